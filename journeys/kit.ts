@@ -1,0 +1,139 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { accessSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { delimiter, join } from 'node:path'
+import { type Browser, type BrowserContext, chromium, type Page } from 'playwright-core'
+import { afterAll, expect } from 'vitest'
+
+const browserPath = () => {
+  for (const name of ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable']) {
+    for (const folder of (process.env.PATH ?? '').split(delimiter)) {
+      try {
+        accessSync(join(folder, name))
+        return join(folder, name)
+      } catch {
+        // Not in this folder.
+      }
+    }
+  }
+  throw new Error('The journeys need Chromium on the PATH (Debian: apt-get install chromium).')
+}
+
+export const temporaryFolder = () => {
+  const folder = mkdtempSync(join(tmpdir(), 'velmora-'))
+  afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
+  return folder
+}
+
+export interface Running {
+  url: string
+  /** The founding invitation that the start printed, or empty. */
+  invite: string
+  process: ChildProcess
+  /** Everything that the service printed. */
+  output: () => string
+  stop(signal?: NodeJS.Signals): Promise<void>
+}
+
+/** Starts the built service as people do, in a process of its own. */
+export const startVelmora = (environment: Record<string, string> = {}): Promise<Running> =>
+  new Promise((done, fail) => {
+    const service = spawn(process.execPath, [join(process.env.VELMORA_DIST ?? 'dist', 'service/main.js')], {
+      env: { ...process.env, PORT: '0', VELMORA_OPEN: '0', ...environment },
+    })
+    let output = ''
+    const ended = new Promise<void>(end => service.once('exit', () => end()))
+    const stop = async (signal: NodeJS.Signals = 'SIGTERM') => {
+      service.kill(signal)
+      await ended
+    }
+    const read = (chunk: Buffer) => {
+      output += chunk
+      const url = output.match(/Velmora is at (\S+)/)?.[1]
+      const invite = output.match(/administrator:\n(\S+)\n/)?.[1]
+      if (url && (invite || !output.includes('Invitation'))) {
+        // The invitation is printed right after the address, in the same turn.
+        setTimeout(
+          () =>
+            done({
+              url,
+              invite: output.match(/administrator:\n(\S+)\n/)?.[1] ?? '',
+              process: service,
+              output: () => output,
+              stop,
+            }),
+          20,
+        )
+      }
+    }
+    service.stdout.on('data', read)
+    service.stderr.on('data', read)
+    service.once('exit', code => fail(new Error(`The service ended with ${code}:\n${output}`)))
+    afterAll(() => stop())
+  })
+
+let browser: Promise<Browser> | undefined
+
+/** A browser profile of its own, as another person or device has it. Errors of its pages fail the test at the end. */
+export const newDevice = async (options: Parameters<Browser['newContext']>[0] = {}): Promise<BrowserContext> => {
+  if (!browser) {
+    browser = chromium.launch({
+      executablePath: browserPath(),
+      args: ['--disable-quic', '--disable-background-networking'],
+    })
+    afterAll(async () => (await browser)?.close())
+  }
+  const context = await (await browser).newContext({
+    locale: 'pt-BR',
+    viewport: { width: 1440, height: 900 },
+    ...options,
+  })
+  context.setDefaultTimeout(15_000)
+  const errors: string[] = []
+  context.on('weberror', error => errors.push(String(error.error().stack ?? error.error())))
+  context.on('console', message => {
+    if (/Content Security Policy/.test(message.text())) errors.push(message.text())
+  })
+  afterAll(() => expect(errors).toEqual([]))
+  return context
+}
+
+export interface Person {
+  name: string
+  email: string
+  password: string
+}
+export const ana: Person = { name: 'Ana Prado', email: 'ana@exemplo.com', password: 'uma senha boa 1' }
+export const bruno: Person = { name: 'Bruno Melo', email: 'bruno@exemplo.com', password: 'outra senha boa 2' }
+
+export const fillSignUp = async (page: Page, person: Person, invite: string) => {
+  await page.getByRole('button', { name: 'Criar conta' }).click()
+  await page.getByLabel('Nome', { exact: true }).fill(person.name)
+  await page.getByLabel('E-mail').fill(person.email)
+  await page.getByLabel('Senha', { exact: true }).fill(person.password)
+  await page.getByLabel('Confirmar senha').fill(person.password)
+  await page.getByLabel('Código de convite').fill(invite)
+  await page.getByRole('button', { name: 'Criar conta' }).click()
+}
+
+const inside = (page: Page) => page.locator('#loginOverlay').waitFor({ state: 'detached' })
+
+export const signUp = async (page: Page, url: string, person: Person, invite: string) => {
+  await page.goto(url)
+  await fillSignUp(page, person, invite)
+  await inside(page)
+}
+
+export const signIn = async (page: Page, url: string, person: Person) => {
+  await page.goto(url)
+  await page.getByLabel('E-mail').fill(person.email)
+  await page.getByLabel('Senha', { exact: true }).fill(person.password)
+  await page.getByRole('button', { name: 'Entrar' }).click()
+  await inside(page)
+}
+
+export const logOut = async (page: Page) => {
+  await page.locator('.person .face').click()
+  await page.getByRole('button', { name: 'Sair' }).click()
+  await page.getByRole('button', { name: 'Entrar' }).waitFor()
+}

@@ -1,0 +1,66 @@
+import { t } from '../kernel/language'
+import { redraw } from '../kernel/markup'
+import { deviceState, state } from '../kernel/state'
+import { initFirebase } from './hosted'
+
+export type Step = 'authLogin' | 'authRegister' | 'authVerify'
+
+declare module '../kernel/state' {
+  interface State {
+    /** The sign-in that covers the page until somebody is there. */
+    gate: {
+      shown: boolean
+      /** Fading out. */
+      leaving: boolean
+      /** What the page is busy with; the panel rests meanwhile. */
+      booting: string | null
+      step: Step
+      error: string
+      success: string
+      /** What the step's button says while it works. */
+      busy: string
+      /** Names of the password fields that show their text. */
+      seen: string[]
+      strength: '' | 'weak' | 'medium' | 'strong'
+    }
+    /** A device-only sign-up that waits for its code. A reload forgets it. */
+    pendingVerification: { userId: number; email: string; code: string; expiresAt: number; sent: boolean } | null
+  }
+}
+deviceState({
+  gate: {
+    shown: true,
+    leaving: false,
+    booting: '',
+    step: 'authLogin',
+    error: '',
+    success: '',
+    busy: '',
+    seen: [],
+    strength: '',
+  },
+  pendingVerification: null,
+})
+
+/** Changes what the sign-in shows. */
+export const set = (change: Partial<typeof state.gate>) => {
+  Object.assign(state.gate, change)
+  redraw()
+}
+
+/** Covers the page while something must finish first. */
+export const boot = (text = t('Carregando…')) => set({ shown: true, leaving: false, booting: text })
+
+export const hideGate = () => {
+  set({ leaving: true })
+  setTimeout(() => state.gate.leaving && set({ shown: false, leaving: false, booting: null, busy: '' }), 400)
+}
+
+export const showAuthStep = (step: Step) => set({ step, error: '', success: '', busy: '', seen: [], strength: '' })
+
+export const showAuthScreen = () => {
+  set({ shown: true, leaving: false, booting: null })
+  showAuthStep('authLogin')
+  // The client loads while the person types.
+  requestAnimationFrame(() => setTimeout(initFirebase))
+}

@@ -1,0 +1,286 @@
+import './gate.css'
+import { addTo, brand, frame } from '../kernel/frame'
+import { icon } from '../kernel/icon'
+import { countryChoices, I18N_LANGS, i18nSavePref, setLanguage, t } from '../kernel/language'
+import { html } from '../kernel/markup'
+import { state } from '../kernel/state'
+import { type Step, set, showAuthStep } from './cover'
+import { fbAuthAvailable } from './hosted'
+import { claimInvite, inviteIsValid, pendingInvite } from './invite'
+import {
+  genOtpCode,
+  getUsers,
+  hashPassword,
+  type LocalUser,
+  passwordMatches,
+  saveUsers,
+  trySendEmailCode,
+} from './local'
+import { loginSuccess, setSession } from './session'
+import { fbAuthErrorMsg, fbLogin, fbRegister, type User } from './user'
+
+export const isValidEmail = (text: string) => /^[^\s@]+@[^\s@.][^\s@]*\.[^\s@]+$/.test(text.trim())
+
+export const pwdStrength = (password: string): typeof state.gate.strength => {
+  if (!password) return ''
+  const [capital, digit, other] = [/[A-Z]/, /[0-9]/, /[^A-Za-z0-9]/].map(test => test.test(password))
+  if (password.length < 8 || !(capital || digit)) return 'weak'
+  return capital && digit && other ? 'strong' : 'medium'
+}
+
+/** Runs a form's action with its button busy, and puts what stops it into the error box. */
+const attempt = async (busy: string, otherwise: string, action: () => Promise<string | undefined>) => {
+  if (state.gate.busy) return
+  set({ busy, error: '', success: '' })
+  let error: string | undefined
+  try {
+    error = await action()
+  } catch (failure) {
+    const { code, message } = failure as { code?: string; message?: string }
+    error = code?.startsWith('auth/') ? fbAuthErrorMsg({ code, message }) : message || t(otherwise)
+  }
+  set({ busy: '', error: error ?? '' })
+}
+
+const fields = (event: Event) => {
+  event.preventDefault()
+  const data = new FormData(event.target as HTMLFormElement)
+  return (name: string) => String(data.get(name) ?? '')
+}
+
+const localSession = async (user: LocalUser) => {
+  const { id, ...rest } = user
+  await setSession({ ...rest, userId: id } as unknown as User)
+}
+
+const doLogin = (event: Event) => {
+  const field = fields(event)
+  const email = field('email').trim()
+  const password = field('password')
+  if (!email || !password) return set({ error: t('Preencha todos os campos.') })
+  if (!isValidEmail(email)) return set({ error: t('E-mail inválido.') })
+  void attempt(t('Entrando...'), 'Erro ao fazer login.', async () => {
+    if (fbAuthAvailable()) await setSession(await fbLogin(email, password))
+    else {
+      const user = (await getUsers()).find(one => one.email.toLowerCase() === email.toLowerCase())
+      if (!user || !(await passwordMatches(password, user.passwordHash))) return t('E-mail ou senha incorretos.')
+      if (!user.verified) return t('Conta não verificada. Crie sua conta novamente.')
+      await localSession(user)
+    }
+    void loginSuccess()
+  })
+}
+
+const doRegister = (event: Event) => {
+  const field = fields(event)
+  const [name, email, invite] = ['name', 'email', 'invite'].map(one => field(one).trim())
+  const password = field('password')
+  const lang = field('lang')
+  const country = field('country')
+  if (!name || !email || !password || !field('again') || !invite) {
+    return set({ error: t('Preencha todos os campos, incluindo o código de convite.') })
+  }
+  if (!isValidEmail(email)) return set({ error: t('E-mail inválido.') })
+  if (password.length < 8) return set({ error: t('Senha deve ter mínimo 8 caracteres.') })
+  if (password !== field('again')) return set({ error: t('As senhas não coincidem.') })
+  void attempt(t('Verificando convite...'), 'Erro ao criar conta.', async () => {
+    if (!(await inviteIsValid(invite))) return t('Código de convite inválido. Peça um convite ao administrador.')
+    set({ busy: t('Criando conta...') })
+    if (fbAuthAvailable()) {
+      const user = await fbRegister(email.toLowerCase(), password, { name, lang, country })
+      // The role must stand before anybody asks for it; a claim that fails now is tried again at each sign-in.
+      pendingInvite.keep(user.userId, invite)
+      await claimInvite(invite)
+        .then(() => pendingInvite.forget(user.userId))
+        .catch(error => console.warn('[Velmora] claim-invite falhou:', error))
+      await setSession(user)
+      void loginSuccess()
+      return
+    }
+    const users = await getUsers()
+    const same = users.find(one => one.email.toLowerCase() === email.toLowerCase())
+    if (same?.verified) return t('Este e-mail já está cadastrado.')
+    const user: LocalUser = {
+      id: Date.now(),
+      name,
+      email: email.toLowerCase(),
+      passwordHash: await hashPassword(password),
+      verified: false,
+      lang,
+      country,
+      createdAt: new Date().toISOString(),
+    }
+    await saveUsers([...users.filter(one => one !== same), user])
+    await sendCode(user)
+    showAuthStep('authVerify')
+  })
+}
+
+const sendCode = async (user: LocalUser) => {
+  const code = genOtpCode()
+  const expiresAt = Date.now() + 15 * 60 * 1000
+  state.pendingVerification = { userId: user.id, email: user.email, code, expiresAt, sent: false }
+  const sent = await trySendEmailCode(user.email, user.name, code)
+  if (state.pendingVerification?.code === code) state.pendingVerification.sent = sent
+}
+
+const doVerify = (event: Event) => {
+  const data = new FormData(event.target as HTMLFormElement)
+  event.preventDefault()
+  const typed = data.getAll('digit').join('')
+  const pending = state.pendingVerification
+  if (typed.length < 6) return set({ error: t('Digite os 6 dígitos do código.'), success: '' })
+  if (!pending) return set({ error: t('Sessão expirada. Registre-se novamente.'), success: '' })
+  if (Date.now() > pending.expiresAt) {
+    state.pendingVerification = null
+    return set({ error: t('Código expirado (15 min). Registre-se novamente.'), success: '' })
+  }
+  if (typed !== pending.code) return set({ error: t('Código incorreto.'), success: '' })
+  void attempt(t('Verificando...'), 'Erro ao criar conta.', async () => {
+    const users = await getUsers()
+    const user = users.find(one => one.id === pending.userId)
+    if (!user) return t('Usuário não encontrado.')
+    user.verified = true
+    await saveUsers(users)
+    await localSession(user)
+    state.pendingVerification = null
+    set({ success: t('✓ Conta verificada! Entrando...') })
+    setTimeout(loginSuccess, 800)
+  })
+}
+
+const resendCode = async (event: Event) => {
+  const form = (event.target as HTMLElement).closest('form')!
+  const pending = state.pendingVerification
+  if (!pending) return set({ error: t('Sessão expirada. Registre-se novamente.'), success: '' })
+  const user = (await getUsers()).find(one => one.id === pending.userId)
+  if (user) await sendCode(user)
+  form.reset()
+  form.querySelector('input')!.focus()
+  set({ error: '', success: t('Código reenviado!') })
+}
+
+const inputs = (box: Element) => [...box.parentElement!.querySelectorAll('input')]
+
+const otpMove = (event: Event) => {
+  const box = event.target as HTMLInputElement
+  const digits = box.value.replace(/\D/g, '')
+  const boxes = inputs(box)
+  const at = boxes.indexOf(box)
+  // A pasted code fills the boxes from here on.
+  boxes.slice(at, at + Math.max(digits.length, 1)).forEach((one, index) => {
+    one.value = digits[index] ?? ''
+  })
+  if (digits) boxes[Math.min(at + digits.length, 5)].focus()
+}
+
+const otpKey = (event: KeyboardEvent) => {
+  const box = event.target as HTMLInputElement
+  if (event.key === 'Backspace' && !box.value) inputs(box)[inputs(box).indexOf(box) - 1]?.focus()
+}
+
+const chooseLocale = async (event: Event) => {
+  const data = new FormData((event.target as HTMLSelectElement).form!)
+  await setLanguage(String(data.get('lang')), String(data.get('country')))
+  i18nSavePref()
+}
+
+const messages = () => html`
+  <p class="gate-error" role="alert" ?hidden=${!state.gate.error}>${state.gate.error}</p>
+  <p class="gate-success" role="status" ?hidden=${!state.gate.success}>${state.gate.success}</p>`
+
+const secret = (name: string, hint: string, complete: string, input?: (event: Event) => void) => {
+  const seen = state.gate.seen.includes(name)
+  const toggle = () => set({ seen: seen ? state.gate.seen.filter(one => one !== name) : [...state.gate.seen, name] })
+  return html`<span class="secret">
+    <input class="field" id="gate-${name}" name=${name} type=${seen ? 'text' : 'password'} placeholder=${hint} autocomplete=${complete} @input=${input} />
+    <button class="icon" type="button" title="Mostrar ou ocultar a senha" aria-label="Mostrar ou ocultar a senha" aria-pressed=${seen} @click=${toggle}>
+      ${icon(seen ? 'eye-off' : 'eye')}
+    </button>
+  </span>`
+}
+
+const submit = (label: string) => html`
+  <button class="btn go" ?disabled=${!!state.gate.busy}>
+    ${state.gate.busy ? html`${icon('loader-circle', 'ic-spin')} ${state.gate.busy}` : label}
+  </button>`
+
+const back = (step: Step) => html`
+  <button class="btn quiet small back" type="button" @click=${() => showAuthStep(step)}>${icon('arrow-left')} Voltar</button>`
+
+const steps: Record<Step, () => unknown> = {
+  authLogin: () => html`<form novalidate @submit=${doLogin}>
+    ${brand()}
+    <p class="tagline">Sua IA criativa local</p>
+    ${messages()}
+    <label for="gate-email">E-mail</label>
+    <input class="field" id="gate-email" name="email" type="email" placeholder="voce@exemplo.com" autocomplete="username" />
+    <label for="gate-password">Senha</label>
+    ${secret('password', '••••••••', 'current-password')} ${submit(t('Entrar'))}
+    <p class="other">
+      <span>Não tem conta?</span> <button class="link" type="button" @click=${() => showAuthStep('authRegister')}>Criar conta</button>
+    </p>
+  </form>`,
+  authRegister: () => html`<form novalidate @submit=${doRegister}>
+    ${back('authLogin')} ${messages()}
+    <label for="gate-name">Nome</label>
+    <input class="field" id="gate-name" name="name" placeholder="Seu nome" autocomplete="name" />
+    <label for="gate-email">E-mail</label>
+    <input class="field" id="gate-email" name="email" type="email" placeholder="voce@exemplo.com" autocomplete="username" />
+    <label for="gate-password">Senha</label>
+    ${secret('password', t('Mínimo 8 caracteres'), 'new-password', event =>
+      set({ strength: pwdStrength((event.target as HTMLInputElement).value) }),
+    )}
+    <div class="strength ${state.gate.strength}"><i></i></div>
+    <label for="gate-again">Confirmar senha</label>
+    ${secret('again', t('Repita a senha'), 'new-password')}
+    <label for="gate-invite">Código de convite</label>
+    <input class="field code" id="gate-invite" name="invite" placeholder="Código recebido do administrador" autocomplete="off" spellcheck="false" />
+    <fieldset>
+      <legend>Idioma e região</legend>
+      <select class="field" name="lang" aria-label="Idioma" @change=${chooseLocale}>
+        ${I18N_LANGS.map(one => html`<option value=${one.code} .selected=${one.code === state.i18nLang}>${one.label}</option>`)}
+      </select>
+      <select class="field" name="country" aria-label="País" @change=${chooseLocale}>
+        ${countryChoices().map(one => html`<option value=${one.code} .selected=${one.code === state.i18nCountry}>${one.name}</option>`)}
+      </select>
+    </fieldset>
+    ${submit(t('Criar conta'))}
+    <p class="other">
+      <span>Já tem conta?</span> <button class="link" type="button" @click=${() => showAuthStep('authLogin')}>Entrar</button>
+    </p>
+  </form>`,
+  authVerify: () => {
+    const pending = state.pendingVerification
+    return html`<form novalidate @submit=${doVerify}>
+      ${back('authRegister')} ${messages()}
+      <p>Conta criada! Para validar seu acesso, insira o código de 6 dígitos.</p>
+      ${
+        pending?.sent
+          ? html`<p class="muted">${t('Um código foi enviado para ')}<b>${pending.email}</b></p>`
+          : html`<p class="muted">(EmailJS não configurado — use o código abaixo)</p>
+              <div class="shown-code"><output>${pending?.code ?? '------'}</output><span>Copie este código e insira abaixo</span></div>`
+      }
+      <div class="digits" @input=${otpMove} @keydown=${otpKey}>
+        ${[1, 2, 3, 4, 5, 6].map(
+          place =>
+            html`<input class="field" name="digit" inputmode="numeric" autocomplete="one-time-code" aria-label=${place} ?autofocus=${place === 1} />`,
+        )}
+      </div>
+      ${submit(t('Verificar'))}
+      <button class="btn quiet" type="button" @click=${resendCode}>Reenviar código</button>
+    </form>`
+  },
+}
+
+addTo(frame.cover, 0, () => {
+  const { gate } = state
+  if (!gate.shown) return
+  return html`<div class="gate ${gate.leaving ? 'leaving' : ''}" id="loginOverlay">
+    ${
+      gate.booting === null
+        ? html`<div class="gate-panel">${steps[gate.step]()}</div>`
+        : html`<p class="booting" role="status">${icon('loader-circle', 'ic-spin')} ${gate.booting}</p>`
+    }
+  </div>`
+})

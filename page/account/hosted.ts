@@ -1,0 +1,83 @@
+import type { FirebaseApp } from 'firebase/app'
+import type { Auth, User as Identity } from 'firebase/auth'
+import type { Database } from 'firebase/database'
+import { settings } from './settings'
+
+/** The hosted identity and live database, through the vendor's own client, which loads after the first paint. */
+export interface Hosted {
+  app: FirebaseApp
+  auth: Auth
+  db: Database
+  /** The client's functions: `const { ref, get, db } = …`. */
+  identity: typeof import('firebase/auth')
+  live: typeof import('firebase/database')
+}
+
+let started: Hosted | null = null
+let starting: Promise<Hosted | null> | null = null
+
+/** Whether this deployment has the hosted services at all. Without them everything stays on the device. */
+export const firebaseReady = () => !!(settings.hosted?.apiKey && settings.hosted.databaseURL)
+
+const start = async (): Promise<Hosted> => {
+  const config = settings.hosted!
+  const [{ getApps, initializeApp }, identity, live] = await Promise.all([
+    import('firebase/app'),
+    import('firebase/auth'),
+    import('firebase/database'),
+  ])
+  const app = getApps()[0] ?? initializeApp(config)
+  if (settings.siteKey && !('velmoraDesktop' in window)) {
+    try {
+      const { initializeAppCheck, ReCaptchaV3Provider } = await import('firebase/app-check')
+      initializeAppCheck(app, { provider: new ReCaptchaV3Provider(settings.siteKey), isTokenAutoRefreshEnabled: true })
+      console.info('[Velmora] App Check ativo (modo monitor).')
+    } catch (error) {
+      console.warn('[Velmora] App Check não inicializou:', (error as Error).message)
+    }
+  }
+  const auth = identity.initializeAuth(app, {
+    persistence: [identity.indexedDBLocalPersistence, identity.browserLocalPersistence],
+  })
+  if (config.embedded) identity.connectAuthEmulator(auth, location.origin, { disableWarnings: true })
+  live.forceWebSockets()
+  const db = live.getDatabase(app, config.databaseURL)
+  console.info('[Velmora] Firebase pronto.')
+  return { app, auth, db, identity, live }
+}
+
+/** Starts the client once. Null when there is none here, or when it could not start; the next call tries again. */
+export const initFirebase = (): Promise<Hosted | null> => {
+  if (!firebaseReady()) return Promise.resolve(null)
+  starting ??= start().then(
+    hosted => {
+      started = hosted
+      return hosted
+    },
+    error => {
+      console.error('[Velmora] Falha ao iniciar Firebase:', error)
+      starting = null
+      return null
+    },
+  )
+  return starting
+}
+
+/** The client when it runs already. */
+export const hosted = () => started
+
+/** Whether accounts are the hosted ones. Where they are but can't be reached, signing in fails instead of going local. */
+export const fbAuthAvailable = firebaseReady
+
+export const currentIdentity = (): Identity | null => started?.auth.currentUser ?? null
+
+/** The header that every backend call carries; empty while nobody is signed in at the hosted identity. */
+export const getAuthHeader = async (): Promise<Record<string, string>> => {
+  try {
+    const token = await currentIdentity()?.getIdToken()
+    return token ? { Authorization: `Bearer ${token}` } : {}
+  } catch {
+    // The backend then answers as it does for anybody, and that answer is shown.
+    return {}
+  }
+}

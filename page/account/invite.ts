@@ -1,0 +1,53 @@
+import { t } from '../kernel/language'
+import { firebaseReady, getAuthHeader, initFirebase } from './hosted'
+import { BACKEND_URL, settings } from './settings'
+
+const plain = (code: string) => code.trim().toUpperCase()
+
+/** Codes become a part of a database path, so nothing else may stand in them. */
+const CODE = /^[A-Z0-9_-]+$/
+
+/** Whether a code opens an account now. It is asked before anything of the account exists. */
+export const inviteIsValid = async (typed: string): Promise<boolean> => {
+  const code = plain(typed)
+  if (!CODE.test(code)) return false
+  if (!firebaseReady()) return (settings.localInvites ?? []).map(plain).includes(code)
+  try {
+    const client = await initFirebase()
+    if (!client) return false
+    const invite = (await client.live.get(client.live.ref(client.db, `invites/${code}`))).val()
+    if (invite === null) return false
+    return typeof invite === 'object' ? invite.active !== false : invite !== false
+  } catch (error) {
+    console.warn('[Velmora] Erro ao checar convite:', error)
+    return false
+  }
+}
+
+/**
+ * Gives the signed-in account the role and organisation of a code. Fails with the backend's own words; `refused` tells
+ * a code that will never do from a backend that can't be reached.
+ */
+export const claimInvite = async (typed: string): Promise<Record<string, unknown> | null> => {
+  const code = plain(typed)
+  if (!code || !BACKEND_URL) return null
+  const answer = await fetch(`${BACKEND_URL}/claim-invite`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json', ...(await getAuthHeader()) },
+    body: JSON.stringify({ code }),
+  })
+  const body = await answer.json().catch(() => ({}))
+  if (!answer.ok) {
+    throw Object.assign(new Error(body.error || t('Erro {n}', { n: answer.status })), { refused: answer.status < 500 })
+  }
+  return body
+}
+
+const PENDING = 'vx_invite:'
+
+/** A code whose claim did not get through stays with its account, and is tried again at each sign-in. */
+export const pendingInvite = {
+  keep: (uid: string | number, code: string) => localStorage.setItem(PENDING + uid, plain(code)),
+  get: (uid: string | number) => localStorage.getItem(PENDING + uid),
+  forget: (uid: string | number) => localStorage.removeItem(PENDING + uid),
+}

@@ -1,0 +1,165 @@
+import { ask, closeAllDialogs, tell, vxPrompt } from '../kernel/dialog'
+import { i18nSavePref, setLanguage, t } from '../kernel/language'
+import { redraw } from '../kernel/markup'
+import { services } from '../kernel/services'
+import { accountState, clearAccountState, state } from '../kernel/state'
+import { storage } from '../kernel/storage'
+import { boot, hideGate, showAuthScreen } from './cover'
+import { fbAuthAvailable, getAuthHeader, initFirebase } from './hosted'
+import { claimInvite, pendingInvite } from './invite'
+import { BACKEND_URL } from './settings'
+import { fbLoadProfile, fbLogout, fbToAppUser, type User } from './user'
+
+declare module '../kernel/state' {
+  interface State {
+    /** What the account may run: "superadmin", "orgadmin", "member", "domestic", or empty. */
+    adminRole: string
+  }
+}
+accountState(() => ({ adminRole: '' }))
+
+const KEY = 'pendrel-session'
+const MONTH = 30 * 24 * 60 * 60 * 1000
+
+const FIELDS = 'userId email name avatar context lang country nickname onboarded onboard toured touredAt guest'.split(
+  ' ',
+) as (keyof User)[]
+
+/** Makes somebody the signed-in person. The same account keeps its record, so that nobody holds an old one. */
+export const setSession = async (user: User) => {
+  const record = Object.fromEntries(FIELDS.map(field => [field, user[field]])) as unknown as User
+  record.expiresAt = Date.now() + MONTH
+  if (state.currentUser?.userId === record.userId) Object.assign(state.currentUser, record)
+  else state.currentUser = record
+  // Without storage the sign-in lasts as long as the page.
+  await storage.set(KEY, JSON.stringify(state.currentUser)).catch(() => {})
+}
+
+const storedSession = async (): Promise<User | null> => {
+  try {
+    return JSON.parse((await storage.get(KEY))?.value ?? 'null')
+  } catch {
+    return null
+  }
+}
+
+/** Whether somebody was signed in on this device last time. Only then the start has to wait for the identity client. */
+export const mayBeSignedIn = async () => !!(await storedSession())
+
+/** The person who was signed in when the page closed, or null. */
+export const getSession = async (): Promise<User | null> => {
+  const stored = await storedSession()
+  if (!fbAuthAvailable()) {
+    if (stored?.expiresAt && stored.expiresAt < Date.now()) {
+      await storage.delete(KEY)
+      return null
+    }
+    return stored
+  }
+  const client = await initFirebase()
+  if (!client) return null
+  await client.auth.authStateReady()
+  const identity = client.auth.currentUser
+  if (!identity) return null
+  const profile = await fbLoadProfile(identity.uid)
+  // Without an answer the last known profile is better than an empty one.
+  if (!profile && stored?.userId === identity.uid) return stored
+  return fbToAppUser(identity, profile)
+}
+
+/** Asks the service what this account may do. Without an accepted invitation that is next to nothing, so say it. */
+const initAdminState = async (user: User) => {
+  if (!fbAuthAvailable() || !BACKEND_URL) return
+  try {
+    const code = pendingInvite.get(user.userId)
+    if (code) {
+      await claimInvite(code)
+        .then(() => pendingInvite.forget(user.userId))
+        .catch(error => console.warn('[Velmora] claim-invite falhou:', error))
+    }
+    const answer = await fetch(`${BACKEND_URL}/admin/bootstrap`, {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json', ...(await getAuthHeader()) },
+      body: '{}',
+    })
+    if (!answer.ok) return
+    const { admin, role } = await answer.json()
+    if (state.currentUser !== user) return
+    state.adminRole = role || (admin ? 'superadmin' : '')
+    redraw()
+    if (!state.adminRole && !user.guest) void askForInvite(user)
+  } catch (error) {
+    console.warn('[Velmora] Papel da conta indisponível:', error)
+  }
+}
+
+const askForInvite = async (user: User) => {
+  const text = t(
+    'Sua conta ainda não tem um convite aceito, então a IA na nuvem está desligada para ela.\n\nVocê tem um código de convite?',
+  )
+  if (!(await ask(text, t('Informar código')))) return
+  const code = await vxPrompt(t('Código de convite'), pendingInvite.get(user.userId) ?? '')
+  if (!code || state.currentUser !== user) return
+  try {
+    await claimInvite(code)
+    pendingInvite.forget(user.userId)
+    await initAdminState(user)
+    services.models?.invalidateUserFeatures()
+  } catch (error) {
+    await tell((error as Error).message)
+    if (state.currentUser === user) void askForInvite(user)
+  }
+}
+
+const RESUME = 'vx_resume_thread'
+
+/** Brings the page to life for the signed-in person. Nobody waits for it: the page is usable when the cover goes. */
+export const loginSuccess = async () => {
+  const user = state.currentUser
+  if (!user) return
+  const stillHere = () => state.currentUser === user
+  services.models?.userFeaturesSessionChanged(user)
+  boot(t('Sincronizando suas threads…'))
+  while (!(await services.threads?.loadData())) {
+    if (!stillHere()) return
+    const again = await ask(
+      t(
+        'Não foi possível ler seus dados neste aparelho. Nada foi apagado.\n\nFeche outras janelas do Velmora e tente de novo.',
+      ),
+      t('Tentar de novo'),
+    )
+    if (!again) break
+  }
+  if (!stillHere()) return
+  await Promise.race([services.sync?.syncInit(), new Promise(done => setTimeout(done, 8000))])
+  if (!stillHere()) return
+  hideGate()
+  if (user.lang || user.country) {
+    await setLanguage(user.lang, user.country)
+    i18nSavePref()
+  }
+  await initAdminState(user)
+  if (!stillHere()) return
+  void services.models?.loadUserFeatures()
+  const resume = Number(sessionStorage.getItem(RESUME))
+  if (resume && state.view === 'grid') services.threads?.reopen(resume)
+}
+
+/** Signs out. Everything of the account stops before it is cleared, so that nothing late lands in the emptied page. */
+export const doLogout = async () => {
+  boot()
+  services.models?.userFeaturesSessionChanged()
+  services.sync?.syncStop()
+  services.chat?.stopEverything()
+  services.threads?.leave()
+  if (fbAuthAvailable()) await fbLogout()
+  await storage.delete(KEY).catch(() => {})
+  localStorage.removeItem('vx_guest_temp_pass')
+  for (const key of ['vx_guest_pass', 'vx_guest_join', 'vx_guest_banner_off', 'vx_resume_admin', RESUME]) {
+    sessionStorage.removeItem(key)
+  }
+  closeAllDialogs()
+  clearAccountState()
+  state.view = 'grid'
+  showAuthScreen()
+}

@@ -1,0 +1,148 @@
+import type { User as Identity } from 'firebase/auth'
+import { t } from '../kernel/language'
+import { coopToast } from '../kernel/notice'
+import { accountState } from '../kernel/state'
+import { initFirebase } from './hosted'
+
+/** What the person's profile holds in the live database. Only ever changed field by field; null removes one. */
+export interface UserProfile {
+  name?: string
+  avatar?: string | null
+  /** What they wrote about themselves for the model. */
+  context?: string
+  lang?: string
+  country?: string
+  nickname?: string
+  onboarded?: boolean
+  onboard?: unknown
+  toured?: boolean
+  touredAt?: number
+  guest?: boolean
+}
+
+/** The signed-in person, whatever keeps their account. */
+export interface User {
+  /** Text for hosted accounts, a number for those of this device. */
+  userId: string | number
+  email: string
+  name: string
+  avatar: string | null
+  context: string
+  lang: string | null
+  country: string | null
+  nickname: string | null
+  onboarded: boolean
+  onboard: unknown
+  toured: boolean
+  touredAt: number | null
+  /** A temporary account of somebody who was invited to a room. */
+  guest?: boolean
+  /** When a stored sign-in no longer counts, in ms. */
+  expiresAt?: number
+}
+
+declare module '../kernel/state' {
+  interface State {
+    currentUser: User | null
+  }
+}
+accountState(() => ({ currentUser: null }))
+
+const mailName = (email?: string | null) => email?.split('@')[0] ?? ''
+
+export const shownName = (user: User) => user.nickname || user.name || mailName(user.email)
+
+export const initials = (name: string) =>
+  name
+    .trim()
+    .split(/\s+/)
+    .map(word => [...word][0] ?? '')
+    .filter((_, at, all) => at === 0 || at === all.length - 1)
+    .join('')
+    .toUpperCase()
+
+export const fbToAppUser = (
+  identity: Pick<Identity, 'uid' | 'email' | 'displayName'>,
+  profile: UserProfile | null = {},
+): User => ({
+  userId: identity.uid,
+  email: identity.email ?? '',
+  name: profile?.name || identity.displayName || mailName(identity.email),
+  avatar: profile?.avatar ?? null,
+  context: profile?.context ?? '',
+  lang: profile?.lang ?? null,
+  country: profile?.country ?? null,
+  nickname: profile?.nickname ?? null,
+  onboarded: !!profile?.onboarded,
+  onboard: profile?.onboard ?? null,
+  toured: !!profile?.toured,
+  touredAt: profile?.touredAt ?? null,
+  guest: !!profile?.guest,
+})
+
+/** The stored profile: empty when there is none yet, null when it could not be read. */
+export const fbLoadProfile = async (uid: string): Promise<UserProfile | null> => {
+  const client = await initFirebase()
+  if (!client) return null
+  const { get, ref } = client.live
+  const late = new Promise<never>((_, fail) => setTimeout(fail, 6000, new Error('time-out')))
+  try {
+    return (await Promise.race([get(ref(client.db, `users/${uid}/profile`)), late])).val() ?? {}
+  } catch (error) {
+    console.warn('[Velmora] Perfil indisponível:', error)
+    return null
+  }
+}
+
+/** Writes just these fields. A failure is shown, and a click on it tries again. */
+export const fbSaveProfile = async (uid: string, fields: Record<string, unknown>): Promise<boolean> => {
+  try {
+    const client = await initFirebase()
+    if (!client) throw new Error('offline')
+    const { ref, update } = client.live
+    await update(ref(client.db, `users/${uid}/profile`), fields)
+    return true
+  } catch (error) {
+    console.warn('[Velmora] Perfil não salvo:', error)
+    coopToast(t('Seu perfil não foi salvo. Toque aqui para tentar de novo.'), () => void fbSaveProfile(uid, fields))
+    return false
+  }
+}
+
+const AUTH_ERRORS: Record<string, string> = {
+  'auth/invalid-email': 'E-mail inválido.',
+  'auth/user-not-found': 'E-mail ou senha incorretos.',
+  'auth/wrong-password': 'E-mail ou senha incorretos.',
+  'auth/invalid-credential': 'E-mail ou senha incorretos.',
+  'auth/email-already-in-use': 'Este e-mail já está cadastrado.',
+  'auth/weak-password': 'Senha muito fraca (mínimo 6 caracteres).',
+  'auth/too-many-requests': 'Muitas tentativas. Tente novamente em alguns minutos.',
+  'auth/network-request-failed': 'Falha de conexão. Verifique sua internet.',
+}
+
+export const fbAuthErrorMsg = (error: { code?: string; message?: string }) =>
+  t(AUTH_ERRORS[error.code ?? ''] ?? (error.message || 'Erro de autenticação.'))
+
+const client = async () => {
+  const started = await initFirebase()
+  if (!started) throw Object.assign(new Error(), { code: 'auth/network-request-failed' })
+  return started
+}
+
+export const fbLogin = async (email: string, password: string): Promise<User> => {
+  const { auth, identity } = await client()
+  const { user } = await identity.signInWithEmailAndPassword(auth, email, password)
+  return fbToAppUser(user, await fbLoadProfile(user.uid))
+}
+
+export const fbRegister = async (email: string, password: string, profile: UserProfile & { name: string }) => {
+  const { auth, identity, live } = await client()
+  const { user } = await identity.createUserWithEmailAndPassword(auth, email, password)
+  await fbSaveProfile(user.uid, { ...profile, createdAt: live.serverTimestamp() })
+  return fbToAppUser(user, profile)
+}
+
+export const fbLogout = async () => {
+  const started = await initFirebase()
+  await started?.identity.signOut(started.auth).catch(error => console.warn('[Velmora] Saída:', error))
+}

@@ -1,0 +1,107 @@
+import { redraw } from './markup'
+import { deviceState, state } from './state'
+import { storage } from './storage'
+
+export const THEMES = [
+  { id: 'padrao', label: 'Padrão', accent: '#7c6ff7' },
+  { id: 'frosted', label: 'Vidro Frostado', accent: '#2aa7a0' },
+  { id: 'deserto', label: 'Deserto', accent: '#c2703d' },
+  { id: 'espaco', label: 'Espaço', accent: '#6a5cf0' },
+  { id: 'campo', label: 'Campo', accent: '#4a9d5f' },
+  { id: 'oceano', label: 'Oceano', accent: '#2f7fd6' },
+]
+export const FONTS = [
+  { id: 'default', label: 'Padrão' },
+  { id: 'serif', label: 'Serifada' },
+  { id: 'mono', label: 'Código' },
+]
+export const SIZES = [
+  { id: 'compact', label: 'Compacto' },
+  { id: 'normal', label: 'Normal' },
+  { id: 'large', label: 'Grande' },
+  { id: 'extra', label: 'Extra' },
+]
+
+declare module './state' {
+  interface State {
+    /** How this device shows the page. Light or dark goes with every theme. */
+    look: { theme: string; font: string; size: string; dark: boolean }
+  }
+}
+
+/** All classes of the page's root as they were last, for the next start's first paint (public/early.js reads them). */
+const LOOK = 'velmora-ui-look'
+const DARK = 'pendrel-theme'
+
+const saved = (key: string) => {
+  try {
+    return localStorage.getItem(key)
+  } catch {
+    return null
+  }
+}
+const save = (key: string, value: string) => {
+  try {
+    localStorage.setItem(key, value)
+  } catch {
+    // Without storage the choice holds as long as the page.
+  }
+}
+const listed = (choices: { id: string }[], id: string | null, otherwise: string) =>
+  choices.some(choice => choice.id === id) ? id! : otherwise
+
+deviceState({
+  look: {
+    theme: listed(THEMES, saved('velmora-ui-theme'), 'padrao'),
+    font: listed(FONTS, saved('velmora-ui-font'), 'default'),
+    size: listed(SIZES, saved('velmora-ui-size'), 'normal'),
+    dark: !!saved(LOOK)?.includes('dark-mode'),
+  },
+})
+
+/** Puts the choice on the page, as classes of its root. */
+const apply = () => {
+  const { theme, font, size, dark } = state.look
+  const classes = [
+    theme !== 'padrao' && `themed theme-${theme}`,
+    font !== 'default' && `font-${font}`,
+    size !== 'normal' && `fs-${size}`,
+    dark && 'dark dark-mode',
+  ].filter(Boolean)
+  document.documentElement.className = classes.join(' ')
+  save(LOOK, document.documentElement.className)
+  const accent = THEMES.find(one => one.id === theme)!.accent
+  document.querySelector('meta[name=theme-color]')?.setAttribute('content', accent)
+  redraw()
+}
+
+export const vxApplyTheme = (id: string) => {
+  state.look.theme = listed(THEMES, id, 'padrao')
+  save('velmora-ui-theme', state.look.theme)
+  apply()
+}
+export const vxApplyFont = (id: string) => {
+  state.look.font = listed(FONTS, id, 'default')
+  save('velmora-ui-font', state.look.font)
+  apply()
+}
+export const vxApplySize = (id: string) => {
+  state.look.size = listed(SIZES, id, 'normal')
+  save('velmora-ui-size', state.look.size)
+  apply()
+}
+export const toggleTheme = () => {
+  state.look.dark = !state.look.dark
+  apply()
+  // Without storage the choice holds as long as the page.
+  storage.set(DARK, state.look.dark ? 'dark' : 'light').catch(() => {})
+}
+
+export const startAppearance = async () => {
+  apply()
+  const stored = await storage.get(DARK).catch(() => null)
+  if (stored && (stored.value === 'dark') !== state.look.dark) {
+    state.look.dark = stored.value === 'dark'
+    apply()
+  }
+}

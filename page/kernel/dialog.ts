@@ -1,0 +1,144 @@
+import './dialog.css'
+import { keyed } from 'lit-html/directives/keyed.js'
+import { ref } from 'lit-html/directives/ref.js'
+import { icon } from './icon'
+import { t } from './language'
+import { html, redraw, redrawNow } from './markup'
+
+/** A dialog box over the page. Its actions stand in its footer only. */
+export interface Dialog {
+  /** Already translated; line breaks show. */
+  title: string
+  body?: () => unknown
+  footer?: () => unknown
+  /** Classes of the box: `wide`, or one of the feature's own. */
+  look?: string
+  /** Runs when the person leaves by the veil, the close button or Escape, and on `close`. */
+  onClose?: () => void
+}
+
+const opened: (Dialog & { key: number })[] = []
+let last = 0
+let pressed: EventTarget | null = null
+
+/** Opens a dialog above the others and answers what closes it. Its parts are drawn again with the page. */
+export const openDialog = (dialog: Dialog) => {
+  const entry = Object.assign(dialog, { key: ++last })
+  opened.push(entry)
+  redrawNow()
+  return () => close(entry)
+}
+
+const close = (entry: (typeof opened)[number]) => {
+  const at = opened.indexOf(entry)
+  if (at < 0) return
+  opened.splice(at, 1)
+  entry.onClose?.()
+  redraw()
+}
+
+export const closeAllDialogs = () => {
+  for (const entry of [...opened].reverse()) close(entry)
+}
+
+/** A dialog element opens once it stands in the page, which is right after it was drawn. */
+const show = (element?: Element) => {
+  const dialog = element as HTMLDialogElement | undefined
+  queueMicrotask(() => {
+    if (!dialog?.isConnected || dialog.open) return
+    dialog.showModal()
+    const first = dialog.querySelector<HTMLInputElement>('[autofocus]')
+    first?.focus()
+    first?.select?.()
+  })
+}
+
+/** Only a press and a release on the veil itself leave: text selected past the edge of the box keeps it open. */
+export const dialogs = () =>
+  opened.map(entry =>
+    keyed(
+      entry.key,
+      html`<dialog
+        class="modal-overlay active"
+        aria-label=${entry.title}
+        ${ref(show)}
+        @cancel=${(event: Event) => {
+          event.preventDefault()
+          close(entry)
+        }}
+        @pointerdown=${(event: Event) => {
+          pressed = event.target
+        }}
+        @click=${(event: Event) => {
+          if (event.target === event.currentTarget && pressed === event.target) close(entry)
+          pressed = null
+        }}
+      >
+        <div class="modal ${entry.look ?? ''}">
+          <header>
+            <h2>${entry.title}</h2>
+            <button class="icon modal-x" type="button" title="Fechar" aria-label="Fechar" @click=${() => close(entry)}>
+              ${icon('x')}
+            </button>
+          </header>
+          ${entry.body ? html`<div class="modal-body">${entry.body()}</div>` : ''}
+          ${entry.footer ? html`<footer class="modal-buttons">${entry.footer()}</footer>` : ''}
+        </div>
+      </dialog>`,
+    ),
+  )
+
+/** Says something that must not be missed, and waits until it was read. */
+export const tell = (text: string) =>
+  new Promise<void>(done => {
+    const leave = openDialog({
+      title: text,
+      look: 'says',
+      footer: () => html`<button class="btn go" autofocus @click=${() => leave()}>OK</button>`,
+      onClose: done,
+    })
+  })
+
+/** Asks before something is done. `yes` names what happens; leaving in any other way means no. */
+export const ask = (text: string, yes = t('Continuar'), danger = false) =>
+  new Promise<boolean>(done => {
+    let answer = false
+    const leave = openDialog({
+      title: text,
+      look: 'says',
+      footer: () => html`
+        <button class="btn" ?autofocus=${danger} @click=${() => leave()}>Cancelar</button>
+        <button
+          class="btn ${danger ? 'danger' : 'go'}"
+          ?autofocus=${!danger}
+          @click=${() => {
+            answer = true
+            leave()
+          }}
+        >${yes}</button>`,
+      onClose: () => done(answer),
+    })
+  })
+
+/** Asks for one line of text; null when the person leaves without an answer. */
+export const vxPrompt = (label: string, value = '') =>
+  new Promise<string | null>(done => {
+    let answer: string | null = null
+    const save = (event: Event) => {
+      event.preventDefault()
+      answer = (event.currentTarget as HTMLFormElement).querySelector('input')!.value
+      leave()
+    }
+    const id = `ask-${last + 1}`
+    const leave = openDialog({
+      title: label,
+      look: 'asks',
+      body: () => html`<form id=${id} @submit=${save}>
+        <input class="field" autofocus autocomplete="off" aria-label=${label} .defaultValue=${value} />
+      </form>`,
+      footer: () => html`
+        <button class="btn" type="button" @click=${() => leave()}>Cancelar</button>
+        <button class="btn go" form=${id}>Salvar</button>`,
+      onClose: () => done(answer),
+    })
+  })

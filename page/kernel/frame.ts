@@ -1,0 +1,103 @@
+import './frame.css'
+import { dialogs } from './dialog'
+import { icon } from './icon'
+import { html, redraw } from './markup'
+import { deviceState, state } from './state'
+
+/** A screen of the main column, with what it puts into the rest of the frame. One shows at a time. */
+export interface Screen {
+  /** What stands in the top bar between the menu button and the person's corner. */
+  top: () => unknown
+  main: () => unknown
+  /** The right panel; a screen without one takes the whole width. */
+  right?: () => unknown
+}
+
+declare module './state' {
+  interface State {
+    /** The name of the screen that shows. */
+    view: string
+    /** In the narrow layout: which side has slid over the centre. */
+    drawer: '' | 'left' | 'right'
+  }
+}
+deviceState({ view: 'grid', drawer: '' })
+
+/** The screens, by name; each feature adds its own. */
+export const screens: Record<string, Screen> = {}
+
+interface Piece {
+  /** Lower stands first. */
+  order: number
+  view: () => unknown
+}
+
+/** Parts of the frame that several features fill. Each adds its piece when it loads. */
+export const frame = {
+  side: [] as Piece[],
+  sideFoot: [] as Piece[],
+  corner: [] as Piece[],
+  /** Over everything: the sign-in. While one of these draws something, the frame behind it rests. */
+  cover: [] as Piece[],
+}
+
+export const addTo = (place: Piece[], order: number, view: () => unknown) => {
+  place.push({ order, view })
+  place.sort((a, b) => a.order - b.order)
+}
+
+const pieces = (place: Piece[]) => place.map(piece => piece.view())
+
+const narrow = matchMedia('(max-width: 1024px)')
+export const isMobileLayout = () => narrow.matches
+narrow.addEventListener('change', () => closeDrawers())
+
+const slide = (side: 'left' | 'right') => {
+  if (isMobileLayout()) state.drawer = side
+  redraw()
+}
+export const openLeftDrawer = () => slide('left')
+export const openRightDrawer = () => slide('right')
+export const closeDrawers = () => {
+  if (!state.drawer) return
+  state.drawer = ''
+  redraw()
+}
+
+export const brand = (size = '') =>
+  html`<div class="logo ${size}"><i>${icon('message-circle')}</i><span>Vel<b>mora</b></span></div>`
+
+/** The page as a whole. */
+export const page = () => {
+  const screen = screens[state.view]
+  const cover = pieces(frame.cover).filter(Boolean)
+  return html`
+    <div class="app ${screen?.right ? '' : 'two'} ${state.drawer && `${state.drawer}-open`}" ?inert=${cover.length > 0}>
+      <nav
+        class="side"
+        aria-label="Velmora"
+        @click=${(event: Event) => (event.target as Element).closest('.nav') && closeDrawers()}
+      >
+        ${brand()} ${pieces(frame.side)}
+        <div class="grow"></div>
+        ${pieces(frame.sideFoot)}
+      </nav>
+      <header class="top">
+        <button class="icon mobile-only" title="Abrir menu" aria-label="Abrir menu" @click=${openLeftDrawer}>${icon('menu')}</button>
+        ${screen?.top()}
+        <div class="row corner">
+          ${
+            screen?.right &&
+            html`<button class="icon mobile-only" title="Abrir painel" aria-label="Abrir painel" @click=${openRightDrawer}>
+              ${icon('layers')}
+            </button>`
+          }
+          ${pieces(frame.corner)}
+        </div>
+      </header>
+      <main class="main">${screen?.main()}</main>
+      ${screen?.right && html`<aside class="right">${screen.right()}</aside>`}
+      ${state.drawer && html`<div class="dim" @click=${closeDrawers}></div>`}
+    </div>
+    ${cover} ${dialogs()}`
+}

@@ -1,0 +1,127 @@
+import titles from 'virtual:words/titles'
+import { deviceState, state } from './state'
+
+declare module './state' {
+  interface State {
+    i18nLang: string
+    i18nCountry: string
+  }
+}
+deviceState({ i18nLang: 'pt', i18nCountry: 'BR' })
+
+/** The interface's languages, in the order of the language select. */
+export const I18N_LANGS = [
+  { code: 'pt', label: 'Português', country: 'BR' },
+  { code: 'en', label: 'English', country: 'US' },
+  { code: 'es', label: 'Español', country: 'ES' },
+  { code: 'ru', label: 'Русский', country: 'RU' },
+  { code: 'zh', label: '中文（简体）', country: 'CN' },
+]
+
+export const I18N_COUNTRIES =
+  `BR PT US GB ES MX AR AO MZ CA AU IE CL CO PE UY PY BO EC VE CR CU DO GT HN NI PA SV PR DE FR IT NL BE CH AT SE NO DK
+  FI PL CZ GR RO HU TR RU UA CN IN JP KR ID TH VN PH MY SG AE SA EG IL ZA NG KE ET IR NZ`.split(/\s+/)
+
+/** How a new thread is called, in all languages: a title of any of them counts as the default one. */
+export const DEFAULT_TITLES = titles
+
+type Words = Record<string, string>
+
+const files: Record<string, () => Promise<{ default: Words }>> = {
+  en: () => import('virtual:words/en'),
+  es: () => import('virtual:words/es'),
+  ru: () => import('virtual:words/ru'),
+  zh: () => import('virtual:words/zh'),
+}
+const loaded: Record<string, Words> = { pt: {} }
+
+/** The translation of exactly this Portuguese text, if the current language has one. */
+export const wordFor = (pt: string): string | undefined => loaded[state.i18nLang]?.[pt] || undefined
+
+/** The text to show for a Portuguese one, with every `{name}` filled in. */
+export const t = (pt: string, values?: Record<string, unknown>): string => {
+  let text = wordFor(pt) ?? pt
+  for (const name in values) text = text.replaceAll(`{${name}}`, () => String(values[name]))
+  return text
+}
+
+export const i18nLocale = () => `${state.i18nLang}-${state.i18nCountry}`
+
+const PREFERENCE = 'velmora-lang'
+
+/** What the browser suggests; a language we don't speak gives Portuguese, with that browser's country where we know it. */
+export const i18nDetect = (preferred = navigator.languages?.[0] || navigator.language || 'pt-BR') => {
+  const [language, region = ''] = preferred.split('-')
+  const known = I18N_LANGS.find(one => one.code === language) ?? I18N_LANGS[0]
+  const country = region.toUpperCase()
+  return { lang: known.code, country: I18N_COUNTRIES.includes(country) ? country : known.country }
+}
+
+/** Reads the device's choice, or the browser's, and gets its words ready. */
+export const i18nLoadPref = async () => {
+  let saved: { lang?: string; country?: string } | null = null
+  try {
+    saved = JSON.parse(localStorage.getItem(PREFERENCE) ?? 'null')
+  } catch {
+    // An unreadable preference is no preference.
+  }
+  const detected = i18nDetect()
+  await setLanguage(saved?.lang || detected.lang, saved?.country || detected.country)
+}
+
+export const i18nSavePref = () => {
+  try {
+    localStorage.setItem(PREFERENCE, JSON.stringify({ lang: state.i18nLang, country: state.i18nCountry }))
+  } catch {
+    // Without storage the browser's language is detected again at the next start.
+  }
+}
+
+const followers: (() => void)[] = []
+
+/** Calls back after every change of language. */
+export const onLanguage = (follow: () => void) => void followers.push(follow)
+
+/** Applies a language and country to the whole page. An absent one stays as it is; nothing is saved. */
+export const setLanguage = async (lang?: string | null, country?: string | null) => {
+  const next = lang || state.i18nLang
+  if (!loaded[next] && files[next]) {
+    try {
+      loaded[next] = (await files[next]()).default
+    } catch (error) {
+      console.warn('[Velmora] Idioma indisponível:', error)
+    }
+  }
+  state.i18nLang = next
+  state.i18nCountry = country || state.i18nCountry
+  document.documentElement.lang = i18nLocale()
+  for (const follow of followers) follow()
+}
+
+const displayName = (type: 'region' | 'language', code: string, locale: string) => {
+  try {
+    return new Intl.DisplayNames([locale], { type }).of(code)
+  } catch {
+    return undefined
+  }
+}
+
+export const i18nCountryName = (code: string) => displayName('region', code, i18nLocale()) ?? code
+
+export const i18nLanguageName = (code: string, locale = i18nLocale()) => {
+  const name = displayName('language', code, locale)
+  if (!name) return I18N_LANGS.find(one => one.code === code)?.label ?? code
+  return name.charAt(0).toLocaleUpperCase(locale) + name.slice(1)
+}
+
+/** The countries by name, sorted as the current language sorts. */
+export const countryChoices = () => {
+  const { compare } = new Intl.Collator(i18nLocale())
+  return I18N_COUNTRIES.map(code => ({ code, name: i18nCountryName(code) })).sort((a, b) => compare(a.name, b.name))
+}
+
+/** Date and time as the person's language and country write them; empty for a time that is none. */
+export const fmtDateTime = (time: number | Date) => {
+  const date = new Date(time)
+  return Number.isNaN(date.getTime()) ? '' : date.toLocaleString(i18nLocale())
+}

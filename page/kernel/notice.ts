@@ -1,0 +1,41 @@
+import './notice.css'
+
+let element: HTMLElement | null = null
+let timer = 0
+
+/**
+ * The one passing notice of the page: a new one replaces what stands there. With an action it stays longer, and a click
+ * on it hides it and carries the action out.
+ */
+export const coopToast = (text: string, action?: () => void) => {
+  if (!element) {
+    element = document.createElement('div')
+    element.id = 'coopToast'
+    element.className = 'coop-toast'
+    element.setAttribute('role', 'status')
+    // As a popover it stands above open dialogs too.
+    element.popover = 'manual'
+    document.body.append(element)
+  }
+  const toast = element
+  const hide = () => {
+    clearTimeout(timer)
+    toast.classList.remove('show')
+    toast.onclick = null
+  }
+  toast.textContent = text
+  toast.classList.toggle('acts', !!action)
+  toast.onclick = action
+    ? () => {
+        hide()
+        action()
+      }
+    : null
+  if (toast.matches(':popover-open')) toast.hidePopover()
+  toast.showPopover()
+  // Read once, so that the browser sees the hidden state and moves from it.
+  void toast.offsetWidth
+  toast.classList.add('show')
+  clearTimeout(timer)
+  timer = window.setTimeout(hide, action ? 8000 : 3000)
+}

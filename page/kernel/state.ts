@@ -1,0 +1,27 @@
+/**
+ * Everything the page shows, as plain fields that are changed in place and followed by a save and a redraw.
+ *
+ * Each subject declares its own fields beside its code:
+ *
+ *     declare module '../kernel/state' { interface State { threads: Thread[] } }
+ *     accountState(() => ({ threads: [] }))
+ */
+// biome-ignore lint/suspicious/noEmptyInterface: subjects fill it
+export interface State {}
+
+export const state = {} as State
+
+const beginnings: (() => Partial<State>)[] = []
+
+/** Fields that belong to the device and outlive an account. */
+export const deviceState = (fields: Partial<State>) => Object.assign(state, fields)
+
+/** Fields that belong to the signed-in account: a logout puts them back to how they began. */
+export const accountState = (begin: () => Partial<State>) => {
+  beginnings.push(begin)
+  Object.assign(state, begin())
+}
+
+export const clearAccountState = () => {
+  for (const begin of beginnings) Object.assign(state, begin())
+}

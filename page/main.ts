@@ -1,0 +1,30 @@
+import './kernel/look.css'
+import { startAppearance } from './kernel/appearance'
+import { page } from './kernel/frame'
+import { i18nLoadPref } from './kernel/language'
+import { redraw, setScreen } from './kernel/markup'
+import { state } from './kernel/state'
+import { resetForeignInstall } from './kernel/storage'
+import './account/corner'
+import './account/gate'
+import { showAuthScreen } from './account/cover'
+import { getSession, loginSuccess, mayBeSignedIn } from './account/session'
+import './models'
+import './threads'
+import './chat'
+import './settings/appearance'
+
+/** The start of the page, in its order: nothing later may run before what it stands on. */
+const start = async () => {
+  await resetForeignInstall()
+  await i18nLoadPref()
+  void startAppearance()
+  setScreen(document.body, page)
+  const user = (await mayBeSignedIn()) ? await getSession() : null
+  if (!user) return showAuthScreen()
+  state.currentUser = user
+  redraw()
+  await loginSuccess()
+}
+
+void start()

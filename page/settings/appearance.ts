@@ -1,0 +1,49 @@
+import './appearance.css'
+import { FONTS, SIZES, THEMES, toggleTheme, vxApplyFont, vxApplySize, vxApplyTheme } from '../kernel/appearance'
+import { addTo, frame } from '../kernel/frame'
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { html } from '../kernel/markup'
+import { state } from '../kernel/state'
+import { addSettingsTab } from './dialog'
+
+const segment = (id: string, choices: typeof FONTS, active: string, choose: (id: string) => void) => html`
+  <div class="seg" id=${id} role="group">
+    ${choices.map(
+      one => html`<button class=${one.id === active ? 'active' : ''} aria-pressed=${one.id === active} @click=${() => choose(one.id)}>
+        ${t(one.label)}
+      </button>`,
+    )}
+  </div>`
+
+addSettingsTab({
+  id: 'aparencia',
+  label: 'Aparência',
+  order: 80,
+  icon: 'palette',
+  view: () => html`
+    <h3>Tema</h3>
+    <div class="themes" id="themeGrid">
+      ${THEMES.map(
+        one => html`<button
+          class="theme ${one.id === state.look.theme ? 'active' : ''}"
+          aria-pressed=${one.id === state.look.theme}
+          @click=${() => vxApplyTheme(one.id)}
+        >
+          <i class="swatch ${one.id === 'padrao' ? '' : `theme-${one.id}`}" style="--swatch: ${one.accent}"></i>${t(one.label)}
+        </button>`,
+      )}
+    </div>
+    <h3>Fonte</h3>
+    ${segment('fontFamilySeg', FONTS, state.look.font, vxApplyFont)}
+    <h3>Tamanho</h3>
+    ${segment('fontSizeSeg', SIZES, state.look.size, vxApplySize)}`,
+})
+
+addTo(
+  frame.corner,
+  50,
+  () => html`<button class="icon" title="Alternar claro/escuro" aria-label="Alternar claro/escuro" @click=${toggleTheme}>
+    ${icon(state.look.dark ? 'sun' : 'moon')}
+  </button>`,
+)

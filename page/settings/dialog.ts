@@ -1,0 +1,78 @@
+import './dialog.css'
+import { openDialog } from '../kernel/dialog'
+import { addTo, frame } from '../kernel/frame'
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { html, redraw } from '../kernel/markup'
+import { services } from '../kernel/services'
+
+/** A tab of the settings. Each feature adds its own row when it loads. */
+export interface SettingsTab {
+  id: string
+  /** Portuguese; translated when shown. */
+  label: string
+  order: number
+  icon: string
+  view: () => unknown
+  /** Runs whenever the tab comes up. */
+  onShow?: () => void
+  /** Whether it shows at all. */
+  when?: () => boolean
+}
+
+const tabs: SettingsTab[] = []
+
+export const addSettingsTab = (tab: SettingsTab) => {
+  tabs.push(tab)
+  tabs.sort((a, b) => a.order - b.order)
+}
+
+/** The tab that showed last, for as long as the page lives. */
+let shown = ''
+let leave: (() => void) | null = null
+
+const shownTabs = () => tabs.filter(tab => tab.when?.() ?? true)
+const current = () => shownTabs().find(tab => tab.id === shown) ?? shownTabs()[0]
+
+export const switchSettingsTab = (id: string) => {
+  shown = id
+  current().onShow?.()
+  redraw()
+}
+
+export const closeSettingsModal = () => leave?.()
+
+export const openSettingsModal = (tab?: string) => {
+  if (tab) shown = tab
+  void services.models?.loadUserFeatures()
+  current().onShow?.()
+  if (leave) return redraw()
+  leave = openDialog({
+    title: t('Configurações'),
+    look: 'wide settings',
+    body: () => html`
+      <div class="settings-tabs" role="tablist">
+        ${shownTabs().map(
+          one => html`<button
+            class="nav ${one === current() ? 'on' : ''}"
+            role="tab"
+            aria-selected=${one === current()}
+            @click=${() => switchSettingsTab(one.id)}
+          >
+            ${icon(one.icon)}<span class="cut">${t(one.label)}</span>
+          </button>`,
+        )}
+      </div>
+      <section class="settings-tab" id="tab-${current().id}" role="tabpanel">${current().view()}</section>`,
+    onClose: () => {
+      leave = null
+    },
+  })
+}
+
+addTo(
+  frame.sideFoot,
+  10,
+  () =>
+    html`<button class="nav" @click=${() => openSettingsModal()}>${icon('settings')}<span class="cut">Configurações</span></button>`,
+)

@@ -1,0 +1,67 @@
+import { now } from '../kernel/clock'
+
+/**
+ * One entry of a conversation, stored as it stands with its thread. Only `role` and `mid` are always there: a field that
+ * a writer does not set is absent, and readers test for presence.
+ */
+export interface ChatMessage {
+  /** The message's own identity, the same on every device: lists of two devices are joined by it. */
+  mid: string
+  /** "mcp" and "mcp-widget" are tool cards. Any other value comes from a newer build and is drawn as nothing. */
+  role: 'user' | 'ai' | 'system' | 'mcp' | 'mcp-widget' | (string & {})
+  /** Markdown of the model, plain text of a person, or ready markup when `isHtml`. */
+  content?: string
+  /** The markup of a card: sanitised whenever it is drawn, and without handlers. Its buttons carry `data-act`. */
+  isHtml?: boolean
+  /** When it was made, in ms; without it the bubble shows no time. */
+  ts?: number
+  /** When it was last changed after that, by the common clock: of two copies the later one stands. */
+  changedTs?: number
+  /** Rewound: it stays in the list as a stub, and no model reads it. */
+  inactive?: boolean
+  /** The opening words of the assistant. */
+  greeting?: boolean
+  /** True while the reply arrives; on one message a window at most. */
+  isStreaming?: boolean
+  reasoning?: string
+  sources?: { title: string; url: string }[]
+  /** What the knowledge base gave to the reply; older lines hold texts, newer ones records. */
+  knowledge?: (string | { name?: string; title?: string; url?: string })[]
+  /** One sentence about the reply, when the model gave none itself. */
+  resumo?: string
+  /** What the model reads in place of the card. */
+  promptText?: string
+  attachedFiles?: { name: string; type: string; content: string | null }[]
+  /** Keys of the prompt's pictures in the device's file store. */
+  imageRefs?: string[]
+  /** The single file of an older card; only read. */
+  fileRef?: { name: string; type: string; content: string | null }
+  isAnalysis?: boolean
+  /** A notice of the Vault: the request was refused because it would have left the device. */
+  isCofreBlock?: boolean
+  /** A file that was read for the model: never drawn, always sent. */
+  isWorkspaceContext?: boolean
+  genImageUrl?: string
+  taskCard?: boolean
+  estrutura?: unknown
+  estruturaKey?: string
+  coopAuthor?: string
+  coopName?: string
+  coopColor?: string
+  coopAvatar?: string | null
+  coopReplyTo?: string
+  coopReplyColor?: string
+  remote?: boolean
+  /** Fields of tool cards, which their feature reads. */
+  [field: string]: unknown
+}
+
+/** Follows every change of a message that was already saved: rewound, regenerated, summed up, an edited card. */
+export const touchMessage = (message: ChatMessage) => {
+  message.changedTs = now()
+}
+
+const letters = () => Math.random().toString(36).slice(2, 10).padEnd(8, '0')
+
+export const newMessage = (fields: Omit<ChatMessage, 'mid'>): ChatMessage =>
+  ({ mid: Date.now().toString(36) + letters(), ...fields }) as ChatMessage

@@ -1,0 +1,193 @@
+import { DEFAULT_TITLES, t } from '../kernel/language'
+import { accountState, state } from '../kernel/state'
+import type { ChatMessage } from './message'
+
+/** "sync" (Sincronizada): cloud models, on all devices. "cofre" (Modo Cofre): never leaves this device. */
+export type ThreadKind = 'sync' | 'cofre'
+
+/** A file of a thread. Its bytes stay in this device's file store under `storageId`; the record travels. */
+export interface ThreadAttachment {
+  name: string
+  type: string
+  date?: string
+  fid?: string
+  content?: string | null
+  extracting?: boolean
+  extractError?: string
+  storageId?: string
+  analysisStatus?: 'analyzed' | 'stored'
+  [field: string]: unknown
+}
+
+/** One conversation with all that belongs to it; one record on the device, and one in the cloud when Synced. */
+export interface Thread {
+  /** Given by the device that holds this copy, and never used twice there. */
+  id: number
+  /** The `id` it was made with. It travels: what the service keeps for a thread is found by it on every device. */
+  bornId?: number
+  title: string
+  desc: string
+  tags: string[]
+  rating: number
+  fav: boolean
+  pinned: boolean
+  archived: boolean
+  /** Time of the last prompt as people read it, day first: the search by date reads it. */
+  updatedAt: string
+  /** The clock of the sync, in ms: the newer copy wins. */
+  updatedTs: number
+  lastDownloaded: string | null
+  /** `messageIndex` is the place of the prompt in `messages`. */
+  activities: { summary: string; timestamp: string; messageIndex: number }[]
+  logs: { type: string; text: string; time: string }[]
+  previews: { code: string; timestamp: string }[]
+  favorites: { content: string; timestamp: string; messageIndex: number; kind: 'ai' | 'user' }[]
+  /** Stars of single replies, by their place. */
+  ratings: Record<string, number>
+  messages: ChatMessage[]
+  attachments: ThreadAttachment[]
+  /** Id of the project folder (`Folder`) that it belongs to. */
+  folder: string | null
+  /** A folder on this computer's disk, linked on the desktop. */
+  folderPath: string | null
+  /** The knowledge project linked to it. */
+  projectId?: string | null
+  /** Who made it, as they were then. */
+  userContext?: { name: string; context: string } | null
+  /** The instruction that the person set for this thread. */
+  directive?: string
+  autoResumo?: { texto: string; ate: number; em: number; manual?: boolean }
+  /** Absent until the person chose; then nothing was sent yet. */
+  kind?: ThreadKind
+  mode?: 'texto' | 'codigo' | 'imagem'
+  tracker?: boolean
+  imageRatio?: string
+  imageRes?: string
+  /** The six characters that people see; kept once shown. */
+  code?: string
+  /** The same on every device; given at the first push. */
+  syncId?: string
+  branchOf?: { code: string; title: string }
+  privateBranch?: { code: string; criadoEm: number }
+  publicToken?: string
+  publicAt?: string
+  skillsJaUsadas?: boolean
+  skillsUsadasNomes?: string[]
+  coopRoom?: string
+  coopGuest?: boolean
+  coopMembers?: { name: string; color: string; avatar?: string | null; online?: boolean }[]
+  coopBannerHidden?: boolean
+  mcpAgentOn?: boolean
+  mcpTrust?: 'manual' | 'auto'
+  onbSeed?: boolean
+  /** Only on this device: changes that the cloud has not confirmed yet. */
+  unsent?: boolean
+  /** Fields of newer builds and of features travel along. */
+  [field: string]: unknown
+}
+
+declare module '../kernel/state' {
+  interface State {
+    threads: Thread[]
+    /** The open thread, or null on the grid. */
+    activeThreadId: number | null
+    /** The open thread's own list, not a copy. */
+    currentChatMessages: ChatMessage[]
+    currentThreadAttachments: ThreadAttachment[]
+    /** What stands in the prompt box. */
+    promptText: string
+    /** Set while a reply runs: one at a time in a window, and every action that asks a model tests it. */
+    isAiTyping: boolean
+    /** The open thread's mode. */
+    currentMode: 'texto' | 'codigo' | 'imagem'
+    /** The model is asked to reason, and its reasoning shows. */
+    trackerEnabled: boolean
+    /** Whether the next request asks for web search. */
+    searchEnabled: boolean
+  }
+}
+accountState(() => ({
+  threads: [],
+  activeThreadId: null,
+  currentChatMessages: [],
+  currentThreadAttachments: [],
+  promptText: '',
+  isAiTyping: false,
+  currentMode: 'texto',
+  trackerEnabled: false,
+  searchEnabled: false,
+}))
+
+export const threadById = (id: number | null | undefined) =>
+  id == null ? undefined : state.threads.find(thread => thread.id === id)
+
+export const activeThread = () => threadById(state.activeThreadId)
+
+export const getThreadKind = (thread?: Thread | null): ThreadKind => thread?.kind ?? 'sync'
+
+let lastId = 0
+
+/** A new thread id: larger than any before, so that what other places keep for a thread never meets another one. */
+export const newId = () => {
+  const largest = state.threads.reduce((most, thread) => Math.max(most, Number(thread.id) || 0), 0)
+  lastId = Math.max(largest + 1, Date.now(), lastId + 1)
+  return lastId
+}
+
+const two = (number: number) => String(number).padStart(2, '0')
+
+/** Date and time with the day first, in every language: "30/12/2026, 14:05:09". */
+export const dateText = (time = Date.now()) => {
+  const date = new Date(time)
+  const day = `${two(date.getDate())}/${two(date.getMonth() + 1)}/${date.getFullYear()}`
+  return `${day}, ${two(date.getHours())}:${two(date.getMinutes())}:${two(date.getSeconds())}`
+}
+
+/** Reads a text of that form; anything else as the platform does. Not a number when nobody can read it. */
+export const parseLocaleDateMs = (text?: string | null): number => {
+  if (!text) return Number.NaN
+  const found = text.match(/(\d{1,2})\/(\d{1,2})\/(\d{4})(?:[,\s]+(\d{1,2}):(\d{2})(?::(\d{2}))?)?/)
+  if (!found) return Date.parse(text)
+  const [day, month, year, hours, minutes, seconds] = found.slice(1).map(part => Number(part ?? 0))
+  return new Date(year, month - 1, day, hours, minutes, seconds).getTime()
+}
+
+/** When somebody last wrote in it. Editing its card does not count. */
+export const threadDateMs = (thread: Thread): number => {
+  for (let at = (thread.messages?.length ?? 0) - 1; at >= 0; at--) {
+    const { ts } = thread.messages[at]
+    if (typeof ts === 'number') return ts
+  }
+  return typeof thread.updatedTs === 'number' ? thread.updatedTs : parseLocaleDateMs(thread.updatedAt)
+}
+
+/** A record from storage or the cloud, whole again: neither keeps empty lists, and older ones lack fields. */
+export const wholeThread = (record: Partial<Thread>): Thread => {
+  const thread = record as Thread
+  for (const list of ['tags', 'messages', 'favorites', 'previews', 'activities', 'logs', 'attachments'] as const) {
+    // A list whose first entries went comes back from the cloud as a map.
+    if (!Array.isArray(thread[list])) (thread as Record<string, unknown>)[list] = Object.values(thread[list] ?? {})
+  }
+  if (!thread.ratings || Array.isArray(thread.ratings)) {
+    thread.ratings = Object.fromEntries(Object.entries(thread.ratings ?? {}).filter(([, stars]) => stars))
+  }
+  thread.title ??= ''
+  thread.desc ??= ''
+  thread.folder ??= null
+  thread.folderPath ??= null
+  if (typeof thread.updatedTs !== 'number' || Number.isNaN(thread.updatedTs)) {
+    thread.updatedTs = parseLocaleDateMs(thread.updatedAt) || Date.now()
+  }
+  return thread
+}
+
+/** A title that nobody chose, in any language, alone or with the folder's name behind it. */
+export const isDefaultThreadTitle = (title?: string) => {
+  const text = title?.trim() ?? ''
+  return DEFAULT_TITLES.some(one => text === one || text.startsWith(`${one} — `))
+}
+
+export const greeting = () =>
+  `${t('Oi! 👋 Sou o Velmora, seu parceiro de ideias por aqui. Bora criar algo bom juntos?')}\n\n${t(
+    'Manda o que vier — escrita, código, campanhas, pesquisa, brainstorm... to pronto pra ajudar.',
+  )}`

@@ -1,0 +1,17 @@
+import { hasDraft } from './drafts'
+import { isDefaultThreadTitle, type Thread } from './thread'
+
+/** Made and left unused: it goes when the person leaves it, instead of piling up. */
+export const isVirginThread = (thread: Thread) =>
+  !thread.kind &&
+  !thread.coopRoom &&
+  !thread.messages.some(message => message.role === 'user') &&
+  !thread.attachments.length &&
+  !thread.tags.length &&
+  !thread.desc?.trim() &&
+  !thread.previews.length &&
+  !thread.fav &&
+  !thread.pinned &&
+  !thread.rating &&
+  !hasDraft(thread.id) &&
+  isDefaultThreadTitle(thread.title)

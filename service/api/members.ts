@@ -1,0 +1,50 @@
+import type { Store } from '../store'
+
+export const ROLES = ['superadmin', 'orgadmin', 'member', 'domestic'] as const
+export type Role = (typeof ROLES)[number]
+
+/** What an account may do here. It exists once the account's invitation was accepted. */
+export interface Member {
+  uid: string
+  role: Role
+  orgId: string | null
+}
+
+export interface Members {
+  get(uid: string): Promise<Member | null>
+  /** Whether somebody runs the platform already. */
+  hasAdmin(): Promise<boolean>
+  /** Takes an account in with the role of its code. The first one to use a founding code becomes SuperAdmin. */
+  join(uid: string, invite: { code: string; role: Role; orgId: string | null; founding: boolean }): Promise<Member>
+}
+
+export const openMembers = async (store: Store): Promise<Members> => {
+  await store.execute(
+    `create table if not exists members (
+      uid text primary key, role text not null, org_id text, code text not null, joined_at integer not null
+    ) strict`,
+  )
+  const get = async (uid: string) => {
+    const { rows } = await store.execute({
+      sql: 'select uid, role, org_id as orgId from members where uid = ?',
+      args: [uid],
+    })
+    return rows.length ? ({ ...rows[0] } as unknown as Member) : null
+  }
+  return {
+    get,
+    async hasAdmin() {
+      return (await store.execute(`select 1 from members where role = 'superadmin' limit 1`)).rows.length > 0
+    },
+    async join(uid, { code, role, orgId, founding }) {
+      // One statement: of two accounts that come at the same moment, one becomes SuperAdmin.
+      await store.execute({
+        sql: `insert into members (uid, role, org_id, code, joined_at)
+          values (?, case when ? and not exists (select 1 from members where role = 'superadmin') then 'superadmin' else ? end, ?, ?, ?)
+          on conflict (uid) do nothing`,
+        args: [uid, founding ? 1 : 0, role, orgId, code, Date.now()],
+      })
+      return (await get(uid))!
+    },
+  }
+}

@@ -1,0 +1,242 @@
+import { randomUUID } from 'node:crypto'
+import type { WebSocket } from 'ws'
+import type { Auth } from './expression'
+import type { Farewells } from './farewells'
+import { hashOf } from './hash'
+import { around, type keepListeners, type Listener, news } from './listeners'
+import { contentOf, parseQuery, select, windowOn } from './query'
+import type { openRecords } from './records'
+import { partsOf, type Requests } from './requests'
+import { type LongMessage, talkOver } from './socket'
+import { newLane, refusalOf, type Turns } from './turns'
+import { parsePath, Refusal } from './value'
+
+/** What every way into the database works with. */
+export interface Parts {
+  records: Awaited<ReturnType<typeof openRecords>>
+  turns: Turns
+  listeners: ReturnType<typeof keepListeners>
+  requests: Requests
+  farewells: Farewells
+  verify(token: string): Promise<Auth>
+  now(): number
+}
+
+/** Up to here the first answer to a listener is read at once, so that it shows a single moment. */
+const LONG = 2 * 1024 * 1024
+const MOST_LISTENERS = 10_000
+
+type Body = Record<string, unknown>
+
+/**
+ * One client's connection, greeted once it is `welcome`; `end` closes it, and is done when what it left to be written
+ * has been stored.
+ */
+export const connect = (socket: WebSocket, host: string, welcome: Promise<void>, parts: Parts) => {
+  const { records, turns, listeners, requests, farewells, verify, now } = parts
+  const session = randomUUID()
+  const lane = newLane()
+  const mine = new Map<string, Listener>()
+  let auth: Auth = null
+  let expiry: NodeJS.Timeout | undefined
+
+  const forget = (id: string) => {
+    const listener = mine.get(id)
+    if (listener) listeners.remove(listener)
+    mine.delete(id)
+  }
+
+  const idOf = ({ p, t }: Body) => `${t ?? ''}:${parsePath(p).join('/')}`
+
+  const checkListeners = async () => {
+    for (const listener of mine.values()) await listener.askAgain()
+  }
+
+  /** Signs the client out when its token ends, however far away that is. */
+  const watchExpiry = () => {
+    clearTimeout(expiry)
+    const end = Number(auth?.token.exp) * 1000
+    if (!end) return
+    expiry = setTimeout(
+      () => {
+        if (now() < end) return watchExpiry()
+        void turns.read(lane, async () => {
+          auth = null
+          send('{"t":"d","d":{"a":"ac","b":{"s":"expired_token","d":"The token has expired"}}}')
+          await checkListeners()
+        })
+      },
+      Math.min(Math.max(end - now(), 0), 2 ** 31 - 1),
+    )
+    expiry.unref()
+  }
+
+  const signIn = async ({ cred }: Body) => {
+    const verified = await turns.hold(lane, async () => {
+      const found = await verify(String(cred))
+      if (found) auth = found
+      return found
+    })
+    if (!verified) throw new Refusal('invalid_token', 'The token is not valid or has expired')
+    watchExpiry()
+    await turns.read(lane, checkListeners)
+    return JSON.stringify({ auth: verified.token })
+  }
+
+  const listen = async (body: Body) => {
+    const path = parsePath(body.p)
+    const id = idOf(body)
+    const query = body.t === undefined ? undefined : { ...parseQuery(body.q ?? {}), tag: body.t }
+    const listener: Listener = {
+      path,
+      query,
+      window: [],
+      send,
+      allowedBy: await requests.allowRead(auth, path, records),
+      async askAgain() {
+        if (await requests.allowRead(auth, path, records).catch(() => null)) return
+        forget(id)
+        const revoked = { p: path.join('/'), q: query && [body.q] }
+        send(JSON.stringify({ t: 'd', d: { a: 'c', b: revoked } }))
+      },
+      fail(error) {
+        console.error('Live database:', error)
+        socket.terminate()
+      },
+    }
+    if (query) {
+      const children = await select(records, path, query)
+      listener.window = windowOn(children)
+      const content = contentOf(children)
+      if (hashOf(content) !== body.h) send(news('d', path, content, query.tag))
+    } else {
+      const found = await records.find(path)
+      const [start, end] = around('d', path)
+      // A long list is read while it is being sent. Changes made meanwhile follow it, and so the client ends up right.
+      if (found.hash !== body.h)
+        send(found.size > LONG ? wrapped(start, found, end) : start + (await wholeText(found)) + end)
+    }
+    forget(id)
+    if (mine.size >= MOST_LISTENERS) throw new Refusal('too_big', `A client can listen to ${MOST_LISTENERS} paths`)
+    mine.set(id, listener)
+    listeners.add(listener)
+    return '{}'
+  }
+
+  const get = async ({ p, q }: Body) => {
+    const path = parsePath(p)
+    await requests.allowRead(auth, path, records)
+    const isQuery = Object.keys(q ?? {}).some(key => key !== 'i')
+    if (isQuery) return JSON.stringify(contentOf(await select(records, path, parseQuery(q))))
+    return wholeText(await records.find(path))
+  }
+
+  const change = async (wanted: Parameters<Requests['change']>[1], expected?: unknown) => {
+    await turns.write(lane, (draft, before) => requests.change(auth, wanted, expected)(draft, before))
+    return '""'
+  }
+
+  const actions: Record<string, (body: Body) => Promise<string>> = {
+    auth: signIn,
+    gauth: signIn,
+    unauth: () =>
+      turns.read(lane, async () => {
+        auth = null
+        watchExpiry()
+        await checkListeners()
+        return '{}'
+      }),
+    q: body => turns.read(lane, () => listen(body)),
+    n: body =>
+      turns.read(lane, async () => {
+        forget(idOf(body))
+        return '{}'
+      }),
+    g: body => turns.read(lane, () => get(body)),
+    p: async ({ p, d, h }) => change([[parsePath(p), d]], h),
+    m: async ({ p, d, h }) => change(partsOf(parsePath(p), d), h),
+    o: async ({ p, d }) => farewells.add(lane, session, () => auth, [[parsePath(p), d]]),
+    om: async ({ p, d }) => farewells.add(lane, session, () => auth, partsOf(parsePath(p), d)),
+    oc: async ({ p }) => farewells.cancel(lane, session, parsePath(p)),
+    // Counters of the client library, and attestation, which only the hosted project has.
+    s: async () => '{}',
+    appcheck: async () => '{}',
+    unappeck: async () => '{}',
+  }
+
+  const answer = (request: unknown, status: string, data: string) =>
+    send(`{"t":"d","d":{"r":${JSON.stringify(request)},"b":{"s":${JSON.stringify(status)},"d":${data}}}}`)
+
+  const refuse = (request: unknown, error: unknown) => {
+    const { status, message } = refusalOf(error)
+    answer(request, status, JSON.stringify(message))
+  }
+
+  let ending: Promise<void> | undefined
+  const end = () => {
+    socket.terminate()
+    ending ??= (async () => {
+      clearTimeout(expiry)
+      for (const id of [...mine.keys()]) forget(id)
+      // A failure has been reported, and the next start tries again.
+      await farewells.carryOut(lane, session).catch(() => {})
+    })()
+    return ending
+  }
+
+  const { send } = talkOver(socket, {
+    async heard(message) {
+      let request: { t: string; d: { t?: string; r?: unknown; a: string; b: Body } }
+      try {
+        request = JSON.parse(message)
+        if (typeof request.d !== 'object' || request.d === null) throw new SyntaxError('no request')
+      } catch {
+        send('{"t":"c","d":{"t":"e","d":"This is not a message of the protocol"}}')
+        return socket.close()
+      }
+      const { t, d } = request
+      if (t === 'c') {
+        if (d.t === 'p') send('{"t":"c","d":{"t":"o","d":{}}}')
+        return
+      }
+      try {
+        const action = Object.hasOwn(actions, d.a) && actions[d.a]
+        if (!action) throw new Refusal('invalid', `Unknown action "${d.a}"`)
+        answer(d.r, 'ok', await action(d.b ?? {}))
+      } catch (error) {
+        refuse(d.r, error)
+      }
+    },
+    tooLong(beginning) {
+      refuse(
+        Number(/"r":(\d+)/.exec(beginning)?.[1]),
+        new Refusal('too_big', 'A single write can have at most 16 MB. Write it in parts.'),
+      )
+    },
+    closed: end,
+  })
+
+  void welcome.then(() =>
+    send(JSON.stringify({ t: 'c', d: { t: 'h', d: { ts: now(), v: '5', h: host, s: session } } })),
+  )
+  return { session, end }
+}
+
+export const wholeText = async (found: { text(): AsyncIterable<string> }) => {
+  let whole = ''
+  for await (const piece of found.text()) whole += piece
+  return whole
+}
+
+const wrapped = (
+  start: string,
+  found: { pieces: number; text(): AsyncIterable<string> },
+  end: string,
+): LongMessage => ({
+  pieces: found.pieces + 2,
+  text: (async function* () {
+    yield start
+    yield* found.text()
+    yield end
+  })(),
+})

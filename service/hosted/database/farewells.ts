@@ -1,0 +1,78 @@
+import type { Auth } from './expression'
+import type { openRecords } from './records'
+import type { Requests, Wanted } from './requests'
+import { draftOn } from './tree'
+import type { Lane, Turns } from './turns'
+import { type Path, parsePath } from './value'
+
+export type Farewells = ReturnType<typeof keepFarewells>
+
+/**
+ * What clients asked to be written when their connection ends. It is stored, since the service may end first: then its
+ * next start writes it.
+ */
+export const keepFarewells = (records: Awaited<ReturnType<typeof openRecords>>, turns: Turns, requests: Requests) => {
+  const cancelled = (session: string, path: Path) => {
+    const place = path.join('/')
+    return {
+      sql: `delete from live_farewells where session = ? and (? = '' or path = ? or (path >= ? and path < ?))`,
+      args: [session, place, place, `${place}/`, `${place}0`],
+    }
+  }
+
+  const add = async (lane: Lane, session: string, who: () => Auth, wanted: Wanted[]) => {
+    await turns.write(lane, async (draft, before) => {
+      const auth = who()
+      await requests.change(auth, wanted)(draftOn(before), before)
+      const request = crypto.randomUUID()
+      for (const [path, data] of wanted)
+        draft.also.push(cancelled(session, path), {
+          sql: 'insert into live_farewells (session, request, path, value, auth) values (?, ?, ?, ?, ?)',
+          args: [session, request, path.join('/'), JSON.stringify(data ?? null), JSON.stringify(auth)],
+        })
+      return []
+    })
+    return '""'
+  }
+
+  const cancel = async (lane: Lane, session: string, path: Path) => {
+    await turns.write(lane, async draft => {
+      draft.also.push(cancelled(session, path))
+      return []
+    })
+    return '""'
+  }
+
+  /** Writes what a session left, each request with the rights of who made it. */
+  const carryOut = async (lane: Lane, session: string) => {
+    type Row = { request: string; path: string; value: string; auth: string }
+    const rows = await turns.read(lane, () =>
+      records.rows<Row>('select request, path, value, auth from live_farewells where session = ? order by rowid', [
+        session,
+      ]),
+    )
+    if (!rows.length) return
+    const wanted = new Map<string, Wanted[]>()
+    for (const { request, path, value } of rows) {
+      if (!wanted.has(request)) wanted.set(request, [])
+      wanted.get(request)!.push([parsePath(path), JSON.parse(value)])
+    }
+    const writes = [...wanted].map(([request, parts]) => {
+      const { auth } = rows.find(row => row.request === request)!
+      return turns.write(lane, requests.change(JSON.parse(auth), parts))
+    })
+    const done = turns.write(lane, async draft => {
+      draft.also.push(cancelled(session, []))
+      return []
+    })
+    // The rules may refuse by now what they allowed then, and whoever asked has gone.
+    await Promise.allSettled([...writes, done])
+  }
+
+  const carryOutLeftOver = async (lane: Lane) => {
+    const sessions = await records.rows<{ session: string }>('select distinct session from live_farewells', [])
+    for (const { session } of sessions) await carryOut(lane, session)
+  }
+
+  return { add, cancel, carryOut, carryOutLeftOver }
+}

@@ -1,0 +1,51 @@
+import { hash } from 'node:crypto'
+import { compareKeys, isMap, type Value } from './value'
+
+/*
+ * The vendor's clients say which value they hold, or expect a transaction to replace, by this hash. It has to come out
+ * the same as theirs for every value, so it follows their arithmetic where that differs from the standard's.
+ */
+
+const LONE_SURROGATE = /\p{Surrogate}/u
+
+/** UTF-8, but half an emoji, as careless shortening leaves it, keeps its three bytes instead of becoming "�". */
+const bytes = (text: string): string | Buffer =>
+  LONE_SURROGATE.test(text)
+    ? Buffer.concat(
+        Array.from(text, character => {
+          const code = character.codePointAt(0)!
+          return code < 0xd800 || code > 0xdfff
+            ? Buffer.from(character)
+            : Buffer.from([(code >> 12) | 0xe0, ((code >> 6) & 0x3f) | 0x80, (code & 0x3f) | 0x80])
+        }),
+      )
+    : text
+
+const sha1 = (text: string) => hash('sha1', bytes(text), 'base64')
+
+/** The bits of a double. The clients round the exponent of some powers of two differently from IEEE 754. */
+const numberText = (value: number) => {
+  if (value === 0) return '0'.repeat(16)
+  const size = Math.abs(value)
+  const tiny = size < 2 ** -1022
+  const power = tiny ? -1023 : Math.min(Math.floor(Math.log(size) / Math.LN2), 1023)
+  const fraction = Math.round(tiny ? size / 2 ** -1074 : size * 2 ** (52 - power) - 2 ** 52)
+  const bits = (BigInt(value < 0 ? 1 : 0) << 63n) | (BigInt(power + 1023) << 52n) | BigInt.asUintN(52, BigInt(fraction))
+  return bits.toString(16).padStart(16, '0')
+}
+
+export const hashOfParts = (parts: [key: string, hash: string][]): string =>
+  parts.length
+    ? sha1(
+        parts
+          .sort(([a], [b]) => compareKeys(a, b))
+          .map(([key, hash]) => `:${key}:${hash}`)
+          .join(''),
+      )
+    : ''
+
+export const hashOf = (value: Value | null): string => {
+  if (value === null) return ''
+  if (isMap(value)) return hashOfParts(Object.entries(value).map(([key, part]) => [key, hashOf(part)]))
+  return sha1(`${typeof value}:${typeof value === 'number' ? numberText(value) : value}`)
+}

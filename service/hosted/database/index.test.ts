@@ -1,0 +1,467 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { deleteApp, type FirebaseApp, initializeApp } from 'firebase/app'
+import * as client from 'firebase/database'
+import { afterEach, expect, test, vi } from 'vitest'
+import { WebSocket } from 'ws'
+import { openStore } from '../../store'
+import ownRules from '../rules.json'
+import { openLiveDatabase } from './index'
+
+const OPEN = { rules: { '.read': true, '.write': true } }
+
+const cleanUp: (() => unknown)[] = []
+afterEach(async () => {
+  for (const step of cleanUp.splice(0).reverse()) await step()
+})
+
+const newFolder = () => {
+  const folder = mkdtempSync(join(tmpdir(), 'live-'))
+  cleanUp.push(() => rmSync(folder, { recursive: true }))
+  return folder
+}
+
+/** A service whose tokens are just user ids; that of "late" ends soon. */
+const serve = async ({ rules = OPEN as unknown, folder = newFolder() } = {}) => {
+  const store = await openStore(folder)
+  const live = await openLiveDatabase({
+    store,
+    rules,
+    verify: async token =>
+      token === 'forged' ? null : { uid: token, token: token === 'late' ? { exp: Date.now() / 1000 + 0.3 } : {} },
+  })
+  const server = createServer()
+  live.attach(server)
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  const { port } = server.address() as AddressInfo
+  cleanUp.push(async () => {
+    await live.close()
+    server.close()
+    store.close()
+  })
+  return { live, port, address: `http://127.0.0.1:${port}` }
+}
+
+let apps = 0
+const connect = (port: number, uid?: string) => {
+  const app: FirebaseApp = initializeApp({ databaseURL: 'http://localhost?ns=test' }, `app${apps++}`)
+  const database = client.getDatabase(app)
+  client.connectDatabaseEmulator(database, '127.0.0.1', port, uid === undefined ? {} : { mockUserToken: uid })
+  cleanUp.push(() => {
+    client.goOffline(database)
+    return deleteApp(app)
+  })
+  return Object.assign((path?: string) => client.ref(database, path), { database })
+}
+
+const value = async (query: client.Query) => (await client.get(query)).val()
+
+/** The next value of a listener that passes, so that no test has to wait by the clock. */
+const until = <T>(query: client.Query, passes: (value: T) => boolean) =>
+  new Promise<T>((resolve, reject) => {
+    const stop = client.onValue(
+      query,
+      snapshot => {
+        if (!passes(snapshot.val())) return
+        queueMicrotask(() => stop())
+        resolve(snapshot.val())
+      },
+      reject,
+    )
+  })
+
+test('keeps data as the hosted database does', async () => {
+  const { port } = await serve()
+  const write = connect(port)
+  const read = connect(port)
+  const long = 'ação 🐝 '.repeat(30_000)
+  const cases: [path: string, written: unknown, kept: unknown, seenAt?: string][] = [
+    ['empty', { a: null, b: [], c: { d: {} }, e: 0 }, { e: 0 }],
+    ['list', { 0: 'a', 1: 'b', 3: 'd' }, ['a', 'b', undefined, 'd']],
+    ['sparse', { 1: 'a', 9: 'b' }, { 1: 'a', 9: 'b' }],
+    ['long/a/b/c/d', long, long],
+    ['long/a/b/c/d/e', 1, { d: { e: 1 } }, 'long/a/b/c'],
+    ['short', 1, 1],
+    ['short/a/b', 2, { a: { b: 2 } }, 'short'],
+    ['short/a/b/c/d/e', null, { a: { b: 2 } }, 'short'],
+    ['short/a/b', null, null, 'short'],
+  ]
+  for (const [path, written, kept, seenAt = path] of cases) {
+    await client.set(write(path), written)
+    expect(await value(read(seenAt)), path).toEqual(kept)
+  }
+  expect((await value(read()))['long']).toEqual({ a: { b: { c: { d: { e: 1 } } } } })
+
+  const before = Date.now()
+  await client.set(write('server'), { time: client.serverTimestamp(), count: client.increment(2) })
+  await client.update(write('server'), { 'deep/er': 1, count: client.increment(3) })
+  const { time, ...rest } = await value(read('server'))
+  expect(rest).toEqual({ count: 5, deep: { er: 1 } })
+  expect(time).toBeGreaterThanOrEqual(before)
+})
+
+test('tells every listener of a change at once, and of nothing half done', async () => {
+  const { port, live } = await serve()
+  const at = connect(port)
+  const seen: unknown[] = []
+  client.onValue(at('room/one'), snapshot => seen.push(snapshot.val()))
+  await until(at('room/one'), found => found === null)
+  await client.update(connect(port)('room'), { 'one/a': 1, 'one/b/c': 2, two: 3 })
+  await until(at('room/one'), found => found !== null)
+  await live.update({ 'room/one/a': null, 'room/one/b': 'leaf' })
+  await until(at('room/one/b'), found => found === 'leaf')
+  await live.update({ room: { one: { b: { d: [true] } } } })
+  await until(at('room/one/b/d'), found => found !== null)
+  await live.update({ room: null })
+  await until(at('room/one'), found => found === null)
+  expect(seen).toEqual([null, { a: 1, b: { c: 2 } }, { b: 'leaf' }, { b: { d: [true] } }, null])
+})
+
+test('loses no transaction of many at once', async () => {
+  const { port, live } = await serve()
+  const clients = Array.from({ length: 5 }, () => connect(port))
+  const take = (at: (typeof clients)[0]) =>
+    client.runTransaction(at('a/b/c/d'), (old: { n: number; by: string } | null) => ({ n: (old?.n ?? 0) + 1, by: 'x' }))
+  for (let round = 0; round < 4; round++)
+    await Promise.all([...clients.map(take), live.transact('a/b/c/d/n', n => Number(n) + 1)])
+  expect(await live.get('a/b/c/d')).toEqual({ n: 24, by: 'x' })
+  expect(await live.transact('a/b/c/d', () => undefined)).toEqual({ committed: false, value: { n: 24, by: 'x' } })
+})
+
+test('agrees with clients on the hash of every value', async () => {
+  const { port, live } = await serve()
+  const at = connect(port)
+  const numbers = [0, 1, -1, 0.1, 8, 2 ** 29, 2 ** -58, -(2 ** 47), 1e21, 1e-310, 5e-324, Number.MAX_VALUE, Date.now()]
+  const values = [
+    ...numbers,
+    'ação 🐝',
+    'half an emoji \ud83d',
+    '',
+    true,
+    { 10: 1, 9: 2, a: { '-1': 3, Z: 4, '01': 5 }, é: 6 },
+  ]
+  for (const [i, kept] of values.entries()) {
+    await live.update({ [`hash/${i}`]: kept })
+    let runs = 0
+    await until(at(`hash/${i}`), found => found !== null)
+    const stop = client.onValue(at(`hash/${i}`), () => {})
+    // A client that expects another hash would run again and again.
+    await client.runTransaction(at(`hash/${i}`), () => `${++runs} run`)
+    stop()
+    expect(runs, JSON.stringify(kept)).toBe(1)
+  }
+})
+
+test('keeps the windows of queries right while their data changes', async () => {
+  const { port, live } = await serve()
+  const queries = (ref: client.DatabaseReference) => [
+    client.query(ref, client.orderByKey(), client.limitToLast(3)),
+    client.query(ref, client.orderByKey(), client.startAfter('4'), client.endAt('k2')),
+    client.query(ref, client.orderByChild('n'), client.limitToFirst(3)),
+    client.query(ref, client.orderByChild('n'), client.startAt(3), client.limitToLast(2)),
+    client.query(ref, client.orderByChild('deep/s'), client.equalTo('b')),
+    client.query(ref, client.orderByChild('n'), client.endBefore(5, 'k1')),
+    client.query(ref, client.orderByValue(), client.limitToLast(2)),
+    client.query(ref, client.limitToFirst(2)),
+  ]
+  // The vendor's client works queries out by itself once it has all data: what it shows is right.
+  let seed = 7
+  const random = (below: number) => (seed = (seed * 48271) % 2147483647) % below
+  for (const path of ['list', 'deep/er/list', 'one/two/three/four/list']) {
+    const all = connect(port)
+    const some = connect(port)
+    const right: unknown[] = []
+    const told: unknown[] = []
+    client.onValue(all(path), () => {})
+    await until(all(path), () => true)
+    queries(all(path)).forEach((query, i) => void client.onValue(query, snapshot => (right[i] = snapshot.val())))
+    queries(some(path)).forEach((query, i) => void client.onValue(query, snapshot => (told[i] = snapshot.val())))
+    for (let step = 1; step <= 150; step++) {
+      const change = () => {
+        const key = `${path}/${random(2) ? 'k' : ''}${random(8)}`
+        const full = { n: random(9), deep: { s: 'abc'[random(3)] } }
+        const [suffix, data] = [
+          ['', full],
+          ['', full],
+          ['', null],
+          ['', random(9)],
+          ['/n', random(9)],
+          ['/deep/s', 'b'],
+        ][random(6)]!
+        return [key + suffix, data] as const
+      }
+      const [first, second] = [change(), change()]
+      const apart = first[0].split('/').at(path.split('/').length) !== second[0].split('/').at(path.split('/').length)
+      await live.update({ [first[0]]: first[1], ...(apart && { [second[0]]: second[1] }), step })
+      if (random(40) === 0) await live.update({ [path]: { k1: { n: 4 }, 3: { n: 1 }, 7: 'x' } })
+      await Promise.all([all, some].map(at => until(at('step'), found => found === step)))
+      expect(told, `${path}, step ${step}`).toEqual(right)
+    }
+  }
+})
+
+test('writes what a client left for its end, even when the service ended first', async () => {
+  const folder = newFolder()
+  const rules = { rules: { '.read': true, '.write': '!root.child("locked").exists()' } }
+  const first = await serve({ folder, rules })
+  const at = connect(first.port)
+  await client.set(at('online'), { ana: true, bia: true, caio: true })
+  await client.onDisconnect(at('online/ana')).remove()
+  await client.onDisconnect(at('online')).update({ bia: client.serverTimestamp(), 'log/bia': 'left' })
+  await client.onDisconnect(at('online/caio')).remove()
+  await client.onDisconnect(at('online/caio')).cancel()
+  const watcher = connect(first.port)
+  await until(watcher('online/ana'), found => found === true)
+  client.goOffline(at.database)
+  await until(watcher('online/ana'), found => found === null)
+  expect(await first.live.get('online')).toEqual({ bia: expect.any(Number), caio: true, log: { bia: 'left' } })
+
+  // What the rules refuse by then is not written.
+  const late = connect(first.port)
+  await client.onDisconnect(late('online/caio')).remove()
+  await first.live.update({ locked: true })
+  client.goOffline(late.database)
+  await first.live.close()
+  expect(await (await serve({ folder, rules })).live.get('online/caio')).toBe(true)
+})
+
+test('the rules let everybody at their own data and nobody at the rest', async () => {
+  const { port, live, address } = await serve({ rules: ownRules })
+  const kept = { users: { ana: { lang: 'pt' }, bia: { lang: 'es' } }, invites: { ABC: { role: 'Member' } }, else: 1 }
+  await live.update(kept)
+  const people = { nobody: connect(port), stranger: connect(port, 'bia'), owner: connect(port, 'ana') }
+  type Attempt = (at: (typeof people)['owner']) => Promise<unknown>
+  const attempts: [string, Attempt, allowed: string][] = [
+    ['read own', at => client.get(at('users/ana')), 'owner'],
+    ['listen', at => until(at('users/ana/lang'), () => true), 'owner'],
+    ['write own', at => client.set(at('users/ana/threads/1'), 'x'), 'owner'],
+    ['delete own', at => client.remove(at('users/ana')), 'owner'],
+    ['transact', at => client.runTransaction(at('users/ana/n'), n => (n ?? 0) + 1), 'owner'],
+    ['leave word', at => client.onDisconnect(at('users/ana/online')).set(false), 'owner'],
+    ['write two places', at => client.update(at(), { 'users/ana/a': 1, 'users/bia/a': 1 }), ''],
+    ['list users', at => client.get(at('users')), ''],
+    ['read all', at => client.get(at()), ''],
+    ['replace all', at => client.set(at(), null), ''],
+    ['read an invitation', at => client.get(at('invites/ABC')), 'nobody stranger owner'],
+    [
+      'list invitations',
+      at => client.get(client.query(at('invites'), client.orderByKey(), client.limitToFirst(1))),
+      '',
+    ],
+    ['write an invitation', at => client.set(at('invites/ABC/role'), 'SuperAdmin'), ''],
+    ['read the rest', at => client.get(at('else')), ''],
+  ]
+  for (const [what, attempt, allowed] of attempts)
+    for (const [who, at] of Object.entries(people)) {
+      const outcome = await attempt(at).then(
+        () => 'allowed',
+        error => String(error),
+      )
+      if (allowed.includes(who)) expect(outcome, `${who}: ${what}`).toBe('allowed')
+      else expect(outcome, `${who}: ${what}`).toMatch(/permission.denied/i)
+    }
+  expect(await live.get('')).toEqual({ ...kept, users: { ana: { n: 1 }, bia: kept.users.bia } })
+
+  const status = async (path: string, init?: RequestInit) =>
+    (await live.rest(new Request(address + path, init)))?.status
+  const bearer = { headers: { authorization: 'Bearer ana' } }
+  expect(await status('/users/ana.json')).toBe(401)
+  expect(await status('/users/ana.json?auth=bia')).toBe(401)
+  expect(await status('/users/ana.json?auth=forged')).toBe(401)
+  expect(await status('/users/ana.json?auth=ana')).toBe(200)
+  expect(await status('/users/ana/x.json', { ...bearer, method: 'PUT', body: '1' })).toBe(200)
+  expect(await status('/users/bia/x.json', { ...bearer, method: 'PUT', body: '1' })).toBe(401)
+})
+
+/** Speaks the protocol itself, for what the vendor's client never does or shows. */
+const speak = async (port: number) => {
+  const socket = new WebSocket(`ws://127.0.0.1:${port}/.ws?v=5&ns=test`)
+  cleanUp.push(() => socket.terminate())
+  const heard: { r?: number; a?: string; b: Record<string, unknown> }[] = []
+  const waiting: (() => void)[] = []
+  let frames = 0
+  let text = ''
+  socket.on('message', data => {
+    const frame = data.toString()
+    if (!frames && /^\d+$/.test(frame)) return void (frames = Number(frame))
+    text += frame
+    if (--frames > 0) return
+    heard.push(JSON.parse(text).d)
+    frames = 0
+    text = ''
+    for (const check of waiting.splice(0)) check()
+  })
+  await once(socket, 'message')
+  let requests = 0
+  const ask = async (a: string, b: object) => {
+    const r = ++requests
+    socket.send(JSON.stringify({ t: 'd', d: { r, a, b } }))
+    for (;;) {
+      const answer = heard.find(message => message.r === r)
+      if (answer) return answer.b
+      await new Promise<void>(resolve => waiting.push(resolve))
+    }
+  }
+  return { socket, heard, ask }
+}
+
+test('a listener loses what its token or the data no longer allow', async () => {
+  const rules = { rules: { room: { '.read': 'root.child("members").child(auth.uid).exists()' } } }
+  const { port, live } = await serve({ rules })
+  await live.update({ members: { ana: true, late: true }, room: 'open' })
+  const { ask, heard, socket } = await speak(port)
+  expect(await ask('q', { p: 'room', h: '' })).toMatchObject({ s: 'permission_denied' })
+  expect(await ask('auth', { cred: 'forged' })).toMatchObject({ s: 'invalid_token' })
+  expect(await ask('auth', { cred: 'ana' })).toMatchObject({ s: 'ok' })
+  expect(await ask('q', { p: 'room', h: '' })).toMatchObject({ s: 'ok' })
+  await live.update({ 'members/ana': null, room: 'secret' })
+  expect(await ask('g', { p: 'room' })).toMatchObject({ s: 'permission_denied' })
+  expect(JSON.stringify(heard)).not.toContain('secret')
+  expect(heard.filter(message => message.a === 'c')).toEqual([{ a: 'c', b: { p: 'room' } }])
+
+  expect(await ask('auth', { cred: 'late' })).toMatchObject({ s: 'ok' })
+  expect(await ask('q', { p: 'room', q: { l: 1, vf: 'l' }, t: 1, h: '' })).toMatchObject({ s: 'ok' })
+  while (heard.at(-1)?.a !== 'c') await once(socket, 'message')
+  expect(heard.slice(-2)).toMatchObject([{ a: 'ac' }, { a: 'c', b: { p: 'room', q: [{ l: 1, vf: 'l' }] } }])
+})
+
+test('a client that comes back gets only what changed', async () => {
+  const { port, live } = await serve()
+  await live.update({ 'users/ana/threads': Object.fromEntries(Array.from({ length: 50 }, (_, i) => [`t${i}`, { i }])) })
+  const at = connect(port)
+  const seen = vi.fn()
+  client.onValue(at('users/ana/threads'), snapshot => seen(snapshot.size))
+  await until(at('users/ana/threads'), found => found !== null)
+  // The count of messages with data, which the client keeps for tests.
+  const { _repo: repo } = at.database as unknown as { _repo: { dataUpdateCount: number } }
+  const again = async () => {
+    const before = repo.dataUpdateCount
+    client.goOffline(at.database)
+    client.goOnline(at.database)
+    await client.set(at('mark'), Math.random())
+    return repo.dataUpdateCount - before
+  }
+  expect(await again()).toBe(0)
+  client.goOffline(at.database)
+  await live.update({ 'users/ana/threads/t7': null })
+  expect(await again()).toBe(1)
+  expect(seen.mock.calls).toEqual([[50], [49]])
+})
+
+test('a long list is sent while others write, and is right at the end', async () => {
+  const { port, live } = await serve()
+  const threads = Object.fromEntries(
+    Array.from({ length: 1000 }, (_, i) => [`t${i}`, { n: 0, text: 'é'.repeat(5000) }]),
+  )
+  await live.update({ 'users/ana/threads': threads })
+  const at = connect(port)
+  const whole = until<typeof threads>(at('users/ana/threads'), found => found?.['new']?.n === 1)
+  for (let i = 0; i < 300; i++)
+    await live.update({ [`users/ana/threads/t${i * 3}/n`]: i, [`users/ana/threads/t${i * 3 + 1}`]: null })
+  await live.update({ 'users/ana/threads/new/n': 1 })
+  expect(await whole).toEqual(await live.get('users/ana/threads'))
+})
+
+test('refuses what is too long or no data, and drops a client that does not read', async () => {
+  const { port, live } = await serve()
+  const at = connect(port)
+  await expect(client.set(at('a'), Array(3).fill('x'.repeat(6_000_000)))).rejects.toThrow(/too_big.*16 MB/is)
+  await client.set(at('a'), 'still there')
+
+  const { ask, socket } = await speak(port)
+  for (const [p, d] of [
+    ['a.b', 1],
+    ['a', { 'b/c': 1 }],
+    ['a', { '.sv': 'time' }],
+    [Array(33).fill('a').join('/'), 1],
+    ['x'.repeat(800), 1],
+  ])
+    expect(await ask('p', { p, d }), `${p}`).toMatchObject({ s: 'invalid' })
+  expect(await ask('m', { p: 'a', d: { b: 1, 'b/c': 1 } })).toMatchObject({ s: 'invalid' })
+  expect(await ask('nonsense', {})).toMatchObject({ s: 'invalid' })
+  expect(await live.get('')).toEqual({ a: 'still there' })
+
+  expect(await ask('q', { p: 'a', h: '' })).toMatchObject({ s: 'ok' })
+  socket.pause()
+  const closed = once(socket, 'close')
+  for (let i = 0; i < 20; i++) await live.update({ a: `${i}`.repeat(5_000_000) })
+  socket.resume()
+  await closed
+})
+
+test('serves plain requests', async () => {
+  const { live, address } = await serve()
+  const ask = async (method: string, path: string, body?: unknown) => {
+    const response = await live.rest(
+      new Request(address + path, { method, body: body && JSON.stringify(body) } as RequestInit),
+    )
+    return response && [response.status, response.status === 204 ? null : await response.json()]
+  }
+  const people = { ana: { age: 30 }, josé: { age: 20 }, bia: { age: 40 } }
+  expect(await ask('PUT', '/people.json', people)).toEqual([200, people])
+  expect(await ask('PATCH', '/.json', { 'people/bia/age': 41, list: ['a', 'b'] })).toMatchObject([200, {}])
+  expect(await ask('PUT', '/silent.json?print=silent', 1)).toEqual([204, null])
+  const [, { name }] = (await ask('POST', '/log.json', { '.sv': 'timestamp' })) as [number, { name: string }]
+  expect(await ask('GET', `/log/${name}.json`)).toEqual([200, expect.any(Number)])
+  const cases: [string, unknown][] = [
+    ['/people/jos%C3%A9/age.json', 20],
+    ['/list.json', ['a', 'b']],
+    ['/nothing.json', null],
+    ['/people.json?shallow=true', { ana: true, josé: true, bia: true }],
+    ['/people.json?orderBy="age"&limitToLast=1', { bia: { age: 41 } }],
+    ['/people.json?orderBy="age"&startAfter=20&endAt=40', { ana: { age: 30 } }],
+    ['/people.json?orderBy="$key"&equalTo="ana"', { ana: { age: 30 } }],
+    ['/people.json?orderBy="$key"&startAfter="ana"&limitToFirst=1', { bia: { age: 41 } }],
+  ]
+  for (const [path, expected] of cases) expect(await ask('GET', path), path).toEqual([200, expected])
+  expect(await ask('DELETE', '/people.json')).toEqual([200, null])
+  expect(await ask('GET', '/people.json')).toEqual([200, null])
+  expect(await ask('GET', '/people.json?limitToLast=1')).toMatchObject([
+    400,
+    { error: expect.stringContaining('orderBy') },
+  ])
+  expect(await ask('GET', '/%ff.json')).toMatchObject([400, {}])
+  expect(await ask('GET', '/people')).toBe(null)
+})
+
+test('a kill loses nothing that was acknowledged and leaves nothing half written', async () => {
+  const folder = newFolder()
+  const program = `
+    const { runnerImport } = await import('vite')
+    const load = async file => (await runnerImport('${import.meta.dirname}/' + file, { configFile: false })).module
+    const [{ openLiveDatabase }, { openStore }] = [await load('index.ts'), await load('../../store.ts')]
+    const rules = { rules: { '.read': true, '.write': true } }
+    const live = await openLiveDatabase({ store: await openStore('${folder}'), rules, verify: async () => null })
+    const server = (await import('node:http')).createServer()
+    live.attach(server)
+    server.listen(0, '127.0.0.1', () => console.log(server.address().port))`
+  const service = spawn(process.execPath, ['--input-type=module', '-e', program], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  })
+  const ended = once(service, 'exit')
+  cleanUp.push(() => service.kill('SIGKILL'))
+  const [port] = await once(service.stdout, 'data')
+  const at = connect(Number(port))
+  await client.set(at('online/ana'), true)
+  await client.onDisconnect(at('online/ana')).set('gone')
+
+  const acknowledged = new Set<string>()
+  for (let i = 0; i < 20_000; i++)
+    void client.update(at(), { [`one/x/y/k${i}`]: i, [`two/k${i}/n`]: i }).then(() => acknowledged.add(`k${i}`))
+  while (acknowledged.size < 2000) await new Promise(setImmediate)
+  service.kill('SIGKILL')
+  await ended
+  client.goOffline(at.database)
+
+  const { live } = await serve({ folder })
+  const [one, two] = (await Promise.all([live.get('one/x/y'), live.get('two')])) as Record<string, unknown>[]
+  expect(Object.keys(one!).sort()).toEqual(Object.keys(two!).sort())
+  expect([...acknowledged].filter(key => !(key in one!))).toEqual([])
+  expect(Object.keys(one!).length).toBeLessThan(20_000)
+  expect(await live.get('online/ana')).toBe('gone')
+})

@@ -1,0 +1,102 @@
+import type { Server } from 'node:http'
+import { WebSocketServer } from 'ws'
+import type { Store } from '../../store'
+import { connect, type Parts } from './connection'
+import { keepFarewells } from './farewells'
+import { keepListeners } from './listeners'
+import { openRecords } from './records'
+import { partsOf, SERVICE, underRules } from './requests'
+import { answerRest } from './rest'
+import { parseRules } from './rules'
+import { valueAt } from './tree'
+import { newLane, takeTurns } from './turns'
+import { parsePath, withLists } from './value'
+
+/** A live database that the vendor's own clients take for theirs, kept in the service's store. */
+export interface LiveDatabase {
+  /** The service's own access, for which no rules apply. Null where there is nothing. */
+  get(path: string): Promise<unknown>
+  /** New data by path, all or nothing. Null deletes; server values work as for the vendor's clients. */
+  update(changes: Record<string, unknown>): Promise<void>
+  /** Replaces a value by what `change` makes of it, with no other write in between; undefined leaves it. */
+  transact(path: string, change: (old: unknown) => unknown | undefined): Promise<{ committed: boolean; value: unknown }>
+  /** Answers the upgrade of /.ws. */
+  attach(server: Server): void
+  /** Answers /path.json, and gives null for other addresses. */
+  rest(request: Request): Promise<Response | null>
+  /** Ends every connection; whatever they left to be written is stored. */
+  close(): Promise<void>
+}
+
+export const openLiveDatabase = async (options: {
+  store: Store
+  /** The parsed rules file, in the vendor's own format. */
+  rules: unknown
+  /** Whose token it is; null when it has expired or was forged. */
+  verify: (token: string) => Promise<{ uid: string; token: Record<string, unknown> } | null>
+  now?: () => number
+}): Promise<LiveDatabase> => {
+  const now = options.now ?? Date.now
+  const requests = underRules(parseRules(options.rules), now)
+  const records = await openRecords(options.store)
+  const listeners = keepListeners(records)
+  const turns = takeTurns(records, listeners.tell)
+  const farewells = keepFarewells(records, turns, requests)
+  const parts: Parts = { records, turns, listeners, requests, farewells, verify: options.verify, now }
+  const own = newLane()
+  await farewells.carryOutLeftOver(own)
+
+  const connections = new Map<string, ReturnType<typeof connect>>()
+  const sockets = new WebSocketServer({ noServer: true, maxPayload: 1024 * 1024 })
+  let closing = false
+
+  return {
+    get: async path => withLists(await turns.read(own, () => valueAt(records, parsePath(path)))),
+
+    update: async changes => turns.write(own, requests.change(SERVICE, partsOf([], changes))),
+
+    async transact(path, change) {
+      const place = parsePath(path)
+      let result = { committed: false, value: null as unknown }
+      await turns.write(own, async (draft, before) => {
+        const old = withLists(await valueAt(before, place))
+        const next = change(old)
+        if (next === undefined) {
+          result = { committed: false, value: old }
+          return []
+        }
+        const changes = await requests.change(SERVICE, [[place, next]])(draft, before)
+        result = { committed: true, value: withLists(changes[0]!.value) }
+        return changes
+      })
+      return result
+    },
+
+    attach(server) {
+      server.on('upgrade', (request, socket, head) => {
+        const [path, search] = (request.url ?? '').split('?')
+        // Left alone, a socket that nobody else answers would stay open.
+        if (closing || (path !== '/.ws' && server.listenerCount('upgrade') === 1)) socket.destroy()
+        else if (path === '/.ws')
+          sockets.handleUpgrade(request, socket, head, client => {
+            // A client that comes back may be faster than the news of its loss: its last words come before its first.
+            const before = connections.get(new URLSearchParams(search).get('ls') ?? '')
+            const connection = connect(client, request.headers.host ?? '', Promise.resolve(before?.end()), parts)
+            connections.set(connection.session, connection)
+            client.on('close', async () => {
+              await connection.end()
+              connections.delete(connection.session)
+            })
+          })
+      })
+    },
+
+    rest: request => answerRest(request, parts),
+
+    async close() {
+      closing = true
+      await Promise.all([...connections.values()].map(connection => connection.end()))
+      await turns.idle()
+    },
+  }
+}

@@ -1,0 +1,129 @@
+import { moveWindow, type Query, type Window } from './query'
+import type { Records } from './records'
+import type { Change } from './turns'
+import { type Path, type Value, valueIn } from './value'
+
+/** One client's wish to hear of every change at a path, or only of some of its children. */
+export interface Listener {
+  path: Path
+  /** `tag` is the client's own number for the query; it comes with every message about it. */
+  query?: Query & { tag: unknown }
+  /** With a query: the children that the client knows of. */
+  window: Window
+  send(message: string): void
+  /** What the rules looked at when they allowed it. A change there means asking them again. */
+  allowedBy: Path[]
+  askAgain(): Promise<void>
+  /** What it should hear can't be found out, so that its client has to start over. */
+  fail(error: unknown): void
+}
+
+interface Place {
+  children: Map<string, Place>
+  listeners: Set<Listener>
+}
+
+const newPlace = (): Place => ({ children: new Map(), listeners: new Set() })
+
+/** What stands before and after the data in a message: `d` replaces all at the path, `m` only the parts it names. */
+export const around = (action: 'd' | 'm', path: Path, tag?: unknown): [string, string] => [
+  `{"t":"d","d":{"a":"${action}","b":{"p":${JSON.stringify(path.join('/'))},"d":`,
+  `${tag === undefined ? '' : `,"t":${JSON.stringify(tag)}`}}}}`,
+]
+
+export const news = (action: 'd' | 'm', path: Path, data: unknown, tag?: unknown): string =>
+  around(action, path, tag).join(JSON.stringify(data))
+
+const touches = (a: Path, b: Path) => a.every((key, i) => i >= b.length || key === b[i])
+
+export const keepListeners = (records: Records) => {
+  const root = newPlace()
+  /** Those whose permission hangs on data. */
+  const conditional = new Set<Listener>()
+
+  const add = (listener: Listener) => {
+    let place = root
+    for (const key of listener.path) {
+      if (!place.children.has(key)) place.children.set(key, newPlace())
+      place = place.children.get(key)!
+    }
+    place.listeners.add(listener)
+    if (listener.allowedBy.length) conditional.add(listener)
+  }
+
+  const remove = (listener: Listener) => {
+    const places = [root]
+    for (const key of listener.path) {
+      const next = places.at(-1)!.children.get(key)
+      if (!next) return
+      places.push(next)
+    }
+    places.at(-1)!.listeners.delete(listener)
+    conditional.delete(listener)
+    for (let i = places.length - 1; i > 0 && !places[i]!.listeners.size && !places[i]!.children.size; i--)
+      places[i - 1]!.children.delete(listener.path[i - 1]!)
+  }
+
+  type Heard = { path: Path; parts: Map<string, Value | null> }
+
+  /** What each place with listeners hears of a write: its own new value under '', or parts of it by their path. */
+  const heardOf = (write: Change[]) => {
+    const heard = new Map<Place, Heard>()
+    const note = (place: Place, path: Path, part: Path, value: Value | null) => {
+      if (!place.listeners.size) return
+      if (!heard.has(place)) heard.set(place, { path, parts: new Map() })
+      heard.get(place)!.parts.set(part.join('/'), value)
+    }
+    const noteBelow = (place: Place, path: Path, value: Value | null) => {
+      note(place, path, [], value)
+      for (const [key, child] of place.children) noteBelow(child, [...path, key], valueIn(value, [key]))
+    }
+    for (const { path, value } of write) {
+      let place: Place | undefined = root
+      for (let depth = 0; place && depth < path.length; depth++) {
+        note(place, path.slice(0, depth), path.slice(depth), value)
+        place = place.children.get(path[depth]!)
+      }
+      if (place) noteBelow(place, path, value)
+    }
+    return heard
+  }
+
+  const tell = async (writes: Change[][]) => {
+    const changed = writes.flat().map(({ path }) => path)
+    for (const listener of conditional)
+      if (listener.allowedBy.some(place => changed.some(path => touches(place, path)))) await listener.askAgain()
+
+    const windows = new Map<Listener, Set<string>>()
+    for (const write of writes)
+      for (const [place, { path, parts }] of heardOf(write)) {
+        let message: string | undefined
+        for (const listener of place.listeners) {
+          if (listener.query) {
+            if (!windows.has(listener)) windows.set(listener, new Set())
+            for (const part of parts.keys()) windows.get(listener)!.add(part.split('/', 1)[0]!)
+          } else listener.send((message ??= describe(path, parts)))
+        }
+      }
+
+    for (const [listener, keys] of windows)
+      try {
+        const { path, query, window } = listener
+        const whole = keys.has('')
+        const moved = await moveWindow(records, path, query!, window, whole ? 'all' : keys)
+        listener.window = moved.window
+        if (whole || Object.keys(moved.told).length)
+          listener.send(news(whole ? 'd' : 'm', path, moved.told, query!.tag))
+      } catch (error) {
+        listener.fail(error)
+      }
+  }
+
+  return { add, remove, tell }
+}
+
+const describe = (path: Path, parts: Map<string, Value | null>) => {
+  const [[part, value]] = parts as unknown as [[string, Value | null]]
+  if (parts.size === 1) return news('d', part ? [...path, part] : path, value)
+  return news('m', path, Object.fromEntries(parts))
+}

@@ -1,0 +1,142 @@
+import type { Records } from './records'
+import { keysAt, valueAt } from './tree'
+import {
+  compareKeys,
+  compareValues,
+  FIRST_KEY,
+  LAST_KEY,
+  type Path,
+  parsePath,
+  Refusal,
+  type Value,
+  valueIn,
+} from './value'
+
+/** Some of the children of a path: those between two ends of an order, and of these the first or last few. */
+export interface Query {
+  /** What children are ordered by: a value inside them ([] for their own), or nothing but their key. */
+  by: Path | 'key'
+  start?: End
+  end?: End
+  limit?: { count: number; from: 'start' | 'end' }
+}
+
+/** Where a child stands in the order. */
+interface Rank {
+  value: Value | null
+  key: string
+}
+type End = Rank & { inclusive: boolean }
+
+export type Child = Rank & { content: Value }
+
+/** The order's name as clients write it: ".key", ".value", ".priority" or the path of a value inside. */
+const orderOf = (name: unknown): Query['by'] => {
+  // Priorities are not kept, so that every child has the same.
+  if (name === undefined || name === '.priority' || name === '.key') return 'key'
+  return name === '.value' ? [] : parsePath(name)
+}
+
+const endOf = (byKey: boolean, value: unknown, key: unknown, missingKey: string, inclusive: unknown): End => ({
+  value: byKey ? null : ((value ?? null) as Value | null),
+  key: byKey ? String(value) : typeof key === 'string' ? key : missingKey,
+  inclusive: inclusive !== false,
+})
+
+/** Reads a query as it comes over the wire. */
+export const parseQuery = (input: unknown): Query => {
+  const { i, sp, sn, sin, ep, en, ein, l, vf } = input as Record<string, unknown>
+  const byKey = i === '.key'
+  if (l !== undefined && !(Number.isInteger(l) && (l as number) > 0))
+    throw new Refusal('invalid', 'A limit must be a whole number above 0')
+  return {
+    by: orderOf(i),
+    start: sp === undefined ? undefined : endOf(byKey, sp, sn, FIRST_KEY, sin),
+    end: ep === undefined ? undefined : endOf(byKey, ep, en, LAST_KEY, ein),
+    limit: l === undefined ? undefined : { count: l as number, from: vf === 'r' ? 'end' : 'start' },
+  }
+}
+
+const compare = (a: Rank, b: Rank) => compareValues(a.value, b.value) || compareKeys(a.key, b.key)
+
+const inRange = ({ start, end }: Query, rank: Rank) => {
+  const afterStart = start ? compare(rank, start) : 1
+  const beforeEnd = end ? compare(end, rank) : 1
+  return (
+    (afterStart > 0 || (afterStart === 0 && start!.inclusive)) && (beforeEnd > 0 || (beforeEnd === 0 && end!.inclusive))
+  )
+}
+
+const rankOf = ({ by }: Query, key: string, content: Value): Rank => ({
+  key,
+  value: by === 'key' ? null : valueIn(content, by),
+})
+
+const limited = <T extends Rank>({ limit }: Query, ranks: T[]): T[] => {
+  ranks.sort(compare)
+  if (!limit) return ranks
+  return limit.from === 'start' ? ranks.slice(0, limit.count) : ranks.slice(-limit.count)
+}
+
+export const select = async (records: Records, path: Path, query: Query): Promise<Child[]> => {
+  const ranks: Rank[] = []
+  for (const key of await keysAt(records, path)) {
+    const rank =
+      query.by === 'key' ? { key, value: null } : rankOf(query, key, (await valueAt(records, [...path, key]))!)
+    if (inRange(query, rank)) ranks.push(rank)
+  }
+  const children: Child[] = []
+  for (const rank of limited(query, ranks))
+    children.push({ ...rank, content: (await valueAt(records, [...path, rank.key]))! })
+  return children
+}
+
+/** What a listener with a query was told of last, in order. */
+export type Window = Rank[]
+
+export const windowOn = (ranks: Rank[]): Window => ranks.map(({ key, value }) => ({ key, value }))
+
+export const contentOf = (children: Child[]): Record<string, Value> =>
+  Object.fromEntries(children.map(({ key, content }) => [key, content]))
+
+/**
+ * Moves a window after the children with these keys changed, or all of them, and says what its listener has to be told:
+ * each changed child that is in the window, and null for each that left it.
+ */
+export const moveWindow = async (
+  records: Records,
+  path: Path,
+  query: Query,
+  window: Window,
+  changed: Set<string> | 'all',
+): Promise<{ window: Window; told: Record<string, Value | null> }> => {
+  if (changed === 'all') {
+    const children = await select(records, path, query)
+    return { window: windowOn(children), told: contentOf(children) }
+  }
+  const touched: Child[] = []
+  for (const key of changed) {
+    const content = await valueAt(records, [...path, key])
+    if (content !== null && inRange(query, rankOf(query, key, content)))
+      touched.push({ ...rankOf(query, key, content), content })
+  }
+  const stay = window.filter(({ key }) => !changed.has(key))
+  let next: (Rank | Child)[] = limited(query, [...stay, ...touched])
+
+  // A full window hides what lies beyond it. Once it has room, or a child in it moved past its old edge, only the
+  // tree can tell who comes next.
+  const { limit } = query
+  if (limit && window.length === limit.count) {
+    const edge = limit.from === 'start' ? window.at(-1)! : window[0]!
+    const beyond = (rank: Rank) => (limit.from === 'start' ? compare(rank, edge) > 0 : compare(rank, edge) < 0)
+    if (next.length < limit.count || next.some(beyond)) next = await select(records, path, query)
+  }
+
+  const before = new Set(window.map(({ key }) => key))
+  const after = new Set(next.map(({ key }) => key))
+  const left = [...before].filter(key => !after.has(key)).map(key => [key, null])
+  const come = next.flatMap(rank =>
+    'content' in rank && (changed.has(rank.key) || !before.has(rank.key)) ? [[rank.key, rank.content]] : [],
+  )
+  return { window: windowOn(next), told: Object.fromEntries([...left, ...come]) }
+}

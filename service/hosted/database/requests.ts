@@ -1,0 +1,66 @@
+import type { Auth } from './expression'
+import type { Records } from './records'
+import type { Look, Rules } from './rules'
+import { hashAt, shapeAt, valueAt, write } from './tree'
+import type { Change, Write } from './turns'
+import { hasIncrement, type Path, parsePath, Refusal, received } from './value'
+
+/** Stands for the service itself, for which no rules apply. */
+export const SERVICE = Symbol('the service')
+
+/** New data for a path, as a client sends it. */
+export type Wanted = [path: Path, data: unknown]
+
+const denied = () => new Refusal('permission_denied', 'Permission denied')
+
+/** The paths of a merge, whose keys may be paths themselves. */
+export const partsOf = (path: Path, parts: unknown): Wanted[] => {
+  if (typeof parts !== 'object' || parts === null || Array.isArray(parts))
+    throw new Refusal('invalid', 'A merge needs an object with the parts to change')
+  const wanted = Object.entries(parts).map(([key, data]): Wanted => [parsePath([...path, key].join('/')), data])
+  const places = new Set(wanted.map(([place]) => place.join('/')))
+  const overlap = wanted.some(([place]) => place.some((_, i) => places.has(place.slice(0, i).join('/'))))
+  if (overlap || places.size < wanted.length) throw new Refusal('invalid', 'One part of a merge lies in another')
+  return wanted
+}
+
+export type Requests = ReturnType<typeof underRules>
+
+export const underRules = (rules: Rules, now: () => number) => {
+  /** What the rules looked at to allow it; throws when they don't. */
+  const allowRead = async (auth: Auth, path: Path, records: Records): Promise<Path[]> => {
+    const seen: Path[] = []
+    const look: Look = (_, place) => {
+      seen.push(place)
+      return shapeAt(records, place)
+    }
+    if (!(await rules.mayRead(auth, path, now(), look))) throw denied()
+    return seen
+  }
+
+  /** `expected` is the hash of the value that a transaction was worked out from. */
+  const change =
+    (who: Auth | typeof SERVICE, wanted: Wanted[], expected?: unknown): Write =>
+    async (draft, before) => {
+      const stale = new Refusal('datastale', 'The data has changed since')
+      const isStale = expected !== undefined && (await hashAt(before, wanted[0]![0])) !== expected
+      // Only to those who may know the data: others could find it out by guessing.
+      if (isStale && who !== SERVICE && (await allowRead(who, wanted[0]![0], before).catch(() => null))) throw stale
+
+      const time = now()
+      const changes: Change[] = []
+      for (const [path, data] of wanted) {
+        if (path.at(-1) === '.priority') continue
+        const old = hasIncrement(data) ? await valueAt(before, path) : null
+        const value = received(data, path.length, old, time)
+        changes.push({ path, value })
+        await write(draft, path, value)
+      }
+      const look: Look = (side, path) => shapeAt(side === 'old' ? before : draft, path)
+      if (who !== SERVICE && !(await rules.mayWrite(who, changes, time, look))) throw denied()
+      if (isStale) throw stale
+      return changes
+    }
+
+  return { allowRead, change }
+}

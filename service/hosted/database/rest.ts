@@ -1,0 +1,120 @@
+import { randomBytes } from 'node:crypto'
+import { type Parts, wholeText } from './connection'
+import { contentOf, parseQuery, select } from './query'
+import { partsOf, type Wanted } from './requests'
+import { newLane, refusalOf } from './turns'
+import { isMap, parsePath, Refusal, type Value, withLists } from './value'
+
+const STATUS = {
+  permission_denied: 401,
+  invalid_token: 401,
+  invalid: 400,
+  datastale: 412,
+  too_big: 413,
+  unavailable: 503,
+}
+const LARGEST_BODY = 16 * 1024 * 1024
+
+const LETTERS = '-0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZ_abcdefghijklmnopqrstuvwxyz'
+
+/** A new key that sorts after those made before, like the keys that clients make themselves. */
+const newKey = (now: number) => {
+  let time = ''
+  for (let i = 0, rest = now; i < 8; i++, rest = Math.floor(rest / 64)) time = LETTERS[rest % 64] + time
+  return time + Array.from(randomBytes(12), byte => LETTERS[byte % 64]).join('')
+}
+
+const parsed = (text: string, what: string): unknown => {
+  try {
+    return JSON.parse(text)
+  } catch {
+    throw new Refusal('invalid', `${what} must be JSON`)
+  }
+}
+
+/** The wire's form of a query from the parameters of an address, or null when none asks for one. */
+const queryOf = (params: URLSearchParams) => {
+  const value = (name: string) => (params.has(name) ? parsed(params.get(name)!, name) : undefined)
+  const order = value('orderBy')
+  const names = ['startAt', 'startAfter', 'endAt', 'endBefore', 'equalTo', 'limitToFirst', 'limitToLast']
+  if (!names.some(name => params.has(name))) return null
+  if (typeof order !== 'string') throw new Refusal('invalid', 'orderBy must be defined when other query parameters are')
+  const equal = value('equalTo')
+  const count = value('limitToFirst') ?? value('limitToLast')
+  return parseQuery({
+    i: order.replace(/^\$(?=key$|value$|priority$)/, '.'),
+    sp: equal ?? value('startAt') ?? value('startAfter'),
+    sin: !params.has('startAfter'),
+    // Without a key of its own, "after a value" means after every child that has it.
+    sn: params.has('startAfter') ? '[MAX_NAME]' : undefined,
+    ep: equal ?? value('endAt') ?? value('endBefore'),
+    ein: !params.has('endBefore'),
+    en: params.has('endBefore') ? '[MIN_NAME]' : undefined,
+    l: count,
+    vf: params.has('limitToLast') ? 'r' : 'l',
+  })
+}
+
+/** The database over plain requests: `/path.json`. Null for every other address. */
+export const answerRest = async (request: Request, parts: Parts): Promise<Response | null> => {
+  const { pathname, searchParams: params } = new URL(request.url)
+  if (!pathname.endsWith('.json')) return null
+  const { records, turns, requests, verify, now } = parts
+  const lane = newLane()
+  try {
+    const path = parsePath(decoded(pathname.slice(0, -'.json'.length)))
+    const token = params.get('auth') ?? /^Bearer (.+)$/i.exec(request.headers.get('authorization') ?? '')?.[1]
+    const auth = token ? await verify(token) : null
+    if (token && !auth) throw new Refusal('invalid_token', 'The token is not valid or has expired')
+
+    if (request.method === 'GET') {
+      const query = queryOf(params)
+      const shallow = params.get('shallow') === 'true'
+      if (query && shallow) throw new Refusal('invalid', 'shallow can not be combined with a query')
+      const value = await turns.read(lane, async (): Promise<Value | null> => {
+        await requests.allowRead(auth, path, records)
+        return query
+          ? contentOf(await select(records, path, query))
+          : JSON.parse(await wholeText(await records.find(path)))
+      })
+      if (shallow && isMap(value)) return Response.json(Object.fromEntries(Object.keys(value).map(key => [key, true])))
+      return Response.json(params.get('format') === 'export' ? value : withLists(value))
+    }
+
+    const data = request.method === 'DELETE' ? null : parsed(await bodyOf(request), 'The body')
+    const key = newKey(now())
+    const wanted: Record<string, () => Wanted[]> = {
+      PUT: () => [[path, data]],
+      PATCH: () => partsOf(path, data),
+      POST: () => [[[...path, key], data]],
+      DELETE: () => [[path, null]],
+    }
+    if (!Object.hasOwn(wanted, request.method))
+      return Response.json({ error: `${request.method} is not supported` }, { status: 405 })
+    await turns.write(lane, requests.change(auth, wanted[request.method]!()))
+    if (params.get('print') === 'silent') return new Response(null, { status: 204 })
+    return Response.json(request.method === 'POST' ? { name: key } : data)
+  } catch (error) {
+    const { status, message } = refusalOf(error)
+    return Response.json({ error: message }, { status: STATUS[status] })
+  }
+}
+
+const decoded = (path: string) => {
+  try {
+    return decodeURIComponent(path)
+  } catch {
+    throw new Refusal('invalid', 'The address is not encoded correctly')
+  }
+}
+
+const bodyOf = async (request: Request) => {
+  const chunks: Uint8Array[] = []
+  let size = 0
+  for await (const chunk of request.body ?? []) {
+    size += chunk.length
+    if (size > LARGEST_BODY) throw new Refusal('too_big', 'A single write can have at most 16 MB. Write it in parts.')
+    chunks.push(chunk)
+  }
+  return Buffer.concat(chunks).toString()
+}

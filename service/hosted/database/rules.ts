@@ -1,0 +1,138 @@
+import { type Auth, type Expression, parseExpression, type Scope, type Side } from './expression'
+import type { Shape } from './tree'
+import { isMap, type Path, type Value } from './value'
+
+/** The rules of one place and of those below it. */
+interface Place {
+  '.read'?: Expression
+  '.write'?: Expression
+  '.validate'?: Expression
+  children: Map<string, Place>
+  /** For every key without rules of its own. */
+  wildcard?: { name: string; place: Place }
+}
+
+export type Look = (side: Side, path: Path) => Promise<Shape>
+
+export interface Rules {
+  mayRead(auth: Auth, path: Path, now: number, look: Look): Promise<boolean>
+  mayWrite(auth: Auth, changes: { path: Path; value: Value | null }[], now: number, look: Look): Promise<boolean>
+}
+
+const parsePlace = (source: unknown, where: string, wildcards: string[]): Place => {
+  const wrong = (problem: string): never => {
+    throw new Error(`Access rules, ${where}: ${problem}`)
+  }
+  if (typeof source !== 'object' || source === null || Array.isArray(source)) return wrong('an object expected')
+  const place: Place = { children: new Map() }
+  for (const [key, rule] of Object.entries(source)) {
+    if (key === '.read' || key === '.write' || key === '.validate') {
+      if (typeof rule !== 'string' && typeof rule !== 'boolean') return wrong(`${key} must be true, false or text`)
+      try {
+        place[key] = parseExpression(String(rule), wildcards, key !== '.read')
+      } catch (error) {
+        return wrong(`${key}: ${(error as Error).message}`)
+      }
+    } else if (key === '.indexOn') {
+      // Only a hint for the hosted database: here every order can be asked for.
+      if (![rule].flat().every(index => typeof index === 'string'))
+        return wrong('.indexOn must be text or a list of it')
+    } else if (key.startsWith('$')) {
+      if (place.wildcard) return wrong(`a second wildcard, ${key}`)
+      if (wildcards.includes(key)) return wrong(`${key} is the name of a wildcard above`)
+      place.wildcard = { name: key, place: parsePlace(rule, `${where}/${key}`, [...wildcards, key]) }
+    } else if (/[.#[\]/]/.test(key)) return wrong(`"${key}" is neither a rule nor a key`)
+    else place.children.set(key, parsePlace(rule, `${where}/${key}`, wildcards))
+  }
+  return place
+}
+
+type Spot = { place: Place; at: Path; wildcards: Record<string, string> }
+
+const spotBelow = ({ place, at, wildcards }: Spot, key: string): Spot | null => {
+  const own = place.children.get(key)
+  if (own) return { place: own, at: [...at, key], wildcards }
+  if (!place.wildcard) return null
+  const { name, place: any } = place.wildcard
+  return { place: any, at: [...at, key], wildcards: { ...wildcards, [name]: key } }
+}
+
+/** Reads a rules file in the hosted database's own format. */
+export const parseRules = (file: unknown): Rules => {
+  const root = parsePlace((file as { rules?: unknown } | null)?.rules, 'rules', [])
+
+  const alongPath = (path: Path): Spot[] => {
+    const spots: Spot[] = [{ place: root, at: [], wildcards: {} }]
+    for (const key of path) {
+      const next = spotBelow(spots.at(-1)!, key)
+      if (!next) break
+      spots.push(next)
+    }
+    return spots
+  }
+
+  /** Rules are worked out in one go; what they ask of the tree is fetched in between, and they start again. */
+  const holds = async (rule: Expression, spot: Spot, auth: Auth, now: number, look: Look): Promise<boolean> => {
+    const known = new Map<string, Shape>()
+    for (;;) {
+      let missing: [string, Side, Path] | undefined
+      const scope: Scope = {
+        auth,
+        now,
+        at: spot.at,
+        wildcards: spot.wildcards,
+        look(side, path) {
+          const name = `${side}:${path.join('/')}`
+          if (!known.has(name)) {
+            missing = [name, side, path]
+            throw missing
+          }
+          return known.get(name)!
+        },
+      }
+      try {
+        return rule(scope) === true
+      } catch {
+        // A rule that makes no sense for the data grants nothing.
+        if (!missing) return false
+      }
+      const [name, side, path] = missing
+      known.set(name, await look(side, path))
+    }
+  }
+
+  const grants = async (kind: '.read' | '.write', auth: Auth, path: Path, now: number, look: Look) => {
+    for (const spot of alongPath(path)) {
+      const rule = spot.place[kind]
+      if (rule && (await holds(rule, spot, auth, now, look))) return true
+    }
+    return false
+  }
+
+  const isValid = async (spot: Spot, value: Value | null, auth: Auth, now: number, look: Look): Promise<boolean> => {
+    const rule = spot.place['.validate']
+    if (rule && !(await holds(rule, spot, auth, now, look))) return false
+    if (isMap(value) && (spot.place.children.size || spot.place.wildcard))
+      for (const [key, part] of Object.entries(value)) {
+        const next = spotBelow(spot, key)
+        if (next && !(await isValid(next, part, auth, now, look))) return false
+      }
+    return true
+  }
+
+  return {
+    mayRead: (auth, path, now, look) => grants('.read', auth, path, now, look),
+    async mayWrite(auth, changes, now, look) {
+      for (const { path, value } of changes) {
+        if (!(await grants('.write', auth, path, now, look))) return false
+        // Deleting needs no valid data. Anything else must leave valid data above it too.
+        if (value === null) continue
+        for (const spot of alongPath(path)) {
+          const whole = spot.at.length === path.length ? value : null
+          if (!(await isValid(spot, whole, auth, now, look))) return false
+        }
+      }
+      return true
+    },
+  }
+}

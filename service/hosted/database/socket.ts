@@ -1,0 +1,126 @@
+import type { WebSocket } from 'ws'
+
+/** A message that is too long to be kept in memory until a slow client has taken it. */
+export interface LongMessage {
+  pieces: number
+  text: AsyncIterable<string>
+}
+
+const FRAME = 64 * 1024
+const LONGEST_REQUEST = 16 * 1024 * 1024
+/** How much may wait for a client that doesn't read, and of a client that asks faster than it can be served. */
+const MOST_WAITING = 64 * 1024 * 1024
+const MOST_ASKED = 16 * 1024 * 1024
+
+/** Both ways, a long message goes as a count of frames and then the frames. */
+const frames = (message: string): string[] => {
+  if (message.length <= FRAME) return [message]
+  const parts: string[] = []
+  for (let start = 0; start < message.length; ) {
+    let end = Math.min(start + FRAME, message.length)
+    // Each frame is encoded on its own, which half an emoji would not survive.
+    if (end < message.length && (message.charCodeAt(end - 1) & 0xfc00) === 0xd800) end--
+    parts.push(message.slice(start, end))
+    start = end
+  }
+  return [String(parts.length), ...parts]
+}
+
+async function* longFrames({ pieces, text }: LongMessage) {
+  yield String(pieces)
+  yield* text
+}
+
+export interface Talk {
+  /** A whole message; the promise says when it has been dealt with. */
+  heard(message: string): Promise<void>
+  /** A message over 16 MB: only its beginning is known. */
+  tooLong(beginning: string): void
+  closed(): void
+}
+
+/** Whole messages over one WebSocket, with a limit on everything that waits. */
+export const talkOver = (socket: WebSocket, { heard, tooLong, closed }: Talk) => {
+  const waiting: (string | LongMessage)[] = []
+  let waitingLength = 0
+  let sending = false
+
+  const sendAll = async () => {
+    sending = true
+    for (let message = waiting.shift(); message !== undefined; message = waiting.shift()) {
+      for await (const frame of typeof message === 'string' ? frames(message) : longFrames(message)) {
+        if (socket.readyState !== socket.OPEN) return
+        if (socket.bufferedAmount < FRAME * 16) socket.send(frame)
+        else await new Promise(sent => socket.send(frame, sent))
+        alive = true
+      }
+      if (typeof message === 'string') waitingLength -= message.length
+    }
+    sending = false
+  }
+
+  const send = (message: string | LongMessage) => {
+    if (waitingLength > MOST_WAITING) return socket.terminate()
+    waiting.push(message)
+    if (typeof message === 'string') waitingLength += message.length
+    if (!sending)
+      sendAll().catch(error => {
+        console.error('Live database:', error)
+        socket.terminate()
+      })
+  }
+
+  let expected = 0
+  let parts: string[] = []
+  let length = 0
+  let asked = 0
+
+  const take = async (message: string) => {
+    const cost = message.length + 1000
+    asked += cost
+    if (asked > MOST_ASKED) socket.pause()
+    await heard(message)
+    asked -= cost
+    if (socket.isPaused && asked < MOST_ASKED / 2) socket.resume()
+  }
+
+  socket.on('message', data => {
+    alive = true
+    const frame = data.toString()
+    if (!expected) {
+      // A bare number is the count of frames to come; 0 only keeps the connection open.
+      if (!/^\d{1,6}$/.test(frame)) return void take(frame)
+      expected = Number(frame)
+      parts = []
+      length = 0
+      return
+    }
+    expected--
+    length += frame.length
+    if (length <= LONGEST_REQUEST) parts.push(frame)
+    else parts.length = 1
+    if (expected) return
+    if (length <= LONGEST_REQUEST) void take(parts.join(''))
+    else tooLong(parts[0]!)
+    parts = []
+  })
+
+  // A client that vanished without a word is found out by its silence.
+  let alive = true
+  const pulse = setInterval(() => {
+    if (!alive) return socket.terminate()
+    alive = false
+    socket.ping()
+  }, 30_000)
+  pulse.unref()
+  socket.on('pong', () => {
+    alive = true
+  })
+  socket.on('error', () => socket.terminate())
+  socket.on('close', () => {
+    clearInterval(pulse)
+    closed()
+  })
+
+  return { send }
+}

@@ -1,0 +1,109 @@
+import type { InStatement } from '@libsql/client'
+import { hashOf } from './hash'
+import { hashOfRecords, keysBelow, RECORD_DEPTH, type Records } from './records'
+import { isMap, type Path, type Value, valueIn, withPart } from './value'
+
+/** Changes on their way to the store, seen through on top of what they are based on. */
+export interface Draft extends Records {
+  changes: Map<string, Value | null>
+  /** Statements that have to be stored in the same moment. */
+  also: InStatement[]
+}
+
+export const draftOn = (base: Records): Draft => {
+  const changes = new Map<string, Value | null>()
+  const changedBelow = (place: string) => [...changes].filter(([path]) => place === '' || path.startsWith(`${place}/`))
+
+  const below = async (place: string) => {
+    const records = await base.below(place)
+    for (const [path, value] of changedBelow(place)) {
+      if (value === null) records.delete(path)
+      else records.set(path, hashOf(value))
+    }
+    return records
+  }
+
+  return {
+    changes,
+    also: [],
+    async read(places) {
+      const old = places.filter(place => !changes.has(place))
+      const values = old.length ? await base.read(old) : []
+      const found = new Map(old.map((place, i) => [place, values[i]!]))
+      return places.map(place => (changes.has(place) ? changes.get(place)! : found.get(place)!))
+    },
+    below,
+    async anyBelow(place) {
+      const changed = changedBelow(place)
+      if (changed.some(([, value]) => value !== null)) return true
+      return changed.length ? (await below(place)).size > 0 : base.anyBelow(place)
+    },
+  }
+}
+
+const recordOf = (path: Path) => path.slice(0, RECORD_DEPTH).join('/')
+
+/** The places above a path that can hold a leaf of their own. */
+const leavesAbove = (path: Path) => path.slice(1, RECORD_DEPTH).map((_, i) => path.slice(0, i + 1).join('/'))
+
+const split = (path: Path, value: Value): [place: string, value: Value][] =>
+  isMap(value) && path.length < RECORD_DEPTH
+    ? Object.entries(value).flatMap(([key, part]) => split([...path, key], part))
+    : [[path.join('/'), value]]
+
+export const write = async (draft: Draft, path: Path, value: Value | null): Promise<void> => {
+  const above = leavesAbove(path)
+  const [old, ...leaves] = await draft.read([recordOf(path), ...above])
+  const set = (place: string, next: Value | null, last: Value | null) => {
+    if (next !== last) draft.changes.set(place, next)
+  }
+  if (path.length < RECORD_DEPTH) {
+    for (const place of (await draft.below(path.join('/'))).keys()) draft.changes.set(place, null)
+    set(recordOf(path), null, old!)
+    if (value !== null) for (const [place, part] of split(path, value)) draft.changes.set(place, part)
+  } else set(recordOf(path), withPart(old!, path.slice(RECORD_DEPTH), value), old!)
+  if (value !== null) for (const [i, place] of above.entries()) set(place, null, leaves[i]!)
+}
+
+export const valueAt = async (records: Records, path: Path): Promise<Value | null> => {
+  const place = path.join('/')
+  const places = path.length < RECORD_DEPTH ? [...(await records.below(place)).keys()] : []
+  if (!places.length) return valueIn((await records.read([recordOf(path)]))[0]!, path.slice(RECORD_DEPTH))
+  const root: { [key: string]: Value } = Object.create(null)
+  for (let i = 0; i < places.length; i += 100) {
+    const some = places.slice(i, i + 100)
+    for (const [j, value] of (await records.read(some)).entries()) {
+      const keys = keysBelow(place, some[j]!)
+      const last = keys.pop()!
+      let map = root
+      for (const key of keys) map = (map[key] ??= Object.create(null)) as { [key: string]: Value }
+      map[last] = value!
+    }
+  }
+  return root
+}
+
+export const hashAt = async (records: Records, path: Path): Promise<string> => {
+  const below = path.length < RECORD_DEPTH ? await records.below(path.join('/')) : new Map<string, string>()
+  return below.size ? hashOfRecords(below, path.join('/')) : hashOf(await valueAt(records, path))
+}
+
+/** Enough of a value for a rule: a leaf, "nothing", or that there is a map. */
+export type Shape = Exclude<Value, object> | typeof MAP | null
+export const MAP = Symbol('a map')
+
+export const shapeAt = async (records: Records, path: Path): Promise<Shape> => {
+  if (path.length < RECORD_DEPTH && (await records.anyBelow(path.join('/')))) return MAP
+  const [record] = await records.read([recordOf(path)])
+  const value = valueIn(record!, path.slice(RECORD_DEPTH))
+  return isMap(value) ? MAP : value
+}
+
+export const keysAt = async (records: Records, path: Path): Promise<string[]> => {
+  const place = path.join('/')
+  if (path.length < RECORD_DEPTH) {
+    return [...new Set([...(await records.below(place)).keys()].map(record => keysBelow(place, record)[0]!))]
+  }
+  const value = await valueAt(records, path)
+  return isMap(value) ? Object.keys(value) : []
+}

@@ -1,0 +1,137 @@
+/** Data at a path: a leaf, or a map that has no empty part. Where there is nothing, the value is null. */
+export type Value = string | number | boolean | { [key: string]: Value }
+
+/** The keys from the root down; the root itself is []. */
+export type Path = readonly string[]
+
+/** A request that is turned down: `status` is the protocol's word for the reason, the message is for people. */
+export class Refusal extends Error {
+  constructor(
+    readonly status: 'permission_denied' | 'invalid_token' | 'datastale' | 'invalid' | 'too_big' | 'unavailable',
+    message: string,
+  ) {
+    super(message)
+  }
+}
+
+const DEEPEST = 32
+const LONGEST_KEY = 768
+const LARGEST_LEAF = 10 * 1024 * 1024
+
+const checkKey = (key: string) => {
+  if (key === '' || /[.$#[\]/\x00-\x1f\x7f]|\p{Surrogate}/u.test(key) || Buffer.byteLength(key) > LONGEST_KEY)
+    throw new Refusal('invalid', `"${key.slice(0, 50)}" can't be a key: 1 to 768 bytes, none of . $ # [ ] /`)
+}
+
+/** Reads "/users/ana/lang". The protocol's `.priority` at its end is kept, since callers leave such writes out. */
+export const parsePath = (text: unknown): Path => {
+  if (typeof text !== 'string') throw new Refusal('invalid', 'A path must be text')
+  const path = text.split('/').filter(Boolean)
+  if (path.length > DEEPEST) throw new Refusal('invalid', `A path has at most ${DEEPEST} keys`)
+  for (const [i, key] of path.entries()) if (key !== '.priority' || i < path.length - 1) checkKey(key)
+  return path
+}
+
+export const isMap = (value: Value | null): value is { [key: string]: Value } =>
+  typeof value === 'object' && value !== null
+
+export const valueIn = (value: Value | null, path: Path): Value | null => {
+  let found = value
+  for (const key of path) found = isMap(found) && Object.hasOwn(found, key) ? found[key]! : null
+  return found
+}
+
+/** The value with one part replaced. Below a leaf, data takes the leaf's place and deleting changes nothing. */
+export const withPart = (value: Value | null, path: Path, part: Value | null): Value | null => {
+  const [key, ...rest] = path
+  if (key === undefined) return part
+  const map = isMap(value) ? value : {}
+  const child = withPart(valueIn(map, [key]), rest, part)
+  if (child !== null) return { ...map, [key]: child }
+  if (!Object.hasOwn(map, key)) return value
+  const { [key]: _, ...others } = map
+  return Object.keys(others).length ? others : null
+}
+
+type Raw = Record<string, unknown>
+
+export const hasIncrement = (input: unknown): boolean =>
+  typeof input === 'object' &&
+  input !== null &&
+  Object.entries(input).some(([key, part]) => (key === '.sv' ? typeof part === 'object' : hasIncrement(part)))
+
+const serverValue = (wanted: unknown, old: Value | null, now: number): Value => {
+  if (wanted === 'timestamp') return now
+  const by = (wanted as Raw | null)?.increment
+  if (typeof by === 'number') return (typeof old === 'number' ? old : 0) + by
+  throw new Refusal('invalid', `Unknown server value ${JSON.stringify(wanted)}`)
+}
+
+/**
+ * What a client sent, as it is kept: server values worked out (`old` is what the write replaces), lists as maps, empty
+ * parts gone. Priorities are accepted and not kept.
+ */
+export const received = (input: unknown, depth: number, old: Value | null, now: number): Value | null => {
+  if (input === null || input === undefined) return null
+  if (depth > DEEPEST) throw new Refusal('invalid', `Data can be at most ${DEEPEST} keys deep`)
+  if (typeof input === 'string') {
+    if (input.length > LARGEST_LEAF / 3 && Buffer.byteLength(input) > LARGEST_LEAF)
+      throw new Refusal('too_big', 'A text can have at most 10 MB')
+    return input
+  }
+  if (typeof input === 'boolean' || Number.isFinite(input)) return input as boolean | number
+  if (typeof input !== 'object') throw new Refusal('invalid', `${String(input)} can't be kept`)
+  if ('.sv' in input) return received(serverValue(input['.sv'], old, now), depth, null, now)
+  if ('.value' in input) return received(input['.value'], depth, old, now)
+  const parts: [string, Value][] = []
+  for (const [key, part] of Object.entries(input)) {
+    if (key === '.priority') continue
+    checkKey(key)
+    const value = received(part, depth + 1, valueIn(old, [key]), now)
+    if (value !== null) parts.push([key, value])
+  }
+  return parts.length ? Object.fromEntries(parts) : null
+}
+
+/** Maps whose keys count up from 0, at least half of them used, read as lists, as they do in the vendor's clients. */
+export const withLists = (value: Value | null): unknown => {
+  if (!isMap(value)) return value
+  const keys = Object.keys(value)
+  const parts = keys.map(key => [key, withLists(value[key]!)] as const)
+  const last = keys.every(key => /^(0|[1-9]\d*)$/.test(key)) ? Math.max(...keys.map(Number)) : Infinity
+  if (last >= 2 * keys.length) return Object.fromEntries(parts)
+  const list: unknown[] = new Array(last + 1).fill(null)
+  for (const [key, part] of parts) list[Number(key)] = part
+  return list
+}
+
+const wholeNumber = (key: string) => {
+  const number = /^-?0*\d{1,10}$/.test(key) ? Number(key) : Number.NaN
+  return number >= -(2 ** 31) && number < 2 ** 31 ? number : null
+}
+
+/** Before and after every real key; the names are the protocol's. */
+export const FIRST_KEY = '[MIN_NAME]'
+export const LAST_KEY = '[MAX_NAME]'
+
+/** The order of keys: whole numbers by size, then texts. */
+export const compareKeys = (a: string, b: string): number => {
+  if (a === b) return 0
+  if (a === FIRST_KEY || b === LAST_KEY) return -1
+  if (b === FIRST_KEY || a === LAST_KEY) return 1
+  const [x, y] = [wholeNumber(a), wholeNumber(b)]
+  if (x !== null && y !== null) return x - y || a.length - b.length
+  if (x !== null) return -1
+  if (y !== null) return 1
+  return a < b ? -1 : 1
+}
+
+const KINDS = ['boolean', 'number', 'string', 'object']
+const kind = (value: Value | null) => (value === null ? -1 : KINDS.indexOf(typeof value))
+
+/** The order of values: nothing, false, true, numbers, texts, maps; maps are all equal. */
+export const compareValues = (a: Value | null, b: Value | null): number => {
+  const difference = kind(a) - kind(b)
+  if (difference || a === b || a === null || b === null || typeof a === 'object') return difference
+  return a < b ? -1 : 1
+}

@@ -1,0 +1,116 @@
+import { createHash, randomBytes } from 'node:crypto'
+import type { Store } from '../../store'
+
+export interface Account {
+  uid: string
+  /** In lower case. No two accounts have the same. */
+  email: string
+  /** Made by `sealPassword`. */
+  password: string
+  name: string
+  photo: string
+  /** Rises when e-mail or password change. What was issued in an earlier generation is dead. */
+  generation: number
+  createdAt: number
+}
+
+/** Sessions kept for one account. Signing out happens in the page alone, so that old ones stay behind. */
+const sessionsKept = 100
+
+const fingerprint = (refreshToken: string) => createHash('sha256').update(refreshToken).digest('base64url')
+
+export const openAccounts = async (store: Store) => {
+  await store.batch(
+    [
+      `create table if not exists identity_accounts (
+        uid text primary key, email text not null unique, password text not null, name text not null default '',
+        photo text not null default '', generation integer not null default 0, createdAt integer not null)`,
+      `create table if not exists identity_sessions (
+        token text primary key, uid text not null, generation integer not null, signedInAt integer not null,
+        usedAt integer not null)`,
+      'create index if not exists identity_sessions_of on identity_sessions (uid, usedAt)',
+    ],
+    'write',
+  )
+
+  const one = async (sql: string, args: (string | number | null)[]) =>
+    (await store.execute({ sql, args })).rows[0] as unknown as Account | undefined
+
+  return {
+    byUid: (uid: string) => one('select * from identity_accounts where uid = ?', [uid]),
+
+    byEmail: (email: string) => one('select * from identity_accounts where email = ?', [email]),
+
+    /** Fails with a broken constraint when the e-mail is taken, as `change` does. */
+    add: async (email: string, password: string, at: number) =>
+      (await one('insert into identity_accounts (uid, email, password, createdAt) values (?, ?, ?, ?) returning *', [
+        randomBytes(21).toString('base64url'),
+        email,
+        password,
+        at,
+      ]))!,
+
+    /** Fields that are left out stay. Undefined when the account was deleted or got other credentials meanwhile. */
+    change: (
+      { uid, generation }: Account,
+      { email, password, name, photo }: Partial<Pick<Account, 'email' | 'password' | 'name' | 'photo'>>,
+    ) =>
+      one(
+        `update identity_accounts set email = coalesce(?, email), password = coalesce(?, password),
+          name = coalesce(?, name), photo = coalesce(?, photo), generation = generation + ?
+        where uid = ? and generation = ? returning *`,
+        [
+          email ?? null,
+          password ?? null,
+          name ?? null,
+          photo ?? null,
+          email !== undefined || password !== undefined ? 1 : 0,
+          uid,
+          generation,
+        ],
+      ),
+
+    remove: (uid: string) =>
+      store.batch(
+        [
+          { sql: 'delete from identity_accounts where uid = ?', args: [uid] },
+          { sql: 'delete from identity_sessions where uid = ?', args: [uid] },
+        ],
+        'write',
+      ),
+
+    /** Makes a refresh token. `signedInAt` is when the password was given, in seconds. */
+    startSession: async ({ uid, generation }: Account, signedInAt: number, at: number) => {
+      const refreshToken = randomBytes(32).toString('base64url')
+      await store.batch(
+        [
+          {
+            sql: `insert into identity_sessions (token, uid, generation, signedInAt, usedAt)
+              select ?, uid, generation, ?, ? from identity_accounts where uid = ? and generation = ?`,
+            args: [fingerprint(refreshToken), signedInAt, at, uid, generation],
+          },
+          {
+            sql: `delete from identity_sessions where uid = ? and (generation < ? or token not in
+              (select token from identity_sessions where uid = ? order by usedAt desc limit ?))`,
+            args: [uid, generation, uid, sessionsKept],
+          },
+        ],
+        'write',
+      )
+      return refreshToken
+    },
+
+    /** The account that a refresh token still speaks for. */
+    resume: async (refreshToken: string, at: number) => {
+      const token = fingerprint(refreshToken)
+      const account = await one(
+        `select a.*, s.signedInAt from identity_sessions s
+          join identity_accounts a on a.uid = s.uid and a.generation = s.generation where s.token = ?`,
+        [token],
+      )
+      if (account)
+        await store.execute({ sql: 'update identity_sessions set usedAt = ? where token = ?', args: [at, token] })
+      return account as (Account & { signedInAt: number }) | undefined
+    },
+  }
+}

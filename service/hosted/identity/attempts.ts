@@ -1,0 +1,76 @@
+/**
+ * How many tries somebody has in a row, and after how many milliseconds one of them comes back.
+ *
+ * A guesser at one address runs into `guesser` long before `account` is used up, so he locks only himself out. Many
+ * addresses together can use up `account`; the places where its owner signed in before don't count towards it and are
+ * not held up by it.
+ */
+const limits = {
+  guesser: { tries: 10, each: 60_000 },
+  account: { tries: 50, each: 30_000 },
+  address: { tries: 100, each: 20_000 },
+}
+
+/** Records kept at most; the longest untouched go first. */
+const room = 100_000
+
+/** One household or server has a whole /64 of IPv6 addresses: they count as one. */
+const networkOf = (address: string) => {
+  if (!address.includes(':') || address.includes('.')) return address.replace(/^::ffff:/i, '')
+  const [head, tail] = address.split('::').map(part => (part ? part.split(':') : []))
+  const zeros = tail ? Array(Math.max(0, 8 - head.length - tail.length)).fill('0') : []
+  return [...head, ...zeros, ...(tail ?? [])].slice(0, 4).join(':')
+}
+
+export const openAttempts = (now: () => number) => {
+  /** For each key, when all its tries will be back. */
+  const restored = new Map<string, number>()
+  /** Pairs of account and address that signed in. */
+  const trusted = new Map<string, true>()
+
+  const keep = <T>(map: Map<string, T>, key: string, value: T) => {
+    map.delete(key)
+    map.set(key, value)
+    if (map.size > room) map.delete(map.keys().next().value!)
+  }
+
+  /** Uses up one try of every key, or of none when one of them has none left. */
+  const use = (keys: [limit: keyof typeof limits, key: string][]) => {
+    const at = now()
+    const after = keys.map(([limit, key]) => {
+      const { tries, each } = limits[limit]
+      const time = Math.max(at, restored.get(`${limit} ${key}`) ?? 0) + each
+      return { key: `${limit} ${key}`, time, allowed: time <= at + tries * each }
+    })
+    if (!after.every(({ allowed }) => allowed)) return false
+    for (const { key, time } of after) keep(restored, key, time)
+    return true
+  }
+
+  return {
+    /** Before work that anybody may ask for, such as a new account. False: too many, refuse it. */
+    ofAddress: (address: string) => use([['address', networkOf(address)]]),
+
+    /** Before a password is looked at. False: too many, refuse it unseen. */
+    ofSignIn: (email: string, address: string) => {
+      const network = networkOf(address)
+      const pair = `${email} ${network}`
+      return use([
+        ['address', network],
+        ['guesser', pair],
+        ...(trusted.has(pair) ? [] : [['account', email] as ['account', string]]),
+      ])
+    },
+
+    /** The password was right: the account's count starts anew, and the address gets its try back. */
+    signedIn: (email: string, address: string) => {
+      const network = networkOf(address)
+      const pair = `${email} ${network}`
+      restored.delete(`guesser ${pair}`)
+      restored.delete(`account ${email}`)
+      const time = restored.get(`address ${network}`)
+      if (time) restored.set(`address ${network}`, time - limits.address.each)
+      keep(trusted, pair, true)
+    },
+  }
+}

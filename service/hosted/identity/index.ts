@@ -1,0 +1,268 @@
+import { LibsqlError } from '@libsql/client'
+import { type Context, Hono } from 'hono'
+import { bodyLimit } from 'hono/body-limit'
+import { HTTPException } from 'hono/http-exception'
+import * as v from 'valibot'
+import type { Store } from '../../store'
+import { type Account, openAccounts } from './accounts'
+import { openAttempts } from './attempts'
+import { passwordMatches, sealPassword } from './passwords'
+import { type IdentityOf, lifetime, openTokens } from './tokens'
+
+export { hostedVerifier, type IdentityOf } from './tokens'
+
+/** The hosted identity service's stand-in: it answers the calls of the vendor's client for accounts with a password. */
+export interface Identity {
+  /**
+   * Mounted at '/' of the service. The header `x-velmora-address` tells the caller's address; the service sets it, over
+   * anything that the caller sent.
+   */
+  routes: Hono
+  /** Null: forged, expired, revoked, or of a deleted account. */
+  verify(idToken: string): Promise<IdentityOf | null>
+}
+
+/** Seconds after the password was given in which e-mail and password may be changed and the account deleted. */
+const recent = 300
+
+/** The client makes its `auth/…` code from the part before " : " and shows the rest as the message. */
+const refusal = (message: string, status: 400 | 413 = 400) => new HTTPException(status, { message })
+
+const answerError = (c: Context, status: 400 | 413, message: string) =>
+  c.json({ error: { code: status, message, errors: [{ message, domain: 'global', reason: 'invalid' }] } }, status)
+
+const text = (longest: number) => v.pipe(v.string(), v.maxLength(longest))
+
+const credentials = v.object({ email: v.optional(text(1000), ''), password: v.optional(text(1000), '') })
+
+const signedIn = v.object({ idToken: v.string() })
+
+const changes = v.object({
+  idToken: v.string(),
+  email: v.optional(text(1000)),
+  password: v.optional(text(1000)),
+  displayName: v.nullish(text(256)),
+  photoUrl: v.nullish(text(2048)),
+})
+
+const emailFrom = (typed: string) => {
+  const email = typed.trim().toLowerCase()
+  if (!email) throw refusal('MISSING_EMAIL')
+  if (email.length > 254 || !/^[^\s@]+@[^\s@.]+(\.[^\s@.]+)+$/.test(email)) throw refusal('INVALID_EMAIL')
+  return email
+}
+
+const checkNewPassword = (password: string) => {
+  if (!password) throw refusal('MISSING_PASSWORD')
+  if (password.length < 6) throw refusal('WEAK_PASSWORD : Password should be at least 6 characters')
+}
+
+/** Two people may ask for the same address at once: the database decides. */
+const emailTaken = (error: unknown): never => {
+  if (error instanceof LibsqlError && error.code.startsWith('SQLITE_CONSTRAINT')) throw refusal('EMAIL_EXISTS')
+  throw error
+}
+
+export const openIdentity = async ({
+  store,
+  secretFolder,
+  projectId,
+  now = Date.now,
+}: {
+  store: Store
+  secretFolder: string
+  projectId: string
+  now?: () => number
+}): Promise<Identity> => {
+  const accounts = await openAccounts(store)
+  const tokens = await openTokens(secretFolder, projectId, now)
+  const attempts = openAttempts(now)
+
+  const seconds = () => Math.floor(now() / 1000)
+
+  const startSession = async (account: Account, signedInAt: number) => ({
+    localId: account.uid,
+    email: account.email,
+    displayName: account.name,
+    idToken: await tokens.sign(account, signedInAt),
+    refreshToken: await accounts.startSession(account, signedInAt, now()),
+    expiresIn: String(lifetime),
+  })
+
+  /** The token's account and claims, or the client's word for what is wrong with it. */
+  const holderOf = async (idToken: string) => {
+    const claims = await tokens.read(idToken)
+    if (!claims) return 'INVALID_ID_TOKEN'
+    const account = await accounts.byUid(claims.sub)
+    if (!account) return 'USER_NOT_FOUND'
+    return account.generation === claims.generation ? { account, claims } : 'TOKEN_EXPIRED'
+  }
+
+  const requireHolder = async (idToken: string) => {
+    const holder = await holderOf(idToken)
+    if (typeof holder === 'string') throw refusal(holder)
+    return holder
+  }
+
+  const requireRecent = (signedInAt: number) => {
+    if (seconds() - signedInAt > recent) throw refusal('CREDENTIAL_TOO_OLD_LOGIN_AGAIN')
+  }
+
+  const limitAddress = (address: string) => {
+    if (!attempts.ofAddress(address)) throw refusal('TOO_MANY_ATTEMPTS_TRY_LATER')
+  }
+
+  const call =
+    <Schema extends v.GenericSchema>(
+      schema: Schema,
+      answer: (request: v.InferOutput<Schema>, address: string) => Promise<object>,
+    ) =>
+    (body: unknown, address: string) => {
+      const request = v.safeParse(schema, body)
+      if (request.success) return answer(request.output, address)
+      const [issue] = request.issues
+      throw refusal(`INVALID_ARGUMENT : ${v.getDotPath(issue) ?? 'body'}: ${issue.message}`)
+    }
+
+  const calls = new Map([
+    [
+      'accounts:signUp',
+      call(credentials, async (request, address) => {
+        const email = emailFrom(request.email)
+        checkNewPassword(request.password)
+        limitAddress(address)
+        const account = await accounts.add(email, await sealPassword(request.password), now()).catch(emailTaken)
+        return startSession(account, seconds())
+      }),
+    ],
+    [
+      'accounts:signInWithPassword',
+      call(credentials, async ({ email: typed, password }, address) => {
+        const email = emailFrom(typed)
+        if (!password) throw refusal('MISSING_PASSWORD')
+        if (!attempts.ofSignIn(email, address)) throw refusal('TOO_MANY_ATTEMPTS_TRY_LATER')
+        const account = await accounts.byEmail(email)
+        const right = await passwordMatches(password, account?.password)
+        if (!account || !right) throw refusal('INVALID_LOGIN_CREDENTIALS')
+        attempts.signedIn(email, address)
+        return { ...(await startSession(account, seconds())), registered: true }
+      }),
+    ],
+    [
+      'accounts:lookup',
+      call(signedIn, async ({ idToken }) => {
+        const { account } = await requireHolder(idToken)
+        const { uid, email, name: displayName, photo: photoUrl, createdAt } = account
+        const profile = { email, displayName, photoUrl }
+        return {
+          users: [
+            {
+              ...profile,
+              localId: uid,
+              emailVerified: false,
+              createdAt: String(createdAt),
+              providerUserInfo: [{ ...profile, providerId: 'password', rawId: email }],
+            },
+          ],
+        }
+      }),
+    ],
+    [
+      'accounts:update',
+      call(changes, async ({ idToken, email, password, displayName, photoUrl }, address) => {
+        const { account, claims } = await requireHolder(idToken)
+        const newCredentials = email !== undefined || password !== undefined
+        // Codes sent by e-mail and the unlinking of providers come here too.
+        if (!newCredentials && displayName === undefined && photoUrl === undefined)
+          throw refusal('OPERATION_NOT_ALLOWED')
+        if (newCredentials) {
+          requireRecent(claims.auth_time)
+          if (password !== undefined) checkNewPassword(password)
+          limitAddress(address)
+        }
+        const changed = await accounts
+          .change(account, {
+            email: email === undefined ? undefined : emailFrom(email),
+            password: password === undefined ? undefined : await sealPassword(password),
+            name: displayName === null ? '' : displayName,
+            photo: photoUrl === null ? '' : photoUrl,
+          })
+          .catch(emailTaken)
+        if (!changed) throw refusal('TOKEN_EXPIRED')
+        // The client keeps the tokens that it has when it gets no others.
+        const session = newCredentials ? await startSession(changed, claims.auth_time) : {}
+        return {
+          localId: changed.uid,
+          email: changed.email,
+          displayName: changed.name,
+          photoUrl: changed.photo,
+          ...session,
+        }
+      }),
+    ],
+    [
+      'accounts:delete',
+      call(signedIn, async ({ idToken }) => {
+        const { account, claims } = await requireHolder(idToken)
+        requireRecent(claims.auth_time)
+        await accounts.remove(account.uid)
+        return {}
+      }),
+    ],
+  ])
+
+  const routes = new Hono()
+
+  routes.onError((error, c) => {
+    if (error instanceof HTTPException) return answerError(c, error.status as 400 | 413, error.message)
+    console.error('[identity]', error)
+    // The client signs a person out over any code that it can read here. Without one it reports a network failure.
+    return c.text('The identity service failed', 500)
+  })
+
+  const limit = bodyLimit({
+    maxSize: 32 * 1024,
+    onError: c => answerError(c, 413, 'PAYLOAD_TOO_LARGE : At most 32 kB'),
+  })
+
+  routes.post('/identitytoolkit.googleapis.com/v1/:call', limit, async c => {
+    const answer = calls.get(c.req.param('call'))
+    if (!answer) throw refusal('OPERATION_NOT_ALLOWED')
+    // A page of another origin can send other types without asking the browser first, and use up a person's attempts.
+    if (!c.req.header('content-type')?.startsWith('application/json'))
+      throw refusal('INVALID_ARGUMENT : Send the content type application/json')
+    const body = await c.req.json().catch(() => {
+      throw refusal('INVALID_ARGUMENT : The body is no JSON')
+    })
+    return c.json(await answer(body, c.req.header('x-velmora-address') ?? ''))
+  })
+
+  routes.post('/securetoken.googleapis.com/v1/token', limit, async c => {
+    const form = new URLSearchParams(await c.req.text())
+    if (form.get('grant_type') !== 'refresh_token') throw refusal('INVALID_GRANT_TYPE')
+    const refreshToken = form.get('refresh_token')
+    if (!refreshToken) throw refusal('MISSING_REFRESH_TOKEN')
+    const account = await accounts.resume(refreshToken, now())
+    if (!account) throw refusal('TOKEN_EXPIRED')
+    const idToken = await tokens.sign(account, account.signedInAt)
+    return c.json({
+      access_token: idToken,
+      id_token: idToken,
+      refresh_token: refreshToken,
+      expires_in: String(lifetime),
+      token_type: 'Bearer',
+      user_id: account.uid,
+      project_id: projectId,
+    })
+  })
+
+  return {
+    routes,
+    verify: async idToken => {
+      const holder = await holderOf(idToken)
+      if (typeof holder === 'string') return null
+      const { account, claims } = holder
+      return { uid: account.uid, email: account.email, name: account.name || undefined, token: claims }
+    },
+  }
+}

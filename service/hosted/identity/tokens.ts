@@ -1,0 +1,107 @@
+import { createPrivateKey, createPublicKey, generateKeyPairSync } from 'node:crypto'
+import { mkdir, readFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { createRemoteJWKSet, errors, type JWTPayload, type JWTVerifyGetKey, jwtVerify, SignJWT } from 'jose'
+import type { Account } from './accounts'
+
+/** Whose token it is. `token` holds its verified claims. */
+export interface IdentityOf {
+  uid: string
+  email?: string
+  name?: string
+  token: Record<string, unknown>
+}
+
+/** Seconds that an ID token holds. */
+export const lifetime = 3600
+
+const issuerOf = (projectId: string) => `https://securetoken.google.com/${projectId}`
+
+type Claims = JWTPayload & { sub: string; auth_time: number; email?: string; name?: string }
+
+/** Errors that say that the keys could not be had, which is not the token's fault. */
+const keyTrouble = ['ERR_JOSE_GENERIC', 'ERR_JWKS_TIMEOUT', 'ERR_JWKS_INVALID']
+
+/** The claims of a token that is genuine, of this project and in force; else null. */
+const readClaims = async (
+  idToken: string,
+  keys: JWTVerifyGetKey,
+  algorithm: string,
+  projectId: string,
+  at?: number,
+) => {
+  try {
+    const { payload } = await jwtVerify(idToken, keys, {
+      algorithms: [algorithm],
+      issuer: issuerOf(projectId),
+      audience: projectId,
+      requiredClaims: ['sub', 'iat', 'exp', 'auth_time'],
+      currentDate: at === undefined ? undefined : new Date(at),
+    })
+    return payload.sub ? (payload as Claims) : null
+  } catch (error) {
+    if (error instanceof errors.JOSEError && !keyTrouble.includes(error.code)) return null
+    throw error
+  }
+}
+
+/** Made at the first start. Whoever has it can sign in as anybody, so it stays out of the database and its copies. */
+const openKey = async (folder: string) => {
+  const path = join(folder, 'identity-key.pem')
+  await mkdir(folder, { recursive: true, mode: 0o700 })
+  const { privateKey } = generateKeyPairSync('ec', { namedCurve: 'P-256' })
+  const fresh = privateKey.export({ type: 'pkcs8', format: 'pem' })
+  await writeFile(path, fresh, { flag: 'wx', mode: 0o600, flush: true }).catch(error => {
+    if (error.code !== 'EEXIST') throw error
+  })
+  const kept = await readFile(path)
+  try {
+    return createPrivateKey(kept)
+  } catch {
+    throw new Error(`${path} holds no key. Put back a copy, or delete it: everybody then has to sign in again.`)
+  }
+}
+
+export const openTokens = async (secretFolder: string, projectId: string, now: () => number) => {
+  const key = await openKey(secretFolder)
+  const publicKey = createPublicKey(key)
+  return {
+    /** `signedInAt` is when the password was given, in seconds. */
+    sign: ({ uid, email, name, photo, generation }: Account, signedInAt: number) => {
+      const at = Math.floor(now() / 1000)
+      return new SignJWT({
+        ...(name && { name }),
+        ...(photo && { picture: photo }),
+        user_id: uid,
+        email,
+        email_verified: false,
+        auth_time: signedInAt,
+        generation,
+        firebase: { identities: { email: [email] }, sign_in_provider: 'password' },
+      })
+        .setProtectedHeader({ alg: 'ES256', typ: 'JWT' })
+        .setSubject(uid)
+        .setIssuer(issuerOf(projectId))
+        .setAudience(projectId)
+        .setIssuedAt(at)
+        .setExpirationTime(at + lifetime)
+        .sign(key)
+    },
+    read: (idToken: string) => readClaims(idToken, async () => publicKey, 'ES256', projectId, now()),
+  }
+}
+
+const vendorsKeys = 'https://www.googleapis.com/service_accounts/v1/jwk/securetoken@system.gserviceaccount.com'
+
+/**
+ * Verifier for a real hosted project: checks the vendor's tokens by its published keys. It answers null for a bad token
+ * and fails when the keys can't be fetched, so that an outage is not taken for a forgery.
+ */
+export const hostedVerifier = (projectId: string, keysUrl = vendorsKeys) => {
+  // A key that isn't among the known ones is looked for at once, whatever their age.
+  const keys = createRemoteJWKSet(new URL(keysUrl), { cacheMaxAge: 6 * 3600_000 })
+  return async (idToken: string): Promise<IdentityOf | null> => {
+    const claims = await readClaims(idToken, keys, 'RS256', projectId)
+    return claims && { uid: claims.sub, email: claims.email, name: claims.name, token: claims }
+  }
+}

@@ -1,0 +1,127 @@
+import { accessSync, constants, mkdirSync } from 'node:fs'
+import { createServer, type IncomingMessage, type Server } from 'node:http'
+import { join } from 'node:path'
+import { getRequestListener } from '@hono/node-server'
+import { addFeatures } from './api/features'
+import { addInvites, foundingInvite } from './api/invites'
+import { openMembers } from './api/members'
+import { type Backend, newApi } from './api/route'
+import { type LiveDatabase, openLiveDatabase } from './hosted/database'
+import { hostedVerifier, type Identity, openIdentity } from './hosted/identity'
+import { remoteDatabase } from './hosted/remote'
+import rules from './hosted/rules.json'
+import { servePage } from './page'
+import { type Settings, SetupError } from './settings'
+import { openStore } from './store'
+
+export interface Service {
+  url: string
+  /** The code for the first administrator, as long as the platform has none. */
+  invite: string | null
+  /** The parts that tests look into. */
+  backend: Backend
+  close(): Promise<void>
+}
+
+/** Writes down whom a request comes from, over whatever the caller says of itself. */
+const markAddress = (request: IncomingMessage, proxied: boolean) => {
+  const forwarded = proxied
+    ? String(request.headers['x-forwarded-for'] ?? '')
+        .split(',')
+        .pop()
+        ?.trim()
+    : ''
+  const kept: string[] = []
+  for (let at = 0; at < request.rawHeaders.length; at += 2) {
+    if (request.rawHeaders[at].toLowerCase() !== 'x-velmora-address')
+      kept.push(request.rawHeaders[at], request.rawHeaders[at + 1])
+  }
+  request.rawHeaders.splice(
+    0,
+    Number.POSITIVE_INFINITY,
+    ...kept,
+    'x-velmora-address',
+    forwarded || (request.socket.remoteAddress ?? ''),
+  )
+}
+
+const listen = (server: Server, { PORT, HOST }: Settings) =>
+  new Promise<void>((done, fail) => {
+    server.once('error', (error: NodeJS.ErrnoException) => {
+      if (error.code === 'EADDRINUSE')
+        fail(new SetupError(`Port ${PORT} is taken. Stop what uses it, or set PORT to another one.`))
+      else fail(new SetupError(`The service can't listen on ${HOST}:${PORT} (${error.message}). Check HOST and PORT.`))
+    })
+    server.listen(PORT, HOST, done)
+  })
+
+const checkFolder = (folder: string) => {
+  try {
+    mkdirSync(folder, { recursive: true })
+    accessSync(folder, constants.W_OK)
+  } catch (error) {
+    throw new SetupError(
+      `The data folder ${folder} can't be written (${(error as NodeJS.ErrnoException).code}). Set VELMORA_DATA to another one.`,
+    )
+  }
+}
+
+/** Starts everything: the page, the backend's routes, and the stand-ins for the hosted services, on one port. */
+export const startService = async (settings: Settings, pageFolder: string): Promise<Service> => {
+  checkFolder(settings.data)
+  const server = createServer()
+  // The port first: a second start must not touch the data of the one that runs.
+  await listen(server, settings)
+  const secrets = join(settings.data, 'secrets')
+  const store = await openStore(
+    settings.data,
+    settings.DATABASE_URL ? { url: settings.DATABASE_URL, token: settings.DATABASE_TOKEN } : undefined,
+  )
+
+  const project = settings.FIREBASE_CONFIG
+  let identity: Identity | null = null
+  let database: LiveDatabase | null = null
+  let verify: Backend['verify']
+  if (project) verify = hostedVerifier(project.projectId)
+  else {
+    identity = await openIdentity({ store, secretFolder: secrets, projectId: 'velmora' })
+    verify = identity.verify
+    database = await openLiveDatabase({ store, rules, verify })
+    database.attach(server)
+  }
+  const live = database ?? remoteDatabase(project!.databaseURL, settings.FIREBASE_SERVICE_ACCOUNT!)
+
+  const backend: Backend = { settings, store, live, verify, members: await openMembers(store) }
+  const page = servePage(pageFolder, settings)
+  const app = newApi()
+  const device = settings.VELMORA_ACCOUNTS === 'device'
+  if (!device) {
+    addInvites(app, backend)
+    addFeatures(app, backend)
+    if (identity) app.route('/', identity.routes)
+  }
+  app.all('*', async c => {
+    const answer = page(c.req.raw) ?? (device ? null : await database?.rest(c.req.raw))
+    return answer ?? c.json({ error: 'Este endereço não existe.' }, 404)
+  })
+  const listener = getRequestListener(app.fetch)
+  server.on('request', (request, response) => {
+    markAddress(request, settings.VELMORA_PROXY === '1')
+    void listener(request, response)
+  })
+
+  const address = server.address() as { port: number }
+  const host = ['0.0.0.0', '::'].includes(settings.HOST) ? '127.0.0.1' : settings.HOST
+  return {
+    url: `http://${host.includes(':') ? `[${host}]` : host}:${address.port}`,
+    invite: device ? null : await foundingInvite(backend),
+    backend,
+    async close() {
+      const closed = new Promise(done => server.close(done))
+      await database?.close()
+      server.closeAllConnections()
+      await closed
+      store.close()
+    },
+  }
+}

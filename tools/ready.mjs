@@ -1,0 +1,41 @@
+import { execFileSync, execSync } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+
+export const root = resolve(import.meta.dirname, '..')
+const at = (...parts) => join(root, ...parts)
+
+const print = (...paths) => {
+  const hash = createHash('sha256')
+  const read = path => {
+    if (!existsSync(path)) return
+    if (statSync(path).isDirectory()) for (const name of readdirSync(path).sort()) read(join(path, name))
+    else if (!path.endsWith('.test.ts')) hash.update(path).update(readFileSync(path))
+  }
+  paths.forEach(read)
+  return hash.digest('hex')
+}
+
+const age = path => (existsSync(path) ? statSync(path).mtimeMs : 0)
+
+/** Installs the packages when some are missing: npm notes there what it has installed. */
+export const install = () => {
+  if (age(at('node_modules/.package-lock.json')) >= age(at('package-lock.json'))) return
+  console.log('Installing packages…')
+  execSync('npm ci --no-audit --no-fund --loglevel=error', { cwd: root, stdio: 'inherit' })
+}
+
+/** Builds the page and the service where their source has changed. */
+export const build = () => {
+  const sources = ['common', 'page', 'service', 'tools/build', 'package-lock.json', 'vite.config.ts']
+  const made = print(...sources.map(name => at(name)))
+  const mark = at('dist/.made-from')
+  if (existsSync(mark) && readFileSync(mark, 'utf8') === made) return
+  console.log('Building…')
+  for (const config of ['vite.config.ts', 'tools/build/service.ts']) {
+    const vite = [at('node_modules/vite/bin/vite.js'), 'build', '--config', config, '--logLevel', 'warn']
+    execFileSync(process.execPath, vite, { cwd: root, stdio: 'inherit' })
+  }
+  writeFileSync(mark, made)
+}

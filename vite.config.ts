@@ -1,0 +1,34 @@
+import { resolve } from 'node:path'
+import { defineConfig } from 'vitest/config'
+import { icons } from './tools/build/icons.ts'
+import { words } from './tools/build/words.ts'
+
+/** The page's build and the tests. The service's own build stands in tools/build/service.ts. */
+export default defineConfig({
+  root: resolve(import.meta.dirname, 'page'),
+  plugins: [icons(), words()],
+  build: {
+    outDir: resolve(import.meta.dirname, 'dist/page'),
+    emptyOutDir: true,
+    target: 'es2022',
+    assetsInlineLimit: 0,
+    modulePreload: { polyfill: false },
+    chunkSizeWarningLimit: 1000,
+  },
+  test: {
+    root: import.meta.dirname,
+    projects: [
+      { extends: true, test: { name: 'unit', include: ['{common,page,service,desktop,tools}/**/*.test.ts'] } },
+      {
+        extends: true,
+        test: {
+          name: 'journeys',
+          include: ['journeys/**/*.test.ts'],
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+          maxWorkers: 4,
+        },
+      },
+    ],
+  },
+})
