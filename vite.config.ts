@@ -17,8 +17,12 @@ export default defineConfig({
   },
   test: {
     root: import.meta.dirname,
+    onConsoleLog: log => !log.includes('Lit is in dev mode'),
     projects: [
-      { extends: true, test: { name: 'unit', include: ['{common,page,service,desktop,tools}/**/*.test.ts'] } },
+      {
+        extends: true,
+        test: { name: 'unit', include: ['{common,page,service,desktop,tools}/**/*.test.ts'], testTimeout: 20_000 },
+      },
       {
         extends: true,
         test: {

@@ -5,6 +5,23 @@ import { delimiter, join } from 'node:path'
 import { type Browser, type BrowserContext, chromium, type Page } from 'playwright-core'
 import { afterAll, expect } from 'vitest'
 
+const endings: (() => unknown)[] = []
+
+/** Runs when the file's tests are over, the last one first; it may be said at any time. */
+export const atTheEnd = (end: () => unknown) => void endings.push(end)
+
+afterAll(async () => {
+  const problems: unknown[] = []
+  for (const end of endings.reverse()) {
+    try {
+      await end()
+    } catch (problem) {
+      problems.push(problem)
+    }
+  }
+  if (problems.length) throw problems[0]
+})
+
 const browserPath = () => {
   for (const name of ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable']) {
     for (const folder of (process.env.PATH ?? '').split(delimiter)) {
@@ -21,7 +38,7 @@ const browserPath = () => {
 
 export const temporaryFolder = () => {
   const folder = mkdtempSync(join(tmpdir(), 'velmora-'))
-  afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
+  atTheEnd(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
   return folder
 }
 
@@ -39,7 +56,7 @@ export interface Running {
 export const startVelmora = (environment: Record<string, string> = {}): Promise<Running> =>
   new Promise((done, fail) => {
     const service = spawn(process.execPath, [join(process.env.VELMORA_DIST ?? 'dist', 'service/main.js')], {
-      env: { ...process.env, PORT: '0', VELMORA_OPEN: '0', ...environment },
+      env: { ...process.env, PORT: '0', VELMORA_OPEN: '0', OLLAMA_HOST: '127.0.0.1:1', ...environment },
     })
     let output = ''
     const ended = new Promise<void>(end => service.once('exit', () => end()))
@@ -69,7 +86,7 @@ export const startVelmora = (environment: Record<string, string> = {}): Promise<
     service.stdout.on('data', read)
     service.stderr.on('data', read)
     service.once('exit', code => fail(new Error(`The service ended with ${code}:\n${output}`)))
-    afterAll(() => stop())
+    atTheEnd(() => stop())
   })
 
 let browser: Promise<Browser> | undefined
@@ -81,7 +98,7 @@ export const newDevice = async (options: Parameters<Browser['newContext']>[0] = 
       executablePath: browserPath(),
       args: ['--disable-quic', '--disable-background-networking'],
     })
-    afterAll(async () => (await browser)?.close())
+    atTheEnd(async () => (await browser)?.close())
   }
   const context = await (await browser).newContext({
     locale: 'pt-BR',
@@ -94,7 +111,7 @@ export const newDevice = async (options: Parameters<Browser['newContext']>[0] = 
   context.on('console', message => {
     if (/Content Security Policy/.test(message.text())) errors.push(message.text())
   })
-  afterAll(() => expect(errors).toEqual([]))
+  atTheEnd(() => expect(errors).toEqual([]))
   return context
 }
 

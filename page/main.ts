@@ -12,7 +12,8 @@ import { getSession, loginSuccess, mayBeSignedIn } from './account/session'
 import './models'
 import './threads'
 import './chat'
-import './settings/appearance'
+import './sync'
+import './settings'
 
 /** The start of the page, in its order: nothing later may run before what it stands on. */
 const start = async () => {

@@ -52,6 +52,14 @@ const contentPolicy = (settings: Settings) => {
   ].join('; ')
 }
 
+/** A preview runs whatever code people look at, and therefore without an origin: it reaches nothing of the program. */
+const PREVIEW = '/preview.html'
+const previewPolicy = [
+  `default-src * data: blob: 'unsafe-inline' 'unsafe-eval'`,
+  `frame-ancestors 'self'`,
+  `sandbox allow-scripts allow-forms allow-modals allow-popups`,
+].join('; ')
+
 interface File {
   type: string
   plain: Buffer
@@ -91,7 +99,9 @@ export const servePage = (folder: string, settings: Settings) => {
       'Referrer-Policy': 'strict-origin-when-cross-origin',
       Vary: 'Accept-Encoding',
     })
-    if (file.type.startsWith('text/html')) headers.set('Content-Security-Policy', policy)
+    if (file.type.startsWith('text/html')) {
+      headers.set('Content-Security-Policy', pathname === PREVIEW ? previewPolicy : policy)
+    }
     let body = file.plain
     const accepted = request.headers.get('accept-encoding') ?? ''
     const packing = /\bbr\b/.test(accepted) ? 'br' : /\bgzip\b/.test(accepted) ? 'gzip' : null

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import * as v from 'valibot'
+import { ApiEntry } from './models/provider'
 
 /** A problem that whoever runs the service can mend; its message is one clear line. */
 export class SetupError extends Error {}
@@ -15,6 +16,16 @@ const json = <S extends v.GenericSchema>(schema: S) =>
       v.transform(value => JSON.parse(value.trimStart().startsWith('{') ? value : readFileSync(value, 'utf8'))),
       schema,
     ),
+  )
+
+const seconds = (standard: string) =>
+  v.optional(
+    v.pipe(
+      v.string(),
+      v.transform(Number),
+      v.check(value => value > 0, 'takes a number of seconds'),
+    ),
+    standard,
   )
 
 const HostedProject = v.object({
@@ -58,6 +69,14 @@ const Environment = v.object({
   DATABASE_TOKEN: text,
   LOCAL_INVITES: text,
   LOCAL_SALT: text,
+  /** Where to look for an Ollama while no model API is set up for the platform. */
+  OLLAMA_HOST: v.optional(v.string(), '127.0.0.1:11434'),
+  /** Whether people may add model servers of this machine and its private network. */
+  MODEL_PRIVATE: choice('0', '1'),
+  /** How long a model may be silent before its request counts as lost. */
+  MODEL_SILENCE_SECONDS: seconds('180'),
+  /** The time between two looks at an API's own list of models. */
+  MODEL_LIST_SECONDS: seconds('86400'),
   EMAILJS_PUBLIC_KEY: text,
   EMAILJS_SERVICE_ID: text,
   EMAILJS_TEMPLATE_ID: text,
@@ -66,7 +85,36 @@ const Environment = v.object({
 export type Settings = v.InferOutput<typeof Environment> & {
   /** The data folder, as a full path. */
   data: string
+  /** The model APIs that the environment sets up for everybody. */
+  modelApis: ApiEntry[]
+  /** Allowed where only the own machine reaches the service, unless the setting says otherwise. */
+  privateModels: boolean
 }
+
+/**
+ * Each variable `MODEL_API_<ID>` sets up one model API for everybody, as JSON with the fields of `ApiEntry`:
+ *
+ *     MODEL_API_OPENAI='{"baseUrl":"https://api.openai.com/v1","apiKey":"sk-…","models":["gpt-4o"],"vision":true}'
+ *     MODEL_API_OLLAMA='{"baseUrl":"http://192.168.0.20:11434/v1"}'
+ *
+ * Without `models`, the API's own list is used. The first API is the standard one.
+ */
+const modelApisIn = (environment: Record<string, string | undefined>) =>
+  Object.entries(environment).flatMap(([name, value]) => {
+    const id = name.match(/^MODEL_API_(.+)$/)?.[1]
+    if (!id || !value) return []
+    // The value holds a key, so no message repeats it.
+    const example = `It takes JSON like {"baseUrl":"https://api.openai.com/v1","apiKey":"sk-…"}.`
+    let given: object
+    try {
+      given = JSON.parse(value)
+    } catch {
+      throw new SetupError(`${name} is no JSON. ${example}`)
+    }
+    const read = v.safeParse(ApiEntry, { shared: true, ...given, id })
+    if (read.success) return [read.output]
+    throw new SetupError(`${name} can't be used because of its ${v.getDotPath(read.issues[0]) ?? 'form'}. ${example}`)
+  })
 
 export const readSettings = (environment: Record<string, string | undefined>): Settings => {
   // A name with nothing behind it counts as not set.
@@ -88,7 +136,13 @@ export const readSettings = (environment: Record<string, string | undefined>): S
       'FIREBASE_SERVICE_ACCOUNT: needed with FIREBASE_CONFIG, so that the service can write invitations.',
     )
   }
-  return { ...settings, data: resolve(settings.VELMORA_DATA) }
+  const alone = /^(127\.|localhost$|::1$)/.test(settings.HOST) && settings.VELMORA_PROXY !== '1'
+  return {
+    ...settings,
+    data: resolve(settings.VELMORA_DATA),
+    modelApis: modelApisIn(given),
+    privateModels: settings.MODEL_PRIVATE ? settings.MODEL_PRIVATE === '1' : alone,
+  }
 }
 
 /** A random secret of this service, made at its first start and kept outside the database, readable by its owner only. */

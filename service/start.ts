@@ -10,6 +10,9 @@ import { type LiveDatabase, openLiveDatabase } from './hosted/database'
 import { hostedVerifier, type Identity, openIdentity } from './hosted/identity'
 import { remoteDatabase } from './hosted/remote'
 import rules from './hosted/rules.json'
+import { addChat } from './models/chat'
+import { openModels } from './models/offer'
+import { addOwnApis } from './models/own-apis'
 import { servePage } from './page'
 import { type Settings, SetupError } from './settings'
 import { openStore } from './store'
@@ -92,12 +95,15 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
   const live = database ?? remoteDatabase(project!.databaseURL, settings.FIREBASE_SERVICE_ACCOUNT!)
 
   const backend: Backend = { settings, store, live, verify, members: await openMembers(store) }
+  const models = await openModels(settings, store)
   const page = servePage(pageFolder, settings)
   const app = newApi()
   const device = settings.VELMORA_ACCOUNTS === 'device'
   if (!device) {
     addInvites(app, backend)
-    addFeatures(app, backend)
+    addFeatures(app, backend, models)
+    addOwnApis(app, backend, models)
+    addChat(app, backend, models)
     if (identity) app.route('/', identity.routes)
   }
   app.all('*', async c => {
@@ -121,6 +127,7 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
       await database?.close()
       server.closeAllConnections()
       await closed
+      await models.close()
       store.close()
     },
   }

@@ -239,7 +239,7 @@ const steps: Record<Step, () => unknown> = {
     <fieldset>
       <legend>Idioma e região</legend>
       <select class="field" name="lang" aria-label="Idioma" @change=${chooseLocale}>
-        ${I18N_LANGS.map(one => html`<option value=${one.code} .selected=${one.code === state.i18nLang}>${one.label}</option>`)}
+        ${I18N_LANGS.map(one => html`<option value=${one.code} .selected=${one.code === state.i18nLang}>${one.name}</option>`)}
       </select>
       <select class="field" name="country" aria-label="País" @change=${chooseLocale}>
         ${countryChoices().map(one => html`<option value=${one.code} .selected=${one.code === state.i18nCountry}>${one.name}</option>`)}

@@ -19,6 +19,22 @@ let starting: Promise<Hosted | null> | null = null
 /** Whether this deployment has the hosted services at all. Without them everything stays on the device. */
 export const firebaseReady = () => !!(settings.hosted?.apiKey && settings.hosted.databaseURL)
 
+/**
+ * The client cuts a long message into frames by length, and now and then through the middle of a character that takes
+ * two units, such as an emoji, which the browser then sends as two broken ones. The first half waits for the second.
+ */
+const keepCharactersWhole = () => {
+  const halves = new WeakMap<WebSocket, string>()
+  const { send } = WebSocket.prototype
+  WebSocket.prototype.send = function (data) {
+    if (typeof data !== 'string') return send.call(this, data)
+    const text = (halves.get(this) ?? '') + data
+    const half = /[\ud800-\udbff]$/.exec(text)?.[0] ?? ''
+    halves.set(this, half)
+    send.call(this, half ? text.slice(0, -1) : text)
+  }
+}
+
 const start = async (): Promise<Hosted> => {
   const config = settings.hosted!
   const [{ getApps, initializeApp }, identity, live] = await Promise.all([
@@ -41,6 +57,7 @@ const start = async (): Promise<Hosted> => {
   })
   if (config.embedded) identity.connectAuthEmulator(auth, location.origin, { disableWarnings: true })
   live.forceWebSockets()
+  keepCharactersWhole()
   const db = live.getDatabase(app, config.databaseURL)
   console.info('[Velmora] Firebase pronto.')
   return { app, auth, db, identity, live }

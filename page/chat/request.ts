@@ -1,4 +1,10 @@
+import { state } from '../kernel/state'
+import { aiModo } from '../models/modes'
+import { getCurrentModel, getCurrentProvider, modeloCatalogoValido } from '../models/providers'
+import { effortWebSalvo } from '../threads/effort'
+import { providerFor } from '../threads/kind'
 import type { Thread } from '../threads/thread'
+import { modeConfig } from './prompts'
 
 /**
  * Where a request to a model goes and whom it is for, fixed when the person acts. It is never looked up again from the
@@ -21,4 +27,29 @@ export interface ModelRequest {
   localUrl: string
   /** The features session that it began in: a late failure never touches another account's catalogue. */
   epoch: number
+}
+
+/** The request of a thread as everything stands now. */
+export const fixRequest = (thread: Thread | null): ModelRequest => {
+  const provider = providerFor(thread)
+  const channel = provider?.provider === 'local' ? 'local' : 'cloud'
+  const mode = (thread ? thread.mode : state.currentMode) ?? 'texto'
+  const request: ModelRequest = {
+    thread,
+    channel,
+    provider: provider?.provider ?? '',
+    model: provider === getCurrentProvider() ? getCurrentModel() : modeloCatalogoValido(provider),
+    mode,
+    temperature: modeConfig(mode).temperature,
+    effort: effortWebSalvo(),
+    tracker: thread ? thread.tracker === true : state.trackerEnabled,
+    search: channel === 'cloud' && state.userFeatures.busca !== false,
+    localUrl: state.LOCAL_LLM_URL.replace(/\/+$/, ''),
+    epoch: state.featuresEpoch,
+  }
+  // The account may have an AI of its own for code. It never takes the place of the person's own server.
+  const code = mode === 'codigo' && channel === 'cloud' ? aiModo('codigo') : null
+  if (!code?.p) return request
+  const chosen = state.localSettings.providers.find(one => one.provider === code.p)
+  return { ...request, provider: code.p, model: code.m || modeloCatalogoValido(chosen), temperature: undefined }
 }

@@ -33,6 +33,8 @@ const close = (entry: (typeof opened)[number]) => {
   const at = opened.indexOf(entry)
   if (at < 0) return
   opened.splice(at, 1)
+  // Closed before it goes, so that the focus returns to where it came from.
+  document.querySelector<HTMLDialogElement>(`dialog[data-key="${entry.key}"]`)?.close()
   entry.onClose?.()
   redraw()
 }
@@ -60,12 +62,10 @@ export const dialogs = () =>
       entry.key,
       html`<dialog
         class="modal-overlay active"
+        data-key=${entry.key}
         aria-label=${entry.title}
         ${ref(show)}
-        @cancel=${(event: Event) => {
-          event.preventDefault()
-          close(entry)
-        }}
+        @close=${() => close(entry)}
         @pointerdown=${(event: Event) => {
           pressed = event.target
         }}

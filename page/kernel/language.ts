@@ -11,11 +11,11 @@ deviceState({ i18nLang: 'pt', i18nCountry: 'BR' })
 
 /** The interface's languages, in the order of the language select. */
 export const I18N_LANGS = [
-  { code: 'pt', label: 'Português', country: 'BR' },
-  { code: 'en', label: 'English', country: 'US' },
-  { code: 'es', label: 'Español', country: 'ES' },
-  { code: 'ru', label: 'Русский', country: 'RU' },
-  { code: 'zh', label: '中文（简体）', country: 'CN' },
+  { code: 'pt', name: 'Português', country: 'BR' },
+  { code: 'en', name: 'English', country: 'US' },
+  { code: 'es', name: 'Español', country: 'ES' },
+  { code: 'ru', name: 'Русский', country: 'RU' },
+  { code: 'zh', name: '中文（简体）', country: 'CN' },
 ]
 
 export const I18N_COUNTRIES =
@@ -38,12 +38,15 @@ const loaded: Record<string, Words> = { pt: {} }
 /** The translation of exactly this Portuguese text, if the current language has one. */
 export const wordFor = (pt: string): string | undefined => loaded[state.i18nLang]?.[pt] || undefined
 
-/** The text to show for a Portuguese one, with every `{name}` filled in. */
-export const t = (pt: string, values?: Record<string, unknown>): string => {
-  let text = wordFor(pt) ?? pt
-  for (const name in values) text = text.replaceAll(`{${name}}`, () => String(values[name]))
-  return text
+/** A text with every `{name}` filled in. */
+export const filled = (text: string, values?: Record<string, unknown>): string => {
+  let all = text
+  for (const name in values) all = all.replaceAll(`{${name}}`, () => String(values[name]))
+  return all
 }
+
+/** What to show for a Portuguese text, with its values filled in. */
+export const t = (pt: string, values?: Record<string, unknown>) => filled(wordFor(pt) ?? pt, values)
 
 export const i18nLocale = () => `${state.i18nLang}-${state.i18nCountry}`
 
@@ -110,7 +113,7 @@ export const i18nCountryName = (code: string) => displayName('region', code, i18
 
 export const i18nLanguageName = (code: string, locale = i18nLocale()) => {
   const name = displayName('language', code, locale)
-  if (!name) return I18N_LANGS.find(one => one.code === code)?.label ?? code
+  if (!name) return I18N_LANGS.find(one => one.code === code)?.name ?? code
   return name.charAt(0).toLocaleUpperCase(locale) + name.slice(1)
 }
 

@@ -102,6 +102,31 @@ export const storage = {
     }
     return { key, value }
   },
+  /**
+   * Replaces the values of some keys by what `change` makes of them, with no other window's write in between. Where it
+   * answers nothing, the old value stays.
+   */
+  async change(keys: string[], change: (before: (string | undefined)[]) => (string | undefined)[]) {
+    let values: (string | undefined)[] | undefined
+    try {
+      const transaction = (await open()).transaction('kv', 'readwrite')
+      const done = stored(transaction)
+      // A failure before its end is thrown by what fails first.
+      done.catch(() => {})
+      const kv = transaction.objectStore('kv')
+      const before = await Promise.all(keys.map(key => settled<KvRecord | undefined>(kv.get(key))))
+      values = change(before.map(record => record?.value))
+      for (const [at, value] of values.entries()) if (value !== undefined) kv.put({ key: keys[at], value })
+      await done
+    } catch (error) {
+      try {
+        values ??= change(keys.map(key => localStorage.getItem(key) ?? undefined))
+        for (const [at, value] of values.entries()) if (value !== undefined) localStorage.setItem(keys[at], value)
+      } catch {
+        throw error
+      }
+    }
+  },
   async get(key: string): Promise<KvRecord | null> {
     try {
       return (await settled((await open()).transaction('kv').objectStore('kv').get(key))) ?? null

@@ -1,21 +1,22 @@
-import type { User } from '../account/user'
 import { services } from '../kernel/services'
+import { invalidateUserFeatures, loadUserFeatures, userFeaturesSessionChanged } from './features'
+import { restoreLocalLlmCatalog } from './local-server'
 import { restoreSettings } from './settings'
+
+const models = {
+  /** Takes up what this device keeps: the stored settings, the local server's address and its models. */
+  restoreSettings(stored?: object) {
+    restoreSettings(stored)
+    restoreLocalLlmCatalog()
+  },
+  userFeaturesSessionChanged,
+  loadUserFeatures,
+  invalidateUserFeatures,
+}
 
 declare module '../kernel/services' {
   interface Services {
-    models?: {
-      restoreSettings: typeof restoreSettings
-      /** Begins a features session for this person, or ends it. */
-      userFeaturesSessionChanged(user?: User): void
-      loadUserFeatures(): Promise<unknown>
-      invalidateUserFeatures(): Promise<unknown>
-    }
+    models?: typeof models
   }
 }
-services.models = {
-  restoreSettings,
-  userFeaturesSessionChanged() {},
-  loadUserFeatures: async () => null,
-  invalidateUserFeatures: async () => null,
-}
+services.models = models

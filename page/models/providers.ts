@@ -1,5 +1,9 @@
+import { t } from '../kernel/language'
+import { redraw } from '../kernel/markup'
+import { coopToast } from '../kernel/notice'
 import { accountState, state } from '../kernel/state'
-import type { Provider } from './settings'
+import { catalogoModelIds, type ModelProvider } from './registry'
+import { isLocal, type Provider } from './settings'
 
 declare module '../kernel/state' {
   interface State {
@@ -9,14 +13,12 @@ declare module '../kernel/state' {
     /** The image APIs and their choice stand apart. */
     currentImageProviderId: string | null
     currentImageModelId: string
+    /** The registry that the lists were made from; null until the account's arrived. */
+    llmProviders: ModelProvider[] | null
     /** True once the account's registry arrived; before, the chat list holds only the local channel. */
     providersRegistroCarregado: boolean
-    /** What the organisation adds to every system prompt. */
-    orgPromptExtra: string
-    /** Switches of the account; an absent one is on. */
-    userFeatures: Record<string, boolean>
-    /** Goes up with every change of the signed-in account: what began under another number is dropped. */
-    featuresEpoch: number
+    /** The local channel is selected because nothing else was on offer: the first cloud API replaces it. */
+    catalogoLocalAutomatico: boolean
   }
 }
 accountState(() => ({
@@ -24,31 +26,36 @@ accountState(() => ({
   currentModelId: '',
   currentImageProviderId: null,
   currentImageModelId: '',
+  llmProviders: null,
   providersRegistroCarregado: false,
-  orgPromptExtra: '',
-  userFeatures: {},
-  featuresEpoch: (state.featuresEpoch ?? 0) + 1,
+  catalogoLocalAutomatico: false,
 }))
 
-const first = (list: Provider[]) => list.find(one => one.isDefault) ?? list[0] ?? null
+const pick = (list: Provider[], id?: string | null) =>
+  list.find(one => one.id === id) ?? list.find(one => one.isDefault) ?? list[0] ?? null
 
-export const getDefaultProvider = () => first(state.localSettings.providers)
+export const getDefaultProvider = () => pick(state.localSettings.providers)
 
 export const getProviderById = (id: string | null) => state.localSettings.providers.find(one => one.id === id) ?? null
 
 /** The provider that the person sees selected. A request takes it once, when the person acts. */
-export const getCurrentProvider = () => getProviderById(state.currentProviderId) ?? getDefaultProvider()
+export const getCurrentProvider = () => pick(state.localSettings.providers, state.currentProviderId)
+
+export const getCurrentImageProvider = () => pick(state.localSettings.imageProviders, state.currentImageProviderId)
 
 export const getProviderModels = (provider?: Provider | null): string[] =>
   provider?.models?.length ? provider.models : provider?.model ? [provider.model] : []
 
 /** The model to use for a provider, given the one that was chosen; empty when it has none. */
-export const modeloCatalogoValido = (provider: Provider | null | undefined, chosen = ''): string => {
+export const modeloCatalogoValido = (
+  provider: Pick<ModelProvider, 'models' | 'modelsComplete' | 'defaultModel' | 'modelUpdate'> | Provider | null = null,
+  chosen = '',
+): string => {
   if (!provider) return ''
-  const models = provider.models ?? []
+  const models = catalogoModelIds(provider.models)
   const complete = provider.modelsComplete !== false && models.length > 0
   const valid = (id?: string) => !!id && (complete ? models.includes(id) : !provider.modelUpdate?.removed?.includes(id))
-  const standard = provider.defaultModel || provider.model
+  const standard = provider.defaultModel || ('model' in provider ? provider.model : '')
   return [chosen, standard, ...models].find(valid) ?? ''
 }
 
@@ -62,5 +69,99 @@ export const getCurrentModel = () => {
   return state.currentModelId
 }
 
+export const getCurrentImageModel = () => {
+  const provider = getCurrentImageProvider()
+  if (!provider) return ''
+  if (!getProviderModels(provider).includes(state.currentImageModelId)) {
+    state.currentImageModelId = modeloCatalogoValido(provider, state.currentImageModelId)
+  }
+  return state.currentImageModelId
+}
+
 /** The first provider that is not this device's own. */
-export const cloudProviderId = () => state.localSettings.providers.find(one => one.provider !== 'local')?.id ?? null
+export const cloudProviderId = () => state.localSettings.providers.find(one => !isLocal(one))?.id ?? null
+
+/** Whether the open thread is a Vault one: then only the local channel may be selected. */
+export const catalogoEmCofre = () => state.threads?.find(thread => thread.id === state.activeThreadId)?.kind === 'cofre'
+
+/** The entries of one kind of API, in the registry's order. */
+const entries = (registry: ModelProvider[], kind: 'chat' | 'image'): Provider[] => {
+  const active = registry.filter(one => one.active !== false && (one.kind || 'chat') === kind)
+  const marked = active.some(one => one.isDefault === true)
+  return active.map((one, at) => {
+    const models = catalogoModelIds(one.models)
+    const modelsComplete = models.length > 0 && one.modelsComplete !== false
+    const standard = one.defaultModel ?? ''
+    const model = (modelsComplete && !models.includes(standard) ? '' : standard) || models[0] || ''
+    return {
+      id: `prov_${one.id}`,
+      provider: one.id,
+      name: one.label || one.id,
+      model,
+      models: models.length ? models : model ? [model] : [],
+      modelsComplete,
+      isDefault: marked ? one.isDefault === true : at === 0,
+      nativeSearch: one.nativeSearch === true,
+      vision: one.vision === true,
+      visionModel: one.visionModel ?? '',
+      modelUpdate: one.modelUpdate,
+    }
+  })
+}
+
+const followers: ((registry: ModelProvider[] | null) => void)[] = []
+
+/** Calls back whenever the account's registry has changed, and with null when its session ended. */
+export const onCatalogo = (follow: (registry: ModelProvider[] | null) => void) => void followers.push(follow)
+
+/** Makes the chat and image lists anew from the account's registry, and keeps what is selected where that still exists. */
+export const aplicarLlmProviders = (registry: ModelProvider[]) => {
+  const { localSettings: settings, llmProviders: before } = state
+  const local = settings.providers.filter(isLocal)
+  const previous = getProviderById(state.currentProviderId)
+  const was = {
+    chat: state.currentProviderId,
+    model: state.currentModelId,
+    image: state.currentImageProviderId,
+    imageModel: state.currentImageModelId,
+  }
+  settings.providers = [...entries(registry, 'chat'), ...local]
+  settings.imageProviders = entries(registry, 'image')
+  state.llmProviders = registry
+
+  const vault = catalogoEmCofre()
+  const automatic = state.catalogoLocalAutomatico && isLocal(previous)
+  const chat = vault ? (local[0] ?? null) : pick(settings.providers, automatic ? null : was.chat)
+  const image = pick(settings.imageProviders, was.image)
+  state.catalogoLocalAutomatico = isLocal(chat) && !vault && (automatic || chat?.id !== was.chat)
+  state.currentProviderId = chat?.id ?? null
+  state.currentModelId = modeloCatalogoValido(chat, chat?.id === was.chat ? was.model : '')
+  state.currentImageProviderId = image?.id ?? null
+  state.currentImageModelId = modeloCatalogoValido(image, image?.id === was.image ? was.imageModel : '')
+
+  state.providersRegistroCarregado = true
+  redraw()
+  const differs = (provider: string | null, model: string, nowProvider: string | null, nowModel: string) =>
+    !!provider && (provider !== nowProvider || (!!model && model !== nowModel))
+  if (
+    (!automatic && !vault && differs(was.chat, was.model, state.currentProviderId, state.currentModelId)) ||
+    differs(was.image, was.imageModel, state.currentImageProviderId, state.currentImageModelId)
+  ) {
+    coopToast(t('Modelo indisponível; seleção atualizada.'))
+  }
+  if (JSON.stringify(registry) !== JSON.stringify(before)) for (const follow of followers) follow(registry)
+}
+
+/** The account's session ended or changed: nothing of its registry stays. */
+export const clearCatalogo = (lists: boolean) => {
+  state.llmProviders = null
+  state.providersRegistroCarregado = false
+  state.catalogoLocalAutomatico = false
+  if (lists) {
+    state.localSettings.providers = state.localSettings.providers.filter(isLocal)
+    state.localSettings.imageProviders = []
+    state.currentProviderId = state.currentImageProviderId = null
+    state.currentModelId = state.currentImageModelId = ''
+  }
+  for (const follow of followers) follow(null)
+}

@@ -1,4 +1,5 @@
 import { accountState, state } from '../kernel/state'
+import type { ModelUpdate } from './registry'
 
 /** An entry of the chat or image list: made from a registry record, or the local channel. */
 export interface Provider {
@@ -12,11 +13,13 @@ export interface Provider {
   isDefault: boolean
   vision?: boolean
   visionModel?: string
+  /** It searches the web itself. */
+  nativeSearch?: boolean
   /** A registry never replaces it when the person chose it. */
   private?: boolean
   modelsComplete?: boolean
   defaultModel?: string
-  modelUpdate?: { unread?: boolean; added?: string[]; removed?: string[]; at?: number } | null
+  modelUpdate?: ModelUpdate | null
   /** The local server that the models were listed by. */
   catalogUrl?: string
 }
@@ -32,6 +35,8 @@ export const localChannel = (): Provider => ({
   private: true,
 })
 
+export const isLocal = (one?: Provider | null) => one?.provider === 'local'
+
 declare module '../kernel/state' {
   interface State {
     localSettings: { providers: Provider[]; imageProviders: Provider[]; [setting: string]: unknown }
@@ -41,13 +46,14 @@ declare module '../kernel/state' {
 }
 accountState(() => ({ localSettings: { providers: [localChannel()], imageProviders: [] }, LOCAL_LLM_URL: '' }))
 
-/** Takes up the stored settings. A stored provider list is an old copy of the registry, so it starts again. */
+/** Takes up the stored settings. Their provider lists are old copies of the registry: those in memory stand. */
 export const restoreSettings = (stored?: object) => {
   const { llm, imageGen, vision, upscale, transcribe, ...kept } = { ...state.localSettings, ...stored } as Record<
     string,
     unknown
   >
-  state.localSettings = { ...kept, providers: [localChannel()], imageProviders: state.localSettings.imageProviders }
+  const { providers, imageProviders } = state.localSettings
+  state.localSettings = { ...kept, providers, imageProviders }
   try {
     state.LOCAL_LLM_URL = localStorage.getItem('velmora-local-llm-url') ?? ''
   } catch {

@@ -34,10 +34,13 @@ let leave: (() => void) | null = null
 const shownTabs = () => tabs.filter(tab => tab.when?.() ?? true)
 const current = () => shownTabs().find(tab => tab.id === shown) ?? shownTabs()[0]
 
+/** Whether somebody looks at this tab now. */
+export const settingsTabShows = (id: string) => leave !== null && current().id === id
+
 export const switchSettingsTab = (id: string) => {
   shown = id
   current().onShow?.()
-  redraw()
+  redraw(() => document.querySelector('.settings-tab')?.scrollTo(0, 0))
 }
 
 export const closeSettingsModal = () => leave?.()
@@ -49,7 +52,7 @@ export const openSettingsModal = (tab?: string) => {
   if (leave) return redraw()
   leave = openDialog({
     title: t('Configurações'),
-    look: 'wide settings',
+    look: 'settings',
     body: () => html`
       <div class="settings-tabs" role="tablist">
         ${shownTabs().map(

@@ -6,8 +6,9 @@ import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
 import { accountState, state } from '../kernel/state'
 import { storage } from '../kernel/storage'
-import { DEFAULT_FOLDERS } from './folder'
-import { replaceThread } from './replace'
+import { noteChanges, same } from './changes'
+import { DEFAULT_FOLDERS, type Folder } from './folder'
+import { becomeThread, joinThreads } from './join'
 import { type Thread, threadById, wholeThread } from './thread'
 import { isVirginThread } from './virgin'
 
@@ -23,22 +24,36 @@ accountState(() => ({ loadedFor: null }))
 export const storageKey = (base: 'pendrel-threads' | 'pendrel-settings' | 'pendrel-folders') =>
   `${base}:${state.currentUser?.userId ?? ''}`
 
+/** Where a thread's record stands on the device. */
+interface Home {
+  key: string
+  /** Names the state there that this window knows. Another name means that another window has written since. */
+  copy?: string
+}
+
 /**
  * Each thread's own record on the device. A reply that ends after a logout still finds the account that it belongs to,
  * and two windows never write each other's threads.
  */
-const homes = new WeakMap<Thread, string>()
-
-const homeOf = (thread: Thread) => `${storageKey('pendrel-threads')}/${thread.id}`
+const homes = new WeakMap<Thread, Home>()
 
 const windows = 'BroadcastChannel' in globalThis ? new BroadcastChannel('velmora') : null
-type News = { key: string }
+type News = { keys: string[] }
 
 /** Puts a new thread among the account's. */
 export const addThread = (thread: Thread, first = false) => {
-  homes.set(thread, homeOf(thread))
+  homes.set(thread, { key: `${storageKey('pendrel-threads')}/${thread.id}` })
   if (first) state.threads.unshift(thread)
   else state.threads.push(thread)
+}
+
+const followers: ((thread: Thread, gone: boolean) => void)[] = []
+
+/** Calls back when a thread was changed or deleted from elsewhere: another device, or another window. */
+export const onNewsOf = (follow: (thread: Thread, gone: boolean) => void) => void followers.push(follow)
+
+const tellOf = (thread: Thread, gone: boolean) => {
+  for (const follow of followers) follow(thread, gone)
 }
 
 let complained = 0
@@ -49,10 +64,10 @@ const failed = (error: unknown) => {
   coopToast(t('Não foi possível salvar neste aparelho. Libere espaço e tente de novo; não feche esta janela.'))
 }
 
-const write = async (key: string, value: unknown) => {
+const write = async (keys: string[], change: Parameters<typeof storage.change>[1]) => {
   try {
-    await storage.set(key, JSON.stringify(value))
-    windows?.postMessage({ key } satisfies News)
+    await storage.change(keys, change)
+    windows?.postMessage({ keys } satisfies News)
     return true
   } catch (error) {
     failed(error)
@@ -62,17 +77,92 @@ const write = async (key: string, value: unknown) => {
 
 const ready = () => state.currentUser != null && state.loadedFor === state.currentUser.userId
 
+const parsed = <T>(key: string, value: string): T | undefined => {
+  try {
+    return JSON.parse(value)
+  } catch (error) {
+    // It stays where it is: its key is never given again, so nothing overwrites it.
+    console.error('[Velmora] Registro ilegível, deixado como está:', key, error)
+  }
+}
+
+/** A thread as it stood on the device, and the name of that state. */
+const readRecord = (key: string, value?: string) => {
+  const found = value && parsed<Thread & { copy?: string }>(key, value)
+  if (!found) return
+  const { copy, ...record } = found
+  return { copy, record: wholeThread(record as Thread) }
+}
+
+/** Takes up what another window stored since this one last knew the record. Answers whether there was something. */
+const catchUp = (thread: Thread, { copy, record }: NonNullable<ReturnType<typeof readRecord>>): boolean => {
+  const home = homes.get(thread)
+  if (!home || home.copy === copy) return false
+  // The other window's marks include those that this one has stored.
+  becomeThread(thread, { ...joinThreads(thread, record), unsent: record.unsent })
+  home.copy = copy
+  return true
+}
+
+/**
+ * Writes threads to the device, all at once. What was changed since the last time is noted first; `takeIn` may then
+ * change each of them by what came from elsewhere, and answers whether it did.
+ */
+export const storeThreads = async (threads: Thread[], takeIn?: (thread: Thread) => boolean): Promise<boolean> => {
+  const kept = threads.filter(thread => homes.has(thread))
+  if (!kept.length) return true
+  const renewed = new Set<Thread>()
+  const record = (thread: Thread, before?: string) => {
+    const home = homes.get(thread)
+    // It was deleted while this waited.
+    if (!home) return undefined
+    const stored = readRecord(home.key, before)
+    if (stored) {
+      if (catchUp(thread, stored)) renewed.add(thread)
+      noteChanges(thread, stored.record)
+    } else if (home.copy) {
+      // Another window deleted it just now. What was changed here in the same moment goes on as a new thread.
+      if (!thread.unsent) return undefined
+      delete thread.sentTs
+    }
+    if (takeIn?.(thread)) renewed.add(thread)
+    home.copy = Math.random().toString(36).slice(2)
+    return JSON.stringify({ ...thread, copy: home.copy })
+  }
+  const stored = await write(
+    kept.map(thread => homes.get(thread)!.key),
+    before => kept.map((thread, at) => record(thread, before[at])),
+  )
+  for (const thread of renewed) tellOf(thread, false)
+  return stored
+}
+
+const isAnswered = (thread: Thread) => thread.messages.some(message => message.isStreaming)
+
+const leaving = new WeakSet<Thread>()
+
+/** Takes away a thread that was deleted elsewhere. While a reply is written into it, it stays until that has ended. */
+export const threadGone = (thread: Thread) => {
+  if (isAnswered(thread)) return void leaving.add(thread)
+  tellOf(thread, true)
+  void dropThread(thread)
+  redraw()
+}
+
 const waiting = new Map<Thread, Promise<boolean>>()
 
-/** Writes one thread to the device as it stands: for what came from elsewhere. Several calls of one turn are one write. */
+/** Writes one thread to the device as it stands. Several calls of one turn are one write. */
 export const storeThread = (thread: Thread): Promise<boolean> => {
-  const key = homes.get(thread)
-  if (!key) return Promise.resolve(false)
+  if (leaving.has(thread)) {
+    threadGone(thread)
+    return Promise.resolve(false)
+  }
+  if (!homes.has(thread)) return Promise.resolve(false)
   let stored = waiting.get(thread)
   if (!stored) {
     stored = Promise.resolve().then(() => {
       waiting.delete(thread)
-      return write(key, thread)
+      return storeThreads([thread])
     })
     waiting.set(thread, stored)
   }
@@ -84,8 +174,9 @@ export const storeThread = (thread: Thread): Promise<boolean> => {
  * says whether it is stored here.
  */
 export const saveThread = (thread: Thread): Promise<boolean> => {
-  thread.updatedTs = now()
-  thread.unsent = true
+  // Later than what was seen, even on a device whose clock is slow.
+  thread.updatedTs = Math.max(now(), thread.updatedTs + 1)
+  thread.unsent ??= {}
   const stored = storeThread(thread)
   if (ready()) services.sync?.threadChanged(thread)
   return stored
@@ -93,32 +184,33 @@ export const saveThread = (thread: Thread): Promise<boolean> => {
 
 /** Takes a thread off this device. */
 export const dropThread = async (thread: Thread) => {
-  const key = homes.get(thread)
+  const home = homes.get(thread)
   homes.delete(thread)
   state.threads = state.threads.filter(one => one !== thread)
-  if (!key) return
+  if (!home) return
   await waiting.get(thread)
-  await storage.delete(key).catch(failed)
-  windows?.postMessage({ key } satisfies News)
+  await storage.delete(home.key).catch(failed)
+  windows?.postMessage({ keys: [home.key] } satisfies News)
 }
 
+/** Follows every change of the folders. What came from elsewhere is only stored: `push` is false. */
 export const saveFolders = async (push = true) => {
   if (!ready()) return
-  await write(storageKey('pendrel-folders'), state.folders)
+  const key = storageKey('pendrel-folders')
+  await write([key], ([before]) => {
+    const old = (before && parsed<Folder[]>(key, before)) || DEFAULT_FOLDERS
+    for (const folder of push ? state.folders : []) {
+      const was = old.find(({ id }) => id === folder.id)
+      const { updatedTs } = was ?? folder
+      if (!same({ ...folder, updatedTs }, was)) folder.updatedTs = Math.max(now(), (updatedTs ?? 0) + 1)
+    }
+    return [JSON.stringify(state.folders)]
+  })
   if (push) services.sync?.foldersChanged()
 }
 
 export const saveSettings = async () => {
-  if (ready()) await write(storageKey('pendrel-settings'), state.localSettings)
-}
-
-const parsed = <T>(key: string, value: string): T | undefined => {
-  try {
-    return JSON.parse(value)
-  } catch (error) {
-    // It stays where it is: its key is never given again, so nothing overwrites it.
-    console.error('[Velmora] Registro ilegível, deixado como está:', key, error)
-  }
+  if (ready()) await write([storageKey('pendrel-settings')], () => [JSON.stringify(state.localSettings)])
 }
 
 /**
@@ -139,14 +231,14 @@ export const loadData = async (): Promise<boolean> => {
     let damaged = 0
     const kept: Thread[] = []
     for (const { key, value } of threads) {
-      const record = parsed<Thread>(key, value)
-      if (!record) {
+      const stored = readRecord(key, value)
+      if (!stored) {
         damaged++
         continue
       }
       // A thread that this window already holds stays the same object: a reply may be writing into it.
-      const thread = threadById(record.id) ?? wholeThread(record)
-      homes.set(thread, key)
+      const thread = threadById(stored.record.id) ?? stored.record
+      if (!homes.has(thread)) homes.set(thread, { key, copy: stored.copy })
       if (isVirginThread(thread)) storage.delete(key).catch(failed)
       else kept.push(thread)
     }
@@ -173,29 +265,31 @@ export const loadData = async (): Promise<boolean> => {
   }
 }
 
-/** Another window changed something: take it over, unless a reply is being written here. */
-const follow = async ({ key }: News) => {
-  if (!ready()) return
+/** Another window changed something: take it over. */
+const follow = async ({ keys }: News) => {
   const prefix = `${storageKey('pendrel-threads')}/`
-  if (key.startsWith(prefix)) {
-    const id = Number(key.slice(prefix.length))
+  for (const key of keys) {
+    if (!ready() || !(key.startsWith(prefix) || key === storageKey('pendrel-folders'))) continue
     const stored = await storage.get(key)
-    const mine = threadById(id)
     if (!ready()) return
-    if (stored) {
-      const record = parsed<Thread>(key, stored.value)
-      if (!record) return
-      const thread = wholeThread(record)
-      if (mine) replaceThread(mine, thread)
-      else {
-        homes.set(thread, key)
-        state.threads.push(thread)
-      }
-    } else if (mine) state.threads = state.threads.filter(thread => thread !== mine)
-  } else if (key === storageKey('pendrel-folders')) {
-    const stored = await storage.get(key)
-    if (stored && ready()) state.folders = parsed(key, stored.value) ?? state.folders
-  } else return
+    if (!key.startsWith(prefix)) {
+      state.folders = (stored && parsed(key, stored.value)) || state.folders
+      services.sync?.foldersChanged()
+      continue
+    }
+    const thread = threadById(Number(key.slice(prefix.length)))
+    // What this window is about to write takes up the other's by itself.
+    if (thread && waiting.has(thread)) continue
+    const found = readRecord(key, stored?.value)
+    if (found && thread) {
+      if (catchUp(thread, found)) tellOf(thread, false)
+    } else if (found && !isVirginThread(found.record)) {
+      homes.set(found.record, { key, copy: found.copy })
+      state.threads.push(found.record)
+    } else if (thread && !stored) threadGone(thread)
+    // The other window may have closed before it sent this.
+    if (found?.record.unsent && thread) services.sync?.threadChanged(thread)
+  }
   redraw()
 }
 if (windows) windows.onmessage = ({ data }: MessageEvent<News>) => void follow(data)
@@ -219,6 +313,20 @@ declare module '../kernel/services' {
       /** Removes a deleted thread from the cloud and tells the other devices; remembered until it is confirmed. */
       removeThreadFromSync(thread: Thread): Promise<void>
       removeFolderFromSync(id: string): Promise<void>
+      /** Whether the account's cloud copy can be reached now. */
+      threadSyncAvailable(): boolean
+      /**
+       * Sends what waits, and answers the Synced threads and the folders that the cloud confirmed in their present
+       * state. Rejects when the cloud doesn't answer in time.
+       */
+      confirmInCloud(): Promise<{ threads: Thread[]; folders: Folder[] }>
+      /** Reads the cloud copy whole again and merges it. Unlike `syncInit` it rejects when that fails. */
+      pullAgain(): Promise<void>
+      /**
+       * Removes every thread and folder of the cloud copy and leaves the marker on which each device drops its Synced
+       * threads and folders, never its Vault threads, at its next sync. Rejects unless the cloud confirmed it.
+       */
+      wipeCloud(): Promise<void>
     }
   }
 }

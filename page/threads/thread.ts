@@ -19,6 +19,26 @@ export interface ThreadAttachment {
   [field: string]: unknown
 }
 
+/** What was changed here since the cloud last held the thread as it stands here. */
+export interface Unsent {
+  /** Messages that are new or changed. */
+  messages?: string[]
+  /** Other changed fields, with the print of what the cloud holds there as far as this device knows. */
+  fields?: Record<string, string>
+  /** It was a Vault thread meanwhile, so the cloud's copy went its own way. */
+  apart?: boolean
+}
+
+/** One line of what happened in a thread. It is stored in Portuguese, and shown in the language of the moment. */
+export interface LogEntry {
+  type: string
+  text: string
+  time: string
+  /** Where the text has values: the text without them, and what they are. */
+  form?: string
+  values?: Record<string, string | number>
+}
+
 /** One conversation with all that belongs to it; one record on the device, and one in the cloud when Synced. */
 export interface Thread {
   /** Given by the device that holds this copy, and never used twice there. */
@@ -39,7 +59,7 @@ export interface Thread {
   lastDownloaded: string | null
   /** `messageIndex` is the place of the prompt in `messages`. */
   activities: { summary: string; timestamp: string; messageIndex: number }[]
-  logs: { type: string; text: string; time: string }[]
+  logs: LogEntry[]
   previews: { code: string; timestamp: string }[]
   favorites: { content: string; timestamp: string; messageIndex: number; kind: 'ai' | 'user' }[]
   /** Stars of single replies, by their place. */
@@ -80,8 +100,12 @@ export interface Thread {
   mcpAgentOn?: boolean
   mcpTrust?: 'manual' | 'auto'
   onbSeed?: boolean
-  /** Only on this device: changes that the cloud has not confirmed yet. */
-  unsent?: boolean
+  /** When the cloud took this version in, by its own clock; absent until it had one. */
+  sentTs?: number
+  /** Messages that were taken out, by their `mid`, with the time: an absence alone says nothing to other devices. */
+  removed?: Record<string, number>
+  /** Only on this device: there are changes that the cloud has not confirmed yet. */
+  unsent?: Unsent
   /** Fields of newer builds and of features travel along. */
   [field: string]: unknown
 }

@@ -5,7 +5,7 @@ import type { Farewells } from './farewells'
 import { hashOf } from './hash'
 import { around, type keepListeners, type Listener, news } from './listeners'
 import { contentOf, parseQuery, select, windowOn } from './query'
-import type { openRecords } from './records'
+import type { Found, openRecords } from './records'
 import { partsOf, type Requests } from './requests'
 import { type LongMessage, talkOver } from './socket'
 import { newLane, refusalOf, type Turns } from './turns'
@@ -84,6 +84,7 @@ export const connect = (socket: WebSocket, host: string, welcome: Promise<void>,
   }
 
   const listen = async (body: Body) => {
+    if (mine.size >= MOST_LISTENERS) throw new Refusal('too_big', `A client can listen to ${MOST_LISTENERS} paths`)
     const path = parsePath(body.p)
     const id = idOf(body)
     const query = body.t === undefined ? undefined : { ...parseQuery(body.q ?? {}), tag: body.t }
@@ -111,13 +112,11 @@ export const connect = (socket: WebSocket, host: string, welcome: Promise<void>,
       if (hashOf(content) !== body.h) send(news('d', path, content, query.tag))
     } else {
       const found = await records.find(path)
-      const [start, end] = around('d', path)
       // A long list is read while it is being sent. Changes made meanwhile follow it, and so the client ends up right.
-      if (found.hash !== body.h)
-        send(found.size > LONG ? wrapped(start, found, end) : start + (await wholeText(found)) + end)
+      if (found.hash !== body.h) send(wrapped(around('d', path), found.size > LONG ? found : await readNow(found)))
     }
     forget(id)
-    if (mine.size >= MOST_LISTENERS) throw new Refusal('too_big', `A client can listen to ${MOST_LISTENERS} paths`)
+    if (ending) return '{}'
     mine.set(id, listener)
     listeners.add(listener)
     return '{}'
@@ -128,7 +127,7 @@ export const connect = (socket: WebSocket, host: string, welcome: Promise<void>,
     await requests.allowRead(auth, path, records)
     const isQuery = Object.keys(q ?? {}).some(key => key !== 'i')
     if (isQuery) return JSON.stringify(contentOf(await select(records, path, parseQuery(q))))
-    return wholeText(await records.find(path))
+    return readNow(await records.find(path))
   }
 
   const change = async (wanted: Parameters<Requests['change']>[1], expected?: unknown) => {
@@ -136,7 +135,7 @@ export const connect = (socket: WebSocket, host: string, welcome: Promise<void>,
     return '""'
   }
 
-  const actions: Record<string, (body: Body) => Promise<string>> = {
+  const actions: Record<string, (body: Body) => Promise<string | Buffer[]>> = {
     auth: signIn,
     gauth: signIn,
     unauth: () =>
@@ -164,8 +163,10 @@ export const connect = (socket: WebSocket, host: string, welcome: Promise<void>,
     unappeck: async () => '{}',
   }
 
-  const answer = (request: unknown, status: string, data: string) =>
-    send(`{"t":"d","d":{"r":${JSON.stringify(request)},"b":{"s":${JSON.stringify(status)},"d":${data}}}}`)
+  const answer = (request: unknown, status: string, data: string | Buffer[]) => {
+    const start = `{"t":"d","d":{"r":${JSON.stringify(request)},"b":{"s":${JSON.stringify(status)},"d":`
+    send(typeof data === 'string' ? `${start}${data}}}}` : wrapped([start, '}}}'], data))
+  }
 
   const refuse = (request: unknown, error: unknown) => {
     const { status, message } = refusalOf(error)
@@ -222,21 +223,21 @@ export const connect = (socket: WebSocket, host: string, welcome: Promise<void>,
   return { session, end }
 }
 
-export const wholeText = async (found: { text(): AsyncIterable<string> }) => {
-  let whole = ''
-  for await (const piece of found.text()) whole += piece
-  return whole
+export const readNow = async (found: Found): Promise<Buffer[]> => {
+  const pieces: Buffer[] = []
+  for await (const piece of found.json()) pieces.push(piece)
+  return pieces
 }
 
-const wrapped = (
-  start: string,
-  found: { pieces: number; text(): AsyncIterable<string> },
-  end: string,
-): LongMessage => ({
-  pieces: found.pieces + 2,
-  text: (async function* () {
+const wrapped = ([start, end]: [string, string], data: Buffer[] | Found): LongMessage => {
+  if (Array.isArray(data)) {
+    const size = data.reduce((sum, piece) => sum + piece.length, 0)
+    return { size, pieces: data.length + 2, text: [start, ...data, end] }
+  }
+  async function* text() {
     yield start
-    yield* found.text()
+    yield* (data as Found).json()
     yield end
-  })(),
-})
+  }
+  return { size: 0, pieces: data.pieces + 2, text: text() }
+}

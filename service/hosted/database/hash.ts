@@ -6,22 +6,7 @@ import { compareKeys, isMap, type Value } from './value'
  * the same as theirs for every value, so it follows their arithmetic where that differs from the standard's.
  */
 
-const LONE_SURROGATE = /\p{Surrogate}/u
-
-/** UTF-8, but half an emoji, as careless shortening leaves it, keeps its three bytes instead of becoming "�". */
-const bytes = (text: string): string | Buffer =>
-  LONE_SURROGATE.test(text)
-    ? Buffer.concat(
-        Array.from(text, character => {
-          const code = character.codePointAt(0)!
-          return code < 0xd800 || code > 0xdfff
-            ? Buffer.from(character)
-            : Buffer.from([(code >> 12) | 0xe0, ((code >> 6) & 0x3f) | 0x80, (code & 0x3f) | 0x80])
-        }),
-      )
-    : text
-
-const sha1 = (text: string) => hash('sha1', bytes(text), 'base64')
+const sha1 = (text: string) => hash('sha1', text, 'base64')
 
 /** The bits of a double. The clients round the exponent of some powers of two differently from IEEE 754. */
 const numberText = (value: number) => {

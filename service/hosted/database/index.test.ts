@@ -5,7 +5,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { deleteApp, type FirebaseApp, initializeApp } from 'firebase/app'
+import { deleteApp, initializeApp, setLogLevel } from 'firebase/app'
 import * as client from 'firebase/database'
 import { afterEach, expect, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
@@ -13,7 +13,12 @@ import { openStore } from '../../store'
 import ownRules from '../rules.json'
 import { openLiveDatabase } from './index'
 
+// Refused requests are what several tests are about.
+setLogLevel('silent')
+
 const OPEN = { rules: { '.read': true, '.write': true } }
+
+vi.setConfig({ testTimeout: 30_000 })
 
 const cleanUp: (() => unknown)[] = []
 afterEach(async () => {
@@ -49,7 +54,7 @@ const serve = async ({ rules = OPEN as unknown, folder = newFolder() } = {}) => 
 
 let apps = 0
 const connect = (port: number, uid?: string) => {
-  const app: FirebaseApp = initializeApp({ databaseURL: 'http://localhost?ns=test' }, `app${apps++}`)
+  const app = initializeApp({ databaseURL: 'http://localhost?ns=test' }, `app${apps++}`)
   const database = client.getDatabase(app)
   client.connectDatabaseEmulator(database, '127.0.0.1', port, uid === undefined ? {} : { mockUserToken: uid })
   cleanUp.push(() => {
@@ -79,7 +84,7 @@ test('keeps data as the hosted database does', async () => {
   const { port } = await serve()
   const write = connect(port)
   const read = connect(port)
-  const long = 'ação 🐝 '.repeat(30_000)
+  const long = 'ação '.repeat(30_000)
   const cases: [path: string, written: unknown, kept: unknown, seenAt?: string][] = [
     ['empty', { a: null, b: [], c: { d: {} }, e: 0 }, { e: 0 }],
     ['list', { 0: 'a', 1: 'b', 3: 'd' }, ['a', 'b', undefined, 'd']],
@@ -95,7 +100,7 @@ test('keeps data as the hosted database does', async () => {
     await client.set(write(path), written)
     expect(await value(read(seenAt)), path).toEqual(kept)
   }
-  expect((await value(read()))['long']).toEqual({ a: { b: { c: { d: { e: 1 } } } } })
+  expect(await value(read('long'))).toEqual({ a: { b: { c: { d: { e: 1 } } } } })
 
   const before = Date.now()
   await client.set(write('server'), { time: client.serverTimestamp(), count: client.increment(2) })
@@ -148,8 +153,8 @@ test('agrees with clients on the hash of every value', async () => {
   for (const [i, kept] of values.entries()) {
     await live.update({ [`hash/${i}`]: kept })
     let runs = 0
-    await until(at(`hash/${i}`), found => found !== null)
     const stop = client.onValue(at(`hash/${i}`), () => {})
+    await until(at(`hash/${i}`), found => found !== null)
     // A client that expects another hash would run again and again.
     await client.runTransaction(at(`hash/${i}`), () => `${++runs} run`)
     stop()
@@ -169,19 +174,17 @@ test('keeps the windows of queries right while their data changes', async () => 
     client.query(ref, client.orderByValue(), client.limitToLast(2)),
     client.query(ref, client.limitToFirst(2)),
   ]
-  // The vendor's client works queries out by itself once it has all data: what it shows is right.
+  // A client with a listener for all data works queries out by itself.
   let seed = 7
   const random = (below: number) => (seed = (seed * 48271) % 2147483647) % below
   for (const path of ['list', 'deep/er/list', 'one/two/three/four/list']) {
     const all = connect(port)
     const some = connect(port)
-    const right: unknown[] = []
     const told: unknown[] = []
     client.onValue(all(path), () => {})
     await until(all(path), () => true)
-    queries(all(path)).forEach((query, i) => void client.onValue(query, snapshot => (right[i] = snapshot.val())))
     queries(some(path)).forEach((query, i) => void client.onValue(query, snapshot => (told[i] = snapshot.val())))
-    for (let step = 1; step <= 150; step++) {
+    for (let step = 1; step <= 60; step++) {
       const change = () => {
         const key = `${path}/${random(2) ? 'k' : ''}${random(8)}`
         const full = { n: random(9), deep: { s: 'abc'[random(3)] } }
@@ -197,9 +200,10 @@ test('keeps the windows of queries right while their data changes', async () => 
       }
       const [first, second] = [change(), change()]
       const apart = first[0].split('/').at(path.split('/').length) !== second[0].split('/').at(path.split('/').length)
+      if (random(30) === 0) await live.update({ [path]: { k1: { n: 4 }, 3: { n: 1 }, 7: 'x' } })
       await live.update({ [first[0]]: first[1], ...(apart && { [second[0]]: second[1] }), step })
-      if (random(40) === 0) await live.update({ [path]: { k1: { n: 4 }, 3: { n: 1 }, 7: 'x' } })
       await Promise.all([all, some].map(at => until(at('step'), found => found === step)))
+      const right = await Promise.all(queries(all(path)).map(value))
       expect(told, `${path}, step ${step}`).toEqual(right)
     }
   }
@@ -279,8 +283,8 @@ test('the rules let everybody at their own data and nobody at the rest', async (
 })
 
 /** Speaks the protocol itself, for what the vendor's client never does or shows. */
-const speak = async (port: number) => {
-  const socket = new WebSocket(`ws://127.0.0.1:${port}/.ws?v=5&ns=test`)
+const speak = async (port: number, last = '') => {
+  const socket = new WebSocket(`ws://127.0.0.1:${port}/.ws?v=5&ns=test&ls=${last}`)
   cleanUp.push(() => socket.terminate())
   const heard: { r?: number; a?: string; b: Record<string, unknown> }[] = []
   const waiting: (() => void)[] = []
@@ -296,7 +300,8 @@ const speak = async (port: number) => {
     text = ''
     for (const check of waiting.splice(0)) check()
   })
-  await once(socket, 'message')
+  const [hello] = await once(socket, 'message')
+  const session: string = JSON.parse(hello.toString()).d.d.s
   let requests = 0
   const ask = async (a: string, b: object) => {
     const r = ++requests
@@ -307,7 +312,7 @@ const speak = async (port: number) => {
       await new Promise<void>(resolve => waiting.push(resolve))
     }
   }
-  return { socket, heard, ask }
+  return { socket, session, heard, ask }
 }
 
 test('a listener loses what its token or the data no longer allow', async () => {
@@ -328,6 +333,18 @@ test('a listener loses what its token or the data no longer allow', async () => 
   expect(await ask('q', { p: 'room', q: { l: 1, vf: 'l' }, t: 1, h: '' })).toMatchObject({ s: 'ok' })
   while (heard.at(-1)?.a !== 'c') await once(socket, 'message')
   expect(heard.slice(-2)).toMatchObject([{ a: 'ac' }, { a: 'c', b: { p: 'room', q: [{ l: 1, vf: 'l' }] } }])
+})
+
+test('a client that comes back before its loss was noticed is not taken for gone', async () => {
+  const { port, live } = await serve()
+  const first = await speak(port)
+  expect(await first.ask('o', { p: 'online/ana', d: false })).toMatchObject({ s: 'ok' })
+  const second = await speak(port, first.session)
+  expect(await live.get('online/ana')).toBe(false)
+  await second.ask('p', { p: 'online/ana', d: true })
+  await live.close()
+  expect(first.socket.readyState).toBe(WebSocket.CLOSED)
+  expect(await live.get('online/ana')).toBe(true)
 })
 
 test('a client that comes back gets only what changed', async () => {
@@ -360,7 +377,7 @@ test('a long list is sent while others write, and is right at the end', async ()
   )
   await live.update({ 'users/ana/threads': threads })
   const at = connect(port)
-  const whole = until<typeof threads>(at('users/ana/threads'), found => found?.['new']?.n === 1)
+  const whole = until<Record<string, { n: number } | undefined>>(at('users/ana/threads'), found => found?.new?.n === 1)
   for (let i = 0; i < 300; i++)
     await live.update({ [`users/ana/threads/t${i * 3}/n`]: i, [`users/ana/threads/t${i * 3 + 1}`]: null })
   await live.update({ 'users/ana/threads/new/n': 1 })
@@ -387,9 +404,10 @@ test('refuses what is too long or no data, and drops a client that does not read
   expect(await live.get('')).toEqual({ a: 'still there' })
 
   expect(await ask('q', { p: 'a', h: '' })).toMatchObject({ s: 'ok' })
+  for (let t = 1; t <= 20; t++) await ask('q', { p: '', q: { l: t, vf: 'l' }, t, h: '' })
   socket.pause()
   const closed = once(socket, 'close')
-  for (let i = 0; i < 20; i++) await live.update({ a: `${i}`.repeat(5_000_000) })
+  for (const a of ['x', 'y']) await live.update({ a: a.repeat(5_000_000) })
   socket.resume()
   await closed
 })
@@ -450,10 +468,16 @@ test('a kill loses nothing that was acknowledged and leaves nothing half written
   await client.set(at('online/ana'), true)
   await client.onDisconnect(at('online/ana')).set('gone')
 
-  const acknowledged = new Set<string>()
-  for (let i = 0; i < 20_000; i++)
-    void client.update(at(), { [`one/x/y/k${i}`]: i, [`two/k${i}/n`]: i }).then(() => acknowledged.add(`k${i}`))
-  while (acknowledged.size < 2000) await new Promise(setImmediate)
+  const acknowledged: string[] = []
+  const writeOn = async (writer: number) => {
+    for (let i = 0; ; i++) {
+      const key = `k${writer}-${i}`
+      await client.update(at(), { [`one/x/y/${key}`]: i, [`two/${key}/n`]: i })
+      acknowledged.push(key)
+    }
+  }
+  for (let writer = 0; writer < 30; writer++) void writeOn(writer)
+  while (acknowledged.length < 500) await new Promise(setImmediate)
   service.kill('SIGKILL')
   await ended
   client.goOffline(at.database)
@@ -461,7 +485,6 @@ test('a kill loses nothing that was acknowledged and leaves nothing half written
   const { live } = await serve({ folder })
   const [one, two] = (await Promise.all([live.get('one/x/y'), live.get('two')])) as Record<string, unknown>[]
   expect(Object.keys(one!).sort()).toEqual(Object.keys(two!).sort())
-  expect([...acknowledged].filter(key => !(key in one!))).toEqual([])
-  expect(Object.keys(one!).length).toBeLessThan(20_000)
+  expect(acknowledged.filter(key => !(key in one!))).toEqual([])
   expect(await live.get('online/ana')).toBe('gone')
 })

@@ -1,4 +1,4 @@
-import type { Server } from 'node:http'
+import type { IncomingMessage, Server } from 'node:http'
 import { WebSocketServer } from 'ws'
 import type { Store } from '../../store'
 import { connect, type Parts } from './connection'
@@ -27,6 +27,12 @@ export interface LiveDatabase {
   /** Ends every connection; whatever they left to be written is stored. */
   close(): Promise<void>
 }
+
+/** The host that clients reach this service by, also through a proxy: they reconnect to the one they are told. */
+const hostOf = ({ headers }: IncomingMessage) =>
+  String(headers['x-forwarded-host'] ?? headers.host ?? '')
+    .split(',')[0]!
+    .trim()
 
 export const openLiveDatabase = async (options: {
   store: Store
@@ -81,7 +87,7 @@ export const openLiveDatabase = async (options: {
           sockets.handleUpgrade(request, socket, head, client => {
             // A client that comes back may be faster than the news of its loss: its last words come before its first.
             const before = connections.get(new URLSearchParams(search).get('ls') ?? '')
-            const connection = connect(client, request.headers.host ?? '', Promise.resolve(before?.end()), parts)
+            const connection = connect(client, hostOf(request), Promise.resolve(before?.end()), parts)
             connections.set(connection.session, connection)
             client.on('close', async () => {
               await connection.end()

@@ -1,5 +1,5 @@
 import { moveWindow, type Query, type Window } from './query'
-import type { Records } from './records'
+import type { Stored } from './records'
 import type { Change } from './turns'
 import { type Path, type Value, valueIn } from './value'
 
@@ -36,7 +36,7 @@ export const news = (action: 'd' | 'm', path: Path, data: unknown, tag?: unknown
 
 const touches = (a: Path, b: Path) => a.every((key, i) => i >= b.length || key === b[i])
 
-export const keepListeners = (records: Records) => {
+export const keepListeners = (records: Stored) => {
   const root = newPlace()
   /** Those whose permission hangs on data. */
   const conditional = new Set<Listener>()

@@ -1,4 +1,4 @@
-import type { Records } from './records'
+import type { Stored } from './records'
 import { keysAt, valueAt } from './tree'
 import {
   compareKeys,
@@ -78,13 +78,17 @@ const limited = <T extends Rank>({ limit }: Query, ranks: T[]): T[] => {
   return limit.from === 'start' ? ranks.slice(0, limit.count) : ranks.slice(-limit.count)
 }
 
-export const select = async (records: Records, path: Path, query: Query): Promise<Child[]> => {
+const ranksOf = async (records: Stored, path: Path, { by }: Query): Promise<Rank[]> => {
+  const known = by === 'key' ? null : await records.order(path, by)
+  if (known) return [...known].map(([key, value]) => ({ key, value }))
   const ranks: Rank[] = []
-  for (const key of await keysAt(records, path)) {
-    const rank =
-      query.by === 'key' ? { key, value: null } : rankOf(query, key, (await valueAt(records, [...path, key]))!)
-    if (inRange(query, rank)) ranks.push(rank)
-  }
+  for (const key of await keysAt(records, path))
+    ranks.push({ key, value: by === 'key' ? null : valueIn((await valueAt(records, [...path, key]))!, by) })
+  return ranks
+}
+
+export const select = async (records: Stored, path: Path, query: Query): Promise<Child[]> => {
+  const ranks = (await ranksOf(records, path, query)).filter(rank => inRange(query, rank))
   const children: Child[] = []
   for (const rank of limited(query, ranks))
     children.push({ ...rank, content: (await valueAt(records, [...path, rank.key]))! })
@@ -104,7 +108,7 @@ export const contentOf = (children: Child[]): Record<string, Value> =>
  * each changed child that is in the window, and null for each that left it.
  */
 export const moveWindow = async (
-  records: Records,
+  records: Stored,
   path: Path,
   query: Query,
   window: Window,

@@ -2,7 +2,7 @@ import { setImmediate } from 'node:timers/promises'
 import type { InStatement } from '@libsql/client'
 import type { Store } from '../../store'
 import { hashOf, hashOfParts } from './hash'
-import { type Path, type Value, valueIn } from './value'
+import { isMap, type Path, type Value, valueIn } from './value'
 
 /**
  * The tree is kept as records, one row each: the whole subtree at a path of exactly four keys, such as
@@ -19,15 +19,27 @@ export interface Records {
   anyBelow(place: string): Promise<boolean>
 }
 
-/** What lies at a path. Its text may be long, so it comes in pieces, and each is read when it is asked for. */
+/** What is stored, which also knows by heart in which order the children of a place stand. */
+export interface Stored extends Records {
+  /** What each child of a place is ordered by: null when they are no records of their own. */
+  order(path: Path, by: Path): Promise<Map<string, Value | null> | null>
+}
+
+/** What lies at a path. Its JSON may be long, so it comes in pieces, and each is read when it is asked for. */
 export interface Found {
   hash: string
   size: number
   pieces: number
-  text(): AsyncIterable<string>
+  json(): AsyncIterable<Buffer>
 }
 
 const PIECE = 256 * 1024
+/** How much text of the records that were used last stays in memory. */
+const MOST_RECENT = 32 * 1024 * 1024
+const MOST_ORDERS = 100
+const ROWS_PER_STATEMENT = 50
+/** What a record costs beside its text. */
+const OVERHEAD = 64
 
 /** The keys from a place down to a record below it. */
 export const keysBelow = (place: string, record: string): string[] =>
@@ -43,7 +55,7 @@ export const openRecords = async (store: Store) => {
       `create table if not exists live (
         path text primary key, hash text not null, size integer not null, value text not null)`,
       `create table if not exists live_farewells (
-        session text not null, request integer not null, path text not null, value text not null, auth text not null)`,
+        session text not null, request text not null, path text not null, value text not null, auth text not null)`,
       'create index if not exists live_farewells_session on live_farewells (session)',
     ],
     'write',
@@ -59,65 +71,145 @@ export const openRecords = async (store: Store) => {
     return (await store.execute({ sql, args })).rows as unknown as T[]
   }
 
-  const texts = async (places: string[]) =>
-    new Map(
-      (
-        await rows<{ path: string; value: string }>(
-          `select path, value from live where path in (${places.map(() => '?').join()})`,
-          places,
-        )
-      ).map(row => [row.path, row.value]),
+  /** Null where there is no record. Every write comes by here, so that this is never out of date. */
+  const recent = new Map<string, { value: Value | null; size: number }>()
+  let recentSize = 0
+  const remember = (place: string, value: Value | null, size: number) => {
+    recentSize += size - (recent.get(place)?.size ?? 0)
+    recent.delete(place)
+    recent.set(place, { value, size })
+    for (const [oldest, { size }] of recent) {
+      if (recentSize <= MOST_RECENT) break
+      recent.delete(oldest)
+      recentSize -= size
+    }
+  }
+
+  /** A column of the records at these places that exist. As bytes, long ones come four times as fast. */
+  const column = async <T>(name: 'value' | 'cast(value as blob)', places: string[]) => {
+    const marks = places.map(() => '?').join()
+    const found = await rows<{ path: string; it: T }>(
+      `select path, ${name} it from live where path in (${marks})`,
+      places,
     )
+    return new Map(found.map(row => [row.path, row.it]))
+  }
 
   const heads = (place: string) =>
     rows<Head>('select path, hash, size from live where path >= ? and path < ? order by path', range(place))
 
   const committed: Records = {
     async read(places) {
-      const found = await texts(places)
-      return places.map(place => (found.has(place) ? JSON.parse(found.get(place)!) : null))
+      const unknown = places.filter(place => !recent.has(place))
+      const found = unknown.length ? await column<string>('value', unknown) : new Map<string, string>()
+      return places.map(place => {
+        const known = recent.get(place)
+        const text = found.get(place)
+        const value = known ? known.value : text === undefined ? null : JSON.parse(text)
+        remember(place, value, known?.size ?? (text?.length ?? 0) + OVERHEAD)
+        return value
+      })
     },
     below: async place => new Map((await heads(place)).map(({ path, hash }) => [path, hash])),
     anyBelow: async place =>
       (await rows('select 1 from live where path >= ? and path < ? limit 1', range(place))).length > 0,
   }
 
+  /** The orders that were asked for last, the newest at the end. Every write comes by here too. */
+  const orders = new Map<string, { place: string; by: Path; values: Map<string, Value | null> }>()
+
+  /** Only its place among others counts, and all maps stand at the same. */
+  const rankIn = (record: Value, by: Path) => {
+    const value = valueIn(record, by)
+    return isMap(value) ? {} : value
+  }
+
+  const order: Stored['order'] = async (path, by) => {
+    if (path.length !== RECORD_DEPTH - 1 || by.some(key => key.includes('"'))) return null
+    const place = path.join('/')
+    const name = JSON.stringify([place, by])
+    let known = orders.get(name)
+    if (!known) {
+      const inside = `$${by.map(key => `."${key}"`).join('')}`
+      const found = await rows<{ path: string; type: string | null; value: Value }>(
+        `select path, json_type(value, ?) type, json_extract(value, ?) value from live where path >= ? and path < ?`,
+        [inside, inside, ...range(place)],
+      )
+      const rank = ({ type, value }: (typeof found)[0]) =>
+        type === 'object' || type === 'array' ? {} : type === 'true' || type === 'false' ? type === 'true' : value
+      known = { place, by, values: new Map(found.map(row => [keysBelow(place, row.path)[0]!, rank(row)])) }
+    }
+    orders.delete(name)
+    orders.set(name, known)
+    if (orders.size > MOST_ORDERS) orders.delete(orders.keys().next().value!)
+    return known.values
+  }
+
+  const reorder = (changes: Map<string, Value | null>) => {
+    for (const { place, by, values } of orders.values())
+      for (const [path, value] of changes) {
+        if (!path.startsWith(`${place}/`)) continue
+        const [key] = keysBelow(place, path)
+        if (value === null) values.delete(key!)
+        else values.set(key!, rankIn(value, by))
+      }
+  }
+
   const find = async (path: Path): Promise<Found> => {
     const place = path.join('/')
     if (path.length < RECORD_DEPTH) {
       const list = await heads(place)
-      if (list.length) return foundIn(place, list, texts)
+      if (list.length) return foundIn(place, list, places => column<ArrayBuffer>('cast(value as blob)', places))
     }
     const [record] = await committed.read([path.slice(0, RECORD_DEPTH).join('/')])
     const value = valueIn(record!, path.slice(RECORD_DEPTH))
-    const text = JSON.stringify(value)
+    const json = Buffer.from(JSON.stringify(value))
     return {
       hash: hashOf(value),
-      size: text.length,
+      size: json.length,
       pieces: 1,
-      async *text() {
-        yield text
+      async *json() {
+        yield json
       },
     }
   }
 
   const commit = async (changes: Map<string, Value | null>, also: InStatement[]) => {
-    const statements: InStatement[] = [...changes].map(([path, value]) => {
-      if (value === null) return { sql: 'delete from live where path = ?', args: [path] }
-      const text = JSON.stringify(value)
-      return {
-        sql: 'insert or replace into live (path, hash, size, value) values (?, ?, ?, ?)',
-        args: [path, hashOf(value), text.length, text],
-      }
-    })
-    if (statements.length + also.length) await store.batch([...statements, ...also], 'write')
+    const gone = [...changes.keys()].filter(place => changes.get(place) === null)
+    const kept = [...changes].flatMap(([place, value]) =>
+      value === null ? [] : [{ place, value, text: JSON.stringify(value) }],
+    )
+    const statements = [
+      ...inGroups(gone).map(group => ({
+        sql: `delete from live where path in (${group.map(() => '?').join()})`,
+        args: group,
+      })),
+      ...inGroups(kept).map(group => ({
+        sql: `insert or replace into live (path, hash, size, value) values ${group.map(() => '(?, ?, ?, ?)').join()}`,
+        args: group.flatMap(({ place, value, text }) => [place, hashOf(value), text.length, text]),
+      })),
+      ...also,
+    ]
+    if (statements.length) await store.batch(statements, 'write')
+    reorder(changes)
+    for (const place of gone) remember(place, null, OVERHEAD)
+    for (const { place, value, text } of kept) remember(place, value, text.length + OVERHEAD)
   }
 
-  return { ...committed, find, commit, rows }
+  return { ...committed, order, find, commit, rows }
 }
 
+const inGroups = <T>(list: T[]): T[][] =>
+  Array.from({ length: Math.ceil(list.length / ROWS_PER_STATEMENT) }, (_, i) =>
+    list.slice(i * ROWS_PER_STATEMENT, (i + 1) * ROWS_PER_STATEMENT),
+  )
+
 /** One JSON text out of many records in the order of their paths. */
-const foundIn = (place: string, heads: Head[], texts: (places: string[]) => Promise<Map<string, string>>): Found => {
+const foundIn = (
+  place: string,
+  heads: Head[],
+  jsonOf: (places: string[]) => Promise<Map<string, ArrayBuffer>>,
+): Found => {
   const chunks: string[][] = []
   let size = 0
   let room = 0
@@ -127,36 +219,34 @@ const foundIn = (place: string, heads: Head[], texts: (places: string[]) => Prom
       room = PIECE
     }
     chunks.at(-1)!.push(head.path)
-    room -= head.size + 64
+    room -= head.size + OVERHEAD
     size += head.size
   }
 
-  async function* text() {
+  async function* json() {
     let open: string[] | null = null
     for (const chunk of chunks) {
-      const found = await texts(chunk)
-      let piece = ''
+      const found = await jsonOf(chunk)
+      const piece: Buffer[] = []
       for (const path of chunk) {
         const maps = keysBelow(place, path)
         const key = maps.pop()!
         let shared = 0
         while (open && shared < maps.length && maps[shared] === open[shared]) shared++
-        piece += open ? `${'}'.repeat(open.length - shared)},` : '{'
-        for (const map of maps.slice(shared)) piece += `${JSON.stringify(map)}:{`
-        // A record that was deleted since: null is nothing.
-        piece += `${JSON.stringify(key)}:${found.get(path) ?? null}`
+        let before = open ? `${'}'.repeat(open.length - shared)},` : '{'
+        for (const map of maps.slice(shared)) before += `${JSON.stringify(map)}:{`
+        // A record that was deleted since is sent as null, which is nothing.
+        const json = found.get(path)
+        piece.push(Buffer.from(`${before}${JSON.stringify(key)}:`), json ? Buffer.from(json) : Buffer.from('null'))
         open = maps
       }
-      yield chunk === chunks.at(-1) ? piece + '}'.repeat(open!.length + 1) : piece
+      if (chunk === chunks.at(-1)) piece.push(Buffer.from('}'.repeat(open!.length + 1)))
+      yield Buffer.concat(piece)
     }
   }
 
-  return {
-    hash: hashOfRecords(new Map(heads.map(({ path, hash }) => [path, hash])), place),
-    size,
-    pieces: chunks.length,
-    text,
-  }
+  const hash = hashOfRecords(new Map(heads.map(({ path, hash }) => [path, hash])), place)
+  return { hash, size, pieces: chunks.length, json }
 }
 
 type Branch = Map<string, Branch | string>

@@ -12,6 +12,7 @@ export const SERVICE = Symbol('the service')
 export type Wanted = [path: Path, data: unknown]
 
 const denied = () => new Refusal('permission_denied', 'Permission denied')
+const stale = () => new Refusal('datastale', 'The data has changed since')
 
 /** The paths of a merge, whose keys may be paths themselves. */
 export const partsOf = (path: Path, parts: unknown): Wanted[] => {
@@ -42,10 +43,9 @@ export const underRules = (rules: Rules, now: () => number) => {
   const change =
     (who: Auth | typeof SERVICE, wanted: Wanted[], expected?: unknown): Write =>
     async (draft, before) => {
-      const stale = new Refusal('datastale', 'The data has changed since')
       const isStale = expected !== undefined && (await hashAt(before, wanted[0]![0])) !== expected
       // Only to those who may know the data: others could find it out by guessing.
-      if (isStale && who !== SERVICE && (await allowRead(who, wanted[0]![0], before).catch(() => null))) throw stale
+      if (isStale && who !== SERVICE && (await allowRead(who, wanted[0]![0], before).catch(() => null))) throw stale()
 
       const time = now()
       const changes: Change[] = []
@@ -58,7 +58,7 @@ export const underRules = (rules: Rules, now: () => number) => {
       }
       const look: Look = (side, path) => shapeAt(side === 'old' ? before : draft, path)
       if (who !== SERVICE && !(await rules.mayWrite(who, changes, time, look))) throw denied()
-      if (isStale) throw stale
+      if (isStale) throw stale()
       return changes
     }
 

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { type Parts, wholeText } from './connection'
+import { type Parts, readNow } from './connection'
 import { contentOf, parseQuery, select } from './query'
 import { partsOf, type Wanted } from './requests'
 import { newLane, refusalOf } from './turns'
@@ -75,7 +75,7 @@ export const answerRest = async (request: Request, parts: Parts): Promise<Respon
         await requests.allowRead(auth, path, records)
         return query
           ? contentOf(await select(records, path, query))
-          : JSON.parse(await wholeText(await records.find(path)))
+          : JSON.parse(Buffer.concat(await readNow(await records.find(path))).toString())
       })
       if (shallow && isMap(value)) return Response.json(Object.fromEntries(Object.keys(value).map(key => [key, true])))
       return Response.json(params.get('format') === 'export' ? value : withLists(value))

@@ -1,9 +1,12 @@
 import type { WebSocket } from 'ws'
 
-/** A message that is too long to be kept in memory until a slow client has taken it. */
+type Piece = string | Buffer
+
+/** A message in so many pieces. What is read only while it is being sent has no size: it never waits in memory. */
 export interface LongMessage {
+  size: number
   pieces: number
-  text: AsyncIterable<string>
+  text: Iterable<Piece> | AsyncIterable<Piece>
 }
 
 const FRAME = 64 * 1024
@@ -31,6 +34,8 @@ async function* longFrames({ pieces, text }: LongMessage) {
   yield* text
 }
 
+const sizeOf = (message: string | LongMessage) => (typeof message === 'string' ? message.length : message.size)
+
 export interface Talk {
   /** A whole message; the promise says when it has been dealt with. */
   heard(message: string): Promise<void>
@@ -42,27 +47,31 @@ export interface Talk {
 /** Whole messages over one WebSocket, with a limit on everything that waits. */
 export const talkOver = (socket: WebSocket, { heard, tooLong, closed }: Talk) => {
   const waiting: (string | LongMessage)[] = []
-  let waitingLength = 0
+  let waitingSize = 0
   let sending = false
+  /** Whether the client has shown since the last ping that it is there. */
+  let alive = true
 
   const sendAll = async () => {
     sending = true
     for (let message = waiting.shift(); message !== undefined; message = waiting.shift()) {
       for await (const frame of typeof message === 'string' ? frames(message) : longFrames(message)) {
         if (socket.readyState !== socket.OPEN) return
-        if (socket.bufferedAmount < FRAME * 16) socket.send(frame)
-        else await new Promise(sent => socket.send(frame, sent))
-        alive = true
+        if (socket.bufferedAmount < FRAME * 16) socket.send(frame, { binary: false })
+        else {
+          await new Promise(sent => socket.send(frame, { binary: false }, sent))
+          alive = true
+        }
       }
-      if (typeof message === 'string') waitingLength -= message.length
+      waitingSize -= sizeOf(message)
     }
     sending = false
   }
 
   const send = (message: string | LongMessage) => {
-    if (waitingLength > MOST_WAITING) return socket.terminate()
+    if (waitingSize > MOST_WAITING) return socket.terminate()
     waiting.push(message)
-    if (typeof message === 'string') waitingLength += message.length
+    waitingSize += sizeOf(message)
     if (!sending)
       sendAll().catch(error => {
         console.error('Live database:', error)
@@ -106,7 +115,6 @@ export const talkOver = (socket: WebSocket, { heard, tooLong, closed }: Talk) =>
   })
 
   // A client that vanished without a word is found out by its silence.
-  let alive = true
   const pulse = setInterval(() => {
     if (!alive) return socket.terminate()
     alive = false

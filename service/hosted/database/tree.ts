@@ -53,16 +53,18 @@ const split = (path: Path, value: Value): [place: string, value: Value][] =>
 
 export const write = async (draft: Draft, path: Path, value: Value | null): Promise<void> => {
   const above = leavesAbove(path)
-  const [old, ...leaves] = await draft.read([recordOf(path), ...above])
-  const set = (place: string, next: Value | null, last: Value | null) => {
-    if (next !== last) draft.changes.set(place, next)
-  }
+  const leaves = await draft.read(above)
   if (path.length < RECORD_DEPTH) {
     for (const place of (await draft.below(path.join('/'))).keys()) draft.changes.set(place, null)
-    set(recordOf(path), null, old!)
+    draft.changes.set(recordOf(path), null)
     if (value !== null) for (const [place, part] of split(path, value)) draft.changes.set(place, part)
-  } else set(recordOf(path), withPart(old!, path.slice(RECORD_DEPTH), value), old!)
-  if (value !== null) for (const [i, place] of above.entries()) set(place, null, leaves[i]!)
+  } else if (path.length === RECORD_DEPTH) draft.changes.set(recordOf(path), value)
+  else {
+    const [old] = await draft.read([recordOf(path)])
+    const next = withPart(old!, path.slice(RECORD_DEPTH), value)
+    if (next !== old) draft.changes.set(recordOf(path), next)
+  }
+  if (value !== null) for (const [i, leaf] of leaves.entries()) if (leaf !== null) draft.changes.set(above[i]!, null)
 }
 
 export const valueAt = async (records: Records, path: Path): Promise<Value | null> => {

@@ -77,7 +77,8 @@ export const received = (input: unknown, depth: number, old: Value | null, now: 
   if (typeof input === 'string') {
     if (input.length > LARGEST_LEAF / 3 && Buffer.byteLength(input) > LARGEST_LEAF)
       throw new Refusal('too_big', 'A text can have at most 10 MB')
-    return input
+    // Half an emoji, as careless shortening leaves it, would make the vendor's clients fail when they reconnect.
+    return input.replace(/\p{Surrogate}/gu, '\ufffd')
   }
   if (typeof input === 'boolean' || Number.isFinite(input)) return input as boolean | number
   if (typeof input !== 'object') throw new Refusal('invalid', `${String(input)} can't be kept`)

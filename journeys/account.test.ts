@@ -1,0 +1,155 @@
+import { expect, test } from 'vitest'
+import { ana, bruno, fillSignUp, logOut, newDevice, signIn, signUp, startVelmora, temporaryFolder } from './kit'
+
+test('a first administrator signs up with the printed code, a second person stands apart, and all is there after a restart', async () => {
+  const VELMORA_DATA = temporaryFolder()
+  const first = await startVelmora({ VELMORA_DATA })
+  const device = await newDevice()
+  const page = await device.newPage()
+  await signUp(page, first.url, ana, first.invite)
+  await page.getByTitle('Ana Prado').waitFor()
+
+  await page.getByRole('button', { name: 'Configurações' }).click()
+  await page.getByRole('tab', { name: 'Aparência' }).click()
+  await page.getByRole('button', { name: 'Oceano' }).click()
+  await page.getByRole('button', { name: 'Fechar' }).click()
+  await page.getByTitle('Alternar claro/escuro').click()
+  // The look stands before the program has run, so nothing flashes.
+  await page.route('**/assets/*.js', route => route.abort())
+  await page.reload()
+  expect(await page.evaluate(() => document.documentElement.className)).toBe('themed theme-oceano dark dark-mode')
+  await page.unroute('**/assets/*.js')
+  await page.reload()
+  await page.getByTitle('Ana Prado').waitFor()
+
+  await page.getByRole('button', { name: 'Nova thread' }).first().click()
+  await page.getByRole('button', { name: /^Sincronizada/ }).click()
+  const title = page.getByLabel('Título da thread')
+  await title.fill('Segredo da Ana')
+  await title.press('Tab')
+  await page.getByRole('button', { name: 'Voltar' }).first().click()
+  await page.getByRole('article', { name: 'Segredo da Ana' }).waitFor()
+
+  await logOut(page)
+  await signUp(page, first.url, bruno, first.invite)
+  await page.getByTitle('Bruno Melo').waitFor()
+  expect(await page.getByRole('article', { name: 'Segredo da Ana' }).count()).toBe(0)
+
+  await first.stop('SIGKILL')
+  const second = await startVelmora({ VELMORA_DATA, PORT: new URL(first.url).port })
+  expect(second.invite).toBe('')
+  await page.reload()
+  await page.getByTitle('Bruno Melo').waitFor()
+  await logOut(page)
+  await signIn(page, second.url, ana)
+  await page.getByRole('article', { name: 'Segredo da Ana' }).waitFor()
+
+  // Another device of hers has the thread too, and only the first account runs the platform.
+  const other = await (await newDevice()).newPage()
+  await signIn(other, second.url, ana)
+  await other.getByRole('article', { name: 'Segredo da Ana' }).waitFor()
+  const { rows } = await roles(VELMORA_DATA)
+  expect(rows.map(row => row.role).sort()).toEqual(['domestic', 'superadmin'])
+})
+
+const roles = async (folder: string) => {
+  const { openStore } = await import('../service/store')
+  const store = await openStore(folder)
+  const answer = await store.execute('select role from members')
+  store.close()
+  return answer
+}
+
+test('what stops a sign-in or a sign-up is said in the form, and the fields stay as typed', async () => {
+  const VELMORA_DATA = temporaryFolder()
+  const velmora = await startVelmora({ VELMORA_DATA })
+  const page = await (await newDevice()).newPage()
+  const says = (text: string) => page.getByRole('alert').getByText(text, { exact: true }).waitFor()
+
+  await page.goto(velmora.url)
+  await page.getByRole('button', { name: 'Entrar' }).click()
+  await says('Preencha todos os campos.')
+  await page.getByLabel('E-mail').fill('ana')
+  await page.getByLabel('Senha', { exact: true }).fill('errada errada')
+  await page.getByRole('button', { name: 'Entrar' }).click()
+  await says('E-mail inválido.')
+  await page.getByLabel('E-mail').fill(ana.email)
+  await page.getByRole('button', { name: 'Entrar' }).click()
+  await says('E-mail ou senha incorretos.')
+
+  await fillSignUp(page, { ...ana, password: 'curta' }, velmora.invite)
+  await says('Senha deve ter mínimo 8 caracteres.')
+  await page.getByLabel('Senha', { exact: true }).fill(ana.password)
+  await page.getByRole('button', { name: 'Criar conta' }).click()
+  await says('As senhas não coincidem.')
+  await page.getByLabel('Confirmar senha').fill(ana.password)
+  await page.getByLabel('Código de convite').fill('CODIGO-DE-NINGUEM')
+  await page.getByRole('button', { name: 'Criar conta' }).click()
+  await says('Código de convite inválido. Peça um convite ao administrador.')
+  await page.getByLabel('Código de convite').fill(` ${velmora.invite.toLowerCase()} `)
+  await page.getByRole('button', { name: 'Criar conta' }).click()
+  await page.getByTitle('Ana Prado').waitFor()
+
+  await logOut(page)
+  await fillSignUp(page, ana, velmora.invite)
+  await says('Este e-mail já está cadastrado.')
+})
+
+test('without hosted services an account lives on the device and opens with a six-digit code', async () => {
+  const velmora = await startVelmora({
+    VELMORA_DATA: temporaryFolder(),
+    VELMORA_ACCOUNTS: 'device',
+    LOCAL_INVITES: 'CASA-ABERTA, OUTRO',
+    LOCAL_SALT: 'sal da casa',
+  })
+  const page = await (await newDevice()).newPage()
+  const requests: string[] = []
+  page.on('request', request => request.method() !== 'GET' && requests.push(request.url()))
+  await page.goto(velmora.url)
+  await fillSignUp(page, ana, 'casa-aberta')
+  const code = await page.locator('.shown-code output').innerText()
+  await page
+    .locator('[name=digit]')
+    .first()
+    .fill(code === '123456' ? '654321' : '123456')
+  await page.getByRole('button', { name: 'Verificar' }).click()
+  await page.getByRole('alert').getByText('Código incorreto.').waitFor()
+  await page.locator('[name=digit]').first().fill(code)
+  await page.getByRole('button', { name: 'Verificar' }).click()
+  await page.getByTitle('Ana Prado').waitFor()
+  await page.reload()
+  await page.getByTitle('Ana Prado').waitFor()
+  await logOut(page)
+  await signIn(page, velmora.url, { ...ana, email: ana.email.toUpperCase() })
+  expect(requests).toEqual([])
+})
+
+test('two windows of one account keep each other’s threads', async () => {
+  const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
+  const device = await newDevice()
+  const left = await device.newPage()
+  await signUp(left, velmora.url, ana, velmora.invite)
+  const right = await device.newPage()
+  await right.goto(velmora.url)
+  await right.getByTitle('Ana Prado').waitFor()
+  for (const [page, name] of [
+    [left, 'Da esquerda'],
+    [right, 'Da direita'],
+  ] as const) {
+    await page
+      .getByRole('button', { name: /^Nova thread|^Criar minha primeira thread/ })
+      .first()
+      .click()
+    await page.getByRole('button', { name: /^Sincronizada/ }).click()
+    await page.getByLabel('Título da thread').fill(name)
+    await page.getByLabel('Título da thread').press('Tab')
+    await page.getByRole('button', { name: 'Voltar' }).first().click()
+  }
+  for (const page of [left, right]) {
+    await page.getByRole('article', { name: 'Da direita' }).waitFor()
+    await page.getByRole('article', { name: 'Da esquerda' }).waitFor()
+  }
+  await left.reload()
+  await left.getByRole('article', { name: 'Da direita' }).waitFor()
+  await left.getByRole('article', { name: 'Da esquerda' }).waitFor()
+})

@@ -1,0 +1,236 @@
+import type { Page } from 'playwright-core'
+import { beforeAll, beforeEach, expect, test } from 'vitest'
+import { conversation, newThread, openThread, promptBox, replyEnds, send } from './conversation'
+import { ana, bruno, logOut, newDevice, type Running, signIn, signUp, startVelmora, temporaryFolder } from './kit'
+import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
+
+let api: ScriptedApi
+let service: Running
+let page: Page
+const VELMORA_DATA = temporaryFolder()
+
+const start = (id: string, PORT = '0') =>
+  startVelmora({
+    VELMORA_DATA,
+    PORT,
+    MODEL_SILENCE_SECONDS: '3',
+    [`MODEL_API_${id}`]: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: ['modelo-a'] }),
+  })
+
+beforeAll(async () => {
+  api = await startScriptedApi()
+  service = await start('PRIMEIRA')
+  page = await (await newDevice()).newPage()
+  await signUp(page, service.url, ana, service.invite)
+  await page.getByTitle('Ana Prado').waitFor()
+})
+
+beforeEach(() => {
+  api.answer = says('Pronto.')
+})
+
+/** Streams a beginning and holds the rest back until the test wants it. */
+const answersHalf = (beginning: string) => {
+  let held!: (asked: Asked) => void
+  const half = new Promise<Asked>(done => {
+    held = done
+  })
+  api.answer = asked => {
+    if (!asked.body.stream) return says('Resumo.')(asked)
+    asked.say(beginning)
+    held(asked)
+  }
+  return half
+}
+
+const reads = (text: string | RegExp) => conversation(page).getByText(text).first().waitFor()
+const all = () => conversation(page).innerText()
+
+test('a first prompt waits for the thread’s kind, and its answer comes formatted', async () => {
+  await page.getByRole('button', { name: 'Criar minha primeira thread' }).click()
+  await send(page, 'Compare os **dois** planos')
+  await page.getByText('Escolha primeiro: Sincronizada (nuvem) ou Modo Cofre (só neste aparelho).').waitFor()
+  expect(await promptBox(page).inputValue()).toBe('Compare os **dois** planos')
+  expect(api.asked).toEqual([])
+  await page.getByRole('button', { name: /^Sincronizada/ }).click()
+
+  api.answer = says(
+    'O segundo é **mais barato**:\n\n| Plano | Preço |\n|---|--:|\n| Um | 30 |\n| Dois | 20 |\n\n```ts\nconst preço = 20\n```\n[[RESUMO]]Fique com o segundo.[[/RESUMO]]',
+  )
+  // Neither a new line nor the Enter of an input method sends.
+  await promptBox(page).press('Shift+Enter')
+  await promptBox(page).dispatchEvent('keydown', { key: 'Enter', isComposing: true })
+  expect(await promptBox(page).inputValue()).toBe('Compare os **dois** planos\n')
+  await promptBox(page).press('Enter')
+  await replyEnds(page)
+  const messages = conversation(page)
+  await messages.locator('b', { hasText: 'mais barato' }).waitFor()
+  expect(await messages.locator('td').allInnerTexts()).toEqual(['Um', '30', 'Dois', '20'])
+  expect(await messages.locator('.code-block').innerText()).toContain('const preço = 20')
+  expect(await all()).toContain('Compare os **dois** planos')
+  expect(await all()).not.toContain('[[')
+  expect(await promptBox(page).inputValue()).toBe('')
+
+  const [{ body, headers }] = api.asked
+  expect(headers.authorization).toBe('Bearer chave')
+  expect(body).toMatchObject({ stream: true, model: 'modelo-a', temperature: 0.7 })
+  expect(body.messages.filter(one => one.role !== 'system').at(-1)).toMatchObject({
+    role: 'user',
+    content: expect.stringContaining('Compare os **dois** planos'),
+  })
+})
+
+test('Stop keeps what had arrived, as it is, and hangs up at the model', async () => {
+  await newThread(page, 'Parada')
+  const half = answersHalf('Só a primeira parte')
+  await send(page, 'Conte tudo')
+  const asked = await half
+  await reads('Só a primeira parte')
+  await send(page, 'Próxima pergunta')
+  await page.getByTitle('Parar a resposta da IA').click()
+  await asked.hungUp
+  await replyEnds(page)
+  expect(await promptBox(page).inputValue()).toBe('Próxima pergunta')
+  expect(await all()).not.toContain('interrompida')
+
+  api.answer = () => {}
+  const before = api.asked.length
+  await promptBox(page).press('Enter')
+  await expect.poll(() => api.asked.length, { timeout: 10_000 }).toBe(before + 1)
+  await page.getByTitle('Parar a resposta da IA').click()
+  await reads('Resposta interrompida antes de começar. Envie de novo quando quiser.')
+})
+
+test('a reply ends in the thread that asked, whatever is open by then', async () => {
+  await newThread(page, 'Receitas')
+  const half = answersHalf('O começo')
+  await send(page, 'Pergunta da primeira')
+  const asked = await half
+  await reads('O começo')
+  await newThread(page, 'Viagem')
+  asked.say(' e o fim.')
+  asked.end()
+  await replyEnds(page)
+  api.answer = says('Resposta da segunda.')
+  await send(page, 'Pergunta da segunda')
+  await reads('Resposta da segunda.')
+  await replyEnds(page)
+  expect(await all()).not.toContain('O começo')
+
+  await openThread(page, 'Receitas')
+  await reads('O começo e o fim.')
+  expect(await all()).not.toContain('segunda')
+})
+
+/** Whether this device's database holds a text. */
+const isStored = (text: string) =>
+  page.evaluate(
+    text =>
+      new Promise<boolean>(done => {
+        const opening = indexedDB.open('Pendrel')
+        opening.onsuccess = () => {
+          const reading = opening.result.transaction('kv').objectStore('kv').getAll()
+          reading.onsuccess = () => done(JSON.stringify(reading.result).includes(text))
+          opening.result.close()
+        }
+      }),
+    text,
+  )
+
+test('a reload in the middle keeps what had arrived, says so, and the person asks again', async () => {
+  await newThread(page, 'Recarregada')
+  const half = answersHalf('Metade da resposta')
+  await send(page, 'Pergunta longa')
+  await half
+  await expect.poll(() => isStored('Metade da resposta'), { timeout: 10_000 }).toBe(true)
+  await page.reload()
+  await reads('Metade da resposta')
+  await reads('Resposta interrompida.')
+  api.answer = says('Agora inteira.')
+  await send(page, 'De novo')
+  await reads('Agora inteira.')
+  await replyEnds(page)
+})
+
+test('another answer takes the place of a reply, which stays when none comes', async () => {
+  await newThread(page, 'Outra resposta')
+  api.answer = says('Primeira versão.')
+  await send(page, 'Escreva')
+  await reads('Primeira versão.')
+  await replyEnds(page)
+  api.answer = asked => asked.refuse(500, {})
+  await page.getByTitle('Nova resposta').last().click()
+  await page.getByText(/^Erro ao conectar: A API está com problemas agora/).waitFor()
+  await reads('Primeira versão.')
+  api.answer = says('Segunda versão.')
+  await page.getByTitle('Nova resposta').last().click()
+  await reads('Segunda versão.')
+  await replyEnds(page)
+  expect(await all()).not.toContain('Primeira versão.')
+})
+
+test.each<[string, (asked: Asked) => void, RegExp]>([
+  ['refuses the key', asked => asked.refuse(401, {}), /^Erro ao conectar: A API recusou a chave/],
+  ['never answers', () => {}, /^Erro ao conectar: A API demorou demais para responder/],
+  [
+    'answers with nonsense',
+    asked => asked.refuse(200, '<html>Bem-vindo</html>'),
+    /^Erro ao conectar: A API respondeu algo que não é uma conversa/,
+  ],
+])('an outside API that %s is told in the thread, and the next prompt works', async (name, answer, told) => {
+  await newThread(page, `A API ${name}`)
+  api.answer = answer
+  await send(page, 'Oi')
+  await reads(told)
+  await replyEnds(page)
+  api.answer = says('Tudo certo.')
+  await send(page, 'De novo')
+  await reads('Tudo certo.')
+  await replyEnds(page)
+})
+
+test('a reply that breaks off never passes for a whole one', async () => {
+  await newThread(page, 'Cortada')
+  const half = answersHalf('Até aqui veio.')
+  await send(page, 'Conte tudo')
+  const asked = await half
+  await reads('Até aqui veio.')
+  asked.breakOff()
+  await reads('Erro ao conectar: A resposta foi cortada no meio. Tente novamente.')
+  await reads('Até aqui veio.')
+  await replyEnds(page)
+})
+
+test('a logout in the middle leaves the reply with its account, and the next account sees nothing of it', async () => {
+  await newThread(page, 'Diário')
+  const half = answersHalf('Segredo da Ana')
+  await send(page, 'Pergunta da Ana')
+  const asked = await half
+  await reads('Segredo da Ana')
+  await logOut(page)
+  await asked.hungUp
+  api.answer = says('Olá, Bruno.')
+  await signUp(page, service.url, bruno, service.invite)
+  await newThread(page, 'Do Bruno')
+  await send(page, 'Oi')
+  await reads('Olá, Bruno.')
+  await replyEnds(page)
+  expect(await page.locator('body').innerText()).not.toMatch(/Ana|Diário/)
+
+  await logOut(page)
+  await signIn(page, service.url, ana)
+  await openThread(page, 'Diário')
+  await reads('Segredo da Ana')
+  await reads('Resposta interrompida.')
+})
+
+test('a model that has left the catalogue is told once the selection shows what there is', async () => {
+  await newThread(page, 'Catálogo')
+  await service.stop()
+  service = await start('SEGUNDA', new URL(service.url).port)
+  await send(page, 'Ainda aí?')
+  await reads(/Este modelo não está mais disponível\. Confira a seleção de IA antes de enviar novamente\./)
+  await send(page, 'E agora?')
+  await reads('Pronto.')
+  await replyEnds(page)
+})

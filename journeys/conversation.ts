@@ -1,0 +1,38 @@
+import type { Page } from 'playwright-core'
+
+/** Goes back to the grid, if a thread is open. */
+const toGrid = async (page: Page) => {
+  const back = page.getByRole('button', { name: 'Voltar', exact: true })
+  if (await back.count()) await back.first().click()
+}
+
+/** Makes a thread of this kind and leaves it open. */
+export const newThread = async (page: Page, title: string, kind: 'Sincronizada' | 'Modo Cofre' = 'Sincronizada') => {
+  await toGrid(page)
+  await page
+    .getByRole('main')
+    .getByRole('button', { name: /^(Nova|Criar minha primeira) thread$/ })
+    .click()
+  await page.getByRole('button', { name: new RegExp(`^${kind}`) }).click()
+  const field = page.getByLabel('Título da thread')
+  await field.fill(title)
+  await field.press('Enter')
+}
+
+export const openThread = async (page: Page, title: string) => {
+  await toGrid(page)
+  await page.getByLabel(title, { exact: true }).getByRole('button', { name: 'Abrir', exact: true }).click()
+}
+
+export const promptBox = (page: Page) => page.getByLabel('Digite seu prompt...')
+
+export const send = async (page: Page, text: string) => {
+  await promptBox(page).fill(text)
+  await promptBox(page).press('Enter')
+}
+
+/** What a person reads in the open conversation. */
+export const conversation = (page: Page) => page.locator('#messages')
+
+/** The button that stops shows for as long as a reply runs. */
+export const replyEnds = (page: Page) => page.getByRole('button', { name: 'Enviar', exact: true }).waitFor()

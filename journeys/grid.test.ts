@@ -1,0 +1,127 @@
+import type { Page } from 'playwright-core'
+import { beforeAll, expect, test } from 'vitest'
+import { newThread } from './conversation'
+import { ana, newDevice, signUp, startVelmora, temporaryFolder } from './kit'
+
+let page: Page
+
+const card = (name: string) => page.getByRole('article', { name, exact: true })
+const titles = () => page.getByRole('article').evaluateAll(cards => cards.map(card => card.getAttribute('aria-label')))
+const side = (name: string | RegExp) => page.getByRole('navigation').getByRole('button', { name })
+const search = () => page.getByRole('searchbox')
+const dialog = () => page.getByRole('dialog')
+/** Something else on the page changes, without taking the focus. */
+const elsewhere = () => page.evaluate(() => document.querySelector<HTMLElement>('#submenuArrow')!.click())
+
+beforeAll(async () => {
+  const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
+  page = await (await newDevice()).newPage()
+  await signUp(page, velmora.url, ana, velmora.invite)
+  for (const name of ['Viagem', 'Reforma', 'Contrato']) {
+    await newThread(page, name)
+    await side('Threads').first().click()
+    await card(name).waitFor()
+  }
+})
+
+test('what is being typed on a card survives what happens around it, and is kept', async () => {
+  const title = card('Viagem').getByLabel('Título')
+  await title.fill('Viagem de julho')
+  await elsewhere()
+  await page.locator('#threadSubmenu').waitFor()
+  expect(await title.inputValue()).toBe('Viagem de julho')
+  await title.press('Enter')
+  const about = card('Viagem de julho').getByLabel('Descrição')
+  await about.fill('Quatro dias, duas crianças')
+  await about.blur()
+  await page.locator('#threadSubmenu').getByText('Viagem de julho').waitFor()
+
+  await page.reload()
+  expect(await card('Viagem de julho').getByLabel('Descrição').inputValue()).toBe('Quatro dias, duas crianças')
+})
+
+test('tags are written one after the other, and lead back to their threads', async () => {
+  const tags = card('Viagem de julho').locator('.tag-text')
+  await card('Viagem de julho').getByRole('button', { name: 'Adicionar tag' }).click()
+  await expect.poll(() => page.evaluate(() => getSelection()?.toString())).toBe('nova tag')
+  await page.keyboard.type('praia')
+  await elsewhere()
+  await page.keyboard.press('Enter')
+  await expect.poll(() => tags.count()).toBe(2)
+  await page.keyboard.type('família')
+  await page.keyboard.press('Tab')
+  await card('Viagem de julho').locator('.tag').first().hover()
+  await card('Viagem de julho').getByRole('button', { name: 'Remover tag' }).first().click()
+  await expect.poll(() => tags.allTextContents()).toEqual(['família'])
+
+  await side('Tags').click()
+  await page.getByRole('button', { name: 'família 1' }).click()
+  await page.getByRole('heading', { name: 'Tag: família' }).waitFor()
+  expect(await titles()).toEqual(['Viagem de julho'])
+})
+
+test('the search is under Ctrl+F, and looks where the person wants', async () => {
+  await side('Threads').first().click()
+  await page.keyboard.press('Control+f')
+  await page.keyboard.type('CRIANÇAS')
+  await expect.poll(titles).toEqual(['Viagem de julho'])
+  await page.getByRole('button', { name: 'Onde buscar' }).click()
+  await page.getByRole('button', { name: 'Projetos', exact: true }).last().click()
+  await page.getByText('Não achei nada com isso').waitFor()
+  await search().fill('')
+  await expect.poll(titles).toHaveLength(3)
+})
+
+test('a pinned thread comes first', async () => {
+  const last = (await titles()).at(-1)!
+  await card(last).getByRole('button', { name: 'Fixar' }).click()
+  await expect.poll(async () => (await titles())[0]).toBe(last)
+})
+
+test('a thread is filed under a new project, and outlives it', async () => {
+  await side('Novo projeto').click()
+  await dialog().getByRole('button', { name: 'Salvar' }).click()
+  await page.getByText('Digite um nome para a pasta.').waitFor()
+  await page.getByRole('button', { name: 'OK', exact: true }).click()
+  await dialog().getByLabel('Nome da pasta').fill('Casa')
+  await dialog().getByLabel('Nome da pasta').press('Enter')
+  await card('Reforma').getByLabel('Pasta').selectOption('Casa')
+  await side('Casa 1').click()
+  await page.getByRole('heading', { name: 'Casa' }).waitFor()
+  expect(await titles()).toEqual(['Reforma'])
+
+  await side('Remover pasta').last().click()
+  await dialog().getByRole('button', { name: 'Remover' }).click()
+  await expect.poll(titles).toHaveLength(3)
+  expect(await card('Reforma').getByLabel('Pasta').inputValue()).toBe('')
+})
+
+test('archived threads come back, and deleted ones never do', async () => {
+  const putAway = () => card('Contrato').getByRole('button', { name: 'Arquivar ou excluir' }).click()
+  await putAway()
+  await page.keyboard.press('Escape')
+  await card('Contrato').getByRole('button', { name: 'Arquivar', exact: true }).waitFor({ state: 'detached' })
+  await putAway()
+  await card('Contrato').getByRole('button', { name: 'Arquivar', exact: true }).click()
+  await dialog().getByRole('button', { name: 'Arquivar' }).click()
+  await expect.poll(titles).not.toContain('Contrato')
+
+  await side('Arquivados').click()
+  await card('Contrato').getByRole('button', { name: 'Restaurar' }).click()
+  await page.getByText('Nada arquivado por aqui').waitFor()
+  await side('Threads').first().click()
+  const remove = async () => {
+    await putAway()
+    await card('Contrato').getByRole('button', { name: 'Excluir permanentemente' }).click()
+  }
+  await remove()
+  await dialog().getByText('Ela NÃO está arquivada').waitFor()
+  await dialog().getByRole('button', { name: 'Cancelar' }).click()
+  await card('Contrato').waitFor()
+  await remove()
+  await dialog().getByRole('button', { name: 'Excluir' }).click()
+  await expect.poll(titles).toHaveLength(2)
+  await page.reload()
+  await card('Reforma').waitFor()
+  expect(await titles()).toHaveLength(2)
+})

@@ -1,0 +1,157 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { beforeAll, expect, test } from 'vitest'
+import { ana, newDevice, type Running, signUp, startVelmora, temporaryFolder } from './kit'
+import { type ScriptedApi, startScriptedApi } from './scripted-api'
+
+const KEY = 'sk-a-chave-secreta-da-ana'
+const data = temporaryFolder()
+let api: ScriptedApi
+let velmora: Running
+let page: Page
+/** Everything that the service answered to the page. */
+const answers: Promise<string>[] = []
+
+beforeAll(async () => {
+  api = await startScriptedApi()
+  api.key = KEY
+  velmora = await startVelmora({ VELMORA_DATA: data, MODEL_LIST_SECONDS: '1' })
+  page = await (await newDevice()).newPage()
+  page.on('response', response => answers.push(response.text().catch(() => '')))
+  await signUp(page, velmora.url, ana, velmora.invite)
+})
+
+const settings = async (tab: string) => {
+  await page.getByRole('button', { name: 'Configurações' }).click()
+  await page.getByRole('tab', { name: tab, exact: true }).click()
+}
+const close = () => page.getByRole('button', { name: 'Fechar' }).last().click()
+const probe = () => page.getByRole('button', { name: 'Testar chave e buscar modelos' }).click()
+const said = (text: string | RegExp) => page.locator('.api-test').getByText(text).waitFor()
+const row = () => page.locator('.api').filter({ hasText: 'Modelos da Ana' })
+const chip = () => page.locator('.ai-config > button')
+
+test('an API of her own: every answer to its test is told, and it joins the chat', async () => {
+  await settings('IA')
+  await page.getByText('Nenhuma API cadastrada ainda.').waitFor()
+  await page.getByRole('button', { name: 'Adicionar API' }).click()
+  await probe()
+  await said('Escolha um fornecedor primeiro (ou preencha o endpoint em Opções avançadas).')
+  await page.getByLabel('Fornecedor').selectOption('Outro (endpoint próprio)')
+  await page.getByLabel('ID', { exact: true }).fill('Da-Ana')
+  await page.getByLabel('Nome exibido').fill('Modelos da Ana')
+  await page.getByLabel('Endpoint (URL completa)').fill(`${api.url}/v1/chat/completions`)
+
+  await page.getByLabel('Chave da API').fill('sk-errada')
+  await probe()
+  await said('A API recusou a chave. Confira se ela foi copiada inteira.')
+
+  await page.getByLabel('Chave da API').fill(KEY)
+  const { models } = api
+  api.models = []
+  await probe()
+  await said('A API respondeu, mas não lista os modelos dela. Digite os modelos abaixo.')
+
+  api.silent = true
+  await probe()
+  await said(/demor|respond/)
+  api.silent = false
+
+  api.models = models
+  await probe()
+  await said('Chave válida — 2 modelo(s) encontrado(s).')
+  await page.getByLabel('Modelo padrão').selectOption('modelo-b')
+  await page.getByRole('button', { name: 'Salvar API' }).click()
+  await page.getByText('API salva — ela já está disponível no seletor de IA.').waitFor()
+  expect(await row().textContent()).toContain('da-ana · chat · modelo-a, modelo-b')
+  expect(await page.locator('.api-editor').count()).toBe(0)
+  await close()
+})
+
+test('she makes it her standard, and a new conversation asks it', async () => {
+  await settings('IA')
+  await row().getByTitle('Usar como padrão').click()
+  await row().getByText('padrão', { exact: true }).waitFor()
+  await close()
+  await page.reload()
+  await page.getByRole('button', { name: /^(Criar minha primeira thread|Nova thread)$/ }).click()
+  await page.locator('.tkc-sync button').click()
+  await chip().getByText('Modelos da Ana').waitFor()
+  await page.locator('#promptInput').fill('Olá, modelo')
+  await page.locator('#promptInput').press('Enter')
+  await page.getByText('Você disse: Olá, modelo').waitFor()
+  expect(api.asked.at(-1)?.body.model).toBe('modelo-b')
+})
+
+test('a list of models that changes later is announced, and an open form stays as it is', async () => {
+  await settings('IA')
+  await page.getByRole('button', { name: 'Adicionar API' }).click()
+  await page.getByLabel('Chave da API').fill('sk-meio-dig')
+  api.models = ['modelo-b', 'modelo-c']
+  const badge = row().getByRole('button', { name: 'atualizada' })
+  // Whoever looks at the settings sees the list of now.
+  const look = async () => {
+    await page.getByRole('tab', { name: 'Aparência' }).click()
+    const answer = page.waitForResponse('**/me/llm-list')
+    await page.getByRole('tab', { name: 'IA', exact: true }).click()
+    await answer
+    await page.evaluate(() => new Promise(requestAnimationFrame))
+    return badge.count()
+  }
+  await expect.poll(look, { timeout: 15_000 }).toBe(1)
+  expect(await badge.getAttribute('title')).toMatch(/: \+1: modelo-c · −1: modelo-a$/)
+  expect(await page.getByLabel('Chave da API').inputValue()).toBe('sk-meio-dig')
+  await badge.click()
+  await badge.waitFor({ state: 'detached' })
+  await page.getByRole('button', { name: 'Cancelar' }).click()
+  await close()
+})
+
+test('removed while a thread uses it: the thread goes on with what is left', async () => {
+  await settings('IA')
+  await row().getByTitle('Remover').click()
+  await page.getByRole('dialog').last().getByRole('button', { name: 'Remover' }).click()
+  await page.getByText('Modelo indisponível; seleção atualizada.').waitFor()
+  await row().waitFor({ state: 'detached' })
+  await close()
+  await chip().getByText('Demo').waitFor()
+  const before = api.asked.length
+  await page.locator('#promptInput').fill('E agora?')
+  await page.locator('#promptInput').press('Enter')
+  await page.getByText('modelo de demonstração').first().waitFor()
+  expect(api.asked.length).toBe(before)
+})
+
+test('her key is nowhere but in the requests to her API', async () => {
+  const kept = await page.context().storageState({ indexedDB: true })
+  expect(JSON.stringify(kept)).not.toContain(KEY)
+  expect((await Promise.all(answers)).join('\n')).not.toContain(KEY)
+  expect(velmora.output()).not.toContain(KEY)
+  const files = readdirSync(data, { recursive: true, withFileTypes: true }).filter(one => one.isFile())
+  expect(files.length).toBeGreaterThan(0)
+  for (const file of files) expect(readFileSync(join(file.parentPath, file.name)).includes(KEY)).toBe(false)
+  expect(api.asked[0].headers.authorization).toBe(`Bearer ${KEY}`)
+})
+
+test('the local server: what the test found is on the local channel, and a dead one is told', async () => {
+  const local = await startScriptedApi(['llama-da-casa'])
+  const address = local.url.replace('http://', '')
+  await settings('Servidor local')
+  await page.getByRole('button', { name: 'Testar conexão' }).click()
+  await page.getByText('Informe o endereço primeiro.').waitFor()
+  await page.getByLabel('Endereço do servidor local').fill(`${address}/`)
+  await page.getByRole('button', { name: 'Testar conexão' }).click()
+  await page.getByText('Conectado! Modelos: llama-da-casa').waitFor()
+  expect(await page.getByLabel('Endereço do servidor local').inputValue()).toBe(local.url)
+  await local.close()
+  await page.getByRole('button', { name: 'Testar conexão' }).click()
+  await page.getByText('Falhou. Confira o IP, se está na mesma rede e se o Ollama aceita conexões externas.').waitFor()
+  await close()
+  // The list is kept with the address.
+  await page.reload()
+  await page.getByRole('button', { name: 'Voltar', exact: true }).first().click()
+  await page.getByRole('button', { name: 'Nova thread' }).first().click()
+  await page.locator('.tkc-cofre button').first().click()
+  await chip().getByText('llama-da-casa').waitFor()
+})

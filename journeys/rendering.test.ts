@@ -1,0 +1,231 @@
+import type { Page } from 'playwright-core'
+import { beforeAll, expect, test } from 'vitest'
+import { conversation, newThread, openThread, promptBox, replyEnds, send } from './conversation'
+import { ana, newDevice, signUp, startVelmora, temporaryFolder } from './kit'
+import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
+
+let api: ScriptedApi
+let page: Page
+
+beforeAll(async () => {
+  api = await startScriptedApi(['modelo-a'])
+  const service = await startVelmora({
+    VELMORA_DATA: temporaryFolder(),
+    MODEL_API_UMA: JSON.stringify({ baseUrl: `${api.url}/v1`, models: ['modelo-a'] }),
+  })
+  const device = await newDevice({ permissions: ['clipboard-read', 'clipboard-write'] })
+  page = await device.newPage()
+  await signUp(page, service.url, ana, service.invite)
+})
+
+const F = '```'
+const CODE = Array.from({ length: 100 }, (_, at) => (at % 7 ? `const linha${at} = "<${at}>" /* nota` : ''))
+  .join('\n')
+  .trim()
+const REPLY = `# Plano
+
+Um **começo** com \`código\` e [um endereço](https://exemplo.com).
+Segunda linha
+
+- um
+- dois
+  - parte
+- [x] feito
+- [ ] escrever
+- [ ] publicar
+
+| a | b |
+|:-|-:|
+| 1 | 2 |
+| 3 | 4 |
+
+${F}js
+${CODE}
+${F}
+
+> citação
+
+${F}markdown
+# Guia
+texto
+${F}
+
+<b>isto é texto</b>
+
+[[OPCOES]]
+- Primeira
+- Segunda
+[[/OPCOES]]
+[[RESUMO]]Um plano inteiro.[[/RESUMO]]`
+
+/** Sends an answer in small pieces, slowly enough for each to be drawn. */
+const slowly =
+  (text: string, pause = 8) =>
+  async (asked: Asked) => {
+    for (let at = 0; at < text.length; at += 23) {
+      asked.say(text.slice(at, at + 23))
+      await new Promise(done => setTimeout(done, pause))
+    }
+    asked.end()
+  }
+
+const reply = () => conversation(page).locator('.bubble-content').last()
+
+test('a reply that arrived in pieces looks as it does when it is opened again', async () => {
+  await newThread(page, 'Aos pedaços')
+  api.answer = slowly(REPLY)
+  await send(page, 'Faça um plano')
+  const title = reply().locator('.md-h1')
+  await title.waitFor()
+  await reply().locator('.md-p').first().waitFor()
+  // What is complete is never drawn again: a mark on it stays.
+  await title.evaluate(element => element.setAttribute('data-mine', ''))
+  await replyEnds(page)
+  expect(await title.evaluate(element => element.hasAttribute('data-mine'))).toBe(true)
+  await title.evaluate(element => element.removeAttribute('data-mine'))
+  const arrived = await reply().innerHTML()
+  await page.reload()
+  await reply().locator('.resumo-block').waitFor()
+  expect(arrived).toBe(await reply().innerHTML())
+})
+
+test('the buttons of a reply do what they say', async () => {
+  const clipboard = () => page.evaluate(() => navigator.clipboard.readText())
+  const code = reply().locator('.code-block-wrapper').first()
+  await code.getByRole('button', { name: 'Copy' }).click()
+  await code.getByText('Copiado!').waitFor()
+  expect(await clipboard()).toBe(CODE)
+
+  const [file] = await Promise.all([page.waitForEvent('download'), reply().getByText('guia.md').click()])
+  expect(file.suggestedFilename()).toBe('guia.md')
+
+  await conversation(page).getByRole('button', { name: 'Copiar' }).last().click()
+  await page.getByText('Resposta copiada!').waitFor()
+  expect(await clipboard()).toMatch(/^# Plano[\s\S]*- Segunda\n\nUm plano inteiro\.$/)
+
+  const options = reply().locator('.sel-list')
+  const steps = reply().locator('.md-next-panel')
+  await promptBox(page).fill('Antes')
+  await options.getByRole('button').click()
+  await page.getByText('Selecione ao menos uma opção.').waitFor()
+  await options.getByLabel('Segunda').check()
+  await options.getByRole('button').click()
+  expect(await promptBox(page).inputValue()).toBe('Antes\n\n- Segunda')
+  await steps.getByLabel('publicar').check()
+  await steps.getByRole('button').click()
+  expect(await promptBox(page).inputValue()).toBe('publicar')
+  expect([await steps.getByRole('button').isDisabled(), await options.getByRole('button').isDisabled()]).toEqual([
+    true,
+    false,
+  ])
+  await promptBox(page).fill('')
+})
+
+test('a preview runs what the model wrote, and it reaches nothing of the program', async () => {
+  api.answer = says(
+    `${F}html\n<p id="o"></p><script>let s; try { s = parent.document.title } catch { s = 'fechado' }; o.textContent = origin + ' ' + s</script>\n${F}`,
+  )
+  await send(page, 'Uma página')
+  await replyEnds(page)
+  await reply().getByRole('button', { name: 'Preview' }).click()
+  await page.frameLocator('.preview iframe').getByText('null fechado').waitFor()
+  await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: 'Reabrir' }).click()
+  await page.frameLocator('.preview iframe').getByText('null fechado').waitFor()
+  await page.getByRole('button', { name: 'Fechar' }).click()
+})
+
+test('stars, favourites and a rewind stay with the thread', async () => {
+  await newThread(page, 'Marcas')
+  for (const question of ['um', 'dois', 'três']) {
+    api.answer = says(`Resposta ${question}`)
+    await send(page, question)
+    await replyEnds(page)
+  }
+  const list = conversation(page)
+  const second = list.locator('.line', { hasText: 'Resposta dois' })
+  await second.locator('.bubble-rating').hover()
+  await second.getByRole('button', { name: 'Avaliar com 4 de 5' }).click()
+  await second.getByRole('button', { name: 'Favoritar esta resposta' }).click()
+  await page.getByRole('button', { name: 'Voltar', exact: true }).nth(1).click()
+  await list.getByText('5 mensagem(ns) ocultada(s)').waitFor()
+
+  await page.reload()
+  await list.getByText('5 mensagem(ns) ocultada(s)').waitFor()
+  api.answer = says('Resposta nova')
+  await send(page, 'de novo')
+  await replyEnds(page)
+  expect(
+    api.asked
+      .at(-1)!
+      .body.messages.map(({ content }) => content)
+      .join(),
+  ).not.toContain('Resposta dois')
+  await list.getByRole('button', { name: /Resposta dois/ }).click()
+  await second.getByRole('button', { name: 'Copiar' }).waitFor()
+  expect(await second.locator('.bubble-rating .active').count()).toBe(4)
+  expect(await second.locator('.fav-btn.favorited').count()).toBe(1)
+  await list.getByText('4 mensagem(ns) ocultada(s)').click()
+  expect(await list.getByText(/^Resposta/).count()).toBe(4)
+})
+
+test('the list follows a reply only for those who are at its end', async () => {
+  await newThread(page, 'Longa')
+  const list = conversation(page)
+  const top = () => list.evaluate(element => element.scrollTop)
+  const left = () => list.evaluate(element => element.scrollHeight - element.clientHeight - element.scrollTop)
+  api.answer = says(Array.from({ length: 60 }, (_, at) => `Parágrafo ${at}`).join('\n\n'))
+  await send(page, 'muito')
+  await replyEnds(page)
+  await page.getByRole('button', { name: 'Ir para o fim da conversa' }).click()
+  await expect.poll(left).toBeLessThan(2)
+
+  api.answer = slowly(Array.from({ length: 80 }, (_, at) => `Linha ${at}`).join('\n\n'), 15)
+  await send(page, 'mais')
+  await list.getByText('Linha 3', { exact: true }).waitFor()
+  await list.hover()
+  await page.mouse.wheel(0, -600)
+  await expect.poll(left).toBeGreaterThan(400)
+  const here = await top()
+  await replyEnds(page)
+  expect(await top()).toBe(here)
+  await page.getByRole('button', { name: 'Ir para o fim da conversa' }).click()
+  await list.getByText('Linha 79').waitFor()
+  await expect.poll(left).toBeLessThan(2)
+})
+
+test('a stored card is shown without whatever could run', async () => {
+  // The browser reports every handler that it only reads, even where nothing could run it.
+  page.context().removeAllListeners('console')
+  await newThread(page, 'Cartões')
+  await page.evaluate(async () => {
+    const database = await new Promise<IDBDatabase>(done => {
+      const request = indexedDB.open('Pendrel')
+      request.onsuccess = () => done(request.result)
+    })
+    const store = database.transaction('kv', 'readwrite').objectStore('kv')
+    const all = await new Promise<{ key: string; value: string }[]>(done => {
+      const request = store.getAll()
+      request.onsuccess = () => done(request.result)
+    })
+    const record = all.find(({ key, value }) => key.startsWith('pendrel-threads') && value.includes('Cartões'))!
+    const thread = JSON.parse(record.value)
+    const content = `<img src="x:" onerror="window.hurt = 1"><script>window.hurt = 2</script><a href="javascript:hurt=3">ir</a>
+      <button id="sendBtn" data-act="send-list">bom</button><button data-act="constructor">mau</button><p style="color: red">cartão</p>`
+    thread.messages.push({ mid: 'c', role: 'ai', isHtml: true, content })
+    store.put({ key: record.key, value: JSON.stringify(thread) })
+    await new Promise(done => {
+      store.transaction.oncomplete = done
+    })
+    database.close()
+  })
+  await page.reload()
+  const card = conversation(page).locator('.stored')
+  await card.getByText('cartão').waitFor()
+  await card.getByText('mau').click()
+  await card.getByText('ir').click()
+  expect(await page.evaluate(() => 'hurt' in window)).toBe(false)
+  expect(await card.locator('[data-act]').count()).toBe(1)
+  expect(await card.locator('[id], [onerror], script, a[href]').count()).toBe(0)
+  await openThread(page, 'Marcas')
+})

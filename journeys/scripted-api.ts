@@ -1,0 +1,137 @@
+import { createServer, type IncomingHttpHeaders, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { atTheEnd } from './kit'
+
+/** A request that reached the scripted API, with the means to answer it. */
+export interface Asked {
+  path: string
+  headers: IncomingHttpHeaders
+  body: {
+    model?: string
+    stream?: boolean
+    messages: { role: string; content: string | Record<string, unknown>[] }[]
+    [field: string]: unknown
+  }
+  /** The last message that a person wrote. */
+  question: string
+  /** Resolves when the caller hung up before the answer was complete. */
+  hungUp: Promise<void>
+  /** A piece of the answer: text, or reasoning. A request without `stream` gets all pieces together at `end`. */
+  say(content: string): void
+  think(reasoning: string): void
+  /** Any bytes, as they stand, under status 200. */
+  raw(bytes: string | Uint8Array): void
+  end(): void
+  refuse(status: number, body: unknown): void
+  /** Cuts the connection. */
+  breakOff(): void
+}
+
+export interface ScriptedApi {
+  /** Base address: `/v1/chat/completions`, `/v1/models` and, as a local server has it, `/api/tags` stand under it. */
+  url: string
+  models: string[]
+  /** Refuses requests with any other key, once set. */
+  key?: string
+  /** Takes requests and never answers them. */
+  silent?: boolean
+  /** Every chat request so far. */
+  asked: Asked[]
+  /** Answers each chat request. Tests put their own here; one that does nothing never answers. */
+  answer: (asked: Asked) => unknown
+  close(): Promise<void>
+  /** Listens again at the same address after `close`. */
+  open(): Promise<void>
+}
+
+/** Sends a text in small pieces, as models do, and ends. */
+export const says =
+  (text: string, reasoning = '') =>
+  (asked: Asked) => {
+    for (const piece of reasoning.match(/.{1,12}/gsu) ?? []) asked.think(piece)
+    for (const piece of text.match(/.{1,12}/gsu) ?? []) asked.say(piece)
+    asked.end()
+  }
+
+const receive = (path: string, headers: IncomingHttpHeaders, body: Asked['body'], response: ServerResponse): Asked => {
+  const whole = { content: '', reasoning_content: '' }
+  const raw = (bytes: string | Uint8Array) => {
+    if (!response.headersSent) response.writeHead(200, { 'content-type': 'text/event-stream' })
+    response.write(bytes)
+  }
+  const piece = (delta: Partial<typeof whole>) => {
+    whole.content += delta.content ?? ''
+    whole.reasoning_content += delta.reasoning_content ?? ''
+    if (body.stream) raw(`data: ${JSON.stringify({ choices: [{ index: 0, delta, finish_reason: null }] })}\n\n`)
+  }
+  const last = body.messages?.findLast(message => message.role === 'user')?.content
+  return {
+    path,
+    headers,
+    body,
+    question: typeof last === 'string' ? last : JSON.stringify(last ?? ''),
+    hungUp: new Promise(done => response.once('close', () => response.writableFinished || done())),
+    say: content => piece({ content }),
+    think: reasoning_content => piece({ reasoning_content }),
+    raw,
+    end() {
+      if (body.stream) {
+        raw('data: [DONE]\n\n')
+        response.end()
+      } else {
+        response.writeHead(200, { 'content-type': 'application/json' })
+        response.end(JSON.stringify({ choices: [{ index: 0, message: { role: 'assistant', ...whole } }] }))
+      }
+    },
+    refuse(status, answer) {
+      response.writeHead(status, { 'content-type': 'application/json' })
+      response.end(typeof answer === 'string' ? answer : JSON.stringify(answer))
+    },
+    // Node holds what was written until the end of this turn.
+    breakOff: () => void setImmediate(() => response.destroy()),
+  }
+}
+
+/** An outside model API of the OpenAI kind, whose every answer the test decides. */
+export const startScriptedApi = async (models = ['modelo-a', 'modelo-b']): Promise<ScriptedApi> => {
+  const server = createServer(async (request, response) => {
+    // A page asks a local server directly, from another origin.
+    response.setHeader('access-control-allow-origin', '*')
+    response.setHeader('access-control-allow-headers', '*')
+    if (request.method === 'OPTIONS') return response.writeHead(204).end()
+    if (api.silent) return
+    if (api.key && request.headers.authorization !== `Bearer ${api.key}`) {
+      return response.writeHead(401).end('{"error":{"message":"Incorrect API key"}}')
+    }
+    const { pathname } = new URL(request.url!, api.url)
+    if (pathname === '/api/tags') {
+      return response.end(JSON.stringify({ models: api.models.map(name => ({ name, model: name })) }))
+    }
+    if (pathname === '/v1/models') {
+      return response.end(JSON.stringify({ object: 'list', data: api.models.map(id => ({ id, object: 'model' })) }))
+    }
+    if (pathname !== '/v1/chat/completions') return response.writeHead(404).end('{}')
+    const chunks: Buffer[] = []
+    for await (const chunk of request) chunks.push(chunk)
+    const asked = receive(pathname, request.headers, JSON.parse(Buffer.concat(chunks).toString()), response)
+    api.asked.push(asked)
+    api.answer(asked)
+  })
+  const listen = (port: number) => new Promise<void>(done => server.listen(port, '127.0.0.1', done))
+  await listen(0)
+  const { port } = server.address() as AddressInfo
+  const api: ScriptedApi = {
+    url: `http://127.0.0.1:${port}`,
+    models,
+    asked: [],
+    answer: asked => says(`Você disse: ${asked.question}`)(asked),
+    close: () =>
+      new Promise(done => {
+        server.close(() => done())
+        server.closeAllConnections()
+      }),
+    open: () => listen(port),
+  }
+  atTheEnd(() => api.close())
+  return api
+}

@@ -1,0 +1,147 @@
+import type { BrowserContext, Page } from 'playwright-core'
+import { beforeAll, expect, test } from 'vitest'
+import { ana, newDevice, signIn, signUp, startVelmora, temporaryFolder } from './kit'
+
+let home: BrowserContext
+let desk: Page
+let phone: Page
+
+beforeAll(async () => {
+  const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
+  home = await newDevice()
+  desk = await home.newPage()
+  await signUp(desk, velmora.url, ana, velmora.invite)
+  phone = await (await newDevice()).newPage()
+  await signIn(phone, velmora.url, ana)
+})
+
+const card = (page: Page, name: string) => page.getByRole('article', { name, exact: true })
+
+const newThread = async (page: Page, name: string, kind: 'sync' | 'cofre') => {
+  await page
+    .getByRole('button', { name: /^(Criar minha primeira thread|Nova thread)$/ })
+    .first()
+    .click()
+  await page.locator(`.tkc-${kind} button`).first().click()
+  await page.getByLabel('Título da thread').fill(name)
+  await page.getByLabel('Título da thread').press('Enter')
+  await page.getByRole('button', { name: 'Voltar', exact: true }).first().click()
+  await card(page, name).waitFor()
+}
+
+const press = async (page: Page, action: string) => {
+  await page.getByRole('button', { name: 'Configurações' }).click()
+  await page.getByRole('tab', { name: 'Armazenamento' }).click()
+  await page.getByRole('tabpanel').getByRole('button', { name: action }).click()
+}
+const answer = (page: Page, button: string) =>
+  page.getByRole('dialog').last().getByRole('button', { name: button }).click()
+const told = async (page: Page, text: string | RegExp) => {
+  await page.getByRole('dialog').last().getByText(text).waitFor()
+  await answer(page, 'OK')
+}
+const leave = (page: Page) => page.getByRole('button', { name: 'Fechar' }).last().click()
+
+/**
+ * Behind the page's back, as an old build or a fault of the disk would: the synced thread's record gets another title, the
+ * Vault one a file, and the file store another account's file too.
+ */
+const tamper = (page: Page) =>
+  page.evaluate(async () => {
+    const database = await new Promise<IDBDatabase>(done => {
+      const opening = indexedDB.open('Pendrel')
+      opening.onsuccess = () => done(opening.result)
+    })
+    const work = database.transaction(['kv', 'files'], 'readwrite')
+    const all = work.objectStore('kv').getAll()
+    all.onsuccess = () => {
+      for (const { key, value } of all.result) {
+        if (!key.startsWith('pendrel-threads:')) continue
+        const thread = JSON.parse(value)
+        if (thread.kind === 'sync') thread.title = 'Estragada'
+        else thread.attachments = [{ name: 'foto.png', type: 'image/png', storageId: 'file_da_ana' }]
+        work.objectStore('kv').put({ key, value: JSON.stringify(thread) })
+      }
+    }
+    for (const id of ['file_da_ana', 'file_do_bruno']) {
+      work.objectStore('files').put({ id, data: 'AAAA', meta: {}, savedAt: 1 })
+    }
+    await new Promise(done => {
+      work.oncomplete = done
+    })
+    database.close()
+  })
+
+const files = (page: Page) =>
+  page.evaluate(
+    () =>
+      new Promise(done => {
+        const opening = indexedDB.open('Pendrel')
+        opening.onsuccess = () => {
+          const keys = opening.result.transaction('files').objectStore('files').getAllKeys()
+          keys.onsuccess = () => {
+            opening.result.close()
+            done(keys.result)
+          }
+        }
+      }),
+  )
+
+test('clearing the cache brings the cloud copy back and loses nothing', async () => {
+  await newThread(desk, 'Receitas', 'sync')
+  await newThread(desk, 'Diário', 'cofre')
+  await newThread(phone, 'Contas do celular', 'cofre')
+  await card(phone, 'Receitas').waitFor()
+  await tamper(desk)
+  await desk.reload()
+  await card(desk, 'Estragada').waitFor()
+
+  await home.setOffline(true)
+  await press(desk, 'Limpar cache local')
+  await told(desk, /A sincronização não está disponível agora|A nuvem não responde agora/)
+  await home.setOffline(false)
+  await leave(desk)
+  await card(desk, 'Diário').waitFor()
+
+  await press(desk, 'Limpar cache local')
+  await desk.getByText('Preservados neste aparelho: 1 thread(s) em Modo Cofre e os anexos/imagens.').waitFor()
+  await answer(desk, 'Limpar cache local')
+  await told(desk, 'Cache local limpo. As threads foram rebaixadas da nuvem.')
+  await card(desk, 'Receitas').waitFor()
+  await desk.reload()
+  await card(desk, 'Receitas').waitFor()
+  await card(desk, 'Diário').waitFor()
+  expect(await files(desk)).toEqual(['file_da_ana', 'file_do_bruno'])
+})
+
+test('erasing everything: not without the cloud, not by a slip, and never a Vault thread of another device', async () => {
+  await home.setOffline(true)
+  await press(desk, 'Apagar todos os dados')
+  await told(desk, /Nada foi apagado. Conecte-se e tente novamente./)
+  await home.setOffline(false)
+  await leave(desk)
+
+  const erase = async (typed: string) => {
+    await press(desk, 'Apagar todos os dados')
+    await answer(desk, 'Apagar todos os dados')
+    await desk.getByLabel('Para confirmar, digite APAGAR (em maiúsculas):').last().fill(typed)
+    await answer(desk, 'Salvar')
+  }
+  await erase('apagar')
+  await told(desk, 'Cancelado — nada foi apagado.')
+  await leave(desk)
+  await card(desk, 'Diário').waitFor()
+
+  await phone.context().setOffline(true)
+  await erase('APAGAR')
+  await told(desk, 'Todos os dados foram apagados, aqui e na nuvem.')
+  expect(await desk.getByRole('article').count()).toBe(0)
+  expect(await files(desk)).toEqual(['file_do_bruno'])
+  expect(await card(phone, 'Receitas').count()).toBe(1)
+
+  await phone.context().setOffline(false)
+  await card(phone, 'Receitas').waitFor({ state: 'detached' })
+  await card(phone, 'Contas do celular').waitFor()
+  await desk.reload()
+  await desk.getByRole('button', { name: 'Criar minha primeira thread' }).waitFor()
+})

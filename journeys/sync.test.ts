@@ -1,0 +1,150 @@
+import type { BrowserContext, Page } from 'playwright-core'
+import { beforeAll, expect, test } from 'vitest'
+import { conversation, newThread, openThread, replyEnds, send } from './conversation'
+import { ana, bruno, logOut, newDevice, type Running, signIn, signUp, startVelmora, temporaryFolder } from './kit'
+import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
+
+let api: ScriptedApi
+let velmora: Running
+let home: BrowserContext
+let desk: Page
+let phone: Page
+
+beforeAll(async () => {
+  api = await startScriptedApi()
+  velmora = await startVelmora({
+    VELMORA_DATA: temporaryFolder(),
+    MODEL_API_TESTE: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: ['modelo-a'] }),
+  })
+  home = await newDevice()
+  desk = await home.newPage()
+  await signUp(desk, velmora.url, ana, velmora.invite)
+  phone = await (await newDevice()).newPage()
+  await signIn(phone, velmora.url, ana)
+})
+
+/** Changes wait a moment before they go up. */
+const SOON = { timeout: 10_000 }
+
+const card = (page: Page, name: string) => page.getByRole('article', { name, exact: true })
+const back = (page: Page) => page.getByRole('button', { name: 'Voltar', exact: true }).first().click()
+const reads = (page: Page, text: string) => conversation(page).getByText(text).first().waitFor()
+const rename = async (page: Page, title: string) => {
+  await page.getByLabel('Título da thread').fill(title)
+  await page.getByLabel('Título da thread').press('Enter')
+}
+const remove = async (page: Page, name: string) => {
+  await card(page, name).getByRole('button', { name: 'Arquivar ou excluir' }).click()
+  await card(page, name).getByRole('button', { name: 'Excluir permanentemente' }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Excluir' }).click()
+}
+
+test('a conversation goes on at the other device, and both see what either does', async () => {
+  await newThread(desk, 'Viagem')
+  api.answer = says('Leve um casaco.')
+  await send(desk, 'O que levo para o frio?')
+  await replyEnds(desk)
+  await card(phone, 'Viagem').waitFor()
+  await openThread(phone, 'Viagem')
+  await reads(phone, 'Leve um casaco.')
+  api.answer = says('E botas.')
+  await send(phone, 'Só isso?')
+  await reads(desk, 'E botas.')
+  await rename(phone, 'Viagem de julho')
+  await expect.poll(() => desk.getByLabel('Título da thread').inputValue(), SOON).toBe('Viagem de julho')
+})
+
+test('what was written at both without a connection is joined when it is back', async () => {
+  await Promise.all([desk, phone].map(page => page.context().setOffline(true)))
+  await send(desk, 'Pergunta da mesa')
+  await send(phone, 'Pergunta do telefone')
+  await Promise.all([desk, phone].map(replyEnds))
+  await rename(desk, 'Viagem de inverno')
+  await Promise.all([desk, phone].map(page => page.context().setOffline(false)))
+  for (const page of [desk, phone]) {
+    await reads(page, 'Pergunta da mesa')
+    await reads(page, 'Pergunta do telefone')
+    await expect.poll(() => page.getByLabel('Título da thread').inputValue(), SOON).toBe('Viagem de inverno')
+  }
+  await expect.poll(() => conversation(phone).innerText(), SOON).toBe(await conversation(desk).innerText())
+})
+
+test('a window that closes at once loses nothing', async () => {
+  await newThread(desk, 'Lista')
+  await desk.close()
+  desk = await home.newPage()
+  await desk.goto(velmora.url)
+  await back(phone)
+  await card(phone, 'Lista').waitFor()
+})
+
+test('a thread that is deleted elsewhere leaves after its answer, and says why', async () => {
+  await openThread(phone, 'Lista')
+  let asked!: Asked
+  api.answer = one => {
+    if (!one.body.stream) return says('Resumo.')(one)
+    asked = one
+    one.say('Pão, ')
+  }
+  await send(phone, 'O que compro?')
+  await reads(phone, 'Pão,')
+  await openThread(desk, 'Lista')
+  await reads(desk, 'O que compro?')
+  await back(desk)
+  await remove(desk, 'Lista')
+  await newThread(desk, 'Depois')
+  // Deletions go first: when the new thread is here, the other one is on its way out.
+  await phone.getByRole('button', { name: 'Threads recentes' }).click()
+  await phone.locator('#threadSubmenu').getByText('Depois').waitFor()
+  await reads(phone, 'Pão,')
+  asked.say('leite.')
+  asked.end()
+  await phone.getByText('A thread "Lista" foi excluída em outro aparelho ou janela.').waitFor()
+  await card(phone, 'Depois').waitFor()
+  expect(await card(phone, 'Lista').count()).toBe(0)
+})
+
+test('two windows of one browser show the same', async () => {
+  const second = await home.newPage()
+  await second.goto(velmora.url)
+  await openThread(second, 'Depois')
+  api.answer = says('Na outra janela.')
+  await send(second, 'Onde estou?')
+  await reads(desk, 'Na outra janela.')
+  await desk.bringToFront()
+  await back(desk)
+  await remove(desk, 'Depois')
+  await second.getByText('A thread "Depois" foi excluída').waitFor()
+  await second.close()
+})
+
+test('a private thread stays here when it is deleted elsewhere, and comes back under a name of its own', async () => {
+  await newThread(desk, 'Contas')
+  await back(desk)
+  await openThread(phone, 'Contas')
+  await phone.locator('.thread-kind-badge').click()
+  await phone.locator('.thread-kind-badge').getByText('Modo Cofre').waitFor()
+  await remove(desk, 'Contas')
+  await newThread(desk, 'Prova')
+  await phone.locator('#threadSubmenu').getByText('Prova').waitFor()
+  await phone.locator('.thread-kind-badge').click()
+  await phone.getByRole('dialog').getByRole('button', { name: 'Enviar para a nuvem' }).click()
+  await back(desk)
+  await card(desk, 'Contas').waitFor()
+})
+
+test('what one account had not sent yet waits for it, and never lands in the next', async () => {
+  await phone.context().setOffline(true)
+  await rename(phone, 'Contas da Ana')
+  await phone.context().setOffline(false)
+  await logOut(phone)
+  await signUp(phone, velmora.url, bruno, velmora.invite)
+  await newThread(phone, 'Do Bruno')
+  await back(phone)
+  expect(await phone.getByRole('article').count()).toBe(1)
+  await logOut(phone)
+  await signIn(phone, velmora.url, ana)
+  await card(phone, 'Contas da Ana').waitFor()
+  await card(desk, 'Contas da Ana').waitFor()
+  expect(await card(desk, 'Do Bruno').count()).toBe(0)
+})

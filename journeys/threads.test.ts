@@ -1,0 +1,146 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import type { Page } from 'playwright-core'
+import { beforeAll, expect, test } from 'vitest'
+import { ana, atTheEnd, newDevice, signUp, startVelmora, temporaryFolder } from './kit'
+
+let page: Page
+
+beforeAll(async () => {
+  const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
+  page = await (await newDevice()).newPage()
+  await signUp(page, velmora.url, ana, velmora.invite)
+})
+
+const prompt = () => page.locator('#promptInput')
+const badge = () => page.locator('.thread-kind-badge')
+const title = () => page.getByLabel('Título da thread')
+const back = () => page.getByRole('button', { name: 'Voltar', exact: true }).first().click()
+const cards = () => page.getByRole('article')
+const card = (name: string) => page.getByRole('article', { name, exact: true })
+const open = (name: string) => card(name).getByRole('button', { name: 'Abrir', exact: true }).click()
+const dialog = () => page.getByRole('dialog')
+
+const newThread = async (name?: string, kind?: 'Sincronizada' | 'Modo Cofre') => {
+  await page.getByRole('button', { name: /^(Criar minha primeira thread|Nova thread)$/ }).click()
+  if (kind) await page.locator('.tkc-card', { hasText: kind }).getByRole('button').first().click()
+  if (!name) return
+  await title().fill(name)
+  await title().press('Enter')
+}
+
+test('nothing is sent before the kind was chosen, and the text waits', async () => {
+  await newThread()
+  await prompt().fill('Olá')
+  await prompt().press('Enter')
+  await page.getByText('Escolha primeiro: Sincronizada (nuvem) ou Modo Cofre (só neste aparelho).').waitFor()
+  expect(await badge().count()).toBe(0)
+  await page.reload()
+  await page.locator('.thread-kind-chooser').waitFor()
+  expect(await prompt().inputValue()).toBe('Olá')
+  await page.locator('.tkc-sync button').click()
+  expect(await badge().textContent()).toBe('Sincronizada')
+  expect(await page.locator('.thread-kind-chooser').count()).toBe(0)
+})
+
+test('a title being typed survives what happens around it', async () => {
+  await title().fill('Reforma da casa')
+  await page.evaluate(() => document.querySelector<HTMLElement>('.tracker-switch')!.click())
+  await page.locator('.tracker-switch[aria-pressed=true]').waitFor()
+  expect(await title().inputValue()).toBe('Reforma da casa')
+  await back()
+  await card('Reforma da casa').waitFor()
+})
+
+test('each thread keeps its own unsent text, and an unused one goes', async () => {
+  await newThread('Viagem', 'Sincronizada')
+  expect(await prompt().inputValue()).toBe('')
+  await prompt().fill('para o Jalapão')
+  await back()
+  await open('Reforma da casa')
+  expect(await prompt().inputValue()).toBe('Olá')
+  await page.getByRole('button', { name: 'Threads recentes' }).click()
+  await page.locator('#threadSubmenu').getByText('Viagem').click()
+  expect(await prompt().inputValue()).toBe('para o Jalapão')
+  await back()
+  await newThread()
+  await back()
+  await cards().first().waitFor()
+  expect(await cards().count()).toBe(2)
+})
+
+test('the local model gets a private branch that shares nothing with its origin', async () => {
+  await open('Viagem')
+  const choose = async () => {
+    await page.getByRole('button', { name: /^Texto · / }).click()
+    await page.locator('#providerSelector').selectOption({ label: 'Qwen Local' })
+  }
+  await choose()
+  await dialog().getByRole('button', { name: 'Cancelar' }).click()
+  expect(await badge().textContent()).toBe('Sincronizada')
+  expect(await page.getByRole('button', { name: /^Texto · / }).textContent()).not.toContain('Qwen')
+  await choose()
+  await dialog().getByRole('button', { name: 'Criar ramo privado' }).click()
+  await badge().getByText('Modo Cofre').waitFor()
+  expect(await prompt().inputValue()).toBe('')
+  await title().fill('Só aqui')
+  await title().press('Enter')
+  await page.getByRole('button', { name: /^Texto · Qwen Local/ }).click()
+  expect(await page.locator('#providerSelector').isDisabled()).toBe(true)
+  await page.keyboard.press('Escape')
+  await back()
+  await card('Só aqui').getByText('Ramo de: Viagem').waitFor()
+})
+
+test('a refusal of the Vault is told in the thread that asked', async () => {
+  // Answers late and refuses, as a server that is starting.
+  let asked: () => void
+  const arrived = new Promise<void>(done => {
+    asked = done
+  })
+  let refuse = () => {}
+  const server = createServer((_, response) => {
+    refuse = () => response.writeHead(503, { 'Access-Control-Allow-Origin': '*' }).end()
+    asked()
+  }).listen(0, '127.0.0.1')
+  atTheEnd(() => server.close())
+  await new Promise(done => server.once('listening', done))
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  await page.evaluate(address => localStorage.setItem('velmora-local-llm-url', address), url)
+  await page.reload()
+
+  await open('Só aqui')
+  await prompt().fill('Um segredo')
+  await prompt().press('Enter')
+  await arrived
+  await back()
+  await open('Viagem')
+  refuse()
+  await page
+    .locator('#threadSubmenu')
+    .or(page.getByRole('button', { name: 'Threads recentes' }))
+    .first()
+    .click()
+  await page.locator('#threadSubmenu').getByText('Só aqui').click()
+  await page.getByText('Servidor local offline.').waitFor()
+  await page.locator('#threadSubmenu').getByText('Viagem').click()
+  expect(await page.getByText('Servidor local offline.').count()).toBe(0)
+})
+
+test('before a private conversation goes to the cloud, the person learns that all of it does', async () => {
+  await page.locator('#threadSubmenu').getByText('Só aqui').click()
+  await badge().click()
+  await dialog().getByText('a conversa inteira').waitFor()
+  await dialog().getByRole('button', { name: 'Cancelar' }).click()
+  expect(await badge().textContent()).toBe('Modo Cofre')
+})
+
+test('an archived thread leaves the grid and is not reopened', async () => {
+  await page.locator('.thread-menu .icon').click()
+  await page.getByRole('button', { name: 'Arquivar', exact: true }).click()
+  await dialog().getByRole('button', { name: 'Arquivar', exact: true }).click()
+  await cards().first().waitFor()
+  expect(await card('Só aqui').count()).toBe(0)
+  await page.getByRole('button', { name: 'Arquivados' }).click()
+  await card('Só aqui').waitFor()
+})

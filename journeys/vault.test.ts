@@ -1,0 +1,65 @@
+import { expect, test } from 'vitest'
+import { conversation, newThread, replyEnds, send } from './conversation'
+import { ana, newDevice, signUp, startVelmora, temporaryFolder } from './kit'
+import { says, startScriptedApi } from './scripted-api'
+
+test('nothing of a Vault thread reaches the service, whether its own model server answers or not', async () => {
+  const [cloud, own] = await Promise.all([startScriptedApi(), startScriptedApi(['llama-casa'])])
+  const service = await startVelmora({
+    VELMORA_DATA: temporaryFolder(),
+    MODEL_API_NUVEM: JSON.stringify({ baseUrl: `${cloud.url}/v1`, apiKey: 'chave', models: ['modelo-a'] }),
+  })
+  const page = await (await newDevice()).newPage()
+  /** What the page sent to the service: by request, and over the live database's line. */
+  const requests: string[] = []
+  const frames: string[] = []
+  page.on('request', request => {
+    if (request.url().startsWith(service.url)) requests.push(`${request.url()} ${request.postData() ?? ''}`)
+  })
+  page.on('websocket', socket => socket.on('framesent', ({ payload }) => frames.push(String(payload))))
+  await signUp(page, service.url, ana, service.invite)
+  const reads = (text: string | RegExp) => conversation(page).getByText(text).first().waitFor()
+
+  // Without a server of their own, the person is told what to do.
+  await newThread(page, 'Consulta', 'Modo Cofre')
+  await send(page, 'Meu diagnóstico é segredo')
+  await reads(
+    'Modo Cofre precisa do servidor local. Configure o endereço em Configurações → Servidor local e ligue o Ollama.',
+  )
+
+  await page.getByRole('button', { name: 'Configurações' }).click()
+  await page.getByRole('tab', { name: 'Servidor local' }).click()
+  await page.getByLabel('Endereço do servidor local').fill(own.url)
+  await page.getByRole('button', { name: 'Testar conexão' }).last().click()
+  await page.getByText('Conectado! Modelos: llama-casa').waitFor()
+  await page.getByRole('button', { name: 'Fechar' }).click()
+
+  own.answer = says('Fica **entre nós**, segredo seu.')
+  const before = [...requests]
+  await send(page, 'Explique o meu segredo')
+  await reads('entre nós')
+  await replyEnds(page)
+  expect(requests).toEqual(before)
+  const asked = own.asked.find(one => one.body.stream)!
+  expect(asked.body.model).toBe('llama-casa')
+  expect(asked.headers.authorization).toBeUndefined()
+  expect(asked.question).toBe('Explique o meu segredo')
+
+  // Switched off: nothing leaves, and the thread says how to go on.
+  await own.close()
+  await send(page, 'Mais um segredo')
+  await reads(/^Servidor local offline\. Não vou enviar para a nuvem porque esta thread é privada/)
+  await page.getByRole('button', { name: 'Testar conexão' }).last().click()
+  await page.getByText('Ainda offline. Confira o Ollama e a rede.').waitFor()
+  await own.open()
+  await page.getByRole('button', { name: 'Testar conexão' }).last().click()
+  await page.getByText('Servidor local online! Pode reenviar sua mensagem.').waitFor()
+  own.answer = says('De volta.')
+  await send(page, 'Último segredo')
+  await reads('De volta.')
+  await replyEnds(page)
+
+  expect([...requests, ...frames].filter(sent => /segredo|diagnóstico|entre nós|\/chat/i.test(sent))).toEqual([])
+  expect(frames).not.toEqual([])
+  expect(cloud.asked).toEqual([])
+})

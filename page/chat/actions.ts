@@ -1,0 +1,127 @@
+import { t } from '../kernel/language'
+import { redraw } from '../kernel/markup'
+import { coopToast } from '../kernel/notice'
+import { services } from '../kernel/services'
+import { accountState, state } from '../kernel/state'
+import { addLog } from '../threads/log'
+import { type ChatMessage, touchMessage } from '../threads/message'
+import { saveThread } from '../threads/store'
+import { activeThread, dateText, type Thread } from '../threads/thread'
+import { withoutMarkers } from './content-markers'
+
+declare module '../kernel/state' {
+  interface State {
+    /** The notice about hidden messages was closed; the next rewind brings it back. */
+    _restoreBannerDismissed: boolean
+  }
+}
+accountState(() => ({ _restoreBannerDismissed: false }))
+
+/** What the conversation's buttons ask of the prompt box and of the sender. The chat's index fills it when it loads. */
+export const conversation = {
+  /** Asks for another answer in the place of this reply. */
+  onAgain(_message: ChatMessage): void {},
+  /** Puts a text into the prompt box, after what stands there or in its place, grows it and gives it the focus. */
+  fillPrompt(_text: string, _how: 'add' | 'replace'): void {},
+}
+
+const keep = (thread: Thread) => {
+  void saveThread(thread)
+  redraw()
+}
+
+/** Answers whether the text is on the clipboard. */
+export const copyText = async (text: string) => {
+  try {
+    await navigator.clipboard.writeText(text)
+    return true
+  } catch {
+    // The browser told the person already, or has no clipboard here; the text can still be marked.
+    return false
+  }
+}
+
+export const copyResponse = async (message: ChatMessage) => {
+  const text = withoutMarkers(message.content ?? '')
+    .replace(/\n{3,}/g, '\n\n')
+    .trim()
+  if (await copyText(text)) coopToast(t('Resposta copiada!'))
+}
+
+export const requestNewResponse = (message: ChatMessage) => {
+  if (state.isAiTyping) coopToast(t('Aguarde a resposta da IA terminar para continuar.'))
+  else conversation.onAgain(message)
+}
+
+export const rateResponse = (message: ChatMessage, stars: number) => {
+  const thread = activeThread()
+  const at = thread?.messages.indexOf(message) ?? -1
+  if (!thread || at < 0) return
+  thread.ratings[at] = stars
+  keep(thread)
+  if (message.role === 'ai') services.skills?.styleRegisterRating(message.content ?? '', stars)
+}
+
+export const toggleFavoriteMessage = (message: ChatMessage) => {
+  const thread = activeThread()
+  const at = thread?.messages.indexOf(message) ?? -1
+  if (!thread || at < 0) return
+  const others = thread.favorites.filter(favorite => favorite.messageIndex !== at)
+  if (others.length === thread.favorites.length) {
+    const kind = message.role === 'ai' ? 'ai' : 'user'
+    others.push({ content: message.content ?? '', timestamp: dateText(), messageIndex: at, kind })
+  }
+  thread.favorites = others
+  keep(thread)
+}
+
+export const removeFavoriteFromList = (at: number) => {
+  const thread = activeThread()
+  if (!thread?.favorites[at]) return
+  thread.favorites.splice(at, 1)
+  keep(thread)
+}
+
+const setHidden = (message: ChatMessage, hidden: boolean) => {
+  if (!!message.inactive === hidden) return 0
+  if (hidden) message.inactive = true
+  else delete message.inactive
+  touchMessage(message)
+  return 1
+}
+
+/** Goes back to an earlier prompt. What came after it is hidden from the model and from the eye, and can come back. */
+export const restoreToActivity = (at: number) => {
+  const thread = activeThread()
+  const cut = thread?.activities[at]?.messageIndex
+  if (!thread || cut === undefined) return
+  let hidden = 0
+  thread.messages.forEach((message, place) => {
+    if (place > cut) hidden += setHidden(message, true)
+    else setHidden(message, false)
+  })
+  state._restoreBannerDismissed = false
+  addLog(thread, 'restore', 'Voltou ao prompt ({n} mensagens ocultadas)', { n: hidden })
+  keep(thread)
+}
+
+export const restoreAllMessages = () => {
+  const thread = activeThread()
+  if (!thread) return
+  const restored = thread.messages.reduce((count, message) => count + setHidden(message, false), 0)
+  state._restoreBannerDismissed = false
+  if (restored) addLog(thread, 'restore', 'Restaurou {n} mensagens', { n: restored })
+  keep(thread)
+}
+
+export const toggleMessageActive = (message: ChatMessage) => {
+  const thread = activeThread()
+  if (!thread) return
+  setHidden(message, !message.inactive)
+  keep(thread)
+}
+
+export const dismissRestoreBanner = () => {
+  state._restoreBannerDismissed = true
+  redraw()
+}

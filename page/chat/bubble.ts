@@ -1,0 +1,196 @@
+import './bubble.css'
+import { ref } from 'lit-html/directives/ref.js'
+import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { html, nothing } from '../kernel/markup'
+import { services } from '../kernel/services'
+import { recheckButton } from '../threads/kind'
+import type { ChatMessage } from '../threads/message'
+import type { Thread } from '../threads/thread'
+import { copyResponse, rateResponse, requestNewResponse, toggleFavoriteMessage, toggleMessageActive } from './actions'
+import { showCard } from './cards'
+import { renderResumoBlock } from './content-markers'
+import { catchUp, showIn } from './live'
+import { openSourcesView } from './sources'
+
+/** The persona that answers. */
+export const getAILabel = () => 'Wendric'
+
+const hours = new Intl.DateTimeFormat(undefined, { hour: '2-digit', minute: '2-digit' })
+const days = new Intl.DateTimeFormat(undefined, { day: '2-digit', month: '2-digit' })
+
+/** Hours and minutes, with the day in front when it isn't today. */
+export const fmtMsgTime = (ts?: number) => {
+  const date = new Date(ts ?? Number.NaN)
+  if (Number.isNaN(date.getTime())) return ''
+  const today = date.toDateString() === new Date().toDateString()
+  return (today ? '' : `${days.format(date)} `) + hours.format(date)
+}
+
+/** Colours come from other people's devices: anything but a plain colour becomes the accent. */
+const safeColor = (color?: string) =>
+  /^(#[0-9a-f]{3,8}|(?:rgb|hsl)a?\([\d.,%\s]+\)|[a-z]{3,20})$/i.test(color ?? '') ? color! : '#7c6ff7'
+
+const initials = (name = '') => {
+  const words = name.trim().split(/\s+/)
+  return ((words[0]?.[0] ?? '') + (words.length > 1 ? words.at(-1)![0] : '')).toUpperCase()
+}
+
+const heart = (message: ChatMessage, loved: boolean) => {
+  const label = message.role === 'ai' ? t('Favoritar esta resposta') : t('Favoritar este prompt')
+  return html`<button
+    class="icon fav-btn ${loved ? 'love favorited' : ''}"
+    title=${label}
+    aria-label=${label}
+    aria-pressed=${loved}
+    @click=${() => toggleFavoriteMessage(message)}
+  >${icon('heart')}</button>`
+}
+
+const stars = (
+  message: ChatMessage,
+  rating: number,
+) => html`<span class="bubble-rating ${rating ? 'rated' : ''}" role="group" aria-label="Avaliar resposta">
+  ${[1, 2, 3, 4, 5].map(value => {
+    const label = t('Avaliar com {n} de 5', { n: value })
+    return html`<button
+      class="icon ${value <= rating ? 'active' : ''}"
+      data-value=${value}
+      title=${label}
+      aria-label=${label}
+      aria-pressed=${value === rating}
+      @click=${() => rateResponse(message, value)}
+    >${icon('star')}</button>`
+  })}
+</span>`
+
+const actions = (message: ChatMessage, loved: boolean, rating: number) => html`<div class="bubble-actions">
+  <button class="icon" title="Copiar" aria-label="Copiar" @click=${() => copyResponse(message)}>${icon('copy')}</button>
+  <button class="icon" title="Nova resposta" aria-label="Nova resposta" @click=${() => requestNewResponse(message)}>
+    ${icon('refresh-cw')}
+  </button>
+  ${heart(message, loved)} ${stars(message, rating)}
+  ${
+    message.sources?.length
+      ? html`<button class="btn quiet small sources-btn" @click=${() => openSourcesView(message)}>
+          ${icon('globe')}<span>Fontes</span><span class="sources-count">${message.sources.length}</span>
+        </button>`
+      : nothing
+  }
+  ${
+    message.reasoning && services.tracker
+      ? html`<button class="btn quiet small tracker-view-btn" @click=${() => services.tracker?.openTrackerView(message)}>
+          ${icon('network')}<span>Visualizar Tracker</span>
+        </button>`
+      : nothing
+  }
+</div>`
+
+const reasoning = (message: ChatMessage) => html`<details class="tracker-live" open @toggle=${catchUp}>
+  <summary>${icon('network')}<span>Raciocínio (Tracker)</span>${icon('chevron-right', 'turns')}</summary>
+  <div class="tracker-live-body" ${ref(host => showIn(host, 'reasoning', message))}></div>
+</details>`
+
+const body = (message: ChatMessage, at: number) => {
+  if (message.estrutura) return services.structure?.renderCard(message, at) ?? message.content
+  if (message.isHtml) return html`<div class="stored" ${ref(host => showCard(host, message.content ?? ''))}></div>`
+  return html`<div class="bubble-content" ${ref(host => showIn(host, 'content', message))}></div>`
+}
+
+const knowledge = (items: NonNullable<ChatMessage['knowledge']>) => html`<div class="knowledge-chips">
+  <span class="knowledge-chips-label">${icon('brain')}<span>Base:</span></span>
+  ${items.map(
+    item =>
+      html`<span class="chip knowledge-chip">${typeof item === 'string' ? item : (item.name ?? item.title ?? item.url)}</span>`,
+  )}
+</div>`
+
+const aiBubble = (message: ChatMessage, at: number, thread?: Thread, loved = false) => {
+  const color = message.coopReplyColor && safeColor(message.coopReplyColor)
+  const asker = services.coop?.coopParticipants().find(one => one.id === message.coopReplyTo)
+  return html`<div class="bubble ai ${message.isStreaming ? 'streaming' : ''} ${message.estrutura ? 'estrutura-wrap' : ''}" data-message-index=${at}
+    style=${color ? `border-left: 4px solid ${color}; padding-left: 12px` : nothing}>
+    <div class="who">
+      <strong>${getAILabel()}</strong>
+      ${color ? html`<span class="coop-reply-tag" style="background: ${color}">→ ${asker?.name ?? t('usuário')}</span>` : nothing}
+      <span class="bubble-time">${fmtMsgTime(message.ts)}</span>
+      ${message.isStreaming ? html`<span class="streaming-badge">${icon('loader-circle', 'ic-spin')}<span>gerando...</span></span>` : nothing}
+    </div>
+    ${message.reasoning ? reasoning(message) : nothing} ${body(message, at)}
+    ${message.resumo ? unsafeHTML(renderResumoBlock(message.resumo)) : nothing}
+    ${message.isStreaming || message.greeting ? nothing : actions(message, loved, thread?.ratings[at] ?? 0)}
+    ${message.knowledge?.length ? knowledge(message.knowledge) : nothing}
+  </div>`
+}
+
+const words = (message: ChatMessage) =>
+  message.isHtml
+    ? html`<div class="stored" ${ref(host => showCard(host, message.content ?? ''))}></div>`
+    : message.content
+
+const userBubble = (message: ChatMessage, at: number, loved: boolean) => {
+  const time = fmtMsgTime(message.ts)
+  if (message.coopAuthor && message.coopColor) {
+    return html`<div class="user-wrap coop-wrap">
+      <div class="coop-row">
+        <div class="bubble user coop-authored">${words(message)}</div>
+        <span class="face coop-row-avatar" style="background: ${safeColor(message.coopColor)}; color: #fff">${initials(message.coopName)}</span>
+      </div>
+      <div class="bubble-time coop-signature">
+        ${time ? html`<span class="coop-sig-time">${time}</span>` : nothing}
+        ${time && message.coopName ? html`<span class="coop-sig-sep">|</span>` : nothing}
+        <span class="coop-sig-name">${message.coopName}</span>
+      </div>
+    </div>`
+  }
+  return html`<div class="user-wrap">
+    <div class="user-row">
+      ${message.isHtml ? nothing : heart(message, loved)}
+      <div class="bubble user" data-message-index=${at}>${words(message)}</div>
+    </div>
+    ${time ? html`<div class="bubble-time">${time}</div>` : nothing}
+  </div>`
+}
+
+const PREVIEW = 70
+
+/** A message that a rewind hid: one line that brings it back. */
+const hiddenLine = (message: ChatMessage, at: number) => {
+  const author = message.role === 'ai' ? getAILabel() : message.coopName || t('Você')
+  const text = message.isHtml ? t('[conteúdo]') : (message.content ?? '').replace(/\s+/g, ' ').slice(0, PREVIEW)
+  return html`<button
+    class="bubble-inactive"
+    data-message-index=${at}
+    title="Clique para restaurar esta mensagem"
+    @click=${() => toggleMessageActive(message)}
+  >
+    ${icon('eye-off')}<span class="cut"><strong>${author}:</strong> ${text}${text.length >= PREVIEW ? '…' : ''}</span>
+    <span class="restore">${icon('undo')}<span>Restaurar</span></span>
+  </button>`
+}
+
+/** Nothing of this message left the device, because the model server on it didn't answer. */
+const vaultNotice = (message: ChatMessage) => html`<div class="cofre-block-notice">
+  ${icon('shield-half')}
+  <div>
+    <strong>Modo Cofre — envio bloqueado</strong>
+    <p>${message.content}</p>
+    ${recheckButton()}
+  </div>
+</div>`
+
+/** Roles that features draw, such as the cards of tools. Each adds its own when it loads. */
+export const messageKinds = new Map<string, (message: ChatMessage, at: number) => unknown>()
+
+/** One message of a conversation, by what it is. A kind that this build doesn't know, and without words, is nothing. */
+export const bubble = (message: ChatMessage, at: number, thread?: Thread, loved = false) => {
+  if (message.isWorkspaceContext) return nothing
+  if (message.inactive) return hiddenLine(message, at)
+  if (message.isCofreBlock) return vaultNotice(message)
+  const view = messageKinds.get(message.role)
+  if (view) return view(message, at)
+  if (message.role === 'ai') return aiBubble(message, at, thread, loved)
+  if (message.role !== 'user' && !message.content) return nothing
+  return userBubble(message, at, loved)
+}

@@ -1,0 +1,113 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { state } from '../kernel/state'
+import { newMessage } from '../threads/message'
+import { type Thread, wholeThread } from '../threads/thread'
+import { callLocalLLM, callLocalLLMStream, stopRequests } from './client'
+import type { ModelRequest } from './request'
+
+const address = vi.hoisted(() => ({ BACKEND_URL: '' }))
+vi.mock('../account/settings', () => ({
+  settings: {},
+  get BACKEND_URL() {
+    return address.BACKEND_URL
+  },
+}))
+
+/** Everything that reached the server, which is the backend and the local server in one. */
+let asked: { path?: string; body: Record<string, unknown> }[] = []
+const server = createServer(async (request, response) => {
+  const chunks: Buffer[] = []
+  for await (const chunk of request) chunks.push(chunk)
+  const body = JSON.parse(Buffer.concat(chunks).toString())
+  asked.push({ path: request.url, body })
+  if (!body.stream) return response.end('{"choices":[{"message":{"content":"inteira"}}]}')
+  response.write('data: {"choices":[{"delta":{"content":"aos poucos"}}]}\n')
+  if (body.model !== 'lento') response.end('data: [DONE]\n')
+})
+beforeAll(async () => {
+  await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
+  address.BACKEND_URL = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  Object.assign(state, { orgPromptExtra: '', currentUser: null, featuresEpoch: 1 })
+})
+beforeEach(() => {
+  asked = []
+})
+afterAll(() => void server.close())
+
+const request = (thread: Partial<Thread>, fields: Partial<ModelRequest> = {}): ModelRequest => ({
+  thread: wholeThread({ id: 7, messages: [newMessage({ role: 'user', content: 'Oi' })], ...thread }),
+  channel: 'cloud',
+  provider: 'nuvem',
+  model: 'modelo-a',
+  mode: 'codigo',
+  temperature: 0.2,
+  effort: 'low',
+  tracker: true,
+  search: true,
+  localUrl: address.BACKEND_URL,
+  epoch: 1,
+  ...fields,
+})
+const question = [{ role: 'user' as const, content: 'Oi' }]
+const listening = (signal = new AbortController().signal) => ({ signal, onChunk: vi.fn(), onReasoning: vi.fn() })
+const local = { channel: 'local', provider: 'local' } as const
+
+test('each channel gets the fields that it knows', async () => {
+  await callLocalLLMStream(question, request({ bornId: 3 }), listening())
+  await callLocalLLM(question, request({ bornId: 3 }, { temperature: undefined }))
+  await callLocalLLMStream(question, request({ kind: 'cofre' }, local), listening())
+  expect(await callLocalLLM(question, request({}, { ...local, tracker: false }))).toBe('inteira')
+  const sent = asked.map(({ path, body: { messages, ...fields } }) => [path, fields])
+  expect(sent).toEqual([
+    [
+      '/chat',
+      {
+        stream: true,
+        provider: 'nuvem',
+        model: 'modelo-a',
+        temperature: 0.2,
+        effort: 'low',
+        tracker: true,
+        search: true,
+        threadId: 3,
+      },
+    ],
+    ['/chat', { stream: false, provider: 'nuvem', model: 'modelo-a', effort: 'low' }],
+    ['/v1/chat/completions', { model: 'modelo-a', stream: true, enable_thinking: true, temperature: 0.2 }],
+    ['/v1/chat/completions', { model: 'modelo-a', stream: false, temperature: 0.2 }],
+  ])
+})
+
+test('a thread that became private after the request was fixed is not sent to the cloud', async () => {
+  const fixed = request({ kind: 'sync' })
+  const [whole, streamed] = [callLocalLLM(question, fixed), callLocalLLMStream(question, fixed, listening())]
+  fixed.thread!.kind = 'cofre'
+  await expect(whole).rejects.toThrow('Modo Cofre')
+  await expect(streamed).rejects.toThrow('Modo Cofre')
+  expect(asked).toEqual([])
+})
+
+test('a request of one account never goes out in the name of the next', async () => {
+  await expect(callLocalLLM(question, request({}, { epoch: 0 }))).rejects.toThrow('Another account')
+  expect(asked).toEqual([])
+})
+
+test('without a local server the person is told where to set it up, or what to check', async () => {
+  await expect(callLocalLLM(question, request({}, { ...local, localUrl: '' }))).rejects.toThrow(
+    'Servidor local não configurado. Defina o endereço em Configurações → Servidor local.',
+  )
+  await expect(callLocalLLM(question, request({}, { ...local, localUrl: 'http://127.0.0.1:1' }))).rejects.toThrow(
+    'Não foi possível conectar ao servidor local (http://127.0.0.1:1).',
+  )
+})
+
+test('a stopped reply is what had arrived; a logout is no such stop', async () => {
+  const slow = request({}, { model: 'lento' })
+  const stop = new AbortController()
+  const stopped = callLocalLLMStream(question, slow, { signal: stop.signal, onChunk: () => stop.abort() })
+  expect(await stopped).toMatchObject({ text: 'aos poucos' })
+  const left = callLocalLLMStream(question, slow, { ...listening(), onChunk: () => stopRequests() })
+  await expect(left).rejects.toMatchObject({ name: 'AbortError' })
+})

@@ -1,0 +1,137 @@
+import { getAuthHeader } from '../account/hosted'
+import { BACKEND_URL } from '../account/settings'
+import { t } from '../kernel/language'
+import { services } from '../kernel/services'
+import { state } from '../kernel/state'
+import { getThreadKind } from '../threads/thread'
+import { aiServerError } from './errors'
+import type { ApiMessage } from './history'
+import type { ModelRequest } from './request'
+import { type Reply, readStream } from './stream'
+import { framed } from './system-prompt'
+
+/** Ends every request of the signed-in account. */
+let session = new AbortController()
+
+export const stopRequests = () => {
+  session.abort()
+  session = new AbortController()
+}
+
+const askLocalServer = async ({ localUrl }: ModelRequest, body: object, signal: AbortSignal) => {
+  if (!localUrl) {
+    throw new Error(t('Servidor local não configurado. Defina o endereço em Configurações → Servidor local.'))
+  }
+  return fetch(`${localUrl}/v1/chat/completions`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify(body),
+    signal,
+  }).catch(error => {
+    if (signal.aborted) throw error
+    throw new Error(
+      t(
+        'Não foi possível conectar ao servidor local ({endereco}). Verifique se está na mesma rede e se o Ollama está ligado.',
+        { endereco: localUrl },
+      ),
+    )
+  })
+}
+
+const askBackend = async ({ thread, epoch }: ModelRequest, body: object, signal: AbortSignal) => {
+  if (!BACKEND_URL) throw new Error(t('Backend não configurado. Defina BACKEND_URL em state'))
+  const headers = { 'Content-Type': 'application/json', ...(await getAuthHeader()) }
+  // As late as can be: since the request was fixed, the person may have signed out or made the thread private.
+  if (epoch !== state.featuresEpoch) throw new DOMException('Another account is signed in', 'AbortError')
+  if (getThreadKind(thread) === 'cofre') {
+    throw new Error(t('Esta thread é privada (Modo Cofre), e nada dela vai para a nuvem.'))
+  }
+  return fetch(`${BACKEND_URL}/chat`, { method: 'POST', headers, body: JSON.stringify(body), signal }).catch(error => {
+    if (signal.aborted) throw error
+    throw new Error(t('Falha de conexão. Verifique sua internet.'))
+  })
+}
+
+/**
+ * Sends a conversation to a model. Nothing of a thread reaches one by any other way, and nothing of a Vault thread
+ * leaves for the cloud here, whatever is selected or shows on the screen.
+ */
+const ask = async (request: ModelRequest, messages: ApiMessage[], stream: boolean, signal: AbortSignal) => {
+  const { thread, provider, model, temperature, effort, tracker, search } = request
+  const answer =
+    request.channel === 'local'
+      ? await askLocalServer(
+          request,
+          { model, stream, enable_thinking: (stream && tracker) || undefined, temperature, messages },
+          signal,
+        )
+      : await askBackend(
+          request,
+          {
+            stream,
+            provider,
+            model: model || undefined,
+            temperature,
+            effort,
+            ...(stream && {
+              tracker,
+              search,
+              threadId: thread ? (thread.bornId ?? thread.id) : undefined,
+              projectId: (thread && services.knowledge?.kbActiveProjectId(thread)) ?? undefined,
+            }),
+            messages,
+          },
+          signal,
+        )
+  if (answer.ok) return answer
+  throw await aiServerError(answer.status, await answer.text().catch(() => ''), request.epoch)
+}
+
+/** What this device's own knowledge graph adds to a question for the local server. */
+const localKnowledge = async ({ thread, channel }: ModelRequest, messages: ApiMessage[]): Promise<ApiMessage[]> => {
+  const question = messages.findLast(message => message.role === 'user')?.content
+  if (channel !== 'local' || !thread || !question) return []
+  // The answer is worth having without it.
+  const content = await services.knowledge?.consultarGrafoLocal(thread, question).catch(() => '')
+  return content ? [{ role: 'system', content }] : []
+}
+
+export interface Listening {
+  /** Stops the reply. What has arrived then counts as the whole of it. */
+  signal: AbortSignal
+  /** Called with all that has arrived so far. */
+  onChunk(text: string): void
+  onReasoning?(reasoning: string): void
+}
+
+/** Fetches a reply piece by piece. Stopped before any text, it fails with an error named "AbortError". */
+export const callLocalLLMStream = async (
+  messages: ApiMessage[],
+  request: ModelRequest,
+  { signal, onChunk, onReasoning }: Listening,
+): Promise<Reply> => {
+  const reply: Reply = { text: '', reasoning: '', sources: null, knowledge: null }
+  try {
+    const [system, ...rest] = framed(messages, request)
+    const list = [system, ...(await localKnowledge(request, messages)), ...rest]
+    const answer = await ask(request, list, true, AbortSignal.any([signal, session.signal]))
+    await readStream(answer.body!, reply, what => {
+      if (what === 'text') onChunk(reply.text)
+      else onReasoning?.(reply.reasoning)
+    })
+  } catch (error) {
+    if (!signal.aborted || !reply.text.trim()) throw error
+  }
+  return reply
+}
+
+/** Asks for one whole reply: for the side jobs, such as naming a thread. */
+export const callLocalLLM = async (
+  messages: ApiMessage[],
+  request: ModelRequest,
+  signal = session.signal,
+): Promise<string> => {
+  const answer = await ask(request, framed(messages, request), false, AbortSignal.any([signal, session.signal]))
+  const { choices } = await answer.json()
+  return choices?.[0]?.message?.content ?? ''
+}

@@ -1,0 +1,77 @@
+import { iconText } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { coopToast } from '../kernel/notice'
+import { state } from '../kernel/state'
+import { conversation, copyText } from './actions'
+import { previewCode } from './preview'
+
+/* What the buttons inside rendered text do. Each finds what it is about from where it stands. */
+
+const wrapper = (button: Element) => button.closest<HTMLElement>('.code-block-wrapper')
+
+/** The code as it was written, without the interface's colours. */
+const codeOf = (button: Element) => wrapper(button)?.querySelector('.code-block')?.textContent ?? ''
+
+export const copyCodeFromBlock = async (button: HTMLElement) => {
+  if (!(await copyText(codeOf(button)))) return
+  button.innerHTML = `${iconText('check')}<span>${t('Copiado!')}</span>`
+  setTimeout(() => {
+    button.innerHTML = iconText('copy')
+  }, 2000)
+}
+
+const offerFile = (name: string, type: string, text: string) => {
+  const link = document.createElement('a')
+  link.href = URL.createObjectURL(new Blob([text], { type }))
+  link.download = name
+  link.click()
+  // The browser has taken the file over by then.
+  setTimeout(() => URL.revokeObjectURL(link.href), 400)
+}
+
+export const downloadCode = (button: HTMLElement) => {
+  const language = wrapper(button)?.dataset.lang ?? ''
+  const ending = language === 'markdown' ? 'md' : /^(?:html|svg|md)$/.test(language) ? language : 'txt'
+  offerFile(`code.${ending}`, 'text/plain', codeOf(button))
+}
+
+export const downloadMdDoc = (card: HTMLElement) =>
+  offerFile(card.querySelector('.md-dl-name')?.textContent ?? 'documento.md', 'text/markdown', card.dataset.text ?? '')
+
+export const previewFromBlock = (button: HTMLElement) => previewCode(codeOf(button))
+
+export const toggleCodeExpand = (button: HTMLElement) => {
+  const folded = wrapper(button)?.querySelector('.code-block')?.classList.toggle('collapsed')
+  button.innerHTML = folded
+    ? `${iconText('chevron-down')}<span>${t('Expandir')}</span>`
+    : `${iconText('chevron-up')}<span>${t('Recolher')}</span>`
+}
+
+const ticked = (list: Element) => [...list.querySelectorAll<HTMLInputElement>('input:checked')]
+
+const nothingTicked = () => coopToast(t('Selecione ao menos uma opção.'))
+
+/** Adds the ticked options to the prompt. The list stays as it is, and can send again. */
+export const sendListSelections = (button: HTMLElement) => {
+  const list = button.closest('.sel-list')
+  if (!list) return
+  const chosen = ticked(list).map(box => `- ${box.dataset.text}`)
+  if (!chosen.length) return nothingTicked()
+  conversation.fillPrompt((state.promptText.trim() ? '\n' : '') + chosen.join('\n'), 'add')
+  coopToast(t('{n} opção(ões) adicionada(s) ao prompt.', { n: chosen.length }))
+}
+
+/** Makes the ticked next steps the prompt, once. */
+export const enviarSelecoesAoPrompt = (button: HTMLElement) => {
+  const panel = button.closest('.md-next-panel')
+  if (!panel) return
+  if (state.isAiTyping) return coopToast(t('Aguarde a resposta da IA terminar para continuar.'))
+  const chosen = ticked(panel).map(box => box.nextElementSibling?.textContent?.trim() ?? '')
+  if (!chosen.length) return nothingTicked()
+  conversation.fillPrompt(chosen.length > 1 ? chosen.map(text => `- ${text}`).join('\n') : chosen[0], 'replace')
+  panel.classList.add('md-next-sent')
+  for (const control of panel.querySelectorAll<HTMLInputElement | HTMLButtonElement>('input, button')) {
+    control.disabled = true
+  }
+  coopToast(t('Seleções enviadas ao prompt. É só revisar e enviar.'))
+}

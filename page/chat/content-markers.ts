@@ -1,0 +1,76 @@
+import { iconText } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { escapeHtml, nl2br } from '../kernel/text'
+import { type Block, blockHtml, mdInline } from './markdown'
+
+/** What a reply is made of: prose with code, and the two kinds of text that the model marks for the interface. */
+export interface Segment {
+  type: 'text' | 'options' | 'resumo'
+  value: string
+}
+
+const MARKER = /\[\[(\/?)(OPCOES|RESUMO)\]\]/gi
+
+export const withoutMarkers = (text: string) => (text.includes('[[') ? text.replace(MARKER, '') : text)
+
+/** Cuts a reply at its marked blocks. A marker without a partner stays in the text, which drops it when it is drawn. */
+export const segments = (text: string): Segment[] => {
+  const found: Segment[] = []
+  const add = (type: Segment['type'], value: string) => value && found.push({ type, value })
+  const marks = text.includes('[[') ? [...text.matchAll(MARKER)] : []
+  const lastClose = (name: string) => marks.findLastIndex(([, slash, word]) => slash && word.toUpperCase() === name)
+  const last: Record<string, number> = { OPCOES: lastClose('OPCOES'), RESUMO: lastClose('RESUMO') }
+  let done = 0
+  for (let at = 0; at < marks.length; at++) {
+    const open = marks[at]
+    const name = open[2].toUpperCase()
+    if (open[1] || last[name] < at) continue
+    while (!marks[at][1] || marks[at][2].toUpperCase() !== name) at++
+    const close = marks[at]
+    add('text', text.slice(done, open.index))
+    found.push({
+      type: name === 'OPCOES' ? 'options' : 'resumo',
+      value: text.slice(open.index + open[0].length, close.index),
+    })
+    done = close.index + close[0].length
+  }
+  add('text', text.slice(done))
+  return found
+}
+
+/** Options for the person to tick; they are added to what the prompt box holds, as often as wanted. */
+export const optionsBlock = (text: string): Block[] => {
+  const options = text
+    .split('\n')
+    .map(line => line.replace(/^\s*(?:[-*•]|\d+[.)])\s+/, '').trim())
+    .filter(Boolean)
+  if (!options.length) return []
+  return [
+    {
+      open: '<div class="sel-list">',
+      items: [
+        `<div class="sel-list-head">${iconText('list-checks')}${t('Escolha as opções desejadas:')}</div>`,
+        ...options.map(option => {
+          const words = escapeHtml(option)
+          return `<label class="sel-list-item"><input type="checkbox" class="sel-list-cb" data-text="${words}"><span>${words}</span></label>`
+        }),
+        `<button class="sel-list-send" type="button" data-act="send-list">${iconText('upload')}${t('Enviar seleções ao prompt')}</button>`,
+      ],
+      close: '</div>',
+    },
+  ]
+}
+
+export const summaryBlock = (text: string): Block[] => {
+  const summary = text.replace(/^[\s-]+/, '').trimEnd()
+  if (!summary) return []
+  return [
+    {
+      open: `<div class="resumo-block">${iconText('clipboard-check')}<div class="resumo-body"><span class="resumo-label">${t('Resumo')}</span>`,
+      items: [nl2br(mdInline(escapeHtml(summary)))],
+      close: '</div></div>',
+    },
+  ]
+}
+
+export const renderResumoBlock = (text: string) => summaryBlock(text).map(blockHtml).join('')

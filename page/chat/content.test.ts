@@ -1,0 +1,106 @@
+import { expect, test } from 'vitest'
+import { type Content, contentOf, processAIContent } from './content'
+import { blockHtml } from './markdown'
+
+/** The words of the markup, with each element that matters by its class. */
+const seen = (text: string) => processAIContent(text)
+const count = (html: string, look: string) => html.split(`class="${look}`).length - 1
+
+const F = '```'
+
+test.each<[string, string, Record<string, number>]>([
+  ['options between prose', 'Antes [[OPCOES]]\n- A\n- B\n[[/OPCOES]] depois', { 'md-p': 2, 'sel-list-item': 2 }],
+  ['a summary still without its end', 'Oi\n\n[[RESUMO]]Entreguei X', { 'md-p': 2, 'resumo-block': 0 }],
+  ['a summary in any letter case', '[[resumo]]x[[/RESUMO]]', { 'resumo-block': 1 }],
+  ['a marker with blanks is text', '[[ RESUMO ]]x[[/RESUMO]]', { 'resumo-block': 0, 'md-p': 1 }],
+  ['options that are all blank', '[[OPCOES]]\n \n\n[[/OPCOES]]', { 'sel-list': 0 }],
+  ['options with other marks', '[[OPCOES]]\n1) Primeira\n• Segunda\n[[/OPCOES]]', { 'sel-list-item': 2 }],
+  ['an open fence with a language', `Veja\n${F}js\nlet a`, { 'md-p': 1, 'code-block-wrapper': 1 }],
+  ['a language that nobody knows', `${F}constructor\na\n${F}`, { 'code-block-wrapper': 1 }],
+  ['an open bare fence', `Veja\n${F}\nprosa`, { 'md-p': 1, 'code-block-wrapper': 0 }],
+  ['an indented fence is none', `  ${F}js\nlet a\n  ${F}`, { 'code-block-wrapper': 0 }],
+  ['a fence with two words is none', `${F}js x\nlet a`, { 'code-block-wrapper': 0 }],
+  ['HTML beside a fence', `${F}js\na\n${F}\n<div><p>a</p><p>b</p></div>`, { 'code-block-wrapper': 1, 'md-p': 1 }],
+  ['HTML without any fence', 'Antes\n<div><p>a</p><p>b</p></div>\nDepois', { 'code-block-wrapper': 1, 'md-p': 2 }],
+  ['too little HTML', '<p>a</p><span>b</span>', { 'code-block-wrapper': 0, 'md-p': 1 }],
+  [
+    'prose that only names tags',
+    `${'Muita prosa sobre a página. '.repeat(9)} Use <div> , <p> e <span> , feche com </div>.`,
+    { 'code-block-wrapper': 0, 'md-p': 1 },
+  ],
+  ['a whole page', 'Ei\n<!DOCTYPE html><html><body>a</body></html> fim', { 'code-block-wrapper': 1, 'md-p': 2 }],
+])('%s', (_, text, expected) => {
+  const html = seen(text)
+  expect(Object.fromEntries(Object.keys(expected).map(look => [look, count(html, look)]))).toEqual(expected)
+})
+
+test('a document keeps the examples and drawings inside it', () => {
+  const html = seen(`${F}markdown\n# Guia\n${F}js\na\n${F}\n${F}\n┌─┐\n${F}\nfim\n${F}\nfora`)
+  expect(count(html, 'code-block-wrapper')).toBe(1)
+  expect(html).toContain('<span class="md-dl-name">guia.md</span>')
+  expect(html).toContain('<p class="md-p">fora</p>')
+  expect(html).toContain(`data-text="# Guia\n${F}js\na\n${F}\n${F}\n┌─┐\n${F}\nfim"`)
+})
+
+test('documents of one reply get names of their own', () => {
+  const names = [
+    ...seen(
+      ['# Guia', '# Guia', '## só parte', '**Plano do Ano!**', `# ${'a b'.repeat(40)}`]
+        .map(title => `${F}md\n${title}\ntexto\n${F}`)
+        .join('\n'),
+    ).matchAll(/md-dl-name">([^<]*)/g),
+  ].map(([, name]) => name)
+  expect(names.slice(0, 4)).toEqual(['guia.md', 'guia-2.md', 'documento-3.md', 'plano-do-ano.md'])
+  expect(names[4]).toHaveLength(63)
+})
+
+test.each([
+  '<img src=x onerror=alert(1)>',
+  '[a](javascript:alert(1)) [b](data:text/html,x) [c](HTTP://x)',
+  '`<b>` **<i>** | <u> |\n|-|\n| <script> |',
+  '[x](https://a.b/"onmouseover="alert(1))',
+  `${F}html"><img src=x>\n<img src=x>\n${F}`,
+  `${F}html\n</div><img src=x onerror=alert(1)>\n${F}`,
+  '[[OPCOES]]\n- "><img src=x>\n[[/OPCOES]][[RESUMO]]<img src=x>[[/RESUMO]]',
+  `${F}md\n# "><img src=x>\n${F}`,
+])('no text of a model becomes markup: %s', text => {
+  const html = seen(text)
+  expect(html).not.toMatch(/<(?:img|script|u|a)\b(?! href="https:\/\/a\.b\/&quot;)/)
+  expect(html).not.toMatch(/"onmouse|href="(?!https)/)
+})
+
+/** Texts that touch every rule, cut anywhere. */
+const PIECES = [
+  'Um parágrafo com **negrito**, `código` e [um endereço](https://exemplo.com/a).\nSegunda linha\n',
+  '\n',
+  '# Título\n',
+  '- um\n- dois\n  - parte\n- [ ] aberto\n- [x] feito\n',
+  '1. um\n2. dois\n',
+  '| a | b |\n|:-|-:|\n| 1 | 2 |\n| 3 | 4 |\n',
+  '> citação\n> segunda\n',
+  '---\n',
+  `${F}js\nconst a = \`1\n2\`\n/* nota\n\n${'linha()\n'.repeat(90)} */\n${F}\n`,
+  `${F}\nsolto\n`,
+  `${F}markdown\n# Guia\n${F}py\nx\n${F}\nfim\n${F}\n`,
+  '[[OPCOES]]\n- A\n- B\n[[/OPCOES]]\n',
+  '[[RESUMO]]Entreguei.[[/RESUMO]]\n',
+  '[[RESUMO]]sem fim\n',
+  '<div><p>a</p><p>b</p><table></table></div>\n',
+]
+
+test('a text that arrives in pieces is read as if it had come at once', () => {
+  let seed = 7
+  const random = (below: number) => {
+    seed = (seed * 48271) % 2147483647
+    return seed % below
+  }
+  for (let round = 0; round < 300; round++) {
+    const text = Array.from({ length: 2 + random(9) }, () => PIECES[random(PIECES.length)]).join('')
+    let content: Content | undefined
+    for (let end = 0; end < text.length; ) {
+      end = Math.min(text.length, end + 1 + random(round % 3 ? 40 : 400))
+      content = contentOf(text.slice(0, end), content)
+      expect(content.blocks.map(blockHtml).join('')).toBe(processAIContent(text.slice(0, end)))
+    }
+  }
+})

@@ -1,0 +1,49 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { services } from '../kernel/services'
+import { state } from '../kernel/state'
+import { aiServerError, serverErrorMessage } from './errors'
+
+const STALE = '{"error":"MODEL_CATALOG_STALE"}'
+
+test.each([
+  [403, '{"error":"Sua conta não usa esta API."}', 'Sua conta não usa esta API.'],
+  [500, '{"error":{"message":"model not loaded"}}', 'model not loaded'],
+  [502, `<html>${'x'.repeat(300)}`, `Erro do servidor 502: <html>${'x'.repeat(194)}`],
+  [503, '', 'Erro do servidor 503: '],
+  [409, STALE, 'Este modelo não está mais disponível. Confira a seleção de IA antes de enviar novamente.'],
+])('status %i with %j', (status, body, text) => {
+  expect(serverErrorMessage(status, body)).toBe(text)
+})
+
+const invalidateUserFeatures = vi.fn()
+beforeEach(() => {
+  invalidateUserFeatures.mockReset()
+  services.models = { invalidateUserFeatures } as unknown as typeof services.models
+  state.featuresEpoch = 1
+})
+
+test('requests that fail together over a stale catalogue share one reload, and wait for it', async () => {
+  let loaded!: () => void
+  invalidateUserFeatures.mockReturnValue(
+    new Promise<void>(done => {
+      loaded = done
+    }),
+  )
+  const told = vi.fn()
+  const errors = Promise.all([1, 2, 3].map(() => aiServerError(409, STALE, 1).finally(told)))
+  await new Promise(setImmediate)
+  expect(told).not.toHaveBeenCalled()
+  loaded()
+  expect((await errors).map(error => error.code)).toEqual(Array(3).fill('MODEL_CATALOG_STALE'))
+  expect(invalidateUserFeatures).toHaveBeenCalledOnce()
+
+  invalidateUserFeatures.mockRejectedValue(new Error('offline'))
+  expect((await aiServerError(409, STALE, 1)).code).toBe('MODEL_CATALOG_STALE')
+  expect(invalidateUserFeatures).toHaveBeenCalledTimes(2)
+})
+
+test('neither another refusal nor another account’s late one reloads the catalogue', async () => {
+  await aiServerError(409, '{"error":"Em uso."}', 1)
+  await aiServerError(409, STALE, 0)
+  expect(invalidateUserFeatures).not.toHaveBeenCalled()
+})

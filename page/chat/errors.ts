@@ -1,0 +1,59 @@
+import { t } from '../kernel/language'
+import { services } from '../kernel/services'
+import { state } from '../kernel/state'
+
+/** A failed request; the message is for people. */
+export type RequestError = Error & {
+  /** The chosen model has left the account's catalogue. */
+  code?: 'MODEL_CATALOG_STALE'
+}
+
+const STALE = 'MODEL_CATALOG_STALE'
+
+const errorField = (body: string): unknown => {
+  try {
+    return JSON.parse(body)?.error
+  } catch {
+    return undefined
+  }
+}
+
+/** What a refused request says to people: the service words its refusals for them. */
+export const serverErrorMessage = (status: number, body: string): string => {
+  const error = errorField(body)
+  if (status === 409 && error === STALE) {
+    return t('Este modelo não está mais disponível. Confira a seleção de IA antes de enviar novamente.')
+  }
+  // A local server tells its errors as a record.
+  const text = typeof error === 'object' && error ? (error as { message?: unknown }).message : error
+  return text ? String(text) : t('Erro do servidor {n}: {texto}', { n: status, texto: body.slice(0, 200) })
+}
+
+let recovery: { epoch: number; done: Promise<unknown> } | null = null
+
+/** Loads the account's catalogue again, once for all requests that failed over it. */
+const reloadCatalogue = (epoch: number) => {
+  if (recovery?.epoch !== epoch) {
+    const mine = {
+      epoch,
+      // The failed request is what the person hears about.
+      done: Promise.resolve(services.models?.invalidateUserFeatures())
+        .catch(() => {})
+        .then(() => {
+          if (recovery === mine) recovery = null
+        }),
+    }
+    recovery = mine
+  }
+  return recovery!.done
+}
+
+/** The error of a refused request. When the model is gone, the selectors show the fresh catalogue before it is told. */
+export const aiServerError = async (status: number, body: string, epoch: number): Promise<RequestError> => {
+  const error: RequestError = new Error(serverErrorMessage(status, body))
+  if (status === 409 && errorField(body) === STALE) {
+    error.code = STALE
+    if (epoch === state.featuresEpoch) await reloadCatalogue(epoch)
+  }
+  return error
+}

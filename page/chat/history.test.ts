@@ -1,0 +1,136 @@
+import { afterEach, describe, expect, test, vi } from 'vitest'
+import { services } from '../kernel/services'
+import { type ChatMessage, newMessage } from '../threads/message'
+import { type Thread, wholeThread } from '../threads/thread'
+import { apiMessagesChatComDiretivas, construirApiMessagesChat } from './history'
+
+const thread = (messages: Partial<ChatMessage>[], fields: Partial<Thread> = {}) =>
+  wholeThread({ id: 1, messages: messages.map(one => newMessage({ role: 'user', ...one })), ...fields })
+
+/** What the model gets, as "role: text". */
+const read = (list: { role: string; content: string }[]) => list.map(({ role, content }) => `${role}: ${content}`)
+
+afterEach(() => {
+  for (const name of Object.keys(services)) delete services[name as keyof typeof services]
+})
+
+const room = (people: number) => {
+  services.coop = {
+    coopIsActive: () => true,
+    coopParticipants: () => Array.from({ length: people }, (_, id) => ({ id: `${id}`, name: `P${id}`, color: '#000' })),
+  } as unknown as typeof services.coop
+}
+
+const cases: [name: string, messages: Partial<ChatMessage>[], expected: string[]][] = [
+  [
+    'plain turns',
+    [{ role: 'ai', greeting: true, content: 'Oi!' }, { content: 'Um' }, { role: 'system', content: 'Regra' }],
+    ['assistant: Oi!', 'user: Um', 'system: Regra'],
+  ],
+  [
+    'what stays with the person',
+    [
+      { content: 'rebobinada', inactive: true },
+      { role: 'mcp', content: 'cartão' },
+      { role: 'mcp-widget' },
+      { role: 'ai', isHtml: true, content: '<img>' },
+      { role: 'ai', isHtml: true, content: 'plano', estrutura: {} },
+      { role: 'tipo-novo' },
+    ],
+    [],
+  ],
+  [
+    'a notice of the Vault and a file that was read',
+    [
+      { role: 'ai', isCofreBlock: true, content: 'Servidor local offline.' },
+      { isWorkspaceContext: true, content: 'arquivo' },
+    ],
+    ['assistant: Servidor local offline.', 'user: arquivo'],
+  ],
+  [
+    'files in place of their cards',
+    [
+      {
+        isHtml: true,
+        content: '<div>cartões</div>',
+        promptText: 'Compare.',
+        attachedFiles: [
+          { name: 'a.pdf', type: 'PDF', content: 'texto de a' },
+          { name: 'b.png', type: 'Imagem', content: null },
+        ],
+      },
+      { isHtml: true, content: '<div>velho</div>', fileRef: { name: 'c.txt', type: 'Texto', content: 'texto de c' } },
+      { isHtml: true, content: '<b>caminho</b>', promptText: '[caminho: src]\n\nLeia.' },
+    ],
+    [
+      'user: [Arquivo anexado: "a.pdf" (PDF)]\nConteúdo:\ntexto de a\n\n[Arquivo anexado: "b.png" (Imagem)]\n\nCompare.',
+      'user: [Arquivo anexado: "c.txt" (Texto)]\n\nConteúdo:\ntexto de c',
+      'user: [caminho: src]\n\nLeia.',
+    ],
+  ],
+  [
+    'an analysis as plain text',
+    [{ role: 'ai', isHtml: true, isAnalysis: true, content: '<h3>Plano</h3>\n<p>Três   fases</p>' }],
+    ['system: [Análise de documento incluída na conversa]\nPlano Três fases'],
+  ],
+  ['a prompt that was signed in a room', [{ content: 'Oi', coopName: 'Bia' }], ['user: [Bia] Oi']],
+]
+
+test.each(cases)('%s', (_, messages, expected) => {
+  expect(read(construirApiMessagesChat(thread(messages)))).toEqual(expected)
+})
+
+test('inside a room of two, an unsigned prompt is the creator’s', () => {
+  const asked = thread([{ content: 'Oi' }, { role: 'ai', content: 'Olá' }], {
+    userContext: { name: 'Ana', context: '' },
+  })
+  room(1)
+  expect(read(construirApiMessagesChat(asked))).toEqual(['user: Oi', 'assistant: Olá'])
+  room(2)
+  expect(read(construirApiMessagesChat(asked))).toEqual(['user: [Ana] Oi', 'assistant: Olá'])
+})
+
+describe('the budget', () => {
+  const long = (letter: string) => letter.repeat(70_000)
+
+  test('drops the oldest turns, never a system message, and puts the summary in their place', () => {
+    const atualizarResumoThread = vi.fn()
+    services.naming = { atualizarResumoThread } as unknown as typeof services.naming
+    const turns = [
+      { role: 'system', content: 'Regra' },
+      { content: long('a') },
+      { content: long('b') },
+      { content: 'c' },
+    ]
+    const [rule, head, ...rest] = construirApiMessagesChat(thread(turns))
+    expect(rule.content).toBe('Regra')
+    expect(head.content).toContain('(Resumo em geração; apoie-se nas mensagens mais recentes.)')
+    expect(rest.map(({ content }) => content[0])).toEqual(['b', 'c'])
+    expect(atualizarResumoThread).toHaveBeenCalledOnce()
+
+    const known = construirApiMessagesChat(thread(turns, { autoResumo: { texto: 'Falamos de a.', ate: 2, em: 1 } }))
+    expect(known[1].content).toMatch(/\nFalamos de a\.$/)
+    expect(atualizarResumoThread).toHaveBeenCalledOnce()
+  })
+
+  test('leaves two messages however long they are, and system messages alone as they are', () => {
+    const two = construirApiMessagesChat(
+      thread([{ content: long('a') }, { content: long('b') }, { content: long('c') }]),
+    )
+    expect(two.map(({ content }) => content[0])).toEqual(['[', 'b', 'c'])
+    const rules = ['a', 'b', 'c'].map(letter => ({ role: 'system', content: long(letter) }))
+    expect(construirApiMessagesChat(thread(rules))).toHaveLength(3)
+  })
+})
+
+test('the newest instruction comes last, and an agent is not told about the tools that it has', () => {
+  services.skills = { skillsTextoParaPrompt: () => 'skills' } as unknown as typeof services.skills
+  services.mcp = {
+    mcpTextoParaPrompt: () => 'tools',
+    mcpTextoPendente: () => 'result',
+  } as unknown as typeof services.mcp
+  const asked = thread([{ content: 'Oi' }])
+  const texts = (list: { content: string }[]) => list.map(({ content }) => content)
+  expect(texts(apiMessagesChatComDiretivas(asked, 'once'))).toEqual(['Oi', 'skills', 'tools', 'result', 'once'])
+  expect(texts(apiMessagesChatComDiretivas(asked, '', true))).toEqual(['Oi', 'skills', 'result'])
+})

@@ -1,0 +1,103 @@
+import { services } from '../kernel/services'
+import { state } from '../kernel/state'
+import type { ChatMessage } from '../threads/message'
+import type { Thread } from '../threads/thread'
+
+/** A message as models read it. */
+export interface ApiMessage {
+  role: 'system' | 'user' | 'assistant'
+  content: string
+}
+
+/** How many characters of a conversation go with a request. */
+const CHAT_HIST_ORCAMENTO = 120_000
+
+/** Cards and rewound messages stay with the person, unless a card says what the model reads in its place. */
+const isRead = (message: ChatMessage) =>
+  !message.inactive &&
+  !['mcp', 'mcp-widget'].includes(message.role) &&
+  (!message.isHtml || !!(message.fileRef || message.attachedFiles || message.promptText || message.isAnalysis))
+
+const fileHeader = (file: { name: string; type: string }) => `[Arquivo anexado: "${file.name}" (${file.type})]`
+
+const apiMessage = (message: ChatMessage, signed: (text: string) => string): ApiMessage => {
+  const { attachedFiles, fileRef, promptText, content = '' } = message
+  if (attachedFiles) {
+    const files = attachedFiles.map(file => fileHeader(file) + (file.content ? `\nConteúdo:\n${file.content}` : ''))
+    return { role: 'user', content: signed([...files, promptText].filter(Boolean).join('\n\n')) }
+  }
+  if (fileRef) {
+    return {
+      role: 'user',
+      content: signed(fileHeader(fileRef) + (fileRef.content ? `\n\nConteúdo:\n${fileRef.content}` : '')),
+    }
+  }
+  if (message.isHtml && promptText) return { role: 'user', content: signed(promptText) }
+  if (message.isHtml) {
+    const text = content
+      .replace(/<[^>]*>/g, ' ')
+      .replace(/\s+/g, ' ')
+      .trim()
+    return { role: 'system', content: `[Análise de documento incluída na conversa]\n${text}` }
+  }
+  if (message.role === 'ai') return { role: 'assistant', content }
+  if (message.role === 'system') return { role: 'system', content }
+  return { role: 'user', content: signed(content) }
+}
+
+/** A conversation as a model reads it: without cards, signed by its people, and no longer than the budget. */
+export const construirApiMessagesChat = (thread: Thread, messages = thread.messages): ApiMessage[] => {
+  const room = services.coop?.coopIsActive(thread) && services.coop.coopParticipants().length >= 2
+  const owner = room ? thread.userContext?.name || state.currentUser?.name || 'Dono da thread' : ''
+  const history = messages
+    .filter(isRead)
+    .map(message => {
+      const name = message.coopName || owner
+      return apiMessage(message, text => (name ? `[${name}] ${text}` : text))
+    })
+    // Several APIs refuse an empty turn.
+    .filter(({ content }) => content)
+
+  let total = history.reduce((sum, { content }) => sum + content.length, 0)
+  let cut = false
+  while (total > CHAT_HIST_ORCAMENTO && history.length > 2) {
+    const oldest = history.findIndex(({ role }) => role !== 'system')
+    if (oldest < 0) break
+    total -= history.splice(oldest, 1)[0].content.length
+    cut = true
+  }
+  if (!cut) return history
+
+  const summary = thread.autoResumo?.texto?.trim()
+  if (!summary) void services.naming?.atualizarResumoThread(thread)
+  history.splice(
+    Math.max(
+      0,
+      history.findIndex(({ role }) => role !== 'system'),
+    ),
+    0,
+    {
+      role: 'system',
+      content: `[Resumo automático da conversa até aqui — contexto condensado das mensagens removidas por tamanho]\n${
+        summary || '(Resumo em geração; apoie-se nas mensagens mais recentes.)'
+      }`,
+    },
+  )
+  return history
+}
+
+/**
+ * The conversation, and behind it what only this request is told. An agent gets the tools themselves in place of the
+ * text about them. The newest instruction is the last.
+ */
+export const apiMessagesChatComDiretivas = (thread: Thread, directive = '', forAgent = false): ApiMessage[] => [
+  ...construirApiMessagesChat(thread),
+  ...[
+    services.skills?.skillsTextoParaPrompt('analise', thread),
+    forAgent ? '' : services.mcp?.mcpTextoParaPrompt(),
+    services.mcp?.mcpTextoPendente(),
+    directive,
+  ]
+    .filter(text => !!text)
+    .map(content => ({ role: 'system' as const, content: content! })),
+]

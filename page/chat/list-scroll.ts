@@ -1,0 +1,154 @@
+/*
+ * How the open conversation scrolls. It keeps to its end only while the person is there; their own scrolling always wins.
+ */
+
+let list: HTMLElement | null = null
+let atEnd = true
+let lastTop = 0
+/** Somebody presses on the list, perhaps to mark words: it stands still. */
+let held = false
+
+const limit = () => list!.scrollHeight - list!.clientHeight
+
+/** A reply that the list leads the reader through. One that ended at once is still shown from its first line. */
+let reading: { frame: number; arrived: boolean; ended: boolean } | null = null
+
+const mark = () => list?.parentElement?.classList.toggle('away', !atEnd && limit() - list.scrollTop > 200)
+
+const keepToEnd = () => {
+  if (!list) return
+  if (atEnd && !reading && !held) list.scrollTop = limit()
+  else mark()
+}
+const sizes = new ResizeObserver(keepToEnd)
+
+const scrolled = () => {
+  const top = list!.scrollTop
+  // Only a way up leaves the end: the list also grows away from under a reader who did nothing.
+  if (limit() - top < 24) atEnd = true
+  else if (top < lastTop || reading) atEnd = false
+  lastTop = top
+  mark()
+}
+
+/** From here on the person scrolls, until the next reply begins. */
+const takeOver = () => {
+  if (!reading) return
+  leave()
+  atEnd = false
+}
+
+const hold = () => {
+  held = true
+  takeOver()
+}
+const letGo = () => {
+  held = false
+}
+addEventListener('pointerup', letGo)
+addEventListener('pointercancel', letGo)
+
+/** Takes a list that was just made. It begins at its newest message. */
+export const scrollList = (element: HTMLElement, content: Element) => {
+  leave()
+  list = element
+  atEnd = true
+  lastTop = 0
+  sizes.disconnect()
+  sizes.observe(element)
+  sizes.observe(content)
+  element.addEventListener('scroll', scrolled, { passive: true })
+  element.addEventListener('wheel', takeOver, { passive: true })
+  element.addEventListener('touchmove', takeOver, { passive: true })
+  element.addEventListener('pointerdown', hold, { passive: true })
+}
+
+/** Keeps to the end from the next change on. */
+export const followEnd = () => {
+  atEnd = true
+}
+
+export const goToEnd = () => {
+  leave()
+  atEnd = true
+  list!.scrollTop = limit()
+}
+
+/** Brings a message to the middle. */
+export const goTo = (message: Element) => {
+  leave()
+  atEnd = false
+  const frame = list!.getBoundingClientRect()
+  const way = Math.abs(message.getBoundingClientRect().top - frame.top)
+  const glide = () => message.scrollIntoView({ behavior: 'smooth', block: 'center' })
+  if (way < 3 * frame.height) return glide()
+  // What lies between is not laid out, so its place is known only once it is in sight.
+  message.scrollIntoView({ block: 'center' })
+  requestAnimationFrame(() => requestAnimationFrame(glide))
+}
+
+const READ_SCROLL_PX_POR_SEG = 50
+/** How many ms the way to its first line takes. */
+const ARRIVAL = 180
+
+/** Where the list stands when the row's text begins right under its upper edge. */
+const topOf = (row: Element) => {
+  const frame = list!.getBoundingClientRect()
+  // The page may be enlarged, and the list counts its own pixels.
+  const scale = list!.offsetHeight / frame.height
+  return Math.min(list!.scrollTop + (row.getBoundingClientRect().top - frame.top) * scale + 2, limit())
+}
+
+/**
+ * Leads the reader through a reply that has just begun: from its first line on at reading pace, however fast it comes. It
+ * ends with the reply, or as soon as the person scrolls; and it does not begin while they read further up.
+ */
+export const startReadingScroll = (findRow: () => Element | undefined) => {
+  leave()
+  const mine = { frame: 0, arrived: false, ended: false }
+  reading = mine
+  const isCalm = matchMedia('(prefers-reduced-motion: reduce)').matches
+  let from = 0
+  let position = 0
+  let began = 0
+  let last = 0
+  const step = (time: number) => {
+    if (reading !== mine || !list) return
+    const row = findRow()
+    if (!row?.isConnected) return leave()
+    began ||= time
+    if (!mine.arrived) {
+      const way = isCalm ? 1 : Math.min(1, (time - began) / ARRIVAL)
+      position = from + (topOf(row) - from) * way
+      mine.arrived = way === 1
+    } else if (!isCalm) {
+      const passed = Math.min(time - last, 100) / 1000
+      position = Math.min(position + passed * READ_SCROLL_PX_POR_SEG, limit())
+    }
+    last = time
+    list.scrollTop = position
+    if (mine.arrived && mine.ended) leave()
+    else mine.frame = requestAnimationFrame(step)
+  }
+  setTimeout(() => {
+    if (reading !== mine) return
+    if (!list || !atEnd) return leave()
+    from = list.scrollTop
+    // Room for a whole screen, so that the first line can stand at the top.
+    findRow()?.classList.add('led')
+    mine.frame = requestAnimationFrame(step)
+  }, 80)
+}
+
+const leave = () => {
+  if (!reading) return
+  cancelAnimationFrame(reading.frame)
+  reading = null
+  atEnd = !!list && limit() - list.scrollTop < 24
+}
+
+/** The reply is complete: the list stays where it is. */
+export const stopReadingScroll = () => {
+  if (reading?.arrived) leave()
+  else if (reading) reading.ended = true
+}

@@ -1,0 +1,170 @@
+import { redraw } from '../kernel/markup'
+import { services } from '../kernel/services'
+import { state } from '../kernel/state'
+import { escapeHtml } from '../kernel/text'
+import type { ChatMessage } from '../threads/message'
+import { contentOf } from './content'
+import { type Block, blockHtml } from './markdown'
+
+/** How a text becomes blocks. Of a text that grew it gives back those that did not change, as the same objects. */
+type Reader = (text: string, before?: { blocks: Block[] }) => { blocks: Block[] }
+
+/** What stands in an element that shows a text. */
+interface Shown {
+  text: string
+  language: string
+  /** Only kept while the text grows. */
+  content?: { blocks: Block[] }
+}
+const shown = new WeakMap<Element, Shown>()
+
+/** In a block that grows: the node before its last item, which is the only one that still changes. */
+const standing = new WeakMap<Element, ChildNode | null>()
+
+const growBlock = (element: Element, before: Block, now: Block) => {
+  const host = element.querySelector('.code-block, tbody, .md-next-list') ?? element
+  const last = before.items.length - 1
+  let from = 0
+  if (
+    standing.has(element) &&
+    last < now.items.length &&
+    before.items.every((item, at) => at === last || item === now.items[at])
+  ) {
+    const keep = standing.get(element)
+    while (host.lastChild && host.lastChild !== keep) host.lastChild.remove()
+    from = last
+  } else host.replaceChildren()
+  host.insertAdjacentHTML('beforeend', now.items.slice(from, -1).join(''))
+  standing.set(element, host.lastChild)
+  host.insertAdjacentHTML('beforeend', now.items.at(-1) ?? '')
+}
+
+const sameItems = (a: Block, b: Block) =>
+  a.items.length === b.items.length && a.items.every((item, at) => item === b.items[at])
+
+const isAtEnd = (area: Element) => area.scrollHeight - area.scrollTop - area.clientHeight < 8
+
+/** Draws what changed in a text that grew. What stands before is not touched: marked words stay marked. */
+const grow = (host: Element, before: Block[], now: Block[]) => {
+  let at = 0
+  while (at < before.length && before[at] === now[at]) at++
+  for (; at < now.length; at++) {
+    const element = host.children[at]
+    if (!element) {
+      host.insertAdjacentHTML('beforeend', now.slice(at).map(blockHtml).join(''))
+      break
+    }
+    const old = before[at]
+    const alike = old.open === now[at].open && old.close === now[at].close
+    if (alike && sameItems(old, now[at])) continue
+    // A folded block of code shows its newest lines while it is written, unless somebody reads further up.
+    const area = element.querySelector('.code-block')
+    const follows = !area || isAtEnd(area)
+    if (alike) growBlock(element, old, now[at])
+    else element.outerHTML = blockHtml(now[at])
+    const folded = follows && host.children[at].querySelector('.code-block.collapsed')
+    if (folded) folded.scrollTop = folded.scrollHeight
+  }
+  while (host.children.length > now.length) host.lastElementChild!.remove()
+}
+
+/** Shows a text in an element that nobody else writes into. */
+const show = (host: Element, text: string, growing: boolean, read: Reader) => {
+  const old = shown.get(host)
+  const language = state.i18nLang
+  const before = old?.language === language ? old : undefined
+  if (before?.text === text && growing === !!before.content) return
+  const content = read(text, before?.content)
+  if (before?.content) grow(host, before.content.blocks, content.blocks)
+  else host.innerHTML = content.blocks.map(blockHtml).join('')
+  shown.set(host, { text, language, content: growing ? content : undefined })
+  if (growing || !before?.content) return
+  // It is complete, and people read code from its first line.
+  for (const area of host.querySelectorAll('.code-block.collapsed')) if (isAtEnd(area)) area.scrollTop = 0
+}
+
+/** The reasoning as steps, or as its plain lines where nobody can tell steps. */
+const readReasoning: Reader = reasoning => {
+  const block = (open: string, items: string[] = [], close = ''): Block => ({ open, items, close })
+  const steps = services.tracker?.trackerStepsHtml(reasoning)
+  if (steps === undefined) {
+    const lines = (text: string) => text.split('\n').map((line, at) => (at ? '<br>' : '') + escapeHtml(line))
+    return {
+      blocks: reasoning
+        .trim()
+        .split(/\n\s*\n/)
+        .map(text => block('<p>', lines(text), '</p>')),
+    }
+  }
+  const template = document.createElement('template')
+  template.innerHTML = steps
+  const { children, textContent } = template.content
+  return {
+    blocks: children.length
+      ? [...children].map(row => block(row.outerHTML))
+      : [block('<p>', [escapeHtml(textContent)], '</p>')],
+  }
+}
+
+const places = { content: new WeakMap<ChatMessage, Element>(), reasoning: new WeakMap<ChatMessage, Element>() }
+type Place = keyof typeof places
+
+/** Texts that changed since the last frame. */
+const waiting: Record<Place, Set<ChatMessage>> = { content: new Set(), reasoning: new Set() }
+
+const showNow = (place: Place, message: ChatMessage) => {
+  waiting[place].delete(message)
+  const host = places[place].get(message)
+  if (!host) return
+  const growing = !!message.isStreaming
+  const follows = place === 'reasoning' && growing && isAtEnd(host)
+  show(host, message[place] ?? '', growing, place === 'content' ? (contentOf as Reader) : readReasoning)
+  if (follows) host.scrollTop = host.scrollHeight
+}
+
+/** Gives a message's text or reasoning its element. */
+export const showIn = (host: Element | undefined, place: Place, message: ChatMessage) => {
+  if (!host) return
+  places[place].set(message, host)
+  showNow(place, message)
+}
+
+let asked = false
+
+const showWaiting = () => {
+  asked = false
+  for (const place of ['reasoning', 'content'] as const) {
+    for (const message of waiting[place]) {
+      const host = places[place].get(message)
+      // What is folded or far from sight waits until somebody looks.
+      if (host?.isConnected && !host.checkVisibility({ contentVisibilityAuto: true })) continue
+      if (host?.isConnected) showNow(place, message)
+      else waiting[place].delete(message)
+    }
+  }
+}
+
+/** Something came into sight: what it missed is drawn. */
+export const catchUp = () => {
+  if (asked || !(waiting.content.size || waiting.reasoning.size)) return
+  asked = true
+  requestAnimationFrame(showWaiting)
+}
+
+/** Shows the whole text that a reply has so far. Cheap to call for every delta: it draws once a frame, what grows. */
+export const updateStreamingBubble = (message: ChatMessage, text: string) => {
+  message.content = text
+  if (!places.content.get(message)?.isConnected) return
+  waiting.content.add(message)
+  catchUp()
+}
+
+/** The same for the whole reasoning so far. */
+export const updateTrackerLive = (message: ChatMessage, reasoning: string) => {
+  message.reasoning = reasoning
+  if (!places.content.get(message)?.isConnected) return
+  // Its panel comes with the first words.
+  if (!places.reasoning.get(message)?.isConnected) return redraw()
+  waiting.reasoning.add(message)
+  catchUp()
+}

@@ -1,0 +1,61 @@
+import { expect, test } from 'vitest'
+import { mdInline, renderMarkdown } from './markdown'
+
+test.each([
+  [
+    '| a | b |\n|:--|--:|\n| 1 | 2 |',
+    /<th style="text-align:left">a<\/th><th style="text-align:right">b<.*<td style="text-align:right">2</,
+  ],
+  ['| a | b |', /^<p class="md-p">\| a \| b \|<\/p>$/],
+  ['##### x', /^<p class="md-p">##### x<\/p>$/],
+  ['#### x', /^<div class="md-h md-h4">x<\/div>$/],
+  ['# ', /^<p class="md-p"># <\/p>$/],
+  ['antes\n---\ndepois', /^<p class="md-p">antes<\/p><hr class="md-hr"><p class="md-p">depois<\/p>$/],
+  ['> citação\n> segunda', /^<blockquote class="md-quote">citação<br>segunda<\/blockquote>$/],
+  ['1. a\n\n2. b', /^<ol class="md-list"><li>a<\/li><\/ol><ol class="md-list"><li>b<\/li><\/ol>$/],
+  ['- a\n1. b', /^<ul class="md-list"><li>a<\/li><\/ul><ol class="md-list"><li>b<\/li><\/ol>$/],
+  ['- a\n   continua', /^<ul class="md-list"><li>a<\/li><\/ul><p class="md-p"> {3}continua<\/p>$/],
+  ['- a\n  1) b\n    - [ ] c', /<li>a<ul class="md-list md-sub"><li>b<\/li><li>\[ \] c<\/li><\/ul><\/li>/],
+  ['um\ndois\n\ntrês', /^<p class="md-p">um<br>dois<\/p><p class="md-p">três<\/p>$/],
+])('blocks: %j', (text, html) => expect(renderMarkdown(text)).toMatch(html))
+
+test('open items of a checklist become a panel between the lists', () => {
+  const text = '- [x] feito\n- [ ] passo 1\n  - parte\n- [ ] passo 2\n- outro'
+  const looks = [
+    ...renderMarkdown(text).matchAll(/class="(md-list|md-next-panel|md-next-opt|md-next-sub|md-check done)"/g),
+  ]
+  expect(looks.map(([, look]) => look)).toEqual([
+    'md-list',
+    'md-check done',
+    'md-next-panel',
+    'md-next-opt',
+    'md-next-sub',
+    'md-next-opt',
+    'md-list',
+  ])
+  const still = renderMarkdown(text, true)
+  expect(still).toContain('Próximos passos sugeridos:')
+  expect(still).not.toMatch(/<button|<input|<svg/)
+})
+
+test.each([
+  ['*itálico* e ***tudo***', '<i>itálico</i> e <b><i>tudo</i></b>'],
+  ['a*b*c', 'a*b*c'],
+  ['2 * 3 e 4 * 5', '2 * 3 e 4 * 5'],
+  ['**n** ~~s~~', '<b>n</b> <s>s</s>'],
+  [
+    '`2**3**4` e `**kwargs`',
+    '<code class="inline-code">2&#42;&#42;3&#42;&#42;4</code> e <code class="inline-code">&#42;&#42;kwargs</code>',
+  ],
+  ['**use `x` já**', '<b>use <code class="inline-code">x</code> já</b>'],
+  [
+    '[a](https://x.y/b) [c](ftp://x)',
+    '<a href="https://x.y/b" target="_blank" rel="noopener noreferrer">a</a> [c](ftp://x)',
+  ],
+  ['[1] [a](http://x)', '[1] <a href="http://x" target="_blank" rel="noopener noreferrer">a</a>'],
+  ['[](http://x) [a](http:// x)', '[](http://x) [a](http:// x)'],
+])('inside a line: %s', (text, html) => expect(mdInline(text)).toBe(html))
+
+test.each(['[', '](http', '`', '*', '**a', '~~', '| - ', '<!--'])('a line of nothing but %j does not hang', mark =>
+  expect(renderMarkdown(mark.repeat(60_000 / mark.length))).toBeTruthy(),
+)

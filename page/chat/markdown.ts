@@ -1,0 +1,242 @@
+import { iconText } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { escapeHtml } from '../kernel/text'
+
+/**
+ * One element of rendered text. What stands in it is a list, so that a long table or code block that still grows costs
+ * its last item and not itself.
+ */
+export interface Block {
+  open: string
+  items: string[]
+  close: string
+}
+
+export const blockHtml = ({ open, items, close }: Block) => open + items.join('') + close
+
+/** The `[text](address)` links of a line. Only web addresses become one; the rest stays text. */
+const withLinks = (text: string) => {
+  let html = ''
+  let done = 0
+  let end = 0
+  for (let close = text.indexOf('](http'); close >= 0; close = text.indexOf('](http', close + 1)) {
+    // Each character is looked at once, however many brackets a line has.
+    if (end <= close) {
+      const rest = /[\s)]/g
+      rest.lastIndex = close + 2
+      end = rest.exec(text)?.index ?? -1
+      if (end < 0) break
+    }
+    const open = text.indexOf(
+      '[',
+      Math.max(done, text.lastIndexOf(']', close - 1) + 1, text.lastIndexOf('\n', close) + 1),
+    )
+    const address = text.slice(close + 2, end)
+    if (open < 0 || open > close - 2 || text[end] !== ')' || !/^https?:\/\/./.test(address)) continue
+    const words = text.slice(open + 1, close)
+    html += `${text.slice(done, open)}<a href="${address}" target="_blank" rel="noopener noreferrer">${words}</a>`
+    done = end + 1
+  }
+  return html + text.slice(done)
+}
+
+/** Formats the inside of a line that is escaped already. Code stands as it was written, whatever marks it holds. */
+export const mdInline = (text: string): string => {
+  if (!/[`*~]|\]\(/.test(text)) return text
+  return withLinks(
+    text
+      .replace(
+        /`([^`\n]+)`/g,
+        (_, code: string) =>
+          `<code class="inline-code">${code.replace(/[*~[\]]/g, mark => `&#${mark.charCodeAt(0)};`)}</code>`,
+      )
+      .replace(/\*\*\*([^*\n]+)\*\*\*/g, '<b><i>$1</i></b>')
+      .replace(/\*\*([^*\n]+)\*\*/g, '<b>$1</b>')
+      .replace(/(^|[\s([{])\*(?!\s)([^*\n]+)(?<!\s)\*(?=[\s)\]}.,;:!?]|$)/g, '$1<i>$2</i>')
+      .replace(/~~([^~\n]+)~~/g, '<s>$1</s>'),
+  )
+}
+
+const inline = (text: string) => mdInline(escapeHtml(text))
+
+/** A block of prose. Lines that follow go on with it as long as they are of its kind. */
+export interface ProseBlock extends Block {
+  kind: 'paragraph' | 'quote' | 'table' | 'single' | 'ul' | 'ol' | 'open ul' | 'open ol'
+  /** Where the source of its beginning ends, and then that of each item. */
+  ends: number[]
+}
+
+export interface Prose {
+  source: string
+  blocks: ProseBlock[]
+}
+
+const cells = (row: string) =>
+  row
+    .trim()
+    .replace(/^\|/, '')
+    .replace(/\|$/, '')
+    .split('|')
+    .map(cell => cell.trim())
+
+const isSeparator = (line?: string) => !!line && /^\|?[\s:|-]+\|?$/.test(line.trim()) && line.includes('-')
+
+const row = (tag: string, texts: string[], sides: string[]) =>
+  `<tr>${texts
+    .map((text, at) => `<${tag} style="text-align:${sides[at] ?? 'left'}">${inline(text)}</${tag}>`)
+    .join('')}</tr>`
+
+const sidesOf = (separator: string) =>
+  cells(separator).map(cell => (cell.endsWith(':') ? (cell.startsWith(':') ? 'center' : 'right') : 'left'))
+
+const isIndented = (line: string) => /^\s\s/.test(line)
+
+/** A list item's words and the kind of its list. The open items of a checklist make a panel of their own. */
+const listItem = (line: string) => {
+  const found = line.match(/^(?:([-*])|\d+[.)])\s+(.+)$/)
+  if (!found) return null
+  const tag = found[1] ? 'ul' : 'ol'
+  const open = found[2].startsWith('[ ]')
+  return {
+    kind: (open ? `open ${tag}` : tag) as ProseBlock['kind'],
+    words: open ? found[2].slice(3).trimStart() : found[2],
+  }
+}
+
+const subList = (items: string[]) =>
+  items.length ? `<ul class="md-list md-sub">${items.map(item => `<li>${item}</li>`).join('')}</ul>` : ''
+
+const point = (words: string, sub: string[]) => {
+  const done = /^\[x\]/i.test(words)
+  const mark = done ? '<span class="md-check done">✓</span> ' : ''
+  return `<li>${mark}${inline(done ? words.slice(3).trimStart() : words)}${subList(sub)}</li>`
+}
+
+const nextStep = (words: string, sub: string[], still: boolean) =>
+  still
+    ? `<li><span class="md-check">☐</span> ${inline(words)}${subList(sub)}</li>`
+    : `<label class="md-next-opt"><input type="checkbox" class="md-next-chk"><span class="md-next-txt">${inline(words)}${
+        sub.length ? `<span class="md-next-sub">${sub.join(' · ')}</span>` : ''
+      }</span></label>`
+
+/** The next steps that a reply proposes, of which the person sends some to the prompt. */
+const panel = (still: boolean) =>
+  still
+    ? [
+        `<div class="md-next-panel md-next-static"><div class="md-next-title">${t('Próximos passos sugeridos:')}</div><ul class="md-list">`,
+        '</ul></div>',
+      ]
+    : [
+        `<div class="md-next-panel"><div class="md-next-title">${iconText('list-checks')}${t('Escolha as opções desejadas:')}</div><div class="md-next-list">`,
+        `</div><button class="md-next-send" type="button" data-act="send-steps">${iconText('upload')}${t('Enviar seleções ao prompt')}</button></div>`,
+      ]
+
+/**
+ * What of a text stands, whatever follows it. A line is read by itself and the one after it, so its last two lines, and
+ * one that is not complete, may still change.
+ */
+const standing = ({ source, blocks }: Prose) => {
+  let limit = source.length + 1
+  for (let count = 0; count < 3 && limit > 0; count++) {
+    limit = limit > 1 ? source.lastIndexOf('\n', limit - 2) + 1 : 0
+  }
+  const kept: ProseBlock[] = []
+  for (const block of blocks) {
+    const ends = block.ends.filter(end => end <= limit)
+    if (ends.length === block.ends.length) kept.push(block)
+    else if (ends.length > (block.kind === 'table' ? 0 : 1)) {
+      kept.push({ ...block, ends, items: block.items.slice(0, ends.length - 1) })
+      return { kept, goesOn: true }
+    } else break
+  }
+  return { kept, goesOn: false }
+}
+
+/** Reads a text as blocks. `before` is what its beginning gave; `still` leaves out what needs the program to work. */
+export const proseBlocks = (source: string, before?: Prose, still = false): ProseBlock[] => {
+  const { kept: blocks, goesOn } = before ? standing(before) : { kept: [], goesOn: false }
+  let last = goesOn ? blocks.at(-1) : undefined
+  let end = blocks.at(-1)?.ends.at(-1) ?? 0
+  const lines = source.slice(end).split('\n')
+  let at = 0
+  const take = () => {
+    end += lines[at].length + 1
+    return lines[at++]
+  }
+  const begin = (kind: ProseBlock['kind'], open: string, close: string) => {
+    last = { kind, open, items: [], close, ends: [end] }
+    blocks.push(last)
+  }
+  const add = (html: string) => {
+    last!.items.push(html)
+    last!.ends.push(end)
+  }
+  const addLine = (text: string) => add((last!.items.length ? '<br>' : '') + inline(text))
+
+  while (at < lines.length) {
+    const line = lines[at].trim()
+    if (!line) {
+      take()
+      last = undefined
+      continue
+    }
+
+    if (line[0] === '|' && last?.kind === 'table') {
+      const sides = [...last.open.matchAll(/text-align:(\w+)/g)].map(([, side]) => side)
+      add(row('td', cells(take()), sides))
+      continue
+    }
+    if (line[0] === '|' && isSeparator(lines[at + 1])) {
+      const head = row('th', cells(take()), sidesOf(lines[at]))
+      take()
+      begin(
+        'table',
+        `<div class="md-table-wrap"><table class="md-table"><thead>${head}</thead><tbody>`,
+        '</tbody></table></div>',
+      )
+      continue
+    }
+
+    const heading = line[0] === '#' && line.match(/^(#{1,4})\s+(.+)$/)
+    if (heading || /^(?:-{3,}|\*{3,}|_{3,})$/.test(line)) {
+      take()
+      if (heading) begin('single', `<div class="md-h md-h${heading[1].length}">`, '</div>')
+      else begin('single', '<hr class="md-hr">', '')
+      add(heading ? inline(heading[2]) : '')
+      continue
+    }
+
+    if (line[0] === '>') {
+      if (last?.kind !== 'quote') begin('quote', '<blockquote class="md-quote">', '</blockquote>')
+      addLine(take().trim().replace(/^>\s?/, ''))
+      continue
+    }
+
+    const item = isIndented(lines[at]) ? null : listItem(line)
+    if (item) {
+      const open = item.kind.startsWith('open')
+      if (last?.kind !== item.kind) {
+        if (open) begin(item.kind, ...(panel(still) as [string, string]))
+        else begin(item.kind, `<${item.kind} class="md-list">`, `</${item.kind}>`)
+      }
+      take()
+      const sub: string[] = []
+      for (let next = lines[at]; next && isIndented(next); next = lines[at]) {
+        const words = next.trim().match(/^(?:[-*]|\d+[.)])\s+(.+)$/)?.[1]
+        if (!words) break
+        take()
+        sub.push(inline(words))
+      }
+      add(open ? nextStep(item.words, sub, still) : point(item.words, sub))
+      continue
+    }
+
+    if (last?.kind !== 'paragraph') begin('paragraph', '<p class="md-p">', '</p>')
+    addLine(take())
+  }
+  return blocks
+}
+
+/** A model's prose as markup. The text is escaped first: the only markup in the result is this file's own. */
+export const renderMarkdown = (text: string, still = false) =>
+  proseBlocks(text, undefined, still).map(blockHtml).join('')

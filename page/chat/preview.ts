@@ -1,0 +1,56 @@
+import { addLog } from '../threads/log'
+import './preview.css'
+import { openDialog } from '../kernel/dialog'
+import { t } from '../kernel/language'
+import { html, redraw } from '../kernel/markup'
+import { escapeHtml } from '../kernel/text'
+import { saveThread } from '../threads/store'
+import { activeThread, getThreadKind } from '../threads/thread'
+import { extractHtmlSegment } from './content-html'
+
+let close: (() => void) | undefined
+
+/** Anything else is read, not run. */
+const isPage = (text: string) => /^\s*<[a-z!?]/i.test(text) || !!extractHtmlSegment(text)
+
+/**
+ * Runs a text as a page of its own. Its frame has no origin, so it reaches nothing of the program; that of a Vault thread
+ * reaches no address at all.
+ */
+const showPreview = (text: string) => {
+  close?.()
+  const code = isPage(text) ? text : `<pre style="white-space: pre-wrap; font-size: 14px">${escapeHtml(text)}</pre>`
+  const isPrivate = getThreadKind(activeThread()) === 'cofre'
+  const fill = {
+    once: true,
+    handleEvent: ({ currentTarget }: Event) =>
+      (currentTarget as HTMLIFrameElement).contentWindow?.postMessage({ code, isPrivate }, '*'),
+  }
+  close = openDialog({
+    title: t('Preview'),
+    look: 'wide preview',
+    body: () => html`<iframe
+      title=${t('Preview')}
+      src="/preview.html"
+      sandbox="allow-scripts allow-forms allow-modals ${isPrivate ? '' : 'allow-popups'}"
+      @load=${fill}
+    ></iframe>`,
+    onClose() {
+      close = undefined
+    },
+  })
+}
+
+export const previewCode = (code: string) => {
+  showPreview(code)
+  const thread = activeThread()
+  if (!thread || thread.previews.some(preview => preview.code === code)) return
+  thread.previews.push({ code, timestamp: addLog(thread, 'preview', 'Preview visualizado').time })
+  void saveThread(thread)
+  redraw()
+}
+
+export const reopenPreview = (at: number) => {
+  const preview = activeThread()?.previews[at]
+  if (preview) showPreview(preview.code)
+}

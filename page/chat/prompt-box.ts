@@ -1,0 +1,120 @@
+import './prompt-box.css'
+import { live } from 'lit-html/directives/live.js'
+import { addTo } from '../kernel/frame'
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { html, redrawNow } from '../kernel/markup'
+import { services } from '../kernel/services'
+import { state } from '../kernel/state'
+import { aiChip, trackerSwitch } from '../threads/ai-chip'
+import { promptPlaceholder } from '../threads/modes'
+import { activeThread } from '../threads/thread'
+import { sendMessage } from './send'
+
+/** What stands under the text, from the left. Features add theirs when they load. */
+export const promptTools: { order: number; view: () => unknown }[] = []
+addTo(promptTools, 10, aiChip)
+addTo(promptTools, 20, trackerSwitch)
+
+/** A file or folder of the thread that the text names by its id. */
+const FILE_ID = /([fp]id#[a-z0-9]{5})/i
+
+const field = () => document.getElementById('promptInput') as HTMLTextAreaElement | null
+
+let typing: ReturnType<typeof setTimeout> | undefined
+
+/** Shows a room what is being typed, at most every 400 ms; that nothing is any more, at once. */
+const coopPublishTypingThrottled = (text: string) => {
+  const { coop } = services
+  if (!coop?.coopIsActive(activeThread())) return
+  if (!text.trim()) {
+    clearTimeout(typing)
+    typing = undefined
+    return coop.coopPublishTyping('')
+  }
+  typing ??= setTimeout(() => {
+    typing = undefined
+    coop.coopPublishTyping(text)
+  }, 400)
+}
+
+const typed = (event: Event) => {
+  state.promptText = (event.currentTarget as HTMLTextAreaElement).value
+  coopPublishTypingThrottled(state.promptText)
+  // In this same frame, so that the box never shows its text cut.
+  redrawNow()
+}
+
+const handlePromptKey = (event: KeyboardEvent) => {
+  // The Enter that takes over a suggestion of the input method is not ours.
+  if (event.key !== 'Enter' || event.shiftKey || event.isComposing || event.keyCode === 229) return
+  event.preventDefault()
+  if (!state.isAiTyping) void sendMessage()
+}
+
+/** Puts a text into the box, in the place of what stands there or after it, for the person to go on with. */
+export const fillPrompt = (text: string, how: 'add' | 'replace') => {
+  const before = how === 'add' ? state.promptText.trimEnd() : ''
+  state.promptText = before ? `${before}\n${text}` : text
+  redrawNow()
+  const box = field()
+  box?.focus()
+  box?.setSelectionRange(state.promptText.length, state.promptText.length)
+}
+
+const sendButton = () => {
+  if (state.isAiTyping) {
+    return html`<button
+      class="send stop-mode"
+      id="sendBtn"
+      title="Parar a resposta da IA"
+      aria-label="Parar a resposta da IA"
+      @click=${() => sendMessage()}
+    >${icon('square')}</button>`
+  }
+  return html`<button
+    class="send"
+    id="sendBtn"
+    title="Enviar"
+    aria-label="Enviar"
+    ?disabled=${state.isCheckingChannel || !state.promptText.trim()}
+    @click=${() => sendMessage()}
+  >${state.isCheckingChannel ? icon('loader-circle', 'ic-spin') : icon('arrow-up')}</button>`
+}
+
+/**
+ * The layer behind the field holds the same text in the same type: it gives the box its height without anything being
+ * measured, and marks the file ids.
+ */
+const layer = () =>
+  html`<div class="prompt-highlight" id="promptHighlight" aria-hidden="true">${state.promptText
+    .split(FILE_ID)
+    .map((part, at) => (at % 2 ? html`<mark class="fid-token">${part}</mark>` : part))}\u200b</div>`
+
+const syncPromptHighlight = (event: Event) => {
+  const { previousElementSibling: behind, scrollTop } = event.currentTarget as HTMLTextAreaElement
+  behind!.scrollTop = scrollTop
+}
+
+const focusField = (event: Event) => {
+  if (!(event.target as Element).closest('button, select, textarea, .ai-popover')) field()?.focus()
+}
+
+export const promptBox = () => html`<div class="prompt-place">
+  <div class="prompt" @click=${focusField}>
+    <div class="prompt-text">
+      ${layer()}
+      <textarea
+        id="promptInput"
+        rows="1"
+        placeholder=${promptPlaceholder()}
+        aria-label=${t('Digite seu prompt...')}
+        .value=${live(state.promptText)}
+        @input=${typed}
+        @scroll=${syncPromptHighlight}
+        @keydown=${handlePromptKey}
+      ></textarea>
+    </div>
+    <div class="row">${promptTools.map(tool => tool.view())}<span class="grow"></span>${sendButton()}</div>
+  </div>
+</div>`

@@ -1,0 +1,105 @@
+import { afterEach, expect, test } from 'vitest'
+import type { User } from '../account/user'
+import { services } from '../kernel/services'
+import { state } from '../kernel/state'
+import { newMessage } from '../threads/message'
+import { type Thread, wholeThread } from '../threads/thread'
+import { CODE_SYSTEM_PROMPT, SYSTEM_PROMPT } from './prompts'
+import type { ModelRequest } from './request'
+import { framed, getSystemPromptForMode } from './system-prompt'
+
+const request = (thread: Partial<Thread> | null, mode = 'texto') =>
+  ({ thread: thread && wholeThread(thread), mode }) as ModelRequest
+
+/** The blocks behind the mode's own prompt and the language. */
+const behind = (thread: Partial<Thread> | null) => {
+  const [, context = ''] = getSystemPromptForMode(request(thread)).split(/\n\n(?==== )/, 2)
+  return context
+}
+
+const people = (...names: string[]) => {
+  services.coop = {
+    coopIsActive: () => true,
+    hostLang: () => 'es',
+    coopParticipants: () => names.map(name => ({ id: name, name: name.replace('*', ''), guest: name.endsWith('*') })),
+  } as unknown as typeof services.coop
+}
+
+Object.assign(state, { orgPromptExtra: '', currentUser: null })
+afterEach(() => {
+  Object.assign(state, { orgPromptExtra: '', currentUser: null })
+  delete services.coop
+  delete services.skills
+})
+
+test('runs from what all requests share to what only this thread has', () => {
+  state.orgPromptExtra = '  Cite a política interna.  '
+  services.skills = { getStyleDirectiveBlock: () => '\n\nEstilo: curto.' } as unknown as typeof services.skills
+  const text = getSystemPromptForMode(request({ directive: 'Só poesia.' }, 'codigo'))
+  const places = [
+    CODE_SYSTEM_PROMPT,
+    '\n\nInstruções adicionais da sua organização (elas complementam as regras acima, não as substituem):\nCite a política interna.',
+    '\n\nEstilo: curto.\n\nIDIOMA — ',
+    '\n\n=== Contexto desta thread ===\nInstrução que a pessoa definiu para ESTA thread (siga sempre aqui):\nSó poesia.\n(PRIORIDADE:',
+  ].map(part => text.indexOf(part))
+  expect(places).toEqual([0, ...places.slice(1).sort((a, b) => a - b)])
+  expect(places.every(at => at >= 0)).toBe(true)
+  expect(getSystemPromptForMode(request({}, 'modo-novo')).startsWith(SYSTEM_PROMPT)).toBe(true)
+})
+
+test.each<[string, Partial<Thread>, string[], string[]]>([
+  [
+    'the creator as they were',
+    { userContext: { name: 'Ana', context: 'Sou designer.' } },
+    ['Nome da pessoa: Ana', 'aqui):\nSou designer.'],
+    [],
+  ],
+  [
+    'an emptied instruction stays empty',
+    { userContext: { name: 'Ana', context: 'Sou designer.' }, directive: '' },
+    ['Nome da pessoa: Ana'],
+    ['designer'],
+  ],
+  ['the live person on an older thread', {}, ['Nome da pessoa: Caio', 'aqui):\nGosto de tabelas.'], []],
+  [
+    'a rolling summary',
+    { userContext: { name: '', context: '' }, autoResumo: { texto: ' Falamos de março. ', ate: 9, em: 1 } },
+    ['Resumo automático da conversa até aqui:\nFalamos de março.'],
+    ['Nome da', 'Instrução'],
+  ],
+])('%s', (_, thread, held, absent) => {
+  state.currentUser = { name: 'Caio', email: 'caio@exemplo.com', context: 'Gosto de tabelas.' } as User
+  for (const text of held) expect(behind(thread)).toContain(text)
+  for (const text of absent) expect(behind(thread)).not.toContain(text)
+})
+
+test('a thread without anything of its own adds no block', () => {
+  expect(behind({ userContext: { name: '', context: ' ' } })).toBe('')
+})
+
+test('in a room the model is told who speaks, and whose the personal context is', () => {
+  const thread = (coopName?: string) => ({
+    userContext: { name: 'Ana', context: '' },
+    messages: [newMessage({ role: 'user', content: 'Oi', coopName })],
+  })
+  people('Ana', 'Beto*')
+  const text = getSystemPromptForMode(request(thread('Beto')))
+  expect(text).toContain('IDIOMA — regla obligatoria')
+  expect(text).toContain('Nome de quem criou esta thread: Ana')
+  expect(text).toContain('ATENÇÃO: quem está falando agora é Beto')
+  expect(text).toContain('Trabalham juntos nesta thread: Ana, Beto (convidado sem conta).')
+  expect(text).toContain('Beto é convidado temporário')
+  expect(getSystemPromptForMode(request(thread('Ana')))).not.toMatch(/ATENÇÃO|temporário/)
+  people('Ana')
+  expect(getSystemPromptForMode(request(thread('Ana')))).not.toContain('CO-OP')
+})
+
+test('the language and the date are the last that a model reads', () => {
+  const list = framed([{ role: 'user', content: 'Oi' }], request({}))
+  expect(list.map(({ role, content }) => `${role} ${content.slice(0, 12)}`)).toEqual([
+    'system Você é o Vel',
+    'user Oi',
+    'system IDIOMA — reg',
+    'system Data e hora ',
+  ])
+})

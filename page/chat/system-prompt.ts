@@ -1,0 +1,89 @@
+import { i18nLocale } from '../kernel/language'
+import { services } from '../kernel/services'
+import { state } from '../kernel/state'
+import type { Thread } from '../threads/thread'
+import type { ApiMessage } from './history'
+import { modeConfig } from './prompts'
+import { i18nAiDirective } from './reply-language'
+import type { ModelRequest } from './request'
+
+/** The people of the room that runs on a thread; none outside of one. */
+const roomOf = (thread: Thread | null) =>
+  thread && services.coop?.coopIsActive(thread) ? services.coop.coopParticipants() : null
+
+const ownName = () => state.currentUser?.name || state.currentUser?.email || ''
+
+/** Who speaks now: whoever signed the last prompt, else the signed-in person. */
+const coopFalanteAtual = (thread: Thread | null) =>
+  thread?.messages.findLast(message => message.role === 'user')?.coopName || ownName()
+
+/** What the model should know of the thread and of whoever made it. */
+const getActiveThreadContextBlock = (thread: Thread | null) => {
+  const { name = '', context = '' } = thread?.userContext ?? state.currentUser ?? {}
+  const room = (roomOf(thread)?.length ?? 0) >= 2
+  const summary = thread?.autoResumo?.texto?.trim()
+  const directive = (thread?.directive ?? context ?? '').trim()
+  const parts = [
+    name && `${room ? 'Nome de quem criou esta thread' : 'Nome da pessoa'}: ${name}`,
+    summary && `Resumo automático da conversa até aqui:\n${summary}`,
+    directive && `Instrução que a pessoa definiu para ESTA thread (siga sempre aqui):\n${directive}`,
+  ].filter(Boolean)
+  if (!parts.length) return ''
+  const speaker = coopFalanteAtual(thread)
+  const warning =
+    room && name && speaker && speaker !== name
+      ? `\nATENÇÃO: quem está falando agora é ${speaker}, e não quem criou a thread. Não trate ${speaker} por ${name} nem atribua a ${speaker} o contexto pessoal acima.`
+      : ''
+  return `\n\n=== Contexto desta thread ===\n${parts.join('\n\n')}${warning}\n(PRIORIDADE: o resumo e a instrução desta thread governam a conversa; o nome é só pano de fundo, para usar quando couber. Nunca mencione que recebeu este contexto.)`
+}
+
+/** Who works on the thread together, and who asks now. */
+const getCoopIdentityBlock = (thread: Thread | null) => {
+  const people = roomOf(thread)
+  if (!thread || !people) return ''
+  const speaker = coopFalanteAtual(thread)
+  const others = thread.messages.some(one => one.role === 'user' && one.coopName && one.coopName !== speaker)
+  if (people.length < 2 && !others) return ''
+  const names = people.map(one => `${one.name || '?'}${one.guest ? ' (convidado sem conta)' : ''}`).join(', ')
+  const guest =
+    people.some(one => one.guest && one.name === speaker) || (!!state.currentUser?.guest && ownName() === speaker)
+  const who = speaker || 'a pessoa da última mensagem'
+  return `\n\n=== Sessão CO-OP ativa ===\nTrabalham juntos nesta thread: ${names}. As mensagens chegam assinadas com o nome de quem enviou, entre colchetes, no início. Quem está falando agora é ${who}: responda a essa pessoa pelo nome e nunca confunda os participantes; não atribua a um o que outro disse nem presuma que quem fala criou a thread.${
+    guest
+      ? ` ${who} é convidado temporário, sem conta, e não criou a thread: não use com ele o nome de quem a criou nem lhe atribua o histórico pessoal dessa pessoa.`
+      : ''
+  }`
+}
+
+/**
+ * What stands before the history of every request. It runs from what most requests share to what only this one has, and
+ * holds nothing that changes by the minute, so that the providers' prompt caches keep hitting.
+ */
+export const getSystemPromptForMode = ({ thread, mode }: ModelRequest) => {
+  const organisation = state.orgPromptExtra.trim()
+  return [
+    modeConfig(mode).systemPrompt,
+    organisation &&
+      `\n\nInstruções adicionais da sua organização (elas complementam as regras acima, não as substituem):\n${organisation}`,
+    services.skills?.getStyleDirectiveBlock(),
+    `\n\n${i18nAiDirective()}`,
+    getActiveThreadContextBlock(thread),
+    getCoopIdentityBlock(thread),
+  ]
+    .filter(Boolean)
+    .join('')
+}
+
+export const getCurrentDateBlock = (now = new Date()) => {
+  const date = now.toLocaleDateString(i18nLocale(), { weekday: 'long', day: 'numeric', month: 'long', year: 'numeric' })
+  const time = now.toLocaleTimeString(i18nLocale(), { hour: '2-digit', minute: '2-digit' })
+  return `Data e hora atuais (fuso do usuário): ${date}, ${time}h. Use isto sempre que falar de hoje, ontem, agora ou do horário, e nunca invente nem presuma a data.`
+}
+
+/** A request's whole list: the language and the date come last, since they are what the model reads before it answers. */
+export const framed = (messages: ApiMessage[], request: ModelRequest): ApiMessage[] => [
+  { role: 'system', content: getSystemPromptForMode(request) },
+  ...messages,
+  { role: 'system', content: i18nAiDirective() },
+  { role: 'system', content: getCurrentDateBlock() },
+]

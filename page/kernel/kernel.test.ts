@@ -1,0 +1,69 @@
+import { expect, test } from 'vitest'
+import { iconeLucide } from './icon-names'
+import { i18nDetect, setLanguage, t } from './language'
+import { state } from './state'
+import { escapeHtml } from './text'
+import { mapTexts } from './texts'
+
+const upper = (...strings: string[]) => mapTexts(strings, text => text.toUpperCase()).join('¦')
+
+test.each([
+  ['<b>um texto</b>', '<b>UM TEXTO</b>'],
+  ['<b>\n  duas\n  linhas </b>', '<b>\n  DUAS LINHAS </b>'],
+  ['<i title="dica" class="x">a</i>', '<i title="DICA" class="x">A</i>'],
+  ['<code>let x</code> depois', '<code>let x</code> DEPOIS'],
+  ['<!-- nota --><p>oi</p>', '<!-- nota --><p>OI</p>'],
+])('the fixed texts of %s are found whole', (template, result) => {
+  expect(upper(template)).toBe(result)
+})
+
+test('values split texts, and an attribute that holds a value is none', () => {
+  expect(upper('<a class="x ', '" title="dica ', '">antes ', ' depois</a>')).toBe(
+    '<a class="x ¦" title="dica ¦">ANTES ¦ DEPOIS</a>',
+  )
+  expect(upper('<button @click=', ' title="fechar">', '</button>')).toBe('<button @click=¦ title="FECHAR">¦</button>')
+})
+
+test('a translation is written as text, never as markup', () => {
+  expect(mapTexts(['<b>a</b>'], () => 'x < "y" & z')).toEqual(['<b>x &lt; &quot;y&quot; &amp; z</b>'])
+})
+
+test('texts come in the chosen language, with their values filled in literally', async () => {
+  globalThis.document ??= { documentElement: {} } as Document
+  expect(t('{n} mensagens', { n: 3 })).toBe('3 mensagens')
+  await setLanguage('en', 'GB')
+  expect(t('{n} mensagens', { n: '$& {n}' })).toBe('$& {n} messages')
+  expect(t('um texto {sem} linha')).toBe('um texto {sem} linha')
+  await setLanguage('pt', 'BR')
+  expect(state.i18nLang).toBe('pt')
+})
+
+test.each([
+  ['en-AU', 'en', 'AU'],
+  ['en-XY', 'en', 'US'],
+  ['de-DE', 'pt', 'DE'],
+  ['zh-Hans-CN', 'zh', 'CN'],
+  ['fr-FR', 'pt', 'FR'],
+  ['ru', 'ru', 'RU'],
+])('a browser in %s suggests %s with %s', (preferred, lang, country) => {
+  expect(i18nDetect(preferred)).toEqual({ lang, country })
+})
+
+test.each([
+  ['fa-trash-alt', 'trash-2'],
+  ['fa-folder', 'folder'],
+  ['gamepad-2', 'gamepad-2'],
+  ['fa-unheard-of', 'fa-unheard-of'],
+  ['', 'circle'],
+  [42, 'circle'],
+])('the icon %s is drawn as %s', (name, current) => {
+  expect(iconeLucide(name)).toBe(current)
+})
+
+test.each([
+  ['<b>"a"</b> & b', '&lt;b&gt;&quot;a&quot;&lt;/b&gt; &amp; b'],
+  [null, ''],
+  [42, '42'],
+])('%s is escaped', (value, text) => {
+  expect(escapeHtml(value)).toBe(text)
+})

@@ -1,0 +1,42 @@
+import { i18nLocale, t } from '../kernel/language'
+import { html } from '../kernel/markup'
+import type { ModelProvider } from './registry'
+
+/** Whether the service can learn this API's models by itself. */
+export const discoverySuportado = (record: ModelProvider) =>
+  ['openai-chat', 'openai-image'].includes(
+    record.protocol || (record.kind === 'image' ? 'openai-image' : 'openai-chat'),
+  )
+
+const moment = (time?: string | number) => {
+  const date = new Date(time || Number.NaN)
+  return Number.isNaN(date.getTime())
+    ? '—'
+    : date.toLocaleString(i18nLocale(), { dateStyle: 'short', timeStyle: 'short' })
+}
+
+const change = (sign: string, ids: string[] = []) => (ids.length ? `${sign}${ids.length}: ${ids.join(', ')}` : '')
+
+/** Says that the list of models changed since the owner looked; a click has seen it. */
+export const modeloUpdateBadge = (record: ModelProvider, seen: () => void) => {
+  const { unread, added, removed, at } = record.modelUpdate ?? {}
+  if (!unread) return ''
+  const d = new Date(at || Date.now()).toLocaleDateString(i18nLocale())
+  const diff = [change('+', added), change('−', removed)].filter(Boolean).join(' · ')
+  const title = t('Lista de modelos atualizada em {d}: {diff}', { d, diff })
+  return html`<button type="button" class="chip accent" id="mub-${record.id}" title=${title} @click=${seen}>atualizada</button>`
+}
+
+/** When the list of models was last looked up, and what came of it. */
+export const modeloRefreshStatus = (record: ModelProvider) => {
+  if (!discoverySuportado(record)) {
+    return html`<span title="O fornecedor desta API não expõe lista de modelos; a atualização dos modelos é manual, por exigência da própria API.">atualização manual</span>`
+  }
+  const { modelsCheckedAt: checked, modelsRefreshedAt: refreshed, modelsRefreshError: error } = record
+  if (!checked && !refreshed && !error) return ''
+  const times = `${t('Checagem: {d}', { d: moment(checked) })} · ${t('Sucesso: {d}', { d: moment(refreshed) })}`
+  if (!error) return html`<span>${times}</span>`
+  return html`<span title="${times} · ${t('Erro de atualização: {e}', { e: error.slice(0, 200) })}">
+    ${times} · <b class="says-bad">Falha na atualização</b>
+  </span>`
+}

@@ -1,0 +1,21 @@
+import './directory.css'
+import { t } from '../kernel/language'
+import { html } from '../kernel/markup'
+import { API_DIRECTORY } from './presets'
+
+/** Vendors where a person without a key can get one. Their logos would tell them who looks, so initials stand there. */
+export const apiDirectory = () => html`
+  <p class="muted">
+    Por que não depender só das big techs? Concentrar tudo em um ou dois fornecedores é aceitar preço, regras e disponibilidade sem aviso. APIs independentes — da China ao Brasil — falam o mesmo padrão OpenAI e mantêm você no controle.
+  </p>
+  <ul class="vendors">
+    ${API_DIRECTORY.map(
+      one => html`<li>
+        <i style="--vendor: ${one.colour}" aria-hidden="true">${one.name[0]}</i>
+        <div>
+          <a href=${one.page} target="_blank" rel="noopener noreferrer">${one.name}</a>
+          <p>${t(one.text)}</p>
+        </div>
+      </li>`,
+    )}
+  </ul>`

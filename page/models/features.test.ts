@@ -1,0 +1,114 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { currentIdentity } from '../account/hosted'
+import type { User } from '../account/user'
+import { state } from '../kernel/state'
+import '../threads/thread'
+import { invalidateUserFeatures, loadUserFeatures, userFeaturesSessionChanged } from './features'
+
+vi.mock('../kernel/notice', () => ({ coopToast: vi.fn() }))
+vi.mock('../account/settings', () => ({ BACKEND_URL: 'http://service' }))
+vi.mock('../account/hosted', () => ({
+  fbAuthAvailable: () => true,
+  currentIdentity: vi.fn(),
+  getAuthHeader: async () => ({ Authorization: 'Bearer token' }),
+  initFirebase: async () => null,
+}))
+
+/** The requests that wait for an answer, the oldest first. */
+let asked: { route: string; signal: AbortSignal; answer: (body: unknown) => void }[] = []
+
+const signIn = (userId: string) => {
+  state.currentUser = { userId } as User
+  vi.mocked(currentIdentity).mockReturnValue({ uid: userId } as ReturnType<typeof currentIdentity>)
+  userFeaturesSessionChanged(state.currentUser)
+}
+
+beforeEach(() => {
+  const page = { hidden: false, addEventListener() {} }
+  vi.stubGlobal('document', page)
+  vi.stubGlobal('window', globalThis)
+  vi.stubGlobal('addEventListener', () => {})
+  vi.stubGlobal('requestAnimationFrame', () => {})
+  vi.stubGlobal(
+    'fetch',
+    (url: string, { signal }: { signal: AbortSignal }) =>
+      new Promise((done, fail) => {
+        signal.onabort = () => fail(signal.reason)
+        asked.push({ route: url.replace('http://service', ''), signal, answer: body => done(Response.json(body)) })
+      }),
+  )
+  asked = []
+  userFeaturesSessionChanged()
+  signIn('ana')
+})
+
+const next = async (route: string) => {
+  await expect.poll(() => asked[0]?.route).toBe(route)
+  return asked.shift()!
+}
+const features = (...ids: string[]) => ({
+  features: { busca: false },
+  promptExtra: 'extra',
+  llmProviders: ids.map(id => ({ id, models: [`${id}-1`, `${id}-2`] })),
+})
+const offered = () => state.localSettings.providers.map(one => one.provider)
+
+test('callers of the same moment share one load, and its choice for text becomes the selection', async () => {
+  const both = [loadUserFeatures(), loadUserFeatures()]
+  ;(await next('/me/features')).answer(features('a', 'b'))
+  ;(await next('/me/aimodos-get')).answer({ user: { texto: { p: 'b', m: 'b-2' } } })
+  const [one, other] = await Promise.all(both)
+  expect(one).toBe(other)
+  expect(offered()).toEqual(['a', 'b', 'local'])
+  expect([state.currentProviderId, state.currentModelId]).toEqual(['prov_b', 'b-2'])
+  expect(state.userFeatures).toEqual({ busca: false })
+  expect(await loadUserFeatures()).toBe(one)
+  expect(asked).toEqual([])
+
+  // The person's own pick stands, whatever later answers prefer.
+  state.currentProviderId = 'prov_a'
+  const again = invalidateUserFeatures()
+  ;(await next('/me/features')).answer(features('a', 'b'))
+  ;(await next('/me/aimodos-get')).answer({ user: { texto: { p: 'b', m: '' } } })
+  await again
+  expect(state.currentProviderId).toBe('prov_a')
+})
+
+test.each<[string, () => unknown]>([
+  ['after a logout', () => userFeaturesSessionChanged()],
+  ['for the account before', () => signIn('bruno')],
+])('an answer that comes %s is dropped', async (_, change) => {
+  const load = loadUserFeatures()
+  const late = await next('/me/features')
+  change()
+  late.answer(features('a'))
+  expect(await load).toBeNull()
+  expect(late.signal.aborted).toBe(true)
+  expect(offered()).toEqual(['local'])
+  expect(state.providersRegistroCarregado).toBe(false)
+})
+
+test('an answer from before a change of the registry gives way to a new one', async () => {
+  void loadUserFeatures()
+  const old = await next('/me/features')
+  const fresh = invalidateUserFeatures()
+  old.answer(features('old'))
+  ;(await next('/me/features')).answer(features('new'))
+  ;(await next('/me/aimodos-get')).answer([])
+  await fresh
+  expect(offered()).toEqual(['new', 'local'])
+  expect(state.aiModosRaw).toEqual({})
+})
+
+test('the last good answer outlives a spoilt one, and a profile that was saved meanwhile', async () => {
+  const load = loadUserFeatures()
+  const first = await next('/me/features')
+  state.currentUser = { ...state.currentUser! }
+  first.answer(features('a'))
+  ;(await next('/me/aimodos-get')).answer({})
+  const good = await load
+  const again = invalidateUserFeatures()
+  ;(await next('/me/features')).answer({ features: [], llmProviders: [] })
+  expect(await again).toBe(good)
+  expect(offered()).toEqual(['a', 'local'])
+})

@@ -1,0 +1,195 @@
+import { currentIdentity, fbAuthAvailable, getAuthHeader, initFirebase } from '../account/hosted'
+import { BACKEND_URL } from '../account/settings'
+import type { User } from '../account/user'
+import { redraw } from '../kernel/markup'
+import { accountState, state } from '../kernel/state'
+import { refreshLocalLlmCatalog, stopLocalDiscovery } from './local-server'
+import { aiModo } from './modes'
+import {
+  aplicarLlmProviders,
+  catalogoEmCofre,
+  clearCatalogo,
+  getCurrentProvider,
+  modeloCatalogoValido,
+} from './providers'
+import { type AccountFeatures, readFeatures } from './registry'
+
+declare module '../kernel/state' {
+  interface State {
+    /** What the organisation adds to every system prompt. */
+    orgPromptExtra: string
+    /** Switches of the account; an absent one is on. */
+    userFeatures: Record<string, boolean>
+    /** Goes up with every change of the signed-in account: what began under another number is dropped. */
+    featuresEpoch: number
+    /** The account's choice for text had its one chance, or the person chose in a selector: it stays as it is. */
+    aiModoTextoAplicado: boolean
+  }
+}
+accountState(() => ({
+  orgPromptExtra: '',
+  userFeatures: {},
+  featuresEpoch: (state.featuresEpoch ?? 0) + 1,
+  aiModoTextoAplicado: false,
+}))
+
+const USER_FEATURES_TTL = 300_000
+const PATIENCE = 20_000
+
+/** The account that the answers belong to. Without one nothing is loaded. */
+let session: User['userId'] | null = null
+/** The last good answer of the session. */
+let cache: AccountFeatures | null = null
+/** The load that runs: every caller shares it. */
+let flight: { abort: AbortController; answer: Promise<AccountFeatures | null> } | null = null
+/** Goes up when the service's data changed: an answer from before is dropped. */
+let revision = 0
+let lastStart = 0
+let timer = 0
+
+/** Whether the signed-in person is the one whom the hosted identity vouches for, so that the backend may be asked. */
+const userFeaturesAuthenticated = () =>
+  session != null && state.currentUser?.userId === session && fbAuthAvailable() && currentIdentity()?.uid === session
+
+/** Begins a session for this person, or ends it. What is under way for the last one is dropped. */
+export const userFeaturesSessionChanged = (user?: User) => {
+  const another = session != null
+  session = user?.userId ?? null
+  state.featuresEpoch++
+  cache = null
+  lastStart = 0
+  clearTimeout(timer)
+  flight?.abort.abort()
+  flight = null
+  stopLocalDiscovery()
+  state.aiModosRaw = {}
+  state.aiModoTextoAplicado = false
+  if (another || !user) {
+    state.orgPromptExtra = ''
+    state.userFeatures = {}
+  }
+  clearCatalogo(another || !user)
+}
+
+const post = async (route: string, headers: Record<string, string>, signal: AbortSignal): Promise<unknown> => {
+  const answer = await fetch(BACKEND_URL + route, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json', ...headers },
+    body: '{}',
+    signal,
+  })
+  if (!answer.ok) throw new Error(`${route}: HTTP ${answer.status}`)
+  return answer.json()
+}
+
+/** The account's choice for text becomes the selection, unless the person was faster or works in private. */
+export const applyTextChoice = () => {
+  const { p, m } = aiModo('texto')
+  const provider = state.localSettings.providers.find(one => one.provider === p)
+  if (!provider || provider.private || catalogoEmCofre() || getCurrentProvider()?.private) return
+  state.currentProviderId = provider.id
+  state.currentModelId = modeloCatalogoValido(provider, m)
+}
+
+const load = async (abort: AbortController): Promise<AccountFeatures | null> => {
+  const begun = { epoch: state.featuresEpoch, revision }
+  const current = () =>
+    begun.epoch === state.featuresEpoch && begun.revision === revision && userFeaturesAuthenticated()
+  const initial = !state.currentProviderId
+  const { signal } = abort
+  try {
+    const headers = await getAuthHeader()
+    if (!current() || !headers.Authorization) return null
+    const features = readFeatures(await post('/me/features', headers, signal))
+    if (!current() || !features) return cache
+    cache = features
+    state.userFeatures = features.features
+    state.orgPromptExtra = features.promptExtra || ''
+    aplicarLlmProviders(features.llmProviders)
+
+    const selected = state.currentProviderId + state.currentModelId
+    const choices = await post('/me/aimodos-get', headers, signal)
+    if (!current() || typeof choices !== 'object' || !choices || Array.isArray(choices)) return cache
+    state.aiModosRaw = choices
+    if (initial && !state.aiModoTextoAplicado && selected === state.currentProviderId + state.currentModelId) {
+      applyTextChoice()
+    }
+    state.aiModoTextoAplicado = true
+    redraw()
+  } catch (error) {
+    // The last good answer stands, and the timer tries again.
+    if (!signal.aborted) console.warn('[Velmora] Recursos da conta indisponíveis:', error)
+  }
+  return begun.epoch === state.featuresEpoch ? cache : null
+}
+
+const scheduleUserFeaturesRefresh = () => {
+  clearTimeout(timer)
+  if (document.hidden || !userFeaturesAuthenticated()) return
+  timer = window.setTimeout(loadUserFeatures, Math.max(1000, lastStart + USER_FEATURES_TTL - Date.now()))
+}
+
+/** What the account may use: asked anew when the last answer is five minutes old. Never rejects. */
+export const loadUserFeatures = async (): Promise<AccountFeatures | null> => {
+  installUserFeaturesRefresh()
+  if (!userFeaturesAuthenticated()) return null
+  if (flight) return flight.answer
+  if (document.hidden || Date.now() - lastStart < USER_FEATURES_TTL) {
+    scheduleUserFeaturesRefresh()
+    return cache
+  }
+  lastStart = Date.now()
+  const abort = new AbortController()
+  const late = setTimeout(() => abort.abort(), PATIENCE)
+  const mine = { abort, answer: load(abort) }
+  flight = mine
+  void mine.answer.finally(() => {
+    clearTimeout(late)
+    if (flight !== mine) return
+    flight = null
+    scheduleUserFeaturesRefresh()
+  })
+  return mine.answer
+}
+
+/** Follows every change of the registry or of the choices: asks anew, and drops an answer that is on its way. */
+export const invalidateUserFeatures = async (): Promise<AccountFeatures | null> => {
+  const epoch = state.featuresEpoch
+  revision++
+  lastStart = 0
+  await flight?.answer
+  return epoch === state.featuresEpoch ? loadUserFeatures() : null
+}
+
+/** Where an AI is chosen: whoever opens one of these sees the catalogue of now. */
+const SELECTORS =
+  '.ai-config, #providerSelector, #modelSelector, #codeModelo, [id^=openChat], [id^=saiModo], [id^=aaiModo]'
+
+let installed = false
+
+const installUserFeaturesRefresh = () => {
+  if (installed) return
+  installed = true
+  const seen = () => {
+    if (document.hidden) clearTimeout(timer)
+    else void loadUserFeatures()
+  }
+  addEventListener('focus', seen)
+  addEventListener('online', seen)
+  document.addEventListener('visibilitychange', seen)
+
+  const opened = (event: Event) => {
+    if (event instanceof KeyboardEvent && !['Enter', ' ', 'ArrowDown'].includes(event.key)) return
+    if (!(event.target instanceof Element && event.target.closest(SELECTORS))) return
+    void loadUserFeatures()
+    void refreshLocalLlmCatalog()
+  }
+  for (const type of ['pointerdown', 'focusin', 'click', 'keydown']) document.addEventListener(type, opened, true)
+
+  // Another window signed out, or signed somebody else in.
+  void initFirebase().then(client =>
+    client?.identity.onAuthStateChanged(client.auth, identity => {
+      if (session != null && identity?.uid !== session) userFeaturesSessionChanged()
+    }),
+  )
+}

@@ -1,0 +1,133 @@
+import { t } from '../kernel/language'
+import { redraw } from '../kernel/markup'
+import { coopToast } from '../kernel/notice'
+import { state } from '../kernel/state'
+import { getCurrentProvider, modeloCatalogoValido } from './providers'
+import { catalogoModelIds } from './registry'
+
+const ADDRESS = 'velmora-local-llm-url'
+const MODELS = 'velmora-local-models'
+/** How long a list that was looked up by itself counts as new. */
+const FRESH = 300_000
+
+const keep = (key: string, value: string) => {
+  try {
+    localStorage.setItem(key, value)
+  } catch {
+    // It holds as long as the page.
+  }
+}
+
+/** An address with a scheme and without slashes at its end; empty for none. */
+export const normalizarLocalUrl = (url: string) => withScheme(url).replace(/\/+$/, '')
+
+const withScheme = (url: string) => {
+  const text = url.trim()
+  return text && !/^https?:\/\//i.test(text) ? `http://${text}` : text
+}
+
+export const saveLocalLlmUrl = (url: string) => {
+  state.LOCAL_LLM_URL = withScheme(url)
+  keep(ADDRESS, state.LOCAL_LLM_URL)
+}
+
+/** Puts what the local server offers on the local channel. */
+export const aplicarCatalogoLocal = (url: string, models: string[]) => {
+  const local = state.localSettings.providers.find(one => one.provider === 'local')
+  if (!local || !models.length) return
+  const selected = getCurrentProvider() === local
+  const { currentModelId: before } = state
+  Object.assign(local, {
+    models,
+    modelsComplete: true,
+    model: models.includes(local.model) ? local.model : models[0],
+    catalogUrl: url,
+  })
+  if (selected) {
+    state.currentModelId = modeloCatalogoValido(local, before)
+    if (before && before !== state.currentModelId) coopToast(t('Modelo indisponível; seleção atualizada.'))
+  }
+  redraw()
+}
+
+/** The list that this device's server gave last time, until it is asked again. */
+export const restoreLocalLlmCatalog = () => {
+  try {
+    const { url, models } = JSON.parse(localStorage.getItem(MODELS) ?? '{}')
+    if (url && url === normalizarLocalUrl(state.LOCAL_LLM_URL)) aplicarCatalogoLocal(url, catalogoModelIds(models))
+  } catch {
+    // Only a copy of what the server says.
+  }
+}
+
+interface Discovery {
+  url: string
+  abort: AbortController
+  models: Promise<string[]>
+}
+let running: Discovery | null = null
+let lastTry = { url: '', at: 0 }
+
+const ask = async (url: string, signal: AbortSignal) => {
+  const answer = await fetch(`${url}/api/tags`, { signal })
+  if (!answer.ok) throw new Error(`HTTP ${answer.status}`)
+  const { models } = (await answer.json()) ?? {}
+  if (!Array.isArray(models)) throw new Error('Catálogo local inválido.')
+  return catalogoModelIds(models.map(one => one?.name || one?.model))
+}
+
+export const stopLocalDiscovery = () => {
+  running?.abort.abort()
+  running = null
+}
+
+/**
+ * Asks the local model server which models it has, and puts them on the local channel. By itself it does so only for
+ * the selected local channel, at most every five minutes, and never fails. With `wanted`, the person asked: it rejects
+ * on failure, and makes the address this device's own unless they have changed their mind meanwhile. Null means that
+ * the answer no longer counts.
+ */
+export const refreshLocalLlmCatalog = async (
+  address = state.LOCAL_LLM_URL,
+  wanted?: () => boolean,
+): Promise<string[] | null> => {
+  const url = normalizarLocalUrl(address)
+  if (!url) return null
+  if (!wanted) {
+    if (!state.currentUser || document.hidden || getCurrentProvider()?.provider !== 'local') return null
+    if (running?.url !== url && lastTry.url === url && Date.now() - lastTry.at < FRESH) return null
+  }
+  if (running?.url !== url) {
+    running?.abort.abort()
+    const abort = new AbortController()
+    const late = setTimeout(() => abort.abort(), 5000)
+    const mine: Discovery = { url, abort, models: ask(url, abort.signal) }
+    running = mine
+    lastTry = { url, at: Date.now() }
+    mine.models
+      .catch(() => {})
+      .finally(() => {
+        clearTimeout(late)
+        if (running === mine) running = null
+      })
+  }
+  const asked = running!.models
+  const { currentUser: user, featuresEpoch: epoch } = state
+  const stands = () =>
+    state.currentUser === user &&
+    state.featuresEpoch === epoch &&
+    (wanted ? wanted() : normalizarLocalUrl(state.LOCAL_LLM_URL) === url)
+  try {
+    const models = await asked
+    if (!stands()) return null
+    if (wanted) saveLocalLlmUrl(url)
+    if (models.length) {
+      aplicarCatalogoLocal(url, models)
+      keep(MODELS, JSON.stringify({ url, models }))
+    }
+    return models
+  } catch (error) {
+    if (wanted && stands()) throw error
+    return null
+  }
+}

@@ -1,0 +1,43 @@
+import { accountState, state } from '../kernel/state'
+import { modeloCatalogoValido } from './providers'
+
+export type AiMode = 'texto' | 'codigo' | 'analise' | 'estrutura' | 'concierge'
+
+/** The AI chosen for one kind of work. */
+export interface AiModeChoice {
+  /** Registry id of the API; empty for no choice. */
+  p: string
+  /** Empty for the API's default model. */
+  m: string
+}
+
+type Choices = Partial<Record<AiMode, AiModeChoice>>
+
+declare module '../kernel/state' {
+  interface State {
+    /** What the person, their organisation and the platform chose, as the service answered. */
+    aiModosRaw: { user?: Choices; org?: Choices; platform?: Choices }
+  }
+}
+accountState(() => ({ aiModosRaw: {} }))
+
+const choice = (level: Choices | undefined, mode: AiMode): AiModeChoice | null => {
+  const { p, m } = level?.[mode] ?? {}
+  return p ? { p: String(p), m: String(m ?? '') } : null
+}
+
+/** What a mode falls back to when the person chose nothing. */
+export const inheritedAiMode = (mode: AiMode) =>
+  choice(state.aiModosRaw.org, mode) ?? choice(state.aiModosRaw.platform, mode)
+
+/**
+ * The AI that serves a kind of work now: the first choice of person, organisation and platform. Both fields are empty
+ * when nobody chose, or when the chosen API is gone; a model that is gone gives way to the API's valid one.
+ */
+export const aiModo = (mode: AiMode): AiModeChoice => {
+  const chosen = choice(state.aiModosRaw.user, mode) ?? inheritedAiMode(mode) ?? { p: '', m: '' }
+  if (!state.llmProviders) return chosen
+  const provider = state.localSettings.providers.find(one => one.provider === chosen.p)
+  if (!provider) return { p: '', m: '' }
+  return { p: chosen.p, m: chosen.m && modeloCatalogoValido(provider, chosen.m) }
+}

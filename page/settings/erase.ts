@@ -1,0 +1,118 @@
+import { fbAuthAvailable } from '../account/hosted'
+import { ask, tell, vxPrompt } from '../kernel/dialog'
+import { t } from '../kernel/language'
+import { redraw } from '../kernel/markup'
+import { services } from '../kernel/services'
+import { state } from '../kernel/state'
+import { fileStorage, storage } from '../kernel/storage'
+import { filesOnlyIn } from '../threads/card-files'
+import { keepDraft } from '../threads/drafts'
+import { setFilter } from '../threads/grid-filter'
+import { dropThread, saveFolders, storageKey } from '../threads/store'
+import { getThreadKind } from '../threads/thread'
+import { closeSettingsModal } from './dialog'
+
+/** What runs now: its button shows it, and both rest meanwhile. */
+export const erasing = { what: '' as '' | 'cache' | 'all' }
+
+/** Does the work and tells how it ended. Nothing is told to somebody who signed in meanwhile. */
+const during = async (what: 'cache' | 'all', failure: string, work: () => Promise<string>) => {
+  const { currentUser: user } = state
+  erasing.what = what
+  redraw()
+  let text: string
+  try {
+    text = await work()
+  } catch (error) {
+    text = failure + ((error as Error).message || error)
+  }
+  erasing.what = ''
+  redraw()
+  if (state.currentUser !== user) return
+  closeSettingsModal()
+  await tell(text)
+}
+
+/**
+ * Makes this device's copy of the Synced threads and the folders equal to the cloud's. Each record is replaced where it
+ * stands and never removed first, so that nothing depends on the connection lasting, and files and drafts keep their
+ * thread, in other windows too.
+ */
+export const confirmClearLocalCache = async () => {
+  const { sync } = services
+  if (!state.currentUser || erasing.what) return
+  if (!sync?.threadSyncAvailable()) {
+    return tell(
+      t(
+        'A sincronização não está disponível agora (sem conexão ou sem login).\n\nSem ela NÃO dá para rebaixar as threads — limpar o cache agora apagaria os dados de vez. Conecte-se e tente novamente.',
+      ),
+    )
+  }
+  const vault = state.threads.filter(thread => getThreadKind(thread) === 'cofre')
+  const question = t(
+    'Descartar a cópia local e baixar tudo de novo da nuvem?\n\nNada é perdido: as threads sincronizadas voltam do servidor.\nPreservados neste aparelho: {n} thread(s) em Modo Cofre e os anexos/imagens.',
+    { n: vault.length },
+  )
+  if (!(await ask(question, t('Limpar cache local')))) return
+  await during('cache', t('Erro ao limpar o cache: '), async () => {
+    // What only this device has goes up first.
+    await sync.confirmInCloud()
+    await sync.pullAgain()
+    return t('Cache local limpo. As threads foram rebaixadas da nuvem.')
+  })
+}
+
+/** Erases the account's threads, folders, files and drafts on this device. */
+const eraseHere = async () => {
+  const { threads } = state
+  const files = new Set(threads.flatMap(thread => filesOnlyIn(thread, [])))
+  for (const thread of threads) keepDraft(thread.id, '')
+  await Promise.all(threads.map(dropThread))
+  // Records that nobody could read have no thread in memory.
+  const { keys } = await storage.list(`${storageKey('pendrel-threads')}/`)
+  await Promise.all([...keys, storageKey('pendrel-settings')].map(storage.delete))
+  await Promise.all([...files].map(fileStorage.delete))
+  const { providers, imageProviders } = state.localSettings
+  state.localSettings = { providers, imageProviders }
+  state.folders = []
+  await saveFolders(false)
+}
+
+export const confirmWipeEverything = async () => {
+  const { currentUser: user } = state
+  const { sync } = services
+  if (!user || erasing.what) return
+  const hosted = fbAuthAvailable()
+  if (hosted && !sync?.threadSyncAvailable()) {
+    return tell(
+      t(
+        'Sem conexão com a nuvem não dá para apagar todos os dados: as threads sincronizadas continuariam lá e voltariam para este aparelho.\n\nNada foi apagado. Conecte-se e tente novamente.',
+      ),
+    )
+  }
+  const { email } = user
+  const question = hosted
+    ? t(
+        'APAGAR TODOS OS DADOS da conta "{email}"?\n\nNeste aparelho: todas as threads, inclusive as em Modo Cofre, pastas e anexos.\nNa nuvem e nos outros aparelhos: as threads sincronizadas e as pastas. As threads em Modo Cofre dos outros aparelhos ficam neles.\n\nNão há como desfazer. Sua conta de login permanece.',
+        { email },
+      )
+    : t(
+        'APAGAR TODOS OS DADOS da conta "{email}"?\n\nIsso remove todas as threads, pastas e anexos da conta neste aparelho.\n\nNão há como desfazer. Sua conta de login permanece.',
+        { email },
+      )
+  if (!(await ask(question, t('Apagar todos os dados'), true))) return
+  if ((await vxPrompt(t('Para confirmar, digite APAGAR (em maiúsculas):'))) !== 'APAGAR') {
+    return tell(t('Cancelado — nada foi apagado.'))
+  }
+  if (state.currentUser !== user) return
+  await during('all', t('Erro ao apagar dados: '), async () => {
+    services.chat?.stopEverything()
+    setFilter('active')
+    // The cloud first: while it holds the threads, they would come back to this device.
+    if (hosted) await sync!.wipeCloud()
+    if (state.currentUser === user) await eraseHere()
+    return hosted
+      ? t('Todos os dados foram apagados, aqui e na nuvem.')
+      : t('Todos os dados desta conta foram apagados deste aparelho.')
+  })
+}

@@ -1,0 +1,4 @@
+import './ai'
+import './local-server'
+import './storage'
+import './appearance'

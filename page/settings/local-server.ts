@@ -1,0 +1,88 @@
+import './local-server.css'
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { html, redraw } from '../kernel/markup'
+import { state } from '../kernel/state'
+import { refreshLocalLlmCatalog, saveLocalLlmUrl } from '../models/local-server'
+import { onCatalogo } from '../models/providers'
+import { addSettingsTab } from './dialog'
+
+/** What was typed into the address field and isn't saved; null when the device's address stands there. */
+let typed: string | null = null
+const address = () => typed ?? state.LOCAL_LLM_URL
+let result: { look: '' | 'says-good' | 'says-bad'; icon: string; text: string } | null = null
+
+const say = (next: typeof result) => {
+  result = next
+  redraw()
+}
+
+const save = () => {
+  saveLocalLlmUrl(address())
+  typed = null
+  say({ look: 'says-good', icon: 'check', text: state.LOCAL_LLM_URL ? t('Salvo.') : t('Endereço limpo.') })
+}
+
+const testLocalLlmConnection = async () => {
+  const asked = address()
+  if (!asked.trim()) return say({ look: 'says-bad', icon: 'x', text: t('Informe o endereço primeiro.') })
+  say({ look: '', icon: 'loader-circle', text: t('Testando...') })
+  try {
+    const models = await refreshLocalLlmCatalog(asked, () => address() === asked)
+    if (!models) return
+    typed = null
+    const text = t('Conectado! Modelos: {models}', { models: models.join(', ') || t('nenhum modelo listado') })
+    say({ look: 'says-good', icon: 'check', text })
+  } catch {
+    const text = t('Falhou. Confira o IP, se está na mesma rede e se o Ollama aceita conexões externas.')
+    say({ look: 'says-bad', icon: 'x', text })
+  }
+}
+
+onCatalogo(registry => {
+  if (!registry) typed = null
+})
+
+addSettingsTab({
+  id: 'local',
+  label: 'Servidor local',
+  order: 20,
+  icon: 'server',
+  onShow() {
+    result = null
+  },
+  view: () => html`
+    <h3><label for="localLlmUrlInput">Endereço do servidor local</label></h3>
+    <p class="muted settings-note">
+      <code>http://192.168.1.10:11434</code>
+      — o IP do Mac na rede e a porta do Ollama (padrão 11434). Este endereço fica só neste dispositivo.
+    </p>
+    <form
+      class="row local-address"
+      @submit=${(event: Event) => {
+        event.preventDefault()
+        save()
+      }}
+    >
+      <input
+        class="field"
+        id="localLlmUrlInput"
+        inputmode="url"
+        spellcheck="false"
+        autocomplete="off"
+        placeholder="http://localhost:11434"
+        .value=${address()}
+        @input=${(event: Event) => {
+          typed = (event.currentTarget as HTMLInputElement).value
+          say(null)
+        }}
+      />
+      <button class="btn" type="button" ?disabled=${result?.icon === 'loader-circle'} @click=${testLocalLlmConnection}>
+        Testar conexão
+      </button>
+      <button class="btn go">Salvar</button>
+    </form>
+    <p id="localLlmTestResult" role="status" class="row ${result?.look}">
+      ${result && html`${icon(result.icon, result.icon === 'loader-circle' ? 'ic-spin' : '')}<span>${result.text}</span>`}
+    </p>`,
+})

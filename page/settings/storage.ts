@@ -1,0 +1,74 @@
+import './storage.css'
+import { fbAuthAvailable } from '../account/hosted'
+import { icon } from '../kernel/icon'
+import { i18nLocale, t } from '../kernel/language'
+import { html, redraw } from '../kernel/markup'
+import { addSettingsTab } from './dialog'
+import { confirmClearLocalCache, confirmWipeEverything, erasing } from './erase'
+
+/** How much the browser keeps for the page, in bytes; a text says why that is unknown. */
+let space: { usage: number; quota: number } | string | null = null
+
+const refreshStorageInfo = async () => {
+  space = null
+  redraw()
+  try {
+    const estimate = await navigator.storage?.estimate?.()
+    space = estimate
+      ? { usage: estimate.usage ?? 0, quota: estimate.quota ?? 0 }
+      : t('Estimativa não disponível neste navegador.')
+  } catch (error) {
+    space = `${t('Erro: ')}${(error as Error).message}`
+  }
+  redraw()
+}
+
+const megabytes = (bytes: number, digits: number) =>
+  (bytes / 1_048_576).toLocaleString(i18nLocale(), { minimumFractionDigits: digits, maximumFractionDigits: digits })
+
+const bar = () => {
+  if (!space) return html`<p class="muted row">${icon('loader-circle', 'ic-spin')}<span>Atualizando...</span></p>`
+  if (typeof space === 'string') return html`<p class="says-bad">${space}</p>`
+  const { usage, quota } = space
+  const percent = quota ? Math.round((usage / quota) * 100) : 0
+  return html`
+    <progress class="space" max="100" value=${percent} aria-labelledby="spaceText"></progress>
+    <p id="spaceText">
+      ${t('{used} MB usados de ~{quota} MB ({percent}%)', { used: megabytes(usage, 1), quota: megabytes(quota, 0), percent })}
+    </p>`
+}
+
+addSettingsTab({
+  id: 'storage',
+  label: 'Armazenamento',
+  order: 60,
+  icon: 'hard-drive',
+  onShow: () => void refreshStorageInfo(),
+  view: () => html`
+    <h3>Armazenamento</h3>
+    <div class="space-box">${bar()}</div>
+    <p class="muted settings-note">Dados guardados no navegador. Limpar os dados do site apaga tudo.</p>
+    <button class="btn" type="button" @click=${refreshStorageInfo}>${icon('refresh-cw')}<span>Atualizar</span></button>
+    ${
+      fbAuthAvailable()
+        ? html`<h3>Limpar cache local</h3>
+            <p class="muted settings-note">
+              Descarta a cópia deste aparelho e baixa tudo de novo da nuvem. Nada é perdido — o Modo Cofre e os anexos ficam intactos.
+            </p>
+            <button class="btn" type="button" ?disabled=${!!erasing.what} @click=${confirmClearLocalCache}>
+              ${erasing.what === 'cache' ? icon('loader-circle', 'ic-spin') : ''}<span>Limpar cache local</span>
+            </button>`
+        : ''
+    }
+    <h3>Apagar todos os dados</h3>
+    <p class="muted settings-note">
+      ${
+        fbAuthAvailable()
+          ? html`Remove threads, pastas e anexos deste aparelho, e da nuvem e dos outros aparelhos o que é sincronizado. Não há como desfazer.`
+          : html`Remove todas as threads, pastas e anexos da conta neste aparelho. Não há como desfazer.`
+      }
+    </p>
+    <button class="btn danger" type="button" ?disabled=${!!erasing.what} @click=${confirmWipeEverything}>
+      ${erasing.what === 'all' ? icon('loader-circle', 'ic-spin') : ''}<span>Apagar todos os dados</span>
+    </button>`,
+})

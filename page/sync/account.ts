@@ -1,0 +1,137 @@
+import { initFirebase } from '../account/hosted'
+import { now } from '../kernel/clock'
+import { t } from '../kernel/language'
+import { services } from '../kernel/services'
+import { state } from '../kernel/state'
+import { same } from '../threads/changes'
+import { followDeletions, followWipes, readDeletions, rememberDeletion, wipe } from './deletions'
+import { followFolders, mergeFolders } from './folders'
+import { fetchRest, followThreads, readProgress } from './following'
+import { isSyncable } from './outgoing'
+import { startPresence } from './presence'
+import { send, sendUnsent } from './sending'
+import { type Deletion, endSession, openSession, type Session } from './session'
+
+let session: Session | null = null
+
+let timer: ReturnType<typeof setTimeout> | undefined
+
+/** Changes wait for the next ones to come along. */
+const sendSoon = () => {
+  clearTimeout(timer)
+  timer = setTimeout(() => session && void send(session), 1500)
+}
+
+/** The first pull, in the order in which things build on each other; then everything is followed live. */
+const begin = async (session: Session) => {
+  if (!session.online) await new Promise<void>(done => session.onOnline.push(done))
+  await readDeletions(session)
+  await readProgress(session)
+  await followWipes(session)
+  await followDeletions(session)
+  await followFolders(session)
+  await followThreads(session)
+  if (session.ended) return
+  session.begun = true
+  const goOn = () => {
+    void sendUnsent(session)
+    fetchRest(session).catch(error => {
+      if (session.online) console.error('[Velmora sync] falha ao baixar as threads mais antigas', error)
+    })
+  }
+  goOn()
+  session.onOnline.push(goOn)
+  startPresence(session)
+}
+
+const syncStop = () => {
+  clearTimeout(timer)
+  if (session) endSession(session)
+  session = null
+}
+
+/** Starts the sync of the signed-in account, once. Resolves when what is newest has been merged, or nobody answers. */
+const syncInit = async () => {
+  const hosted = state.currentUser && (await initFirebase())
+  const uid = state.currentUser?.userId
+  if (!hosted || typeof uid !== 'string') {
+    console.info('[Velmora sync] sync indisponível (sem Firebase pronto ou sem usuário logado) — modo 100% local.')
+    return
+  }
+  if (session?.uid === uid) return
+  syncStop()
+  const startAgain = (problem: string) => (error: Error) => {
+    if (mine.ended) return
+    console.error(`[Velmora sync] ${problem} (verifique as Regras do Realtime Database)`, error)
+    syncStop()
+    timer = setTimeout(syncInit, 10_000)
+  }
+  const mine = openSession(hosted, uid, startAgain('listener interrompido'))
+  session = mine
+  const begun = begin(mine).catch(startAgain('falha no pull inicial'))
+  const offline = new Promise<void>(done => setTimeout(() => mine.online || done(), 2500))
+  await Promise.race([begun, offline])
+}
+
+const remove = async (deletion: Deletion) => {
+  const uid = state.currentUser?.userId
+  if (typeof uid !== 'string') return
+  session?.deleting.set(deletion.id, deletion)
+  await rememberDeletion(uid, deletion)
+  if (session) void send(session)
+}
+
+const silence = () => new Error(t('A nuvem não responde agora.'))
+
+const reachable = () => {
+  if (!session?.online || !session.begun) throw silence()
+  return session
+}
+
+const inTime = <T>(work: Promise<T>) =>
+  Promise.race([work, new Promise<never>((_, fail) => setTimeout(() => fail(silence()), 30_000))])
+
+services.sync = {
+  syncInit,
+  syncStop,
+  threadSyncAvailable: () => !!session?.online,
+  threadChanged(thread) {
+    session?.changed.add(thread)
+    sendSoon()
+  },
+  foldersChanged: sendSoon,
+  async removeThreadFromSync(thread) {
+    const { syncId: id, messages, updatedTs } = thread
+    session?.changed.delete(thread)
+    // One that was never used is taken up by nobody, and another device may hold a draft for it.
+    if (!id || !isSyncable({ ...thread, kind: undefined })) return
+    const mids = messages.map(({ mid }) => mid)
+    await remove({ kind: 'threads', id, at: Math.max(now(), updatedTs), messages: mids })
+  },
+  removeFolderFromSync(id) {
+    const seen = session?.folders.present.get(id)?.updatedTs ?? 0
+    return remove({ kind: 'folders', id, at: Math.max(now(), seen) })
+  },
+  async confirmInCloud() {
+    const session = reachable()
+    const { live, at, folders } = session
+    await inTime(sendUnsent(session))
+    await session.merging
+    const sent = state.threads.filter(thread => thread.sentTs && !thread.unsent && isSyncable(thread))
+    const times = sent.map(async ({ syncId }) => (await live.get(at(`threads/${syncId}/sentTs`))).val())
+    const stands = await inTime(Promise.all(times))
+    return {
+      threads: sent.filter(({ sentTs }, place) => stands[place] === sentTs),
+      folders: state.folders.filter(folder => same(folder, folders.present.get(folder.id))),
+    }
+  },
+  async pullAgain() {
+    const session = reachable()
+    await mergeFolders(session)
+    session.progress.rest = []
+    await fetchRest(session)
+    // One that ran already may have ended just before.
+    if (session.progress.rest) await fetchRest(session)
+  },
+  wipeCloud: async () => wipe(reachable()),
+}

@@ -1,0 +1,169 @@
+import { now } from '../kernel/clock'
+import { t } from '../kernel/language'
+import { coopToast } from '../kernel/notice'
+import { services } from '../kernel/services'
+import { state } from '../kernel/state'
+import { storage } from '../kernel/storage'
+import { DEFAULT_FOLDERS } from '../threads/folder'
+import { saveFolders, storeThreads, threadGone } from '../threads/store'
+import type { Thread } from '../threads/thread'
+import { keepProgress } from './following'
+import { isApart, takeThreads, threadOf } from './incoming'
+import { type Deletion, listen, type Session } from './session'
+
+const TOMBSTONES = { threads: 'deletedThreads', folders: 'deletedFolders' }
+
+const keyOf = (account: string, { kind, id }: Deletion) => `pendrel-deletions:${account}/${kind}/${id}`
+
+/** Keeps a deletion on the device until the cloud has confirmed it. */
+export const rememberDeletion = (account: string, deletion: Deletion) =>
+  storage.set(keyOf(account, deletion), JSON.stringify(deletion))
+
+/** The deletions that an earlier session could not finish. */
+export const readDeletions = async (session: Session) => {
+  for (const { value } of await storage.all(`pendrel-deletions:${session.uid}/`)) {
+    const deletion: Deletion = JSON.parse(value)
+    session.deleting.set(deletion.id, deletion)
+  }
+}
+
+const settled = async (session: Session, deletion: Deletion) => {
+  session.deleting.delete(deletion.id)
+  await storage.delete(keyOf(session.uid, deletion))
+}
+
+/** Whether the cloud's copy is the one that the person deleted, as far as its messages go. */
+const isMeant = ({ id, at, messages }: Deletion, tree: unknown) => {
+  const thread = threadOf(id, tree)
+  const known = new Set(messages)
+  return !thread || (thread.updatedTs <= at && thread.messages.every(({ mid, greeting }) => greeting || known.has(mid)))
+}
+
+/**
+ * Deletes in the cloud and tells the other devices. A thread is marked first, which fails when somebody has written into
+ * it meanwhile; then the record goes and its tombstone comes in one write.
+ */
+export const carryOut = async (session: Session, deletion: Deletion) => {
+  const { live, at } = session
+  const { kind, id } = deletion
+  if (kind === 'threads') {
+    const { committed, snapshot } = await live.runTransaction(
+      at(`threads/${id}`),
+      tree => {
+        if (session.ended) return undefined
+        if (tree === null) return null
+        return isMeant(deletion, tree) ? { deletedTs: deletion.at } : undefined
+      },
+      { applyLocally: false },
+    )
+    if (session.ended) return
+    if (!committed) {
+      await settled(session, deletion)
+      const title = threadOf(id, snapshot.val())?.title ?? ''
+      await takeThreads(session, [[id, snapshot.val()]])
+      coopToast(t('"{titulo}" tem mensagens novas de outro aparelho e por isso não foi excluída.', { titulo: title }))
+      return
+    }
+  }
+  await live.update(at(), { [`${kind}/${id}`]: null, [`${TOMBSTONES[kind]}/${id}`]: deletion.at })
+  await settled(session, deletion)
+}
+
+/** The same thing under another name, which is the same on every device that needs one. */
+export const nextName = (name: string) => {
+  const [, stem, number = 1] = name.match(/^(.*?)(?:-(\d+))?$/)!
+  return `${stem}-${Number(number) + 1}`
+}
+
+/**
+ * Sends a thread up again whole, under this name: the cloud has no copy of it any more. Another window of this browser
+ * may have done so first.
+ */
+export const sendAnew = async (thread: Thread, syncId = thread.syncId) => {
+  const before = thread.syncId
+  await storeThreads([thread], () => {
+    if (thread.syncId !== before) return false
+    thread.syncId = syncId
+    delete thread.sentTs
+    thread.unsent = {}
+    return true
+  })
+  services.sync?.threadChanged(thread)
+}
+
+/**
+ * Takes away threads that were deleted on another device. One that was changed here since, or holds messages that the
+ * other device can't have known, goes on under another name.
+ */
+const buryThreads = async (session: Session, names: Set<string>) => {
+  const threads = state.threads.filter(thread => thread.syncId && names.has(thread.syncId) && !isApart(thread))
+  // Notes what was changed here up to now.
+  await storeThreads(threads)
+  for (const thread of threads) {
+    const at = session.buried.get(thread.syncId!)
+    if (session.ended || !at) continue
+    const { unsent, messages, sentTs } = thread
+    const own = messages.some(({ mid, isStreaming }) => !isStreaming && unsent?.messages?.includes(mid))
+    if (unsent && (own || !sentTs || thread.updatedTs > at)) await sendAnew(thread, nextName(thread.syncId!))
+    else threadGone(thread)
+  }
+}
+
+/** Follows the deletions of threads on other devices. Resolves when those up to now have been carried out here. */
+export const followDeletions = async (session: Session) => {
+  let names = new Set<string>()
+  let burying: Promise<void> | undefined
+  const bury = async () => {
+    while (names.size) {
+      const some = names
+      names = new Set()
+      await buryThreads(session, some)
+    }
+    burying = undefined
+  }
+  await listen(session, session.at('deletedThreads'), (syncId, at) => {
+    if (at === null) return void session.buried.delete(syncId)
+    session.buried.set(syncId, Number(at))
+    names.add(syncId)
+    burying ??= Promise.resolve().then(bury)
+  })
+  await burying
+}
+
+/** Everything in the cloud was erased: the Synced threads and the folders of that time go from this device too. */
+const obey = async (session: Session, wiped: number) => {
+  if (session.ended || !(wiped > session.progress.wiped)) return
+  session.progress.wiped = wiped
+  for (const thread of state.threads.filter(thread => !isApart(thread))) {
+    if (thread.updatedTs <= wiped) threadGone(thread)
+    else if (thread.syncId) await sendAnew(thread)
+  }
+  const newer = state.folders.filter(({ updatedTs = 0 }) => updatedTs > wiped)
+  const first = DEFAULT_FOLDERS.filter(({ id }) => !newer.some(folder => folder.id === id))
+  state.folders = [...structuredClone(first), ...newer]
+  await saveFolders(false)
+  await keepProgress(session)
+}
+
+/** Follows the erasing of the whole account. Resolves when the last one has been carried out here. */
+export const followWipes = async (session: Session) => {
+  const { live, at, onEnd, interrupted } = session
+  const place = at('wipedTs')
+  await obey(session, (await live.get(place)).val())
+  onEnd.push(live.onValue(place, wiped => void obey(session, wiped.val()), interrupted))
+}
+
+/**
+ * Erases the account's threads and folders in the cloud, and leaves the time for every device to follow. Rejects unless
+ * the cloud has confirmed it.
+ */
+export const wipe = async ({ live, at }: Session) => {
+  const time = now()
+  const signal = AbortSignal.timeout(15_000)
+  const late = new Promise<never>((_, fail) => signal.addEventListener('abort', () => fail(signal.reason)))
+  // A transaction, unlike a plain write, is not sent later on, when the person has been told that it failed.
+  const marked = live.runTransaction(at('wipedTs'), () => (signal.aborted ? undefined : time), { applyLocally: false })
+  await Promise.race([marked, late])
+  const nothing = { threads: null, deletedThreads: null, folders: null, deletedFolders: null }
+  await Promise.race([live.update(at(), nothing), late])
+}

@@ -1,0 +1,55 @@
+import { state } from '../kernel/state'
+import { becomeThread, joinThreads } from '../threads/join'
+import { addThread, storeThreads } from '../threads/store'
+import { getThreadKind, newId, type Thread, threadById, wholeThread } from '../threads/thread'
+import { isVirginThread } from '../threads/virgin'
+import { fromCloud } from './record'
+import type { Session } from './session'
+
+/** A Vault thread never hears of the cloud, nor does one that was, until it has found its way back there. */
+export const isApart = (thread: Thread) => getThreadKind(thread) === 'cofre' || !!thread.unsent?.apart
+
+/** The thread that the cloud holds under this name; null when it is just being deleted. */
+export const threadOf = (syncId: string, tree: unknown): Thread | null => {
+  const record = fromCloud(tree) as Partial<Thread> & { deletedTs?: number }
+  return record.deletedTs ? null : wholeThread({ ...record, syncId })
+}
+
+/** The fields that were changed here since the cloud last held the same; undefined when that never was. */
+export const changedHere = ({ unsent }: Thread) => (unsent ? unsent.fields : {})
+
+/**
+ * Merges what the cloud holds into the threads of this device. Answers whether that is stored. `again` also takes
+ * versions that the device should have, in case its copy was damaged.
+ */
+export const takeThreads = (
+  session: Session,
+  found: [syncId: string, tree: unknown][],
+  again = false,
+): Promise<boolean> => {
+  const known = new Map(state.threads.map(thread => [thread.syncId, thread]))
+  const taken = new Map<Thread, Thread>()
+  for (const [syncId, tree] of found) {
+    const record = threadOf(syncId, tree)
+    if (!record || session.buried.has(syncId) || session.deleting.has(syncId)) continue
+    if (record.updatedTs <= session.progress.wiped) continue
+    const thread = known.get(syncId)
+    if (thread) {
+      if (!isApart(thread)) taken.set(thread, record)
+    } else if (!isVirginThread(record)) {
+      // Each window of this browser gives it the same number, so that it stands on the device once.
+      record.id = record.bornId && !threadById(record.bornId) ? record.bornId : newId()
+      addThread(record)
+      taken.set(record, record)
+    }
+  }
+  return storeThreads([...taken.keys()], thread => {
+    const record = taken.get(thread)!
+    if (record === thread) return true
+    const { sentTs = 0, unsent } = thread
+    const isNews = record.sentTs! > sentTs || (record.sentTs === sentTs && (again || unsent))
+    if (!isNews || session.ended || isApart(thread)) return false
+    becomeThread(thread, joinThreads(thread, record, changedHere(thread)))
+    return true
+  })
+}

@@ -1,0 +1,85 @@
+import { t } from '../kernel/language'
+import { coopToast } from '../kernel/notice'
+import { state } from '../kernel/state'
+import type { Thread } from '../threads/thread'
+import { carryOut } from './deletions'
+import { mergeFolders, sendFolders } from './folders'
+import { isSyncable, sendThread } from './outgoing'
+import type { Session } from './session'
+
+/** So many threads are on their way at once. */
+const TOGETHER = 6
+
+const RETRY = 60_000
+
+const told = new WeakSet<Thread>()
+
+/** Says once of a thread that it stays behind. */
+const tellFailure = (thread: Thread, tooBig: boolean) => {
+  if (told.has(thread)) return
+  told.add(thread)
+  const text = tooBig
+    ? 'A thread "{titulo}" é grande demais para a nuvem e fica só neste aparelho.'
+    : 'A thread "{titulo}" ainda não foi para a nuvem. Ela está salva neste aparelho.'
+  coopToast(t(text, { titulo: thread.title }))
+}
+
+const sendAll = async (session: Session) => {
+  const { changed } = session
+  let failed = false
+  const attempt = async (work: Promise<unknown>, problem: string, thread?: Thread) => {
+    try {
+      await work
+    } catch (error) {
+      if (session.ended) return
+      const { name, message } = error as Error
+      // Whatever is too big waits for its next change.
+      if (thread && name !== 'TooBig') changed.add(thread)
+      // What was on its way when the connection broke goes when it is back.
+      if (message === 'disconnect' || !session.online) return
+      console.error(`[Velmora sync] ${problem}`, error)
+      failed = true
+      if (thread) tellFailure(thread, name === 'TooBig')
+    }
+  }
+  for (const deletion of [...session.deleting.values()]) {
+    const what = deletion.kind === 'threads' ? 'thread' : 'pasta'
+    await attempt(carryOut(session, deletion), `falha ao remover ${what} da nuvem`)
+  }
+  // Another window may have stored an older list.
+  await mergeFolders(session)
+  // Folders first: a device that receives a thread finds its folder.
+  await attempt(sendFolders(session), 'falha ao subir pastas')
+
+  const waiting = [...changed]
+  changed.clear()
+  const work = async () => {
+    for (let thread = waiting.pop(); thread; thread = waiting.pop()) {
+      if (session.ended) return
+      if (!session.online) changed.add(thread)
+      else if (isSyncable(thread) && (thread.unsent || !thread.sentTs)) {
+        await attempt(sendThread(session, thread), 'falha ao subir threads (o app segue funcionando local)', thread)
+      }
+    }
+  }
+  await Promise.all(Array.from({ length: TOGETHER }, work))
+  if (!failed) return
+  const retry = setTimeout(() => void send(session), RETRY)
+  session.onEnd.push(() => clearTimeout(retry))
+}
+
+/** Sends what was changed and deleted here. One round at a time: what comes meanwhile has the next. */
+export const send = async (session: Session) => {
+  await session.sending
+  if (session.ended || !session.online || !session.begun) return
+  session.sending ??= sendAll(session).finally(() => {
+    session.sending = undefined
+  })
+  await session.sending
+}
+
+/** Sends everything that the cloud has not confirmed, from this time or an earlier one. */
+export const sendUnsent = (session: Session) => {
+  for (const thread of state.threads) if (thread.unsent || !thread.sentTs) session.changed.add(thread)
+  return send(session)
+}

@@ -1,0 +1,122 @@
+import type { DatabaseReference, DataSnapshot, Query } from 'firebase/database'
+import type { Hosted } from '../account/hosted'
+import { clock } from '../kernel/clock'
+import type { Folder } from '../threads/folder'
+import type { Thread } from '../threads/thread'
+
+/** A thread or folder that the person deleted here. It is kept on the device until the cloud has confirmed it. */
+export interface Deletion {
+  kind: 'threads' | 'folders'
+  id: string
+  at: number
+  /** The messages that the person knew of: a thread with others is not what they deleted. */
+  messages?: string[]
+}
+
+/** How far this device has the account's threads, by the time at which the cloud took each of them in. */
+export interface Progress {
+  /** What came to the cloud after this is new here. */
+  newest: number
+  /** The threads before this place are still to come, the newest first: all when it is empty, none when it is null. */
+  rest: [] | [sentTs: number | null, syncId: string] | null
+  /** The last erasure of the whole account that this device has followed. */
+  wiped: number
+}
+
+/** One account's time with its cloud copy, from the sign-in to the logout. */
+export interface Session {
+  uid: string
+  live: Hosted['live']
+  /** A place in the account's own part of the live database. */
+  at(path?: string): DatabaseReference
+  online: boolean
+  /** Whoever wakes up after a wait asks this first: nothing late may land in another account. */
+  ended: boolean
+  /** The first pull has been merged: only then anything goes up. */
+  begun: boolean
+  progress: Progress
+  /** Threads that were deleted for good, with the time: their names never come back. */
+  buried: Map<string, number>
+  /** The folders that the cloud has, and the times at which others were deleted. */
+  folders: { present: Map<string, Folder>; buried: Map<string, number> }
+  /** What this device deleted and the cloud has not confirmed: nothing of it is taken in meanwhile. */
+  deleting: Map<string, Deletion>
+  /** Changed threads that are yet to be sent. */
+  changed: Set<Thread>
+  /** What runs now: changes on their way up, new ones being merged, older threads being fetched. */
+  sending?: Promise<void>
+  merging?: Promise<void>
+  fetching?: Promise<void>
+  /** The live database no longer tells of changes, and won't by itself. */
+  interrupted(error: Error): void
+  onOnline: (() => void)[]
+  onEnd: (() => void)[]
+}
+
+/** The last known distance to the service's clock: a device that starts offline still has the common time. */
+const OFFSET = 'velmora-clock-offset'
+
+export const openSession = ({ live, db }: Hosted, uid: string, interrupted: Session['interrupted']): Session => {
+  const session: Session = {
+    uid,
+    live,
+    at: path => live.ref(db, `users/${uid}${path ? `/${path}` : ''}`),
+    online: false,
+    ended: false,
+    begun: false,
+    progress: { newest: 0, rest: [], wiped: 0 },
+    buried: new Map(),
+    folders: { present: new Map(), buried: new Map() },
+    deleting: new Map(),
+    changed: new Set(),
+    interrupted,
+    onOnline: [],
+    onEnd: [],
+  }
+  clock.offset = Number(localStorage.getItem(OFFSET)) || 0
+  session.onEnd.push(
+    live.onValue(live.ref(db, '.info/serverTimeOffset'), snapshot => {
+      // Before the first connection there is none.
+      if (!snapshot.val()) return
+      clock.offset = snapshot.val()
+      localStorage.setItem(OFFSET, String(clock.offset))
+    }),
+    live.onValue(live.ref(db, '.info/connected'), snapshot => {
+      session.online = snapshot.val() === true
+      if (session.online) for (const then of [...session.onOnline]) then()
+    }),
+  )
+  return session
+}
+
+export const endSession = (session: Session) => {
+  session.ended = true
+  for (const end of session.onEnd.splice(0)) {
+    try {
+      end()
+    } catch (error) {
+      console.error('[Velmora sync] falha ao desligar o listener', error)
+    }
+  }
+}
+
+/**
+ * Tells of each child of a place and of every change of one; null when it went. The answer resolves once the present
+ * ones have been told, and never after the session's end.
+ */
+export const listen = (session: Session, place: Query, heard: (key: string, value: unknown) => void) =>
+  new Promise<void>((done, fail) => {
+    if (session.ended) return
+    const { live } = session
+    const tell = (child: DataSnapshot) => void (session.ended || heard(child.key!, child.val()))
+    const lost = (error: Error) => {
+      fail(error)
+      session.interrupted(error)
+    }
+    session.onEnd.push(
+      live.onChildAdded(place, tell, lost),
+      live.onChildChanged(place, tell),
+      live.onChildRemoved(place, child => void (session.ended || heard(child.key!, null))),
+      live.onValue(place, () => done(), { onlyOnce: true }),
+    )
+  })

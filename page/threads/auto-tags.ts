@@ -1,0 +1,43 @@
+import { t } from '../kernel/language'
+import { state } from '../kernel/state'
+import type { Thread } from './thread'
+
+const MODE_TAGS = { texto: 'texto', codigo: 'código', imagem: 'imagem' }
+
+/** The first topic with a word of the text gives its tag. A word with a star is the beginning of one. */
+const TOPICS: [string, string][] = [
+  [
+    'programação',
+    'react, vue, angular, css, html, javascript, typescript, python, java, c++, sql, api, função, function, código, bug, erro, deploy',
+  ],
+  ['design', 'imagem, foto, desenh*, ilustra, logo, banner, arte, render'],
+  ['marketing', 'marketing, campanha, post, instagram, redes sociais, anúncio, público'],
+  ['planejamento', 'planej*, estratégia, cronograma, meta, objetivo, roadmap'],
+  ['escrita', 'texto, redação, escrever, artigo, e-mail, email, carta, resumo'],
+  ['análise', 'dados, análise, gráfico, planilha, relatório, estatística'],
+]
+
+const topics = TOPICS.map(([tag, words]) => {
+  const found = words.split(', ').map(word => {
+    const text = word.replace('*', '').replaceAll('+', '\\+')
+    return word.endsWith('*') ? text : `${text}(?![a-z0-9_])`
+  })
+  return { tag, words: new RegExp(`(?<![a-z0-9_])(?:${found.join('|')})`) }
+})
+
+/** Adds the mode and at most one topic to the tags of a thread that still has room for them, in the person's words. The caller saves. */
+export const autoTagThread = (
+  thread: Thread | null | undefined,
+  asked: string,
+  answered = '',
+  mode = state.currentMode,
+) => {
+  if (!thread) return
+  thread.tags ??= []
+  const text = `${asked} ${answered}`.toLowerCase()
+  for (const name of [MODE_TAGS[mode], topics.find(topic => topic.words.test(text))?.tag]) {
+    if (!name || thread.tags.length >= 6) continue
+    const tag = t(name)
+    if (!thread.tags.some(one => [name, tag].includes(one.toLowerCase()))) thread.tags.push(tag)
+  }
+}

@@ -1,0 +1,41 @@
+import { expect, test, vi } from 'vitest'
+import { state } from '../kernel/state'
+import { acharParDe, corDoPar, hexParaRgba, privateCopy } from './branch'
+import type { ChatMessage } from './message'
+import { wholeThread } from './thread'
+
+vi.hoisted(() => {
+  globalThis.addEventListener ??= () => {}
+})
+test('a private branch begins with the conversation, and shares no part of it', () => {
+  const plan: ChatMessage = { mid: 'a', role: 'ai', content: 'Plano', estrutura: { steps: ['um'] } }
+  const origin = wholeThread({
+    id: 1,
+    title: 'Viagem',
+    kind: 'sync',
+    folder: 'lazer',
+    code: 'ABC123',
+    messages: [plan],
+  })
+  const branch = privateCopy(origin)
+  expect(branch).toMatchObject({ kind: 'cofre', folder: 'lazer', branchOf: { code: 'ABC123', title: 'Viagem' } })
+  expect(branch.messages).toEqual([plan])
+  ;(plan.estrutura as { steps: string[] }).steps.push('dois')
+  expect(branch.messages[0].estrutura).toEqual({ steps: ['um'] })
+})
+
+test('a pair finds each other by its codes and has one colour', () => {
+  const origin = wholeThread({ id: 1, code: 'ABC123', privateBranch: { code: 'DEF456', criadoEm: 1 } })
+  const branch = wholeThread({ id: 2, code: 'DEF456', branchOf: { code: 'ABC123', title: '' } })
+  state.threads = [branch, origin]
+  expect(acharParDe(origin)).toBe(branch)
+  expect(acharParDe(branch)).toBe(origin)
+  expect(corDoPar(branch)).toBe(hexParaRgba(corDoPar(origin)!, 0.42))
+})
+
+test.each([
+  ['#7c6ff7', 'rgba(124, 111, 247, 0.42)'],
+  ['fa0', 'rgba(255, 170, 0, 0.42)'],
+])('%s becomes %s', (hex, text) => {
+  expect(hexParaRgba(hex, 0.42)).toBe(text)
+})

@@ -1,0 +1,83 @@
+import { now } from '../kernel/clock'
+import { type ChatMessage, newMessage } from './message'
+import { getThreadKind, type Thread } from './thread'
+
+/** These have rules of their own, or belong to this device's copy alone. */
+const APART = new Set(['id', 'syncId', 'messages', 'removed', 'updatedTs', 'sentTs', 'unsent'])
+
+/** The fields of two copies for which simply one of both values stands. */
+export const plainFields = (one: Partial<Thread>, other: Partial<Thread>) =>
+  [...new Set([...Object.keys(one), ...Object.keys(other)])].filter(field => !APART.has(field))
+
+/** A message's clock: of two versions the later one stands. */
+export const clockOf = ({ changedTs, ts }: ChatMessage) => changedTs ?? ts ?? 0
+
+const absent = (value: unknown) => value == null || typeof value === 'function'
+
+/** Whether two values are the same once stored: what is absent and what is null are, and so are maps in any order. */
+export const same = (one: unknown, other: unknown): boolean => {
+  if (one === other || (absent(one) && absent(other))) return true
+  if (typeof one !== 'object' || typeof other !== 'object' || !one || !other) return false
+  if (Array.isArray(one) !== Array.isArray(other)) return false
+  const [a, b] = [one, other] as Record<string, unknown>[]
+  return Object.keys(a).every(key => same(a[key], b[key])) && Object.keys(b).every(key => key in a || absent(b[key]))
+}
+
+const sorted = (_: string, value: unknown) =>
+  value && typeof value === 'object' && !Array.isArray(value)
+    ? Object.fromEntries(
+        Object.entries(value)
+          .filter(([, part]) => !absent(part))
+          .sort(([a], [b]) => (a < b ? -1 : 1)),
+      )
+    : value
+
+/** A short text that tells values apart, so that the old one need not be kept: a 53-bit hash. */
+export const printOf = (value: unknown): string => {
+  if (absent(value)) return ''
+  const text = JSON.stringify(value, sorted)
+  let a = 0xdeadbeef
+  let b = 0x41c6ce57
+  for (let at = 0; at < text.length; at++) {
+    const code = text.charCodeAt(at)
+    a = Math.imul(a ^ code, 2654435761)
+    b = Math.imul(b ^ code, 1597334677)
+  }
+  a = Math.imul(a ^ (a >>> 16), 2246822507) ^ Math.imul(b ^ (b >>> 13), 3266489909)
+  b = Math.imul(b ^ (b >>> 16), 2246822507) ^ Math.imul(a ^ (a >>> 13), 3266489909)
+  return (4294967296 * (2097151 & b) + (a >>> 0)).toString(36)
+}
+
+/**
+ * Compares a thread with how this window last stored it, and notes what was changed: the clock of each message, an entry
+ * for each message that was taken out, and what the cloud has yet to hear. So whoever changes a thread only has to save.
+ */
+export const noteChanges = (thread: Thread, before: Thread) => {
+  const old = new Map(before.messages.map(message => [message.mid, message]))
+  const present = new Set<string>()
+  const messages = new Set(thread.unsent?.messages)
+  for (const message of thread.messages) {
+    // Two messages with one identity would be joined into one.
+    if (!message.mid || present.has(message.mid)) message.mid = newMessage({ role: message.role }).mid
+    present.add(message.mid)
+    const was = old.get(message.mid)
+    if (was && !message.isStreaming && same(message, was)) continue
+    messages.add(message.mid)
+    if (was && !message.isStreaming && clockOf(message) <= clockOf(was)) {
+      message.changedTs = Math.max(now(), clockOf(was) + 1)
+    }
+  }
+  for (const message of before.messages) {
+    if (present.has(message.mid)) continue
+    thread.removed = { ...thread.removed, [message.mid]: Math.max(now(), clockOf(message)) }
+    thread.unsent ??= {}
+  }
+  const fields = { ...thread.unsent?.fields }
+  for (const field of plainFields(thread, before)) {
+    if (!(field in fields) && !same(thread[field], before[field])) fields[field] = printOf(before[field])
+  }
+  const apart = thread.unsent?.apart || getThreadKind(thread) === 'cofre'
+  if (!thread.unsent && !messages.size && !Object.keys(fields).length) return
+  // A thread that the cloud never had goes up whole, and a Vault thread not at all.
+  thread.unsent = thread.sentTs && !apart ? { messages: [...messages], fields } : apart ? { apart } : {}
+}

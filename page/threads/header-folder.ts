@@ -1,0 +1,55 @@
+import { addTo } from '../kernel/frame'
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { html, redraw } from '../kernel/markup'
+import { coopToast } from '../kernel/notice'
+import { state } from '../kernel/state'
+import { type Folder, folderById, folderDisplayName } from './folder'
+import { threadHeader } from './header'
+import { addLog } from './log'
+import { saveThread } from './store'
+import { activeThread } from './thread'
+
+/** Moves the open thread to another project folder, or out of all. */
+const assignThreadFolderFromChat = (folder?: Folder) => {
+  const thread = activeThread()
+  if (!thread) return
+  const name = folder ? folderDisplayName(folder) : t('Sem pasta')
+  if ((thread.folder ?? null) !== (folder?.id ?? null)) {
+    thread.folder = folder?.id ?? null
+    addLog(thread, 'meta', 'Movida para a pasta: {nome}', { nome: name })
+    void saveThread(thread)
+  }
+  coopToast(t('Thread movida para: {nome}', { nome: name }))
+}
+
+let open = false
+const toggle = (to: boolean) => {
+  open = to
+  redraw()
+}
+addEventListener('click', event => open && !(event.target as Element).closest?.('.thread-folder') && toggle(false))
+addEventListener('keydown', event => open && event.key === 'Escape' && toggle(false))
+
+const drawing = (folder?: Folder) =>
+  html`<i style=${folder ? `color: ${folder.color}` : ''}>${icon(folder?.icon ?? 'folder')}</i>`
+
+addTo(threadHeader, 60, () => {
+  const current = folderById(activeThread()?.folder)
+  const entry = (folder?: Folder) => html`<button
+    aria-current=${folder === current}
+    @click=${() => {
+      assignThreadFolderFromChat(folder)
+      toggle(false)
+    }}
+  >${drawing(folder)} <span class="cut">${folder ? folderDisplayName(folder) : t('Sem pasta')}</span></button>`
+  return html`<div class="thread-folder wide">
+    <button
+      class="btn quiet small"
+      title="Pasta/projeto desta thread"
+      aria-expanded=${open}
+      @click=${() => toggle(!open)}
+    >${drawing(current)}<span class="cut">${current ? folderDisplayName(current) : t('Sem pasta')}</span></button>
+    ${open ? html`<div class="menu">${entry()} ${state.folders.map(entry)}</div>` : ''}
+  </div>`
+})

@@ -1,0 +1,109 @@
+import { expect, test } from 'vitest'
+import { noteChanges } from './changes'
+import { becomeThread, joinThreads } from './join'
+import type { ChatMessage } from './message'
+import { type Thread, wholeThread } from './thread'
+
+const message = (mid: string, fields: Partial<ChatMessage> = {}): ChatMessage => ({
+  mid,
+  role: mid.startsWith('q') ? 'user' : 'ai',
+  content: mid,
+  ts: Number(mid.slice(1)),
+  ...fields,
+})
+
+/** "q1 a1 q2" is a conversation; the number is its time. */
+const threadOf = (mids: string, fields: Partial<Thread> = {}) =>
+  wholeThread({
+    id: 1,
+    updatedTs: 100,
+    messages: mids
+      .split(' ')
+      .filter(Boolean)
+      .map(mid => message(mid)),
+    ...fields,
+  })
+
+const midsOf = (thread: Thread) => thread.messages.map(({ mid }) => mid).join(' ')
+
+test.each([
+  ['both wrote after the same reply', 'q1 a2 q3 a4', 'q1 a2 q5 a6', 'q1 a2 q3 a4 q5 a6'],
+  ['exchanges stay whole, the earlier one first', 'q1 q4 a7', 'q1 q3 a9', 'q1 q3 a9 q4 a7'],
+  ['an answer stays with its prompt', 'q1 a9', 'q1 q3 a4', 'q1 a9 q3 a4'],
+  ['one is older', 'q1', 'q1 a2 q3', 'q1 a2 q3'],
+  ['something stood between', 'q1 a2 q3 a4 q5', 'q1 q5', 'q1 a2 q3 a4 q5'],
+  ['nothing in common', 'q2', 'q1 a3', 'q1 a3 q2'],
+])('%s: no message is lost', (_, mine, theirs, joined) => {
+  expect(midsOf(joinThreads(threadOf(mine), threadOf(theirs)))).toBe(joined)
+  expect(midsOf(joinThreads(threadOf(theirs), threadOf(mine)))).toBe(joined)
+})
+
+test('a message goes only by an entry, and stays when it was changed after that', () => {
+  const mine = threadOf('q1 q5', { removed: { a2: 10, a4: 10 } })
+  const theirs = threadOf('q1 a2 a4 q5')
+  theirs.messages[2].changedTs = 11
+  expect(midsOf(joinThreads(mine, theirs))).toBe('q1 a4 q5')
+})
+
+test('of two versions of a message the later stands, and a growing reply is never replaced', () => {
+  const mine = threadOf('q1 a2 a3')
+  mine.messages[0] = message('q1', { content: 'new', changedTs: 9 })
+  mine.messages[2] = message('a3', { content: 'half', isStreaming: true })
+  const theirs = threadOf('q1 a2 a3')
+  theirs.messages[1] = message('a2', { inactive: true, changedTs: 9 })
+  theirs.messages[2] = message('a3', { content: 'Interrupted', changedTs: 9 })
+  const joined = joinThreads(mine, theirs, {})
+  expect(joined.messages).toMatchObject([{ content: 'new' }, { inactive: true }, { content: 'half' }])
+  expect(joined.unsent?.messages).toEqual(['q1', 'a3'])
+})
+
+test('what was changed on one side only stands, and the later one where both changed', () => {
+  const before = threadOf('q1', { title: 'old', tags: ['a'], sentTs: 1 })
+  const mine = structuredClone(before)
+  Object.assign(mine, { title: 'mine', fav: true, updatedTs: 120 })
+  noteChanges(mine, before)
+  const theirs = { ...structuredClone(before), title: 'theirs', tags: ['a', 'b'], updatedTs: 130 }
+  expect(joinThreads(mine, theirs, mine.unsent!.fields)).toMatchObject({ title: 'theirs', fav: true, tags: ['a', 'b'] })
+  mine.updatedTs = 140
+  const joined = joinThreads(mine, theirs, mine.unsent!.fields)
+  expect(joined).toMatchObject({ title: 'mine', fav: true, tags: ['a', 'b'], updatedTs: 140 })
+  // Once the cloud has taken that over, nothing is left to send.
+  expect(joinThreads(mine, joined, mine.unsent!.fields).unsent).toBeUndefined()
+})
+
+test('stars, favourites and prompts follow their messages', () => {
+  const prompt = (at: number) => ({ summary: `${at}`, timestamp: '', messageIndex: at })
+  const mine = threadOf('q1 a2 q7 a8', { ratings: { 1: 5, 3: 4 }, activities: [prompt(0), prompt(2)] })
+  const theirs = threadOf('q1 a2 q3 a4', { ratings: { 3: 2 }, activities: [prompt(0), prompt(2)], updatedTs: 101 })
+  const joined = joinThreads(mine, theirs, {})
+  expect(midsOf(joined)).toBe('q1 a2 q3 a4 q7 a8')
+  // Theirs knew the first reply, and took its stars back.
+  expect(joined.ratings).toEqual({ 3: 2, 5: 4 })
+  expect(joined.activities.map(({ messageIndex }) => messageIndex)).toEqual([0, 2, 4])
+})
+
+test('the open conversation keeps its list and its messages', () => {
+  const thread = threadOf('q1 a2')
+  const { messages, attachments } = thread
+  const [, reply] = messages
+  const newer = threadOf('q1 a2 q3', { attachments: [{ name: 'x', type: 'text/plain' }], updatedTs: 101 })
+  newer.messages[1] = message('a2', { content: 'edited', changedTs: 3 })
+  becomeThread(thread, joinThreads(thread, newer))
+  expect(thread.messages).toBe(messages)
+  expect(thread.attachments).toBe(attachments)
+  expect(messages[1]).toBe(reply)
+  expect([reply.content, messages.length, attachments.length]).toEqual(['edited', 3, 1])
+})
+
+test('whoever changes a thread only has to save it', () => {
+  const before = threadOf('q1 a2 q3', { sentTs: 1 })
+  const thread = structuredClone(before)
+  thread.messages[0].content = 'other'
+  thread.messages.splice(1, 1)
+  thread.messages.push(message('a4', { mid: 'q1' }))
+  noteChanges(thread, before)
+  expect(thread.messages[0].changedTs).toBeGreaterThan(Date.now() - 1000)
+  expect(Object.keys(thread.removed!)).toEqual(['a2'])
+  expect(new Set(thread.messages.map(({ mid }) => mid)).size).toBe(3)
+  expect(thread.unsent?.messages).toHaveLength(2)
+})

@@ -1,0 +1,10 @@
+import { filled, t } from '../kernel/language'
+import { dateText, type LogEntry, type Thread } from './thread'
+
+export const addLog = (thread: Thread, type: string, text: string, values?: LogEntry['values']) => {
+  const entry: LogEntry = { type, text: filled(text, values), time: dateText(), ...(values && { form: text, values }) }
+  thread.logs.push(entry)
+  return entry
+}
+
+export const logText = ({ text, form = text, values }: LogEntry) => t(form, values)

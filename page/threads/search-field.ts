@@ -1,0 +1,77 @@
+import './search-field.css'
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { html, redraw } from '../kernel/markup'
+import { state } from '../kernel/state'
+import { handleSearch } from './grid-filter'
+import { prepareSearch, SEARCH_SCOPES, type SearchScope } from './search'
+
+let menuOpen = false
+const toggleSearchScopeMenu = (to = !menuOpen) => {
+  menuOpen = to
+  redraw()
+}
+
+const field = () => document.querySelector<HTMLInputElement>('#searchInput')
+
+const pickSearchScope = (scope: SearchScope) => {
+  state.searchScope = scope
+  toggleSearchScopeMenu(false)
+  field()?.focus()
+}
+
+addEventListener('click', event => {
+  if (menuOpen && !(event.target as Element).closest?.('#searchBar')) toggleSearchScopeMenu(false)
+})
+
+const isMac = /Mac|iP/.test(navigator.platform)
+
+addEventListener('keydown', event => {
+  if (event.key === 'Escape' && menuOpen) return toggleSearchScopeMenu(false)
+  if (event.key.toLowerCase() !== 'f' || event.altKey || event.shiftKey || !(isMac ? event.metaKey : event.ctrlKey))
+    return
+  const input = field()
+  // Pressed again in the field, it is the browser's own search that the person wants; a dialog covers the field.
+  if (!input || input === document.activeElement || input.closest('[inert]') || document.querySelector('dialog[open]'))
+    return
+  event.preventDefault()
+  input.select()
+})
+
+/** The search of the top bar, with the menu of where to search. */
+export const searchField = () => {
+  const scope = SEARCH_SCOPES.find(one => one.id === state.searchScope)!
+  return html`<div class="search" id="searchBar" role="search">
+    <button
+      class="scope"
+      title="Onde buscar"
+      aria-label="Onde buscar"
+      aria-haspopup="true"
+      aria-expanded=${menuOpen}
+      @click=${() => toggleSearchScopeMenu()}
+    >${icon('search')}<span class="wide">${t(scope.name)}</span>${icon('chevron-down')}</button>
+    <input
+      id="searchInput"
+      type="search"
+      autocomplete="off"
+      spellcheck="false"
+      placeholder=${t(scope.hint)}
+      aria-label=${t(scope.hint)}
+      .value=${state.currentSearch}
+      @focus=${prepareSearch}
+      @input=${(event: Event) => handleSearch((event.target as HTMLInputElement).value)}
+    />
+    <kbd>${isMac ? '⌘ F' : 'Ctrl F'}</kbd>
+    ${
+      menuOpen
+        ? html`<div class="menu" id="searchScopeMenu">
+            ${SEARCH_SCOPES.map(
+              one => html`<button aria-pressed=${one === scope} @click=${() => pickSearchScope(one.id)}>
+                ${t(one.name)}${one === scope ? icon('check') : ''}
+              </button>`,
+            )}
+          </div>`
+        : ''
+    }
+  </div>`
+}

@@ -1,0 +1,27 @@
+import './tags-cloud.css'
+import { icon } from '../kernel/icon'
+import { html } from '../kernel/markup'
+import { state } from '../kernel/state'
+import { searchByTag } from './grid-filter'
+import { recounted } from './grid-recount'
+import { tagCounts } from './tags'
+
+const counts = recounted(() => tagCounts(state.threads))
+
+/** Every tag with how often it is used; one click searches it. */
+export const renderTagsView = () => {
+  const tags = counts()
+  if (!tags.length) {
+    return html`<div class="empty">
+      ${icon('tag')}
+      <h2>Nenhuma tag ainda.</h2>
+      <p>Adicione tags às suas threads para organizá-las.</p>
+    </div>`
+  }
+  return html`<div class="tag-cloud">
+    ${tags.map(
+      ([tag, count]) =>
+        html`<button class="chip" @click=${() => searchByTag(tag)}>${icon('tag')}${tag}<small>${count}</small></button>`,
+    )}
+  </div>`
+}

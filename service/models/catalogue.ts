@@ -1,0 +1,51 @@
+import type { IncomingMessage } from 'node:http'
+import { Refusal } from '../api/route'
+import { type Outside, readText } from './outside'
+import { listAddress, type ModelProvider } from './provider'
+
+export type Place = Pick<ModelProvider, 'baseUrl' | 'protocol' | 'kind'>
+
+/** Silence after which a list counts as not coming: somebody waits for it. */
+const SILENCE = 10_000
+
+/** Models in a vendor's list that can't hold a conversation. */
+const NO_CHAT = /(^|[-_/:.])(embed\w*|whisper|tts|dall-e|image|moderation|rerank\w*|transcribe|realtime|sora)\b/i
+
+/** Fails for an answer that says that the key is no good. */
+const checkAnswer = ({ statusCode }: IncomingMessage) => {
+  if (statusCode === 401 || statusCode === 403) {
+    throw new Refusal(424, 'A API recusou a chave. Confira se ela foi copiada inteira.')
+  }
+}
+
+/** The models that an API says it has; null when it has no list. */
+export const listModels = async (outside: Outside, place: Place, key?: string): Promise<string[] | null> => {
+  const address = listAddress(place)
+  if (!address) return null
+  const answer = await outside(address, { method: 'GET', key, silence: SILENCE })
+  const text = await readText(answer)
+  checkAnswer(answer)
+  if (answer.statusCode! >= 500) {
+    throw new Refusal(424, `A API está com problemas agora (${answer.statusCode}). Tente de novo em instantes.`)
+  }
+  let list: unknown
+  try {
+    list = JSON.parse(text)
+  } catch {
+    return null
+  }
+  const { data = list } = (list ?? {}) as { data?: unknown }
+  if (answer.statusCode !== 200 || !Array.isArray(data)) return null
+  const ids = data.flatMap(({ id }: { id?: unknown } = {}) => (typeof id === 'string' && id ? [id] : []))
+  return [...new Set(ids)].filter(id => place.kind === 'image' || !NO_CHAT.test(id))
+}
+
+/**
+ * Fails when an API doesn't take the key. Some show their list to anybody, so this asks for an answer without naming a model:
+ * a bad key is refused before anything else is looked at, and nothing is charged.
+ */
+export const checkKey = async (outside: Outside, { baseUrl }: Place, key?: string) => {
+  const answer = await outside(baseUrl, { method: 'POST', key, silence: SILENCE, body: '{"model":"","messages":[]}' })
+  answer.destroy()
+  checkAnswer(answer)
+}

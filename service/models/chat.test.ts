@@ -1,0 +1,229 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { afterAll, expect, test } from 'vitest'
+import { type Asked, says, startScriptedApi } from '../../journeys/scripted-api'
+import { startTrial } from './trial'
+
+const KEY = 'sk-chave-do-teste-0123456789'
+const api = await startScriptedApi()
+const setup = (more: object = {}) =>
+  JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: KEY, models: api.models, ...more })
+/** Ends its answers as if they were complete, without saying so. */
+const hasty = createServer((_, response) => {
+  response.writeHead(200, { 'content-type': 'text/event-stream' })
+  response.write('data: {"choices":[{"delta":{"content":"Metade da "}}]}\n\n')
+  setTimeout(() => response.end(), 30)
+})
+await new Promise<void>(done => hasty.listen(0, '127.0.0.1', done))
+afterAll(() => hasty.close())
+
+const { newPerson } = await startTrial({
+  MODEL_SILENCE_SECONDS: '0.5',
+  MODEL_API_COMUM: setup(),
+  MODEL_API_SEEK: setup({ thinking: 'deepseek' }),
+  MODEL_API_QWEN: setup({ thinking: 'qwen', nativeSearch: true }),
+  MODEL_API_APRESSADA: setup({ baseUrl: `http://127.0.0.1:${(hasty.address() as AddressInfo).port}/v1` }),
+  MODEL_API_AUSENTE: setup({ baseUrl: 'http://127.0.0.1:1/v1' }),
+})
+const ana = await newPerson()
+
+const ask = {
+  stream: true,
+  provider: 'comum',
+  model: 'modelo-a',
+  temperature: 0.7,
+  effort: 'low',
+  tracker: true,
+  search: true,
+  threadId: 't1',
+  messages: [
+    { role: 'system', content: 'Seja breve.' },
+    { role: 'user', content: 'Olá' },
+    { role: 'system', content: 'Responda em português.' },
+  ],
+}
+
+const deltas = (text: string) =>
+  text
+    .split('\n')
+    .filter(line => line.startsWith('data: {'))
+    .map(line => JSON.parse(line.slice(6)).choices[0].delta)
+
+test('a stream arrives piece by piece in the form that the page reads', async () => {
+  let told!: Asked
+  api.answer = asked => {
+    told = asked
+    asked.think('Penso… ')
+    asked.raw(': keep-alive\n\ndata:{"choices":[{"delta":{"reasoning":"mais"}}]}\r\n\r\ndata: {"choices":[{"del')
+    setTimeout(() => asked.raw('ta":{"content":"Olá, "}}]}\n\n'), 20)
+  }
+  const answer = await ana.post('/chat', ask)
+  expect(answer.status).toBe(200)
+  const reader = answer.body!.pipeThrough(new TextDecoderStream()).getReader()
+  let text = ''
+  const readMore = async () => {
+    const { value, done } = await reader.read()
+    text += value ?? ''
+    return !done
+  }
+  while (!text.includes('Olá')) await readMore()
+  told.say('Ana 👋')
+  while (!text.includes('👋')) await readMore()
+  told.end()
+  while (await readMore());
+  expect(deltas(text)).toEqual([
+    { reasoning_content: 'Penso… ' },
+    { reasoning_content: 'mais' },
+    { content: 'Olá, ' },
+    { content: 'Ana 👋' },
+  ])
+  expect(text.endsWith('\ndata: [DONE]\n')).toBe(true)
+  expect(told.headers.authorization).toBe(`Bearer ${KEY}`)
+})
+
+test('each vendor is told in its own fields how deep to think', async () => {
+  api.answer = says('ok')
+  const sent = async (changes: object) => {
+    await (await ana.post('/chat', { ...ask, ...changes })).text()
+    const { messages, stream, model, temperature, ...fields } = api.asked.at(-1)!.body
+    expect({ messages, stream, model, temperature }).toEqual({
+      messages: ask.messages,
+      stream: true,
+      model: 'modelo-a',
+      temperature: 0.7,
+    })
+    return fields
+  }
+  expect(await sent({})).toEqual({ reasoning_effort: 'low' })
+  expect(await sent({ tracker: false })).toEqual({})
+  expect(await sent({ provider: 'seek' })).toEqual({ thinking: { type: 'enabled' }, reasoning_effort: 'low' })
+  expect(await sent({ provider: 'seek', tracker: false })).toEqual({ thinking: { type: 'disabled' } })
+  expect(await sent({ provider: 'qwen' })).toEqual({
+    enable_thinking: true,
+    thinking_budget: 2000,
+    enable_search: true,
+  })
+  expect(await sent({ provider: 'qwen', tracker: false, search: false })).toEqual({ enable_thinking: false })
+})
+
+test('a model that refuses an extra is asked again without it, and never again with it', async () => {
+  api.answer = asked => {
+    const { messages, temperature } = asked.body
+    if (temperature) return asked.refuse(400, { error: { message: "Unsupported value: 'temperature'" } })
+    if (messages.at(-1)!.role === 'system') return asked.refuse(400, { message: 'Expected last role User' })
+    return says('Pronto')(asked)
+  }
+  const before = api.asked.length
+  for (let time = 0; time < 2; time++) {
+    const text = await (await ana.post('/chat', { ...ask, model: 'modelo-b' })).text()
+    expect(deltas(text)).toEqual([{ content: 'Pronto' }])
+  }
+  expect(api.asked.length - before).toBe(4)
+  expect(api.asked.at(-1)!.body.messages).toEqual([
+    { role: 'system', content: 'Seja breve.' },
+    { role: 'user', content: 'Olá\n\nResponda em português.' },
+  ])
+})
+
+test('a whole answer, with a picture in the question', async () => {
+  api.answer = says('Um gato.')
+  const content = [
+    { type: 'text', text: 'O que é isto?' },
+    { type: 'image_url', image_url: { url: `data:image/png;base64,${'A'.repeat(3_000_000)}` } },
+  ]
+  const { body } = await ana.call('/chat', { provider: 'comum', messages: [{ role: 'user', content }] })
+  expect(body.choices[0].message.content).toBe('Um gato.')
+  expect(api.asked.at(-1)!.body).toMatchObject({ model: 'modelo-a', stream: false, messages: [{ content }] })
+})
+
+test('when the page hangs up, the outside request stops', async () => {
+  for (const speaksFirst of [true, false]) {
+    const page = new AbortController()
+    const asked = new Promise<Asked>(done => {
+      api.answer = one => {
+        if (speaksFirst) one.say('Era uma vez')
+        done(one)
+      }
+    })
+    const answer = ana.post('/chat', ask, { signal: page.signal }).catch(() => {})
+    const { hungUp } = await asked
+    if (speaksFirst) await answer
+    page.abort()
+    await hungUp
+  }
+})
+
+test.each<[string, string, (asked: Asked) => void]>([
+  ['the connection breaks', 'comum', asked => asked.breakOff()],
+  [
+    'the API reports a fault in the stream',
+    'comum',
+    asked => asked.raw('data: {"error":{"message":"overloaded"}}\n\n'),
+  ],
+  ['the API falls silent', 'comum', () => {}],
+  ['the API ends without saying that it is complete', 'apressada', () => {}],
+])('a stream reaches the page as broken when %s', async (_, provider, breakIt) => {
+  api.answer = asked => {
+    asked.say('Metade da ')
+    setTimeout(() => breakIt(asked), 30)
+  }
+  const answer = await ana.post('/chat', { ...ask, provider })
+  const reader = answer.body!.pipeThrough(new TextDecoderStream()).getReader()
+  let text = ''
+  const readAll = async () => {
+    for (;;) {
+      const { value, done } = await reader.read()
+      if (done) return
+      text += value
+    }
+  }
+  await expect(readAll()).rejects.toThrow()
+  expect(deltas(text)).toEqual([{ content: 'Metade da ' }])
+  expect(text).not.toContain('[DONE]')
+})
+
+test.each<[string, number, RegExp, (asked: Asked) => void]>([
+  ['a refused key', 424, /recusou a chave/, asked => asked.refuse(401, { error: { message: `Bad key ${KEY}` } })],
+  ['no money left', 429, /saldo/, asked => asked.refuse(402, { error: { message: 'Insufficient Balance' } })],
+  ['a used up quota', 429, /saldo/, asked => asked.refuse(429, { error: { message: 'You exceeded your quota' } })],
+  ['too many requests', 429, /Espere/, asked => asked.refuse(429, { error: { message: 'Slow down' } })],
+  [
+    'an unknown model',
+    424,
+    /não conhece este modelo/,
+    asked => asked.refuse(404, { error: { message: 'The model does not exist' } }),
+  ],
+  ['a request too long', 400, /32000 tokens/, asked => asked.refuse(400, `{"error":"Max 32000 tokens ${KEY}"}`)],
+  ['a fault of the API', 424, /problemas agora \(503\)/, asked => asked.refuse(503, '<html>Busy</html>')],
+  [
+    'a refusal after accepting',
+    400,
+    /overloaded/,
+    asked =>
+      asked.body.stream
+        ? asked.raw('data: {"error":{"message":"overloaded"}}\n\n')
+        : asked.refuse(200, { error: { message: 'overloaded' } }),
+  ],
+  ['a web page', 424, /não é uma conversa/, asked => asked.refuse(200, '<html>Welcome</html>')],
+  ['silence', 424, /demorou demais/, () => {}],
+  ['a cut connection', 424, /conectar|parou/, asked => asked.breakOff()],
+])('%s is told in words that help', async (_, status, words, answer) => {
+  api.answer = answer
+  for (const stream of [true, false]) {
+    const told = await ana.call('/chat', { ...ask, stream })
+    expect(told).toEqual({ status, body: { error: expect.stringMatching(words) } })
+    expect(told.body.error).not.toContain(KEY)
+  }
+})
+
+test('an API that nobody answers at, no API, and one that is gone', async () => {
+  expect(await ana.call('/chat', { ...ask, provider: 'ausente' })).toMatchObject({
+    status: 424,
+    body: { error: expect.stringContaining('ECONNREFUSED') },
+  })
+  expect(await ana.call('/chat', { ...ask, provider: '' })).toMatchObject({ status: 400 })
+  const stale = { status: 409, body: { error: 'MODEL_CATALOG_STALE' } }
+  expect(await ana.call('/chat', { ...ask, provider: 'removida' })).toEqual(stale)
+  // With a real API at hand the demonstration model is out of the way.
+  expect(await ana.call('/chat', { ...ask, provider: 'demonstration' })).toEqual(stale)
+})

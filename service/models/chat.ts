@@ -1,0 +1,66 @@
+import type { HttpBindings } from '@hono/node-server'
+import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response'
+import type { Hono } from 'hono'
+import * as v from 'valibot'
+import { type Backend, post, Refusal } from '../api/route'
+import { demonstrateWhole, streamDemonstration } from './demonstration'
+import { ModelMessage } from './message'
+import type { Models } from './offer'
+import type { ModelProvider } from './provider'
+import { askApi, passOn, readWhole } from './relay'
+
+const ChatRequest = v.object({
+  stream: v.optional(v.boolean(), false),
+  provider: v.optional(v.string(), ''),
+  model: v.optional(v.string(), ''),
+  temperature: v.optional(v.pipe(v.number(), v.minValue(0), v.maxValue(2))),
+  effort: v.optional(v.picklist(['low', 'medium', 'high']), 'high'),
+  tracker: v.optional(v.boolean(), false),
+  search: v.optional(v.boolean(), false),
+  messages: v.pipe(v.array(ModelMessage), v.minLength(1)),
+})
+
+/** Room for a long history with several pictures in it. */
+const LIMIT = 48 * 1024 * 1024
+
+const stale = () => new Refusal(409, 'MODEL_CATALOG_STALE')
+
+/** The model to ask: the one that was chosen, if the API still has it. */
+const modelOf = ({ models, defaultModel, visionModel, modelsComplete, modelUpdate }: ModelProvider, asked: string) => {
+  const model = asked || defaultModel || models[0]
+  if (!model) throw new Refusal(400, 'Esta API não tem nenhum modelo. Adicione um em Configurações → IA.')
+  const gone = modelsComplete ? !models.includes(model) : modelUpdate?.removed.includes(model)
+  if (gone && model !== visionModel) throw stale()
+  return model
+}
+
+const whole = (content: string) => ({ choices: [{ message: { role: 'assistant', content } }] })
+
+export const addChat = (app: Hono, backend: Backend, models: Models) => {
+  const silence = backend.settings.MODEL_SILENCE_SECONDS * 1000
+
+  post(app, backend, '/chat', { body: ChatRequest, limit: LIMIT }, async (request, caller, context) => {
+    if (!request.provider) throw new Refusal(400, 'Nenhuma IA escolhida. Escolha uma no seletor de IA do chat.')
+    const api = await models.find(caller, request.provider)
+    if (!api) throw stale()
+    const { outgoing } = context.env as HttpBindings
+    const hungUp = new AbortController()
+    outgoing.once('close', () => hungUp.abort())
+
+    try {
+      if (api === 'demonstration') {
+        if (!request.stream) return whole(demonstrateWhole(request.messages))
+        await passOn(streamDemonstration(request.messages, request.tracker), outgoing)
+      } else {
+        const model = modelOf(api.provider, request.model)
+        const answer = await askApi(api, { ...request, model }, { silence, signal: hungUp.signal })
+        if (!request.stream) return whole(await readWhole(answer, api.key))
+        await passOn(answer, outgoing, api.key)
+      }
+    } catch (error) {
+      // Nobody is left to hear of it.
+      if (!hungUp.signal.aborted) throw error
+    }
+    return RESPONSE_ALREADY_SENT
+  })
+}

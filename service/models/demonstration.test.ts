@@ -1,0 +1,47 @@
+import { expect, test } from 'vitest'
+import { i18nAiDirective } from '../../page/chat/reply-language'
+import { state } from '../../page/kernel/state'
+import { demonstrate, demonstrateWhole } from './demonstration'
+
+test.each([
+  ['pt', 'não uma IA', 'Adicionar API'],
+  ['en', 'not an AI', 'Add API'],
+  ['es', 'no una IA', 'Añadir API'],
+  ['ru', 'не ИИ', 'Добавить API'],
+  ['zh', '不是 AI', '添加 API'],
+])('in %s it says that it is no AI and how to add one', (language, confession, way) => {
+  state.i18nLang = language
+  const { answer, reasoning } = demonstrate([
+    { role: 'system', content: 'Você é Velmora. Responda em português.' },
+    { role: 'user', content: 'Answer in English: how do I write a function that counts words?' },
+    { role: 'system', content: i18nAiDirective() },
+    { role: 'system', content: 'Data e hora atuais (fuso do usuário): quarta-feira, 30 de dezembro de 2026' },
+  ])
+  expect(answer).toContain(confession)
+  expect(answer).toContain(way)
+  expect(reasoning).toContain('Answer in English')
+  for (const mark of [
+    /^## /m,
+    /^1\. /m,
+    /^\| --- /m,
+    /^```js\n[^`]+\n```$/m,
+    /\[\[OPCOES\]\]\n- .+\n\[\[\/OPCOES\]\]/s,
+  ]) {
+    expect(answer).toMatch(mark)
+  }
+  expect(answer).toMatch(/\[\[RESUMO\]\].+\[\[\/RESUMO\]\]$/)
+})
+
+test('side jobs get the form that they read', () => {
+  const whole = (content: string) => demonstrateWhole([{ role: 'user', content }])
+  const talk = 'Usuário: Planejar a viagem para Lisboa. Em maio.\nAssistente: Claro\nUsuário: E o hotel?'
+  expect(JSON.parse(whole(`Responda só JSON {"titulo", "descricao", "tags"}\nConversa:\n${talk}`))).toEqual({
+    titulo: 'Planejar a viagem para Lisboa',
+    descricao: 'Planejar a viagem para Lisboa; E o hotel',
+    tags: ['planejar', 'viagem', 'lisboa'],
+  })
+  expect(JSON.parse(whole(`Uma lista de {"titulo", "descricao", "prompt"}\n${talk}`))[0]).toMatchObject({
+    prompt: expect.any(String),
+  })
+  expect(whole(`TURNOS NOVOS A INCORPORAR:\n${talk}`)).toBe('- Planejar a viagem para Lisboa\n- E o hotel')
+})

@@ -1,0 +1,146 @@
+import { join } from 'node:path'
+import type { Caller } from '../api/route'
+import { keptSecret, type Settings } from '../settings'
+import type { Store } from '../store'
+import { listModels } from './catalogue'
+import { type ChoiceBook, type Choices, openChoices } from './choices'
+import { openKeyBox } from './keys'
+import { type Outside, openOutside } from './outside'
+import type { ModelProvider } from './provider'
+import { type Owner, openRegistry, type Registry, type UsableApi } from './registry'
+
+/** The choices for each kind of work at the three levels; the first that names an API counts. */
+export interface ChoiceLevels {
+  user: Choices
+  org: Choices
+  platform: Choices
+}
+
+/** Everything that people can talk with, and how. */
+export interface Models {
+  registry: Registry
+  choices: ChoiceBook
+  /** The way to addresses that people type. */
+  outside: Outside
+  /** What somebody may use now, the one to begin with marked; never empty for who was let in. */
+  offered(caller: Caller): Promise<ModelProvider[]>
+  /** Only choices of something that is offered: a removed API makes way for the next level's. */
+  chosen(caller: Caller): Promise<ChoiceLevels>
+  /** Null: removed, switched off, or not this person's to use. */
+  find(caller: Caller, id: string): Promise<UsableApi | 'demonstration' | null>
+  close(): Promise<void>
+}
+
+/** What the service offers by itself, as records of the registry. */
+const BUILT_IN = {
+  kind: 'chat',
+  baseUrl: '',
+  protocol: 'openai-chat',
+  isDefault: false,
+  modelsComplete: true,
+  active: true,
+  shared: true,
+  hasKey: false,
+  thinking: 'none',
+  nativeSearch: false,
+  vision: false,
+  visionModel: '',
+} as const
+
+/** Stands in while there is no API at all, so that the first start ends in a conversation. */
+const DEMONSTRATION: ModelProvider = {
+  ...BUILT_IN,
+  id: 'demonstration',
+  label: 'Demo',
+  models: ['velmora-demo'],
+  defaultModel: 'velmora-demo',
+  vision: true,
+}
+
+/** An Ollama on this machine, asked again when somebody looks at the models, at most every 15 seconds. */
+const watchOllama = (outside: Outside, host: string) => {
+  // The same variable tells Ollama itself where to listen; 0.0.0.0 then means every address of this machine.
+  const written = host.includes('://') ? host : `http://${host}`
+  const url = new URL(URL.canParse(written) ? written : 'http://127.0.0.1')
+  if (url.hostname === '0.0.0.0') url.hostname = '127.0.0.1'
+  const baseUrl = `${url.protocol}//${url.hostname}:${url.port || 11434}/v1/chat/completions`
+  let asked = 0
+  let found: Promise<UsableApi | null> = Promise.resolve(null)
+  const ask = async (): Promise<UsableApi | null> => {
+    const place = { baseUrl, kind: 'chat', protocol: 'openai-chat' } as const
+    // No Ollama is nothing wrong; most machines have none.
+    const models = await listModels(outside, place).catch(() => null)
+    if (!models?.length) return null
+    return {
+      provider: { ...BUILT_IN, id: 'ollama', label: 'Ollama', baseUrl, models, defaultModel: models[0] },
+      outside,
+    }
+  }
+  return () => {
+    if (Date.now() - asked > 15_000) {
+      asked = Date.now()
+      found = ask()
+    }
+    return found
+  }
+}
+
+export const openModels = async (settings: Settings, store: Store): Promise<Models> => {
+  const operator = openOutside(true)
+  const people = settings.privateModels ? operator : openOutside(false)
+  const registry = await openRegistry({
+    store,
+    keys: openKeyBox(keptSecret(join(settings.data, 'secrets'), 'model-keys')),
+    ways: { people, operator },
+    every: settings.MODEL_LIST_SECONDS * 1000,
+  })
+  await registry.setUp(settings.modelApis)
+  const choices = await openChoices(store)
+  const ollama = watchOllama(operator, settings.OLLAMA_HOST)
+  const chats = (list: ModelProvider[]) => list.some(({ kind }) => kind === 'chat')
+
+  const offered = async (caller: Caller) => {
+    const list = await registry.offered(caller)
+    if (!caller.member) return list
+    const platform = await registry.owned('platform')
+    const local = chats(platform.filter(({ active }) => active)) ? null : await ollama()
+    if (local) list.push({ ...local.provider, baseUrl: '' })
+    return chats(list) ? list : [...list, DEMONSTRATION]
+  }
+
+  const chosen = async ({ uid, member }: Caller, list: ModelProvider[]): Promise<ChoiceLevels> => {
+    const at = async (owner: Owner) =>
+      Object.fromEntries(
+        Object.entries(await choices.of(owner)).filter(([, { p }]) => list.some(({ id }) => id === p)),
+      ) as Choices
+    return {
+      user: await at(`person:${uid}`),
+      org: member?.orgId ? await at(`org:${member.orgId}`) : {},
+      platform: await at('platform'),
+    }
+  }
+
+  return {
+    registry,
+    choices,
+    outside: people,
+    async offered(caller) {
+      const list = await offered(caller)
+      const { user, org, platform } = await chosen(caller, list)
+      const { p } = user.texto ?? org.texto ?? platform.texto ?? {}
+      const standard = list.find(({ id }) => id === p) ?? list.find(({ kind }) => kind === 'chat')
+      return list.map(one => ({ ...one, isDefault: one === standard }))
+    },
+    chosen: async caller => chosen(caller, await offered(caller)),
+    async find(caller, id) {
+      if (id !== 'demonstration' && id !== 'ollama') return registry.usable(caller, id)
+      if (!(await offered(caller)).some(one => one.id === id)) return null
+      return id === 'ollama' ? ollama() : id
+    },
+    async close() {
+      people.close()
+      operator.close()
+      await registry.close()
+    },
+  }
+}

@@ -1,0 +1,164 @@
+import { type LookupAddress, lookup } from 'node:dns'
+import * as http from 'node:http'
+import * as https from 'node:https'
+import { BlockList, isIP, type LookupFunction } from 'node:net'
+import { Refusal } from '../api/route'
+
+const ranges = (...subnets: string[]) => {
+  const list = new BlockList()
+  for (const subnet of subnets) {
+    const [net, prefix] = subnet.split('/')
+    list.addSubnet(net, Number(prefix), net.includes(':') ? 'ipv6' : 'ipv4')
+  }
+  return list
+}
+
+/** This machine and the networks that people have at home and at work. */
+const PRIVATE = ranges(
+  '127.0.0.0/8',
+  '10.0.0.0/8',
+  '172.16.0.0/12',
+  '192.168.0.0/16',
+  '100.64.0.0/10',
+  '::1/128',
+  'fc00::/7',
+)
+
+/** Neither public nor anybody's model server: link-local with the clouds' metadata, documentation, multicast, tunnels. */
+const NOBODY = ranges(
+  ...['0.0.0.0/8', '169.254.0.0/16', '192.0.0.0/24', '192.0.2.0/24', '192.88.99.0/24', '198.18.0.0/15'],
+  ...['198.51.100.0/24', '203.0.113.0/24', '224.0.0.0/3', '2001::/32', '2001:db8::/32', '2002::/16', '3fff::/20'],
+)
+const GLOBAL_V6 = ranges('2000::/3')
+
+/** An IPv4 address written as an IPv6 one counts as what it is, or as nobody's. */
+export const reachOf = (address: string): 'public' | 'private' | 'nobody' => {
+  const family = isIP(address) === 6 ? 'ipv6' : 'ipv4'
+  if (NOBODY.check(address, family)) return 'nobody'
+  if (PRIVATE.check(address, family)) return 'private'
+  return family === 'ipv4' || GLOBAL_V6.check(address, family) ? 'public' : 'nobody'
+}
+
+/** Whether what is meant for one address may go to another: never to another host, nor out of its encryption. */
+export const keepsHost = (from: URL, to: URL) =>
+  to.host === from.host && (to.protocol === from.protocol || to.protocol === 'https:')
+
+export interface OutsideRequest {
+  method: 'GET' | 'POST'
+  body?: string
+  /** Goes to this address' own host only. */
+  key?: string
+  /** Milliseconds without a byte after which the other side counts as gone. */
+  silence: number
+  signal?: AbortSignal
+}
+
+/** Reaches outside addresses. Its answer comes as soon as the headers are there; the body is read by the caller. */
+export type Outside = (address: string, request: OutsideRequest) => Promise<http.IncomingMessage>
+
+const CONNECTING = 15_000
+
+const forbidden = () =>
+  new Refusal(400, 'Este endereço fica numa rede interna, e este serviço só chama endereços públicos.')
+
+const late = () =>
+  new Refusal(424, 'A API demorou demais para responder. Tente de novo em instantes ou escolha outro modelo.')
+
+const unreachable = (error: NodeJS.ErrnoException) =>
+  new Refusal(424, `Não foi possível conectar à API (${error.code ?? error.message}). Confira o endereço dela.`)
+
+/** An answer's body as it comes. A connection that breaks fails in words that people read. */
+export async function* bodyOf(answer: http.IncomingMessage): AsyncGenerator<Buffer> {
+  try {
+    yield* answer
+  } catch (error) {
+    throw error instanceof Refusal ? error : new Refusal(424, 'A resposta da API parou no meio. Tente de novo.')
+  }
+}
+
+export const readText = async (answer: http.IncomingMessage, limit = 4 * 1024 * 1024): Promise<string> => {
+  const chunks: Buffer[] = []
+  let size = 0
+  for await (const chunk of bodyOf(answer)) {
+    size += chunk.length
+    if (size > limit) throw new Refusal(424, 'A API respondeu com dados demais. Confira o endereço dela.')
+    chunks.push(chunk)
+  }
+  return Buffer.concat(chunks).toString()
+}
+
+/**
+ * A way to the outside that connects only to addresses of an allowed reach. They are checked after the name was resolved,
+ * and the connection goes to the very address that was checked. Each way keeps connections of its own, so that none that
+ * a stricter one would refuse is ever shared.
+ */
+export const openOutside = (allowPrivate: boolean): Outside & { close(): void } => {
+  const allows = (address: string) => reachOf(address) === 'public' || (allowPrivate && reachOf(address) === 'private')
+  const agents = { 'http:': new http.Agent({ keepAlive: true }), 'https:': new https.Agent({ keepAlive: true }) }
+
+  const resolve: LookupFunction = (name, options, done) =>
+    lookup(name, { ...options, all: true }, (error, found: LookupAddress[]) => {
+      if (error) return done(error, '')
+      const allowed = found.filter(({ address }) => allows(address))
+      if (!allowed.length) return done(forbidden(), '')
+      if (options.all) done(null, allowed)
+      else done(null, allowed[0].address, allowed[0].family)
+    })
+
+  const send = (url: URL, { method, body, key, silence, signal }: OutsideRequest) =>
+    new Promise<http.IncomingMessage>((done, fail) => {
+      const literal = url.hostname.replace(/^\[|\]$/g, '')
+      if (isIP(literal) && !allows(literal)) throw forbidden()
+      const sent = (url.protocol === 'https:' ? https : http).request(url, {
+        method,
+        agent: agents[url.protocol as 'http:' | 'https:'],
+        lookup: resolve,
+        signal,
+        headers: {
+          Accept: 'application/json, text/event-stream',
+          ...(body !== undefined && { 'Content-Type': 'application/json', 'Content-Length': Buffer.byteLength(body) }),
+          ...(key && { Authorization: `Bearer ${key}` }),
+        },
+      })
+      const waiting = setTimeout(() => sent.destroy(late()), CONNECTING)
+      sent.once('socket', socket => {
+        if (socket.connecting) socket.once('connect', () => clearTimeout(waiting))
+        else clearTimeout(waiting)
+      })
+      sent.once('close', () => clearTimeout(waiting))
+      let answer: http.IncomingMessage | undefined
+      sent.setTimeout(silence, () => (answer ?? sent).destroy(late()))
+      sent.once('response', response => done((answer = response)))
+      sent.on('error', (error: NodeJS.ErrnoException) => {
+        // Whoever reads the answer hears of it there.
+        if (answer) return
+        // The other side closed a kept connection just as it was used again: nothing was read, so it is sent again.
+        if (sent.reusedSocket && error.code === 'ECONNRESET' && !signal?.aborted) {
+          send(url, { method, body, key, silence, signal }).then(done, fail)
+        } else fail(error instanceof Refusal || signal?.aborted ? error : unreachable(error))
+      })
+      sent.end(body)
+    })
+
+  const reach: Outside = async (address, request) => {
+    let url = new URL(address)
+    for (let hops = 0; hops < 4; hops++) {
+      const answer = await send(url, request)
+      const { location } = answer.headers
+      if (![301, 302, 307, 308].includes(answer.statusCode!) || !location) return answer
+      answer.destroy()
+      const next = new URL(location, url)
+      // Both the key and the conversation were given to this host only.
+      if (!keepsHost(url, next)) {
+        throw new Refusal(424, `A API mudou para ${next.origin}. Confira se é dela e cadastre o endereço novo.`)
+      }
+      url = next
+    }
+    throw new Refusal(424, 'A API redireciona sem parar. Confira o endereço dela.')
+  }
+  return Object.assign(reach, {
+    close() {
+      for (const agent of Object.values(agents)) agent.destroy()
+    },
+  })
+}

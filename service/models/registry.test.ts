@@ -1,0 +1,184 @@
+import { readdirSync, readFileSync, statSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { inspect } from 'node:util'
+import * as v from 'valibot'
+import { afterAll, beforeEach, expect, test, vi } from 'vitest'
+import { readSettings } from '../settings'
+import { openModels } from './offer'
+import { ApiEntry } from './provider'
+import { type Person, startTrial } from './trial'
+
+const KEY = 'sk-a-chave-que-nunca-aparece-42'
+
+/** An outside API that takes one key, shows its list to anybody, and remembers who asked with which key. */
+const outsideApi = async () => {
+  const api = { url: '', models: ['m1', 'm2', 'text-embedding-3'], heard: [] as (string | undefined)[], movedTo: '' }
+  const server = createServer((request, response) => {
+    api.heard.push(request.headers.authorization)
+    if (api.movedTo) return response.writeHead(302, { location: api.movedTo + request.url }).end()
+    if (request.url === '/v1/models') return response.end(JSON.stringify({ data: api.models.map(id => ({ id })) }))
+    const known = request.headers.authorization === `Bearer ${KEY}`
+    const error = { error: { message: known ? 'you must provide a model' : `Incorrect API key: ${KEY}` } }
+    response.writeHead(known ? 400 : 401).end(JSON.stringify(error))
+  })
+  await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
+  afterAll(() => server.close())
+  api.url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`
+  return api
+}
+
+const api = await outsideApi()
+const stranger = await outsideApi()
+const printed: unknown[] = []
+for (const name of ['log', 'info', 'warn', 'error'] as const) {
+  vi.spyOn(console, name).mockImplementation((...words) => void printed.push(...words))
+}
+const { folder, settings, service, newPerson } = await startTrial({ MODEL_LIST_SECONDS: '0.1' })
+let ana: Person
+beforeEach(async () => {
+  ana = await newPerson()
+})
+
+const entry = (id: string, more: object = {}) => ({ id, baseUrl: api.url, models: ['m1'], apiKey: KEY, ...more })
+const offered = async (person: Person) =>
+  (await person.call('/me/features')).body.llmProviders.map((one: { id: string }) => one.id)
+
+test('who may see and use an API depends on whose it is', async () => {
+  const [boss, member, other] = await Promise.all([
+    newPerson('superadmin'),
+    newPerson('member', 'acme'),
+    newPerson('member', 'outra'),
+  ])
+  expect(await offered(ana)).toEqual(['demonstration'])
+  // Another copy of the service on the same database writes what the console will.
+  const { registry, close } = await openModels({ ...settings, modelApis: [] }, service.backend.store)
+  const add = (owner: 'platform' | 'org:acme', id: string, more: object) =>
+    registry.save(owner, v.parse(ApiEntry, entry(id, more)))
+  await add('platform', 'para-todos', { shared: true })
+  await add('platform', 'interna', {})
+  await add('platform', 'desligada', { shared: true, active: false })
+  await add('org:acme', 'da-acme', {})
+  await member.call('/me/llm-save', entry('minha'))
+  const table: [Person, string[]][] = [
+    [ana, ['para-todos']],
+    [boss, ['para-todos', 'interna']],
+    [member, ['minha', 'da-acme', 'para-todos']],
+    [other, ['para-todos']],
+  ]
+  const all = ['minha', 'da-acme', 'para-todos', 'interna', 'desligada']
+  for (const [person, ids] of table) {
+    expect(await offered(person)).toEqual(ids)
+    for (const provider of all) {
+      const { status } = await person.call('/chat', { provider, messages: [{ role: 'user', content: 'Oi' }] })
+      expect(status, provider).toBe(ids.includes(provider) ? 400 : 409)
+    }
+  }
+  // What is lent to somebody shows neither its address nor a way to change it.
+  expect((await ana.call('/me/features')).body.llmProviders[0]).toMatchObject({ baseUrl: '', isDefault: true })
+  expect((await ana.call('/me/llm-delete', { id: 'para-todos' })).status).toBe(404)
+  for (const id of ['para-todos', 'interna', 'desligada']) await registry.remove('platform', id)
+  await close()
+})
+
+test('ids are lower case, unique everywhere, and "local" is nobody\'s', async () => {
+  const bruno = await newPerson()
+  for (const id of ['local', ' LOCAL ', 'com espaço', 'ação', '', 'a/b']) {
+    expect((await ana.call('/me/llm-save', entry(id))).status, id).toBe(400)
+  }
+  for (const person of [ana, bruno]) await person.call('/me/llm-save', entry(' OpenAI ', { label: 'Primeira' }))
+  const [[hers], [his]] = [await offered(ana), await offered(bruno)]
+  expect(hers).toBe('openai')
+  expect(his).toMatch(/^openai-[a-z0-9]+$/)
+  // Each replaces their own by the id that they know it by.
+  await bruno.call('/me/llm-save', entry('openai', { label: 'Segunda' }))
+  const labels = async (person: Person) =>
+    (await person.call('/me/llm-list')).body.providers.map((one: { label: string }) => one.label)
+  expect([await labels(ana), await labels(bruno)]).toEqual([['Primeira'], ['Segunda']])
+  expect((await bruno.call('/me/llm-delete', { id: hers })).status).toBe(200)
+  expect(await offered(ana)).toEqual(['openai'])
+})
+
+test('the probe asks the provider with the key', async () => {
+  const probe = async (more: object) => (await ana.call('/me/llm-probe', { baseUrl: api.url, ...more })).body
+  expect(await probe({ apiKey: KEY })).toEqual({ ok: true, models: ['m1', 'm2'] })
+  expect(await probe({ apiKey: 'sk-errada' })).toEqual({ ok: false, error: expect.stringContaining('recusou a chave') })
+  expect(await probe({ baseUrl: 'http://127.0.0.1:1/v1', apiKey: KEY })).toMatchObject({ ok: false })
+  expect(await probe({ baseUrl: `${api.url}/outra/coisa`, apiKey: KEY })).toEqual({
+    ok: true,
+    aviso: expect.any(String),
+  })
+})
+
+test('a stored key goes to its own host only', async () => {
+  await ana.call('/me/llm-save', entry('fiel'))
+  const { apiKey, ...keyless } = entry('fiel', { label: 'Novo nome' })
+  expect((await ana.call('/me/llm-save', keyless)).status).toBe(200)
+  expect((await ana.call('/me/llm-list')).body.providers).toMatchObject([{ label: 'Novo nome', hasKey: true }])
+  expect((await ana.call('/me/llm-probe', keyless)).body.ok).toBe(true)
+
+  const elsewhere = { ...keyless, baseUrl: stranger.url }
+  expect((await ana.call('/me/llm-save', elsewhere)).status).toBe(400)
+  expect((await ana.call('/me/llm-probe', elsewhere)).body.ok).toBe(false)
+  api.movedTo = new URL(stranger.url).origin
+  const chat = { provider: 'fiel', messages: [{ role: 'user', content: 'Oi' }] }
+  expect((await ana.call('/chat', chat)).body.error).toContain(api.movedTo)
+  expect((await ana.call('/me/llm-probe', keyless)).body.ok).toBe(false)
+  api.movedTo = ''
+  expect(stranger.heard).toEqual([])
+})
+
+test('a changed list of models is announced until its owner has seen it', async () => {
+  const mine = async () => (await ana.call('/me/llm-list')).body.providers[0]
+  await ana.call('/me/llm-save', entry('mutante', { models: [] }))
+  expect(await mine()).toMatchObject({ models: ['m1', 'm2'], defaultModel: 'm1', modelsComplete: true })
+  api.models = ['m2', 'm3']
+  await vi.waitFor(async () => {
+    const update = { unread: true, added: ['m3'], removed: ['m1'] }
+    expect(await mine()).toMatchObject({ models: ['m2', 'm3'], defaultModel: 'm2', modelUpdate: update })
+  })
+  const gone = { provider: 'mutante', model: 'm1', messages: [{ role: 'user', content: 'Oi' }] }
+  expect(await ana.call('/chat', gone)).toEqual({ status: 409, body: { error: 'MODEL_CATALOG_STALE' } })
+  await ana.call('/me/llm-ack', { id: 'mutante' })
+  expect((await mine()).modelUpdate.unread).toBe(false)
+  api.models = ['m1', 'm2']
+})
+
+test('a choice for a kind of work lasts as long as its API', async () => {
+  await ana.call('/me/llm-save', entry('primeira'))
+  await ana.call('/me/llm-save', entry('segunda'))
+  const choice = { p: 'segunda', m: 'm1' }
+  await ana.call('/me/aimodos-save', { texto: choice, estrutura: choice })
+  await ana.call('/me/aimodos-save', { estrutura: { p: '', m: '' } })
+  expect((await ana.call('/me/aimodos-get')).body).toEqual({ user: { texto: choice }, org: {}, platform: {} })
+  const standard = async () =>
+    (await ana.call('/me/features')).body.llmProviders.filter((one: { isDefault: boolean }) => one.isDefault)
+  expect(await standard()).toMatchObject([{ id: 'segunda' }])
+  await ana.call('/me/llm-delete', { id: 'segunda' })
+  expect((await ana.call('/me/aimodos-get')).body.user).toEqual({})
+  expect(await standard()).toMatchObject([{ id: 'primeira' }])
+})
+
+test('the key is nowhere: in no answer, log line or file', async () => {
+  const answers: string[] = []
+  const call = async (path: string, body: object) => answers.push(JSON.stringify(await ana.call(path, body)))
+  await call('/me/llm-save', entry('discreta'))
+  await call('/me/llm-save', entry('discreta', { apiKey: `${KEY} com espaço` }))
+  await call('/me/llm-probe', entry('discreta', { apiKey: `${KEY}x` }))
+  await call('/me/llm-list', {})
+  await call('/me/features', {})
+  await call('/chat', { provider: 'discreta', messages: [{ role: 'user', content: 'Oi' }] })
+  for (const value of [`{"apiKey":"${KEY}"`, `{"apiKey":"${KEY}","baseUrl":"nada"}`]) {
+    expect(() => readSettings({ MODEL_API_X: value })).toThrow(/^MODEL_API_X(?!.*nunca)/)
+  }
+  const files = readdirSync(folder, { recursive: true, encoding: 'utf8' })
+    .map(name => join(folder, name))
+    .filter(path => statSync(path).isFile())
+  expect(files.some(path => readFileSync(path).includes('discreta'))).toBe(true)
+  for (const hidden of [KEY, Buffer.from(KEY).toString('base64').slice(0, -4)]) {
+    expect(answers.filter(text => text.includes(hidden))).toEqual([])
+    expect(printed.map(words => inspect(words)).filter(text => text.includes(hidden))).toEqual([])
+    expect(files.filter(path => readFileSync(path).includes(hidden))).toEqual([])
+  }
+})

@@ -1,0 +1,271 @@
+import { randomBytes } from 'node:crypto'
+import { setTimeout as wait } from 'node:timers/promises'
+import { type Caller, Refusal } from '../api/route'
+import type { Store } from '../store'
+import { listModels } from './catalogue'
+import type { KeyBox } from './keys'
+import { keepsHost, type Outside } from './outside'
+import type { ApiEntry, ModelProvider, ModelUpdate } from './provider'
+
+/** Whose an API is: `person:<uid>`, `org:<id>` or the platform's. */
+export type Owner = `person:${string}` | `org:${string}` | 'platform'
+
+/** An API that somebody may use now, and what is needed to call it. */
+export interface UsableApi {
+  provider: ModelProvider
+  key?: string
+  outside: Outside
+}
+
+/** The stored part of a record: what its owner wrote, and what its own list said. */
+type Kept = Omit<ModelProvider, 'id' | 'hasKey' | 'isDefault' | 'modelsComplete'> & {
+  /** The list as the API gave it last. `models` may be a choice from it. */
+  listed?: string[]
+}
+
+interface Row {
+  id: string
+  owner: Owner
+  record: string
+  sealed_key: string | null
+  version: number
+  from_setup: number
+}
+
+/** Ids that the service's own offers have. */
+const TAKEN = ['ollama', 'demonstration']
+
+const providerOf = (row: Row): ModelProvider => {
+  const { listed, ...record }: Kept = JSON.parse(row.record)
+  return { ...record, id: row.id, hasKey: !!row.sealed_key, isDefault: false, modelsComplete: !!listed?.length }
+}
+
+/** What a new look at an API's list changes: the owner's choice of models stays, without the ones that are gone. */
+const compareLists = (record: Kept, found: string[], now: number): Kept => {
+  const before = record.listed ?? (record.models.length ? null : [])
+  const added = before?.length ? found.filter(id => !before.includes(id)) : []
+  const removed = (before ?? []).filter(id => !found.includes(id))
+  const kept = record.models.filter(id => !removed.includes(id))
+  const models = kept.length ? [...new Set([...kept, ...added])] : found
+  const unseen: ModelUpdate | undefined = record.modelUpdate?.unread ? record.modelUpdate : undefined
+  const changed = added.length > 0 || removed.length > 0
+  return {
+    ...record,
+    listed: found,
+    models,
+    defaultModel: models.includes(record.defaultModel) ? record.defaultModel : (models[0] ?? ''),
+    modelsRefreshedAt: now,
+    modelsRefreshError: undefined,
+    modelUpdate: changed
+      ? {
+          unread: true,
+          added: [...new Set([...(unseen?.added ?? []), ...added])].filter(id => found.includes(id)),
+          removed: [...new Set([...(unseen?.removed ?? []), ...removed])].filter(id => !found.includes(id)),
+          at: now,
+        }
+      : record.modelUpdate,
+  }
+}
+
+export interface Registry {
+  /** The APIs that an owner manages. */
+  owned(owner: Owner): Promise<ModelProvider[]>
+  /** The active ones that somebody may use: their own first, then their organisation's and the platform's. */
+  offered(caller: Caller): Promise<ModelProvider[]>
+  /** Null: removed, switched off, or not this person's to use. */
+  usable(caller: Caller, id: string): Promise<UsableApi | null>
+  /** The stored key for a place that its owner tries out; none goes to another host. */
+  keyFor(owner: Owner, id: string, baseUrl: string): Promise<string | undefined>
+  /** Adds an API, or replaces the one that its owner calls by the same id. */
+  save(owner: Owner, entry: ApiEntry): Promise<void>
+  remove(owner: Owner, id: string): Promise<void>
+  acknowledge(owner: Owner, id: string): Promise<void>
+  /** Makes the platform's APIs from the environment exactly these. */
+  setUp(entries: ApiEntry[]): Promise<void>
+  close(): Promise<void>
+}
+
+export const openRegistry = async ({
+  store,
+  keys,
+  ways,
+  every,
+}: {
+  store: Store
+  keys: KeyBox
+  /** The way to the addresses that people give, and to those of whoever runs the service. */
+  ways: { people: Outside; operator: Outside }
+  /** Milliseconds between two looks at an API's list. */
+  every: number
+}): Promise<Registry> => {
+  await store.execute(
+    `create table if not exists model_apis (
+      id text primary key, owner text not null,
+      asked text not null, -- the id that the owner gave it; another owner's API may have had it already
+      record text not null, sealed_key text, from_setup integer not null, version integer not null default 1,
+      checked_at integer not null default 0, created_at integer not null, unique (owner, asked)
+    ) strict`,
+  )
+  const rows = async (sql: string, args: (string | number)[]) =>
+    (await store.execute({ sql: `select * from model_apis ${sql}`, args })).rows as unknown as Row[]
+  const mine = async (owner: Owner, id: string): Promise<Row | undefined> =>
+    (await rows('where owner = ? and (id = ? or asked = ?) order by id = ? desc limit 1', [owner, id, id, id]))[0]
+  const wayTo = (row: Row) => (row.from_setup ? ways.operator : ways.people)
+  const keyOf = (row: Row) => {
+    if (!row.sealed_key) return undefined
+    const key = keys.open(row.sealed_key, new URL(JSON.parse(row.record).baseUrl).host)
+    if (key === null) {
+      throw new Refusal(424, 'A chave guardada desta API não pode mais ser lida. Cadastre a chave de novo.')
+    }
+    return key
+  }
+
+  /** Writes a record unless somebody saved another one since it was read. */
+  const write = async (row: Row, record: Kept) => {
+    await store.execute({
+      sql: 'update model_apis set record = ?, version = version + 1 where id = ? and version = ?',
+      args: [JSON.stringify(record), row.id, row.version],
+    })
+  }
+
+  const look = async (row: Row) => {
+    const now = Date.now()
+    await store.execute({ sql: 'update model_apis set checked_at = ? where id = ?', args: [now, row.id] })
+    const record: Kept = { ...JSON.parse(row.record), modelsCheckedAt: now }
+    try {
+      const found = await listModels(wayTo(row), record, keyOf(row))
+      await write(row, found?.length ? compareLists(record, found, now) : record)
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error
+      if (!closed) await write(row, { ...record, modelsRefreshError: error.message })
+    }
+  }
+
+  /** One API at a time, so that neither the service nor a vendor sees them all at once. */
+  let closed = false
+  let nap = new AbortController()
+  const lookAgain = async () => {
+    while (!closed) {
+      nap = new AbortController()
+      try {
+        const [row] = await rows('where checked_at <= ? order by checked_at limit 1', [Date.now() - every])
+        if (row) {
+          await look(row)
+          continue
+        }
+      } catch (error) {
+        console.error('[service] Model lists:', error)
+      }
+      // Ends early when there is something new to look at.
+      await wait(Math.min(every, 30_000), undefined, { ref: false, signal: nap.signal }).catch(() => {})
+    }
+  }
+
+  const scopes = ({ uid, member }: Caller): Owner[] => [
+    `person:${uid}`,
+    ...(member?.orgId ? [`org:${member.orgId}` as const] : []),
+    ...(member ? ['platform' as const] : []),
+  ]
+  const mayUse = (row: Row, caller: Caller) => {
+    const record: Kept = JSON.parse(row.record)
+    return (
+      record.active &&
+      scopes(caller).includes(row.owner) &&
+      (row.owner !== 'platform' || record.shared || caller.member?.role === 'superadmin')
+    )
+  }
+
+  const save = async (owner: Owner, { apiKey, ...entry }: ApiEntry, fromSetup: boolean): Promise<string> => {
+    const { id: asked, ...given } = entry
+    const old = await mine(owner, asked)
+    const before: Kept | null = old ? JSON.parse(old.record) : null
+    const url = new URL(given.baseUrl)
+    const sameHost = !!before && keepsHost(new URL(before.baseUrl), url)
+    if (!apiKey && old?.sealed_key && !sameHost) {
+      throw new Refusal(400, 'O endereço desta API mudou: digite a chave de novo.')
+    }
+    const sealed = apiKey ? keys.seal(apiKey, url.host) : (old?.sealed_key ?? null)
+    const record: Kept = { ...given }
+    if (before && sameHost && before.kind === given.kind) {
+      const { listed, modelsCheckedAt, modelsRefreshedAt, modelsRefreshError, modelUpdate } = before
+      Object.assign(record, { listed, modelsCheckedAt, modelsRefreshedAt, modelsRefreshError, modelUpdate })
+    }
+    if (old) {
+      await store.execute({
+        sql: `update model_apis set record = ?, sealed_key = ?, from_setup = ?, version = version + 1, checked_at = 0
+          where id = ?`,
+        args: [JSON.stringify(record), sealed, +fromSetup, old.id],
+      })
+      return old.id
+    }
+    for (let id = asked; ; id = `${asked}-${randomBytes(3).toString('hex')}`) {
+      if (TAKEN.includes(id)) continue
+      const { rowsAffected } = await store.execute({
+        sql: `insert into model_apis (id, owner, asked, record, sealed_key, from_setup, created_at)
+          values (?, ?, ?, ?, ?, ?, ?) on conflict do nothing`,
+        args: [id, owner, asked, JSON.stringify(record), sealed, +fromSetup, Date.now()],
+      })
+      if (rowsAffected) return id
+      // The same owner may have saved it in the same moment.
+      if (await mine(owner, asked)) return save(owner, { apiKey, ...entry }, fromSetup)
+    }
+  }
+
+  const working = lookAgain()
+  return {
+    async owned(owner) {
+      return (await rows('where owner = ? order by created_at, id', [owner])).map(providerOf)
+    },
+    async offered(caller) {
+      const owners = scopes(caller)
+      const found = await rows(`where owner in (${owners.map(() => '?')}) order by created_at, id`, owners)
+      return found
+        .filter(row => mayUse(row, caller))
+        .sort((a, b) => owners.indexOf(a.owner) - owners.indexOf(b.owner))
+        .map(row => ({ ...providerOf(row), ...(row.owner !== owners[0] && { baseUrl: '' }) }))
+    },
+    async usable(caller, id) {
+      const [row] = await rows('where id = ?', [id])
+      return row && mayUse(row, caller) ? { provider: providerOf(row), key: keyOf(row), outside: wayTo(row) } : null
+    },
+    async keyFor(owner, id, baseUrl) {
+      const row = await mine(owner, id)
+      if (!row?.sealed_key) return undefined
+      if (!keepsHost(new URL(JSON.parse(row.record).baseUrl), new URL(baseUrl))) {
+        throw new Refusal(400, 'A chave guardada é de outro endereço: digite a chave para testar este.')
+      }
+      return keyOf(row)
+    },
+    async save(owner, entry) {
+      const id = await save(owner, entry, false)
+      // Without models there is nothing to choose yet; else the list may come a little later.
+      const [row] = await rows('where id = ?', [id])
+      if (row && !entry.models.length) await look(row)
+      else nap.abort()
+    },
+    async remove(owner, id) {
+      const row = await mine(owner, id)
+      if (!row) throw new Refusal(404, 'Esta API já não existe.')
+      await store.execute({ sql: 'delete from model_apis where id = ?', args: [row.id] })
+    },
+    async acknowledge(owner, id) {
+      const row = await mine(owner, id)
+      const record: Kept | null = row ? JSON.parse(row.record) : null
+      if (record?.modelUpdate) await write(row!, { ...record, modelUpdate: { ...record.modelUpdate, unread: false } })
+    },
+    async setUp(entries) {
+      const ids: string[] = []
+      for (const entry of entries) ids.push(await save('platform', entry, true))
+      await store.execute({
+        sql: `delete from model_apis where from_setup = 1 and id not in (${ids.map(() => '?')})`,
+        args: ids,
+      })
+      nap.abort()
+    },
+    async close() {
+      closed = true
+      nap.abort()
+      await working
+    },
+  }
+}

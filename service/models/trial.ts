@@ -1,0 +1,52 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll } from 'vitest'
+import { readSettings } from '../settings'
+import { startService } from '../start'
+
+/** An account of the service under test. */
+export interface Person {
+  uid: string
+  post(path: string, body: object, options?: { signal?: AbortSignal }): Promise<Response>
+  /** The same, with the answer read. */
+  // biome-ignore lint/suspicious/noExplicitAny: tests say what they expect of an answer
+  call(path: string, body?: object): Promise<{ status: number; body: any }>
+}
+
+/** Starts a real service for tests, with people who sign up as they do. */
+export const startTrial = async (environment: Record<string, string> = {}) => {
+  const folder = mkdtempSync(join(tmpdir(), 'velmora-'))
+  const settings = readSettings({ VELMORA_DATA: folder, PORT: '0', OLLAMA_HOST: '127.0.0.1:1', ...environment })
+  const service = await startService(settings, folder)
+  afterAll(async () => {
+    await service.close()
+    rmSync(folder, { recursive: true, force: true })
+  })
+  let accounts = 0
+  const newPerson = async (role = 'domestic', orgId?: string): Promise<Person> => {
+    const signUp = await fetch(`${service.url}/identitytoolkit.googleapis.com/v1/accounts:signUp?key=x`, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify({ email: `p${++accounts}@exemplo.com`, password: 'uma senha boa', returnSecureToken: true }),
+    })
+    const { localId: uid, idToken } = await signUp.json()
+    const post: Person['post'] = (path, body, options) =>
+      fetch(service.url + path, {
+        method: 'POST',
+        headers: { 'content-type': 'application/json', authorization: `Bearer ${idToken}` },
+        body: JSON.stringify(body),
+        ...options,
+      })
+    const call: Person['call'] = async (path, body = {}) => {
+      const answer = await post(path, body)
+      return { status: answer.status, body: await answer.json() }
+    }
+    const code = role === 'superadmin' ? service.invite : `CONVITE-${accounts}`
+    if (code !== service.invite)
+      await service.backend.live.update({ [`invites/${code}`]: { active: true, role, orgId } })
+    await call('/claim-invite', { code })
+    return { uid, post, call }
+  }
+  return { folder, settings, service, newPerson }
+}

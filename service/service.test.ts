@@ -1,0 +1,111 @@
+import { spawn } from 'node:child_process'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { createServer } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { readSettings } from './settings'
+import { type Service, startService } from './start'
+
+const folder = mkdtempSync(join(tmpdir(), 'velmora-'))
+let service: Service
+beforeAll(async () => {
+  service = await startService(readSettings({ VELMORA_DATA: folder, PORT: '0' }), folder)
+})
+afterAll(async () => {
+  await service.close()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+const call = async (path: string, body: unknown, token?: string) => {
+  const answer = await fetch(service.url + path, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json', ...(token && { authorization: `Bearer ${token}` }) },
+    body: typeof body === 'string' ? body : JSON.stringify(body),
+  })
+  return { status: answer.status, body: await answer.json() }
+}
+
+const newAccount = async (name: string) => {
+  const path = '/identitytoolkit.googleapis.com/v1/accounts:signUp?key=x'
+  const { body } = await call(path, {
+    email: `${name}@exemplo.com`,
+    password: 'uma senha boa',
+    returnSecureToken: true,
+  })
+  return { uid: body.localId as string, token: body.idToken as string }
+}
+
+test('of two accounts that claim the founding code at once, one becomes SuperAdmin', async () => {
+  const people = await Promise.all(['a', 'b', 'c'].map(newAccount))
+  const claims = await Promise.all(people.map(({ token }) => call('/claim-invite', { code: service.invite }, token)))
+  expect(claims.map(claim => claim.body.role).sort()).toEqual(['domestic', 'domestic', 'superadmin'])
+  expect(await call('/claim-invite', { code: service.invite }, people[0].token)).toEqual(claims[0])
+})
+
+test('an account without an accepted invitation has no role, and a bad code gives it none', async () => {
+  const { token } = await newAccount('sem-convite')
+  await service.backend.live.update({
+    'invites/REVOGADO': { active: false, role: 'member' },
+    'invites/DE-OUTRO': { active: true, role: 'member', email: 'outra@exemplo.com' },
+    'invites/CHEFE': { active: true, role: 'superadmin' },
+    'invites/VELHO': true,
+  })
+  for (const [code, status] of [
+    ['NINGUEM', 403],
+    ['REVOGADO', 403],
+    ['DE-OUTRO', 403],
+    ['../users', 400],
+    [7, 400],
+  ] as const) {
+    expect((await call('/claim-invite', { code }, token)).status, String(code)).toBe(status)
+  }
+  expect((await call('/admin/bootstrap', {}, token)).body).toEqual({ admin: false, role: '' })
+  // A code never makes a SuperAdmin of somebody, whatever it says.
+  expect((await call('/claim-invite', { code: ' chefe ' }, token)).body.role).toBe('domestic')
+  const other = await newAccount('velho')
+  expect((await call('/claim-invite', { code: 'VELHO' }, other.token)).body.role).toBe('domestic')
+})
+
+test.each([
+  ['nobody', undefined, '{}', 401],
+  ['a forged token', 'eyJhbGciOiJub25lIn0.e30.', '{}', 401],
+  ['no JSON', 'own', 'oi', 400],
+  ['a list', 'own', '[]', 400],
+  ['a huge body', 'own', `{"code":"${'A'.repeat(70_000)}"}`, 413],
+])('%s is refused in words', async (who, token, body, status) => {
+  const own = token === 'own' ? (await newAccount(who.replaceAll(' ', '-'))).token : token
+  const answer = await call('/claim-invite', body, own)
+  expect(answer.status).toBe(status)
+  expect(answer.body.error).toMatch(/\.$|:/)
+})
+
+test('a wrong setting, a taken port and a folder that cannot be written end the start with one line', async () => {
+  const taken = createServer().listen(0, '127.0.0.1')
+  await new Promise(done => taken.once('listening', done))
+  const port = String((taken.address() as { port: number }).port)
+  const start = (environment: Record<string, string>) =>
+    new Promise<{ code: number | null; said: string }>(done => {
+      const main = join(process.env.VELMORA_DIST ?? 'dist', 'service/main.js')
+      const child = spawn(process.execPath, [main], {
+        env: { PATH: process.env.PATH, VELMORA_OPEN: '0', ...environment },
+      })
+      let said = ''
+      child.stderr.on('data', chunk => {
+        said += chunk
+      })
+      child.once('exit', code => done({ code, said }))
+    })
+  for (const [environment, says] of [
+    [{ PORT: 'muitos' }, /^Velmora can't start\. PORT: .*muitos.*\n$/],
+    [{ PORT: port, VELMORA_DATA: folder }, new RegExp(`^Velmora can't start\\. Port ${port} is taken.*\\n$`)],
+    [{ PORT: '0', VELMORA_DATA: '/etc/hostname/x' }, /^Velmora can't start\. The data folder \/etc\/hostname\/x.*\n$/],
+    [{ VELMORA_ACCOUNTS: 'cloud' }, /^Velmora can't start\. VELMORA_ACCOUNTS: .*\n$/],
+    [{ FIREBASE_CONFIG: '{"apiKey":' }, /^Velmora can't start\. FIREBASE_CONFIG.*\n$/],
+  ] as const) {
+    const { code, said } = await start(environment)
+    expect(said).toMatch(says)
+    expect(code).toBe(1)
+  }
+  taken.close()
+})

@@ -1,0 +1,16 @@
+import { join } from 'node:path'
+import { runnerImport } from 'vite'
+import { build, install, root } from './ready.mjs'
+
+process.chdir(root)
+install()
+build()
+
+/** `npm run bench` measures everything, `npm run bench render` one thing. */
+const names = process.argv.slice(2)
+for (const name of names.length ? names : ['render', 'grid', 'relay']) {
+  console.log(`\n${name}`)
+  const { module } = await runnerImport(join(root, `tools/bench/${name}.ts`))
+  await module.default()
+}
+process.exit(0)

@@ -1,0 +1,37 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join, resolve } from 'node:path'
+import { chromium, type Page } from 'playwright-core'
+import { build } from 'vite'
+
+/** Builds a page of this folder with the program's own settings, and measures in a browser that holds nothing else. */
+export const inBrowser = async (name: string, measure: (page: Page) => Promise<void>) => {
+  const root = resolve(import.meta.dirname, '../..')
+  const folder = mkdtempSync(join(tmpdir(), 'velmora-bench-'))
+  await build({
+    configFile: join(root, 'vite.config.ts'),
+    logLevel: 'error',
+    define: { 'process.env.NODE_ENV': '"production"' },
+    build: {
+      outDir: folder,
+      lib: {
+        entry: join(root, 'tools/bench', name),
+        formats: ['iife'],
+        name: 'page',
+        fileName: 'page',
+        cssFileName: 'page',
+      },
+    },
+  })
+  const browser = await chromium.launch({ executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium' })
+  try {
+    const page = await browser.newPage({ viewport: { width: 1280, height: 800 } })
+    await page.setContent('<!doctype html><html lang="pt-BR"><body>')
+    await page.addStyleTag({ path: join(folder, 'page.css') })
+    await page.addScriptTag({ path: join(folder, 'page.iife.js') })
+    await measure(page)
+  } finally {
+    await browser.close()
+    rmSync(folder, { recursive: true, force: true })
+  }
+}

@@ -1,0 +1,116 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { request } from 'node:http'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { Worker } from 'node:worker_threads'
+
+const STREAMS = 200
+const TOKENS = 150
+
+/** A model API on a thread of its own, which speaks once everybody listens. Each token is the moment when it was sent. */
+const speak = `
+  const { createServer } = require('node:http')
+  const { parentPort } = require('node:worker_threads')
+  let listeners = []
+  const server = createServer((request, response) => {
+    request.resume()
+    if (request.method !== 'POST') return response.writeHead(404).end()
+    response.writeHead(200, { 'content-type': 'text/event-stream' })
+    let left = ${TOKENS}
+    // Some 50 tokens a second, and no two streams in step.
+    const say = () => {
+      const content = String(performance.timeOrigin + performance.now()) + ' '
+      response.write('data: ' + JSON.stringify({ choices: [{ index: 0, delta: { content } }] }) + '\\n\\n')
+      if (--left) setTimeout(say, 10 + Math.random() * 20)
+      else response.end('data: [DONE]\\n\\n')
+    }
+    listeners.push(say)
+    if (listeners.length < ${STREAMS}) return
+    for (const one of listeners) setTimeout(one, Math.random() * 20)
+    listeners = []
+  })
+  server.listen(0, '127.0.0.1', () => parentPort.postMessage(server.address().port))`
+
+/** The least that any way through can do: another thread that hands the bytes on. */
+const pipe = `
+  const { createServer, request } = require('node:http')
+  const { parentPort, workerData } = require('node:worker_threads')
+  const server = createServer((asked, response) => {
+    const sent = request(workerData, { method: 'POST' }, answer => {
+      response.writeHead(200, answer.headers)
+      answer.pipe(response)
+    })
+    asked.pipe(sent)
+  })
+  server.listen(0, '127.0.0.1', () => parentPort.postMessage(server.address().port))`
+
+/** How late each token of one stream arrives, in milliseconds. */
+const listen = (url: string, body: object, token = '') =>
+  new Promise<number[]>((done, fail) => {
+    const late: number[] = []
+    const headers = { 'content-type': 'application/json', authorization: `Bearer ${token}` }
+    const sent = request(url, { method: 'POST', headers, agent: false }, answer => {
+      answer.setEncoding('utf8')
+      answer.on('data', (text: string) => {
+        const now = performance.timeOrigin + performance.now()
+        for (const [, moment] of text.matchAll(/"content":"([\d.]+) "/g)) late.push(now - Number(moment))
+      })
+      answer.once('end', () => done(late))
+      answer.once('error', fail)
+    })
+    sent.once('error', fail)
+    sent.end(JSON.stringify(body))
+  })
+
+const measure = async (name: string, url: string, body: object, token?: string) => {
+  const streams = Array.from({ length: STREAMS }, () => listen(url, body, token))
+  const late = (await Promise.all(streams)).flat().sort((a, b) => a - b)
+  if (late.length !== STREAMS * TOKENS) throw new Error(`${late.length} tokens of ${STREAMS * TOKENS} arrived`)
+  const at = (part: number) => late[Math.floor(late.length * part)]
+  console.log(`| ${name} | ${at(0.5).toFixed(2)} ms | ${at(0.99).toFixed(2)} ms |`)
+}
+
+/** What the way through the service adds to a token, against the same API asked directly. */
+export default async () => {
+  const api = new Worker(speak, { eval: true })
+  const [port] = await once(api, 'message')
+  const direct = `http://127.0.0.1:${port}/v1/chat/completions`
+  const bare = new Worker(pipe, { eval: true, workerData: direct })
+  const [barePort] = await once(bare, 'message')
+  const data = mkdtempSync(join(tmpdir(), 'velmora-bench-'))
+  const service = spawn(process.execPath, [join(process.env.VELMORA_DIST ?? 'dist', 'service/main.js')], {
+    env: {
+      ...process.env,
+      PORT: '0',
+      VELMORA_OPEN: '0',
+      VELMORA_DATA: data,
+      MODEL_API_BENCH: JSON.stringify({ baseUrl: direct, models: ['any'] }),
+    },
+    stdio: ['ignore', 'pipe', 'inherit'],
+  })
+  try {
+    let output = ''
+    while (!/administrator:\n\S+\n/.test(output)) output += (await once(service.stdout, 'data'))[0]
+    const url = output.match(/Velmora is at (\S+)/)![1]
+    const post = async (path: string, body: object, token = '') => {
+      const headers = { 'content-type': 'application/json', authorization: `Bearer ${token}` }
+      return (await fetch(url + path, { method: 'POST', headers, body: JSON.stringify(body) })).json()
+    }
+    const account = { email: 'bench@exemplo.com', password: 'uma senha boa', returnSecureToken: true }
+    const { idToken } = await post('/identitytoolkit.googleapis.com/v1/accounts:signUp?key=x', account)
+    await post('/claim-invite', { code: output.match(/administrator:\n(\S+)\n/)![1] }, idToken)
+
+    const ask = { stream: true, provider: 'bench', messages: [{ role: 'user', content: 'Oi' }] }
+    console.log(`| ${STREAMS} streams at once | token late by (median) | slowest 1% |\n| --- | ---: | ---: |`)
+    await measure('the API directly', direct, ask)
+    await measure('through a bare pipe', `http://127.0.0.1:${barePort}`, ask)
+    await measure('through the service', `${url}/chat`, ask, idToken)
+  } finally {
+    service.kill()
+    await once(service, 'exit')
+    await Promise.all([api.terminate(), bare.terminate()])
+    rmSync(data, { recursive: true, force: true })
+  }
+}

@@ -1,0 +1,103 @@
+import '../../page/kernel/look.css'
+import { messageList } from '../../page/chat/list'
+import { showIn } from '../../page/chat/live'
+import { draw } from '../../page/kernel/markup'
+import { state } from '../../page/kernel/state'
+import { newMessage } from '../../page/threads/message'
+import { wholeThread } from '../../page/threads/thread'
+import { others, type Renderer } from './others'
+
+const ours =
+  (place: 'content' | 'reasoning'): Renderer =>
+  host => {
+    const message = newMessage({ role: 'ai', isStreaming: true })
+    return text => {
+      message[place] = text
+      showIn(host, place, message)
+    }
+  }
+
+const renderers: Record<string, Renderer> = {
+  ...others,
+  velmora: ours('content'),
+  'velmora, reasoning': ours('reasoning'),
+}
+
+const ROUNDS = 3
+
+/**
+ * The work of showing a text that arrives in steps, layout included: all of it, and the longest step, in ms. Each step
+ * counts with its best round, so that whatever else the computer does is left out.
+ */
+const stream = (name: string, text: string, steps: number) => {
+  const best = Array<number>(steps).fill(Number.POSITIVE_INFINITY)
+  for (let round = 0; round < ROUNDS; round++) {
+    const host = document.createElement('div')
+    host.style.width = '736px'
+    document.body.append(host)
+    const show = renderers[name](host)
+    for (let step = 0; step < steps; step++) {
+      const start = performance.now()
+      show(text.slice(0, Math.round((text.length * (step + 1)) / steps)))
+      void host.offsetHeight
+      best[step] = Math.min(best[step], performance.now() - start)
+    }
+    host.remove()
+  }
+  return { all: best.reduce((sum, time) => sum + time), longest: Math.max(...best) }
+}
+
+const frame = () => new Promise(requestAnimationFrame)
+
+/** A long conversation: until it can be seen, drawn again with nothing changed, and scrolled through. */
+const conversation = async (reply: string, count: number) => {
+  const messages = Array.from({ length: count }, (_, at) =>
+    newMessage(
+      at % 2
+        ? { role: 'ai', content: `Resposta ${at}\n\n${reply}`, ts: at }
+        : { role: 'user', content: `Pergunta ${at}`, ts: at },
+    ),
+  )
+  const thread = wholeThread({ id: 1, kind: 'sync', messages })
+  Object.assign(state, { threads: [thread], activeThreadId: 1, currentChatMessages: messages })
+  const host = document.createElement('div')
+  host.style.cssText = 'display: flex; flex-direction: column; height: 800px'
+  document.body.append(host)
+  const redraws = () => {
+    const start = performance.now()
+    for (let time = 0; time < 20; time++) draw(host, messageList())
+    return (performance.now() - start) / 20
+  }
+
+  const start = performance.now()
+  draw(host, messageList())
+  void host.offsetHeight
+  const drawn = performance.now() - start
+  await frame()
+  await frame()
+  const seen = performance.now() - start
+  const redrawn = redraws()
+
+  const list = host.querySelector('#messages')!
+  const frames: number[] = []
+  for (let last = await frame(); frames.length < 240; ) {
+    list.scrollTop -= 300
+    const now = await frame()
+    frames.push(now - last)
+    last = now
+  }
+  frames.sort((a, b) => a - b)
+  while (host.querySelector('.stretch:empty')) await frame()
+  return {
+    'until it is drawn': drawn,
+    'until it is seen': seen,
+    'drawn again, nothing changed': redrawn,
+    'the same when all of it was seen': redraws(),
+    'a frame while scrolling, median': frames[120],
+    'a frame while scrolling, 99 of 100': frames[237],
+  }
+}
+
+const bench = { stream, conversation }
+export type Bench = typeof bench
+Object.assign(window, bench)

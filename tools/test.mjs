@@ -1,0 +1,39 @@
+import { spawnSync } from 'node:child_process'
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { build, install, root } from './ready.mjs'
+
+process.chdir(root)
+install()
+
+let passed = 0
+let failed = 0
+
+/** Runs a tool of the project; answers whether it was content. */
+const run = (tool, ...args) =>
+  spawnSync(process.execPath, [join('node_modules', tool), ...args], { stdio: 'inherit' }).status === 0
+
+const check = (name, content) => {
+  console.log(`${content ? '✓' : '✗'} ${name}`)
+  if (content) passed++
+  else failed++
+}
+
+check('types', run('typescript/bin/tsc', '--noEmit', '-p', '.'))
+check('lint and format', run('@biomejs/biome/bin/biome', 'ci', '--error-on-warnings', '.'))
+build()
+
+const folder = mkdtempSync(join(tmpdir(), 'velmora-tests-'))
+const report = join(folder, 'report.json')
+const content = run('vitest/vitest.mjs', 'run', '--reporter=default', '--reporter=json', `--outputFile=${report}`)
+if (existsSync(report)) {
+  const { numPassedTests, numFailedTests, numFailedTestSuites } = JSON.parse(readFileSync(report, 'utf8'))
+  passed += numPassedTests
+  // A file that can't even be read has no failed test of its own.
+  failed += numFailedTests || (content ? 0 : Math.max(numFailedTestSuites, 1))
+} else failed++
+rmSync(folder, { recursive: true, force: true })
+
+console.log(`${passed} passed, ${failed} failed`)
+process.exit(failed ? 1 : 0)
