@@ -141,6 +141,7 @@ test('what one account had not sent yet waits for it, and never lands in the nex
   await signUp(phone, velmora.url, bruno, velmora.invite)
   await newThread(phone, 'Do Bruno')
   await back(phone)
+  await card(phone, 'Do Bruno').waitFor()
   expect(await phone.getByRole('article').count()).toBe(1)
   await logOut(phone)
   await signIn(phone, velmora.url, ana)

@@ -14,12 +14,13 @@ import { type Deletion, endSession, openSession, type Session } from './session'
 
 let session: Session | null = null
 
-let timer: ReturnType<typeof setTimeout> | undefined
+let sending: ReturnType<typeof setTimeout> | undefined
+let starting: ReturnType<typeof setTimeout> | undefined
 
 /** Changes wait for the next ones to come along. */
 const sendSoon = () => {
-  clearTimeout(timer)
-  timer = setTimeout(() => session && void send(session), 1500)
+  clearTimeout(sending)
+  sending = setTimeout(() => session && void send(session), 1500)
 }
 
 /** The first pull, in the order in which things build on each other; then everything is followed live. */
@@ -45,7 +46,8 @@ const begin = async (session: Session) => {
 }
 
 const syncStop = () => {
-  clearTimeout(timer)
+  clearTimeout(sending)
+  clearTimeout(starting)
   if (session) endSession(session)
   session = null
 }
@@ -64,7 +66,7 @@ const syncInit = async () => {
     if (mine.ended) return
     console.error(`[Velmora sync] ${problem} (verifique as Regras do Realtime Database)`, error)
     syncStop()
-    timer = setTimeout(syncInit, 10_000)
+    starting = setTimeout(syncInit, 10_000)
   }
   const mine = openSession(hosted, uid, startAgain('listener interrompido'))
   session = mine
@@ -83,18 +85,21 @@ const remove = async (deletion: Deletion) => {
 
 const silence = () => new Error(t('A nuvem não responde agora.'))
 
-const reachable = () => {
-  if (!session?.online || !session.begun) throw silence()
-  return session
-}
+const inTime = <T>(work: Promise<T>, time = 30_000) =>
+  Promise.race([work, new Promise<never>((_, fail) => setTimeout(() => fail(silence()), time))])
 
-const inTime = <T>(work: Promise<T>) =>
-  Promise.race([work, new Promise<never>((_, fail) => setTimeout(() => fail(silence()), 30_000))])
+/** The session for an action of the person's. A connection that just broke gets a moment to come back. */
+const reachable = async () => {
+  const mine = session
+  if (mine && !mine.online) await inTime(new Promise<void>(done => mine.onOnline.push(done)), 8000)
+  if (!mine?.begun || mine.ended) throw silence()
+  return mine
+}
 
 services.sync = {
   syncInit,
   syncStop,
-  threadSyncAvailable: () => !!session?.online,
+  threadSyncAvailable: () => !!session && navigator.onLine !== false,
   threadChanged(thread) {
     session?.changed.add(thread)
     sendSoon()
@@ -113,7 +118,7 @@ services.sync = {
     return remove({ kind: 'folders', id, at: Math.max(now(), seen) })
   },
   async confirmInCloud() {
-    const session = reachable()
+    const session = await reachable()
     const { live, at, folders } = session
     await inTime(sendUnsent(session))
     await session.merging
@@ -126,12 +131,12 @@ services.sync = {
     }
   },
   async pullAgain() {
-    const session = reachable()
+    const session = await reachable()
     await mergeFolders(session)
     session.progress.rest = []
     await fetchRest(session)
     // One that ran already may have ended just before.
     if (session.progress.rest) await fetchRest(session)
   },
-  wipeCloud: async () => wipe(reachable()),
+  wipeCloud: async () => wipe(await reachable()),
 }

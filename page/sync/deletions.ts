@@ -8,7 +8,7 @@ import { DEFAULT_FOLDERS } from '../threads/folder'
 import { saveFolders, storeThreads, threadGone } from '../threads/store'
 import type { Thread } from '../threads/thread'
 import { keepProgress } from './following'
-import { isApart, takeThreads, threadOf } from './incoming'
+import { isApart, takeCurrent, threadOf } from './incoming'
 import { type Deletion, listen, type Session } from './session'
 
 const TOMBSTONES = { threads: 'deletedThreads', folders: 'deletedFolders' }
@@ -59,8 +59,8 @@ export const carryOut = async (session: Session, deletion: Deletion) => {
     if (session.ended) return
     if (!committed) {
       await settled(session, deletion)
+      await takeCurrent(session, id)
       const title = threadOf(id, snapshot.val())?.title ?? ''
-      await takeThreads(session, [[id, snapshot.val()]])
       coopToast(t('"{titulo}" tem mensagens novas de outro aparelho e por isso não foi excluída.', { titulo: title }))
       return
     }
@@ -104,8 +104,8 @@ const buryThreads = async (session: Session, names: Set<string>) => {
     if (session.ended || !at) continue
     const { unsent, messages, sentTs } = thread
     const own = messages.some(({ mid, isStreaming }) => !isStreaming && unsent?.messages?.includes(mid))
-    if (unsent && (own || !sentTs || thread.updatedTs > at)) await sendAnew(thread, nextName(thread.syncId!))
-    else threadGone(thread)
+    if (!unsent || !(own || !sentTs || thread.updatedTs > at)) threadGone(thread)
+    else await sendAnew(thread, nextName(thread.syncId!))
   }
 }
 

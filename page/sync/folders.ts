@@ -37,10 +37,11 @@ export const mergeFolders = async ({ deleting, progress: { wiped }, folders: { p
     if (!mine) continue
     // Changed after its deletion, it goes on under another name, since nobody takes up the old one.
     const next = clockOf(mine) > at ? nextName(id) : null
-    if (next) {
-      mine.id = next
-      services.sync?.foldersChanged()
-    } else state.folders = state.folders.filter(one => one !== mine)
+    const twin = state.folders.find(folder => folder.id === next)
+    if (next && !twin) mine.id = next
+    else state.folders = state.folders.filter(one => one !== mine)
+    if (next && twin && clockOf(mine) > clockOf(twin)) Object.assign(twin, mine, { id: next })
+    if (next) services.sync?.foldersChanged()
     if (state.currentFolder === id) state.currentFolder = next
     await relink(id, next)
     changed = true

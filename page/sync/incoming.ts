@@ -1,6 +1,6 @@
 import { state } from '../kernel/state'
 import { becomeThread, joinThreads } from '../threads/join'
-import { addThread, storeThreads } from '../threads/store'
+import { addThread, saveThread, storeThreads, threadGone } from '../threads/store'
 import { getThreadKind, newId, type Thread, threadById, wholeThread } from '../threads/thread'
 import { isVirginThread } from '../threads/virgin'
 import { fromCloud } from './record'
@@ -38,7 +38,8 @@ export const takeThreads = (
       if (!isApart(thread)) taken.set(thread, record)
     } else if (!isVirginThread(record)) {
       // Each window of this browser gives it the same number, so that it stands on the device once.
-      record.id = record.bornId && !threadById(record.bornId) ? record.bornId : newId()
+      record.id = record.bornId || newId()
+      while (threadById(record.id)) record.id++
       addThread(record)
       taken.set(record, record)
     }
@@ -52,4 +53,28 @@ export const takeThreads = (
     becomeThread(thread, joinThreads(thread, record, changedHere(thread)))
     return true
   })
+}
+
+/** Merges a thread whose news were not taken in for a while. */
+export const takeCurrent = async (session: Session, syncId: string) => {
+  const tree = (await session.live.get(session.at(`threads/${syncId}`))).val()
+  if (tree) await takeThreads(session, [[syncId, tree]])
+}
+
+/**
+ * Makes one of threads that have the same name in the cloud: two windows took it up in the same moment, or two devices
+ * went on with a thread that a third one had deleted.
+ */
+export const joinTwins = async () => {
+  const known = new Map<string, Thread>()
+  for (const thread of [...state.threads].sort((a, b) => a.id - b.id)) {
+    if (!thread.syncId || isApart(thread)) continue
+    const first = known.get(thread.syncId)
+    if (first) {
+      const { sentTs, unsent } = first
+      becomeThread(first, { ...joinThreads(first, thread), sentTs, unsent })
+      await saveThread(first)
+      threadGone(thread)
+    } else known.set(thread.syncId, thread)
+  }
 }

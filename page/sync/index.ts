@@ -6,7 +6,7 @@ import { fileStorage } from '../kernel/storage'
 import { filesOnlyIn } from '../threads/card-files'
 import { keepDraft } from '../threads/drafts'
 import { applyThreadKind } from '../threads/kind'
-import { switchView } from '../threads/open'
+import { continueThread, switchView } from '../threads/open'
 import { onNewsOf } from '../threads/store'
 import './account'
 
@@ -14,7 +14,9 @@ onNewsOf((thread, gone) => {
   const open = thread.id === state.activeThreadId
   redraw()
   if (!gone) return open ? applyThreadKind() : undefined
-  if (open) {
+  const twin = state.threads.find(one => one !== thread && one.syncId && one.syncId === thread.syncId)
+  if (open && twin) continueThread(twin.id)
+  else if (open) {
     switchView('grid')
     coopToast(t('A thread "{titulo}" foi excluída em outro aparelho ou janela.', { titulo: thread.title }))
   }

@@ -5,7 +5,7 @@ import { storeThreads } from '../threads/store'
 import { getThreadKind, type Thread, wholeThread } from '../threads/thread'
 import { isVirginThread } from '../threads/virgin'
 import { sendAnew } from './deletions'
-import { changedHere, takeThreads, threadOf } from './incoming'
+import { changedHere, takeCurrent, takeThreads, threadOf } from './incoming'
 import { toCloud } from './record'
 import type { Session } from './session'
 
@@ -29,8 +29,8 @@ const newSyncId = (uid: string) => `vx_${uid.slice(0, 6) || 'x'}_${Date.now().to
  */
 const nameThread = async (session: Session, thread: Thread) => {
   const { syncId, sentTs } = thread
-  const copy = syncId && (await session.live.get(session.at(`threads/${syncId}`))).val()
-  const kept = !!copy && copy.sentTs === sentTs
+  const present = syncId && (await session.live.get(session.at(`threads/${syncId}/sentTs`))).val()
+  const kept = !!present && present === sentTs
   await storeThreads([thread], () => {
     if (thread.unsent?.apart && thread.syncId === syncId) {
       if (!kept) {
@@ -44,7 +44,7 @@ const nameThread = async (session: Session, thread: Thread) => {
     thread.bornId ??= thread.id
     return true
   })
-  if (copy && !kept) await takeThreads(session, [[syncId, copy]])
+  if (present && !kept) await takeCurrent(session, syncId)
   return thread.syncId!
 }
 

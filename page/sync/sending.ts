@@ -4,6 +4,7 @@ import { state } from '../kernel/state'
 import type { Thread } from '../threads/thread'
 import { carryOut } from './deletions'
 import { mergeFolders, sendFolders } from './folders'
+import { joinTwins } from './incoming'
 import { isSyncable, sendThread } from './outgoing'
 import type { Session } from './session'
 
@@ -46,6 +47,7 @@ const sendAll = async (session: Session) => {
     const what = deletion.kind === 'threads' ? 'thread' : 'pasta'
     await attempt(carryOut(session, deletion), `falha ao remover ${what} da nuvem`)
   }
+  await joinTwins()
   // Another window may have stored an older list.
   await mergeFolders(session)
   // Folders first: a device that receives a thread finds its folder.

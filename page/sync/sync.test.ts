@@ -161,11 +161,13 @@ const contents = (windows: Window[]) => {
   const apart = new Set(windows.flatMap(({ state }) => state.threads.filter(isVault).map(({ syncId }) => syncId)))
   return windows.map(({ state }) => {
     const threads = state.threads.filter(({ syncId }) => !apart.has(syncId))
-    const entries = [
-      ...threads.map(({ id, syncId, ...fields }) => [syncId ?? `unnamed ${id}`, fields]),
-      ...state.folders.map(folder => [folder.id, folder]),
-    ]
-    return JSON.parse(JSON.stringify(Object.fromEntries(entries))) as Record<string, { unsent?: object }>
+    const all: Record<string, object> = {}
+    const show = (name: string, fields: object) => {
+      all[name in all ? `${name} twice` : name] = fields
+    }
+    for (const { id, syncId, ...fields } of threads) show(syncId ?? `unnamed ${id}`, fields)
+    for (const folder of state.folders) show(folder.id, folder)
+    return JSON.parse(JSON.stringify(all)) as Record<string, { unsent?: object }>
   })
 }
 
@@ -176,6 +178,7 @@ const settle = (windows: Window[]) =>
       const [first, ...others] = contents(windows)
       for (const other of others) expect(other).toEqual(first)
       expect(Object.values(first).filter(({ unsent }) => unsent)).toEqual([])
+      expect(Object.keys(first).filter(name => / twice$/.test(name))).toEqual([])
     },
     { timeout: 30_000, interval: 50 },
   )

@@ -1,7 +1,8 @@
+import { newMenu } from '../kernel/menu'
 import './ai-chip.css'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
-import { html, redraw } from '../kernel/markup'
+import { html } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import {
@@ -55,20 +56,11 @@ const pickProvider = (id: string) => {
   if (!thread || !leavesCloud) return chooseProvider(id)
   // Nothing was said yet: the thread itself can be the private one.
   if (needsKind(thread)) return setThreadKind('cofre')
-  setAiConfigPopoverOpen(false)
+  menu.toggle(false)
   void oferecerRamoPrivado(thread)
 }
 
-let open = false
-export const setAiConfigPopoverOpen = (to: boolean) => {
-  open = to
-  redraw()
-}
-addEventListener(
-  'click',
-  event => open && !(event.target as Element).closest?.('.ai-config, dialog') && setAiConfigPopoverOpen(false),
-)
-addEventListener('keydown', event => open && event.key === 'Escape' && setAiConfigPopoverOpen(false))
+const menu = newMenu('.ai-config, dialog')
 
 const value = (event: Event) => (event.currentTarget as HTMLSelectElement).value
 
@@ -127,10 +119,10 @@ export const aiChip = () => html`<div class="ai-config">
   <button
     class="chip"
     title="Modo, IA e ferramentas"
-    aria-expanded=${open}
-    @click=${() => setAiConfigPopoverOpen(!open)}
+    aria-expanded=${menu.open}
+    @click=${() => menu.toggle()}
   >${icon('sliders-horizontal')}<span class="cut">${summary()}</span></button>
-  ${open ? popover() : ''}
+  ${menu.open ? popover() : ''}
 </div>`
 
 /** The switch of the prompt box that asks the model to reason, and shows how. */

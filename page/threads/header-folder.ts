@@ -1,7 +1,8 @@
 import { addTo } from '../kernel/frame'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
-import { html, redraw } from '../kernel/markup'
+import { html } from '../kernel/markup'
+import { newMenu } from '../kernel/menu'
 import { coopToast } from '../kernel/notice'
 import { state } from '../kernel/state'
 import { type Folder, folderById, folderDisplayName } from './folder'
@@ -23,13 +24,7 @@ const assignThreadFolderFromChat = (folder?: Folder) => {
   coopToast(t('Thread movida para: {nome}', { nome: name }))
 }
 
-let open = false
-const toggle = (to: boolean) => {
-  open = to
-  redraw()
-}
-addEventListener('click', event => open && !(event.target as Element).closest?.('.thread-folder') && toggle(false))
-addEventListener('keydown', event => open && event.key === 'Escape' && toggle(false))
+const menu = newMenu('.thread-folder')
 
 const drawing = (folder?: Folder) =>
   html`<i style=${folder ? `color: ${folder.color}` : ''}>${icon(folder?.icon ?? 'folder')}</i>`
@@ -40,16 +35,16 @@ addTo(threadHeader, 60, () => {
     aria-current=${folder === current}
     @click=${() => {
       assignThreadFolderFromChat(folder)
-      toggle(false)
+      menu.toggle(false)
     }}
   >${drawing(folder)} <span class="cut">${folder ? folderDisplayName(folder) : t('Sem pasta')}</span></button>`
   return html`<div class="thread-folder wide">
     <button
       class="btn quiet small"
       title="Pasta/projeto desta thread"
-      aria-expanded=${open}
-      @click=${() => toggle(!open)}
+      aria-expanded=${menu.open}
+      @click=${() => menu.toggle()}
     >${drawing(current)}<span class="cut">${current ? folderDisplayName(current) : t('Sem pasta')}</span></button>
-    ${open ? html`<div class="menu">${entry()} ${state.folders.map(entry)}</div>` : ''}
+    ${menu.open ? html`<div class="menu">${entry()} ${state.folders.map(entry)}</div>` : ''}
   </div>`
 })

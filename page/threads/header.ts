@@ -1,3 +1,4 @@
+import { newMenu } from '../kernel/menu'
 import './header.css'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { live } from 'lit-html/directives/live.js'
@@ -95,30 +96,24 @@ const titleField = (thread: Thread) => {
   </h1>`
 }
 
-let open = false
-const toggle = (to: boolean) => {
-  open = to
-  redraw()
-}
-addEventListener('click', event => open && !(event.target as Element).closest?.('.thread-menu') && toggle(false))
-addEventListener('keydown', event => open && event.key === 'Escape' && toggle(false))
+const menu = newMenu('.thread-menu')
 
-const menu = () => {
+const actionsMenu = () => {
   const thread = activeThread()
   const label = isMobileLayout() ? t('Ações') : t('Mais ações')
   return html`<div class="thread-menu">
-    <button class="icon" title=${label} aria-label=${label} aria-expanded=${open} @click=${() => toggle(!open)}>
+    <button class="icon" title=${label} aria-label=${label} aria-expanded=${menu.open} @click=${() => menu.toggle()}>
       ${icon('ellipsis')}
     </button>
     ${
-      open && thread
+      menu.open && thread
         ? html`<div class="menu">
             ${actions
               .filter(action => action.when?.() ?? true)
               .map(
                 action => html`<button
                   @click=${() => {
-                    toggle(false)
+                    menu.toggle(false)
                     action.act(thread)
                   }}
                 >${icon(action.icon)} ${t(action.label)}</button>`,
@@ -131,7 +126,7 @@ const menu = () => {
 
 addTo(threadHeader, 10, threadKindBadge)
 addTo(threadHeader, 50, () => html`<span class="grow"></span>`)
-addTo(threadHeader, 90, menu)
+addTo(threadHeader, 90, actionsMenu)
 
 /** The open thread's part of the top bar. */
 export const chatHeader = () => {

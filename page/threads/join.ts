@@ -77,6 +77,7 @@ export const joinThreads = (mine: Thread, theirs: Thread, changed?: Record<strin
     changed ? field in changed && (later || changed[field] === printOf(theirs[field])) : later
 
   const thread = { ...theirs, id: mine.id } as Thread
+  if (mine.sentTs! > (theirs.sentTs ?? 0)) thread.sentTs = mine.sentTs
   const fields: Unsent['fields'] = {}
   for (const field of plainFields(mine, theirs)) {
     if (!stands(field)) continue
@@ -119,7 +120,8 @@ export const joinThreads = (mine: Thread, theirs: Thread, changed?: Record<strin
   const more = Object.keys(removed).some(mid => removed[mid] > (theirs.removed?.[mid] ?? 0))
   if (ahead.length || more || Object.keys(fields).length) {
     thread.unsent = { messages: ahead, fields }
-    thread.updatedTs = Math.max(mine.updatedTs, theirs.updatedTs)
+    // A version that differs is later than the one it comes from.
+    thread.updatedTs = Math.max(mine.updatedTs, theirs.updatedTs + 1)
   } else delete thread.unsent
   return thread
 }

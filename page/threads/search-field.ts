@@ -1,33 +1,25 @@
 import './search-field.css'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
-import { html, redraw } from '../kernel/markup'
+import { html } from '../kernel/markup'
+import { newMenu } from '../kernel/menu'
 import { state } from '../kernel/state'
 import { handleSearch } from './grid-filter'
 import { prepareSearch, SEARCH_SCOPES, type SearchScope } from './search'
 
-let menuOpen = false
-const toggleSearchScopeMenu = (to = !menuOpen) => {
-  menuOpen = to
-  redraw()
-}
+const menu = newMenu('#searchBar')
 
 const field = () => document.querySelector<HTMLInputElement>('#searchInput')
 
 const pickSearchScope = (scope: SearchScope) => {
   state.searchScope = scope
-  toggleSearchScopeMenu(false)
+  menu.toggle(false)
   field()?.focus()
 }
-
-addEventListener('click', event => {
-  if (menuOpen && !(event.target as Element).closest?.('#searchBar')) toggleSearchScopeMenu(false)
-})
 
 const isMac = /Mac|iP/.test(navigator.platform)
 
 addEventListener('keydown', event => {
-  if (event.key === 'Escape' && menuOpen) return toggleSearchScopeMenu(false)
   if (event.key.toLowerCase() !== 'f' || event.altKey || event.shiftKey || !(isMac ? event.metaKey : event.ctrlKey))
     return
   const input = field()
@@ -47,8 +39,8 @@ export const searchField = () => {
       title="Onde buscar"
       aria-label="Onde buscar"
       aria-haspopup="true"
-      aria-expanded=${menuOpen}
-      @click=${() => toggleSearchScopeMenu()}
+      aria-expanded=${menu.open}
+      @click=${() => menu.toggle()}
     >${icon('search')}<span class="wide">${t(scope.name)}</span>${icon('chevron-down')}</button>
     <input
       id="searchInput"
@@ -63,7 +55,7 @@ export const searchField = () => {
     />
     <kbd>${isMac ? '⌘ F' : 'Ctrl F'}</kbd>
     ${
-      menuOpen
+      menu.open
         ? html`<div class="menu" id="searchScopeMenu">
             ${SEARCH_SCOPES.map(
               one => html`<button aria-pressed=${one === scope} @click=${() => pickSearchScope(one.id)}>

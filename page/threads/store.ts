@@ -99,7 +99,8 @@ const catchUp = (thread: Thread, { copy, record }: NonNullable<ReturnType<typeof
   const home = homes.get(thread)
   if (!home || home.copy === copy) return false
   // The other window's marks include those that this one has stored.
-  becomeThread(thread, { ...joinThreads(thread, record), unsent: record.unsent })
+  const updatedTs = Math.max(thread.updatedTs, record.updatedTs)
+  becomeThread(thread, { ...joinThreads(thread, record), unsent: record.unsent, updatedTs })
   home.copy = copy
   return true
 }
@@ -288,7 +289,7 @@ const follow = async ({ keys }: News) => {
       state.threads.push(found.record)
     } else if (thread && !stored) threadGone(thread)
     // The other window may have closed before it sent this.
-    if (found?.record.unsent && thread) services.sync?.threadChanged(thread)
+    if (found) services.sync?.threadChanged(thread ?? found.record)
   }
   redraw()
 }

@@ -1,0 +1,24 @@
+import { redraw } from './markup'
+
+/** Something small that opens at its button. A click or Escape anywhere else closes it. */
+export interface Menu {
+  open: boolean
+  toggle(to?: boolean): void
+}
+
+/** `place` selects the button with its menu. */
+export const newMenu = (place: string): Menu => {
+  const menu: Menu = {
+    open: false,
+    toggle(to = !menu.open) {
+      if (menu.open === to) return
+      menu.open = to
+      redraw()
+    },
+  }
+  addEventListener('click', event => {
+    if (menu.open && !(event.target as Element).closest?.(place)) menu.toggle(false)
+  })
+  addEventListener('keydown', event => event.key === 'Escape' && menu.toggle(false))
+  return menu
+}
