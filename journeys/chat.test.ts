@@ -53,6 +53,7 @@ test('a first prompt waits for the thread’s kind, and its answer comes formatt
   expect(await promptBox(page).inputValue()).toBe('Compare os **dois** planos')
   expect(api.asked).toEqual([])
   await page.getByRole('button', { name: /^Sincronizada/ }).click()
+  expect(await promptBox(page).evaluate(box => box === document.activeElement)).toBe(true)
 
   api.answer = says(
     'O segundo é **mais barato**:\n\n| Plano | Preço |\n|---|--:|\n| Um | 30 |\n| Dois | 20 |\n\n```ts\nconst preço = 20\n```\n[[RESUMO]]Fique com o segundo.[[/RESUMO]]',

@@ -8,12 +8,10 @@ import { resetForeignInstall } from './kernel/storage'
 import './account/corner'
 import './account/gate'
 import { showAuthScreen } from './account/cover'
-import { getSession, loginSuccess, mayBeSignedIn } from './account/session'
-import './models'
-import './threads'
-import './chat'
-import './sync'
-import './settings'
+import { getSession, inside, loginSuccess, mayBeSignedIn } from './account/session'
+
+// The sign-in shows without them.
+inside.loaded = import('./inside')
 
 /** The start of the page, in its order: nothing later may run before what it stands on. */
 const start = async () => {
@@ -23,6 +21,7 @@ const start = async () => {
   setScreen(document.body, page)
   const user = (await mayBeSignedIn()) ? await getSession() : null
   if (!user) return showAuthScreen()
+  await inside.loaded
   state.currentUser = user
   redraw()
   await loginSuccess()

@@ -1,6 +1,7 @@
 import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import { extname, join, sep } from 'node:path'
-import { brotliCompressSync, gzipSync } from 'node:zlib'
+import { promisify } from 'node:util'
+import { brotliCompress, gzip } from 'node:zlib'
 import type { Settings } from './settings'
 
 const TYPES: Record<string, string> = {
@@ -60,10 +61,12 @@ const previewPolicy = [
   `sandbox allow-scripts allow-forms allow-modals allow-popups`,
 ].join('; ')
 
+const PACKINGS = { br: promisify(brotliCompress), gzip: promisify(gzip) }
+
 interface File {
   type: string
   plain: Buffer
-  packed: Partial<Record<'br' | 'gzip', Buffer>>
+  packed: Partial<Record<keyof typeof PACKINGS, Promise<Buffer>>>
   lasting: boolean
 }
 
@@ -88,7 +91,7 @@ export const servePage = (folder: string, settings: Settings) => {
   }
   const policy = contentPolicy(settings)
 
-  return (request: Request): Response | null => {
+  return async (request: Request): Promise<Response | null> => {
     const { pathname } = new URL(request.url)
     const file = files.get(pathname === '/' ? '/index.html' : pathname)
     if (!file || !['GET', 'HEAD'].includes(request.method)) return null
@@ -106,7 +109,7 @@ export const servePage = (folder: string, settings: Settings) => {
     const accepted = request.headers.get('accept-encoding') ?? ''
     const packing = /\bbr\b/.test(accepted) ? 'br' : /\bgzip\b/.test(accepted) ? 'gzip' : null
     if (packing && /text|svg|json/.test(file.type)) {
-      body = file.packed[packing] ??= packing === 'br' ? brotliCompressSync(file.plain) : gzipSync(file.plain)
+      body = await (file.packed[packing] ??= PACKINGS[packing](file.plain))
       headers.set('Content-Encoding', packing)
     }
     return new Response(request.method === 'HEAD' ? null : new Uint8Array(body), { headers })

@@ -10,7 +10,7 @@ import { type Service, startService } from './start'
 const folder = mkdtempSync(join(tmpdir(), 'velmora-'))
 let service: Service
 beforeAll(async () => {
-  service = await startService(readSettings({ VELMORA_DATA: folder, PORT: '0' }), folder)
+  service = await startService(readSettings({ VELMORA_DATA: folder, PORT: '0' }), join(folder, 'page'))
 })
 afterAll(async () => {
   await service.close()
@@ -99,9 +99,13 @@ test('a wrong setting, a taken port and a folder that cannot be written end the 
   for (const [environment, says] of [
     [{ PORT: 'muitos' }, /^Velmora can't start\. PORT: .*muitos.*\n$/],
     [{ PORT: port, VELMORA_DATA: folder }, new RegExp(`^Velmora can't start\\. Port ${port} is taken.*\\n$`)],
+    [{ PORT: '0', VELMORA_DATA: folder }, /^Velmora can't start\. Another Velmora is at work in .*\n$/],
     [{ PORT: '0', VELMORA_DATA: '/etc/hostname/x' }, /^Velmora can't start\. The data folder \/etc\/hostname\/x.*\n$/],
     [{ VELMORA_ACCOUNTS: 'cloud' }, /^Velmora can't start\. VELMORA_ACCOUNTS: .*\n$/],
     [{ FIREBASE_CONFIG: '{"apiKey":' }, /^Velmora can't start\. FIREBASE_CONFIG.*\n$/],
+    // Nothing of a key in it.
+    [{ FIREBASE_SERVICE_ACCOUNT: '{"private_key":"segredo"}' }, /^(?!.*segredo).*FIREBASE_SERVICE_ACCOUNT.*\n$/],
+    [{ FIREBASE_SERVICE_ACCOUNT: '{segredo}' }, /^(?!.*segredo).*FIREBASE_SERVICE_ACCOUNT.*\n$/],
   ] as const) {
     const { code, said } = await start(environment)
     expect(said).toMatch(says)

@@ -1,6 +1,5 @@
-import { randomBytes } from 'node:crypto'
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { join, resolve } from 'node:path'
+import { readFileSync } from 'node:fs'
+import { resolve } from 'node:path'
 import * as v from 'valibot'
 import { ApiEntry } from './models/provider'
 
@@ -13,7 +12,14 @@ const json = <S extends v.GenericSchema>(schema: S) =>
   v.optional(
     v.pipe(
       v.string(),
-      v.transform(value => JSON.parse(value.trimStart().startsWith('{') ? value : readFileSync(value, 'utf8'))),
+      v.rawTransform(({ dataset: { value }, addIssue, NEVER }) => {
+        try {
+          return JSON.parse(value.trimStart().startsWith('{') ? value : readFileSync(value, 'utf8'))
+        } catch {
+          addIssue({ message: 'takes JSON, or the path of a file with it' })
+          return NEVER
+        }
+      }),
       schema,
     ),
   )
@@ -119,16 +125,13 @@ const modelApisIn = (environment: Record<string, string | undefined>) =>
 export const readSettings = (environment: Record<string, string | undefined>): Settings => {
   // A name with nothing behind it counts as not set.
   const given = Object.fromEntries(Object.entries(environment).filter(([, value]) => value !== ''))
-  let read: v.SafeParseResult<typeof Environment>
-  try {
-    read = v.safeParse(Environment, given)
-  } catch (error) {
-    throw new SetupError(`FIREBASE_CONFIG or FIREBASE_SERVICE_ACCOUNT can't be read: ${(error as Error).message}`)
-  }
+  const read = v.safeParse(Environment, given)
   if (!read.success) {
     const [issue] = read.issues
-    const name = issue.path?.map(step => String((step as { key: unknown }).key)).join('.')
-    throw new SetupError(`${name}: ${issue.message}. It is "${environment[name!.split('.')[0]] ?? ''}".`)
+    const [name, ...inside] = v.getDotPath(issue)!.split('.')
+    // What is JSON may hold a key, so no message repeats it.
+    const value = inside.length || issue.type === 'raw_transform' ? '' : ` It is "${environment[name]}".`
+    throw new SetupError(`${[name, ...inside].join('.')}: ${issue.message}.${value}`)
   }
   const settings = read.output
   if (settings.FIREBASE_CONFIG && !settings.FIREBASE_SERVICE_ACCOUNT) {
@@ -143,12 +146,4 @@ export const readSettings = (environment: Record<string, string | undefined>): S
     modelApis: modelApisIn(given),
     privateModels: settings.MODEL_PRIVATE ? settings.MODEL_PRIVATE === '1' : alone,
   }
-}
-
-/** A random secret of this service, made at its first start and kept outside the database, readable by its owner only. */
-export const keptSecret = (folder: string, name: string, bytes = 32): Buffer => {
-  mkdirSync(folder, { recursive: true })
-  const file = join(folder, name)
-  if (!existsSync(file)) writeFileSync(file, randomBytes(bytes).toString('base64'), { mode: 0o600, flag: 'wx' })
-  return Buffer.from(readFileSync(file, 'utf8'), 'base64')
 }

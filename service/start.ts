@@ -1,5 +1,5 @@
 import { accessSync, constants, mkdirSync } from 'node:fs'
-import { createServer, type IncomingMessage, type Server } from 'node:http'
+import { createServer, type IncomingMessage, type RequestListener, type Server } from 'node:http'
 import { join } from 'node:path'
 import { getRequestListener } from '@hono/node-server'
 import { addFeatures } from './api/features'
@@ -15,7 +15,7 @@ import { openModels } from './models/offer'
 import { addOwnApis } from './models/own-apis'
 import { servePage } from './page'
 import { type Settings, SetupError } from './settings'
-import { openStore } from './store'
+import { claimFolder, openStore } from './store'
 
 export interface Service {
   url: string
@@ -72,9 +72,19 @@ const checkFolder = (folder: string) => {
 /** Starts everything: the page, the backend's routes, and the stand-ins for the hosted services, on one port. */
 export const startService = async (settings: Settings, pageFolder: string): Promise<Service> => {
   checkFolder(settings.data)
-  const server = createServer()
+  let open = (_: RequestListener) => {}
+  const opened = new Promise<RequestListener>(done => {
+    open = done
+  })
+  // A page that was left open may ask before everything is ready: it waits.
+  const server = createServer(async (request, response) => {
+    const answer = await opened
+    markAddress(request, settings.VELMORA_PROXY === '1')
+    answer(request, response)
+  })
   // The port first: a second start must not touch the data of the one that runs.
   await listen(server, settings)
+  const claim = settings.DATABASE_URL ? null : await claimFolder(settings.data)
   const secrets = join(settings.data, 'secrets')
   const store = await openStore(
     settings.data,
@@ -107,14 +117,10 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
     if (identity) app.route('/', identity.routes)
   }
   app.all('*', async c => {
-    const answer = page(c.req.raw) ?? (device ? null : await database?.rest(c.req.raw))
+    const answer = (await page(c.req.raw)) ?? (device ? null : await database?.rest(c.req.raw))
     return answer ?? c.json({ error: 'Este endereço não existe.' }, 404)
   })
-  const listener = getRequestListener(app.fetch)
-  server.on('request', (request, response) => {
-    markAddress(request, settings.VELMORA_PROXY === '1')
-    void listener(request, response)
-  })
+  open(getRequestListener(app.fetch))
 
   const address = server.address() as { port: number }
   const host = ['0.0.0.0', '::'].includes(settings.HOST) ? '127.0.0.1' : settings.HOST
@@ -129,6 +135,7 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
       await closed
       await models.close()
       store.close()
+      claim?.close()
     },
   }
 }

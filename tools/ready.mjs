@@ -1,6 +1,6 @@
-import { execFileSync, execSync } from 'node:child_process'
+import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 
 export const root = resolve(import.meta.dirname, '..')
@@ -19,11 +19,18 @@ const print = (...paths) => {
 
 const age = path => (existsSync(path) ? statSync(path).mtimeMs : 0)
 
+/** Runs a step that everything after it needs. When it fails, it has said why. */
+const run = (command, args, options) => {
+  const { status } = spawnSync(command, args, { cwd: root, stdio: 'inherit', ...options })
+  if (status !== 0) process.exit(1)
+}
+
 /** Installs the packages when some are missing: npm notes there what it has installed. */
 export const install = () => {
   if (age(at('node_modules/.package-lock.json')) >= age(at('package-lock.json'))) return
   console.log('Installing packages…')
-  execSync('npm ci --no-audit --no-fund --loglevel=error', { cwd: root, stdio: 'inherit' })
+  // On Windows npm is a script, which only a shell can run.
+  run('npm ci --no-audit --no-fund --loglevel=error', [], { shell: true })
 }
 
 /** Builds the page and the service where their source has changed. */
@@ -33,9 +40,10 @@ export const build = () => {
   const mark = at('dist/.made-from')
   if (existsSync(mark) && readFileSync(mark, 'utf8') === made) return
   console.log('Building…')
+  rmSync(mark, { force: true })
   for (const config of ['vite.config.ts', 'tools/build/service.ts']) {
     const vite = [at('node_modules/vite/bin/vite.js'), 'build', '--config', config, '--logLevel', 'warn']
-    execFileSync(process.execPath, vite, { cwd: root, stdio: 'inherit' })
+    run(process.execPath, vite)
   }
   writeFileSync(mark, made)
 }

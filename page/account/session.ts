@@ -111,10 +111,14 @@ const askForInvite = async (user: User) => {
   }
 }
 
+/** Everything behind the sign-in. It comes while the person signs in. */
+export const inside = { loaded: Promise.resolve<unknown>(undefined) }
+
 const RESUME = 'vx_resume_thread'
 
 /** Brings the page to life for the signed-in person. Nobody waits for it: the page is usable when the cover goes. */
 export const loginSuccess = async () => {
+  await inside.loaded
   const user = state.currentUser
   if (!user) return
   const stillHere = () => state.currentUser === user

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type Content, contentOf, processAIContent } from './content'
+import { type Content, contentOf, processAIContent, withoutOpenMarks } from './content'
 import { blockHtml } from './markdown'
 
 /** The words of the markup, with each element that matters by its class. */
@@ -104,3 +104,11 @@ test('a text that arrives in pieces is read as if it had come at once', () => {
     }
   }
 })
+
+test.each([
+  ['São **dois ca', 'São '],
+  ['São **dois canais*', 'São '],
+  ['São **dois** canais **e', 'São **dois** canais '],
+  ['**a\nb', '**a\nb'],
+  [`2 ** ${'3 '.repeat(50)}`, `2 ** ${'3 '.repeat(50)}`],
+])('a mark that is still open waits for its end: %j', (text, shown) => expect(withoutOpenMarks(text)).toBe(shown))

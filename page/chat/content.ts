@@ -55,6 +55,13 @@ export const contentOf = (text: string, before?: Content): Content => {
   return { parts, blocks: [...parts.flatMap(({ blocks }) => blocks), ...documentCards(extrairDocsMarkdown(text))] }
 }
 
+/** While a text grows, words whose closing mark has not come yet wait for it: nobody should see the bare marks. */
+export const withoutOpenMarks = (text: string) => {
+  const line = text.slice(text.lastIndexOf('\n') + 1)
+  const open = line.split('**').length % 2 === 0 ? line.length - line.lastIndexOf('**') : 0
+  return (open < 80 ? text.slice(0, text.length - open) : text).replace(/\*{1,2}$/, '')
+}
+
 /**
  * A model's text as markup. Nothing in it becomes an element: each piece is escaped before a pattern is applied, and
  * HTML is shown as code.

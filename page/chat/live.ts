@@ -3,7 +3,7 @@ import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { escapeHtml } from '../kernel/text'
 import type { ChatMessage } from '../threads/message'
-import { contentOf } from './content'
+import { contentOf, withoutOpenMarks } from './content'
 import { type Block, blockHtml } from './markdown'
 
 /** How a text becomes blocks. Of a text that grew it gives back those that did not change, as the same objects. */
@@ -74,7 +74,7 @@ const show = (host: Element, text: string, growing: boolean, read: Reader) => {
   const language = state.i18nLang
   const before = old?.language === language ? old : undefined
   if (before?.text === text && growing === !!before.content) return
-  const content = read(text, before?.content)
+  const content = read(growing ? withoutOpenMarks(text) : text, before?.content)
   if (before?.content) grow(host, before.content.blocks, content.blocks)
   else host.innerHTML = content.blocks.map(blockHtml).join('')
   shown.set(host, { text, language, content: growing ? content : undefined })

@@ -40,6 +40,7 @@ test('open items of a checklist become a panel between the lists', () => {
 
 test.each([
   ['*itálico* e ***tudo***', '<i>itálico</i> e <b><i>tudo</i></b>'],
+  ['程序，*不是 AI*。', '程序，<i>不是 AI</i>。'],
   ['a*b*c', 'a*b*c'],
   ['2 * 3 e 4 * 5', '2 * 3 e 4 * 5'],
   ['**n** ~~s~~', '<b>n</b> <s>s</s>'],

@@ -52,7 +52,11 @@ export const mdInline = (text: string): string => {
       )
       .replace(/\*\*\*([^*\n]+)\*\*\*/g, '<b><i>$1</i></b>')
       .replace(/\*\*([^*\n]+)\*\*/g, '<b>$1</b>')
-      .replace(/(^|[\s([{])\*(?!\s)([^*\n]+)(?<!\s)\*(?=[\s)\]}.,;:!?]|$)/g, '$1<i>$2</i>')
+      // Chinese and Japanese put no spaces around their words.
+      .replace(
+        /(^|[\s([{\u3000-\u9fff\uff00-\uffef])\*(?!\s)([^*\n]+)(?<!\s)\*(?=[\s)\]}.,;:!?\u3000-\u9fff\uff00-\uffef]|$)/g,
+        '$1<i>$2</i>',
+      )
       .replace(/~~([^~\n]+)~~/g, '<s>$1</s>'),
   )
 }

@@ -3,11 +3,12 @@ import { live } from 'lit-html/directives/live.js'
 import { addTo } from '../kernel/frame'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
-import { html, redrawNow } from '../kernel/markup'
+import { html, redraw, redrawNow } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { aiChip, trackerSwitch } from '../threads/ai-chip'
 import { promptPlaceholder } from '../threads/modes'
+import { onThreadChange } from '../threads/open'
 import { activeThread } from '../threads/thread'
 import { sendMessage } from './send'
 
@@ -20,6 +21,11 @@ addTo(promptTools, 20, trackerSwitch)
 const FILE_ID = /([fp]id#[a-z0-9]{5})/i
 
 const field = () => document.getElementById('promptInput') as HTMLTextAreaElement | null
+
+/** Who opens a thread goes on writing in it. On a phone, the keyboard would cover what they came to read. */
+onThreadChange(thread => {
+  if (thread && matchMedia('(hover: hover)').matches) redraw(() => field()?.focus({ preventScroll: true }))
+})
 
 let typing: ReturnType<typeof setTimeout> | undefined
 

@@ -19,6 +19,11 @@ export const newMenu = (place: string): Menu => {
   addEventListener('click', event => {
     if (menu.open && !(event.target as Element).closest?.(place)) menu.toggle(false)
   })
-  addEventListener('keydown', event => event.key === 'Escape' && menu.toggle(false))
+  addEventListener('keydown', event => {
+    if (!menu.open || event.key !== 'Escape') return
+    // The focus goes back to the button before the entry that has it goes away.
+    document.activeElement?.closest(place)?.querySelector<HTMLElement>('[aria-expanded]')?.focus()
+    menu.toggle(false)
+  })
   return menu
 }

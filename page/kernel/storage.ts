@@ -103,11 +103,11 @@ export const storage = {
     return { key, value }
   },
   /**
-   * Replaces the values of some keys by what `change` makes of them, with no other window's write in between. Where it
-   * answers nothing, the old value stays.
+   * Replaces the values of some keys by what `change` makes of them, with no other window's write in between. Null deletes
+   * one, and undefined leaves it as it is.
    */
-  async change(keys: string[], change: (before: (string | undefined)[]) => (string | undefined)[]) {
-    let values: (string | undefined)[] | undefined
+  async change(keys: string[], change: (before: (string | undefined)[]) => (string | null | undefined)[]) {
+    let values: (string | null | undefined)[] | undefined
     try {
       const transaction = (await open()).transaction('kv', 'readwrite')
       const done = stored(transaction)
@@ -116,12 +116,18 @@ export const storage = {
       const kv = transaction.objectStore('kv')
       const before = await Promise.all(keys.map(key => settled<KvRecord | undefined>(kv.get(key))))
       values = change(before.map(record => record?.value))
-      for (const [at, value] of values.entries()) if (value !== undefined) kv.put({ key: keys[at], value })
+      for (const [at, value] of values.entries()) {
+        if (value === null) kv.delete(keys[at])
+        else if (value !== undefined) kv.put({ key: keys[at], value })
+      }
       await done
     } catch (error) {
       try {
         values ??= change(keys.map(key => localStorage.getItem(key) ?? undefined))
-        for (const [at, value] of values.entries()) if (value !== undefined) localStorage.setItem(keys[at], value)
+        for (const [at, value] of values.entries()) {
+          if (value === null) localStorage.removeItem(keys[at])
+          else if (value !== undefined) localStorage.setItem(keys[at], value)
+        }
       } catch {
         throw error
       }

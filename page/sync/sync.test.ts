@@ -85,10 +85,12 @@ const openWindow = async (browser: Browser, uid: string) => {
     get: (key: string) => running(() => (disk.has(key) ? { key, value: disk.get(key)! } : null)),
     delete: (key: string) => running(() => void disk.delete(key)),
     all: (prefix: string) => running(() => beginning(prefix).map(([key, value]) => ({ key, value }))),
-    change: (keys: string[], change: (before: (string | undefined)[]) => (string | undefined)[]) =>
+    change: (keys: string[], change: (before: (string | undefined)[]) => (string | null | undefined)[]) =>
       running(() => {
-        for (const [at, value] of change(keys.map(key => disk.get(key))).entries())
-          if (value !== undefined) disk.set(keys[at], value)
+        for (const [at, value] of change(keys.map(key => disk.get(key))).entries()) {
+          if (value === null) disk.delete(keys[at])
+          else if (value !== undefined) disk.set(keys[at], value)
+        }
       }),
   }
   const clock = { offset: 0 }

@@ -147,7 +147,12 @@ const aboutLocal = () =>
 /** Stands below the messages of a new thread until the person chose. */
 export const threadKindChooser = () => {
   if (!needsKind(activeThread())) return nothing
-  return html`<section class="line thread-kind-chooser" id="threadKindChooser">
+  // A click leaves the focus in the prompt box.
+  return html`<section
+    class="line thread-kind-chooser"
+    id="threadKindChooser"
+    @mousedown=${(event: Event) => event.preventDefault()}
+  >
     <h2>Como esta thread deve funcionar?</h2>
     <div class="tkc-cards">
       <div class="tkc-card tkc-sync">

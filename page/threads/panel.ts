@@ -23,7 +23,11 @@ declare module '../kernel/services' {
 /** The right panel of an open thread. Features add their sections with `addTo` when they load. */
 export const threadPanel: { order: number; view: () => unknown }[] = []
 
-const cutText = (text: string) => (text.length > 60 ? `${text.slice(0, 60)}...` : text)
+/** The first words of a text, without a model's marks. */
+const cutText = (text: string) => {
+  const words = text.slice(0, 200).replace(/\*\*|`+|^#+ |\[\[\/?\w+\]\]/gm, '')
+  return words.length > 60 ? `${words.slice(0, 60)}...` : words
+}
 
 const goTo = (messageIndex: number) => {
   closeDrawers()

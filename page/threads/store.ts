@@ -9,7 +9,7 @@ import { storage } from '../kernel/storage'
 import { noteChanges, same } from './changes'
 import { DEFAULT_FOLDERS, type Folder } from './folder'
 import { becomeThread, joinThreads } from './join'
-import { type Thread, threadById, wholeThread } from './thread'
+import { newId, type Thread, threadById, wholeThread } from './thread'
 import { isVirginThread } from './virgin'
 
 declare module '../kernel/state' {
@@ -29,6 +29,8 @@ interface Home {
   key: string
   /** Names the state there that this window knows. Another name means that another window has written since. */
   copy?: string
+  /** Until its first write, another window may have given the same number to another thread. */
+  isNew?: boolean
 }
 
 /**
@@ -42,7 +44,7 @@ type News = { keys: string[] }
 
 /** Puts a new thread among the account's. */
 export const addThread = (thread: Thread, first = false) => {
-  homes.set(thread, { key: `${storageKey('pendrel-threads')}/${thread.id}` })
+  homes.set(thread, { key: `${storageKey('pendrel-threads')}/${thread.id}`, isNew: true })
   if (first) state.threads.unshift(thread)
   else state.threads.push(thread)
 }
@@ -99,8 +101,8 @@ const catchUp = (thread: Thread, { copy, record }: NonNullable<ReturnType<typeof
   const home = homes.get(thread)
   if (!home || home.copy === copy) return false
   // The other window's marks include those that this one has stored.
-  const updatedTs = Math.max(thread.updatedTs, record.updatedTs)
-  becomeThread(thread, { ...joinThreads(thread, record), unsent: record.unsent, updatedTs })
+  const { unsent, updatedTs } = record
+  becomeThread(thread, { ...joinThreads(thread, record), unsent, updatedTs })
   home.copy = copy
   return true
 }
@@ -113,14 +115,22 @@ export const storeThreads = async (threads: Thread[], takeIn?: (thread: Thread) 
   const kept = threads.filter(thread => homes.has(thread))
   if (!kept.length) return true
   const renewed = new Set<Thread>()
+  const taken: Thread[] = []
   const record = (thread: Thread, before?: string) => {
     const home = homes.get(thread)
     // It was deleted while this waited.
     if (!home) return undefined
     const stored = readRecord(home.key, before)
+    if (home.isNew && stored && (!thread.syncId || stored.record.syncId !== thread.syncId)) {
+      taken.push(thread)
+      return undefined
+    }
+    home.isNew = false
     if (stored) {
+      const { updatedTs } = thread
       if (catchUp(thread, stored)) renewed.add(thread)
       noteChanges(thread, stored.record)
+      if (thread.unsent) thread.updatedTs = Math.max(updatedTs, thread.updatedTs)
     } else if (home.copy) {
       // Another window deleted it just now. What was changed here in the same moment goes on as a new thread.
       if (!thread.unsent) return undefined
@@ -135,7 +145,16 @@ export const storeThreads = async (threads: Thread[], takeIn?: (thread: Thread) 
     before => kept.map((thread, at) => record(thread, before[at])),
   )
   for (const thread of renewed) tellOf(thread, false)
-  return stored
+  if (!taken.length) return stored
+  for (const thread of taken) {
+    const home = homes.get(thread)
+    if (!home) continue
+    const { id } = thread
+    thread.id = newId()
+    if (state.activeThreadId === id) state.activeThreadId = thread.id
+    homes.set(thread, { key: home.key.replace(/\d+$/, String(thread.id)), isNew: true })
+  }
+  return (await storeThreads(taken, takeIn)) && stored
 }
 
 const isAnswered = (thread: Thread) => thread.messages.some(message => message.isStreaming)
@@ -183,15 +202,14 @@ export const saveThread = (thread: Thread): Promise<boolean> => {
   return stored
 }
 
-/** Takes a thread off this device. */
+/** Takes a thread off this device. What another window has written since stays, and brings it back here. */
 export const dropThread = async (thread: Thread) => {
   const home = homes.get(thread)
   homes.delete(thread)
   state.threads = state.threads.filter(one => one !== thread)
   if (!home) return
   await waiting.get(thread)
-  await storage.delete(home.key).catch(failed)
-  windows?.postMessage({ keys: [home.key] } satisfies News)
+  await write([home.key], ([before]) => [readRecord(home.key, before)?.copy === home.copy ? null : undefined])
 }
 
 /** Follows every change of the folders. What came from elsewhere is only stored: `push` is false. */

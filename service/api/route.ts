@@ -41,6 +41,8 @@ interface Options<S extends v.GenericSchema> {
   open?: boolean
 }
 
+type Session = { Variables: { caller: Caller } }
+
 /**
  * Adds a route that takes JSON from a signed-in person and answers JSON, or a response of its own. A body that its schema
  * doesn't take is refused with a clear error before the route sees it.
@@ -54,20 +56,25 @@ export const post = <S extends v.GenericSchema>(
 ) =>
   app.post(
     path,
-    bodyLimit({ maxSize: limit, onError: c => c.json({ error: 'O pedido é grande demais.' }, 413) }),
-    async c => {
+    // First of all, since the limit holds a body in memory.
+    async (c: Context<Session>, next) => {
       const token = c.req.header('authorization')?.match(/^Bearer (.+)$/)?.[1]
       const identity = token ? await backend.verify(token) : null
       if (!identity) throw new Refusal(401, 'Entre na sua conta para continuar.')
       const member = await backend.members.get(identity.uid)
       if (!member && !open)
         throw new Refusal(403, 'Sua conta ainda não tem um convite aceito. Peça um código ao administrador.')
+      c.set('caller', { ...identity, member })
+      await next()
+    },
+    bodyLimit({ maxSize: limit, onError: c => c.json({ error: 'O pedido é grande demais.' }, 413) }),
+    async (c: Context<Session>) => {
       const read = v.safeParse(body, await c.req.json().catch(() => undefined))
       if (!read.success) {
         const [issue] = read.issues
         throw new Refusal(400, `Pedido inválido: ${v.getDotPath(issue) ?? 'corpo'}: ${issue.message}`)
       }
-      const result = await answer(read.output, { ...identity, member }, c)
+      const result = await answer(read.output, c.get('caller'), c)
       return result instanceof Response ? result : c.json(result ?? {})
     },
   )

@@ -2,15 +2,19 @@ import { importPKCS8, SignJWT } from 'jose'
 import type { ServiceAccount } from '../settings'
 import type { LiveDatabase } from './database'
 
+/** Milliseconds for one request: somebody waits for it. */
+const PATIENCE = 20_000
+
 /** The service's access to the live database of a real hosted project, over its REST interface. */
 export const remoteDatabase = (
   databaseURL: string,
   { client_email, private_key, token_uri = 'https://oauth2.googleapis.com/token' }: ServiceAccount,
 ): Pick<LiveDatabase, 'get' | 'update' | 'transact'> => {
+  /** `until` is on the clock that nobody sets. */
   let token = { text: '', until: 0 }
 
   const bearer = async () => {
-    if (Date.now() < token.until) return token.text
+    if (performance.now() < token.until) return token.text
     const scope = 'https://www.googleapis.com/auth/firebase.database https://www.googleapis.com/auth/userinfo.email'
     const assertion = await new SignJWT({ scope })
       .setProtectedHeader({ alg: 'RS256', typ: 'JWT' })
@@ -21,17 +25,20 @@ export const remoteDatabase = (
       .sign(await importPKCS8(private_key, 'RS256'))
     const answer = await fetch(token_uri, {
       method: 'POST',
+      signal: AbortSignal.timeout(PATIENCE),
       body: new URLSearchParams({ grant_type: 'urn:ietf:params:oauth:grant-type:jwt-bearer', assertion }),
     })
     if (!answer.ok) throw new Error(`The service account was refused: ${answer.status}`)
     const { access_token, expires_in } = (await answer.json()) as { access_token: string; expires_in: number }
-    token = { text: access_token, until: Date.now() + (expires_in - 300) * 1000 }
+    token = { text: access_token, until: performance.now() + (expires_in - 300) * 1000 }
     return token.text
   }
 
   const call = async (path: string, method = 'GET', body?: unknown, headers = {}) => {
-    const answer = await fetch(`${databaseURL.replace(/\/+$/, '')}/${path}.json`, {
+    const place = path.split('/').map(encodeURIComponent).join('/')
+    const answer = await fetch(`${databaseURL.replace(/\/+$/, '')}/${place}.json`, {
       method,
+      signal: AbortSignal.timeout(PATIENCE),
       headers: { Authorization: `Bearer ${await bearer()}`, ...headers },
       body: body === undefined ? undefined : JSON.stringify(body),
     })

@@ -12,7 +12,7 @@ import { askApi, passOn, readWhole } from './relay'
 const ChatRequest = v.object({
   stream: v.optional(v.boolean(), false),
   provider: v.optional(v.string(), ''),
-  model: v.optional(v.string(), ''),
+  model: v.optional(v.pipe(v.string(), v.maxLength(200)), ''),
   temperature: v.optional(v.pipe(v.number(), v.minValue(0), v.maxValue(2))),
   effort: v.optional(v.picklist(['low', 'medium', 'high']), 'high'),
   tracker: v.optional(v.boolean(), false),
@@ -44,6 +44,7 @@ export const addChat = (app: Hono, backend: Backend, models: Models) => {
     const api = await models.find(caller, request.provider)
     if (!api) throw stale()
     const { outgoing } = context.env as HttpBindings
+    if (outgoing.destroyed) return RESPONSE_ALREADY_SENT
     const hungUp = new AbortController()
     outgoing.once('close', () => hungUp.abort())
 

@@ -32,6 +32,13 @@ test.each([
   expect(answer).toMatch(/\[\[RESUMO\]\].+\[\[\/RESUMO\]\]$/)
 })
 
+test('a pasted book is answered at once', () => {
+  const content = 'titulo '.repeat(100_000)
+  const { answer } = demonstrate([{ role: 'user', content }])
+  expect(answer).toContain('| 100000 |')
+  expect(demonstrateWhole([{ role: 'user', content }])).toBe(answer)
+})
+
 test('side jobs get the form that they read', () => {
   const whole = (content: string) => demonstrateWhole([{ role: 'user', content }])
   const talk = 'Usuário: Planejar a viagem para Lisboa. Em maio.\nAssistente: Claro\nUsuário: E o hotel?'

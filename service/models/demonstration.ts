@@ -180,8 +180,9 @@ const wordsFor = (messages: ModelMessage[]): Words => {
   return WORDS.pt
 }
 
-const wordsIn = (text: string) =>
-  [...new Intl.Segmenter(undefined, { granularity: 'word' }).segment(text)].filter(s => s.isWordLike)
+/** Chinese writes without blanks: each character counts. */
+const wordsIn = (text: string): string[] =>
+  text.match(/\p{Script=Han}|(?:(?!\p{Script=Han})[\p{L}\p{M}\p{N}])+/gu) ?? []
 
 /** The request's first sentence, short enough for a heading. */
 const subjectOf = (text: string) => {
@@ -194,12 +195,15 @@ const subjectOf = (text: string) => {
 
 const SETUP = `MODEL_API_OPENAI='{"baseUrl":"https://api.openai.com/v1","apiKey":"sk-…"}' npm start`
 
+/** Of a longer text it reads the beginning only: others are waiting to be served. */
+const LONGEST = 1_000_000
+
 /** The whole reply by rule: the request's words decide its heading, its example and its numbers. */
 export const demonstrate = (messages: ModelMessage[]): { reasoning: string; answer: string } => {
   const words = wordsFor(messages.filter(message => message.role === 'system'))
   const own = messages.filter(message => message.role === 'user')
   const last = own.at(-1)
-  const asked = last ? textOf(last).trim() : ''
+  const asked = last ? textOf(last).trim().slice(0, LONGEST) : ''
   const count = wordsIn(asked).length
   const subject = subjectOf(asked) || words.untitled
   const pictures = last ? picturesOf(last) : 0
@@ -248,12 +252,13 @@ export const demonstrateWhole = (messages: ModelMessage[]): string => {
   const asked = textOf(messages.findLast(message => message.role === 'user') ?? messages[0])
   const words = wordsFor(messages.filter(message => message.role === 'system'))
   const said = [...asked.matchAll(/^Usuário: (.+)$/gm)].map(([, text]) => subjectOf(text)).filter(Boolean)
-  if (/titulo.*prompt/s.test(asked) && !/tags/.test(asked)) {
+  const names = (field: string, next: string) => asked.includes(field) && asked.includes(next, asked.indexOf(field))
+  if (names('titulo', 'prompt') && !asked.includes('tags')) {
     return JSON.stringify(words.options.map(option => ({ titulo: option, descricao: words.summary, prompt: option })))
   }
   const [titulo = words.untitled] = said
-  if (/titulo.*tags/s.test(asked)) {
-    const tags = wordsIn(titulo.toLowerCase()).flatMap(({ segment }) => (segment.length > 4 ? [segment] : []))
+  if (names('titulo', 'tags')) {
+    const tags = wordsIn(titulo.toLowerCase()).filter(word => word.length > 4)
     return JSON.stringify({ titulo, descricao: said.slice(0, 2).join('; '), tags: [...new Set(tags)].slice(0, 3) })
   }
   return said.length ? said.map(one => `- ${one}`).join('\n') : demonstrate(messages).answer
@@ -269,10 +274,10 @@ async function* speak(messages: ModelMessage[], thinking: boolean) {
     ...(thinking ? pieces(reasoning).map(reasoning_content => ({ reasoning_content })) : []),
     ...pieces(answer).map(content => ({ content })),
   ]
-  const began = Date.now()
+  const began = performance.now()
   for (const [at, delta] of deltas.entries()) {
     // Timers are coarse: each wait aims at the whole reply's schedule, so that lateness does not add up.
-    const early = began + at * PACE - Date.now()
+    const early = began + at * PACE - performance.now()
     if (early > 0) await wait(early)
     yield `data: ${JSON.stringify({ choices: [{ delta }] })}\n\n`
   }

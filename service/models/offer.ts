@@ -1,6 +1,8 @@
+import { randomBytes } from 'node:crypto'
 import { join } from 'node:path'
 import type { Caller } from '../api/route'
-import { keptSecret, type Settings } from '../settings'
+import { keptSecret } from '../secret'
+import type { Settings } from '../settings'
 import type { Store } from '../store'
 import { listModels } from './catalogue'
 import { type ChoiceBook, type Choices, openChoices } from './choices'
@@ -64,7 +66,7 @@ const watchOllama = (outside: Outside, host: string) => {
   const url = new URL(URL.canParse(written) ? written : 'http://127.0.0.1')
   if (url.hostname === '0.0.0.0') url.hostname = '127.0.0.1'
   const baseUrl = `${url.protocol}//${url.hostname}:${url.port || 11434}/v1/chat/completions`
-  let asked = 0
+  let asked = Number.NEGATIVE_INFINITY
   let found: Promise<UsableApi | null> = Promise.resolve(null)
   const ask = async (): Promise<UsableApi | null> => {
     const place = { baseUrl, kind: 'chat', protocol: 'openai-chat' } as const
@@ -77,8 +79,8 @@ const watchOllama = (outside: Outside, host: string) => {
     }
   }
   return () => {
-    if (Date.now() - asked > 15_000) {
-      asked = Date.now()
+    if (performance.now() - asked > 15_000) {
+      asked = performance.now()
       found = ask()
     }
     return found
@@ -88,9 +90,10 @@ const watchOllama = (outside: Outside, host: string) => {
 export const openModels = async (settings: Settings, store: Store): Promise<Models> => {
   const operator = openOutside(true)
   const people = settings.privateModels ? operator : openOutside(false)
+  const secret = keptSecret(join(settings.data, 'secrets'), 'model-keys', () => randomBytes(32).toString('base64'))
   const registry = await openRegistry({
     store,
-    keys: openKeyBox(keptSecret(join(settings.data, 'secrets'), 'model-keys')),
+    keys: openKeyBox(Buffer.from(secret, 'base64')),
     ways: { people, operator },
     every: settings.MODEL_LIST_SECONDS * 1000,
   })

@@ -61,8 +61,7 @@ const CONNECTING = 15_000
 const forbidden = () =>
   new Refusal(400, 'Este endereço fica numa rede interna, e este serviço só chama endereços públicos.')
 
-const late = () =>
-  new Refusal(424, 'A API demorou demais para responder. Tente de novo em instantes ou escolha outro modelo.')
+const late = () => new Refusal(424, 'A API demorou demais para responder. Se continuar assim, escolha outro modelo.')
 
 const unreachable = (error: NodeJS.ErrnoException) =>
   new Refusal(424, `Não foi possível conectar à API (${error.code ?? error.message}). Confira o endereço dela.`)
@@ -72,7 +71,7 @@ export async function* bodyOf(answer: http.IncomingMessage): AsyncGenerator<Buff
   try {
     yield* answer
   } catch (error) {
-    throw error instanceof Refusal ? error : new Refusal(424, 'A resposta da API parou no meio. Tente de novo.')
+    throw error instanceof Refusal ? error : new Refusal(424, 'A resposta da API parou no meio.')
   }
 }
 

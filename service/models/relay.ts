@@ -64,6 +64,7 @@ const WAYS_OUT: { complaint: RegExp; mend: (body: Body) => void }[] = [
 
 /** What each model refused before, so that only the first request to it takes the longer way. */
 const learnt = new Map<string, Set<(typeof WAYS_OUT)[number]>>()
+const MOST_LEARNT = 1000
 
 /** The vendor's own words, which say best what is wrong with a request; never with a key in them. */
 const complaintIn = (text: string, key?: string): string => {
@@ -94,7 +95,7 @@ const refusalOf = (status: number, complaint: string): Refusal => {
     return new Refusal(424, 'A API não conhece este modelo. Escolha outro modelo ou confira o endereço da API.')
   }
   if (status < 500) return new Refusal(400, `A API recusou o pedido: ${complaint || `erro ${status}`}`)
-  return new Refusal(424, `A API está com problemas agora (${status}). Tente de novo em instantes.`)
+  return new Refusal(424, `A API está com problemas agora (${status}).`)
 }
 
 /** Sends a request to an API and gives its answer once it accepted; a refusal comes in words that help. */
@@ -114,6 +115,7 @@ export const askApi = async (
     const status = answer.statusCode!
     if (status >= 200 && status < 300) {
       if (mended.size) learnt.set(name, mended)
+      if (learnt.size > MOST_LEARNT) learnt.delete(learnt.keys().next().value!)
       return answer
     }
     const complaint = complaintIn(await readText(answer), key)
@@ -134,7 +136,7 @@ const STREAM = {
 const nonsense = () =>
   new Refusal(424, 'A API respondeu algo que não é uma conversa. Confira o endereço dela em Configurações → IA.')
 
-const brokenOff = () => new Refusal(424, 'A resposta da API parou no meio. Tente de novo.')
+const brokenOff = () => new Refusal(424, 'A resposta da API parou no meio.')
 
 /** Plain text, or the text parts of a list. */
 const wordsIn = (content: unknown): string =>

@@ -18,7 +18,7 @@ export interface Person {
 export const startTrial = async (environment: Record<string, string> = {}) => {
   const folder = mkdtempSync(join(tmpdir(), 'velmora-'))
   const settings = readSettings({ VELMORA_DATA: folder, PORT: '0', OLLAMA_HOST: '127.0.0.1:1', ...environment })
-  const service = await startService(settings, folder)
+  const service = await startService(settings, join(folder, 'page'))
   afterAll(async () => {
     await service.close()
     rmSync(folder, { recursive: true, force: true })

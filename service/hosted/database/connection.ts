@@ -84,10 +84,12 @@ export const connect = (socket: WebSocket, host: string, welcome: Promise<void>,
   }
 
   const listen = async (body: Body) => {
+    if (body.t !== undefined && typeof body.t !== 'number') throw new Refusal('invalid', 'A tag must be a number')
     if (mine.size >= MOST_LISTENERS) throw new Refusal('too_big', `A client can listen to ${MOST_LISTENERS} paths`)
     const path = parsePath(body.p)
     const id = idOf(body)
     const query = body.t === undefined ? undefined : { ...parseQuery(body.q ?? {}), tag: body.t }
+    const revoked = JSON.stringify({ t: 'd', d: { a: 'c', b: { p: path.join('/'), q: query && [body.q] } } })
     const listener: Listener = {
       path,
       query,
@@ -97,8 +99,7 @@ export const connect = (socket: WebSocket, host: string, welcome: Promise<void>,
       async askAgain() {
         if (await requests.allowRead(auth, path, records).catch(() => null)) return
         forget(id)
-        const revoked = { p: path.join('/'), q: query && [body.q] }
-        send(JSON.stringify({ t: 'd', d: { a: 'c', b: revoked } }))
+        send(revoked)
       },
       fail(error) {
         console.error('Live database:', error)
@@ -163,12 +164,12 @@ export const connect = (socket: WebSocket, host: string, welcome: Promise<void>,
     unappeck: async () => '{}',
   }
 
-  const answer = (request: unknown, status: string, data: string | Buffer[]) => {
-    const start = `{"t":"d","d":{"r":${JSON.stringify(request)},"b":{"s":${JSON.stringify(status)},"d":`
+  const answer = (request: number, status: string, data: string | Buffer[]) => {
+    const start = `{"t":"d","d":{"r":${request},"b":{"s":${JSON.stringify(status)},"d":`
     send(typeof data === 'string' ? `${start}${data}}}}` : wrapped([start, '}}}'], data))
   }
 
-  const refuse = (request: unknown, error: unknown) => {
+  const refuse = (request: number, error: unknown) => {
     const { status, message } = refusalOf(error)
     answer(request, status, JSON.stringify(message))
   }
@@ -187,17 +188,18 @@ export const connect = (socket: WebSocket, host: string, welcome: Promise<void>,
 
   const { send } = talkOver(socket, {
     async heard(message) {
-      let request: { t: string; d: { t?: string; r?: unknown; a: string; b: Body } }
+      let request: { t: string; d: { t?: string; r: number; a: string; b?: Body } }
       try {
         request = JSON.parse(message)
-        if (typeof request.d !== 'object' || request.d === null) throw new SyntaxError('no request')
+        const { t, d } = request
+        if (t !== 'c' && (typeof d.r !== 'number' || typeof d.a !== 'string')) throw new TypeError('no request')
       } catch {
         send('{"t":"c","d":{"t":"e","d":"This is not a message of the protocol"}}')
         return socket.close()
       }
       const { t, d } = request
       if (t === 'c') {
-        if (d.t === 'p') send('{"t":"c","d":{"t":"o","d":{}}}')
+        if (d?.t === 'p') send('{"t":"c","d":{"t":"o","d":{}}}')
         return
       }
       try {

@@ -401,6 +401,12 @@ test('refuses what is too long or no data, and drops a client that does not read
     expect(await ask('p', { p, d }), `${p}`).toMatchObject({ s: 'invalid' })
   expect(await ask('m', { p: 'a', d: { b: 1, 'b/c': 1 } })).toMatchObject({ s: 'invalid' })
   expect(await ask('nonsense', {})).toMatchObject({ s: 'invalid' })
+  const deep = '['.repeat(20_000) + ']'.repeat(20_000)
+  for (const message of ['null', '{"t":"d"}', `{"t":"d","d":{"r":${deep},"a":"s"}}`]) {
+    const other = await speak(port)
+    other.socket.send(message)
+    await once(other.socket, 'close')
+  }
   expect(await live.get('')).toEqual({ a: 'still there' })
 
   expect(await ask('q', { p: 'a', h: '' })).toMatchObject({ s: 'ok' })

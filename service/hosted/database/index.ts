@@ -20,7 +20,7 @@ export interface LiveDatabase {
   update(changes: Record<string, unknown>): Promise<void>
   /** Replaces a value by what `change` makes of it, with no other write in between; undefined leaves it. */
   transact(path: string, change: (old: unknown) => unknown | undefined): Promise<{ committed: boolean; value: unknown }>
-  /** Answers the upgrade of /.ws. */
+  /** Answers the upgrade of /.ws and refuses every other one. */
   attach(server: Server): void
   /** Answers /path.json, and gives null for other addresses. */
   rest(request: Request): Promise<Response | null>
@@ -81,9 +81,8 @@ export const openLiveDatabase = async (options: {
     attach(server) {
       server.on('upgrade', (request, socket, head) => {
         const [path, search] = (request.url ?? '').split('?')
-        // Left alone, a socket that nobody else answers would stay open.
-        if (closing || (path !== '/.ws' && server.listenerCount('upgrade') === 1)) socket.destroy()
-        else if (path === '/.ws')
+        if (closing || path !== '/.ws') socket.destroy()
+        else
           sockets.handleUpgrade(request, socket, head, client => {
             // A client that comes back may be faster than the news of its loss: its last words come before its first.
             const before = connections.get(new URLSearchParams(search).get('ls') ?? '')

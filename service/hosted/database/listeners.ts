@@ -7,7 +7,7 @@ import { type Path, type Value, valueIn } from './value'
 export interface Listener {
   path: Path
   /** `tag` is the client's own number for the query; it comes with every message about it. */
-  query?: Query & { tag: unknown }
+  query?: Query & { tag: number }
   /** With a query: the children that the client knows of. */
   window: Window
   send(message: string): void
@@ -26,12 +26,12 @@ interface Place {
 const newPlace = (): Place => ({ children: new Map(), listeners: new Set() })
 
 /** What stands before and after the data in a message: `d` replaces all at the path, `m` only the parts it names. */
-export const around = (action: 'd' | 'm', path: Path, tag?: unknown): [string, string] => [
+export const around = (action: 'd' | 'm', path: Path, tag?: number): [string, string] => [
   `{"t":"d","d":{"a":"${action}","b":{"p":${JSON.stringify(path.join('/'))},"d":`,
-  `${tag === undefined ? '' : `,"t":${JSON.stringify(tag)}`}}}}`,
+  `${tag === undefined ? '' : `,"t":${tag}`}}}}`,
 ]
 
-export const news = (action: 'd' | 'm', path: Path, data: unknown, tag?: unknown): string =>
+export const news = (action: 'd' | 'm', path: Path, data: unknown, tag?: number): string =>
   around(action, path, tag).join(JSON.stringify(data))
 
 const touches = (a: Path, b: Path) => a.every((key, i) => i >= b.length || key === b[i])

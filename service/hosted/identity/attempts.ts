@@ -39,8 +39,11 @@ export const openAttempts = (now: () => number) => {
     const at = now()
     const after = keys.map(([limit, key]) => {
       const { tries, each } = limits[limit]
-      const time = Math.max(at, restored.get(`${limit} ${key}`) ?? 0) + each
-      return { key: `${limit} ${key}`, time, allowed: time <= at + tries * each }
+      const latest = at + tries * each
+      const kept = restored.get(`${limit} ${key}`) ?? 0
+      // Only a clock that was put back makes it later than the latest; the count starts anew.
+      const time = (kept > latest ? at : Math.max(at, kept)) + each
+      return { key: `${limit} ${key}`, time, allowed: time <= latest }
     })
     if (!after.every(({ allowed }) => allowed)) return false
     for (const { key, time } of after) keep(restored, key, time)

@@ -75,7 +75,7 @@ export const openIdentity = async ({
   now?: () => number
 }): Promise<Identity> => {
   const accounts = await openAccounts(store)
-  const tokens = await openTokens(secretFolder, projectId, now)
+  const tokens = openTokens(secretFolder, projectId, now)
   const attempts = openAttempts(now)
 
   const seconds = () => Math.floor(now() / 1000)

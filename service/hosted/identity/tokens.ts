@@ -1,7 +1,8 @@
 import { createPrivateKey, createPublicKey, generateKeyPairSync } from 'node:crypto'
-import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { createRemoteJWKSet, errors, type JWTPayload, type JWTVerifyGetKey, jwtVerify, SignJWT } from 'jose'
+import { keptSecret } from '../../secret'
+import { SetupError } from '../../settings'
 import type { Account } from './accounts'
 
 /** Whose token it is. `token` holds its verified claims. */
@@ -45,25 +46,26 @@ const readClaims = async (
   }
 }
 
-/** Made at the first start. Whoever has it can sign in as anybody, so it stays out of the database and its copies. */
-const openKey = async (folder: string) => {
-  const path = join(folder, 'identity-key.pem')
-  await mkdir(folder, { recursive: true, mode: 0o700 })
+const newKey = () => {
   const { privateKey } = generateKeyPairSync('ec', { namedCurve: 'P-256' })
-  const fresh = privateKey.export({ type: 'pkcs8', format: 'pem' })
-  await writeFile(path, fresh, { flag: 'wx', mode: 0o600, flush: true }).catch(error => {
-    if (error.code !== 'EEXIST') throw error
-  })
-  const kept = await readFile(path)
+  return privateKey.export({ type: 'pkcs8', format: 'pem' }) as string
+}
+
+/** Whoever has it can sign in as anybody, so it stays out of the database and its copies. */
+const openKey = (folder: string) => {
+  const name = 'identity-key.pem'
+  const kept = keptSecret(folder, name, newKey)
   try {
     return createPrivateKey(kept)
   } catch {
-    throw new Error(`${path} holds no key. Put back a copy, or delete it: everybody then has to sign in again.`)
+    throw new SetupError(
+      `${join(folder, name)} holds no key. Put back a copy, or delete it: everybody then has to sign in again.`,
+    )
   }
 }
 
-export const openTokens = async (secretFolder: string, projectId: string, now: () => number) => {
-  const key = await openKey(secretFolder)
+export const openTokens = (secretFolder: string, projectId: string, now: () => number) => {
+  const key = openKey(secretFolder)
   const publicKey = createPublicKey(key)
   return {
     /** `signedInAt` is when the password was given, in seconds. */

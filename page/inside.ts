@@ -1,0 +1,5 @@
+import './models'
+import './threads'
+import './chat'
+import './sync'
+import './settings'
