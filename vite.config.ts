@@ -27,6 +27,8 @@ export default defineConfig({
         extends: true,
         test: {
           name: 'journeys',
+          // After the others: browsers want the machine for themselves.
+          sequence: { groupOrder: 1 },
           include: ['journeys/**/*.test.ts'],
           testTimeout: 60_000,
           hookTimeout: 60_000,

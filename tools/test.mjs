@@ -21,7 +21,16 @@ const check = (name, content) => {
 }
 
 check('types', run('typescript/bin/tsc', '--noEmit', '-p', '.'))
-check('lint and format', run('@biomejs/biome/bin/biome', 'ci', '--error-on-warnings', '.'))
+check(
+  'lint and format',
+  run(
+    '@biomejs/biome/bin/biome',
+    'check',
+    '--error-on-warnings',
+    `--colors=${process.stdout.isTTY ? 'force' : 'off'}`,
+    '.',
+  ),
+)
 build()
 
 const folder = mkdtempSync(join(tmpdir(), 'velmora-tests-'))
