@@ -153,3 +153,45 @@ test('two windows of one account keep each other’s threads', async () => {
   await left.getByRole('article', { name: 'Da direita' }).waitFor()
   await left.getByRole('article', { name: 'Da esquerda' }).waitFor()
 })
+
+test('another language changes every text at once, and loses nothing that was typed', async () => {
+  const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
+  const page = await (await newDevice()).newPage()
+  await page.goto(velmora.url)
+  await page.getByRole('button', { name: 'Criar conta' }).click()
+  await page.getByLabel('Nome', { exact: true }).fill(ana.name)
+  await page.getByLabel('Idioma').selectOption('English')
+  await page.getByRole('button', { name: 'Create account' }).waitFor()
+  expect(await page.getByLabel('Name', { exact: true }).inputValue()).toBe(ana.name)
+  await page.getByLabel('Language').selectOption('Português')
+
+  await signUp(page, velmora.url, ana, velmora.invite)
+  await page.getByRole('button', { name: 'Criar minha primeira thread' }).click()
+  await page.getByPlaceholder('Digite seu prompt...').fill('um começo')
+  const profile = async (me: string, mine: string) => {
+    await page.locator('.person .face').click()
+    await page.getByRole('button', { name: me }).click()
+    await page.getByRole('heading', { name: mine }).waitFor()
+  }
+  await profile('Meu perfil', 'Meu Perfil')
+  await page.getByLabel('Nome de exibição').fill('Ana P.')
+  await page.getByLabel('Idioma').selectOption('Русский')
+  await page.getByRole('heading', { name: 'Мой профиль' }).waitFor()
+  expect(await page.getByLabel('Отображаемое имя').inputValue()).toBe('Ana P.')
+  // Only looked at: the account's own language comes back.
+  await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: 'Configurações' }).waitFor()
+
+  await profile('Meu perfil', 'Meu Perfil')
+  await page.getByLabel('Nome de exibição').fill('Ana P.')
+  await page.getByLabel('Idioma').selectOption('Español')
+  await page.getByRole('button', { name: 'Guardar' }).click()
+  await page.getByRole('button', { name: 'Configuración' }).waitFor()
+  expect(await page.locator('#promptInput').inputValue()).toBe('um começo')
+
+  // The account's choice wins on every device.
+  const other = await (await newDevice()).newPage()
+  await signIn(other, velmora.url, ana)
+  await other.getByRole('button', { name: 'Configuración' }).waitFor()
+  await other.getByTitle('Ana P.').waitFor()
+})

@@ -4,8 +4,9 @@ import { icon } from '../kernel/icon'
 import { html } from '../kernel/markup'
 import { newMenu } from '../kernel/menu'
 import { state } from '../kernel/state'
+import { openProfileModal } from './profile'
 import { doLogout } from './session'
-import { initials, shownName } from './user'
+import { initials, photoStyle, shownName } from './user'
 
 const menu = newMenu('.person')
 
@@ -19,7 +20,7 @@ addTo(frame.corner, 90, () => {
       title=${name}
       aria-label=${name}
       aria-expanded=${menu.open}
-      style=${user.avatar ? `background-image: url("${user.avatar}")` : ''}
+      style=${photoStyle(user.avatar)}
       @click=${() => menu.toggle()}
     >
       ${user.avatar ? '' : initials(name)}
@@ -28,6 +29,12 @@ addTo(frame.corner, 90, () => {
       menu.open
         ? html`<div class="menu">
             <p><b class="cut">${name}</b><span class="cut muted">${user.email}</span></p>
+            <button
+              @click=${() => {
+                menu.toggle(false)
+                openProfileModal()
+              }}
+            >${icon('circle-user')} Meu perfil</button>
             <button @click=${doLogout}>${icon('log-out')} Sair</button>
           </div>`
         : ''

@@ -1,7 +1,7 @@
 import './gate.css'
 import { addTo, brand, frame } from '../kernel/frame'
 import { icon } from '../kernel/icon'
-import { countryChoices, I18N_LANGS, i18nSavePref, setLanguage, t } from '../kernel/language'
+import { i18nSavePref, t } from '../kernel/language'
 import { html } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { type Step, set, showAuthStep } from './cover'
@@ -16,6 +16,7 @@ import {
   saveUsers,
   trySendEmailCode,
 } from './local'
+import { applyLocale, localeChoice } from './locale'
 import { loginSuccess, setSession } from './session'
 import { fbAuthErrorMsg, fbLogin, fbRegister, type User } from './user'
 
@@ -180,8 +181,7 @@ const otpKey = (event: KeyboardEvent) => {
 }
 
 const chooseLocale = async (event: Event) => {
-  const data = new FormData((event.target as HTMLSelectElement).form!)
-  await setLanguage(String(data.get('lang')), String(data.get('country')))
+  await applyLocale(event)
   i18nSavePref()
 }
 
@@ -236,15 +236,7 @@ const steps: Record<Step, () => unknown> = {
     ${secret('again', t('Repita a senha'), 'new-password')}
     <label for="gate-invite">Código de convite</label>
     <input class="field code" id="gate-invite" name="invite" placeholder="Código recebido do administrador" autocomplete="off" spellcheck="false" />
-    <fieldset>
-      <legend>Idioma e região</legend>
-      <select class="field" name="lang" aria-label="Idioma" @change=${chooseLocale}>
-        ${I18N_LANGS.map(one => html`<option value=${one.code} .selected=${one.code === state.i18nLang}>${one.name}</option>`)}
-      </select>
-      <select class="field" name="country" aria-label="País" @change=${chooseLocale}>
-        ${countryChoices().map(one => html`<option value=${one.code} .selected=${one.code === state.i18nCountry}>${one.name}</option>`)}
-      </select>
-    </fieldset>
+    ${localeChoice(chooseLocale)}
     ${submit(t('Criar conta'))}
     <p class="other">
       <span>Já tem conta?</span> <button class="link" type="button" @click=${() => showAuthStep('authLogin')}>Entrar</button>

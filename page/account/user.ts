@@ -61,6 +61,9 @@ export const initials = (name: string) =>
     .join('')
     .toUpperCase()
 
+/** A photo as the background of a person's circle. */
+export const photoStyle = (photo?: string | null) => (photo ? `background-image: url("${photo}")` : '')
+
 export const fbToAppUser = (
   identity: Pick<Identity, 'uid' | 'email' | 'displayName'>,
   profile: UserProfile | null = {},

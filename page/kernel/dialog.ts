@@ -7,7 +7,7 @@ import { html, redraw, redrawNow } from './markup'
 
 /** A dialog box over the page. Its actions stand in its footer only. */
 export interface Dialog {
-  /** Already translated; line breaks show. */
+  /** Already translated; line breaks show. One that outlives a change of language is a getter. */
   title: string
   body?: () => unknown
   footer?: () => unknown

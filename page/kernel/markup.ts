@@ -58,4 +58,32 @@ export const redraw = (then?: () => void) => {
   else requestAnimationFrame(() => waiting && redrawNow())
 }
 
-onLanguage(redraw)
+type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
+
+/**
+ * Another language has templates of its own, and so every element of the page is made anew. What was typed, the focus
+ * and the places scrolled to are carried over.
+ */
+const redrawInLanguage = () => {
+  if (!root) return
+  const { host } = root
+  const fields = () => [...host.querySelectorAll<Field>('input:not([type=file]), textarea, select')]
+  const typed = fields().map(field => ({ value: field.value, focused: field === document.activeElement }))
+  const all = () => [...host.querySelectorAll('*')]
+  const scrolled = all().map(element => element.scrollTop)
+  redrawNow()
+  const now = fields()
+  if (now.length === typed.length) {
+    now.forEach((field, at) => {
+      if (field.value !== typed[at].value) field.value = typed[at].value
+      if (typed[at].focused) field.focus()
+    })
+  }
+  const elements = all()
+  if (elements.length !== scrolled.length) return
+  elements.forEach((element, at) => {
+    if (scrolled[at]) element.scrollTop = scrolled[at]
+  })
+}
+
+onLanguage(redrawInLanguage)

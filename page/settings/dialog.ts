@@ -51,7 +51,9 @@ export const openSettingsModal = (tab?: string) => {
   current().onShow?.()
   if (leave) return redraw()
   leave = openDialog({
-    title: t('Configurações'),
+    get title() {
+      return t('Configurações')
+    },
     look: 'settings',
     body: () => html`
       <div class="settings-tabs" role="tablist">

@@ -1,0 +1,120 @@
+import './profile.css'
+import { openDialog, tell } from '../kernel/dialog'
+import { icon } from '../kernel/icon'
+import { i18nLoadPref, i18nSavePref, setLanguage, t } from '../kernel/language'
+import { html, redraw } from '../kernel/markup'
+import { state } from '../kernel/state'
+import { fbAuthAvailable } from './hosted'
+import { getUsers, saveUsers } from './local'
+import { applyLocale, localeChoice } from './locale'
+import { setSession } from './session'
+import { fbSaveProfile, initials, photoStyle, shownName, type User } from './user'
+
+/** A picked photo in the form that profiles hold: a square whose longer side lost equal parts at both ends. */
+const squarePhoto = async (file: File) => {
+  const picture = await createImageBitmap(file)
+  const size = 256
+  const scale = Math.max(size / picture.width, size / picture.height)
+  const [width, height] = [picture.width * scale, picture.height * scale]
+  const canvas = Object.assign(document.createElement('canvas'), { width: size, height: size })
+  canvas.getContext('2d')!.drawImage(picture, (size - width) / 2, (size - height) / 2, width, height)
+  return canvas.toDataURL('image/jpeg', 0.85)
+}
+
+/** Writes the profile where the account lives, and makes it the signed-in person's. */
+const saveProfile = async (user: User, fields: Partial<User>) => {
+  if (fbAuthAvailable()) void fbSaveProfile(String(user.userId), fields)
+  else {
+    const users = await getUsers()
+    const entry = users.find(one => one.email.toLowerCase() === user.email.toLowerCase())
+    if (entry) {
+      Object.assign(entry, fields)
+      await saveUsers(users)
+    }
+  }
+  // Signed out meanwhile: the account has it, and this page is another's.
+  if (state.currentUser === user) await setSession(Object.assign(user, fields))
+}
+
+/** "Meu Perfil": how the person is called and shown, their language, and what the models learn about them. */
+export const openProfileModal = () => {
+  const user = state.currentUser
+  if (!user) return
+  let photo = user.avatar
+
+  const pick = async (event: Event) => {
+    const input = event.target as HTMLInputElement
+    const file = input.files?.[0]
+    input.value = ''
+    if (!file) return
+    const square = file.type.startsWith('image/') && (await squarePhoto(file).catch(() => null))
+    if (!square) return tell(t('Selecione uma imagem.'))
+    photo = square
+    redraw()
+  }
+  const remove = () => {
+    photo = null
+    redraw()
+  }
+  const save = async (event: Event) => {
+    event.preventDefault()
+    const data = new FormData(event.target as HTMLFormElement)
+    const text = (name: string) => String(data.get(name) ?? '').trim()
+    const fields: Partial<User> = { context: text('context'), lang: text('lang'), country: text('country') }
+    if (text('name')) fields.name = text('name')
+    if (photo !== user.avatar) fields.avatar = photo
+    await setLanguage(fields.lang, fields.country)
+    i18nSavePref()
+    try {
+      await saveProfile(user, fields)
+      leave()
+    } catch (error) {
+      await tell((error as Error).message)
+    }
+  }
+  /** Takes back a language that was only looked at. */
+  const restoreLanguage = () => {
+    if (user.lang || user.country) void setLanguage(user.lang, user.country)
+    else void i18nLoadPref()
+  }
+
+  const leave = openDialog({
+    get title() {
+      return t('Meu Perfil')
+    },
+    look: 'profile',
+    body: () => html`<form id="profileForm" @submit=${save}>
+      <div class="row photo">
+        <span class="face" style=${photoStyle(photo)}>${photo ? '' : initials(shownName(user)) || '?'}</span>
+        <label class="btn small">
+          ${icon('camera')} <span>Trocar foto</span>
+          <input type="file" accept="image/*" @change=${pick} />
+        </label>
+        ${
+          photo &&
+          html`<button class="icon" type="button" title="Remover foto" aria-label="Remover foto" @click=${remove}>${icon('trash-2')}</button>`
+        }
+      </div>
+      <label><span>Nome de exibição</span><input class="field" name="name" autocomplete="name" .defaultValue=${user.name} /></label>
+      <label><span>E-mail</span><input class="field" readonly .value=${user.email} /></label>
+      ${localeChoice(applyLocale)}
+      <label>
+        <span>Sobre você — contexto para a IA</span>
+        <textarea
+          class="field"
+          name="context"
+          rows="4"
+          placeholder="Ex.: Sou designer em uma agência pequena. Prefiro respostas curtas, com exemplos."
+          .defaultValue=${user.context}
+        ></textarea>
+      </label>
+      <p class="faint">
+        A IA usa isso pra já saber quem é você em toda thread nova. Fica salvo no seu perfil e viaja congelado com cada thread que você criar.
+      </p>
+    </form>`,
+    footer: () => html`
+      <button class="btn" type="button" @click=${() => leave()}>Cancelar</button>
+      <button class="btn go" form="profileForm">Salvar</button>`,
+    onClose: restoreLanguage,
+  })
+}
