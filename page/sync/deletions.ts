@@ -58,8 +58,13 @@ export const carryOut = async (session: Session, deletion: Deletion) => {
     )
     if (session.ended) return
     if (!committed) {
+      session.deleting.delete(id)
+      // If that fails, the next round finds out again.
+      await takeCurrent(session, id).catch(error => {
+        session.deleting.set(id, deletion)
+        throw error
+      })
       await settled(session, deletion)
-      await takeCurrent(session, id)
       const title = threadOf(id, snapshot.val())?.title ?? ''
       coopToast(t('"{titulo}" tem mensagens novas de outro aparelho e por isso não foi excluída.', { titulo: title }))
       return

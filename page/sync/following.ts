@@ -1,7 +1,7 @@
 import { state } from '../kernel/state'
 import { storage } from '../kernel/storage'
 import type { Thread } from '../threads/thread'
-import { takeThreads } from './incoming'
+import { takeCurrent, takeThreads } from './incoming'
 import { listen, type Progress, type Session } from './session'
 
 /** So many threads come at a time: the page is drawn in between, and the device writes once for all of them. */
@@ -17,6 +17,16 @@ export const readProgress = async (session: Session) => {
 }
 
 export const keepProgress = (session: Session) => storage.set(keyOf(session), JSON.stringify(session.progress))
+
+/** Takes up what its thread here has left behind. */
+export const takeLeft = async (session: Session) => {
+  const { left } = session.progress
+  for (let syncId = left[0]; syncId; syncId = left[0]) {
+    await takeCurrent(session, syncId)
+    left.splice(left.indexOf(syncId), 1)
+    await keepProgress(session)
+  }
+}
 
 const arrivalOf = (tree: unknown) => (tree as Thread).sentTs ?? null
 

@@ -5,7 +5,8 @@ import { storeThreads } from '../threads/store'
 import { getThreadKind, type Thread, wholeThread } from '../threads/thread'
 import { isVirginThread } from '../threads/virgin'
 import { sendAnew } from './deletions'
-import { changedHere, takeCurrent, takeThreads, threadOf } from './incoming'
+import { keepProgress } from './following'
+import { changedHere, takeThreads, threadOf } from './incoming'
 import { toCloud } from './record'
 import type { Session } from './session'
 
@@ -31,6 +32,10 @@ const nameThread = async (session: Session, thread: Thread) => {
   const { syncId, sentTs } = thread
   const present = syncId && (await session.live.get(session.at(`threads/${syncId}/sentTs`))).val()
   const kept = !!present && present === sentTs
+  if (present && !kept) {
+    session.progress.left.push(syncId)
+    await keepProgress(session)
+  }
   await storeThreads([thread], () => {
     if (thread.unsent?.apart && thread.syncId === syncId) {
       if (!kept) {
@@ -44,7 +49,6 @@ const nameThread = async (session: Session, thread: Thread) => {
     thread.bornId ??= thread.id
     return true
   })
-  if (present && !kept) await takeCurrent(session, syncId)
   return thread.syncId!
 }
 

@@ -4,6 +4,7 @@ import { state } from '../kernel/state'
 import type { Thread } from '../threads/thread'
 import { carryOut } from './deletions'
 import { mergeFolders, sendFolders } from './folders'
+import { takeLeft } from './following'
 import { joinTwins } from './incoming'
 import { isSyncable, sendThread } from './outgoing'
 import type { Session } from './session'
@@ -65,6 +66,7 @@ const sendAll = async (session: Session) => {
     }
   }
   await Promise.all(Array.from({ length: TOGETHER }, work))
+  await attempt(takeLeft(session), 'falha ao baixar uma thread')
   if (!failed) return
   const retry = setTimeout(() => void send(session), RETRY)
   session.onEnd.push(() => clearTimeout(retry))

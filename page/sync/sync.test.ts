@@ -94,6 +94,7 @@ const openWindow = async (browser: Browser, uid: string) => {
       }),
   }
   const clock = { offset: 0 }
+  const told: string[] = []
   const channels: BroadcastChannel[] = []
   globalThis.BroadcastChannel = class extends BroadcastChannel {
     constructor() {
@@ -112,7 +113,7 @@ const openWindow = async (browser: Browser, uid: string) => {
 
   vi.resetModules()
   vi.doMock('../kernel/storage', () => ({ storage }))
-  vi.doMock('../kernel/notice', () => ({ coopToast() {} }))
+  vi.doMock('../kernel/notice', () => ({ coopToast: (text: string) => void told.push(text) }))
   vi.doMock('../kernel/markup', () => ({ redraw() {} }))
   vi.doMock('../kernel/clock', () => ({ clock, now: () => Date.now() + browser.skew + clock.offset }))
   vi.doMock('../account/hosted', () => ({ initFirebase: async () => ({ db, live: { ...client, onValue } }) }))
@@ -129,6 +130,7 @@ const openWindow = async (browser: Browser, uid: string) => {
   const window = {
     browser,
     db,
+    told,
     state,
     sync: services.sync!,
     ...store,
@@ -218,6 +220,21 @@ test('a new device gets the newest threads first, and each change sends one thre
   expect(desk.state.threads).toHaveLength(99)
   const late = client.set(client.ref(phone.db, `users/many/threads/${thread.syncId}`), { title: 'late' })
   await expect(late).rejects.toThrow(/permission/i)
+  await desk.close()
+  await phone.close()
+})
+
+test('a thread that is too big stays on its device and holds up no other', async () => {
+  const desk = await openWindow(newBrowser('desk'), 'big')
+  const phone = await openWindow(newBrowser('phone'), 'big')
+  for (const [title, size] of Object.entries({ big: 11_000_000, small: 10 })) {
+    const thread = desk.wholeThread({ id: desk.newId(), title })
+    thread.messages.push(desk.newMessage({ role: 'user', content: 'x'.repeat(size) }))
+    desk.addThread(thread)
+    await desk.saveThread(thread)
+  }
+  await vi.waitFor(() => expect(phone.state.threads.map(({ title }) => title)).toEqual(['small']), 5000)
+  await vi.waitFor(() => expect(desk.told).toEqual([expect.stringContaining('"big" é grande demais')]), 5000)
   await desk.close()
   await phone.close()
 })

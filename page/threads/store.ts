@@ -305,7 +305,7 @@ const follow = async ({ keys }: News) => {
     } else if (found && !isVirginThread(found.record)) {
       homes.set(found.record, { key, copy: found.copy })
       state.threads.push(found.record)
-    } else if (thread && !stored) threadGone(thread)
+    } else if (thread && !stored && !homes.get(thread)?.isNew) threadGone(thread)
     // The other window may have closed before it sent this.
     if (found) services.sync?.threadChanged(thread ?? found.record)
   }
