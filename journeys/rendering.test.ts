@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core'
-import { beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect, test, vi } from 'vitest'
 import { conversation, newThread, openThread, promptBox, replyEnds, send } from './conversation'
 import { ana, newDevice, signUp, startVelmora, temporaryFolder } from './kit'
 import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
@@ -144,8 +144,14 @@ test('stars, favourites and a rewind stay with the thread', async () => {
   }
   const list = conversation(page)
   const second = list.locator('.line', { hasText: 'Resposta dois' })
-  await second.locator('.bubble-rating').hover()
-  await second.getByRole('button', { name: 'Avaliar com 4 de 5' }).click()
+  // The other stars show while the pointer is on the row, which may still move.
+  await vi.waitFor(
+    async () => {
+      await second.locator('.bubble-rating').hover()
+      await second.getByRole('button', { name: 'Avaliar com 4 de 5' }).click({ timeout: 1000 })
+    },
+    { timeout: 15_000 },
+  )
   await second.getByRole('button', { name: 'Favoritar esta resposta' }).click()
   await page.getByRole('button', { name: 'Voltar', exact: true }).nth(1).click()
   await list.getByText('5 mensagem(ns) ocultada(s)').waitFor()
@@ -166,7 +172,7 @@ test('stars, favourites and a rewind stay with the thread', async () => {
   expect(await second.locator('.bubble-rating .active').count()).toBe(4)
   expect(await second.locator('.fav-btn.favorited').count()).toBe(1)
   await list.getByText('4 mensagem(ns) ocultada(s)').click()
-  expect(await list.getByText(/^Resposta/).count()).toBe(4)
+  await vi.waitFor(async () => expect(await list.getByText(/^Resposta/).count()).toBe(4))
 })
 
 test('the list follows a reply only for those who are at its end', async () => {

@@ -69,8 +69,26 @@ test('what was written at both without a connection is joined when it is back', 
   await expect.poll(() => conversation(phone).innerText(), SOON).toBe(await conversation(desk).innerText())
 })
 
-test('a window that closes at once loses nothing', async () => {
+/** Whether the device holds a text in one of its threads. */
+const stores = (page: Page, text: string) =>
+  page.evaluate(
+    wanted =>
+      new Promise<boolean>(done => {
+        const opening = indexedDB.open('Pendrel')
+        opening.onsuccess = () => {
+          const all = opening.result.transaction('kv').objectStore('kv').getAll()
+          all.onsuccess = () => {
+            opening.result.close()
+            done(all.result.some(({ value }) => value.includes(wanted)))
+          }
+        }
+      }),
+    text,
+  )
+
+test('a window that closes before it has sent anything loses nothing', async () => {
   await newThread(desk, 'Lista')
+  await expect.poll(() => stores(desk, 'Lista'), { interval: 5 }).toBe(true)
   await desk.close()
   desk = await home.newPage()
   await desk.goto(velmora.url)

@@ -60,6 +60,18 @@ export const redraw = (then?: () => void) => {
 
 type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
 
+/** Elements under names that they keep when they are made anew. */
+const named = <T extends Element>(elements: Iterable<T>) => {
+  const times = new Map<string, number>()
+  return new Map(
+    [...elements].map(element => {
+      const name = [element.tagName, element.id, element.getAttribute('name'), element.className].join(' ')
+      times.set(name, (times.get(name) ?? 0) + 1)
+      return [`${name} ${times.get(name)}`, element]
+    }),
+  )
+}
+
 /**
  * Another language has templates of its own, and so every element of the page is made anew. What was typed, the focus
  * and the places scrolled to are carried over.
@@ -67,23 +79,24 @@ type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
 const redrawInLanguage = () => {
   if (!root) return
   const { host } = root
-  const fields = () => [...host.querySelectorAll<Field>('input:not([type=file]), textarea, select')]
-  const typed = fields().map(field => ({ value: field.value, focused: field === document.activeElement }))
-  const all = () => [...host.querySelectorAll('*')]
-  const scrolled = all().map(element => element.scrollTop)
+  const fields = () => named(host.querySelectorAll<Field>('input:not([type=file]), textarea, select'))
+  const typed = [...fields()].map(([name, { value }]) => ({ name, value }))
+  const focused = [...fields()].find(([, field]) => field === document.activeElement)?.[0]
+  const scrolled = [...named(host.querySelectorAll('*'))].flatMap(([name, { scrollTop }]) =>
+    scrollTop ? [{ name, scrollTop }] : [],
+  )
   redrawNow()
   const now = fields()
-  if (now.length === typed.length) {
-    now.forEach((field, at) => {
-      if (field.value !== typed[at].value) field.value = typed[at].value
-      if (typed[at].focused) field.focus()
-    })
+  for (const { name, value } of typed) {
+    const field = now.get(name)
+    if (field && field.value !== value) field.value = value
   }
-  const elements = all()
-  if (elements.length !== scrolled.length) return
-  elements.forEach((element, at) => {
-    if (scrolled[at]) element.scrollTop = scrolled[at]
-  })
+  if (focused) now.get(focused)?.focus()
+  const all = scrolled.length ? named(host.querySelectorAll('*')) : null
+  for (const { name, scrollTop } of scrolled) {
+    const element = all!.get(name)
+    if (element) element.scrollTop = scrollTop
+  }
 }
 
 onLanguage(redrawInLanguage)

@@ -120,6 +120,8 @@ export const storage = {
         if (value === null) kv.delete(keys[at])
         else if (value !== undefined) kv.put({ key: keys[at], value })
       }
+      // It ends on disk even if the window closes now.
+      transaction.commit()
       await done
     } catch (error) {
       try {
