@@ -31,6 +31,8 @@ export default defineConfig({
           sequence: { groupOrder: 1 },
           include: ['journeys/**/*.test.ts'],
           testTimeout: 60_000,
+          // The page draws in its next frame, so what it shows is waited for.
+          expect: { poll: { timeout: 15_000 } },
           hookTimeout: 60_000,
           maxWorkers: 4,
         },

@@ -33,7 +33,7 @@ test('a first administrator signs up with the printed code, a second person stan
   await logOut(page)
   await signUp(page, first.url, bruno, first.invite)
   await page.getByTitle('Bruno Melo').waitFor()
-  expect(await page.getByRole('article', { name: 'Segredo da Ana' }).count()).toBe(0)
+  await expect.poll(() => page.getByRole('article', { name: 'Segredo da Ana' }).count()).toBe(0)
 
   await first.stop('SIGKILL')
   const second = await startVelmora({ VELMORA_DATA, PORT: new URL(first.url).port })
@@ -162,7 +162,7 @@ test('another language changes every text at once, and loses nothing that was ty
   await page.getByLabel('Nome', { exact: true }).fill(ana.name)
   await page.getByLabel('Idioma').selectOption('English')
   await page.getByRole('button', { name: 'Create account' }).waitFor()
-  expect(await page.getByLabel('Name', { exact: true }).inputValue()).toBe(ana.name)
+  await expect.poll(() => page.getByLabel('Name', { exact: true }).inputValue()).toBe(ana.name)
   await page.getByLabel('Language').selectOption('Português')
 
   await signUp(page, velmora.url, ana, velmora.invite)
@@ -177,7 +177,7 @@ test('another language changes every text at once, and loses nothing that was ty
   await page.getByLabel('Nome de exibição').fill('Ana P.')
   await page.getByLabel('Idioma').selectOption('Русский')
   await page.getByRole('heading', { name: 'Мой профиль' }).waitFor()
-  expect(await page.getByLabel('Отображаемое имя').inputValue()).toBe('Ana P.')
+  await expect.poll(() => page.getByLabel('Отображаемое имя').inputValue()).toBe('Ana P.')
   // Only looked at: the account's own language comes back.
   await page.keyboard.press('Escape')
   await page.getByRole('button', { name: 'Configurações' }).waitFor()
@@ -187,7 +187,7 @@ test('another language changes every text at once, and loses nothing that was ty
   await page.getByLabel('Idioma').selectOption('Español')
   await page.getByRole('button', { name: 'Guardar' }).click()
   await page.getByRole('button', { name: 'Configuración' }).waitFor()
-  expect(await page.locator('#promptInput').inputValue()).toBe('um começo')
+  await expect.poll(() => page.locator('#promptInput').inputValue()).toBe('um começo')
 
   // The account's choice wins on every device.
   const other = await (await newDevice()).newPage()

@@ -50,10 +50,10 @@ test('a first prompt waits for the thread’s kind, and its answer comes formatt
   await page.getByRole('button', { name: 'Criar minha primeira thread' }).click()
   await send(page, 'Compare os **dois** planos')
   await page.getByText('Escolha primeiro: Sincronizada (nuvem) ou Modo Cofre (só neste aparelho).').waitFor()
-  expect(await promptBox(page).inputValue()).toBe('Compare os **dois** planos')
+  await expect.poll(() => promptBox(page).inputValue()).toBe('Compare os **dois** planos')
   expect(api.asked).toEqual([])
   await page.getByRole('button', { name: /^Sincronizada/ }).click()
-  expect(await promptBox(page).evaluate(box => box === document.activeElement)).toBe(true)
+  await expect.poll(() => promptBox(page).evaluate(box => box === document.activeElement)).toBe(true)
 
   api.answer = says(
     'O segundo é **mais barato**:\n\n| Plano | Preço |\n|---|--:|\n| Um | 30 |\n| Dois | 20 |\n\n```ts\nconst preço = 20\n```\n[[RESUMO]]Fique com o segundo.[[/RESUMO]]',
@@ -61,16 +61,16 @@ test('a first prompt waits for the thread’s kind, and its answer comes formatt
   // Neither a new line nor the Enter of an input method sends.
   await promptBox(page).press('Shift+Enter')
   await promptBox(page).dispatchEvent('keydown', { key: 'Enter', isComposing: true })
-  expect(await promptBox(page).inputValue()).toBe('Compare os **dois** planos\n')
+  await expect.poll(() => promptBox(page).inputValue()).toBe('Compare os **dois** planos\n')
   await promptBox(page).press('Enter')
   await replyEnds(page)
   const messages = conversation(page)
   await messages.locator('b', { hasText: 'mais barato' }).waitFor()
-  expect(await messages.locator('td').allInnerTexts()).toEqual(['Um', '30', 'Dois', '20'])
-  expect(await messages.locator('.code-block').innerText()).toContain('const preço = 20')
-  expect(await all()).toContain('Compare os **dois** planos')
-  expect(await all()).not.toContain('[[')
-  expect(await promptBox(page).inputValue()).toBe('')
+  await expect.poll(() => messages.locator('td').allInnerTexts()).toEqual(['Um', '30', 'Dois', '20'])
+  await expect.poll(() => messages.locator('.code-block').innerText()).toContain('const preço = 20')
+  await expect.poll(all).toContain('Compare os **dois** planos')
+  await expect.poll(all).not.toContain('[[')
+  await expect.poll(() => promptBox(page).inputValue()).toBe('')
 
   const [{ body, headers }] = api.asked
   expect(headers.authorization).toBe('Bearer chave')
@@ -91,8 +91,8 @@ test('Stop keeps what had arrived, as it is, and hangs up at the model', async (
   await page.getByTitle('Parar a resposta da IA').click()
   await asked.hungUp
   await replyEnds(page)
-  expect(await promptBox(page).inputValue()).toBe('Próxima pergunta')
-  expect(await all()).not.toContain('interrompida')
+  await expect.poll(() => promptBox(page).inputValue()).toBe('Próxima pergunta')
+  await expect.poll(all).not.toContain('interrompida')
 
   api.answer = () => {}
   const before = api.asked.length
@@ -116,11 +116,11 @@ test('a reply ends in the thread that asked, whatever is open by then', async ()
   await send(page, 'Pergunta da segunda')
   await reads('Resposta da segunda.')
   await replyEnds(page)
-  expect(await all()).not.toContain('O começo')
+  await expect.poll(all).not.toContain('O começo')
 
   await openThread(page, 'Receitas')
   await reads('O começo e o fim.')
-  expect(await all()).not.toContain('segunda')
+  await expect.poll(all).not.toContain('segunda')
 })
 
 /** Whether this device's database holds a text. */
@@ -167,7 +167,7 @@ test('another answer takes the place of a reply, which stays when none comes', a
   await page.getByTitle('Nova resposta').last().click()
   await reads('Segunda versão.')
   await replyEnds(page)
-  expect(await all()).not.toContain('Primeira versão.')
+  await expect.poll(all).not.toContain('Primeira versão.')
 })
 
 test.each<[string, (asked: Asked) => void, RegExp]>([
@@ -216,7 +216,7 @@ test('a logout in the middle leaves the reply with its account, and the next acc
   await send(page, 'Oi')
   await reads('Olá, Bruno.')
   await replyEnds(page)
-  expect(await page.locator('body').innerText()).not.toMatch(/Ana|Diário/)
+  await expect.poll(() => page.locator('body').innerText()).not.toMatch(/Ana|Diário/)
 
   await logOut(page)
   await signIn(page, service.url, ana)

@@ -29,7 +29,7 @@ test('what is being typed on a card survives what happens around it, and is kept
   await title.fill('Viagem de julho')
   await elsewhere()
   await page.locator('#threadSubmenu').waitFor()
-  expect(await title.inputValue()).toBe('Viagem de julho')
+  await expect.poll(() => title.inputValue()).toBe('Viagem de julho')
   await title.press('Enter')
   const about = card('Viagem de julho').getByLabel('Descrição')
   await about.fill('Quatro dias, duas crianças')
@@ -37,7 +37,9 @@ test('what is being typed on a card survives what happens around it, and is kept
   await page.locator('#threadSubmenu').getByText('Viagem de julho').waitFor()
 
   await page.reload()
-  expect(await card('Viagem de julho').getByLabel('Descrição').inputValue()).toBe('Quatro dias, duas crianças')
+  await expect
+    .poll(() => card('Viagem de julho').getByLabel('Descrição').inputValue())
+    .toBe('Quatro dias, duas crianças')
 })
 
 test('tags are written one after the other, and lead back to their threads', async () => {
@@ -57,7 +59,7 @@ test('tags are written one after the other, and lead back to their threads', asy
   await side('Tags').click()
   await page.getByRole('button', { name: 'família 1' }).click()
   await page.getByRole('heading', { name: 'Tag: família' }).waitFor()
-  expect(await titles()).toEqual(['Viagem de julho'])
+  await expect.poll(titles).toEqual(['Viagem de julho'])
 })
 
 test('the search is under Ctrl+F, and looks where the person wants', async () => {
@@ -66,7 +68,7 @@ test('the search is under Ctrl+F, and looks where the person wants', async () =>
   await page.keyboard.type('CRIANÇAS')
   await expect.poll(titles).toEqual(['Viagem de julho'])
   await page.getByRole('button', { name: 'Onde buscar' }).click()
-  await page.getByRole('button', { name: 'Projetos', exact: true }).last().click()
+  await page.locator('#searchScopeMenu').getByRole('button', { name: 'Projetos' }).click()
   await page.getByText('Não achei nada com isso').waitFor()
   await search().fill('')
   await expect.poll(titles).toHaveLength(3)
@@ -88,12 +90,12 @@ test('a thread is filed under a new project, and outlives it', async () => {
   await card('Reforma').getByLabel('Pasta').selectOption('Casa')
   await side('Casa 1').click()
   await page.getByRole('heading', { name: 'Casa' }).waitFor()
-  expect(await titles()).toEqual(['Reforma'])
+  await expect.poll(titles).toEqual(['Reforma'])
 
   await side('Remover pasta').last().click()
   await dialog().getByRole('button', { name: 'Remover' }).click()
   await expect.poll(titles).toHaveLength(3)
-  expect(await card('Reforma').getByLabel('Pasta').inputValue()).toBe('')
+  await expect.poll(() => card('Reforma').getByLabel('Pasta').inputValue()).toBe('')
 })
 
 test('archived threads come back, and deleted ones never do', async () => {
@@ -123,5 +125,5 @@ test('archived threads come back, and deleted ones never do', async () => {
   await expect.poll(titles).toHaveLength(2)
   await page.reload()
   await card('Reforma').waitFor()
-  expect(await titles()).toHaveLength(2)
+  await expect.poll(titles).toHaveLength(2)
 })

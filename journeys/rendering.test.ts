@@ -94,14 +94,14 @@ test('the buttons of a reply do what they say', async () => {
   const code = reply().locator('.code-block-wrapper').first()
   await code.getByRole('button', { name: 'Copy' }).click()
   await code.getByText('Copiado!').waitFor()
-  expect(await clipboard()).toBe(CODE)
+  await expect.poll(clipboard).toBe(CODE)
 
   const [file] = await Promise.all([page.waitForEvent('download'), reply().getByText('guia.md').click()])
   expect(file.suggestedFilename()).toBe('guia.md')
 
   await conversation(page).getByRole('button', { name: 'Copiar' }).last().click()
   await page.getByText('Resposta copiada!').waitFor()
-  expect(await clipboard()).toMatch(/^# Plano[\s\S]*- Segunda\n\nUm plano inteiro\.$/)
+  await expect.poll(clipboard).toMatch(/^# Plano[\s\S]*- Segunda\n\nUm plano inteiro\.$/)
 
   const options = reply().locator('.sel-list')
   const steps = reply().locator('.md-next-panel')
@@ -110,10 +110,10 @@ test('the buttons of a reply do what they say', async () => {
   await page.getByText('Selecione ao menos uma opção.').waitFor()
   await options.getByLabel('Segunda').check()
   await options.getByRole('button').click()
-  expect(await promptBox(page).inputValue()).toBe('Antes\n\n- Segunda')
+  await expect.poll(() => promptBox(page).inputValue()).toBe('Antes\n\n- Segunda')
   await steps.getByLabel('publicar').check()
   await steps.getByRole('button').click()
-  expect(await promptBox(page).inputValue()).toBe('publicar')
+  await expect.poll(() => promptBox(page).inputValue()).toBe('publicar')
   expect([await steps.getByRole('button').isDisabled(), await options.getByRole('button').isDisabled()]).toEqual([
     true,
     false,
@@ -169,10 +169,10 @@ test('stars, favourites and a rewind stay with the thread', async () => {
   ).not.toContain('Resposta dois')
   await list.getByRole('button', { name: /Resposta dois/ }).click()
   await second.getByRole('button', { name: 'Copiar' }).waitFor()
-  expect(await second.locator('.bubble-rating .active').count()).toBe(4)
-  expect(await second.locator('.fav-btn.favorited').count()).toBe(1)
+  await expect.poll(() => second.locator('.bubble-rating .active').count()).toBe(4)
+  await expect.poll(() => second.locator('.fav-btn.favorited').count()).toBe(1)
   await list.getByText('4 mensagem(ns) ocultada(s)').click()
-  await vi.waitFor(async () => expect(await list.getByText(/^Resposta/).count()).toBe(4))
+  await expect.poll(() => list.getByText(/^Resposta/).count()).toBe(4)
 })
 
 test('the list follows a reply only for those who are at its end', async () => {
@@ -231,7 +231,7 @@ test('a stored card is shown without whatever could run', async () => {
   await card.getByText('mau').click()
   await card.getByText('ir').click()
   expect(await page.evaluate(() => 'hurt' in window)).toBe(false)
-  expect(await card.locator('[data-act]').count()).toBe(1)
-  expect(await card.locator('[id], [onerror], script, a[href]').count()).toBe(0)
+  await expect.poll(() => card.locator('[data-act]').count()).toBe(1)
+  await expect.poll(() => card.locator('[id], [onerror], script, a[href]').count()).toBe(0)
   await openThread(page, 'Marcas')
 })

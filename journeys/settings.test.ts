@@ -111,7 +111,7 @@ test('clearing the cache brings the cloud copy back and loses nothing', async ()
   await desk.reload()
   await card(desk, 'Receitas').waitFor()
   await card(desk, 'Diário').waitFor()
-  expect(await files(desk)).toEqual(['file_da_ana', 'file_do_bruno'])
+  await expect.poll(() => files(desk)).toEqual(['file_da_ana', 'file_do_bruno'])
 })
 
 test('erasing everything: not without the cloud, not by a slip, and never a Vault thread of another device', async () => {
@@ -135,9 +135,9 @@ test('erasing everything: not without the cloud, not by a slip, and never a Vaul
   await phone.context().setOffline(true)
   await erase('APAGAR')
   await told(desk, 'Todos os dados foram apagados, aqui e na nuvem.')
-  expect(await desk.getByRole('article').count()).toBe(0)
-  expect(await files(desk)).toEqual(['file_do_bruno'])
-  expect(await card(phone, 'Receitas').count()).toBe(1)
+  await expect.poll(() => desk.getByRole('article').count()).toBe(0)
+  await expect.poll(() => files(desk)).toEqual(['file_do_bruno'])
+  await expect.poll(() => card(phone, 'Receitas').count()).toBe(1)
 
   await phone.context().setOffline(false)
   await card(phone, 'Receitas').waitFor({ state: 'detached' })

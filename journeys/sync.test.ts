@@ -119,7 +119,7 @@ test('a thread that is deleted elsewhere leaves after its answer, and says why',
   asked.end()
   await phone.getByText('A thread "Lista" foi excluída em outro aparelho ou janela.').waitFor()
   await card(phone, 'Depois').waitFor()
-  expect(await card(phone, 'Lista').count()).toBe(0)
+  await expect.poll(() => card(phone, 'Lista').count()).toBe(0)
 })
 
 test('two windows of one browser show the same', async () => {
@@ -160,10 +160,10 @@ test('what one account had not sent yet waits for it, and never lands in the nex
   await newThread(phone, 'Do Bruno')
   await back(phone)
   await card(phone, 'Do Bruno').waitFor()
-  expect(await phone.getByRole('article').count()).toBe(1)
+  await expect.poll(() => phone.getByRole('article').count()).toBe(1)
   await logOut(phone)
   await signIn(phone, velmora.url, ana)
   await card(phone, 'Contas da Ana').waitFor()
   await card(desk, 'Contas da Ana').waitFor()
-  expect(await card(desk, 'Do Bruno').count()).toBe(0)
+  await expect.poll(() => card(desk, 'Do Bruno').count()).toBe(0)
 })

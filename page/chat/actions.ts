@@ -4,7 +4,7 @@ import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
 import { accountState, state } from '../kernel/state'
 import { addLog } from '../threads/log'
-import { type ChatMessage, touchMessage } from '../threads/message'
+import type { ChatMessage } from '../threads/message'
 import { saveThread } from '../threads/store'
 import { activeThread, dateText, type Thread } from '../threads/thread'
 import { withoutMarkers } from './content-markers'
@@ -86,7 +86,6 @@ const setHidden = (message: ChatMessage, hidden: boolean) => {
   if (!!message.inactive === hidden) return 0
   if (hidden) message.inactive = true
   else delete message.inactive
-  touchMessage(message)
   return 1
 }
 

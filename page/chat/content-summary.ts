@@ -1,5 +1,5 @@
 import { redraw } from '../kernel/markup'
-import { type ChatMessage, touchMessage } from '../threads/message'
+import type { ChatMessage } from '../threads/message'
 import { saveThread } from '../threads/store'
 import type { Thread } from '../threads/thread'
 import { withoutMarkers } from './content-markers'
@@ -50,7 +50,6 @@ export const maybeGenerateResumo = async (
   // Meanwhile the reply may have been asked for again, or another device may have summed it up.
   if (!summary || message.content !== content || !needsSummary(message) || !thread.messages.includes(message)) return
   message.resumo = summary
-  touchMessage(message)
   redraw()
   await saveThread(thread)
 }

@@ -1,5 +1,3 @@
-import { now } from '../kernel/clock'
-
 /**
  * One entry of a conversation, stored as it stands with its thread. Only `role` and `mid` are always there: a field that
  * a writer does not set is absent, and readers test for presence.
@@ -54,11 +52,6 @@ export interface ChatMessage {
   remote?: boolean
   /** Fields of tool cards, which their feature reads. */
   [field: string]: unknown
-}
-
-/** Follows every change of a message that was already saved: rewound, regenerated, summed up, an edited card. */
-export const touchMessage = (message: ChatMessage) => {
-  message.changedTs = now()
 }
 
 const letters = () => Math.random().toString(36).slice(2, 10).padEnd(8, '0')
