@@ -37,7 +37,8 @@ const begin = async (session: Session) => {
   const goOn = () => {
     void sendUnsent(session)
     fetchRest(session).catch(error => {
-      if (session.online) console.error('[Velmora sync] falha ao baixar as threads mais antigas', error)
+      if (session.online && !session.ended)
+        console.error('[Velmora sync] falha ao baixar as threads mais antigas', error)
     })
   }
   goOn()

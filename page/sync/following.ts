@@ -1,7 +1,7 @@
 import { state } from '../kernel/state'
 import { storage } from '../kernel/storage'
 import type { Thread } from '../threads/thread'
-import { takeCurrent, takeThreads } from './incoming'
+import { isApart, takeCurrent, takeThreads } from './incoming'
 import { listen, type Progress, type Session } from './session'
 
 /** So many threads come at a time: the page is drawn in between, and the device writes once for all of them. */
@@ -18,13 +18,19 @@ export const readProgress = async (session: Session) => {
 
 export const keepProgress = (session: Session) => storage.set(keyOf(session), JSON.stringify(session.progress))
 
-/** Takes up what its thread here has left behind. */
+const leftOf = (session: Session) => `pendrel-left:${session.uid}/`
+
+/** Notes a copy whose thread goes on here under another name: it is still to come as a thread of its own. */
+export const leaveCopy = (session: Session, syncId: string) => storage.set(leftOf(session) + syncId, '')
+
+/** Takes up the copies that their threads here have left behind. */
 export const takeLeft = async (session: Session) => {
-  const { left } = session.progress
-  for (let syncId = left[0]; syncId; syncId = left[0]) {
+  const place = leftOf(session)
+  for (const { key } of await storage.all(place)) {
+    const syncId = key.slice(place.length)
     await takeCurrent(session, syncId)
-    left.splice(left.indexOf(syncId), 1)
-    await keepProgress(session)
+    // Another window may have noted it just now, and be about to give its thread the new name.
+    if (!state.threads.some(thread => thread.syncId === syncId && isApart(thread))) await storage.delete(key)
   }
 }
 
@@ -58,11 +64,15 @@ export const followThreads = async (session: Session) => {
   const { live, progress } = session
   if (!progress.newest) await fetchPage(session)
   const arrived = new Map<string, unknown>()
+  // What could not be stored comes again at the next start, with all that came after it.
+  let stored = true
   const take = async () => {
     while (arrived.size && !session.ended) {
-      const some = [...arrived].slice(0, PAGE)
+      // After a pause the changed ones are told last, though the progress counts on the order of their arrival.
+      const some = [...arrived].sort(([, a], [, b]) => (arrivalOf(a) ?? 0) - (arrivalOf(b) ?? 0)).slice(0, PAGE)
       for (const [syncId] of some) arrived.delete(syncId)
-      if (!(await takeThreads(session, some))) continue
+      stored = (await takeThreads(session, some)) && stored
+      if (!stored) continue
       progress.newest = Math.max(progress.newest, ...some.map(([, tree]) => arrivalOf(tree) ?? 0))
       await keepProgress(session)
     }
@@ -70,8 +80,6 @@ export const followThreads = async (session: Session) => {
   }
   await listen(session, live.query(byArrival(session), live.startAt(progress.newest)), (syncId, tree) => {
     if (!tree) return
-    // In the order in which they came, since the progress counts on it.
-    arrived.delete(syncId)
     arrived.set(syncId, tree)
     session.merging ??= Promise.resolve().then(take)
   })

@@ -27,6 +27,8 @@ export const takeThreads = (
   found: [syncId: string, tree: unknown][],
   again = false,
 ): Promise<boolean> => {
+  // Another account may be signed in by now.
+  if (session.ended) return Promise.resolve(false)
   const known = new Map(state.threads.map(thread => [thread.syncId, thread]))
   const taken = new Map<Thread, Thread>()
   for (const [syncId, tree] of found) {
@@ -55,10 +57,10 @@ export const takeThreads = (
   })
 }
 
-/** Merges a thread whose news were not taken in for a while. */
+/** Merges a thread whose news were not taken in for a while. Rejects when that is not stored. */
 export const takeCurrent = async (session: Session, syncId: string) => {
   const tree = (await session.live.get(session.at(`threads/${syncId}`))).val()
-  if (tree) await takeThreads(session, [[syncId, tree]])
+  if (tree && !(await takeThreads(session, [[syncId, tree]]))) throw new Error('the device stores nothing')
 }
 
 /**

@@ -5,7 +5,7 @@ import { storeThreads } from '../threads/store'
 import { getThreadKind, type Thread, wholeThread } from '../threads/thread'
 import { isVirginThread } from '../threads/virgin'
 import { sendAnew } from './deletions'
-import { keepProgress } from './following'
+import { leaveCopy } from './following'
 import { changedHere, takeThreads, threadOf } from './incoming'
 import { toCloud } from './record'
 import type { Session } from './session'
@@ -32,10 +32,7 @@ const nameThread = async (session: Session, thread: Thread) => {
   const { syncId, sentTs } = thread
   const present = syncId && (await session.live.get(session.at(`threads/${syncId}/sentTs`))).val()
   const kept = !!present && present === sentTs
-  if (present && !kept) {
-    session.progress.left.push(syncId)
-    await keepProgress(session)
-  }
+  if (present && !kept) await leaveCopy(session, syncId)
   await storeThreads([thread], () => {
     if (thread.unsent?.apart && thread.syncId === syncId) {
       if (!kept) {

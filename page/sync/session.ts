@@ -19,8 +19,6 @@ export interface Progress {
   newest: number
   /** The threads before this place are still to come, the newest first: all when it is empty, none when it is null. */
   rest: [] | [sentTs: number | null, syncId: string] | null
-  /** Copies whose threads went on here under another name: they are still to come as threads of their own. */
-  left: string[]
   /** The last erasure of the whole account that this device has followed. */
   wiped: number
 }
@@ -66,7 +64,7 @@ export const openSession = ({ live, db }: Hosted, uid: string, interrupted: Sess
     online: false,
     ended: false,
     begun: false,
-    progress: { newest: 0, rest: [], left: [], wiped: 0 },
+    progress: { newest: 0, rest: [], wiped: 0 },
     buried: new Map(),
     folders: { present: new Map(), buried: new Map() },
     deleting: new Map(),
