@@ -144,3 +144,25 @@ test('an archived thread leaves the grid and is not reopened', async () => {
   await page.getByRole('button', { name: 'Arquivados' }).click()
   await card('Só aqui').waitFor()
 })
+
+test('what the browser database refused for a while never comes back over later changes', async () => {
+  await page.reload()
+  await newThread('Horta', 'Modo Cofre')
+  const rename = async (name: string) => {
+    await title().fill(name)
+    await title().press('Enter')
+  }
+  await page.evaluate(() => {
+    const { put } = IDBObjectStore.prototype
+    IDBObjectStore.prototype.put = () => {
+      IDBObjectStore.prototype.put = put
+      throw new DOMException('Full', 'QuotaExceededError')
+    }
+  })
+  await rename('Horta de ervas')
+  await expect.poll(() => page.evaluate(() => JSON.stringify(localStorage).includes('Horta de ervas'))).toBe(true)
+  await rename('Horta e pomar')
+  await expect.poll(() => page.evaluate(() => JSON.stringify(localStorage).includes('Horta'))).toBe(false)
+  await page.reload()
+  await expect.poll(() => title().inputValue()).toBe('Horta e pomar')
+})

@@ -4,6 +4,7 @@ import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
 import { accountState, state } from '../kernel/state'
 import { autoTagThread } from '../threads/auto-tags'
+import { clockOf } from '../threads/changes'
 import { enforceThreadChannel } from '../threads/kind'
 import { addLog } from '../threads/log'
 import { type ChatMessage, newMessage } from '../threads/message'
@@ -239,7 +240,9 @@ export const requestNewResponse = async (message: ChatMessage) => {
   if (!request) return
   const old = { ...message }
   const { mid, role, coopReplyTo, coopReplyColor } = message
-  replaceFields(message, { mid, role, content: '', ...(coopReplyTo && { coopReplyTo, coopReplyColor }) })
+  // The new answer is a later version of the old one.
+  const changedTs = clockOf(message)
+  replaceFields(message, { mid, role, content: '', changedTs, ...(coopReplyTo && { coopReplyTo, coopReplyColor }) })
   const writing = write(request, history, message, old)
   redraw()
   const came = await writing

@@ -84,6 +84,18 @@ const bringBack = async (database: IDBDatabase) => {
   return database
 }
 
+/** A value that the database refused while it was open: newer than the one that it holds, until it takes the next. */
+const strayOf = (key: string) => {
+  try {
+    return localStorage.getItem(key) ?? undefined
+  } catch {
+    return undefined
+  }
+}
+const clearStray = (key: string) => {
+  if (strayOf(key) !== undefined) localStorage.removeItem(key)
+}
+
 const beginning = (prefix: string) => IDBKeyRange.bound(prefix, `${prefix}\uffff`)
 
 /** The page's small values. When the browser database refuses, they go to local storage until it opens again. */
@@ -93,6 +105,7 @@ export const storage = {
       const transaction = (await open()).transaction('kv', 'readwrite')
       transaction.objectStore('kv').put({ key, value: String(value) })
       await stored(transaction)
+      clearStray(key)
     } catch (error) {
       try {
         localStorage.setItem(key, String(value))
@@ -115,7 +128,7 @@ export const storage = {
       done.catch(() => {})
       const kv = transaction.objectStore('kv')
       const before = await Promise.all(keys.map(key => settled<KvRecord | undefined>(kv.get(key))))
-      values = change(before.map(record => record?.value))
+      values = change(before.map((record, at) => strayOf(keys[at]) ?? record?.value))
       for (const [at, value] of values.entries()) {
         if (value === null) kv.delete(keys[at])
         else if (value !== undefined) kv.put({ key: keys[at], value })
@@ -123,6 +136,7 @@ export const storage = {
       // It ends on disk even if the window closes now.
       transaction.commit()
       await done
+      for (const [at, value] of values.entries()) if (value !== undefined) clearStray(keys[at])
     } catch (error) {
       try {
         values ??= change(keys.map(key => localStorage.getItem(key) ?? undefined))
@@ -136,6 +150,8 @@ export const storage = {
     }
   },
   async get(key: string): Promise<KvRecord | null> {
+    const value = strayOf(key)
+    if (value !== undefined) return { key, value }
     try {
       return (await settled((await open()).transaction('kv').objectStore('kv').get(key))) ?? null
     } catch {
@@ -148,6 +164,7 @@ export const storage = {
       const transaction = (await open()).transaction('kv', 'readwrite')
       transaction.objectStore('kv').delete(key)
       await stored(transaction)
+      clearStray(key)
     } catch {
       localStorage.removeItem(key)
     }

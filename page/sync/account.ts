@@ -3,14 +3,14 @@ import { now } from '../kernel/clock'
 import { t } from '../kernel/language'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
-import { same } from '../threads/changes'
+import { clockOf, same } from '../threads/changes'
 import { followDeletions, followWipes, readDeletions, rememberDeletion, wipe } from './deletions'
 import { followFolders, mergeFolders } from './folders'
 import { fetchRest, followThreads, readProgress } from './following'
 import { isSyncable } from './outgoing'
 import { startPresence } from './presence'
 import { send, sendUnsent } from './sending'
-import { type Deletion, endSession, openSession, type Session } from './session'
+import { type Deletion, endSession, openSession, type Session, tryLater } from './session'
 
 let session: Session | null = null
 
@@ -37,8 +37,9 @@ const begin = async (session: Session) => {
   const goOn = () => {
     void sendUnsent(session)
     fetchRest(session).catch(error => {
-      if (session.online && !session.ended)
-        console.error('[Velmora sync] falha ao baixar as threads mais antigas', error)
+      if (!session.online || session.ended) return
+      console.error('[Velmora sync] falha ao baixar as threads mais antigas', error)
+      tryLater(session, goOn)
     })
   }
   goOn()
@@ -107,12 +108,12 @@ services.sync = {
   },
   foldersChanged: sendSoon,
   async removeThreadFromSync(thread) {
-    const { syncId: id, messages, updatedTs } = thread
+    const { syncId: id, updatedTs } = thread
     session?.changed.delete(thread)
     // One that was never used is taken up by nobody, and another device may hold a draft for it.
-    if (!id || !isSyncable({ ...thread, kind: undefined })) return
-    const mids = messages.map(({ mid }) => mid)
-    await remove({ kind: 'threads', id, at: Math.max(now(), updatedTs), messages: mids })
+    if (!id || !isSyncable({ ...thread, kind: thread.kind && 'sync' })) return
+    const messages = Object.fromEntries(thread.messages.map(message => [message.mid, clockOf(message)]))
+    await remove({ kind: 'threads', id, at: Math.max(now(), updatedTs), messages })
   },
   removeFolderFromSync(id) {
     const seen = session?.folders.present.get(id)?.updatedTs ?? 0

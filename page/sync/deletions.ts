@@ -4,8 +4,10 @@ import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { storage } from '../kernel/storage'
+import { clockOf } from '../threads/changes'
 import { DEFAULT_FOLDERS } from '../threads/folder'
-import { saveFolders, storeThreads, threadGone } from '../threads/store'
+import type { ChatMessage } from '../threads/message'
+import { isUnwritten, saveFolders, storeThreads, threadGone } from '../threads/store'
 import type { Thread } from '../threads/thread'
 import { keepProgress } from './following'
 import { isApart, takeCurrent, threadOf } from './incoming'
@@ -33,11 +35,15 @@ const settled = async (session: Session, deletion: Deletion) => {
 }
 
 /** Whether the cloud's copy is the one that the person deleted, as far as its messages go. */
-const isMeant = ({ id, at, messages }: Deletion, tree: unknown) => {
+const isMeant = ({ id, at, messages = {} }: Deletion, tree: unknown) => {
   const thread = threadOf(id, tree)
-  const known = new Set(messages)
-  return !thread || (thread.updatedTs <= at && thread.messages.every(({ mid, greeting }) => greeting || known.has(mid)))
+  const isKnown = (message: ChatMessage) => message.greeting || messages[message.mid] >= clockOf(message)
+  return !thread || (thread.updatedTs <= at && thread.messages.every(isKnown))
 }
+
+/** Takes a marked record away and tells the other devices, in one write. */
+export const bury = ({ live, at }: Session, { kind, id, at: time }: Deletion) =>
+  live.update(at(), { [`${kind}/${id}`]: null, [`${TOMBSTONES[kind]}/${id}`]: time })
 
 /**
  * Deletes in the cloud and tells the other devices. A thread is marked first, which fails when somebody has written into
@@ -70,7 +76,7 @@ export const carryOut = async (session: Session, deletion: Deletion) => {
       return
     }
   }
-  await live.update(at(), { [`${kind}/${id}`]: null, [`${TOMBSTONES[kind]}/${id}`]: deletion.at })
+  await bury(session, deletion)
   await settled(session, deletion)
 }
 
@@ -108,9 +114,15 @@ const buryThreads = async (session: Session, names: Set<string>) => {
     const at = session.buried.get(thread.syncId!)
     if (session.ended || !at) continue
     const { unsent, messages, sentTs } = thread
-    const own = messages.some(({ mid, isStreaming }) => !isStreaming && unsent?.messages?.includes(mid))
+    const own =
+      isUnwritten(thread) || messages.some(({ mid, isStreaming }) => !isStreaming && unsent?.messages?.includes(mid))
     if (!unsent || !(own || !sentTs || thread.updatedTs > at)) threadGone(thread)
-    else await sendAnew(thread, nextName(thread.syncId!))
+    else {
+      // An earlier one that went on may have been deleted too.
+      let name = nextName(thread.syncId!)
+      while (session.buried.has(name)) name = nextName(name)
+      await sendAnew(thread, name)
+    }
   }
 }
 
@@ -169,6 +181,7 @@ export const wipe = async ({ live, at }: Session) => {
   // A transaction, unlike a plain write, is not sent later on, when the person has been told that it failed.
   const marked = live.runTransaction(at('wipedTs'), () => (signal.aborted ? undefined : time), { applyLocally: false })
   await Promise.race([marked, late])
-  const nothing = { threads: null, deletedThreads: null, folders: null, deletedFolders: null }
+  // The time goes along: sent again after a broken connection, it is too old, and nothing newer is erased.
+  const nothing = { wipedTs: time, threads: null, deletedThreads: null, folders: null, deletedFolders: null }
   await Promise.race([live.update(at(), nothing), late])
 }

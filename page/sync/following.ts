@@ -1,3 +1,4 @@
+import { now } from '../kernel/clock'
 import { state } from '../kernel/state'
 import { storage } from '../kernel/storage'
 import type { Thread } from '../threads/thread'
@@ -12,8 +13,11 @@ const keyOf = (session: Session) => `pendrel-sync:${session.uid}`
 export const readProgress = async (session: Session) => {
   const stored = await storage.get(keyOf(session))
   if (stored) Object.assign(session.progress, JSON.parse(stored.value) as Progress)
-  // A device whose threads were cleared begins again.
-  if (!state.threads.some(thread => thread.sentTs)) Object.assign(session.progress, { newest: 0, rest: [] })
+  const { newest } = session.progress
+  // A device whose threads were cleared begins again, and so does one that followed a service whose clock was fast.
+  if (!newest || newest > now() || !state.threads.some(thread => thread.sentTs)) {
+    Object.assign(session.progress, { newest: 0, rest: [] })
+  }
 }
 
 export const keepProgress = (session: Session) => storage.set(keyOf(session), JSON.stringify(session.progress))
@@ -72,7 +76,7 @@ export const followThreads = async (session: Session) => {
       const some = [...arrived].sort(([, a], [, b]) => (arrivalOf(a) ?? 0) - (arrivalOf(b) ?? 0)).slice(0, PAGE)
       for (const [syncId] of some) arrived.delete(syncId)
       stored = (await takeThreads(session, some)) && stored
-      if (!stored) continue
+      if (!stored || session.ended) continue
       progress.newest = Math.max(progress.newest, ...some.map(([, tree]) => arrivalOf(tree) ?? 0))
       await keepProgress(session)
     }

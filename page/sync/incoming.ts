@@ -15,6 +15,16 @@ export const threadOf = (syncId: string, tree: unknown): Thread | null => {
   return record.deletedTs ? null : wholeThread({ ...record, syncId })
 }
 
+/** The same for what is taken in: one record that nobody can read holds up no other. */
+const readThread: typeof threadOf = (syncId, tree) => {
+  try {
+    return threadOf(syncId, tree)
+  } catch (error) {
+    console.error('[Velmora sync] thread ilegível na nuvem, deixada como está:', syncId, error)
+    return null
+  }
+}
+
 /** The fields that were changed here since the cloud last held the same; undefined when that never was. */
 export const changedHere = ({ unsent }: Thread) => (unsent ? unsent.fields : {})
 
@@ -32,7 +42,7 @@ export const takeThreads = (
   const known = new Map(state.threads.map(thread => [thread.syncId, thread]))
   const taken = new Map<Thread, Thread>()
   for (const [syncId, tree] of found) {
-    const record = threadOf(syncId, tree)
+    const record = readThread(syncId, tree)
     if (!record || session.buried.has(syncId) || session.deleting.has(syncId)) continue
     if (record.updatedTs <= session.progress.wiped) continue
     const thread = known.get(syncId)
@@ -75,7 +85,8 @@ export const joinTwins = async () => {
     if (first) {
       const { sentTs, unsent } = first
       becomeThread(first, { ...joinThreads(first, thread), sentTs, unsent })
-      await saveThread(first)
+      // On a full disk the second copy stays until the first holds its messages too.
+      if (!(await saveThread(first))) continue
       threadGone(thread)
     } else known.set(thread.syncId, thread)
   }

@@ -4,7 +4,7 @@ import { joinThreads } from '../threads/join'
 import { storeThreads } from '../threads/store'
 import { getThreadKind, type Thread, wholeThread } from '../threads/thread'
 import { isVirginThread } from '../threads/virgin'
-import { sendAnew } from './deletions'
+import { bury, sendAnew } from './deletions'
 import { leaveCopy } from './following'
 import { changedHere, takeThreads, threadOf } from './incoming'
 import { toCloud } from './record'
@@ -29,11 +29,11 @@ const newSyncId = (uid: string) => `vx_${uid.slice(0, 6) || 'x'}_${Date.now().to
  * keeps its old name only if the cloud's copy still is the one that it left there; else that comes as a thread of its own.
  */
 const nameThread = async (session: Session, thread: Thread) => {
-  const { syncId, sentTs } = thread
+  const { syncId, sentTs, code, unsent } = thread
   const present = syncId && (await session.live.get(session.at(`threads/${syncId}/sentTs`))).val()
   const kept = !!present && present === sentTs
   if (present && !kept) await leaveCopy(session, syncId)
-  await storeThreads([thread], () => {
+  const isStored = await storeThreads([thread], () => {
     if (thread.unsent?.apart && thread.syncId === syncId) {
       if (!kept) {
         delete thread.syncId
@@ -46,6 +46,11 @@ const nameThread = async (session: Session, thread: Thread) => {
     thread.bornId ??= thread.id
     return true
   })
+  // Without its name on the device, it would go up once more under another one after the next start.
+  if (!isStored) {
+    Object.assign(thread, { syncId, sentTs, code, unsent })
+    throw new Error('the device stores nothing')
+  }
   return thread.syncId!
 }
 
@@ -63,12 +68,16 @@ const isTooBig = (record: object) => {
 
 /** Brings one thread up to date in the cloud, joined with what others have done to it there. */
 export const sendThread = async (session: Session, thread: Thread): Promise<void> => {
+  // Left out of the middle, the reply would move the places of all that follows. Its end sends the thread.
+  if (thread.messages.slice(0, -1).some(message => message.isStreaming)) return
   const syncId = thread.syncId && !thread.unsent?.apart ? thread.syncId : await nameThread(session, thread)
   // Meanwhile it may have been deleted, or made private.
   if (session.ended || !state.threads.includes(thread) || !isSyncable(thread)) return
   const { live, at } = session
   const { sentTs } = thread
   const mine = copyOf(thread)
+  // A slow clock must not make it older than an erasure that it comes after.
+  mine.updatedTs = Math.max(mine.updatedTs, session.progress.wiped + 1)
   const record = ({ id, unsent, ...fields }: Thread) => ({ ...toCloud(fields), sentTs: live.serverTimestamp() })
   let tooBig = false
   const change = (tree: unknown) => {
@@ -89,7 +98,10 @@ export const sendThread = async (session: Session, thread: Thread): Promise<void
     const { committed, snapshot } = await live.runTransaction(at(`threads/${syncId}`), change, { applyLocally: false })
     if (session.ended) return
     if (tooBig) throw Object.assign(new Error('The thread is too big for one write'), { name: 'TooBig' })
-    if (!committed) await takeThreads(session, [[syncId, snapshot.val()]])
+    const deletedTs = snapshot.child('deletedTs').val()
+    // Whoever is deleting it may have gone in the middle.
+    if (deletedTs) await bury(session, { kind: 'threads', id: syncId, at: deletedTs })
+    else if (!committed) await takeThreads(session, [[syncId, snapshot.val()]])
     else if (!snapshot.exists() && !(await isBuried())) await sendAnew(thread)
   } catch (error) {
     if (!/permission/i.test((error as Error).message) || !(await isBuried())) throw error

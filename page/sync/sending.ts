@@ -2,17 +2,15 @@ import { t } from '../kernel/language'
 import { coopToast } from '../kernel/notice'
 import { state } from '../kernel/state'
 import type { Thread } from '../threads/thread'
-import { carryOut } from './deletions'
+import { carryOut, readDeletions } from './deletions'
 import { mergeFolders, sendFolders } from './folders'
 import { takeLeft } from './following'
 import { joinTwins } from './incoming'
 import { isSyncable, sendThread } from './outgoing'
-import type { Session } from './session'
+import { type Session, tryLater } from './session'
 
 /** So many threads are on their way at once. */
 const TOGETHER = 6
-
-const RETRY = 60_000
 
 const told = new WeakSet<Thread>()
 
@@ -44,11 +42,15 @@ const sendAll = async (session: Session) => {
       if (thread) tellFailure(thread, name === 'TooBig')
     }
   }
+  // Another window may have closed before it came to its own.
+  await attempt(readDeletions(session), 'falha ao ler as exclusões deste aparelho')
   for (const deletion of [...session.deleting.values()]) {
     const what = deletion.kind === 'threads' ? 'thread' : 'pasta'
     await attempt(carryOut(session, deletion), `falha ao remover ${what} da nuvem`)
   }
   await joinTwins()
+  // Another account's folders may stand here by now.
+  if (session.ended) return
   // Another window may have stored an older list.
   await mergeFolders(session)
   // Folders first: a device that receives a thread finds its folder.
@@ -67,9 +69,7 @@ const sendAll = async (session: Session) => {
   }
   await Promise.all(Array.from({ length: TOGETHER }, work))
   await attempt(takeLeft(session), 'falha ao baixar uma thread')
-  if (!failed) return
-  const retry = setTimeout(() => void send(session), RETRY)
-  session.onEnd.push(() => clearTimeout(retry))
+  if (failed) tryLater(session, () => void send(session))
 }
 
 /** Sends what was changed and deleted here. One round at a time: what comes meanwhile has the next. */

@@ -9,8 +9,8 @@ export interface Deletion {
   kind: 'threads' | 'folders'
   id: string
   at: number
-  /** The messages that the person knew of: a thread with others is not what they deleted. */
-  messages?: string[]
+  /** The messages that the person knew of, with their clocks: a thread with others is not what they deleted. */
+  messages?: Record<string, number>
 }
 
 /** How far this device has the account's threads, by the time at which the cloud took each of them in. */
@@ -98,6 +98,12 @@ export const endSession = (session: Session) => {
       console.error('[Velmora sync] falha ao desligar o listener', error)
     }
   }
+}
+
+/** Tries something that failed once more after a minute. */
+export const tryLater = (session: Session, work: () => void) => {
+  const retry = setTimeout(work, 60_000)
+  session.onEnd.push(() => clearTimeout(retry))
 }
 
 /**

@@ -41,12 +41,13 @@ beforeAll(async () => {
   )
   const { setTimeout } = globalThis
   // The sync's own waits are shorter here; those of the vendor's client stay.
-  const shorter: Record<number, number> = { 1500: 30, 2500: 50, 10000: 200 }
+  const shorter: Record<number, number> = { 1500: 30, 2500: 50, 10000: 200, 60000: 300 }
   vi.stubGlobal('setTimeout', (then: () => void, time = 0, ...rest: []) =>
     setTimeout(then, shorter[time] ?? time, ...rest),
   )
   const nothing = { getItem: () => null, setItem() {}, removeItem() {} }
   vi.stubGlobal('localStorage', nothing)
+  vi.spyOn(console, 'error').mockImplementation(() => {})
   vi.stubGlobal('navigator', { userAgent: 'test' })
   vi.stubGlobal('document', { hidden: true, addEventListener() {}, documentElement: {}, querySelector: () => null })
 })
@@ -55,15 +56,16 @@ afterAll(async () => {
   vi.unstubAllGlobals()
 })
 
-const { BroadcastChannel } = globalThis
+const { BroadcastChannel, setTimeout: wait } = globalThis
 let apps = 0
-// Broken connections are part of the play.
+// Broken connections and full disks are part of the play.
 setLogLevel('silent')
 
-/** A browser: what it keeps on its disk, and by how much its clock is wrong. */
+/** A browser: what it keeps on its disk, whether that takes no more records, and by how much its clock is wrong. */
 interface Browser {
   name: string
   disk: Map<string, string>
+  full: boolean
   skew: number
 }
 
@@ -73,9 +75,9 @@ const openWindow = async (browser: Browser, uid: string) => {
   const db = client.getDatabase(app)
   client.connectDatabaseEmulator(db, '127.0.0.1', port, { mockUserToken: uid })
   let closed = false
-  /** A closed window does nothing any more, whatever it was about to. */
+  /** A disk takes its time. A closed window does nothing any more, whatever it was about to. */
   const running = async <T>(work: () => T): Promise<T> => {
-    await null
+    await new Promise(done => wait(done, Math.random() * 3))
     return closed ? new Promise<T>(() => {}) : work()
   }
   const { disk } = browser
@@ -87,7 +89,9 @@ const openWindow = async (browser: Browser, uid: string) => {
     all: (prefix: string) => running(() => beginning(prefix).map(([key, value]) => ({ key, value }))),
     change: (keys: string[], change: (before: (string | undefined)[]) => (string | null | undefined)[]) =>
       running(() => {
-        for (const [at, value] of change(keys.map(key => disk.get(key))).entries()) {
+        const values = change(keys.map(key => disk.get(key)))
+        if (browser.full && values.some(value => typeof value === 'string')) throw new Error('The disk is full')
+        for (const [at, value] of values.entries()) {
           if (value === null) disk.delete(keys[at])
           else if (value !== undefined) disk.set(keys[at], value)
         }
@@ -187,7 +191,7 @@ const settle = (windows: Window[]) =>
     { timeout: 30_000, interval: 50 },
   )
 
-const newBrowser = (name: string): Browser => ({ name, disk: new Map(), skew: 0 })
+const newBrowser = (name: string): Browser => ({ name, disk: new Map(), full: false, skew: 0 })
 
 test('a new device gets the newest threads first, and each change sends one thread', async () => {
   const desk = await openWindow(newBrowser('desk'), 'many')
@@ -213,6 +217,14 @@ test('a new device gets the newest threads first, and each change sends one thre
   const after = await records()
   expect(Object.keys(after).filter(name => after[name].sentTs !== before[name].sentTs)).toHaveLength(1)
 
+  // One that was never written in goes everywhere too, once its kind was chosen.
+  const empty = desk.wholeThread({ id: desk.newId(), title: 'Nova Thread', kind: 'sync' })
+  desk.addThread(empty)
+  await desk.saveThread(empty)
+  await settle([desk, phone])
+  await Promise.all([desk.dropThread(empty), desk.sync.removeThreadFromSync(empty)])
+  await settle([desk, phone])
+
   // A name that was buried never comes back, whoever writes.
   const [thread] = phone.state.threads
   await Promise.all([phone.dropThread(thread), phone.sync.removeThreadFromSync(thread)])
@@ -220,6 +232,9 @@ test('a new device gets the newest threads first, and each change sends one thre
   expect(desk.state.threads).toHaveLength(99)
   const late = client.set(client.ref(phone.db, `users/many/threads/${thread.syncId}`), { title: 'late' })
   await expect(late).rejects.toThrow(/permission/i)
+  // An erasure that was held up by a broken connection takes nothing with it.
+  const held = client.update(client.ref(phone.db, 'users/many'), { wipedTs: Date.now() - 60_000, threads: null })
+  await expect(held).rejects.toThrow(/permission/i)
   await desk.close()
   await phone.close()
 })
@@ -237,6 +252,82 @@ test('a thread that is too big stays on its device and holds up no other', async
   await vi.waitFor(() => expect(desk.told).toEqual([expect.stringContaining('"big" é grande demais')]), 5000)
   await desk.close()
   await phone.close()
+})
+
+/** A thread with one exchange, on all of these windows. */
+const begin = async (window: Window, ...others: Window[]) => {
+  const thread = window.wholeThread({ id: window.newId(), title: 'thread', kind: 'sync' })
+  window.addThread(thread)
+  for (const role of ['user', 'ai']) thread.messages.push(window.newMessage({ role, content: role, ts: Date.now() }))
+  await window.saveThread(thread)
+  await settle([window, ...others])
+  return thread
+}
+const growing = (message: ChatMessage) =>
+  Object.defineProperty(message, 'isStreaming', { value: true, configurable: true })
+
+test('an answer is never replaced by what had arrived of it, whatever another window writes', async () => {
+  const browser = newBrowser('desk')
+  const [desk, other] = [await openWindow(browser, 'answers'), await openWindow(browser, 'answers')]
+  const thread = await begin(desk, other)
+  for (let round = 0; round < 20; round++) {
+    const reply = growing(desk.newMessage({ role: 'ai', content: 'half', ts: Date.now() }))
+    thread.messages.push(reply)
+    await desk.storeThread(thread)
+    await vi.waitFor(() => expect(other.state.threads[0].messages).toHaveLength(thread.messages.length))
+    void other.saveThread(other.state.threads[0])
+    delete reply.isStreaming
+    reply.content = 'whole'
+    await desk.saveThread(thread)
+  }
+  await settle([desk, other])
+  expect(thread.messages.filter(({ content }) => content === 'whole')).toHaveLength(20)
+  await desk.close()
+  await other.close()
+})
+
+test('while a reply is answered anew, stars stay with theirs, and nobody deletes the answer unseen', async () => {
+  const desk = await openWindow(newBrowser('desk'), 'anew')
+  const phone = await openWindow(newBrowser('phone'), 'anew')
+  const thread = await begin(desk, phone)
+  thread.messages.push(desk.newMessage({ role: 'user', content: 'more', ts: Date.now() }))
+  thread.messages.push(desk.newMessage({ role: 'ai', content: 'last', ts: Date.now() }))
+  const [, reply] = thread.messages
+  growing(reply)
+  thread.ratings[3] = 5
+  await desk.saveThread(thread)
+  delete reply.isStreaming
+  phone.goOnline(false)
+  reply.content = 'new'
+  await desk.saveThread(thread)
+  await settle([desk])
+  expect(thread.messages[3]).toMatchObject({ content: 'last' })
+  expect(thread.ratings).toEqual({ 3: 5 })
+  // The phone knows the old answer only.
+  const [known] = phone.state.threads
+  await Promise.all([phone.dropThread(known), phone.sync.removeThreadFromSync(known)])
+  phone.goOnline(true)
+  await settle([desk, phone])
+  expect(phone.state.threads[0]?.messages[1]).toMatchObject({ content: 'new' })
+  await desk.close()
+  await phone.close()
+})
+
+test('a device that took in nothing for a while has everything once there is room', async () => {
+  const desk = await openWindow(newBrowser('desk'), 'room')
+  for (let count = 0; count < 35; count++) await begin(desk)
+  const browser = newBrowser('phone')
+  browser.full = true
+  const opening = openWindow(browser, 'room')
+  await vi.waitFor(() => expect(console.error).toHaveBeenCalledWith('Storage save error:', expect.anything()))
+  browser.full = false
+  const phone = await opening
+  await settle([desk, phone])
+  await phone.close()
+  const again = await openWindow(browser, 'room')
+  await settle([desk, again])
+  await desk.close()
+  await again.close()
 })
 
 test(`three devices lose nothing in ${STEPS} random steps from seed ${SEED}`, async () => {
@@ -378,15 +469,18 @@ test(`three devices lose nothing in ${STEPS} random steps from seed ${SEED}`, as
     window.goOnline(true)
   }
   await settle(windows)
-  const held = new Set(
-    windows.flatMap(({ state }) => state.threads).flatMap(thread => thread.messages.map(({ mid }) => mid)),
-  )
+  const messages = windows.flatMap(({ state }) => state.threads).flatMap(thread => thread.messages)
+  const held = new Set(messages.map(({ mid }) => mid))
   expect([...seen].filter(([mid]) => !held.has(mid) && !deleted.has(mid))).toEqual([])
   expect([...seen.keys()].filter(mid => held.has(mid)).length).toBeGreaterThan(seen.size / 4)
+  // No finished answer went back to what had arrived of it before.
+  const more = new Set(messages.filter(({ content }) => content !== 'half').map(({ mid }) => mid))
+  expect([...seen.keys()].filter(mid => held.has(mid) && !more.has(mid) && !deleted.has(mid))).toEqual([])
   // What stands on the disks is what the windows show.
-  for (const window of windows) {
+  for (const [at, window] of windows.entries()) {
     const again = await openWindow(window.browser, 'ana')
-    expect(contents([again])).toEqual(contents([window]))
+    const [stored, ...shown] = contents([again, ...windows])
+    expect(stored).toEqual(shown[at])
     await window.close()
     await again.close()
   }

@@ -48,6 +48,31 @@ export const printOf = (value: unknown): string => {
   return (4294967296 * (2097151 & b) + (a >>> 0)).toString(36)
 }
 
+export const hiddenClockOf = ({ inactiveTs = 0 }: ChatMessage) => inactiveTs
+
+const saysSame = (one: ChatMessage, other: ChatMessage) =>
+  same({ ...one, inactive: null, inactiveTs: null }, { ...other, inactive: null, inactiveTs: null })
+
+/** A version that differs is later than the one it comes from, even on a device whose clock is slow. */
+const stampWords = (message: ChatMessage, was: ChatMessage) => {
+  if (!saysSame(message, was)) message.changedTs = Math.max(now(), clockOf(was) + 1)
+}
+const stampHiding = (message: ChatMessage, was: ChatMessage) => {
+  if (!same(message.inactive, was.inactive)) message.inactiveTs = Math.max(now(), hiddenClockOf(was) + 1)
+}
+
+/** Stamps what this window changed in a thread before it is joined with what another one stored meanwhile. */
+export const stampChanges = (thread: Thread, stored: Thread) => {
+  const old = new Map(stored.messages.map(message => [message.mid, message]))
+  for (const message of thread.messages) {
+    const was = old.get(message.mid)
+    if (!was) continue
+    // What the other window changed has a later clock.
+    if (clockOf(message) === clockOf(was)) stampWords(message, was)
+    if (hiddenClockOf(message) === hiddenClockOf(was)) stampHiding(message, was)
+  }
+}
+
 /**
  * Compares a thread with how this window last stored it, and notes what was changed: the clock of each message, an entry
  * for each message that was taken out, and what the cloud has yet to hear. So whoever changes a thread only has to save.
@@ -63,12 +88,12 @@ export const noteChanges = (thread: Thread, before: Thread) => {
     const was = old.get(message.mid)
     if (was && !message.isStreaming && same(message, was)) continue
     messages.add(message.mid)
-    if (was && !message.isStreaming && clockOf(message) <= clockOf(was)) {
-      message.changedTs = Math.max(now(), clockOf(was) + 1)
-    }
+    if (!was) continue
+    if (clockOf(message) <= clockOf(was)) stampWords(message, was)
+    if (hiddenClockOf(message) <= hiddenClockOf(was)) stampHiding(message, was)
   }
   for (const message of before.messages) {
-    if (present.has(message.mid)) continue
+    if (present.has(message.mid) || (thread.removed?.[message.mid] ?? -1) >= clockOf(message)) continue
     thread.removed = { ...thread.removed, [message.mid]: Math.max(now(), clockOf(message)) }
     thread.unsent ??= {}
   }

@@ -13,8 +13,18 @@ export const draftOf = (id: number) => drafts()[id] ?? ''
 
 export const hasDraft = (id: number) => draftOf(id).trim() !== ''
 
+/** The draft that this window last read or kept. */
+let known = { id: 0, text: '' }
+
+/** The draft of a thread that is being opened. */
+export const takeDraft = (id: number) => {
+  known = { id, text: draftOf(id) }
+  return known.text
+}
+
 /** Keeps the text, or forgets the draft when it is blank. */
 export const keepDraft = (id: number, text: string) => {
+  known = { id, text }
   const all = drafts()
   if (text.trim()) all[id] = text
   else delete all[id]
@@ -23,4 +33,9 @@ export const keepDraft = (id: number, text: string) => {
   } catch {
     // The text is still in the box.
   }
+}
+
+/** Keeps what stands in the prompt box, unless nobody typed here: another window may have kept a later draft. */
+export const keepTyped = (id: number, text: string) => {
+  if (id !== known.id || text !== known.text) keepDraft(id, text)
 }

@@ -38,6 +38,11 @@ test.each([
   expect(midsOf(joinThreads(threadOf(theirs), threadOf(mine)))).toBe(joined)
 })
 
+test('what was written with a wrong clock keeps its place when something between them went', () => {
+  const theirs = threadOf('q1 a2 q9 a9 q5 a6', { removed: { q3: 10 } })
+  expect(midsOf(joinThreads(threadOf('q1 a2 q3'), theirs))).toBe('q1 a2 q9 a9 q5 a6')
+})
+
 test('a message goes only by an entry, and stays when it was changed after that', () => {
   const mine = threadOf('q1 q5', { removed: { a2: 10, a4: 10 } })
   const theirs = threadOf('q1 a2 a4 q5')
@@ -50,11 +55,23 @@ test('of two versions of a message the later stands, and a growing reply is neve
   mine.messages[0] = message('q1', { content: 'new', changedTs: 9 })
   mine.messages[2] = message('a3', { content: 'half', isStreaming: true })
   const theirs = threadOf('q1 a2 a3')
-  theirs.messages[1] = message('a2', { inactive: true, changedTs: 9 })
+  theirs.messages[1] = message('a2', { inactive: true, inactiveTs: 9 })
   theirs.messages[2] = message('a3', { content: 'Interrupted', changedTs: 9 })
   const joined = joinThreads(mine, theirs, {})
   expect(joined.messages).toMatchObject([{ content: 'new' }, { inactive: true }, { content: 'half' }])
   expect(joined.unsent?.messages).toEqual(['q1', 'a3'])
+})
+
+test('hiding an old answer elsewhere does not take the new one away', () => {
+  const before = threadOf('q1 a2', { sentTs: 1 })
+  const [mine, theirs] = [structuredClone(before), structuredClone(before)]
+  mine.messages[1].content = 'new'
+  noteChanges(mine, before)
+  theirs.messages[1].inactive = true
+  noteChanges(theirs, before)
+  for (const joined of [joinThreads(mine, theirs, {}), joinThreads(theirs, mine, {})]) {
+    expect(joined.messages[1]).toMatchObject({ content: 'new', inactive: true })
+  }
 })
 
 test('what was changed on one side only stands, and the later one where both changed', () => {

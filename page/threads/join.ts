@@ -1,4 +1,4 @@
-import { clockOf, plainFields, printOf, same } from './changes'
+import { clockOf, hiddenClockOf, plainFields, printOf, same } from './changes'
 import type { ChatMessage } from './message'
 import type { Thread, Unsent } from './thread'
 
@@ -24,10 +24,13 @@ const exchanges = (messages: ChatMessage[]) => {
   return found
 }
 
-const inTurn = (one: ChatMessage[] = [], other: ChatMessage[] = []) =>
-  one.length && other.length
-    ? [...exchanges(one), ...exchanges(other)].sort((a, b) => a.begun - b.begun).flatMap(({ messages }) => messages)
-    : [...one, ...other]
+/** Both lists in one by time. Each keeps its own order, even where a wrong clock gave the times. */
+const inTurn = (one: ChatMessage[] = [], other: ChatMessage[] = []) => {
+  const [first, second] = [exchanges(one), exchanges(other)]
+  const all: typeof first = []
+  while (first.length && second.length) all.push((second[0].begun < first[0].begun ? second : first).shift()!)
+  return [...all, ...first, ...second].flatMap(({ messages }) => messages)
+}
 
 const laterOf = (one: Record<string, number> = {}, other: Record<string, number> = {}) => {
   const later = { ...one }
@@ -96,8 +99,14 @@ export const joinThreads = (mine: Thread, theirs: Thread, changed?: Record<strin
     if (!common.has(message.mid)) continue
     const version = own.get(message.mid)!
     const newer = version.isStreaming || clockOf(version) > clockOf(message)
-    if (newer) ahead.push(message.mid)
-    all.push(newer ? version : message, ...inTurn(there.get(message.mid), here.get(message.mid)))
+    const hiding = hiddenClockOf(version) - hiddenClockOf(message)
+    if (newer || hiding > 0) ahead.push(message.mid)
+    const { inactive, inactiveTs } = hiding > 0 ? version : message
+    const standing = newer ? version : message
+    all.push(
+      hiding ? { ...standing, inactive, inactiveTs } : standing,
+      ...inTurn(there.get(message.mid), here.get(message.mid)),
+    )
   }
   const held = new Set(theirs.messages.map(({ mid }) => mid))
   thread.messages = all.filter(message => !(removed[message.mid] >= clockOf(message)))

@@ -17,6 +17,8 @@ export interface ChatMessage {
   changedTs?: number
   /** Rewound: it stays in the list as a stub, and no model reads it. */
   inactive?: boolean
+  /** When that was last changed. It has a clock of its own, or hiding an old answer would take away a new one. */
+  inactiveTs?: number
   /** The opening words of the assistant. */
   greeting?: boolean
   /** True while the reply arrives; on one message a window at most. */

@@ -3,7 +3,7 @@ import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
-import { draftOf, keepDraft } from './drafts'
+import { keepTyped, takeDraft } from './drafts'
 import { folderById, folderDisplayName } from './folder'
 import { applyThreadKind } from './kind'
 import { newMessage } from './message'
@@ -64,7 +64,7 @@ export const discardVirginThreads = (exceptId?: number) => {
 
 /** Keeps what was typed and not sent with the thread that it was typed in. */
 export const leave = () => {
-  if (threadById(state.activeThreadId)) keepDraft(state.activeThreadId!, state.promptText)
+  if (threadById(state.activeThreadId)) keepTyped(state.activeThreadId!, state.promptText)
 }
 addEventListener('pagehide', leave)
 addEventListener('visibilitychange', () => document.hidden && leave())
@@ -74,7 +74,7 @@ const enter = (thread: Thread) => {
   state.activeThreadId = thread.id
   state.currentChatMessages = thread.messages
   state.currentThreadAttachments = thread.attachments
-  state.promptText = draftOf(thread.id)
+  state.promptText = takeDraft(thread.id)
   discardVirginThreads(thread.id)
   applyThreadKind()
   switchView('chat')

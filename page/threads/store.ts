@@ -6,10 +6,10 @@ import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
 import { accountState, state } from '../kernel/state'
 import { storage } from '../kernel/storage'
-import { noteChanges, same } from './changes'
+import { noteChanges, same, stampChanges } from './changes'
 import { DEFAULT_FOLDERS, type Folder } from './folder'
 import { becomeThread, joinThreads } from './join'
-import { newId, type Thread, threadById, wholeThread } from './thread'
+import { getThreadKind, newId, type Thread, threadById, wholeThread } from './thread'
 import { isVirginThread } from './virgin'
 
 declare module '../kernel/state' {
@@ -96,13 +96,25 @@ const readRecord = (key: string, value?: string) => {
   return { copy, record: wholeThread(record as Thread) }
 }
 
+const changed = new WeakSet<Thread>()
+
+/** Whether a thread was changed here since this window last wrote it. */
+export const isUnwritten = (thread: Thread) => changed.has(thread)
+
 /** Takes up what another window stored since this one last knew the record. Answers whether there was something. */
 const catchUp = (thread: Thread, { copy, record }: NonNullable<ReturnType<typeof readRecord>>): boolean => {
   const home = homes.get(thread)
   if (!home || home.copy === copy) return false
+  // It is there again, or still is.
+  leaving.delete(thread)
+  const isChanged = changed.has(thread)
+  if (isChanged) stampChanges(thread, record)
+  const joined = joinThreads(thread, record, isChanged ? undefined : {})
+  // Of two changes in one moment, the one to the Vault stands.
+  if (isChanged && getThreadKind(record) === 'cofre') joined.kind = 'cofre'
   // The other window's marks include those that this one has stored.
   const { unsent, updatedTs } = record
-  becomeThread(thread, { ...joinThreads(thread, record), unsent, updatedTs })
+  becomeThread(thread, { ...joined, unsent, updatedTs })
   home.copy = copy
   return true
 }
@@ -116,6 +128,8 @@ export const storeThreads = async (threads: Thread[], takeIn?: (thread: Thread) 
   if (!kept.length) return true
   const renewed = new Set<Thread>()
   const taken: Thread[] = []
+  const undo: (() => void)[] = []
+  let missing = false
   const record = (thread: Thread, before?: string) => {
     const home = homes.get(thread)
     // It was deleted while this waited.
@@ -133,10 +147,20 @@ export const storeThreads = async (threads: Thread[], takeIn?: (thread: Thread) 
       if (thread.unsent) thread.updatedTs = Math.max(updatedTs, thread.updatedTs)
     } else if (home.copy) {
       // Another window deleted it just now. What was changed here in the same moment goes on as a new thread.
-      if (!thread.unsent) return undefined
+      if (!thread.unsent) {
+        // Or the database can't be read now: then what came from elsewhere has to come again.
+        missing ||= !!takeIn
+        return undefined
+      }
       delete thread.sentTs
     }
     if (takeIn?.(thread)) renewed.add(thread)
+    const { copy } = home
+    const isChanged = changed.delete(thread)
+    undo.push(() => {
+      Object.assign(home, { copy, isNew: !stored && !copy })
+      if (isChanged) changed.add(thread)
+    })
     home.copy = Math.random().toString(36).slice(2)
     return JSON.stringify({ ...thread, copy: home.copy })
   }
@@ -144,8 +168,12 @@ export const storeThreads = async (threads: Thread[], takeIn?: (thread: Thread) 
     kept.map(thread => homes.get(thread)!.key),
     before => kept.map((thread, at) => record(thread, before[at])),
   )
+  if (!stored) {
+    for (const step of undo) step()
+    storeLater(kept)
+  }
   for (const thread of renewed) tellOf(thread, false)
-  if (!taken.length) return stored
+  if (!taken.length) return stored && !missing
   for (const thread of taken) {
     const home = homes.get(thread)
     if (!home) continue
@@ -154,7 +182,22 @@ export const storeThreads = async (threads: Thread[], takeIn?: (thread: Thread) 
     if (state.activeThreadId === id) state.activeThreadId = thread.id
     homes.set(thread, { key: home.key.replace(/\d+$/, String(thread.id)), isNew: true })
   }
-  return (await storeThreads(taken, takeIn)) && stored
+  return (await storeThreads(taken, takeIn)) && stored && !missing
+}
+
+const refused = new Set<Thread>()
+
+/** Tries again, without another word, what the device refused to take. */
+const storeLater = (threads: Thread[]) => {
+  if (!refused.size) {
+    setTimeout(() => {
+      complained = Date.now()
+      const again = [...refused]
+      refused.clear()
+      for (const thread of again) void storeThread(thread).then(() => ready() && services.sync?.threadChanged(thread))
+    }, 10_000)
+  }
+  for (const thread of threads) refused.add(thread)
 }
 
 const isAnswered = (thread: Thread) => thread.messages.some(message => message.isStreaming)
@@ -178,11 +221,13 @@ export const storeThread = (thread: Thread): Promise<boolean> => {
     return Promise.resolve(false)
   }
   if (!homes.has(thread)) return Promise.resolve(false)
+  changed.add(thread)
   let stored = waiting.get(thread)
   if (!stored) {
-    stored = Promise.resolve().then(() => {
+    stored = Promise.resolve().then(async () => {
       waiting.delete(thread)
-      return storeThreads([thread])
+      // It may have been deleted meanwhile.
+      return (await storeThreads([thread])) && homes.has(thread)
     })
     waiting.set(thread, stored)
   }
@@ -198,9 +243,13 @@ export const saveThread = (thread: Thread): Promise<boolean> => {
   thread.updatedTs = Math.max(now(), thread.updatedTs + 1)
   thread.unsent ??= {}
   const stored = storeThread(thread)
-  if (ready()) services.sync?.threadChanged(thread)
+  // Only then it is noted what was changed.
+  void stored.then(() => ready() && services.sync?.threadChanged(thread))
   return stored
 }
+
+/** The records that this window is about to remove: until then, what others tell of them says nothing. */
+const dropping = new Set<string>()
 
 /** Takes a thread off this device. What another window has written since stays, and brings it back here. */
 export const dropThread = async (thread: Thread) => {
@@ -208,8 +257,12 @@ export const dropThread = async (thread: Thread) => {
   homes.delete(thread)
   state.threads = state.threads.filter(one => one !== thread)
   if (!home) return
+  const { key } = home
+  dropping.add(key)
   await waiting.get(thread)
-  await write([home.key], ([before]) => [readRecord(home.key, before)?.copy === home.copy ? null : undefined])
+  await write([key], ([before]) => [readRecord(key, before)?.copy === home.copy ? null : undefined])
+  dropping.delete(key)
+  await follow({ keys: [key] })
 }
 
 /** Follows every change of the folders. What came from elsewhere is only stored: `push` is false. */
@@ -231,6 +284,9 @@ export const saveFolders = async (push = true) => {
 export const saveSettings = async () => {
   if (ready()) await write([storageKey('pendrel-settings')], () => [JSON.stringify(state.localSettings)])
 }
+
+/** What other windows stored while this one was still reading. */
+const missed = new Set<string>()
 
 /**
  * Reads the signed-in account's data. Answers false when the device refused: then what is in memory stays unsaved, and
@@ -258,7 +314,8 @@ export const loadData = async (): Promise<boolean> => {
       // A thread that this window already holds stays the same object: a reply may be writing into it.
       const thread = threadById(stored.record.id) ?? stored.record
       if (!homes.has(thread)) homes.set(thread, { key, copy: stored.copy })
-      if (isVirginThread(thread)) storage.delete(key).catch(failed)
+      // Another window may be writing in it by now.
+      if (isVirginThread(thread)) storage.change([key], ([now]) => [now === value ? null : undefined]).catch(failed)
       else kept.push(thread)
     }
     state.threads = kept.sort((a, b) => a.id - b.id)
@@ -277,6 +334,8 @@ export const loadData = async (): Promise<boolean> => {
       coopToast(t('{n} threads deste aparelho não puderam ser lidas. Elas foram deixadas como estão.', { n: damaged }))
     }
     redraw()
+    void follow({ keys: [...missed] })
+    missed.clear()
     return true
   } catch (error) {
     console.error('[Velmora] Falha ao ler os dados deste aparelho:', error)
@@ -288,9 +347,14 @@ export const loadData = async (): Promise<boolean> => {
 const follow = async ({ keys }: News) => {
   const prefix = `${storageKey('pendrel-threads')}/`
   for (const key of keys) {
-    if (!ready() || !(key.startsWith(prefix) || key === storageKey('pendrel-folders'))) continue
+    if (!ready()) {
+      missed.add(key)
+      continue
+    }
+    if (dropping.has(key) || !(key.startsWith(prefix) || key === storageKey('pendrel-folders'))) continue
     const stored = await storage.get(key)
     if (!ready()) return
+    if (dropping.has(key)) continue
     if (!key.startsWith(prefix)) {
       state.folders = (stored && parsed(key, stored.value)) || state.folders
       services.sync?.foldersChanged()
@@ -298,7 +362,7 @@ const follow = async ({ keys }: News) => {
     }
     const thread = threadById(Number(key.slice(prefix.length)))
     // What this window is about to write takes up the other's by itself.
-    if (thread && waiting.has(thread)) continue
+    if (thread && changed.has(thread)) continue
     const found = readRecord(key, stored?.value)
     if (found && thread) {
       if (catchUp(thread, found)) tellOf(thread, false)

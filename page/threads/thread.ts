@@ -154,7 +154,7 @@ let lastId = 0
 /** A new thread id: larger than any before, so that what other places keep for a thread never meets another one. */
 export const newId = () => {
   const largest = state.threads.reduce((most, thread) => Math.max(most, Number(thread.id) || 0), 0)
-  lastId = Math.max(largest + 1, Date.now(), lastId + 1)
+  lastId = Math.max(largest + 1 + Math.floor(Math.random() * 1000), Date.now(), lastId + 1)
   return lastId
 }
 
@@ -195,8 +195,7 @@ export const wholeThread = (record: Partial<Thread>): Thread => {
   if (!thread.ratings || Array.isArray(thread.ratings)) {
     thread.ratings = Object.fromEntries(Object.entries(thread.ratings ?? {}).filter(([, stars]) => stars))
   }
-  thread.title ??= ''
-  thread.desc ??= ''
+  for (const text of ['title', 'desc'] as const) if (typeof thread[text] !== 'string') thread[text] = ''
   thread.folder ??= null
   thread.folderPath ??= null
   if (typeof thread.updatedTs !== 'number' || Number.isNaN(thread.updatedTs)) {
