@@ -112,7 +112,8 @@ const buryThreads = async (session: Session, names: Set<string>) => {
   await storeThreads(threads)
   for (const thread of threads) {
     const at = session.buried.get(thread.syncId!)
-    if (session.ended || !at) continue
+    // Meanwhile it may have become a Vault thread.
+    if (session.ended || !at || isApart(thread)) continue
     const { unsent, messages, sentTs } = thread
     const own =
       isUnwritten(thread) || messages.some(({ mid, isStreaming }) => !isStreaming && unsent?.messages?.includes(mid))

@@ -96,6 +96,8 @@ const readRecord = (key: string, value?: string) => {
   return { copy, record: wholeThread(record as Thread) }
 }
 
+const isAnswered = (thread: Thread) => thread.messages.some(message => message.isStreaming)
+
 const changed = new WeakSet<Thread>()
 
 /** Whether a thread was changed here since this window last wrote it. */
@@ -107,14 +109,15 @@ const catchUp = (thread: Thread, { copy, record }: NonNullable<ReturnType<typeof
   if (!home || home.copy === copy) return false
   // It is there again, or still is.
   leaving.delete(thread)
-  const isChanged = changed.has(thread)
-  if (isChanged) stampChanges(thread, record)
-  const joined = joinThreads(thread, record, isChanged ? undefined : {})
-  // Of two changes in one moment, the one to the Vault stands.
-  if (isChanged && getThreadKind(record) === 'cofre') joined.kind = 'cofre'
-  // The other window's marks include those that this one has stored.
   const { unsent, updatedTs } = record
-  becomeThread(thread, { ...joined, unsent, updatedTs })
+  if (changed.has(thread) || !home.copy || isAnswered(thread)) {
+    stampChanges(thread, record)
+    const joined = joinThreads(thread, record)
+    // Whatever was changed here in the same moment: what went into the Vault stays there.
+    if (getThreadKind(record) === 'cofre') joined.kind = 'cofre'
+    // The other window's marks include those that this one has stored.
+    becomeThread(thread, { ...joined, unsent, updatedTs })
+  } else becomeThread(thread, record)
   home.copy = copy
   return true
 }
@@ -199,8 +202,6 @@ const storeLater = (threads: Thread[]) => {
   }
   for (const thread of threads) refused.add(thread)
 }
-
-const isAnswered = (thread: Thread) => thread.messages.some(message => message.isStreaming)
 
 const leaving = new WeakSet<Thread>()
 
