@@ -121,16 +121,19 @@ const openWindow = async (browser: Browser, uid: string) => {
   vi.doMock('../kernel/markup', () => ({ redraw() {} }))
   vi.doMock('../kernel/clock', () => ({ clock, now: () => Date.now() + browser.skew + clock.offset }))
   vi.doMock('../account/hosted', () => ({ initFirebase: async () => ({ db, live: { ...client, onValue } }) }))
-  const { state } = await import('../kernel/state')
+  const { state, clearAccountState } = await import('../kernel/state')
   const { services } = await import('../kernel/services')
   const store = await import('../threads/store')
   const threads = await import('../threads/thread')
   const messages = await import('../threads/message')
   await import('./account')
 
-  state.currentUser = { userId: uid } as typeof state.currentUser
-  await store.loadData()
-  await services.sync!.syncInit()
+  const signIn = async () => {
+    state.currentUser = { userId: uid } as typeof state.currentUser
+    await store.loadData()
+    await services.sync!.syncInit()
+  }
+  await signIn()
   const window = {
     browser,
     db,
@@ -145,6 +148,12 @@ const openWindow = async (browser: Browser, uid: string) => {
       window.online = online
       if (online) client.goOnline(db)
       else client.goOffline(db)
+    },
+    /** Out and in again, whatever goes on. */
+    signOut() {
+      services.sync!.syncStop()
+      clearAccountState()
+      return signIn()
     },
     /** Without a word, as when the power fails. */
     async close() {
@@ -445,6 +454,10 @@ test(`three devices lose nothing in ${STEPS} random steps from seed ${SEED}`, as
     connection: window => window.goOnline(!window.online),
     clock({ browser }) {
       browser.skew = (below(3) - 1) * 3_600_000
+    },
+    signOut(window) {
+      replies.delete(window)
+      return window.signOut()
     },
     async restart(window) {
       replies.delete(window)

@@ -96,6 +96,10 @@ const readRecord = (key: string, value?: string) => {
   return { copy, record: wholeThread(record as Thread) }
 }
 
+/** Whether another window has given the number of this new thread to another one. */
+const isTaken = (thread: Thread, stored: Thread) =>
+  !!homes.get(thread)?.isNew && (!thread.syncId || stored.syncId !== thread.syncId)
+
 const isAnswered = (thread: Thread) => thread.messages.some(message => message.isStreaming)
 
 const changed = new WeakSet<Thread>()
@@ -138,7 +142,7 @@ export const storeThreads = async (threads: Thread[], takeIn?: (thread: Thread) 
     // It was deleted while this waited.
     if (!home) return undefined
     const stored = readRecord(home.key, before)
-    if (home.isNew && stored && (!thread.syncId || stored.record.syncId !== thread.syncId)) {
+    if (stored && isTaken(thread, stored.record)) {
       taken.push(thread)
       return undefined
     }
@@ -184,6 +188,8 @@ export const storeThreads = async (threads: Thread[], takeIn?: (thread: Thread) 
     thread.id = newId()
     if (state.activeThreadId === id) state.activeThreadId = thread.id
     homes.set(thread, { key: home.key.replace(/\d+$/, String(thread.id)), isNew: true })
+    // The other one had no place here until now.
+    void follow({ keys: [home.key] })
   }
   return (await storeThreads(taken, takeIn)) && stored && !missing
 }
@@ -362,9 +368,9 @@ const follow = async ({ keys }: News) => {
       continue
     }
     const thread = threadById(Number(key.slice(prefix.length)))
-    // What this window is about to write takes up the other's by itself.
-    if (thread && changed.has(thread)) continue
     const found = readRecord(key, stored?.value)
+    // What this window is about to write takes up the other's by itself, or gives way to it.
+    if (thread && (changed.has(thread) || (found && isTaken(thread, found.record)))) continue
     if (found && thread) {
       if (catchUp(thread, found)) tellOf(thread, false)
     } else if (found && !isVirginThread(found.record)) {
