@@ -115,7 +115,7 @@ const catchUp = (thread: Thread, { copy, record }: NonNullable<ReturnType<typeof
   leaving.delete(thread)
   const { unsent, updatedTs } = record
   if (changed.has(thread) || !home.copy || isAnswered(thread)) {
-    stampChanges(thread, record)
+    if (changed.has(thread)) stampChanges(thread, record)
     const joined = joinThreads(thread, record)
     // Whatever was changed here in the same moment: what went into the Vault stays there.
     if (getThreadKind(record) === 'cofre') joined.kind = 'cofre'
