@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { newThread } from './conversation'
 import { ana, bruno, fillSignUp, logOut, newDevice, signIn, signUp, startVelmora, temporaryFolder } from './kit'
 
 test('a first administrator signs up with the printed code, a second person stands apart, and all is there after a restart', async () => {
@@ -108,15 +109,20 @@ test('without hosted services an account lives on the device and opens with a si
   await page.goto(velmora.url)
   await fillSignUp(page, ana, 'casa-aberta')
   const code = await page.locator('.shown-code output').innerText()
-  await page
-    .locator('[name=digit]')
-    .first()
-    .fill(code === '123456' ? '654321' : '123456')
-  await page.getByRole('button', { name: 'Verificar' }).click()
+  const typeCode = async (digits: string) => {
+    await page.locator('[name=digit]').first().click()
+    await page.keyboard.type(digits)
+    await page.getByRole('button', { name: 'Verificar' }).click()
+  }
+  await typeCode(code === '123456' ? '654321' : '123456')
   await page.getByRole('alert').getByText('Código incorreto.').waitFor()
-  await page.locator('[name=digit]').first().fill(code)
-  await page.getByRole('button', { name: 'Verificar' }).click()
+  // Typed over the wrong one.
+  await typeCode(code)
   await page.getByTitle('Ana Prado').waitFor()
+  await page.locator('.person .face').click()
+  await page.getByRole('button', { name: 'Meu perfil' }).click()
+  expect(await page.getByLabel('Sobre você').inputValue()).toBe('')
+  await page.keyboard.press('Escape')
   await page.reload()
   await page.getByTitle('Ana Prado').waitFor()
   await logOut(page)
@@ -124,7 +130,7 @@ test('without hosted services an account lives on the device and opens with a si
   expect(requests).toEqual([])
 })
 
-test('two windows of one account keep each other’s threads', async () => {
+test('two windows of one account keep each other’s threads, and are left together', async () => {
   const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   const device = await newDevice()
   const left = await device.newPage()
@@ -152,6 +158,30 @@ test('two windows of one account keep each other’s threads', async () => {
   await left.reload()
   await left.getByRole('article', { name: 'Da direita' }).waitFor()
   await left.getByRole('article', { name: 'Da esquerda' }).waitFor()
+  await logOut(left)
+  await right.getByRole('button', { name: 'Entrar' }).waitFor()
+})
+
+test('a full local storage stops neither the sign-up nor the sync', async () => {
+  const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
+  const page = await (await newDevice()).newPage()
+  await page.goto(velmora.url)
+  await page.getByRole('button', { name: 'Entrar' }).waitFor()
+  await page.evaluate(() => {
+    for (let size = 5_000_000, at = 0; size >= 1; at++) {
+      try {
+        localStorage.setItem(`full${at}`, 'x'.repeat(size))
+      } catch {
+        size /= 2
+      }
+    }
+  })
+  await fillSignUp(page, ana, velmora.invite)
+  await page.getByTitle('Ana Prado').waitFor()
+  await newThread(page, 'Mesmo assim')
+  const other = await (await newDevice()).newPage()
+  await signIn(other, velmora.url, ana)
+  await other.getByRole('article', { name: 'Mesmo assim' }).waitFor()
 })
 
 test('another language changes every text at once, and loses nothing that was typed', async () => {
@@ -181,6 +211,19 @@ test('another language changes every text at once, and loses nothing that was ty
   // Only looked at: the account's own language comes back.
   await page.keyboard.press('Escape')
   await page.getByRole('button', { name: 'Configurações' }).waitFor()
+
+  // Not even when its words come only after that.
+  let arrive = () => {}
+  const late = new Promise<void>(done => {
+    arrive = done
+  })
+  await page.route('**/assets/zh-*.js', route => late.then(() => route.continue()))
+  await profile('Meu perfil', 'Meu Perfil')
+  await page.getByLabel('Idioma').selectOption('中文（简体）')
+  await page.keyboard.press('Escape')
+  const words = page.waitForResponse('**/assets/zh-*.js')
+  arrive()
+  await (await words).finished()
 
   await profile('Meu perfil', 'Meu Perfil')
   await page.getByLabel('Nome de exibição').fill('Ana P.')

@@ -102,6 +102,57 @@ test('Stop keeps what had arrived, as it is, and hangs up at the model', async (
   await reads('Resposta interrompida antes de começar. Envie de novo quando quiser.')
 })
 
+test('a double click on the button sends once or stops once', async () => {
+  await newThread(page, 'Duplo clique')
+  const half = answersHalf('O começo')
+  const button = page.locator('#sendBtn')
+  await promptBox(page).fill('Pergunta')
+  await button.dblclick({ delay: 100 })
+  const asked = await half
+  asked.say(' e mais.')
+  await reads('O começo e mais.')
+  await promptBox(page).fill('Ainda escrev')
+  await button.dblclick({ delay: 100 })
+  await asked.hungUp
+  await replyEnds(page)
+  await expect.poll(() => promptBox(page).inputValue()).toBe('Ainda escrev')
+})
+
+test('a prompt that comes before the account’s APIs waits for them', async () => {
+  await newThread(page, 'Apressada')
+  let tell = () => {}
+  const told = new Promise<void>(done => {
+    tell = done
+  })
+  await page.route('**/me/features', route => told.then(() => route.continue()))
+  await page.reload()
+  await send(page, 'Já estou aqui')
+  await page.getByLabel('gerando...').waitFor()
+  tell()
+  await reads('Pronto.')
+  await replyEnds(page)
+  await page.unroute('**/me/features')
+})
+
+test('a thread that is deleted takes its reply along, and the next one is answered', async () => {
+  await newThread(page, 'Engano')
+  const half = answersHalf('Uma longa')
+  await send(page, 'Pergunta errada')
+  const asked = await half
+  await page.getByRole('button', { name: 'Voltar', exact: true }).first().click()
+  const card = page.getByLabel('Engano', { exact: true })
+  await card.hover()
+  await card.getByTitle('Arquivar ou excluir').click()
+  await card.getByRole('button', { name: /Excluir/ }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Excluir' }).click()
+  await asked.hungUp
+  api.answer = says('Pronto.')
+  await newThread(page, 'Certa')
+  await send(page, 'Pergunta certa')
+  await reads('Pronto.')
+  await replyEnds(page)
+})
+
 test('a reply ends in the thread that asked, whatever is open by then', async () => {
   await newThread(page, 'Receitas')
   const half = answersHalf('O começo')
@@ -163,6 +214,13 @@ test('another answer takes the place of a reply, which stays when none comes', a
   await page.getByTitle('Nova resposta').last().click()
   await page.getByText(/^Erro ao conectar: A API está com problemas agora/).waitFor()
   await reads('Primeira versão.')
+  api.answer = asked => {
+    asked.say('Segun')
+    asked.breakOff()
+  }
+  await page.getByTitle('Nova resposta').last().click()
+  await page.getByText(/^Erro ao conectar: A resposta foi cortada no meio/).waitFor()
+  await reads('Primeira versão.')
   api.answer = says('Segunda versão.')
   await page.getByTitle('Nova resposta').last().click()
   await reads('Segunda versão.')
@@ -192,13 +250,14 @@ test.each<[string, (asked: Asked) => void, RegExp]>([
 
 test('a reply that breaks off never passes for a whole one', async () => {
   await newThread(page, 'Cortada')
-  const half = answersHalf('Até aqui veio.')
+  const half = answersHalf('Até aqui veio.\n\n```js\nconst metade = 1')
   await send(page, 'Conte tudo')
   const asked = await half
   await reads('Até aqui veio.')
   asked.breakOff()
   await reads('Erro ao conectar: A resposta foi cortada no meio. Tente novamente.')
   await reads('Até aqui veio.')
+  await expect.poll(() => conversation(page).locator('.code-block').innerText()).toBe('const metade = 1')
   await replyEnds(page)
 })
 

@@ -33,9 +33,9 @@ test('what is being typed on a card survives what happens around it, and is kept
   await title.press('Enter')
   const about = card('Viagem de julho').getByLabel('Descrição')
   await about.fill('Quatro dias, duas crianças')
-  await about.blur()
   await page.locator('#threadSubmenu').getByText('Viagem de julho').waitFor()
 
+  // Still in the field.
   await page.reload()
   await expect
     .poll(() => card('Viagem de julho').getByLabel('Descrição').inputValue())
@@ -53,7 +53,7 @@ test('tags are written one after the other, and lead back to their threads', asy
   await page.keyboard.type('família')
   await page.keyboard.press('Tab')
   await card('Viagem de julho').locator('.tag').first().hover()
-  await card('Viagem de julho').getByRole('button', { name: 'Remover tag' }).first().click()
+  await card('Viagem de julho').getByRole('button', { name: 'Remover tag' }).first().dblclick({ delay: 50 })
   await expect.poll(() => tags.allTextContents()).toEqual(['família'])
 
   await side('Tags').click()
@@ -74,10 +74,16 @@ test('the search is under Ctrl+F, and looks where the person wants', async () =>
   await expect.poll(titles).toHaveLength(3)
 })
 
-test('a pinned thread comes first', async () => {
+test('a pinned thread comes first, and a double click pins no other', async () => {
   const last = (await titles()).at(-1)!
-  await card(last).getByRole('button', { name: 'Fixar' }).click()
-  await expect.poll(async () => (await titles())[0]).toBe(last)
+  const box = (await card(last).getByRole('button', { name: 'Fixar' }).boundingBox())!
+  await page.mouse.move(box.x + box.width / 2, box.y + box.height / 2)
+  for (const clickCount of [1, 2]) {
+    await page.mouse.down({ clickCount })
+    await page.mouse.up({ clickCount })
+    await expect.poll(async () => (await titles())[0]).toBe(last)
+  }
+  expect(await page.locator('.pinned-card').count()).toBe(1)
 })
 
 test('a thread is filed under a new project, and outlives it', async () => {

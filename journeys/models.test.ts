@@ -108,6 +108,29 @@ test('a list of models that changes later is announced, and an open form stays a
   await close()
 })
 
+test('of choices made in quick succession none is lost, however slow the first one is', async () => {
+  await settings('IA')
+  let saved = 0
+  page.on('response', response => {
+    if (response.url().endsWith('/me/aimodos-save')) saved++
+  })
+  await page.route(
+    '**/me/aimodos-save',
+    async route => {
+      await new Promise(done => setTimeout(done, 500))
+      await route.continue()
+    },
+    { times: 1 },
+  )
+  const choices = ['analise', 'estrutura'].map(mode => page.locator(`#saiModoProv-${mode}`))
+  for (const choice of choices) await choice.selectOption('da-ana')
+  await expect.poll(() => saved).toBe(2)
+  await page.reload()
+  await settings('IA')
+  for (const choice of choices) await expect.poll(() => choice.inputValue()).toBe('da-ana')
+  await close()
+})
+
 test('removed while a thread uses it: the thread goes on with what is left', async () => {
   await settings('IA')
   await row().getByTitle('Remover').click()

@@ -59,6 +59,17 @@ test('nothing of a Vault thread reaches the service, whether its own model serve
   await reads('De volta.')
   await replyEnds(page)
 
+  // A page that the model wrote is shown, but no link in it leads out.
+  own.answer = says('```html\n<!doctype html><a href="/busca?q=segredo">Buscar</a>\n```')
+  await send(page, 'Escreva uma página')
+  await replyEnds(page)
+  await page.getByRole('button', { name: 'Preview' }).last().click()
+  await expect.poll(() => page.frames().at(-1)!.getByText('Buscar').count()).toBe(1)
+  const shown = page.frames().at(-1)!
+  const address = shown.url()
+  await shown.getByText('Buscar').click()
+  await expect.poll(() => shown.url()).not.toBe(address)
+
   expect([...requests, ...frames].filter(sent => /segredo|diagnóstico|entre nós|\/chat/i.test(sent))).toEqual([])
   expect(frames).not.toEqual([])
   expect(cloud.asked).toEqual([])

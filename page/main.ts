@@ -1,4 +1,5 @@
 import './kernel/look.css'
+import './kernel/double-click'
 import { startAppearance } from './kernel/appearance'
 import { page } from './kernel/frame'
 import { i18nLoadPref } from './kernel/language'

@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { LibsqlError } from '@libsql/client'
 import { openWindow } from './open-window'
 import { readSettings, SetupError } from './settings'
 import { startService } from './start'
@@ -16,7 +17,9 @@ try {
   if (settings.VELMORA_OPEN !== '0') openWindow(service.url)
   if (service.invite) console.log(`Invitation code for the first administrator:\n${service.invite}`)
 } catch (error) {
-  if (!(error instanceof SetupError)) throw error
-  console.error(`Velmora can't start. ${error.message}`)
+  // A damaged database may open well, and fail only when something is read.
+  const damaged = error instanceof LibsqlError && `The database can't be used (${error.message}).`
+  if (!damaged && !(error instanceof SetupError)) throw error
+  console.error(`Velmora can't start. ${damaged || (error as SetupError).message}`)
   process.exit(1)
 }

@@ -1,11 +1,12 @@
 import { spawn } from 'node:child_process'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { readSettings } from './settings'
 import { type Service, startService } from './start'
+import { openStore } from './store'
 
 const folder = mkdtempSync(join(tmpdir(), 'velmora-'))
 let service: Service
@@ -38,9 +39,14 @@ const newAccount = async (name: string) => {
 
 test('of two accounts that claim the founding code at once, one becomes SuperAdmin', async () => {
   const people = await Promise.all(['a', 'b', 'c'].map(newAccount))
-  const claims = await Promise.all(people.map(({ token }) => call('/claim-invite', { code: service.invite }, token)))
+  const claim = ({ token }: { token: string }) => call('/claim-invite', { code: service.invite }, token)
+  const claims = await Promise.all(people.map(claim))
   expect(claims.map(claim => claim.body.role).sort()).toEqual(['domestic', 'domestic', 'superadmin'])
-  expect(await call('/claim-invite', { code: service.invite }, people[0].token)).toEqual(claims[0])
+  expect(await claim(people[0])).toEqual(claims[0])
+  // Two windows may claim for the same account at once.
+  const late = await newAccount('d')
+  await Promise.all([claim(late), claim(late)])
+  expect(await service.backend.live.get(`invites/${service.invite}/uses`)).toBe(4)
 })
 
 test('an account without an accepted invitation has no role, and a bad code gives it none', async () => {
@@ -96,20 +102,39 @@ test('a wrong setting, a taken port and a folder that cannot be written end the 
       })
       child.once('exit', code => done({ code, said }))
     })
-  for (const [environment, says] of [
+  const damaged = join(folder, 'damaged')
+  const whole = await openStore(damaged)
+  await whole.execute('create table members (uid text, role text)')
+  await whole.execute('pragma wal_checkpoint(truncate)')
+  whole.close()
+  const file = readFileSync(join(damaged, 'velmora.db'))
+  writeFileSync(join(damaged, 'velmora.db'), file.fill('?', 4096))
+  const hosted = {
+    FIREBASE_CONFIG: '{"apiKey":"a","authDomain":"b","databaseURL":"http://127.0.0.1:1","projectId":"p"}',
+    FIREBASE_SERVICE_ACCOUNT: '{"client_email":"a","private_key":"segredo"}',
+  }
+  const cases = [
     [{ PORT: 'muitos' }, /^Velmora can't start\. PORT: .*muitos.*\n$/],
     [{ PORT: port, VELMORA_DATA: folder }, new RegExp(`^Velmora can't start\\. Port ${port} is taken.*\\n$`)],
     [{ PORT: '0', VELMORA_DATA: folder }, /^Velmora can't start\. Another Velmora is at work in .*\n$/],
+    // Where accounts and data live in this process, it is alone whatever store it has.
+    [{ PORT: '0', VELMORA_DATA: folder, DATABASE_URL: 'file:x.db' }, /^Velmora can't start\. Another Velmora .*\n$/],
+    [{ PORT: '0', VELMORA_DATA: join(folder, 'b'), DATABASE_URL: 'segredo' }, /^(?!.*segredo).*DATABASE_URL.*\n$/],
+    [{ PORT: '0', VELMORA_DATA: damaged }, /^Velmora can't start\. The database .*malformed.*\n$/],
+    [{ PORT: '0', VELMORA_DATA: join(folder, 'c'), ...hosted }, /^(?!.*segredo).*FIREBASE_SERVICE_ACCOUNT.*\n$/],
     [{ PORT: '0', VELMORA_DATA: '/etc/hostname/x' }, /^Velmora can't start\. The data folder \/etc\/hostname\/x.*\n$/],
     [{ VELMORA_ACCOUNTS: 'cloud' }, /^Velmora can't start\. VELMORA_ACCOUNTS: .*\n$/],
     [{ FIREBASE_CONFIG: '{"apiKey":' }, /^Velmora can't start\. FIREBASE_CONFIG.*\n$/],
     // Nothing of a key in it.
     [{ FIREBASE_SERVICE_ACCOUNT: '{"private_key":"segredo"}' }, /^(?!.*segredo).*FIREBASE_SERVICE_ACCOUNT.*\n$/],
     [{ FIREBASE_SERVICE_ACCOUNT: '{segredo}' }, /^(?!.*segredo).*FIREBASE_SERVICE_ACCOUNT.*\n$/],
-  ] as const) {
-    const { code, said } = await start(environment)
-    expect(said).toMatch(says)
-    expect(code).toBe(1)
-  }
+  ] as const
+  await Promise.all(
+    cases.map(async ([environment, says]) => {
+      const { code, said } = await start(environment)
+      expect(said).toMatch(says)
+      expect(code).toBe(1)
+    }),
+  )
   taken.close()
 })

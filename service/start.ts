@@ -2,6 +2,7 @@ import { accessSync, constants, mkdirSync } from 'node:fs'
 import { createServer, type IncomingMessage, type RequestListener, type Server } from 'node:http'
 import { join } from 'node:path'
 import { getRequestListener } from '@hono/node-server'
+import { LibsqlError } from '@libsql/client'
 import { addFeatures } from './api/features'
 import { addInvites, foundingInvite } from './api/invites'
 import { openMembers } from './api/members'
@@ -84,14 +85,14 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
   })
   // The port first: a second start must not touch the data of the one that runs.
   await listen(server, settings)
-  const claim = settings.DATABASE_URL ? null : await claimFolder(settings.data)
+  const project = settings.FIREBASE_CONFIG
+  const claim = project && settings.DATABASE_URL ? null : await claimFolder(settings.data)
   const secrets = join(settings.data, 'secrets')
   const store = await openStore(
     settings.data,
     settings.DATABASE_URL ? { url: settings.DATABASE_URL, token: settings.DATABASE_TOKEN } : undefined,
   )
 
-  const project = settings.FIREBASE_CONFIG
   let identity: Identity | null = null
   let database: LiveDatabase | null = null
   let verify: Backend['verify']
@@ -122,11 +123,19 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
   })
   open(getRequestListener(app.fetch))
 
+  const invite = device
+    ? null
+    : await foundingInvite(backend).catch(error => {
+        if (!project || error instanceof LibsqlError) throw error
+        throw new SetupError(
+          `The hosted project can't be used (${error.message}). Check FIREBASE_CONFIG and FIREBASE_SERVICE_ACCOUNT.`,
+        )
+      })
   const address = server.address() as { port: number }
   const host = ['0.0.0.0', '::'].includes(settings.HOST) ? '127.0.0.1' : settings.HOST
   return {
     url: `http://${host.includes(':') ? `[${host}]` : host}:${address.port}`,
-    invite: device ? null : await foundingInvite(backend),
+    invite,
     backend,
     async close() {
       const closed = new Promise(done => server.close(done))

@@ -13,7 +13,17 @@ import { SetupError } from './settings'
 export type Store = Client
 
 export const openStore = async (dataFolder: string, server?: { url: string; token?: string }): Promise<Store> => {
-  if (server) return createClient({ url: server.url, authToken: server.token, intMode: 'number' })
+  if (server) {
+    try {
+      const store = createClient({ url: server.url, authToken: server.token, intMode: 'number' })
+      await store.execute('select 1')
+      return store
+    } catch (error) {
+      // The address may hold a token, so the message doesn't repeat it.
+      const reason = (error as LibsqlError).code ?? (error as Error).message
+      throw new SetupError(`The database server can't be used (${reason}). Check DATABASE_URL and DATABASE_TOKEN.`)
+    }
+  }
   mkdirSync(dataFolder, { recursive: true })
   const file = join(dataFolder, 'velmora.db')
   try {

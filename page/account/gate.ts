@@ -18,7 +18,7 @@ import {
 } from './local'
 import { applyLocale, localeChoice } from './locale'
 import { loginSuccess, setSession } from './session'
-import { fbAuthErrorMsg, fbLogin, fbRegister, type User } from './user'
+import { fbAuthErrorMsg, fbLogin, fbRegister, fbToAppUser } from './user'
 
 export const isValidEmail = (text: string) => /^[^\s@]+@[^\s@.][^\s@]*\.[^\s@]+$/.test(text.trim())
 
@@ -37,8 +37,9 @@ const attempt = async (busy: string, otherwise: string, action: () => Promise<st
   try {
     error = await action()
   } catch (failure) {
-    const { code, message } = failure as { code?: string; message?: string }
-    error = code?.startsWith('auth/') ? fbAuthErrorMsg({ code, message }) : message || t(otherwise)
+    const { code, message } = failure as { code?: string | number; message?: string }
+    const refused = typeof code === 'string' && code.startsWith('auth/')
+    error = refused ? fbAuthErrorMsg({ code, message }) : message || t(otherwise)
   }
   set({ busy: '', error: error ?? '' })
 }
@@ -50,8 +51,8 @@ const fields = (event: Event) => {
 }
 
 const localSession = async (user: LocalUser) => {
-  const { id, ...rest } = user
-  await setSession({ ...rest, userId: id } as unknown as User)
+  const { id, name, email } = user
+  await setSession({ ...fbToAppUser({ uid: '', email, displayName: name }, user), userId: id })
 }
 
 const doLogin = (event: Event) => {
@@ -146,7 +147,9 @@ const doVerify = (event: Event) => {
     await localSession(user)
     state.pendingVerification = null
     set({ success: t('✓ Conta verificada! Entrando...') })
-    setTimeout(loginSuccess, 800)
+    // The button rests until the page is left: a second click would find no code to compare with.
+    await new Promise(done => setTimeout(done, 800))
+    void loginSuccess()
   })
 }
 
@@ -179,6 +182,9 @@ const otpKey = (event: KeyboardEvent) => {
   const box = event.target as HTMLInputElement
   if (event.key === 'Backspace' && !box.value) inputs(box)[inputs(box).indexOf(box) - 1]?.focus()
 }
+
+/** What is typed or pasted takes the place of the digit that stands there. */
+const otpSelect = (event: Event) => (event.target as HTMLInputElement).select()
 
 const chooseLocale = async (event: Event) => {
   await applyLocale(event)
@@ -253,7 +259,7 @@ const steps: Record<Step, () => unknown> = {
           : html`<p class="muted">(EmailJS não configurado — use o código abaixo)</p>
               <div class="shown-code"><output>${pending?.code ?? '------'}</output><span>Copie este código e insira abaixo</span></div>`
       }
-      <div class="digits" @input=${otpMove} @keydown=${otpKey}>
+      <div class="digits" @input=${otpMove} @keydown=${otpKey} @focusin=${otpSelect}>
         ${[1, 2, 3, 4, 5, 6].map(
           place =>
             html`<input class="field" name="digit" inputmode="numeric" autocomplete="one-time-code" aria-label=${place} ?autofocus=${place === 1} />`,

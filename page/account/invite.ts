@@ -47,7 +47,21 @@ const PENDING = 'vx_invite:'
 
 /** A code whose claim did not get through stays with its account, and is tried again at each sign-in. */
 export const pendingInvite = {
-  keep: (uid: string | number, code: string) => localStorage.setItem(PENDING + uid, plain(code)),
-  get: (uid: string | number) => localStorage.getItem(PENDING + uid),
-  forget: (uid: string | number) => localStorage.removeItem(PENDING + uid),
+  keep(uid: string | number, code: string) {
+    try {
+      localStorage.setItem(PENDING + uid, plain(code))
+    } catch {
+      // The account exists already, and asks for the code again if its claim fails.
+    }
+  },
+  get(uid: string | number) {
+    try {
+      return localStorage.getItem(PENDING + uid)
+    } catch {
+      return null
+    }
+  },
+  forget(uid: string | number) {
+    if (pendingInvite.get(uid) !== null) localStorage.removeItem(PENDING + uid)
+  },
 }

@@ -25,6 +25,15 @@ const FIELDS = 'userId email name avatar context lang country nickname onboarded
   ' ',
 ) as (keyof User)[]
 
+/**
+ * All windows have the same person. One that shows another than who signed in just now, or whose person signed out,
+ * starts again: it would go on showing what the next one must not see.
+ */
+const windows = new BroadcastChannel('velmora-session')
+windows.onmessage = ({ data: userId }: MessageEvent<User['userId'] | null>) => {
+  if (state.currentUser && state.currentUser.userId !== userId) location.reload()
+}
+
 /** Makes somebody the signed-in person. The same account keeps its record, so that nobody holds an old one. */
 export const setSession = async (user: User) => {
   const record = Object.fromEntries(FIELDS.map(field => [field, user[field]])) as unknown as User
@@ -33,6 +42,7 @@ export const setSession = async (user: User) => {
   else state.currentUser = record
   // Without storage the sign-in lasts as long as the page.
   await storage.set(KEY, JSON.stringify(state.currentUser)).catch(() => {})
+  windows.postMessage(record.userId)
 }
 
 const storedSession = async (): Promise<User | null> => {
@@ -118,12 +128,12 @@ const RESUME = 'vx_resume_thread'
 
 /** Brings the page to life for the signed-in person. Nobody waits for it: the page is usable when the cover goes. */
 export const loginSuccess = async () => {
-  await inside.loaded
   const user = state.currentUser
   if (!user) return
   const stillHere = () => state.currentUser === user
-  services.models?.userFeaturesSessionChanged(user)
   boot(t('Sincronizando suas threads…'))
+  await inside.loaded
+  services.models?.userFeaturesSessionChanged(user)
   while (!(await services.threads?.loadData())) {
     if (!stillHere()) return
     const again = await ask(
@@ -145,8 +155,12 @@ export const loginSuccess = async () => {
   await initAdminState(user)
   if (!stillHere()) return
   void services.models?.loadUserFeatures()
-  const resume = Number(sessionStorage.getItem(RESUME))
-  if (resume && state.view === 'grid') services.threads?.reopen(resume)
+  try {
+    const resume = Number(sessionStorage.getItem(RESUME))
+    if (resume && state.view === 'grid') services.threads?.reopen(resume)
+  } catch {
+    // Then the grid stays.
+  }
 }
 
 /** Signs out. Everything of the account stops before it is cleared, so that nothing late lands in the emptied page. */
@@ -158,9 +172,14 @@ export const doLogout = async () => {
   services.threads?.leave()
   if (fbAuthAvailable()) await fbLogout()
   await storage.delete(KEY).catch(() => {})
-  localStorage.removeItem('vx_guest_temp_pass')
-  for (const key of ['vx_guest_pass', 'vx_guest_join', 'vx_guest_banner_off', 'vx_resume_admin', RESUME]) {
-    sessionStorage.removeItem(key)
+  windows.postMessage(null)
+  try {
+    localStorage.removeItem('vx_guest_temp_pass')
+    for (const key of ['vx_guest_pass', 'vx_guest_join', 'vx_guest_banner_off', 'vx_resume_admin', RESUME]) {
+      sessionStorage.removeItem(key)
+    }
+  } catch {
+    // Where storage is blocked, none of them was kept.
   }
   closeAllDialogs()
   clearAccountState()

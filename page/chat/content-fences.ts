@@ -63,3 +63,9 @@ export const partirFences = (text = ''): FencePart[] => {
   if (plain <= text.length) parts.push({ type: 'text', value: text.slice(plain) })
   return parts
 }
+
+/** Puts a remark behind a text that broke off, and not into the code that the text may have left open. */
+export const withRemark = (text: string, remark: string) => {
+  const whole = `${text}\n\n${remark}`
+  return partirFences(whole).at(-1)?.type === 'code' ? `${text}\n\`\`\`\n\n${remark}` : whole
+}

@@ -68,6 +68,9 @@ export const fillPrompt = (text: string, how: 'add' | 'replace') => {
   box?.setSelectionRange(state.promptText.length, state.promptText.length)
 }
 
+/** The button sends and stops in one place: the second half of a double click is no wish to do the other. */
+const pressed = ({ detail }: MouseEvent) => void (detail < 2 && sendMessage())
+
 const sendButton = () => {
   if (state.isAiTyping) {
     return html`<button
@@ -75,7 +78,7 @@ const sendButton = () => {
       id="sendBtn"
       title="Parar a resposta da IA"
       aria-label="Parar a resposta da IA"
-      @click=${() => sendMessage()}
+      @click=${pressed}
     >${icon('square')}</button>`
   }
   return html`<button
@@ -84,7 +87,7 @@ const sendButton = () => {
     title="Enviar"
     aria-label="Enviar"
     ?disabled=${state.isCheckingChannel || !state.promptText.trim()}
-    @click=${() => sendMessage()}
+    @click=${pressed}
   >${state.isCheckingChannel ? icon('loader-circle', 'ic-spin') : icon('arrow-up')}</button>`
 }
 

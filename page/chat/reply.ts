@@ -9,8 +9,9 @@ import { enforceThreadChannel } from '../threads/kind'
 import { addLog } from '../threads/log'
 import { type ChatMessage, newMessage } from '../threads/message'
 import { saveThread, storeThread } from '../threads/store'
-import { activeThread, type Thread } from '../threads/thread'
+import { activeThread, getThreadKind, type Thread } from '../threads/thread'
 import { callLocalLLM, callLocalLLMStream, stopRequests } from './client'
+import { withRemark } from './content-fences'
 import { maybeGenerateResumo } from './content-summary'
 import { type ApiMessage, apiMessagesChatComDiretivas, construirApiMessagesChat } from './history'
 import { hideTypingIndicator, showTypingIndicator, startReadingScroll, stopReadingScroll } from './list'
@@ -28,8 +29,10 @@ accountState(() => ({ isCheckingChannel: false }))
 /** The reply that this window is writing. Work that wakes up and finds another one here was left behind by a logout. */
 let running: { thread: Thread; abort: AbortController; saving?: ReturnType<typeof setTimeout> } | null = null
 
-/** Stops the reply that runs; what has arrived stays. */
-export const abortAIStream = () => running?.abort.abort()
+/** Stops the reply that runs, or only that of one thread; what has arrived stays. */
+export const abortAIStream = (thread = running?.thread) => {
+  if (running?.thread === thread) running?.abort.abort()
+}
 
 /** Ends everything for a logout. The reply stays in its thread as one that was interrupted. */
 export const stopEverything = () => {
@@ -44,6 +47,9 @@ export const stopEverything = () => {
 
 const stoppedEarly = () => t('Resposta interrompida antes de começar. Envie de novo quando quiser.')
 
+/** Whether a beginning is worth more than the `old` reply in whose place it came. */
+const outgrows = (text = '', old?: ChatMessage) => text.trim().length > (old?.content?.trim().length ?? 0)
+
 /**
  * Marks a message as one that is being written. Every copy of it that is stored meanwhile says that the reply was
  * interrupted, or is still the `old` one: a window that closes before the end can't say it any more. The marks are
@@ -51,8 +57,8 @@ const stoppedEarly = () => t('Resposta interrompida antes de começar. Envie de 
  */
 const open = (message: ChatMessage, old?: ChatMessage) => {
   const interrupted = () => {
-    if (message.content?.trim()) {
-      return { ...message, content: `${message.content}\n\n*${t('Resposta interrompida.')}*` }
+    if (outgrows(message.content, old)) {
+      return { ...message, content: withRemark(message.content!, `*${t('Resposta interrompida.')}*`) }
     }
     return old ?? { ...message, content: stoppedEarly() }
   }
@@ -77,7 +83,7 @@ const SAVE_EVERY = 1000
 
 /**
  * Has the model write into a message, and answers whether a reply came. One that broke off keeps what had arrived, and
- * says what happened; where nothing had, the `old` reply comes back. Null when the account has gone meanwhile.
+ * says what happened; unless more had, the `old` reply comes back. Null when the account has gone meanwhile.
  */
 const write = async (request: ModelRequest, history: ApiMessage[], message: ChatMessage, old?: ChatMessage) => {
   const thread = request.thread!
@@ -134,10 +140,10 @@ const write = async (request: ModelRequest, history: ApiMessage[], message: Chat
   running = null
   close(message)
   const text = arrived.content?.trim() ? arrived.content : ''
-  if (old && !text) {
+  if (old && failure && !outgrows(text, old)) {
     replaceFields(message, old)
     coopToast(failure)
-  } else Object.assign(message, arrived, { content: [text, failure].filter(Boolean).join('\n\n') })
+  } else Object.assign(message, arrived, { content: text && failure ? withRemark(text, failure) : text || failure })
   // A newer copy of the thread may have come from elsewhere without it.
   if (!thread.messages.includes(message)) thread.messages.push(message)
   return !failure
@@ -171,9 +177,15 @@ const publicarRespostaChat = async (request: ModelRequest, message: ChatMessage)
  */
 const begin = async (thread: Thread): Promise<ModelRequest | null> => {
   if (state.isAiTyping || state.isCheckingChannel) return null
-  const request = fixRequest(thread)
+  let request = fixRequest(thread)
   state.isCheckingChannel = true
   showTypingIndicator(thread)
+  if (request.channel === 'local' && getThreadKind(thread) !== 'cofre' && !state.providersRegistroCarregado) {
+    // The account's APIs come a moment after the page. What failed to load once is asked for again.
+    await services.models?.loadUserFeatures()
+    if (!state.providersRegistroCarregado) await services.models?.invalidateUserFeatures()
+    request = fixRequest(thread)
+  }
   const { ok } = await enforceThreadChannel(thread)
   state.isCheckingChannel = false
   hideTypingIndicator()
@@ -231,7 +243,7 @@ export const requestAIResponse = async (thread: Thread, { requester, directive, 
   }
 }
 
-/** Asks for another answer in the place of a reply, which stays until the new one has begun. */
+/** Asks for another answer in the place of a reply, which comes back if the new one breaks off early. */
 export const requestNewResponse = async (message: ChatMessage) => {
   const thread = activeThread()
   const history = thread && construirApiMessagesChat(thread, thread.messages.slice(0, thread.messages.indexOf(message)))

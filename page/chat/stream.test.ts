@@ -50,6 +50,11 @@ const cases: [name: string, stream: string, expected: Partial<Reply> & { failure
     { text: 'ok' },
   ],
   [
+    'an answer that reached its longest, inside of code',
+    `${delta({ content: '```js\nf(' })}data: {"choices":[{"delta":{},"finish_reason":"length"}]}\n${END}`,
+    { text: '```js\nf(\n```\n\n*Resposta interrompida.*' },
+  ],
+  [
     'a cut inside the last line',
     delta({ content: 'meio' }) + delta({ content: 'perdido' }).trim(),
     { text: 'meio', failure: cut },

@@ -1,5 +1,6 @@
 import { t } from '../kernel/language'
 import type { ChatMessage } from '../threads/message'
+import { withRemark } from './content-fences'
 
 /** What has arrived of a reply. */
 export interface Reply {
@@ -44,6 +45,7 @@ export const readStream = async (
   grew: (what: 'text' | 'reasoning', piece: string) => void,
 ) => {
   let complete = false
+  let isFull = false
   const take = (line: string) => {
     const payload = line.trim()
     if (!payload.startsWith(PREFIX)) return
@@ -60,6 +62,8 @@ export const readStream = async (
     else if (record?.velmora_knowledge?.length) reply.knowledge = record.velmora_knowledge
     const choice = record?.choices?.[0]
     if (choice?.finish_reason) complete = true
+    // The model had more to say than it may at once.
+    if (choice?.finish_reason === 'length') isFull = true
     const { content, reasoning, reasoning_content: thought = reasoning } = choice?.delta ?? {}
     if (thought) {
       reply.reasoning += thought
@@ -85,4 +89,8 @@ export const readStream = async (
   }
   if (rest.trim() === PREFIX + LAST) complete = true
   if (!complete) throw cutOff()
+  if (!isFull || !reply.text.trim()) return
+  const { length } = reply.text
+  reply.text = withRemark(reply.text, `*${t('Resposta interrompida.')}*`)
+  grew('text', reply.text.slice(length))
 }

@@ -85,8 +85,14 @@ const followers: (() => void)[] = []
 /** Calls back after every change of language. */
 export const onLanguage = (follow: () => void) => void followers.push(follow)
 
-/** Applies a language and country to the whole page. An absent one stays as it is; nothing is saved. */
+let asked = 0
+
+/**
+ * Applies a language and country to the whole page. An absent one stays as it is; nothing is saved. Of several calls the
+ * last one stands, however long the words of another take.
+ */
 export const setLanguage = async (lang?: string | null, country?: string | null) => {
+  const mine = ++asked
   const next = lang || state.i18nLang
   if (!loaded[next] && files[next]) {
     try {
@@ -95,6 +101,7 @@ export const setLanguage = async (lang?: string | null, country?: string | null)
       console.warn('[Velmora] Idioma indisponível:', error)
     }
   }
+  if (mine !== asked) return
   state.i18nLang = next
   state.i18nCountry = country || state.i18nCountry
   document.documentElement.lang = i18nLocale()

@@ -22,6 +22,9 @@ const named = (id: string) => cloud().find(one => one.provider === id)?.name ?? 
 /** What the person chose for a kind of work; empty where they left it to the default. */
 export const ownChoice = (mode: AiMode): AiModeChoice => ({ p: '', m: '', ...state.aiModosRaw.user?.[mode] })
 
+/** The saves reach the service one after the other, so that it ends with what was chosen last. */
+let saves: Promise<unknown> = Promise.resolve()
+
 /** Takes the person's choices over at once, and back again when the service refuses them. */
 export const settingsAiModoSave = async (choices: Partial<Record<AiMode, AiModeChoice>>): Promise<boolean> => {
   const { featuresEpoch: epoch } = state
@@ -30,11 +33,14 @@ export const settingsAiModoSave = async (choices: Partial<Record<AiMode, AiModeC
     redraw()
   }
   take()
+  const saved = saves.then(() => epoch === state.featuresEpoch && meCall('/me/aimodos-save', choices))
+  const mine = saved.catch(() => {})
+  saves = mine
   try {
-    await meCall('/me/aimodos-save', choices)
+    await saved
     if (epoch !== state.featuresEpoch) return false
     // A load that was on its way may have brought the old ones back.
-    take()
+    if (saves === mine) take()
     coopToast(t('Preferência de IA salva.'))
     return true
   } catch (error) {

@@ -5,12 +5,15 @@ const KEY = 'velmora-device-id'
 
 /** This device's name among the account's, made once. */
 export const deviceId = () => {
-  let id = localStorage.getItem(KEY)
-  if (!id) {
-    id = `dev_${Date.now().toString(36)}_${Math.random().toString(36).slice(2, 8)}`
-    localStorage.setItem(KEY, id)
+  const id = `dev_${Date.now().toString(36)}_${Math.random().toString(36).slice(2, 8)}`
+  try {
+    const known = localStorage.getItem(KEY)
+    if (!known) localStorage.setItem(KEY, id)
+    return known || id
+  } catch {
+    // Where the device keeps nothing, it is a new one each time.
+    return id
   }
-  return id
 }
 
 /**

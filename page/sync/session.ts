@@ -56,6 +56,14 @@ export interface Session {
 /** The last known distance to the service's clock: a device that starts offline still has the common time. */
 const OFFSET = 'velmora-clock-offset'
 
+const keptOffset = () => {
+  try {
+    return Number(localStorage.getItem(OFFSET)) || 0
+  } catch {
+    return 0
+  }
+}
+
 export const openSession = ({ live, db }: Hosted, uid: string, interrupted: Session['interrupted']): Session => {
   const session: Session = {
     uid,
@@ -73,13 +81,17 @@ export const openSession = ({ live, db }: Hosted, uid: string, interrupted: Sess
     onOnline: [],
     onEnd: [],
   }
-  clock.offset = Number(localStorage.getItem(OFFSET)) || 0
+  clock.offset = keptOffset()
   session.onEnd.push(
     live.onValue(live.ref(db, '.info/serverTimeOffset'), snapshot => {
       // Before the first connection there is none.
       if (!snapshot.val()) return
       clock.offset = snapshot.val()
-      localStorage.setItem(OFFSET, String(clock.offset))
+      try {
+        localStorage.setItem(OFFSET, String(clock.offset))
+      } catch {
+        // It holds as long as the page.
+      }
     }),
     live.onValue(live.ref(db, '.info/connected'), snapshot => {
       session.online = snapshot.val() === true

@@ -79,6 +79,8 @@ export const deleteThread = async (id: number) => {
     delete origin.privateBranch
     void saveThread(origin)
   }
+  // Nobody could read its answer, and no other thread would get one before the end of it.
+  services.chat?.abortAIStream(thread)
   const files = filesOnlyIn(thread, state.threads)
   const dropped = dropThread(thread)
   redraw()

@@ -56,8 +56,11 @@ export const cardTags = (thread: Thread) => html`<div class="tags-container" id=
         class="delete-tag"
         title="Remover tag"
         aria-label="Remover tag"
-        @click=${(event: Event) =>
-          syncTagsFromCard(thread, rowOf(event), (event.currentTarget as Element).previousElementSibling)}
+        @click=${(event: MouseEvent) => {
+          // By the second click of a double one, the next tag stands here.
+          if (event.detail > 1) return
+          syncTagsFromCard(thread, rowOf(event), (event.currentTarget as Element).previousElementSibling)
+        }}
       >–</button>
     </span>`,
   )}

@@ -20,3 +20,16 @@ test('a window in which nobody typed leaves the draft of another one', () => {
   expect(draftOf(1)).toBe('here')
   vi.unstubAllGlobals()
 })
+
+test('what a full device refuses to keep is there as long as the page', () => {
+  vi.stubGlobal('localStorage', {
+    getItem: () => null,
+    setItem: () => {
+      throw new Error('full')
+    },
+  })
+  keepDraft(1, 'one')
+  keepDraft(2, 'two')
+  expect([takeDraft(1), takeDraft(2)]).toEqual(['one', 'two'])
+  vi.unstubAllGlobals()
+})

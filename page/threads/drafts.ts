@@ -1,7 +1,11 @@
 const KEY = 'velmora-drafts'
 
+/** All drafts, for as long as the device refuses to keep them. */
+let refused: Record<string, string> | null = null
+
 /** What was typed and not sent, by thread. It stays on this device. */
 const drafts = (): Record<string, string> => {
+  if (refused) return refused
   try {
     return JSON.parse(localStorage.getItem(KEY) ?? '{}') ?? {}
   } catch {
@@ -30,8 +34,9 @@ export const keepDraft = (id: number, text: string) => {
   else delete all[id]
   try {
     localStorage.setItem(KEY, JSON.stringify(all))
+    refused = null
   } catch {
-    // The text is still in the box.
+    refused = all
   }
 }
 

@@ -68,6 +68,8 @@ export const leave = () => {
 }
 addEventListener('pagehide', leave)
 addEventListener('visibilitychange', () => document.hidden && leave())
+// A title or description that is being edited is stored when its field is left: a reload leaves it, while there is time.
+addEventListener('beforeunload', () => (document.activeElement as HTMLElement | null)?.blur())
 
 const enter = (thread: Thread) => {
   leave()

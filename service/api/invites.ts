@@ -32,15 +32,14 @@ export const addInvites = (app: Hono, backend: Backend) => {
     if (invite.email && invite.email.toLowerCase() !== caller.email?.toLowerCase()) {
       throw new Refusal(403, 'Este convite é de outro e-mail.')
     }
-    const known = !!caller.member
     const role = ROLES.includes(invite.role!) && invite.role !== 'superadmin' ? invite.role! : 'domestic'
-    const member = await backend.members.join(caller.uid, {
+    const { member, joined } = await backend.members.join(caller.uid, {
       code,
       role,
       orgId: invite.orgId ?? null,
       founding: !!invite.founding,
     })
-    if (!known && stored !== true) await backend.live.update({ [`invites/${code}/uses`]: { '.sv': { increment: 1 } } })
+    if (joined && stored !== true) await backend.live.update({ [`invites/${code}/uses`]: { '.sv': { increment: 1 } } })
     return { role: member.role, orgId: member.orgId }
   })
 

@@ -14,8 +14,14 @@ export interface Members {
   get(uid: string): Promise<Member | null>
   /** Whether somebody runs the platform already. */
   hasAdmin(): Promise<boolean>
-  /** Takes an account in with the role of its code. The first one to use a founding code becomes SuperAdmin. */
-  join(uid: string, invite: { code: string; role: Role; orgId: string | null; founding: boolean }): Promise<Member>
+  /**
+   * Takes an account in with the role of its code. The first one to use a founding code becomes SuperAdmin. Who was a
+   * member already stays what he was, and `joined` is false.
+   */
+  join(
+    uid: string,
+    invite: { code: string; role: Role; orgId: string | null; founding: boolean },
+  ): Promise<{ member: Member; joined: boolean }>
 }
 
 export const openMembers = async (store: Store): Promise<Members> => {
@@ -38,13 +44,13 @@ export const openMembers = async (store: Store): Promise<Members> => {
     },
     async join(uid, { code, role, orgId, founding }) {
       // One statement: of two accounts that come at the same moment, one becomes SuperAdmin.
-      await store.execute({
+      const { rowsAffected } = await store.execute({
         sql: `insert into members (uid, role, org_id, code, joined_at)
           values (?, case when ? and not exists (select 1 from members where role = 'superadmin') then 'superadmin' else ? end, ?, ?, ?)
           on conflict (uid) do nothing`,
         args: [uid, founding ? 1 : 0, role, orgId, code, Date.now()],
       })
-      return (await get(uid))!
+      return { member: (await get(uid))!, joined: rowsAffected > 0 }
     },
   }
 }

@@ -5,8 +5,8 @@ import { listAddress, type ModelProvider } from './provider'
 
 export type Place = Pick<ModelProvider, 'baseUrl' | 'protocol' | 'kind'>
 
-/** Silence after which a list counts as not coming: somebody waits for it. */
-const SILENCE = 10_000
+/** Somebody waits for a list, and so do all others that are looked at after it. */
+const PATIENCE = { silence: 10_000, within: 30_000 }
 
 /** Models in a vendor's list that can't hold a conversation. */
 const NO_CHAT = /(^|[-_/:.])(embed\w*|whisper|tts|dall-e|image|moderation|rerank\w*|transcribe|realtime|sora)\b/i
@@ -22,7 +22,7 @@ const checkAnswer = ({ statusCode }: IncomingMessage) => {
 export const listModels = async (outside: Outside, place: Place, key?: string): Promise<string[] | null> => {
   const address = listAddress(place)
   if (!address) return null
-  const answer = await outside(address, { method: 'GET', key, silence: SILENCE })
+  const answer = await outside(address, { method: 'GET', key, ...PATIENCE })
   const text = await readText(answer)
   checkAnswer(answer)
   if (answer.statusCode! >= 500) {
@@ -36,7 +36,7 @@ export const listModels = async (outside: Outside, place: Place, key?: string): 
   }
   const { data = list } = (list ?? {}) as { data?: unknown }
   if (answer.statusCode !== 200 || !Array.isArray(data)) return null
-  const ids = data.flatMap(({ id }: { id?: unknown } = {}) => (typeof id === 'string' && id ? [id] : []))
+  const ids = data.flatMap((one: { id?: unknown } | null) => (typeof one?.id === 'string' && one.id ? [one.id] : []))
   return [...new Set(ids)].filter(id => place.kind === 'image' || !NO_CHAT.test(id))
 }
 
@@ -45,7 +45,7 @@ export const listModels = async (outside: Outside, place: Place, key?: string): 
  * a bad key is refused before anything else is looked at, and nothing is charged.
  */
 export const checkKey = async (outside: Outside, { baseUrl }: Place, key?: string) => {
-  const answer = await outside(baseUrl, { method: 'POST', key, silence: SILENCE, body: '{"model":"","messages":[]}' })
+  const answer = await outside(baseUrl, { method: 'POST', key, ...PATIENCE, body: '{"model":"","messages":[]}' })
   answer.destroy()
   checkAnswer(answer)
 }

@@ -1,7 +1,7 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterAll, expect, test } from 'vitest'
-import { openOutside, reachOf } from './outside'
+import { openOutside, reachOf, readText } from './outside'
 
 test.each([
   ['8.8.8.8', 'public'],
@@ -49,4 +49,20 @@ test('only the operator lets requests reach this machine, however its address is
   expect(reached).toBe(addresses.length)
   for (const address of addresses) await expect(strict(address, get), address).rejects.toThrow('rede interna')
   expect(reached).toBe(addresses.length)
+})
+
+test('an answer that never ends is given up', async () => {
+  const server = createServer((_, response) => {
+    const drip = setInterval(() => response.write(' '), 10)
+    response.once('close', () => clearInterval(drip))
+  })
+  await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
+  const outside = openOutside(true)
+  afterAll(() => {
+    outside.close()
+    server.close()
+  })
+  const { port } = server.address() as AddressInfo
+  const answer = await outside(`http://127.0.0.1:${port}/`, { method: 'GET', silence: 5000, within: 200 })
+  await expect(readText(answer)).rejects.toThrow('demorou demais')
 })

@@ -50,6 +50,8 @@ export interface OutsideRequest {
   key?: string
   /** Milliseconds without a byte after which the other side counts as gone. */
   silence: number
+  /** Milliseconds for the whole answer, however steadily it comes. */
+  within?: number
   signal?: AbortSignal
 }
 
@@ -104,7 +106,7 @@ export const openOutside = (allowPrivate: boolean): Outside & { close(): void } 
       else done(null, allowed[0].address, allowed[0].family)
     })
 
-  const send = (url: URL, { method, body, key, silence, signal }: OutsideRequest) =>
+  const send = (url: URL, { method, body, key, silence, within, signal }: OutsideRequest) =>
     new Promise<http.IncomingMessage>((done, fail) => {
       const literal = url.hostname.replace(/^\[|\]$/g, '')
       if (isIP(literal) && !allows(literal)) throw forbidden()
@@ -124,16 +126,21 @@ export const openOutside = (allowPrivate: boolean): Outside & { close(): void } 
         if (socket.connecting) socket.once('connect', () => clearTimeout(waiting))
         else clearTimeout(waiting)
       })
-      sent.once('close', () => clearTimeout(waiting))
       let answer: http.IncomingMessage | undefined
-      sent.setTimeout(silence, () => (answer ?? sent).destroy(late()))
+      const giveUp = () => (answer ?? sent).destroy(late())
+      sent.setTimeout(silence, giveUp)
+      const whole = within === undefined ? undefined : setTimeout(giveUp, within)
+      sent.once('close', () => {
+        clearTimeout(waiting)
+        clearTimeout(whole)
+      })
       sent.once('response', response => done((answer = response)))
       sent.on('error', (error: NodeJS.ErrnoException) => {
         // Whoever reads the answer hears of it there.
         if (answer) return
         // The other side closed a kept connection just as it was used again: nothing was read, so it is sent again.
         if (sent.reusedSocket && error.code === 'ECONNRESET' && !signal?.aborted) {
-          send(url, { method, body, key, silence, signal }).then(done, fail)
+          send(url, { method, body, key, silence, within, signal }).then(done, fail)
         } else fail(error instanceof Refusal || signal?.aborted ? error : unreachable(error))
       })
       sent.end(body)

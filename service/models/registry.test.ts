@@ -18,7 +18,8 @@ const outsideApi = async () => {
   const server = createServer((request, response) => {
     api.heard.push(request.headers.authorization)
     if (api.movedTo) return response.writeHead(302, { location: api.movedTo + request.url }).end()
-    if (request.url === '/v1/models') return response.end(JSON.stringify({ data: api.models.map(id => ({ id })) }))
+    if (request.url === '/v1/models')
+      return response.end(JSON.stringify({ data: [null, ...api.models.map(id => ({ id }))] }))
     const known = request.headers.authorization === `Bearer ${KEY}`
     const error = { error: { message: known ? 'you must provide a model' : `Incorrect API key: ${KEY}` } }
     response.writeHead(known ? 400 : 401).end(JSON.stringify(error))

@@ -25,6 +25,8 @@ export interface Parts {
 /** Up to here the first answer to a listener is read at once, so that it shows a single moment. */
 const LONG = 2 * 1024 * 1024
 const MOST_LISTENERS = 10_000
+/** Milliseconds between two looks at whether a client's token still holds. */
+const LOOK_AGAIN = 60_000
 
 type Body = Record<string, unknown>
 
@@ -38,6 +40,8 @@ export const connect = (socket: WebSocket, host: string, welcome: Promise<void>,
   const lane = newLane()
   const mine = new Map<string, Listener>()
   let auth: Auth = null
+  /** What `auth` was read from. */
+  let token = ''
   let expiry: NodeJS.Timeout | undefined
 
   const forget = (id: string) => {
@@ -52,21 +56,26 @@ export const connect = (socket: WebSocket, host: string, welcome: Promise<void>,
     for (const listener of mine.values()) await listener.askAgain()
   }
 
-  /** Signs the client out when its token ends, however far away that is. */
-  const watchExpiry = () => {
+  /** Signs the client out when its token ends, or soon after it was revoked by a new password or the account's end. */
+  const watchToken = () => {
     clearTimeout(expiry)
-    const end = Number(auth?.token.exp) * 1000
+    const watched = auth
+    const end = Number(watched?.token.exp) * 1000
     if (!end) return
     expiry = setTimeout(
-      () => {
-        if (now() < end) return watchExpiry()
+      async () => {
+        // Where it can't be found out now, the next look tells.
+        const holds = now() < end && (await verify(token).catch(() => true))
+        if (ending || auth !== watched) return
+        if (holds) return watchToken()
         void turns.read(lane, async () => {
+          if (auth !== watched) return
           auth = null
           send('{"t":"d","d":{"a":"ac","b":{"s":"expired_token","d":"The token has expired"}}}')
           await checkListeners()
         })
       },
-      Math.min(Math.max(end - now(), 0), 2 ** 31 - 1),
+      Math.min(Math.max(end - now(), 0), LOOK_AGAIN),
     )
     expiry.unref()
   }
@@ -74,11 +83,14 @@ export const connect = (socket: WebSocket, host: string, welcome: Promise<void>,
   const signIn = async ({ cred }: Body) => {
     const verified = await turns.hold(lane, async () => {
       const found = await verify(String(cred))
-      if (found) auth = found
+      if (found) {
+        auth = found
+        token = String(cred)
+      }
       return found
     })
     if (!verified) throw new Refusal('invalid_token', 'The token is not valid or has expired')
-    watchExpiry()
+    watchToken()
     await turns.read(lane, checkListeners)
     return JSON.stringify({ auth: verified.token })
   }
@@ -142,7 +154,7 @@ export const connect = (socket: WebSocket, host: string, welcome: Promise<void>,
     unauth: () =>
       turns.read(lane, async () => {
         auth = null
-        watchExpiry()
+        watchToken()
         await checkListeners()
         return '{}'
       }),

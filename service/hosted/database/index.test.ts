@@ -31,14 +31,19 @@ const newFolder = () => {
   return folder
 }
 
-/** A service whose tokens are just user ids; that of "late" ends soon. */
+const revoked = new Set<string>()
+
+/** A service whose tokens are just user ids; that of "late" ends soon, that of "long" in an hour. */
 const serve = async ({ rules = OPEN as unknown, folder = newFolder() } = {}) => {
   const store = await openStore(folder)
   const live = await openLiveDatabase({
     store,
     rules,
-    verify: async token =>
-      token === 'forged' ? null : { uid: token, token: token === 'late' ? { exp: Date.now() / 1000 + 0.3 } : {} },
+    verify: async token => {
+      const seconds = { late: 0.3, long: 3600 }[token]
+      if (token === 'forged' || revoked.has(token)) return null
+      return { uid: token, token: seconds ? { exp: Date.now() / 1000 + seconds } : {} }
+    },
   })
   const server = createServer()
   live.attach(server)
@@ -333,6 +338,34 @@ test('a listener loses what its token or the data no longer allow', async () => 
   expect(await ask('q', { p: 'room', q: { l: 1, vf: 'l' }, t: 1, h: '' })).toMatchObject({ s: 'ok' })
   while (heard.at(-1)?.a !== 'c') await once(socket, 'message')
   expect(heard.slice(-2)).toMatchObject([{ a: 'ac' }, { a: 'c', b: { p: 'room', q: [{ l: 1, vf: 'l' }] } }])
+})
+
+test('more data than stays in memory is read whole, and stays so', async () => {
+  const { live, address } = await serve()
+  const text = 'x'.repeat(1024 * 1024)
+  const names = Array.from({ length: 40 }, (_, i) => `t${i + 10}`)
+  for (const name of names) await live.update({ [`users/ana/threads/${name}`]: { name, text } })
+  const query = 'orderBy="$key"&startAt="threads"'
+  const answer = await live.rest(new Request(`${address}/users/ana.json?${query}`))
+  const { threads } = (await answer!.json()) as { threads: Record<string, { name: string }> }
+  await live.update(Object.fromEntries(names.map(name => [`users/ana/threads/${name}/read`, true])))
+  const kept = (await live.get('users/ana/threads')) as Record<string, { name: string }>
+  expect(Object.values(threads).map(thread => thread?.name)).toEqual(names)
+  expect(Object.values(kept).map(thread => thread?.name)).toEqual(names)
+})
+
+test('a session ends soon after its token was revoked', async () => {
+  const { port } = await serve({ rules: ownRules })
+  const { ask, heard, socket } = await speak(port)
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  cleanUp.push(() => vi.useRealTimers())
+  await ask('auth', { cred: 'long' })
+  vi.advanceTimersByTime(60_000)
+  expect(await ask('p', { p: 'users/long/x', d: 1 })).toMatchObject({ s: 'ok' })
+  revoked.add('long')
+  vi.advanceTimersByTime(60_000)
+  while (heard.at(-1)?.a !== 'ac') await once(socket, 'message')
+  expect(await ask('p', { p: 'users/long/x', d: 2 })).toMatchObject({ s: 'permission_denied' })
 })
 
 test('a client that comes back before its loss was noticed is not taken for gone', async () => {

@@ -71,18 +71,20 @@ export const openRecords = async (store: Store) => {
     return (await store.execute({ sql, args })).rows as unknown as T[]
   }
 
-  /** Null where there is no record. Every write comes by here, so that this is never out of date. */
-  const recent = new Map<string, { value: Value | null; size: number }>()
+  /**
+   * What was used last, and what was used before that, which is forgotten as a whole: a map that places are taken out of
+   * one by one grows slow. Null where there is no record. Every write comes by here, so that this is never out of date.
+   */
+  let recent = new Map<string, { value: Value | null; size: number }>()
+  let older: typeof recent = new Map()
   let recentSize = 0
   const remember = (place: string, value: Value | null, size: number) => {
     recentSize += size - (recent.get(place)?.size ?? 0)
-    recent.delete(place)
     recent.set(place, { value, size })
-    for (const [oldest, { size }] of recent) {
-      if (recentSize <= MOST_RECENT) break
-      recent.delete(oldest)
-      recentSize -= size
-    }
+    if (recentSize <= MOST_RECENT / 2) return
+    older = recent
+    recent = new Map()
+    recentSize = 0
   }
 
   /** A column of the records at these places that exist. As bytes, long ones come four times as fast. */
@@ -100,13 +102,14 @@ export const openRecords = async (store: Store) => {
 
   const committed: Records = {
     async read(places) {
-      const unknown = places.filter(place => !recent.has(place))
+      // Taken before anything else is remembered, which may push them out.
+      const known = places.map(place => recent.get(place) ?? older.get(place))
+      const unknown = places.filter((_, i) => !known[i])
       const found = unknown.length ? await column<string>('value', unknown) : new Map<string, string>()
-      return places.map(place => {
-        const known = recent.get(place)
+      return places.map((place, i) => {
         const text = found.get(place)
-        const value = known ? known.value : text === undefined ? null : JSON.parse(text)
-        remember(place, value, known?.size ?? (text?.length ?? 0) + OVERHEAD)
+        const value = known[i] ? known[i].value : text === undefined ? null : JSON.parse(text)
+        remember(place, value, known[i]?.size ?? (text?.length ?? 0) + OVERHEAD)
         return value
       })
     },
@@ -145,7 +148,7 @@ export const openRecords = async (store: Store) => {
     return known.values
   }
 
-  const reorder = (changes: Map<string, Value | null>) => {
+  const reorder = (changes: ReadonlyMap<string, Value | null>) => {
     for (const { place, by, values } of orders.values())
       for (const [path, value] of changes) {
         if (!path.startsWith(`${place}/`)) continue
@@ -174,7 +177,7 @@ export const openRecords = async (store: Store) => {
     }
   }
 
-  const commit = async (changes: Map<string, Value | null>, also: InStatement[]) => {
+  const commit = async (changes: ReadonlyMap<string, Value | null>, also: InStatement[]) => {
     const gone = [...changes.keys()].filter(place => changes.get(place) === null)
     const kept = [...changes].flatMap(([place, value]) =>
       value === null ? [] : [{ place, value, text: JSON.stringify(value) }],

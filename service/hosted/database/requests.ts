@@ -43,11 +43,13 @@ export const underRules = (rules: Rules, now: () => number) => {
   const change =
     (who: Auth | typeof SERVICE, wanted: Wanted[], expected?: unknown): Write =>
     async (draft, before) => {
+      const time = now()
+      // First of all: what follows may read and build a lot, for which strangers would have everybody wait.
+      if (who !== SERVICE && !wanted.every(([path]) => rules.mightWrite(who, path, time))) throw denied()
       const isStale = expected !== undefined && (await hashAt(before, wanted[0]![0])) !== expected
       // Only to those who may know the data: others could find it out by guessing.
       if (isStale && who !== SERVICE && (await allowRead(who, wanted[0]![0], before).catch(() => null))) throw stale()
 
-      const time = now()
       const changes: Change[] = []
       for (const [path, data] of wanted) {
         if (path.at(-1) === '.priority') continue

@@ -1,7 +1,9 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import ownRules from '../rules.json'
 import type { Auth } from './expression'
+import { underRules, type Wanted } from './requests'
 import { parseRules } from './rules'
-import { MAP } from './tree'
+import { type Draft, MAP } from './tree'
 import { isMap, parsePath, type Value, valueIn, withPart } from './value'
 
 const ana: Auth = { uid: 'ana', token: { email: 'ana@example.com', admin: true } }
@@ -15,6 +17,19 @@ const lookIn = (old: Value, next: Value | null) => async (side: 'old' | 'new', p
   const value = valueIn(side === 'old' ? old : next, path)
   return isMap(value) ? MAP : value
 }
+
+test('a stranger is refused before anything is read for him', async () => {
+  const read = vi.fn()
+  const store = { read, below: read, anyBelow: read } as unknown as Draft
+  const { change } = underRules(parseRules(ownRules), Date.now)
+  for (const [path, data] of [
+    [[], { '.sv': { increment: 1 } }],
+    [['users', 'bia'], 1],
+    [['invites', 'X'], null],
+  ] as Wanted[])
+    await expect(change(ana, [[path, data]], 'a hash')(store, store)).rejects.toThrow('Permission denied')
+  expect(read).not.toHaveBeenCalled()
+})
 
 test('works rules out as the hosted database does', async () => {
   const cases: [rule: string, holds: boolean, auth?: Auth][] = [

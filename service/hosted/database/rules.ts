@@ -15,6 +15,8 @@ interface Place {
 export type Look = (side: Side, path: Path) => Promise<Shape>
 
 export interface Rules {
+  /** False when no rule can allow a write there, whatever is written and whatever the tree holds. */
+  mightWrite(auth: Auth, path: Path, now: number): boolean
   mayRead(auth: Auth, path: Path, now: number, look: Look): Promise<boolean>
   mayWrite(auth: Auth, changes: { path: Path; value: Value | null }[], now: number, look: Look): Promise<boolean>
 }
@@ -101,6 +103,19 @@ export const parseRules = (file: unknown): Rules => {
     }
   }
 
+  const mightHold = (rule: Expression, { at, wildcards }: Spot, auth: Auth, now: number) => {
+    let looked = false
+    const look = () => {
+      looked = true
+      throw new Error('only the tree can tell')
+    }
+    try {
+      return rule({ auth, now, at, wildcards, look }) === true
+    } catch {
+      return looked
+    }
+  }
+
   const grants = async (kind: '.read' | '.write', auth: Auth, path: Path, now: number, look: Look) => {
     for (const spot of alongPath(path)) {
       const rule = spot.place[kind]
@@ -121,6 +136,11 @@ export const parseRules = (file: unknown): Rules => {
   }
 
   return {
+    mightWrite: (auth, path, now) =>
+      alongPath(path).some(spot => {
+        const rule = spot.place['.write']
+        return !!rule && mightHold(rule, spot, auth, now)
+      }),
     mayRead: (auth, path, now, look) => grants('.read', auth, path, now, look),
     async mayWrite(auth, changes, now, look) {
       for (const { path, value } of changes) {

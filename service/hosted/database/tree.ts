@@ -5,14 +5,18 @@ import { isMap, type Path, type Value, valueIn, withPart } from './value'
 
 /** Changes on their way to the store, seen through on top of what they are based on. */
 export interface Draft extends Records {
-  changes: Map<string, Value | null>
+  changes: ReadonlyMap<string, Value | null>
+  set(place: string, value: Value | null): void
   /** Statements that have to be stored in the same moment. */
   also: InStatement[]
 }
 
 export const draftOn = (base: Records): Draft => {
   const changes = new Map<string, Value | null>()
-  const changedBelow = (place: string) => [...changes].filter(([path]) => place === '' || path.startsWith(`${place}/`))
+  /** The changed places below each other one. A merge of thousands of parts asks for them at every part. */
+  const places = new Map<string, Set<string>>([['', new Set()]])
+  const changedBelow = (place: string) =>
+    [...(places.get(place) ?? [])].map(path => [path, changes.get(path)!] as const)
 
   const below = async (place: string) => {
     const records = await base.below(place)
@@ -25,6 +29,17 @@ export const draftOn = (base: Records): Draft => {
 
   return {
     changes,
+    set(place, value) {
+      if (!changes.has(place)) {
+        places.get('')!.add(place)
+        for (let end = place.indexOf('/'); end > 0; end = place.indexOf('/', end + 1)) {
+          const above = place.slice(0, end)
+          if (!places.has(above)) places.set(above, new Set())
+          places.get(above)!.add(place)
+        }
+      }
+      changes.set(place, value)
+    },
     also: [],
     async read(places) {
       const old = places.filter(place => !changes.has(place))
@@ -55,16 +70,16 @@ export const write = async (draft: Draft, path: Path, value: Value | null): Prom
   const above = leavesAbove(path)
   const leaves = await draft.read(above)
   if (path.length < RECORD_DEPTH) {
-    for (const place of (await draft.below(path.join('/'))).keys()) draft.changes.set(place, null)
-    draft.changes.set(recordOf(path), null)
-    if (value !== null) for (const [place, part] of split(path, value)) draft.changes.set(place, part)
-  } else if (path.length === RECORD_DEPTH) draft.changes.set(recordOf(path), value)
+    for (const place of (await draft.below(path.join('/'))).keys()) draft.set(place, null)
+    draft.set(recordOf(path), null)
+    if (value !== null) for (const [place, part] of split(path, value)) draft.set(place, part)
+  } else if (path.length === RECORD_DEPTH) draft.set(recordOf(path), value)
   else {
     const [old] = await draft.read([recordOf(path)])
     const next = withPart(old!, path.slice(RECORD_DEPTH), value)
-    if (next !== old) draft.changes.set(recordOf(path), next)
+    if (next !== old) draft.set(recordOf(path), next)
   }
-  if (value !== null) for (const [i, leaf] of leaves.entries()) if (leaf !== null) draft.changes.set(above[i]!, null)
+  if (value !== null) for (const [i, leaf] of leaves.entries()) if (leaf !== null) draft.set(above[i]!, null)
 }
 
 export const valueAt = async (records: Records, path: Path): Promise<Value | null> => {

@@ -59,7 +59,7 @@ export const takeTurns = (
         const own = draftOn(draft)
         try {
           stored.push(await write(own, draft))
-          for (const [place, value] of own.changes) draft.changes.set(place, value)
+          for (const [place, value] of own.changes) draft.set(place, value)
           draft.also.push(...own.also)
           answers.push({ done, refusal: null })
         } catch (error) {
