@@ -183,12 +183,13 @@ test('the list follows a reply only for those who are at its end', async () => {
   api.answer = says(Array.from({ length: 60 }, (_, at) => `Parágrafo ${at}`).join('\n\n'))
   await send(page, 'muito')
   await replyEnds(page)
-  await page.getByRole('button', { name: 'Ir para o fim da conversa' }).click()
-  await expect.poll(left).toBeLessThan(2)
+  await expect.poll(left).toBeGreaterThan(400)
 
   api.answer = slowly(Array.from({ length: 80 }, (_, at) => `Linha ${at}`).join('\n\n'), 15)
   await send(page, 'mais')
-  await list.getByText('Linha 3', { exact: true }).waitFor()
+  // Whoever sends something sees it answered, wherever they were reading.
+  const line = list.getByText('Linha 3', { exact: true })
+  await expect.poll(async () => (await line.boundingBox())!.y).toBeLessThan(600)
   await list.hover()
   await page.mouse.wheel(0, -600)
   await expect.poll(left).toBeGreaterThan(400)

@@ -74,13 +74,14 @@ export const goToEnd = () => {
   list!.scrollTop = limit()
 }
 
-/** Brings a message to the middle. */
+/** Brings a message to the middle, or the beginning of one that is higher than the list. */
 export const goTo = (message: Element) => {
   leave()
   atEnd = false
   const frame = list!.getBoundingClientRect()
   const way = Math.abs(message.getBoundingClientRect().top - frame.top)
-  const glide = () => message.scrollIntoView({ behavior: 'smooth', block: 'center' })
+  const glide = () =>
+    message.scrollIntoView({ behavior: 'smooth', block: message.clientHeight < frame.height ? 'center' : 'start' })
   if (way < 3 * frame.height) return glide()
   // What lies between is not laid out, so its place is known only once it is in sight.
   message.scrollIntoView({ block: 'center' })

@@ -35,8 +35,6 @@ const LENGTH = 8
 
 let lines: HTMLElement | null = null
 let stretches: Stretch[] = []
-/** How many messages there were when it was drawn last. */
-let length = 0
 let rows = new WeakMap<ChatMessage, Row>()
 let sight: IntersectionObserver
 
@@ -142,9 +140,6 @@ const drawMessages = (list: HTMLElement) => {
     if (near || place > count - 3) drawStretch(place, thread, loved)
   })
   if (isNew) drawRest(list)
-  // Whoever sends something wants to see it.
-  else if (state.isCheckingChannel && messages.slice(length).some(({ role }) => role === 'user')) scroll.followEnd()
-  length = messages.length
 }
 
 /** What goes on in a thread: lines under its messages that are no part of it. */

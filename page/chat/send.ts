@@ -9,6 +9,7 @@ import { addLog } from '../threads/log'
 import { newMessage } from '../threads/message'
 import { saveThread } from '../threads/store'
 import { activeThread, dateText, type Thread } from '../threads/thread'
+import { followEnd } from './list-scroll'
 import { type Asking, abortAIStream, requestAIResponse } from './reply'
 
 /** A prompt that stands in its thread and waits for what it asks for. */
@@ -85,6 +86,8 @@ export const sendMessage = async ({ insight = false } = {}) => {
   thread.activities.push({ summary: inShort(text), timestamp: time, messageIndex: thread.messages.length })
   addLog(thread, 'prompt', 'Prompt enviado')
   thread.messages.push(message)
+  // Whoever sends something wants to see it, wherever they were reading.
+  followEnd()
   thread.updatedAt = time
   void saveThread(thread)
   clearPrompt(thread)

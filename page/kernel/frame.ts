@@ -52,9 +52,14 @@ const narrow = matchMedia('(max-width: 1024px)')
 export const isMobileLayout = () => narrow.matches
 narrow.addEventListener('change', () => closeDrawers())
 
+/** Where the focus was when a drawer opened. */
+let opener: HTMLElement | null = null
+
 const slide = (side: 'left' | 'right') => {
-  if (isMobileLayout()) state.drawer = side
-  redraw()
+  if (!isMobileLayout()) return
+  opener = document.activeElement as HTMLElement | null
+  state.drawer = side
+  redraw(() => document.querySelector<HTMLElement>(side === 'left' ? '.side' : '.right')?.focus())
 }
 export const openLeftDrawer = () => slide('left')
 export const openRightDrawer = () => slide('right')
@@ -63,6 +68,13 @@ export const closeDrawers = () => {
   state.drawer = ''
   redraw()
 }
+const leaveDrawer = () => {
+  closeDrawers()
+  redraw(() => opener?.focus())
+}
+addEventListener('keydown', event => {
+  if (event.key === 'Escape' && state.drawer && !document.querySelector('dialog[open]')) leaveDrawer()
+})
 
 export const brand = (size = '') =>
   html`<div class="logo ${size}"><i>${icon('message-circle')}</i><span>Vel<b>mora</b></span></div>`
@@ -75,6 +87,7 @@ export const page = () => {
     <div class="app ${screen?.right ? '' : 'two'} ${state.drawer && `${state.drawer}-open`}" ?inert=${cover.length > 0}>
       <nav
         class="side"
+        tabindex="-1"
         aria-label="Velmora"
         @click=${(event: Event) => (event.target as Element).closest('.nav') && closeDrawers()}
       >
@@ -82,7 +95,7 @@ export const page = () => {
         <div class="grow"></div>
         ${pieces(frame.sideFoot)}
       </nav>
-      <header class="top">
+      <header class="top" ?inert=${!!state.drawer}>
         <button class="icon mobile-only" title="Abrir menu" aria-label="Abrir menu" @click=${openLeftDrawer}>${icon('menu')}</button>
         ${screen?.top()}
         <div class="row corner">
@@ -95,9 +108,9 @@ export const page = () => {
           ${pieces(frame.corner)}
         </div>
       </header>
-      <main class="main">${screen?.main()}</main>
-      ${screen?.right && html`<aside class="right">${screen.right()}</aside>`}
-      ${state.drawer && html`<div class="dim" @click=${closeDrawers}></div>`}
+      <main class="main" ?inert=${!!state.drawer}>${screen?.main()}</main>
+      ${screen?.right && html`<aside class="right" tabindex="-1">${screen.right()}</aside>`}
+      ${state.drawer && html`<div class="dim" @click=${leaveDrawer}></div>`}
     </div>
     ${cover} ${dialogs()}`
 }

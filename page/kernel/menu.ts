@@ -12,6 +12,8 @@ export const newMenu = (place: string): Menu => {
     open: false,
     toggle(to = !menu.open) {
       if (menu.open === to) return
+      // The focus goes back to the button before the entry that has it goes away.
+      if (!to) document.activeElement?.closest(place)?.querySelector<HTMLElement>('[aria-expanded]')?.focus()
       menu.open = to
       redraw()
     },
@@ -20,10 +22,7 @@ export const newMenu = (place: string): Menu => {
     if (menu.open && !(event.target as Element).closest?.(place)) menu.toggle(false)
   })
   addEventListener('keydown', event => {
-    if (!menu.open || event.key !== 'Escape') return
-    // The focus goes back to the button before the entry that has it goes away.
-    document.activeElement?.closest(place)?.querySelector<HTMLElement>('[aria-expanded]')?.focus()
-    menu.toggle(false)
+    if (event.key === 'Escape') menu.toggle(false)
   })
   return menu
 }

@@ -28,6 +28,12 @@ const readThread: typeof threadOf = (syncId, tree) => {
 /** The fields that were changed here since the cloud last held the same; undefined when that never was. */
 export const changedHere = ({ unsent }: Thread) => (unsent ? unsent.fields : {})
 
+/** The thread to which another window has given this name just now, if the news of it have yet to come. */
+const namedElsewhere = ({ bornId, messages: [first] }: Thread) => {
+  const thread = threadById(bornId)
+  return thread && !thread.syncId && thread.messages[0]?.mid === first?.mid ? thread : undefined
+}
+
 /**
  * Merges what the cloud holds into the threads of this device. Answers whether that is stored. `again` also takes
  * versions that the device should have, in case its copy was damaged.
@@ -45,7 +51,7 @@ export const takeThreads = (
     const record = readThread(syncId, tree)
     if (!record || session.buried.has(syncId) || session.deleting.has(syncId)) continue
     if (record.updatedTs <= session.progress.wiped) continue
-    const thread = known.get(syncId)
+    const thread = known.get(syncId) ?? namedElsewhere(record)
     if (thread) {
       if (!isApart(thread)) taken.set(thread, record)
     } else if (!isVirginThread(record)) {

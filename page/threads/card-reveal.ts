@@ -28,7 +28,13 @@ addEventListener(
   event => inside(event, '.archive-trigger, .archive-button, .delete-button-tile') || show('actions', null),
   true,
 )
-addEventListener('keydown', event => event.key === 'Escape' && show('actions', null))
+addEventListener('keydown', event => {
+  // A question that one of the actions asked is answered first, and gives the focus back to it.
+  if (event.key !== 'Escape' || document.querySelector('dialog[open]')) return
+  const card = inside(event, '.archive-button, .delete-button-tile')?.closest('.card')
+  show('actions', null)
+  if (card) redraw(() => card.querySelector<HTMLElement>('.archive-trigger')?.focus())
+})
 
 const LONG = 500
 const STILL = 10

@@ -39,6 +39,9 @@ const leaveOnEnter = (event: KeyboardEvent) => {
   ;(event.target as HTMLElement).blur()
 }
 
+/** A text that is longer than its field was scrolled while somebody wrote in it. */
+const showBeginning = (event: Event) => (event.target as Element).scrollTo(0, 0)
+
 /** The card moves, and the focus with it; the page only follows somebody who uses the keyboard. */
 const pin = (id: number, event: MouseEvent) => {
   togglePin(id)
@@ -133,6 +136,7 @@ export const renderThreadCard = (thread: Thread) => {
     data-id=${id}
     aria-label=${thread.title}
     style=${pair ? `--pair: ${pair}` : ''}
+    @focusout=${showBeginning}
   >
     <header>
       <textarea

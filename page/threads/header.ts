@@ -128,12 +128,20 @@ addTo(threadHeader, 10, threadKindBadge)
 addTo(threadHeader, 50, () => html`<span class="grow"></span>`)
 addTo(threadHeader, 90, actionsMenu)
 
+/** Who uses the keyboard goes on from the card of the thread that they leave. */
+const back = ({ id }: Thread, event: MouseEvent) => {
+  switchView('grid')
+  if (!event.detail) redraw(() => document.querySelector<HTMLElement>(`.card[data-id="${id}"] .continue-btn`)?.focus())
+}
+
 /** The open thread's part of the top bar. */
 export const chatHeader = () => {
   const thread = activeThread()
   if (!thread) return ''
   return html`<div class="thread-head" id="chatHeader">
-    <button class="icon" title="Voltar" aria-label="Voltar" @click=${() => switchView('grid')}>${icon('arrow-left')}</button>
+    <button class="icon" title="Voltar" aria-label="Voltar" @click=${(event: MouseEvent) => back(thread, event)}>
+      ${icon('arrow-left')}
+    </button>
     ${keyed(thread.id, titleField(thread))} ${threadHeader.map(piece => piece.view())}
   </div>`
 }

@@ -144,6 +144,12 @@ const aboutLocal = () =>
     ),
   )
 
+/** Chosen with the keyboard, the button goes away with the focus: it is the prompt's turn. */
+const choose = (kind: ThreadKind, event: MouseEvent) => {
+  setThreadKind(kind)
+  if (!event.detail) redraw(() => document.getElementById('promptInput')?.focus())
+}
+
 /** Stands below the messages of a new thread until the person chose. */
 export const threadKindChooser = () => {
   if (!needsKind(activeThread())) return nothing
@@ -156,13 +162,13 @@ export const threadKindChooser = () => {
     <h2>Como esta thread deve funcionar?</h2>
     <div class="tkc-cards">
       <div class="tkc-card tkc-sync">
-        <button @click=${() => setThreadKind('sync')}>
+        <button @click=${(event: MouseEvent) => choose('sync', event)}>
           ${icon('cloud')}<strong>Sincronizada</strong>
           <span>Usa a IA na nuvem. Prática para o dia a dia, de qualquer lugar.</span>
         </button>
       </div>
       <div class="tkc-card tkc-cofre">
-        <button @click=${() => setThreadKind('cofre')}>
+        <button @click=${(event: MouseEvent) => choose('cofre', event)}>
           ${icon('lock')}<strong>Modo Cofre</strong>
           <span>IA local e privada. Fica só neste aparelho; nada sai para a nuvem.</span>
         </button>

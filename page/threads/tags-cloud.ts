@@ -21,7 +21,7 @@ export const renderTagsView = () => {
   return html`<div class="tag-cloud">
     ${tags.map(
       ([tag, count]) =>
-        html`<button class="chip" @click=${() => searchByTag(tag)}>${icon('tag')}${tag}<small>${count}</small></button>`,
+        html`<button class="chip" @click=${() => searchByTag(tag)}>${icon('tag')}<span class="cut">${tag}</span><small>${count}</small></button>`,
     )}
   </div>`
 }
