@@ -154,9 +154,9 @@ test('what the browser database refused for a while never comes back over later 
   }
   await page.evaluate(() => {
     const { put } = IDBObjectStore.prototype
-    IDBObjectStore.prototype.put = () => {
-      IDBObjectStore.prototype.put = put
-      throw new DOMException('Full', 'QuotaExceededError')
+    IDBObjectStore.prototype.put = function (record) {
+      if (record.value.includes('Horta de ervas')) throw new DOMException('Full', 'QuotaExceededError')
+      return put.call(this, record)
     }
   })
   await rename('Horta de ervas')

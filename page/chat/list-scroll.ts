@@ -24,9 +24,9 @@ const sizes = new ResizeObserver(keepToEnd)
 
 const scrolled = () => {
   const top = list!.scrollTop
-  // Only a way up leaves the end: the list also grows away from under a reader who did nothing.
+  // Only a way up leaves the end, or being led: the list also grows away from under a reader who did nothing.
   if (limit() - top < 24) atEnd = true
-  else if (top < lastTop || reading) atEnd = false
+  else if (top < lastTop || reading?.frame) atEnd = false
   lastTop = top
   mark()
 }
@@ -65,6 +65,7 @@ export const scrollList = (element: HTMLElement, content: Element) => {
 
 /** Keeps to the end from the next change on. */
 export const followEnd = () => {
+  leave()
   atEnd = true
 }
 
