@@ -133,3 +133,38 @@ test('archived threads come back, and deleted ones never do', async () => {
   await card('Reforma').waitFor()
   await expect.poll(titles).toHaveLength(2)
 })
+
+test('on a narrow screen a finger pulls the drawers out from the edges, and pushes them back', async () => {
+  await page.setViewportSize({ width: 390, height: 800 })
+  await page.getByRole('button', { name: 'Abrir menu' }).waitFor()
+  const swipe = (from: number, to: number, down = 0) =>
+    page.evaluate(
+      ([from, to, down]) => {
+        const send = (type: string, clientX: number, clientY: number) => {
+          const touch = new Touch({ identifier: 1, target: document.body, clientX, clientY })
+          const touches = type === 'touchstart' ? [touch] : []
+          document.body.dispatchEvent(new TouchEvent(type, { touches, changedTouches: [touch], bubbles: true }))
+        }
+        send('touchstart', from, 400)
+        send('touchend', to, 400 + down)
+      },
+      [from, to, down],
+    )
+  const isOut = () => page.locator('.left-open').count()
+  // The change of the width itself closes them, a moment later.
+  const pullOut = () => swipe(10, 100).then(isOut)
+  await expect.poll(pullOut).toBe(1)
+  await swipe(200, 100)
+  await expect.poll(isOut).toBe(0)
+  // From the middle, scrolling, and towards a side that this screen doesn't have.
+  for (const [from, to, down] of [
+    [100, 300, 0],
+    [10, 100, 120],
+    [385, 200, 0],
+  ])
+    await swipe(from, to, down)
+  await page.getByRole('button', { name: 'Abrir menu' }).click()
+  await expect.poll(isOut).toBe(1)
+  await page.keyboard.press('Escape')
+  await page.setViewportSize({ width: 1440, height: 900 })
+})

@@ -1,3 +1,4 @@
+import './kernel/swipe'
 import './models'
 import './threads'
 import './chat'

@@ -1,0 +1,37 @@
+import { closeDrawers, isMobileLayout, openLeftDrawer, openRightDrawer } from './frame'
+import { state } from './state'
+
+/** From how near to the edge of the window a finger pulls a drawer out, in px. */
+const EDGE = 28
+const FAR = 60
+/** Whoever moves so much up or down scrolls. */
+const LEVEL = 40
+
+let from: { x: number; y: number; edge: '' | 'left' | 'right' } | null = null
+
+const edgeAt = (x: number) => (x <= EDGE ? 'left' : innerWidth - x <= EDGE ? 'right' : '')
+
+addEventListener(
+  'touchstart',
+  ({ touches: [{ clientX: x, clientY: y }] }) => {
+    const rests = document.querySelector('dialog[open], .app[inert]')
+    from = isMobileLayout() && !rests ? { x, y, edge: state.drawer ? '' : edgeAt(x) } : null
+  },
+  { passive: true },
+)
+
+addEventListener(
+  'touchend',
+  ({ changedTouches: [{ clientX, clientY }] }) => {
+    if (!from || !isMobileLayout()) return
+    const { x, y, edge } = from
+    from = null
+    const [across, along] = [clientX - x, Math.abs(clientY - y)]
+    if (Math.abs(across) <= FAR || (along > LEVEL && along > Math.abs(across))) return
+    const way = across < 0 ? 'left' : 'right'
+    if (state.drawer === way) closeDrawers()
+    else if (edge === 'left' && way === 'right') openLeftDrawer()
+    else if (edge === 'right' && way === 'left' && document.querySelector('.right')) openRightDrawer()
+  },
+  { passive: true },
+)
