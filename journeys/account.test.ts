@@ -176,6 +176,8 @@ test('a full local storage stops neither the sign-up nor the sync', async () => 
       }
     }
   })
+  // The vendor's client finds out only at its start that it has to do without.
+  await page.reload()
   await fillSignUp(page, ana, velmora.invite)
   await page.getByTitle('Ana Prado').waitFor()
   await newThread(page, 'Mesmo assim')

@@ -1,3 +1,4 @@
+import { forget, keep, kept } from '../kernel/kept'
 import { t } from '../kernel/language'
 import { firebaseReady, getAuthHeader, initFirebase } from './hosted'
 import { BACKEND_URL, settings } from './settings'
@@ -47,21 +48,7 @@ const PENDING = 'vx_invite:'
 
 /** A code whose claim did not get through stays with its account, and is tried again at each sign-in. */
 export const pendingInvite = {
-  keep(uid: string | number, code: string) {
-    try {
-      localStorage.setItem(PENDING + uid, plain(code))
-    } catch {
-      // The account exists already, and asks for the code again if its claim fails.
-    }
-  },
-  get(uid: string | number) {
-    try {
-      return localStorage.getItem(PENDING + uid)
-    } catch {
-      return null
-    }
-  },
-  forget(uid: string | number) {
-    if (pendingInvite.get(uid) !== null) localStorage.removeItem(PENDING + uid)
-  },
+  keep: (uid: string | number, code: string) => keep(PENDING + uid, plain(code)),
+  get: (uid: string | number) => kept(PENDING + uid),
+  forget: (uid: string | number) => forget(PENDING + uid),
 }

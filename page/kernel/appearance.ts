@@ -1,3 +1,4 @@
+import { keep, kept } from './kept'
 import { redraw } from './markup'
 import { deviceState, state } from './state'
 import { storage } from './storage'
@@ -33,29 +34,15 @@ declare module './state' {
 const LOOK = 'velmora-ui-look'
 const DARK = 'pendrel-theme'
 
-const saved = (key: string) => {
-  try {
-    return localStorage.getItem(key)
-  } catch {
-    return null
-  }
-}
-const save = (key: string, value: string) => {
-  try {
-    localStorage.setItem(key, value)
-  } catch {
-    // Without storage the choice holds as long as the page.
-  }
-}
 const listed = (choices: { id: string }[], id: string | null, otherwise: string) =>
   choices.some(choice => choice.id === id) ? id! : otherwise
 
 deviceState({
   look: {
-    theme: listed(THEMES, saved('velmora-ui-theme'), 'padrao'),
-    font: listed(FONTS, saved('velmora-ui-font'), 'default'),
-    size: listed(SIZES, saved('velmora-ui-size'), 'normal'),
-    dark: !!saved(LOOK)?.includes('dark-mode'),
+    theme: listed(THEMES, kept('velmora-ui-theme'), 'padrao'),
+    font: listed(FONTS, kept('velmora-ui-font'), 'default'),
+    size: listed(SIZES, kept('velmora-ui-size'), 'normal'),
+    dark: !!kept(LOOK)?.includes('dark-mode'),
   },
 })
 
@@ -69,7 +56,7 @@ const apply = () => {
     dark && 'dark dark-mode',
   ].filter(Boolean)
   document.documentElement.className = classes.join(' ')
-  save(LOOK, document.documentElement.className)
+  keep(LOOK, document.documentElement.className)
   const accent = THEMES.find(one => one.id === theme)!.accent
   document.querySelector('meta[name=theme-color]')?.setAttribute('content', accent)
   redraw()
@@ -77,17 +64,17 @@ const apply = () => {
 
 export const vxApplyTheme = (id: string) => {
   state.look.theme = listed(THEMES, id, 'padrao')
-  save('velmora-ui-theme', state.look.theme)
+  keep('velmora-ui-theme', state.look.theme)
   apply()
 }
 export const vxApplyFont = (id: string) => {
   state.look.font = listed(FONTS, id, 'default')
-  save('velmora-ui-font', state.look.font)
+  keep('velmora-ui-font', state.look.font)
   apply()
 }
 export const vxApplySize = (id: string) => {
   state.look.size = listed(SIZES, id, 'normal')
-  save('velmora-ui-size', state.look.size)
+  keep('velmora-ui-size', state.look.size)
   apply()
 }
 export const toggleTheme = () => {

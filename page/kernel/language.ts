@@ -1,4 +1,5 @@
 import titles from 'virtual:words/titles'
+import { keep, kept } from './kept'
 import { deviceState, state } from './state'
 
 declare module './state' {
@@ -64,7 +65,7 @@ export const i18nDetect = (preferred = navigator.languages?.[0] || navigator.lan
 export const i18nLoadPref = async () => {
   let saved: { lang?: string; country?: string } | null = null
   try {
-    saved = JSON.parse(localStorage.getItem(PREFERENCE) ?? 'null')
+    saved = JSON.parse(kept(PREFERENCE) ?? 'null')
   } catch {
     // An unreadable preference is no preference.
   }
@@ -72,12 +73,9 @@ export const i18nLoadPref = async () => {
   await setLanguage(saved?.lang || detected.lang, saved?.country || detected.country)
 }
 
+/** Without storage the browser's language is detected again at the next start. */
 export const i18nSavePref = () => {
-  try {
-    localStorage.setItem(PREFERENCE, JSON.stringify({ lang: state.i18nLang, country: state.i18nCountry }))
-  } catch {
-    // Without storage the browser's language is detected again at the next start.
-  }
+  keep(PREFERENCE, JSON.stringify({ lang: state.i18nLang, country: state.i18nCountry }))
 }
 
 const followers: (() => void)[] = []

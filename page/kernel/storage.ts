@@ -1,3 +1,4 @@
+import { forget, keep, kept } from './kept'
 /** A small value kept on this device; callers store JSON texts or plain words. */
 export interface KvRecord {
   key: string
@@ -76,25 +77,12 @@ const bringBack = async (database: IDBDatabase) => {
     await stored(transaction)
     for (const key of strays) localStorage.removeItem(key)
   }
-  try {
-    localStorage.setItem(WORKED, '1')
-  } catch {
-    // Only a hint for a later start.
-  }
+  keep(WORKED, '1')
   return database
 }
 
 /** A value that the database refused while it was open: newer than the one that it holds, until it takes the next. */
-const strayOf = (key: string) => {
-  try {
-    return localStorage.getItem(key) ?? undefined
-  } catch {
-    return undefined
-  }
-}
-const clearStray = (key: string) => {
-  if (strayOf(key) !== undefined) localStorage.removeItem(key)
-}
+const strayOf = (key: string) => kept(key) ?? undefined
 
 const beginning = (prefix: string) => IDBKeyRange.bound(prefix, `${prefix}\uffff`)
 
@@ -105,7 +93,7 @@ export const storage = {
       const transaction = (await open()).transaction('kv', 'readwrite')
       transaction.objectStore('kv').put({ key, value: String(value) })
       await stored(transaction)
-      clearStray(key)
+      forget(key)
     } catch (error) {
       try {
         localStorage.setItem(key, String(value))
@@ -136,7 +124,7 @@ export const storage = {
       // It ends on disk even if the window closes now.
       transaction.commit()
       await done
-      for (const [at, value] of values.entries()) if (value !== undefined) clearStray(keys[at])
+      for (const [at, value] of values.entries()) if (value !== undefined) forget(keys[at])
     } catch (error) {
       try {
         values ??= change(keys.map(key => localStorage.getItem(key) ?? undefined))
@@ -164,7 +152,7 @@ export const storage = {
       const transaction = (await open()).transaction('kv', 'readwrite')
       transaction.objectStore('kv').delete(key)
       await stored(transaction)
-      clearStray(key)
+      forget(key)
     } catch {
       localStorage.removeItem(key)
     }

@@ -1,3 +1,4 @@
+import { keep, kept } from '../kernel/kept'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
@@ -9,14 +10,6 @@ const ADDRESS = 'velmora-local-llm-url'
 const MODELS = 'velmora-local-models'
 /** How long a list that was looked up by itself counts as new. */
 const FRESH = 300_000
-
-const keep = (key: string, value: string) => {
-  try {
-    localStorage.setItem(key, value)
-  } catch {
-    // It holds as long as the page.
-  }
-}
 
 /** An address with a scheme and without slashes at its end; empty for none. */
 export const normalizarLocalUrl = (url: string) => withScheme(url).replace(/\/+$/, '')
@@ -53,7 +46,7 @@ export const aplicarCatalogoLocal = (url: string, models: string[]) => {
 /** The list that this device's server gave last time, until it is asked again. */
 export const restoreLocalLlmCatalog = () => {
   try {
-    const { url, models } = JSON.parse(localStorage.getItem(MODELS) ?? '{}')
+    const { url, models } = JSON.parse(kept(MODELS) ?? '{}')
     if (url && url === normalizarLocalUrl(state.LOCAL_LLM_URL)) aplicarCatalogoLocal(url, catalogoModelIds(models))
   } catch {
     // Only a copy of what the server says.

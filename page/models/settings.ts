@@ -1,3 +1,4 @@
+import { kept } from '../kernel/kept'
 import { accountState, state } from '../kernel/state'
 import type { ModelUpdate } from './registry'
 
@@ -48,15 +49,11 @@ accountState(() => ({ localSettings: { providers: [localChannel()], imageProvide
 
 /** Takes up the stored settings. Their provider lists are old copies of the registry: those in memory stand. */
 export const restoreSettings = (stored?: object) => {
-  const { llm, imageGen, vision, upscale, transcribe, ...kept } = { ...state.localSettings, ...stored } as Record<
+  const { llm, imageGen, vision, upscale, transcribe, ...rest } = { ...state.localSettings, ...stored } as Record<
     string,
     unknown
   >
   const { providers, imageProviders } = state.localSettings
-  state.localSettings = { ...kept, providers, imageProviders }
-  try {
-    state.LOCAL_LLM_URL = localStorage.getItem('velmora-local-llm-url') ?? ''
-  } catch {
-    state.LOCAL_LLM_URL = ''
-  }
+  state.localSettings = { ...rest, providers, imageProviders }
+  state.LOCAL_LLM_URL = kept('velmora-local-llm-url') ?? ''
 }

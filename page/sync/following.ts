@@ -3,7 +3,7 @@ import { state } from '../kernel/state'
 import { storage } from '../kernel/storage'
 import type { Thread } from '../threads/thread'
 import { isApart, takeCurrent, takeThreads } from './incoming'
-import { listen, type Progress, type Session } from './session'
+import { listen, notStored, type Progress, type Session } from './session'
 
 /** So many threads come at a time: the page is drawn in between, and the device writes once for all of them. */
 const PAGE = 30
@@ -50,7 +50,7 @@ const fetchPage = async (session: Session) => {
   const page = await live.get(live.query(byArrival(session), ...before, live.limitToLast(PAGE)))
   const found: [syncId: string, tree: unknown][] = []
   page.forEach(child => void found.unshift([child.key!, child.val()]))
-  if (!(await takeThreads(session, found, true))) throw new Error('the device stores nothing')
+  if (!(await takeThreads(session, found, true))) throw notStored()
   if (session.ended) return
   if (found.length) progress.newest ||= arrivalOf(found[0][1]) ?? 0
   // Meanwhile somebody may have asked for all of them again.

@@ -4,7 +4,7 @@ import { addThread, saveThread, storeThreads, threadGone } from '../threads/stor
 import { getThreadKind, newId, type Thread, threadById, wholeThread } from '../threads/thread'
 import { isVirginThread } from '../threads/virgin'
 import { fromCloud } from './record'
-import type { Session } from './session'
+import { notStored, type Session } from './session'
 
 /** A Vault thread never hears of the cloud, nor does one that was, until it has found its way back there. */
 export const isApart = (thread: Thread) => getThreadKind(thread) === 'cofre' || !!thread.unsent?.apart
@@ -76,7 +76,7 @@ export const takeThreads = (
 /** Merges a thread whose news were not taken in for a while. Rejects when that is not stored. */
 export const takeCurrent = async (session: Session, syncId: string) => {
   const tree = (await session.live.get(session.at(`threads/${syncId}`))).val()
-  if (tree && !(await takeThreads(session, [[syncId, tree]]))) throw new Error('the device stores nothing')
+  if (tree && !(await takeThreads(session, [[syncId, tree]]))) throw notStored()
 }
 
 /**

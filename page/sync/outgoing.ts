@@ -8,7 +8,7 @@ import { bury, sendAnew } from './deletions'
 import { leaveCopy } from './following'
 import { changedHere, takeThreads, threadOf } from './incoming'
 import { toCloud } from './record'
-import type { Session } from './session'
+import { notStored, type Session } from './session'
 
 /** Whether a thread goes to the cloud. What was only typed does not count: other devices don't have it. */
 export const isSyncable = (thread: Thread) =>
@@ -49,7 +49,7 @@ const nameThread = async (session: Session, thread: Thread) => {
   // Without its name on the device, it would go up once more under another one after the next start.
   if (!isStored) {
     Object.assign(thread, { syncId, sentTs, code, unsent })
-    throw new Error('the device stores nothing')
+    throw notStored()
   }
   return thread.syncId!
 }

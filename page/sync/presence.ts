@@ -1,3 +1,4 @@
+import { keep, kept } from '../kernel/kept'
 import type { Session } from './session'
 
 const BEAT = 60_000
@@ -6,14 +7,10 @@ const KEY = 'velmora-device-id'
 /** This device's name among the account's, made once. */
 export const deviceId = () => {
   const id = `dev_${Date.now().toString(36)}_${Math.random().toString(36).slice(2, 8)}`
-  try {
-    const known = localStorage.getItem(KEY)
-    if (!known) localStorage.setItem(KEY, id)
-    return known || id
-  } catch {
-    // Where the device keeps nothing, it is a new one each time.
-    return id
-  }
+  const known = kept(KEY)
+  // Where the device keeps nothing, it is a new one each time.
+  if (!known) keep(KEY, id)
+  return known || id
 }
 
 /**

@@ -1,6 +1,7 @@
 import type { DatabaseReference, DataSnapshot, Query } from 'firebase/database'
 import type { Hosted } from '../account/hosted'
 import { clock } from '../kernel/clock'
+import { keep, kept } from '../kernel/kept'
 import type { Folder } from '../threads/folder'
 import type { Thread } from '../threads/thread'
 
@@ -56,14 +57,6 @@ export interface Session {
 /** The last known distance to the service's clock: a device that starts offline still has the common time. */
 const OFFSET = 'velmora-clock-offset'
 
-const keptOffset = () => {
-  try {
-    return Number(localStorage.getItem(OFFSET)) || 0
-  } catch {
-    return 0
-  }
-}
-
 export const openSession = ({ live, db }: Hosted, uid: string, interrupted: Session['interrupted']): Session => {
   const session: Session = {
     uid,
@@ -81,17 +74,13 @@ export const openSession = ({ live, db }: Hosted, uid: string, interrupted: Sess
     onOnline: [],
     onEnd: [],
   }
-  clock.offset = keptOffset()
+  clock.offset = Number(kept(OFFSET)) || 0
   session.onEnd.push(
     live.onValue(live.ref(db, '.info/serverTimeOffset'), snapshot => {
       // Before the first connection there is none.
       if (!snapshot.val()) return
       clock.offset = snapshot.val()
-      try {
-        localStorage.setItem(OFFSET, String(clock.offset))
-      } catch {
-        // It holds as long as the page.
-      }
+      keep(OFFSET, String(clock.offset))
     }),
     live.onValue(live.ref(db, '.info/connected'), snapshot => {
       session.online = snapshot.val() === true
@@ -111,6 +100,8 @@ export const endSession = (session: Session) => {
     }
   }
 }
+
+export const notStored = () => new Error('The device stores nothing')
 
 /** Tries something that failed once more after a minute. */
 export const tryLater = (session: Session, work: () => void) => {

@@ -1,3 +1,5 @@
+import { keep, kept } from '../kernel/kept'
+
 const KEY = 'velmora-drafts'
 
 /** All drafts, for as long as the device refuses to keep them. */
@@ -7,7 +9,7 @@ let refused: Record<string, string> | null = null
 const drafts = (): Record<string, string> => {
   if (refused) return refused
   try {
-    return JSON.parse(localStorage.getItem(KEY) ?? '{}') ?? {}
+    return JSON.parse(kept(KEY) ?? '{}') ?? {}
   } catch {
     return {}
   }
@@ -32,12 +34,7 @@ export const keepDraft = (id: number, text: string) => {
   const all = drafts()
   if (text.trim()) all[id] = text
   else delete all[id]
-  try {
-    localStorage.setItem(KEY, JSON.stringify(all))
-    refused = null
-  } catch {
-    refused = all
-  }
+  refused = keep(KEY, JSON.stringify(all)) ? null : all
 }
 
 /** Keeps what stands in the prompt box, unless nobody typed here: another window may have kept a later draft. */

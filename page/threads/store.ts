@@ -203,7 +203,7 @@ const storeLater = (threads: Thread[]) => {
       complained = Date.now()
       const again = [...refused]
       refused.clear()
-      for (const thread of again) void storeThread(thread).then(() => ready() && services.sync?.threadChanged(thread))
+      for (const thread of again) void storeAndSend(thread)
     }, 10_000)
   }
   for (const thread of threads) refused.add(thread)
@@ -241,6 +241,13 @@ export const storeThread = (thread: Thread): Promise<boolean> => {
   return stored
 }
 
+/** The sync hears of it once it is noted what was changed. */
+const storeAndSend = async (thread: Thread) => {
+  const stored = await storeThread(thread)
+  if (ready()) services.sync?.threadChanged(thread)
+  return stored
+}
+
 /**
  * Follows every change of a thread: stamps its clock, writes it to the device and lets the sync take it up. The answer
  * says whether it is stored here.
@@ -249,10 +256,7 @@ export const saveThread = (thread: Thread): Promise<boolean> => {
   // Later than what was seen, even on a device whose clock is slow.
   thread.updatedTs = Math.max(now(), thread.updatedTs + 1)
   thread.unsent ??= {}
-  const stored = storeThread(thread)
-  // Only then it is noted what was changed.
-  void stored.then(() => ready() && services.sync?.threadChanged(thread))
-  return stored
+  return storeAndSend(thread)
 }
 
 /** The records that this window is about to remove: until then, what others tell of them says nothing. */
