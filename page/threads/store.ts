@@ -160,6 +160,9 @@ export const storeThreads = async (threads: Thread[], takeIn?: (thread: Thread) 
         return undefined
       }
       delete thread.sentTs
+    } else if (changed.has(thread)) {
+      // Somebody wrote in a thread that came just now: nobody can tell any more what the cloud has, so it goes up whole.
+      delete thread.sentTs
     }
     if (takeIn?.(thread)) renewed.add(thread)
     const { copy } = home
