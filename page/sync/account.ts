@@ -4,13 +4,13 @@ import { t } from '../kernel/language'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { clockOf, same } from '../threads/changes'
-import { followDeletions, followWipes, readDeletions, rememberDeletion, wipe } from './deletions'
+import { followWipes, readDeletions, rememberDeletion, wipe } from './deletions'
 import { followFolders, mergeFolders } from './folders'
-import { fetchRest, followThreads, readProgress } from './following'
+import { bringAll, bringMissing, followThreads } from './following'
 import { isSyncable } from './outgoing'
 import { startPresence } from './presence'
 import { send, sendUnsent } from './sending'
-import { type Deletion, endSession, openSession, type Session, tryLater } from './session'
+import { type Deletion, endSession, openSession, type Session } from './session'
 
 let session: Session | null = null
 
@@ -27,20 +27,14 @@ const sendSoon = () => {
 const begin = async (session: Session) => {
   if (!session.online) await new Promise<void>(done => session.onOnline.push(done))
   await readDeletions(session)
-  await readProgress(session)
   await followWipes(session)
-  await followDeletions(session)
   await followFolders(session)
   await followThreads(session)
   if (session.ended) return
   session.begun = true
   const goOn = () => {
     void sendUnsent(session)
-    fetchRest(session).catch(error => {
-      if (!session.online || session.ended) return
-      console.error('[Velmora sync] falha ao baixar as threads mais antigas', error)
-      tryLater(session, goOn)
-    })
+    void bringMissing(session)
   }
   goOn()
   session.onOnline.push(goOn)
@@ -121,24 +115,18 @@ services.sync = {
   },
   async confirmInCloud() {
     const session = await reachable()
-    const { live, at, folders } = session
+    const { versions, folders } = session
     await inTime(sendUnsent(session))
-    await session.merging
     const sent = state.threads.filter(thread => thread.sentTs && !thread.unsent && isSyncable(thread))
-    const times = sent.map(async ({ syncId }) => (await live.get(at(`threads/${syncId}/sentTs`))).val())
-    const stands = await inTime(Promise.all(times))
     return {
-      threads: sent.filter(({ sentTs }, place) => stands[place] === sentTs),
+      threads: sent.filter(({ sentTs, syncId }) => versions.get(syncId!) === sentTs),
       folders: state.folders.filter(folder => same(folder, folders.present.get(folder.id))),
     }
   },
   async pullAgain() {
     const session = await reachable()
     await mergeFolders(session)
-    session.progress.rest = []
-    await fetchRest(session)
-    // One that ran already may have ended just before.
-    if (session.progress.rest) await fetchRest(session)
+    await bringAll(session)
   },
   wipeCloud: async () => wipe(await reachable()),
 }

@@ -9,9 +9,8 @@ import { DEFAULT_FOLDERS } from '../threads/folder'
 import type { ChatMessage } from '../threads/message'
 import { isUnwritten, saveFolders, storeThreads, threadGone } from '../threads/store'
 import type { Thread } from '../threads/thread'
-import { keepProgress } from './following'
-import { isApart, takeCurrent, threadOf } from './incoming'
-import { type Deletion, listen, type Session } from './session'
+import { isApart, threadOf } from './incoming'
+import type { Deletion, Session } from './session'
 
 const TOMBSTONES = { threads: 'deletedThreads', folders: 'deletedFolders' }
 
@@ -25,58 +24,54 @@ export const rememberDeletion = (account: string, deletion: Deletion) =>
 export const readDeletions = async (session: Session) => {
   for (const { value } of await storage.all(`pendrel-deletions:${session.uid}/`)) {
     const deletion: Deletion = JSON.parse(value)
-    session.deleting.set(deletion.id, deletion)
+    const known = session.deleting.get(deletion.id)
+    if (!known || known.at < deletion.at) session.deleting.set(deletion.id, deletion)
   }
 }
 
+/** Forgets a deletion, but not a later one of the same thread, which came back meanwhile. */
 const settled = async (session: Session, deletion: Deletion) => {
-  session.deleting.delete(deletion.id)
-  await storage.delete(keyOf(session.uid, deletion))
+  const { id, at } = deletion
+  if (session.deleting.get(id)?.at === at) session.deleting.delete(id)
+  const isIt = (stored?: string) => !!stored && (JSON.parse(stored) as Deletion).at === at
+  await storage.change([keyOf(session.uid, deletion)], ([stored]) => [isIt(stored) ? null : undefined])
 }
 
 /** Whether the cloud's copy is the one that the person deleted, as far as its messages go. */
 const isMeant = ({ id, at, messages = {} }: Deletion, tree: unknown) => {
   const thread = threadOf(id, tree)
   const isKnown = (message: ChatMessage) => message.greeting || messages[message.mid] >= clockOf(message)
-  return !thread || (thread.updatedTs <= at && thread.messages.every(isKnown))
+  return thread.updatedTs <= at && thread.messages.every(isKnown)
 }
 
-/** Takes a marked record away and tells the other devices, in one write. */
-export const bury = ({ live, at }: Session, { kind, id, at: time }: Deletion) =>
-  live.update(at(), { [`${kind}/${id}`]: null, [`${TOMBSTONES[kind]}/${id}`]: time })
-
 /**
- * Deletes in the cloud and tells the other devices. A thread is marked first, which fails when somebody has written into
- * it meanwhile; then the record goes and its tombstone comes in one write.
+ * Deletes in the cloud and tells the other devices, in one write. With a thread its version ends, which fails when
+ * somebody has written into it meanwhile.
  */
-export const carryOut = async (session: Session, deletion: Deletion) => {
+export const carryOut = async (session: Session, deletion: Deletion): Promise<void> => {
   const { live, at } = session
   const { kind, id } = deletion
-  if (kind === 'threads') {
-    const { committed, snapshot } = await live.runTransaction(
-      at(`threads/${id}`),
-      tree => {
-        if (session.ended) return undefined
-        if (tree === null) return null
-        return isMeant(deletion, tree) ? { deletedTs: deletion.at } : undefined
-      },
-      { applyLocally: false },
-    )
-    if (session.ended) return
-    if (!committed) {
-      session.deleting.delete(id)
-      // If that fails, the next round finds out again.
-      await takeCurrent(session, id).catch(error => {
-        session.deleting.set(id, deletion)
-        throw error
-      })
+  const changes: Record<string, number | null> = { [`${kind}/${id}`]: null, [`${TOMBSTONES[kind]}/${id}`]: deletion.at }
+  const tree = kind === 'threads' && (await live.get(at(`threads/${id}`))).val()
+  if (session.ended) return
+  if (tree) {
+    if (!isMeant(deletion, tree)) {
+      // It is missing here now, and comes at the round's end.
       await settled(session, deletion)
-      const title = threadOf(id, snapshot.val())?.title ?? ''
+      const { title } = threadOf(id, tree)
       coopToast(t('"{titulo}" tem mensagens novas de outro aparelho e por isso não foi excluída.', { titulo: title }))
       return
     }
+    changes[`versions/${id}`] = -tree.sentTs - 1
   }
-  await bury(session, deletion)
+  try {
+    await live.update(at(), changes)
+  } catch (error) {
+    if (session.ended || !tree || !/permission/i.test((error as Error).message)) throw error
+    const version = (await live.get(at(`versions/${id}`))).val()
+    if (version === tree.sentTs) throw error
+    return carryOut(session, deletion)
+  }
   await settled(session, deletion)
 }
 
@@ -106,12 +101,17 @@ export const sendAnew = async (thread: Thread, syncId = thread.syncId) => {
  * Takes away threads that were deleted on another device. One that was changed here since, or holds messages that the
  * other device can't have known, goes on under another name.
  */
-const buryThreads = async (session: Session, names: Set<string>) => {
-  const threads = state.threads.filter(thread => thread.syncId && names.has(thread.syncId) && !isApart(thread))
+export const buryThreads = async (session: Session) => {
+  const { buried, deleting, wiped } = session
+  const present = state.threads.filter(thread => !isApart(thread))
+  // What the cloud has had since it was erased is later than that.
+  for (const thread of present) if (thread.sentTs && !thread.unsent && thread.updatedTs <= wiped) threadGone(thread)
+  // A deletion of this device's own may still fail.
+  const threads = present.filter(({ syncId }) => buried.has(syncId!) && !deleting.has(syncId!))
   // Notes what was changed here up to now.
   await storeThreads(threads)
   for (const thread of threads) {
-    const at = session.buried.get(thread.syncId!)
+    const at = buried.get(thread.syncId!)
     // Meanwhile it may have become a Vault thread.
     if (session.ended || !at || isApart(thread)) continue
     const { unsent, messages, sentTs } = thread
@@ -121,37 +121,18 @@ const buryThreads = async (session: Session, names: Set<string>) => {
     else {
       // An earlier one that went on may have been deleted too.
       let name = nextName(thread.syncId!)
-      while (session.buried.has(name)) name = nextName(name)
+      while (buried.has(name)) name = nextName(name)
       await sendAnew(thread, name)
     }
   }
 }
 
-/** Follows the deletions of threads on other devices. Resolves when those up to now have been carried out here. */
-export const followDeletions = async (session: Session) => {
-  let names = new Set<string>()
-  let burying: Promise<void> | undefined
-  const bury = async () => {
-    while (names.size) {
-      const some = names
-      names = new Set()
-      await buryThreads(session, some)
-    }
-    burying = undefined
-  }
-  await listen(session, session.at('deletedThreads'), (syncId, at) => {
-    if (at === null) return void session.buried.delete(syncId)
-    session.buried.set(syncId, Number(at))
-    names.add(syncId)
-    burying ??= Promise.resolve().then(bury)
-  })
-  await burying
-}
+const wipedKey = ({ uid }: Session) => `pendrel-sync:${uid}`
 
 /** Everything in the cloud was erased: the Synced threads and the folders of that time go from this device too. */
 const obey = async (session: Session, wiped: number) => {
-  if (session.ended || !(wiped > session.progress.wiped)) return
-  session.progress.wiped = wiped
+  if (session.ended || !(wiped > session.wiped)) return
+  session.wiped = wiped
   for (const thread of state.threads.filter(thread => !isApart(thread))) {
     if (thread.updatedTs <= wiped) threadGone(thread)
     else if (thread.syncId) await sendAnew(thread)
@@ -160,12 +141,14 @@ const obey = async (session: Session, wiped: number) => {
   const first = DEFAULT_FOLDERS.filter(({ id }) => !newer.some(folder => folder.id === id))
   state.folders = [...structuredClone(first), ...newer]
   await saveFolders(false)
-  await keepProgress(session)
+  await storage.set(wipedKey(session), JSON.stringify({ wiped }))
 }
 
 /** Follows the erasing of the whole account. Resolves when the last one has been carried out here. */
 export const followWipes = async (session: Session) => {
   const { live, at, onEnd, interrupted } = session
+  const stored = await storage.get(wipedKey(session))
+  if (stored) session.wiped = JSON.parse(stored.value).wiped
   const place = at('wipedTs')
   await obey(session, (await live.get(place)).val())
   onEnd.push(live.onValue(place, wiped => void obey(session, wiped.val()), interrupted))
@@ -183,6 +166,13 @@ export const wipe = async ({ live, at }: Session) => {
   const marked = live.runTransaction(at('wipedTs'), () => (signal.aborted ? undefined : time), { applyLocally: false })
   await Promise.race([marked, late])
   // The time goes along: sent again after a broken connection, it is too old, and nothing newer is erased.
-  const nothing = { wipedTs: time, threads: null, deletedThreads: null, folders: null, deletedFolders: null }
+  const nothing = {
+    wipedTs: time,
+    versions: null,
+    threads: null,
+    deletedThreads: null,
+    folders: null,
+    deletedFolders: null,
+  }
   await Promise.race([live.update(at(), nothing), late])
 }

@@ -22,7 +22,7 @@ const relink = (from: string, to: string | null) => {
 }
 
 /** Merges what the cloud has into the folders of this device: the later copy stands. */
-export const mergeFolders = async ({ deleting, progress: { wiped }, folders: { present, buried } }: Session) => {
+export const mergeFolders = async ({ deleting, wiped, folders: { present, buried } }: Session) => {
   let changed = false
   for (const [id, folder] of present) {
     if (buried.has(id) || deleting.has(id) || clockOf(folder) < wiped) continue

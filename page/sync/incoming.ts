@@ -1,22 +1,21 @@
+import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { becomeThread, joinThreads } from '../threads/join'
-import { addThread, saveThread, storeThreads, threadGone } from '../threads/store'
+import { addThread, readAgain, storeThreads, threadGone } from '../threads/store'
 import { getThreadKind, newId, type Thread, threadById, wholeThread } from '../threads/thread'
 import { isVirginThread } from '../threads/virgin'
 import { fromCloud } from './record'
-import { notStored, type Session } from './session'
+import type { Session } from './session'
 
 /** A Vault thread never hears of the cloud, nor does one that was, until it has found its way back there. */
 export const isApart = (thread: Thread) => getThreadKind(thread) === 'cofre' || !!thread.unsent?.apart
 
-/** The thread that the cloud holds under this name; null when it is just being deleted. */
-export const threadOf = (syncId: string, tree: unknown): Thread | null => {
-  const record = fromCloud(tree) as Partial<Thread> & { deletedTs?: number }
-  return record.deletedTs ? null : wholeThread({ ...record, syncId })
-}
+/** The thread that the cloud holds under this name. */
+export const threadOf = (syncId: string, tree: unknown): Thread =>
+  wholeThread({ ...(fromCloud(tree) as Partial<Thread>), syncId })
 
 /** The same for what is taken in: one record that nobody can read holds up no other. */
-const readThread: typeof threadOf = (syncId, tree) => {
+const readThread = (syncId: string, tree: unknown): Thread | null => {
   try {
     return threadOf(syncId, tree)
   } catch (error) {
@@ -28,55 +27,58 @@ const readThread: typeof threadOf = (syncId, tree) => {
 /** The fields that were changed here since the cloud last held the same; undefined when that never was. */
 export const changedHere = ({ unsent }: Thread) => (unsent ? unsent.fields : {})
 
-/** The thread to which another window has given this name just now, if the news of it have yet to come. */
-const namedElsewhere = ({ bornId, messages: [first] }: Thread) => {
-  const thread = threadById(bornId)
-  return thread && !thread.syncId && thread.messages[0]?.mid === first?.mid ? thread : undefined
+/** The threads here by their names in the cloud. One that is apart has no news, and hides no other of the same name. */
+export const threadsByName = () => {
+  const [apart, others] = [true, false].map(wanted => state.threads.filter(thread => isApart(thread) === wanted))
+  return new Map([...apart, ...others].map(thread => [thread.syncId, thread]))
 }
 
 /**
  * Merges what the cloud holds into the threads of this device. Answers whether that is stored. `again` also takes
  * versions that the device should have, in case its copy was damaged.
  */
-export const takeThreads = (
+export const takeThreads = async (
   session: Session,
   found: [syncId: string, tree: unknown][],
   again = false,
 ): Promise<boolean> => {
+  const records = new Map(found.map(([syncId, tree]) => [syncId, readThread(syncId, tree)]))
+  const before = threadsByName()
+  const births = new Set([...records].map(([syncId, record]) => !before.has(syncId) && record?.bornId))
+  // One that seems to be new may have got its name from another window just now.
+  await readAgain(state.threads.filter(({ id, bornId = id }) => births.has(bornId)))
   // Another account may be signed in by now.
-  if (session.ended) return Promise.resolve(false)
-  const known = new Map(state.threads.map(thread => [thread.syncId, thread]))
+  if (session.ended) return false
+  const known = threadsByName()
   const taken = new Map<Thread, Thread>()
-  for (const [syncId, tree] of found) {
-    const record = readThread(syncId, tree)
-    if (!record || session.buried.has(syncId) || session.deleting.has(syncId)) continue
-    if (record.updatedTs <= session.progress.wiped) continue
-    const thread = known.get(syncId) ?? namedElsewhere(record)
-    if (thread) {
-      if (!isApart(thread)) taken.set(thread, record)
-    } else if (!isVirginThread(record)) {
+  for (const [syncId, record] of records) {
+    if (session.buried.has(syncId) || session.deleting.has(syncId)) continue
+    const thread = known.get(syncId)
+    if (!record || (!thread && (record.updatedTs <= session.wiped || isVirginThread(record)))) {
+      session.useless.set(syncId, session.versions.get(syncId)!)
+    } else if (!thread) {
       // Each window of this browser gives it the same number, so that it stands on the device once.
       record.id = record.bornId || newId()
       while (threadById(record.id)) record.id++
-      addThread(record)
-      taken.set(record, record)
-    }
+      const copy = structuredClone(record)
+      addThread(copy)
+      taken.set(copy, record)
+    } else if (!isApart(thread)) taken.set(thread, record)
   }
-  return storeThreads([...taken.keys()], thread => {
+  const isStored = await storeThreads([...taken.keys()], thread => {
     const record = taken.get(thread)!
-    if (record === thread) return true
+    // Another window has just given it another name: these are not its news.
+    if (thread.syncId !== record.syncId) return false
     const { sentTs = 0, unsent } = thread
-    const isNews = record.sentTs! > sentTs || (record.sentTs === sentTs && (again || unsent))
+    const isNew = !known.has(record.syncId)
+    const isNews = record.sentTs! > sentTs || (record.sentTs === sentTs && (again || unsent || isNew))
     if (!isNews || session.ended || isApart(thread)) return false
     becomeThread(thread, joinThreads(thread, record, changedHere(thread)))
     return true
   })
-}
-
-/** Merges a thread whose news were not taken in for a while. Rejects when that is not stored. */
-export const takeCurrent = async (session: Session, syncId: string) => {
-  const tree = (await session.live.get(session.at(`threads/${syncId}`))).val()
-  if (tree && !(await takeThreads(session, [[syncId, tree]]))) throw notStored()
+  // What the cloud lacks goes up, whoever was to send it.
+  for (const thread of taken.keys()) if (thread.unsent) services.sync?.threadChanged(thread)
+  return isStored
 }
 
 /**
@@ -88,12 +90,24 @@ export const joinTwins = async () => {
   for (const thread of [...state.threads].sort((a, b) => a.id - b.id)) {
     if (!thread.syncId || isApart(thread)) continue
     const first = known.get(thread.syncId)
-    if (first) {
-      const { sentTs, unsent } = first
-      becomeThread(first, { ...joinThreads(first, thread), sentTs, unsent })
-      // On a full disk the second copy stays until the first holds its messages too.
-      if (!(await saveThread(first))) continue
-      threadGone(thread)
-    } else known.set(thread.syncId, thread)
+    if (!first) {
+      known.set(thread.syncId, thread)
+      continue
+    }
+    let isJoined = false
+    // Both as they stand on the device now: another window may just have given one of them another name.
+    const isStored = await storeThreads([thread, first], one => {
+      const isAnswered = thread.messages.some(message => message.isStreaming)
+      if (one !== first || first.syncId !== thread.syncId || isApart(first) || isAnswered) return false
+      const { sentTs, ...joined } = joinThreads(first, thread)
+      // Nobody can tell any more what the cloud has of it.
+      becomeThread(first, { ...joined, unsent: {} } as Thread)
+      isJoined = true
+      return true
+    })
+    // On a full disk the second copy stays until the first holds its messages too.
+    if (!isStored || !isJoined) continue
+    threadGone(thread)
+    services.sync?.threadChanged(first)
   }
 }

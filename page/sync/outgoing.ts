@@ -4,8 +4,6 @@ import { joinThreads } from '../threads/join'
 import { storeThreads } from '../threads/store'
 import { getThreadKind, type Thread, wholeThread } from '../threads/thread'
 import { isVirginThread } from '../threads/virgin'
-import { bury, sendAnew } from './deletions'
-import { leaveCopy } from './following'
 import { changedHere, takeThreads, threadOf } from './incoming'
 import { toCloud } from './record'
 import { notStored, type Session } from './session'
@@ -30,9 +28,7 @@ const newSyncId = (uid: string) => `vx_${uid.slice(0, 6) || 'x'}_${Date.now().to
  */
 const nameThread = async (session: Session, thread: Thread) => {
   const { syncId, sentTs, code, unsent } = thread
-  const present = syncId && (await session.live.get(session.at(`threads/${syncId}/sentTs`))).val()
-  const kept = !!present && present === sentTs
-  if (present && !kept) await leaveCopy(session, syncId)
+  const kept = !!sentTs && session.versions.get(syncId!) === sentTs
   const isStored = await storeThreads([thread], () => {
     if (thread.unsent?.apart && thread.syncId === syncId) {
       if (!kept) {
@@ -73,37 +69,37 @@ export const sendThread = async (session: Session, thread: Thread): Promise<void
   const syncId = thread.syncId && !thread.unsent?.apart ? thread.syncId : await nameThread(session, thread)
   // Meanwhile it may have been deleted, or made private.
   if (session.ended || !state.threads.includes(thread) || !isSyncable(thread)) return
-  const { live, at } = session
-  const { sentTs } = thread
+  const { live, at, versions, writing } = session
   const mine = copyOf(thread)
   // A slow clock must not make it older than an erasure that it comes after.
-  mine.updatedTs = Math.max(mine.updatedTs, session.progress.wiped + 1)
-  const record = ({ id, unsent, ...fields }: Thread) => ({ ...toCloud(fields), sentTs: live.serverTimestamp() })
-  let tooBig = false
-  const change = (tree: unknown) => {
-    if (session.ended) return undefined
-    // Also the client's first guess: where there was a copy, it finds out at no cost that there is one.
-    if (tree === null && sentTs) return null
-    const theirs = tree === null ? undefined : threadOf(syncId, tree)
-    const joined = theirs ? joinThreads(mine, theirs, changedHere(mine)) : mine
-    // It is being deleted, or has all that is here.
-    if (theirs === null || (theirs && !joined.unsent)) return undefined
-    const next = record(joined)
-    tooBig = isTooBig(next)
-    return tooBig ? undefined : next
+  mine.updatedTs = Math.max(mine.updatedTs, session.wiped + 1)
+  let version = versions.get(syncId) ?? 0
+  // It was deleted, which the round's end sees to.
+  if (version < 0) return
+  let joined = mine
+  if (version && version !== thread.sentTs) {
+    const tree = (await live.get(at(`threads/${syncId}`))).val()
+    // Just deleted.
+    if (session.ended || !tree) return
+    const theirs = threadOf(syncId, tree)
+    joined = joinThreads(mine, theirs, changedHere(mine))
+    if (!joined.unsent) return void (await takeThreads(session, [[syncId, tree]]))
+    version = theirs.sentTs!
   }
-  // A deleted thread has a tombstone, and its listener knows what to do.
-  const isBuried = async () => (await live.get(at(`deletedThreads/${syncId}`))).exists()
+  const { id, unsent, ...fields } = joined
+  const next = { ...toCloud(fields), sentTs: version + 1 }
+  if (isTooBig(next)) throw Object.assign(new Error('The thread is too big for one write'), { name: 'TooBig' })
+  writing.add(syncId)
   try {
-    const { committed, snapshot } = await live.runTransaction(at(`threads/${syncId}`), change, { applyLocally: false })
-    if (session.ended) return
-    if (tooBig) throw Object.assign(new Error('The thread is too big for one write'), { name: 'TooBig' })
-    const deletedTs = snapshot.child('deletedTs').val()
-    // Whoever is deleting it may have gone in the middle.
-    if (deletedTs) await bury(session, { kind: 'threads', id: syncId, at: deletedTs })
-    else if (!committed) await takeThreads(session, [[syncId, snapshot.val()]])
-    else if (!snapshot.exists() && !(await isBuried())) await sendAnew(thread)
+    await live.update(at(), { [`threads/${syncId}`]: next, [`versions/${syncId}`]: version + 1 })
+    if (!session.ended) await takeThreads(session, [[syncId, next]])
   } catch (error) {
-    if (!/permission/i.test((error as Error).message) || !(await isBuried())) throw error
+    if (session.ended || !/permission/i.test((error as Error).message)) throw error
+    const present = (await live.get(at(`versions/${syncId}`))).val() ?? 0
+    if (present === version) throw error
+    // Somebody was faster. What they wrote comes at the round's end, and the next one sends both joined.
+    services.sync?.threadChanged(thread)
+  } finally {
+    writing.delete(syncId)
   }
 }

@@ -4,7 +4,7 @@ import { state } from '../kernel/state'
 import type { Thread } from '../threads/thread'
 import { carryOut, readDeletions } from './deletions'
 import { mergeFolders, sendFolders } from './folders'
-import { takeLeft } from './following'
+import { bringMissing } from './following'
 import { joinTwins } from './incoming'
 import { isSyncable, sendThread } from './outgoing'
 import { type Session, tryLater } from './session'
@@ -68,7 +68,7 @@ const sendAll = async (session: Session) => {
     }
   }
   await Promise.all(Array.from({ length: TOGETHER }, work))
-  await attempt(takeLeft(session), 'falha ao baixar uma thread')
+  void bringMissing(session)
   if (failed) tryLater(session, () => void send(session))
 }
 

@@ -14,16 +14,6 @@ export interface Deletion {
   messages?: Record<string, number>
 }
 
-/** How far this device has the account's threads, by the time at which the cloud took each of them in. */
-export interface Progress {
-  /** What came to the cloud after this is new here. */
-  newest: number
-  /** The threads before this place are still to come, the newest first: all when it is empty, none when it is null. */
-  rest: [] | [sentTs: number | null, syncId: string] | null
-  /** The last erasure of the whole account that this device has followed. */
-  wiped: number
-}
-
 /** One account's time with its cloud copy, from the sign-in to the logout. */
 export interface Session {
   uid: string
@@ -35,7 +25,16 @@ export interface Session {
   ended: boolean
   /** The first pull has been merged: only then anything goes up. */
   begun: boolean
-  progress: Progress
+  /** The last erasure of the whole account that this device has followed. */
+  wiped: number
+  /** The version of each thread in the cloud, by its name: a number that grows by one, negative once it was deleted. */
+  versions: Map<string, number>
+  /** Versions that nobody takes up, such as those of threads that were never used. */
+  useless: Map<string, number>
+  /** Threads on their way up: what is heard of their versions is this device's own guess. */
+  writing: Set<string>
+  /** Something has come to the cloud since the last look. */
+  isBehind?: boolean
   /** Threads that were deleted for good, with the time: their names never come back. */
   buried: Map<string, number>
   /** The folders that the cloud has, and the times at which others were deleted. */
@@ -44,9 +43,8 @@ export interface Session {
   deleting: Map<string, Deletion>
   /** Changed threads that are yet to be sent. */
   changed: Set<Thread>
-  /** What runs now: changes on their way up, new ones being merged, older threads being fetched. */
+  /** What runs now: changes on their way up, threads on their way down. */
   sending?: Promise<void>
-  merging?: Promise<void>
   fetching?: Promise<void>
   /** The live database no longer tells of changes, and won't by itself. */
   interrupted(error: Error): void
@@ -65,7 +63,10 @@ export const openSession = ({ live, db }: Hosted, uid: string, interrupted: Sess
     online: false,
     ended: false,
     begun: false,
-    progress: { newest: 0, rest: [], wiped: 0 },
+    wiped: 0,
+    versions: new Map(),
+    useless: new Map(),
+    writing: new Set(),
     buried: new Map(),
     folders: { present: new Map(), buried: new Map() },
     deleting: new Map(),

@@ -3,7 +3,7 @@ import { type ChatMessage, newMessage } from './message'
 import { getThreadKind, type Thread } from './thread'
 
 /** These have rules of their own, or belong to this device's copy alone. */
-const APART = new Set(['id', 'syncId', 'messages', 'removed', 'updatedTs', 'sentTs', 'unsent'])
+const APART = new Set(['id', 'bornId', 'syncId', 'messages', 'removed', 'updatedTs', 'sentTs', 'unsent'])
 
 /** The fields of two copies for which simply one of both values stands. */
 export const plainFields = (one: Partial<Thread>, other: Partial<Thread>) =>

@@ -62,6 +62,11 @@ test('of two versions of a message the later stands, and a growing reply is neve
   expect(joined.unsent?.messages).toEqual(['q1', 'a3'])
 })
 
+test('the name that another window gave just now stands, with the number that goes with it', () => {
+  const joined = joinThreads(threadOf('q1 a2', { updatedTs: 200 }), threadOf('q1', { syncId: 'name', bornId: 1 }))
+  expect(joined).toMatchObject({ syncId: 'name', bornId: 1 })
+})
+
 test('hiding an old answer elsewhere does not take the new one away', () => {
   const before = threadOf('q1 a2', { sentTs: 1 })
   const [mine, theirs] = [structuredClone(before), structuredClone(before)]

@@ -80,7 +80,7 @@ export const joinThreads = (mine: Thread, theirs: Thread, changed?: Record<strin
     changed ? field in changed && (later || changed[field] === printOf(theirs[field])) : later
 
   const thread = { ...theirs, id: mine.id } as Thread
-  if (mine.sentTs! > (theirs.sentTs ?? 0)) thread.sentTs = mine.sentTs
+  if (mine.syncId === theirs.syncId && mine.sentTs! > (theirs.sentTs ?? 0)) thread.sentTs = mine.sentTs
   const fields: Unsent['fields'] = {}
   for (const field of plainFields(mine, theirs)) {
     if (!stands(field)) continue

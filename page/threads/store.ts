@@ -114,7 +114,7 @@ const catchUp = (thread: Thread, { copy, record }: NonNullable<ReturnType<typeof
   // It is there again, or still is.
   leaving.delete(thread)
   const { unsent, updatedTs } = record
-  if (changed.has(thread) || !home.copy || isAnswered(thread)) {
+  if (changed.has(thread) || isAnswered(thread)) {
     if (changed.has(thread)) stampChanges(thread, record)
     const joined = joinThreads(thread, record)
     // Whatever was changed here in the same moment: what went into the Vault stays there.
@@ -126,6 +126,15 @@ const catchUp = (thread: Thread, { copy, record }: NonNullable<ReturnType<typeof
   return true
 }
 
+/** Gives a new thread another number: the one that it has stands for another thread, which had no place here until now. */
+const renumber = (thread: Thread, { key }: Home) => {
+  const { id } = thread
+  thread.id = newId()
+  if (state.activeThreadId === id) state.activeThreadId = thread.id
+  homes.set(thread, { key: key.replace(/\d+$/, String(thread.id)), isNew: true })
+  void follow({ keys: [key] })
+}
+
 /**
  * Writes threads to the device, all at once. What was changed since the last time is noted first; `takeIn` may then
  * change each of them by what came from elsewhere, and answers whether it did.
@@ -134,16 +143,18 @@ export const storeThreads = async (threads: Thread[], takeIn?: (thread: Thread) 
   const kept = threads.filter(thread => homes.has(thread))
   if (!kept.length) return true
   const renewed = new Set<Thread>()
-  const taken: Thread[] = []
+  const moved: Thread[] = []
   const undo: (() => void)[] = []
-  let missing = false
-  const record = (thread: Thread, before?: string) => {
+  const keys = kept.map(thread => homes.get(thread)!.key)
+  const record = (thread: Thread, key: string, before?: string) => {
     const home = homes.get(thread)
     // It was deleted while this waited.
     if (!home) return undefined
-    const stored = readRecord(home.key, before)
-    if (stored && isTaken(thread, stored.record)) {
-      taken.push(thread)
+    const stored = readRecord(key, before)
+    if (home.key === key && stored && isTaken(thread, stored.record)) renumber(thread, home)
+    // Whoever was about to write it under its old number does so under the new one.
+    if (homes.get(thread)!.key !== key) {
+      moved.push(thread)
       return undefined
     }
     home.isNew = false
@@ -154,11 +165,7 @@ export const storeThreads = async (threads: Thread[], takeIn?: (thread: Thread) 
       if (thread.unsent) thread.updatedTs = Math.max(updatedTs, thread.updatedTs)
     } else if (home.copy) {
       // Another window deleted it just now. What was changed here in the same moment goes on as a new thread.
-      if (!thread.unsent) {
-        // Or the database can't be read now: then what came from elsewhere has to come again.
-        missing ||= !!takeIn
-        return undefined
-      }
+      if (!thread.unsent) return undefined
       delete thread.sentTs
     } else if (changed.has(thread)) {
       // Somebody wrote in a thread that came just now: nobody can tell any more what the cloud has, so it goes up whole.
@@ -174,27 +181,13 @@ export const storeThreads = async (threads: Thread[], takeIn?: (thread: Thread) 
     home.copy = Math.random().toString(36).slice(2)
     return JSON.stringify({ ...thread, copy: home.copy })
   }
-  const stored = await write(
-    kept.map(thread => homes.get(thread)!.key),
-    before => kept.map((thread, at) => record(thread, before[at])),
-  )
+  const stored = await write(keys, before => kept.map((thread, at) => record(thread, keys[at], before[at])))
   if (!stored) {
     for (const step of undo) step()
     storeLater(kept)
   }
   for (const thread of renewed) tellOf(thread, false)
-  if (!taken.length) return stored && !missing
-  for (const thread of taken) {
-    const home = homes.get(thread)
-    if (!home) continue
-    const { id } = thread
-    thread.id = newId()
-    if (state.activeThreadId === id) state.activeThreadId = thread.id
-    homes.set(thread, { key: home.key.replace(/\d+$/, String(thread.id)), isNew: true })
-    // The other one had no place here until now.
-    void follow({ keys: [home.key] })
-  }
-  return (await storeThreads(taken, takeIn)) && stored && !missing
+  return (await storeThreads(moved, takeIn)) && stored
 }
 
 const refused = new Set<Thread>()
@@ -386,9 +379,14 @@ const follow = async ({ keys }: News) => {
     } else if (thread && !stored && !homes.get(thread)?.isNew) threadGone(thread)
     // The other window may have closed before it sent this.
     if (found) services.sync?.threadChanged(thread ?? found.record)
+    else services.sync?.foldersChanged()
   }
   redraw()
 }
+
+/** Takes over what other windows have changed in these threads, if the news of it have yet to come. */
+export const readAgain = (threads: Thread[]) => follow({ keys: threads.flatMap(one => homes.get(one)?.key ?? []) })
+
 if (windows) windows.onmessage = ({ data }: MessageEvent<News>) => void follow(data)
 
 declare module '../kernel/services' {

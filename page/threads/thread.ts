@@ -100,7 +100,7 @@ export interface Thread {
   mcpAgentOn?: boolean
   mcpTrust?: 'manual' | 'auto'
   onbSeed?: boolean
-  /** When the cloud took this version in, by its own clock; absent until it had one. */
+  /** Which version of it the cloud has, as far as this device knows: a number that grows by one; absent until it had one. */
   sentTs?: number
   /** Messages that were taken out, by their `mid`, with the time: an absence alone says nothing to other devices. */
   removed?: Record<string, number>

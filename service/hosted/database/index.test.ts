@@ -248,7 +248,8 @@ test('the rules let everybody at their own data and nobody at the rest', async (
   const attempts: [string, Attempt, allowed: string][] = [
     ['read own', at => client.get(at('users/ana')), 'owner'],
     ['listen', at => until(at('users/ana/lang'), () => true), 'owner'],
-    ['write own', at => client.set(at('users/ana/threads/1'), 'x'), 'owner'],
+    ['write own', at => client.update(at('users/ana'), { 'threads/1': { sentTs: 1 }, 'versions/1': 1 }), 'owner'],
+    ['write without the next version', at => client.set(at('users/ana/threads/1'), { sentTs: 1 }), ''],
     ['delete own', at => client.remove(at('users/ana')), 'owner'],
     ['transact', at => client.runTransaction(at('users/ana/n'), n => (n ?? 0) + 1), 'owner'],
     ['leave word', at => client.onDisconnect(at('users/ana/online')).set(false), 'owner'],
