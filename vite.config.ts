@@ -15,6 +15,7 @@ export default defineConfig({
     modulePreload: { polyfill: false },
     chunkSizeWarningLimit: 1000,
   },
+  worker: { format: 'es' },
   test: {
     root: import.meta.dirname,
     onConsoleLog: log => !log.includes('Lit is in dev mode'),

@@ -37,7 +37,7 @@ test('each text stands once and has its four translations in the form of the Por
 })
 
 /** Portuguese that is no text for people: what models are told, and names. */
-const NOT_SHOWN = /^(Velmora|Vel|mora|Wendric|OK|[\W\d]*|[A-Z]{1,4}|\w+@\w+\.\w+|https?:\S+)$/
+const NOT_SHOWN = /^(Velmora|Vel|mora|Wendric|Word|Excel|Markdown|OK|[\W\d]*|[A-Z]{1,4}|\w+@\w+\.\w+|https?:\S+)$/
 
 test('each text of the page has a row', () => {
   const known = new Set(all.map((row: Row) => row.pt))

@@ -1,0 +1,49 @@
+import { amount, type Reading } from './document'
+
+const MAX_TEXT = 15_000
+
+/** Where each record ends: line breaks within quotes belong to a value. */
+const recordEnds = (text: string) => {
+  const ends: number[] = []
+  let quoted = false
+  for (let at = 0; at < text.length; at++) {
+    const code = text.charCodeAt(at)
+    if (code === 34) quoted = !quoted
+    else if (code === 10 && !quoted) ends.push(at)
+  }
+  if (ends.at(-1) !== text.length - 1) ends.push(text.length)
+  return ends
+}
+
+/** How often each separator stands between the values of a line; the most frequent one is the file's. */
+const columns = (line: string) => {
+  const bare = line.replace(/"[^"]*"/g, '')
+  return 1 + Math.max(...[';', ',', '\t', '|'].map(separator => bare.split(separator).length - 1))
+}
+
+export const readCSV = (source: string): Reading => {
+  // The first line of some exports only tells the separator.
+  const text = source.replace(/\r\n?/g, '\n').replace(/^sep=.\n/i, '')
+  let start = 0
+  let header = ''
+  let rows = 0
+  let kept = 0
+  let end = 0
+  for (const stop of recordEnds(text)) {
+    if (text.slice(start, stop).trim()) {
+      header ||= text.slice(start, stop)
+      rows++
+      if (stop <= MAX_TEXT) {
+        kept = rows
+        end = stop
+      }
+    }
+    start = stop + 1
+  }
+  const head = `[CSV — ${rows} linhas, ${columns(header)} colunas]\nCabeçalho: ${header.slice(0, MAX_TEXT)}\n\n`
+  if (kept === rows) return { text: head + text.slice(0, MAX_TEXT) }
+  return {
+    text: `${head}${text.slice(0, end || MAX_TEXT)}\n[... ${amount(rows - kept)} de ${amount(rows)} linhas omitidas]`,
+    reason: 'partial',
+  }
+}

@@ -1,0 +1,79 @@
+import { walkXml } from './xml'
+import type { Package } from './zip'
+
+interface Level {
+  start: number
+  kind: string
+  /** "%1.%2)" puts in the numbers of the first and second level. */
+  text: string
+}
+
+const letters = (value: number) => String.fromCharCode(97 + ((value - 1) % 26)).repeat(Math.ceil(value / 26))
+
+const roman = (value: number) => {
+  let out = ''
+  const signs = 'm 1000 cm 900 d 500 cd 400 c 100 xc 90 l 50 xl 40 x 10 ix 9 v 5 iv 4 i 1'.split(' ')
+  for (let at = 0; at < signs.length; at += 2)
+    for (; value >= Number(signs[at + 1]); value -= Number(signs[at + 1])) out += signs[at]
+  return out
+}
+
+const written = (value: number, kind: string) => {
+  if (value < 1 || value > 10_000) return String(value)
+  if (kind === 'lowerLetter') return letters(value)
+  if (kind === 'upperLetter') return letters(value).toUpperCase()
+  if (kind === 'lowerRoman') return roman(value)
+  if (kind === 'upperRoman') return roman(value).toUpperCase()
+  return kind === 'decimalZero' ? String(value).padStart(2, '0') : String(value)
+}
+
+/** Gives each paragraph of a list its number or dash, as the document's lists count. */
+export const listNumbers = async (pack: Package) => {
+  const lists = new Map<string, Level[]>()
+  const uses = new Map<string, { list: string; restarts: Map<number, number> }>()
+  let list = ''
+  let use = ''
+  let level = 0
+  await walkXml(pack.read('word/numbering.xml'), {
+    open(name, attributes) {
+      const value = attributes['w:val']
+      const current = lists.get(list)?.[level]
+      if (name === 'abstractNum') lists.set((list = attributes['w:abstractNumId']), [])
+      else if (name === 'num') {
+        list = ''
+        uses.set((use = attributes['w:numId']), { list: '', restarts: new Map() })
+      } else if (name === 'abstractNumId') uses.get(use)!.list = value
+      else if (name === 'lvl' || name === 'lvlOverride') {
+        level = Number(attributes['w:ilvl'])
+        const levels = lists.get(list)
+        if (levels && level < 9) levels[level] = { start: 1, kind: 'decimal', text: '' }
+      } else if (name === 'startOverride') uses.get(use)?.restarts.set(level, Number(value))
+      else if (current && name === 'start') current.start = Number(value)
+      else if (current && name === 'numFmt') current.kind = value
+      else if (current && name === 'lvlText') current.text = value ?? ''
+    },
+  })
+
+  const counts = new Map<string, number[]>()
+  const begun = new Set<string>()
+  return (numId: string, depth: number): string => {
+    const { list, restarts } = uses.get(numId) ?? { list: '', restarts: new Map<number, number>() }
+    const levels = lists.get(list)
+    const own = levels?.[depth]
+    if (!levels || !own) return ''
+    const numbers = counts.get(list) ?? []
+    counts.set(list, numbers)
+    const restart = begun.has(`${numId} ${depth}`) ? undefined : restarts.get(depth)
+    begun.add(`${numId} ${depth}`)
+    numbers[depth] = restart ?? (numbers[depth] === undefined ? own.start : numbers[depth] + 1)
+    numbers.length = depth + 1
+    const indent = '  '.repeat(depth)
+    if (own.kind === 'bullet') return `${indent}- `
+    if (own.kind === 'none' || !own.text) return indent
+    const text = own.text.replace(/%(\d)/g, (_, place) => {
+      const at = Number(place) - 1
+      return written(numbers[at] ?? levels[at]?.start ?? 1, levels[at]?.kind ?? 'decimal')
+    })
+    return `${indent}${text} `
+  }
+}

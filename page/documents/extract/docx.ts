@@ -1,0 +1,145 @@
+import { type Reading, type ReadingOptions, shortened } from './document'
+import { listNumbers } from './docx-numbering'
+import { walkXml } from './xml'
+import type { Package } from './zip'
+
+const MAX_TEXT = 4_000_000
+
+/** What isn't the document's text: what was moved away, how it was before a change, drawings again for old programs. */
+const SKIPPED = new Set(['moveFrom', 'pPrChange', 'Fallback'])
+
+interface ListPlace {
+  id: string
+  depth: number
+}
+
+interface Paragraph {
+  text: string
+  list?: ListPlace
+  isHeading?: boolean
+}
+
+/** What a paragraph gets from its style: a heading's rank, and the list that numbers it. */
+interface Style {
+  list?: ListPlace
+  isHeading?: boolean
+}
+
+const paragraphStyles = async (pack: Package) => {
+  const styles = new Map<string, Style>()
+  let style: Style = {}
+  await walkXml(pack.read('word/styles.xml'), {
+    open(name, attributes) {
+      const value = attributes['w:val']
+      if (name === 'style') styles.set(attributes['w:styleId'], (style = {}))
+      else if (name === 'outlineLvl') style.isHeading = true
+      else if (name === 'numPr') style.list = { id: '', depth: 0 }
+      else if (name === 'numId' && style.list) style.list.id = value
+      else if (name === 'ilvl' && style.list) style.list.depth = Number(value)
+    },
+  })
+  return styles
+}
+
+interface Context {
+  pack: Package
+  numberOf: Awaited<ReturnType<typeof listNumbers>>
+  styles: Map<string, Style>
+  /** The notes by what marks them, in the order in which the text names them. */
+  notes: Map<string, string>
+}
+
+/** Reads one part: paragraphs apart, a table's row on one line. */
+const readPart = async ({ pack, numberOf, styles, notes }: Context, part: string): Promise<string> => {
+  let out = ''
+  let size = 0
+  let skipped = 0
+  let inText = false
+  let wasLine = false
+  let note = ''
+  // A text box stands within a paragraph, and a table may stand within a cell.
+  const paragraphs: Paragraph[] = []
+  const rows: string[][] = []
+
+  const add = (text: string) => {
+    const paragraph = paragraphs.at(-1)
+    if (paragraph) paragraph.text += text
+  }
+  /** Lines of lists and tables stand close, other paragraphs apart. */
+  const write = (text: string, isLine: boolean) => {
+    const row = rows.at(-1)
+    size += text.length
+    if (row) row[row.length - 1] += (row.at(-1) && ' ') + text.trim().replace(/\s*\n\s*/g, ' ')
+    else {
+      out += (out && (isLine && wasLine ? '\n' : '\n\n')) + text
+      wasLine = isLine
+    }
+  }
+
+  await walkXml(pack.read(part), {
+    open(name, attributes) {
+      const value = attributes['w:val']
+      const paragraph = paragraphs.at(-1)
+      if (SKIPPED.has(name)) skipped++
+      if (skipped) return
+      if (name === 'p') paragraphs.push({ text: '' })
+      else if (name === 't') inText = true
+      else if (name === 'tab' && !attributes['w:pos']) add('\t')
+      else if (name === 'br' || name === 'cr') add('\n')
+      else if (name === 'noBreakHyphen') add('-')
+      else if (name === 'footnoteReference' || name === 'endnoteReference')
+        add(`[${notes.set(name.replace('Reference', attributes['w:id']), '').size}]`)
+      else if (name === 'pStyle' && paragraph) Object.assign(paragraph, structuredClone(styles.get(value)))
+      else if (name === 'numPr' && paragraph) paragraph.list ??= { id: '', depth: 0 }
+      else if (name === 'ilvl' && paragraph?.list) paragraph.list.depth = Number(value)
+      else if (name === 'numId' && paragraph?.list) paragraph.list.id = value
+      else if (name === 'tr') rows.push([])
+      else if (name === 'tc') rows.at(-1)?.push('')
+      else if (name === 'footnote' || name === 'endnote') {
+        note = name + attributes['w:id']
+        out = ''
+      }
+    },
+    text(text) {
+      if (inText && !skipped) add(text)
+    },
+    close(name) {
+      if (SKIPPED.has(name)) skipped--
+      else if (skipped) return
+      else if (name === 't') inText = false
+      else if (name === 'p') {
+        const { text, list, isHeading } = paragraphs.pop()!
+        if (!text.trim()) return
+        write((list ? numberOf(list.id, list.depth) : '') + text, !!list && !isHeading)
+      } else if (name === 'tr') {
+        const row = rows.pop()!
+        if (row.some(Boolean)) write(row.join(' | '), true)
+      } else if ((name === 'footnote' || name === 'endnote') && notes.has(note)) notes.set(note, out.trim())
+    },
+    enough: () => size > MAX_TEXT,
+  })
+  return out
+}
+
+export const readDOCX = async (pack: Package, { onProgress }: ReadingOptions): Promise<Reading> => {
+  const context: Context = {
+    pack,
+    numberOf: await listNumbers(pack),
+    styles: await paragraphStyles(pack),
+    notes: new Map(),
+  }
+  const body = await readPart(context, pack.names.find(name => /^word\/document\d*\.xml$/.test(name))!)
+  onProgress?.(0.8)
+
+  /** First, odd and even pages often repeat a header; each text counts once. */
+  const around = async (kind: RegExp) => {
+    const texts = new Set<string>()
+    for (const name of pack.names) if (kind.test(name)) texts.add(await readPart(context, name))
+    return texts
+  }
+  const headers = await around(/^word\/header\d*\.xml$/)
+  const footers = await around(/^word\/footer\d*\.xml$/)
+  for (const part of ['word/footnotes.xml', 'word/endnotes.xml']) await readPart(context, part)
+  const notes = [...context.notes.values()].map((text, index) => `[${index + 1}] ${text}`).join('\n')
+  return shortened([...headers, body, notes, ...footers].filter(Boolean).join('\n\n'), MAX_TEXT)
+}

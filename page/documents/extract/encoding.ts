@@ -1,0 +1,40 @@
+const decode = (bytes: Uint8Array, encoding: string, fatal = false) =>
+  new TextDecoder(encoding, { fatal }).decode(bytes)
+
+/** UTF-16 without a mark shows as every other byte being zero. */
+const utf16 = (bytes: Uint8Array) => {
+  const sample = bytes.subarray(0, 1000)
+  const zeros = [0, 0]
+  sample.forEach((byte, index) => {
+    if (!byte) zeros[index % 2]++
+  })
+  if (zeros[1] > sample.length / 4 && !zeros[0]) return 'utf-16le'
+  if (zeros[0] > sample.length / 4 && !zeros[1]) return 'utf-16be'
+}
+
+const declared = (bytes: Uint8Array) =>
+  decode(bytes.subarray(0, 1024), 'latin1').match(
+    /<(?:\?xml|meta)\b[^>]*?(?:encoding|charset)\s*=\s*["']?([\w-]+)/i,
+  )?.[1]
+
+/** Text in whatever encoding it was saved: by its marks, by what it says of itself, else UTF-8, else Latin-1. */
+export const decodeText = (bytes: Uint8Array): string => {
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return decode(bytes, 'utf-16le')
+  if (bytes[0] === 0xfe && bytes[1] === 0xff) return decode(bytes, 'utf-16be')
+  const wide = utf16(bytes)
+  if (wide) return decode(bytes, wide)
+  for (const encoding of ['utf-8', declared(bytes)]) {
+    try {
+      if (encoding) return decode(bytes, encoding, true)
+    } catch {
+      // Not in this encoding, or in one that nobody knows.
+    }
+  }
+  return decode(bytes, 'windows-1252')
+}
+
+/** Bytes of a picture, a program or the like decode to marks that no text holds. */
+export const isBinary = (text: string) => {
+  const start = text.slice(0, 4000)
+  return start.includes('\0') || (start.match(/[\x01-\x08\x0e-\x1a\x1c-\x1f\ufffd]/g)?.length ?? 0) > start.length / 100
+}

@@ -1,0 +1,52 @@
+import { Parser } from 'htmlparser2'
+import type { Reading } from './document'
+
+const HIDDEN = new Set('script style noscript template svg math head title nav aside footer'.split(' '))
+const PARAGRAPHS = new Set('p h1 h2 h3 h4 h5 h6 ul ol dl table pre blockquote section article main header'.split(' '))
+const LINES = new Set(
+  'div li tr dt dd caption form fieldset figure figcaption address details summary hr option'.split(' '),
+)
+
+/** What a person would read on the page. */
+export const stripHtmlToText = (source: string): string => {
+  let out = ''
+  let breaks = 0
+  let hidden = 0
+  let pre = 0
+  const edge = (name: string) => {
+    breaks = Math.max(breaks, PARAGRAPHS.has(name) ? 2 : LINES.has(name) ? 1 : 0)
+  }
+  const write = (text: string) => {
+    if (breaks || !out) text = text.replace(pre ? /^\s*\n/ : /^\s+/, '')
+    if (!text) return
+    out += (out && '\n'.repeat(breaks)) + (/\s$/.test(out) && !breaks && !pre ? text.trimStart() : text)
+    breaks = 0
+  }
+  const parser = new Parser({
+    onopentagname(name) {
+      if (HIDDEN.has(name)) hidden++
+      if (hidden) return
+      if (name === 'pre') pre++
+      edge(name)
+      if (name === 'br') breaks = Math.min(breaks + 1, 2)
+      if (name === 'td' || name === 'th') write(' | ')
+    },
+    ontext(text) {
+      if (!hidden) write(pre ? text : text.replace(/\s+/g, ' '))
+    },
+    onclosetag(name) {
+      if (HIDDEN.has(name)) hidden--
+      else if (!hidden) {
+        if (name === 'pre') pre--
+        edge(name)
+      }
+    },
+  })
+  parser.end(source)
+  return out.trim()
+}
+
+export const readHTML = (source: string, name: string): Reading => {
+  const text = stripHtmlToText(source)
+  return { text: `[HTML — ${name}]${text ? `\n\n${text}` : ' (sem texto legível)'}` }
+}

@@ -1,0 +1,43 @@
+import { getFileCategory } from './category'
+import { type DocumentText, REASONS } from './document'
+import type { FromWorker } from './worker'
+
+export { FILE_TYPE_META, type FileCategory, getFileCategory } from './category'
+export type { DocumentText } from './document'
+
+const MAX_BYTES = 100 * 1024 * 1024
+
+/**
+ * The text of a file. A file that can't be read, or not all of it, gives a `reason` and no error; only a stop through
+ * `signal` rejects.
+ *
+ * Each file is read in a worker of its own, so that a stop ends the work at once and nothing that a file does to its
+ * reader reaches the page or another file.
+ */
+export const readFileContent = async (
+  file: File,
+  { onProgress, signal }: { onProgress?: (done: number) => void; signal?: AbortSignal } = {},
+): Promise<DocumentText> => {
+  signal?.throwIfAborted()
+  const category = getFileCategory(file)
+  if (category === 'image') return { text: null, category }
+  if (file.size > MAX_BYTES) return { text: null, category, reason: REASONS.huge }
+
+  const worker = new Worker(new URL('./worker.ts', import.meta.url), { type: 'module' })
+  let stop = () => {}
+  try {
+    return await new Promise((resolve, reject) => {
+      stop = () => reject(signal!.reason)
+      signal?.addEventListener('abort', stop)
+      worker.onmessage = ({ data }: MessageEvent<FromWorker>) => {
+        if ('result' in data) resolve(data.result)
+        else onProgress?.(data.done)
+      }
+      worker.onerror = () => resolve({ text: null, category, reason: REASONS.notLoaded })
+      worker.postMessage(file)
+    })
+  } finally {
+    signal?.removeEventListener('abort', stop)
+    worker.terminate()
+  }
+}

@@ -1,0 +1,107 @@
+import { type FileCategory, getFileCategory } from './category'
+import { readCSV } from './csv'
+import { type DocumentText, REASONS, type Reading, type ReadingOptions, shortened, Unreadable } from './document'
+import { readDOCX } from './docx'
+import { decodeText, isBinary } from './encoding'
+import { readHTML } from './html'
+import { readJSON } from './json'
+import { readXLSX } from './xlsx'
+import { readXML } from './xml'
+import { openPackage } from './zip'
+
+/** Characters that one file may give. */
+const MAX_TEXT = 10_000_000
+
+type Bytes = Uint8Array<ArrayBuffer>
+
+const TEXTS: Partial<Record<FileCategory, (text: string, name: string) => Reading>> = {
+  csv: readCSV,
+  json: readJSON,
+  html: readHTML,
+  xml: readXML,
+}
+
+const startsWith = (bytes: Bytes, ...start: number[]) => start.every((byte, at) => bytes[at] === byte)
+
+const holds = (bytes: Bytes, text: string) => new TextDecoder('latin1').decode(bytes).includes(text)
+
+/** Old office files and locked new ones share a container, whose directory names what is inside in UTF-16. */
+const refuseOldOffice = (bytes: Bytes): never => {
+  const names = new TextDecoder('latin1').decode(bytes).replaceAll('\0', '')
+  throw new Unreadable(
+    names.includes('EncryptedPackage')
+      ? 'password'
+      : names.includes('WordDocument')
+        ? 'oldWord'
+        : names.includes('PowerPoint Document')
+          ? 'slides'
+          : /Workbook|Book/.test(names)
+            ? 'oldExcel'
+            : 'noText',
+  )
+}
+
+const readPackage = async (bytes: Bytes, name: string, options: ReadingOptions) => {
+  const pack = openPackage(bytes)
+  const has = (pattern: RegExp) => pack.names.some(part => pattern.test(part))
+  if (has(/^word\/document\d*\.xml$/)) return { category: 'docx' as const, ...(await readDOCX(pack, options)) }
+  if (has(/^xl\/workbook\.xml$/)) return { category: 'xlsx' as const, ...(await readXLSX(pack, name, options)) }
+  throw new Unreadable(
+    has(/^xl\/workbook\.bin$/)
+      ? 'binaryExcel'
+      : has(/^ppt\//)
+        ? 'slides'
+        : has(/^mimetype$/)
+          ? 'openDocument'
+          : 'archive',
+  )
+}
+
+/** Reads by what the content is; the name only tells kinds of text apart. */
+const read = async (
+  bytes: Bytes,
+  name: string,
+  category: FileCategory,
+  options: ReadingOptions,
+): Promise<Reading & { category: FileCategory }> => {
+  if (!bytes.length) throw new Unreadable('empty')
+  if (startsWith(bytes, 0x50, 0x4b, 3, 4)) return readPackage(bytes, name, options)
+  if (startsWith(bytes, 0xd0, 0xcf, 0x11, 0xe0)) return refuseOldOffice(bytes)
+  if (holds(bytes.subarray(0, 1024), '%PDF-')) {
+    // Most files aren't PDF, and the reader of PDF is larger than all others together.
+    const { readPDF } = await import('./pdf')
+    return { category: 'pdf', ...(await readPDF(bytes, options)) }
+  }
+  const text = decodeText(bytes)
+  if (isBinary(text)) throw new Unreadable(['pdf', 'docx', 'xlsx'].includes(category) ? 'damaged' : 'noText')
+  if (text.startsWith('{\\rtf')) throw new Unreadable('openDocument')
+  const kind = !['pdf', 'docx', 'doc', 'xlsx'].includes(category)
+    ? category
+    : /^\s*<(!doctype html|html|head|meta|table)\b/i.test(text)
+      ? 'html'
+      : 'txt'
+  return { category: kind, ...(TEXTS[kind]?.(text, name) ?? { text }) }
+}
+
+const bytesOf = async (file: File) => {
+  try {
+    return new Uint8Array(await file.arrayBuffer())
+  } catch {
+    // It was moved, changed or deleted after people had picked it.
+    throw new Unreadable('gone')
+  }
+}
+
+/** A file's text, or the reason why it has none. */
+export const readDocument = async (file: File, options: ReadingOptions): Promise<DocumentText> => {
+  const category = getFileCategory(file)
+  try {
+    const reading = await read(await bytesOf(file), file.name, category, options)
+    const { text, reason = reading.reason } = shortened(reading.text, MAX_TEXT)
+    const why = reason ?? (reading.category === category ? undefined : 'misnamed')
+    return { text, category: reading.category, ...(why && { reason: REASONS[why] }) }
+  } catch (error) {
+    if (!(error instanceof Unreadable)) console.warn(file.name, error)
+    return { text: null, category, reason: error instanceof Unreadable ? error.message : REASONS.damaged }
+  }
+}

@@ -1,0 +1,44 @@
+import { format, getFormatFromId, isDateFormat } from 'numfmt'
+import { walkXml } from './xml'
+import type { Package } from './zip'
+
+/** Dates count from 1900, or in old files of one maker from 1904. */
+const DAYS_1904 = 1462
+
+/** The formats that follow the reader's country, as the country writes dates. */
+const localDates = (language: string) => {
+  const parts = new Intl.DateTimeFormat(language, { day: '2-digit', month: '2-digit', year: 'numeric' }).formatToParts()
+  const marks: Record<string, string> = { day: 'dd', month: 'mm', year: 'yyyy' }
+  const date = parts.map(({ type, value }) => marks[type] ?? value).join('')
+  return new Map([
+    [14, date],
+    [22, `${date} hh:mm`],
+  ])
+}
+
+/** How a workbook shows a number: 46083 may be a day, 0.125 a share, 1234.5 an amount of money. */
+export const cellFormats = async (pack: Package, from1904: boolean, language: string) => {
+  const codes = localDates(language)
+  const styles: number[] = []
+  let inCells = false
+  await walkXml(pack.read('xl/styles.xml'), {
+    open(name, { numFmtId, formatCode }) {
+      if (name === 'numFmt') codes.set(Number(numFmtId), formatCode)
+      else if (name === 'cellXfs') inCells = true
+      else if (name === 'xf' && inCells) styles.push(Number(numFmtId ?? 0))
+    },
+    close(name) {
+      if (name === 'cellXfs') inCells = false
+    },
+  })
+  const plain = new Intl.NumberFormat(language, { useGrouping: false, maximumSignificantDigits: 15 })
+
+  return (value: string, style: number): string => {
+    const number = Number(value)
+    if (value === '' || !Number.isFinite(number)) return value
+    const code = codes.get(styles[style]) ?? getFormatFromId(styles[style] ?? 0) ?? 'General'
+    if (/^(general|@)$/i.test(code)) return plain.format(number)
+    const shifted = from1904 && isDateFormat(code) ? number + DAYS_1904 : number
+    return format(code, shifted, { locale: language, throws: false, invalid: plain.format(number) }).trim()
+  }
+}

@@ -1,0 +1,69 @@
+import { Unreadable } from './document'
+
+/** How many bytes one file may unpack to. A few kilobytes can hold gigabytes. */
+const MAX_UNPACKED = 400_000_000
+
+interface Entry {
+  method: number
+  size: number
+  at: number
+}
+
+/** The parts of a packed document. */
+export interface Package {
+  names: string[]
+  /** A part's text, piece by piece; nothing when there is no such part. */
+  read(name: string): AsyncGenerator<string>
+}
+
+const directory = (bytes: Uint8Array) => {
+  const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
+  let end = bytes.length - 22
+  const first = Math.max(0, end - 65_536)
+  while (end >= first && view.getUint32(end, true) !== 0x06054b50) end--
+  if (end < first) throw new Unreadable('damaged')
+
+  const entries = new Map<string, Entry>()
+  let at = view.getUint32(end + 16, true)
+  while (at + 46 <= bytes.length && view.getUint32(at, true) === 0x02014b50) {
+    const nameLength = view.getUint16(at + 28, true)
+    const name = new TextDecoder().decode(bytes.subarray(at + 46, at + 46 + nameLength))
+    if (view.getUint16(at + 8, true) & 1) throw new Unreadable('password')
+    entries.set(name.replaceAll('\\', '/'), {
+      method: view.getUint16(at + 10, true),
+      size: view.getUint32(at + 20, true),
+      at: view.getUint32(at + 42, true),
+    })
+    at += 46 + nameLength + view.getUint16(at + 30, true) + view.getUint16(at + 32, true)
+  }
+  return { view, entries }
+}
+
+export const openPackage = (bytes: Uint8Array<ArrayBuffer>): Package => {
+  const { view, entries } = directory(bytes)
+  let unpacked = 0
+
+  return {
+    names: [...entries.keys()],
+    async *read(name) {
+      const entry = entries.get(name)
+      if (!entry) return
+      if (entry.at + 30 > bytes.length || ![0, 8].includes(entry.method)) throw new Unreadable('damaged')
+      const start = entry.at + 30 + view.getUint16(entry.at + 26, true) + view.getUint16(entry.at + 28, true)
+      const packed = new Blob([bytes.subarray(start, start + entry.size)]).stream()
+      const stream = entry.method ? packed.pipeThrough(new DecompressionStream('deflate-raw')) : packed
+      const reader = stream.getReader()
+      const decoder = new TextDecoder()
+      try {
+        for (let part = await reader.read(); !part.done; part = await reader.read()) {
+          unpacked += part.value.length
+          if (unpacked > MAX_UNPACKED) throw new Unreadable('unpacksHuge')
+          yield decoder.decode(part.value, { stream: true })
+        }
+      } finally {
+        // Whoever has read enough leaves the rest packed. A damaged stream has already told its reader.
+        await reader.cancel().catch(() => {})
+      }
+    },
+  }
+}
