@@ -6,7 +6,7 @@ import { LibsqlError } from '@libsql/client'
 import { addFeatures } from './api/features'
 import { addInvites, foundingInvite } from './api/invites'
 import { openMembers } from './api/members'
-import { type Backend, newApi } from './api/route'
+import { type Backend, newApi, Refusal } from './api/route'
 import { type LiveDatabase, openLiveDatabase } from './hosted/database'
 import { hostedVerifier, type Identity, openIdentity } from './hosted/identity'
 import { remoteDatabase } from './hosted/remote'
@@ -119,7 +119,8 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
   }
   app.all('*', async c => {
     const answer = (await page(c.req.raw)) ?? (device ? null : await database?.rest(c.req.raw))
-    return answer ?? c.json({ error: 'Este endereço não existe.' }, 404)
+    if (!answer) throw new Refusal(404, 'Este endereço não existe.')
+    return answer
   })
   open(getRequestListener(app.fetch))
 

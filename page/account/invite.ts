@@ -1,6 +1,7 @@
+import { claimInvite as claim } from '../../common/invites'
 import { forget, keep, kept } from '../kernel/kept'
-import { t } from '../kernel/language'
-import { firebaseReady, getAuthHeader, initFirebase } from './hosted'
+import { ask } from './ask'
+import { firebaseReady, initFirebase } from './hosted'
 import { BACKEND_URL, settings } from './settings'
 
 const plain = (code: string) => code.trim().toUpperCase()
@@ -25,23 +26,10 @@ export const inviteIsValid = async (typed: string): Promise<boolean> => {
   }
 }
 
-/**
- * Gives the signed-in account the role and organisation of a code. Fails with the backend's own words; `refused` tells
- * a code that will never do from a backend that can't be reached.
- */
-export const claimInvite = async (typed: string): Promise<Record<string, unknown> | null> => {
+/** Gives the signed-in account the role and organisation of a code. */
+export const claimInvite = async (typed: string) => {
   const code = plain(typed)
-  if (!code || !BACKEND_URL) return null
-  const answer = await fetch(`${BACKEND_URL}/claim-invite`, {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/json', ...(await getAuthHeader()) },
-    body: JSON.stringify({ code }),
-  })
-  const body = await answer.json().catch(() => ({}))
-  if (!answer.ok) {
-    throw Object.assign(new Error(body.error || t('Erro {n}', { n: answer.status })), { refused: answer.status < 500 })
-  }
-  return body
+  if (code && BACKEND_URL) await ask(claim, { code })
 }
 
 const PENDING = 'vx_invite:'

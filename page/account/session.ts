@@ -1,11 +1,13 @@
-import { ask, closeAllDialogs, tell, vxPrompt } from '../kernel/dialog'
+import { bootstrap } from '../../common/invites'
+import { closeAllDialogs, sure, tell, vxPrompt } from '../kernel/dialog'
 import { i18nSavePref, setLanguage, t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { accountState, clearAccountState, state } from '../kernel/state'
 import { storage } from '../kernel/storage'
+import { ask } from './ask'
 import { boot, hideGate, showAuthScreen } from './cover'
-import { fbAuthAvailable, getAuthHeader, initFirebase } from './hosted'
+import { fbAuthAvailable, initFirebase } from './hosted'
 import { claimInvite, pendingInvite } from './invite'
 import { BACKEND_URL } from './settings'
 import { fbLoadProfile, fbLogout, fbToAppUser, type User } from './user'
@@ -87,13 +89,7 @@ const initAdminState = async (user: User) => {
         .then(() => pendingInvite.forget(user.userId))
         .catch(error => console.warn('[Velmora] claim-invite falhou:', error))
     }
-    const answer = await fetch(`${BACKEND_URL}/admin/bootstrap`, {
-      method: 'POST',
-      headers: { 'Content-Type': 'application/json', ...(await getAuthHeader()) },
-      body: '{}',
-    })
-    if (!answer.ok) return
-    const { admin, role } = await answer.json()
+    const { admin, role } = await ask(bootstrap, {})
     if (state.currentUser !== user) return
     state.adminRole = role || (admin ? 'superadmin' : '')
     redraw()
@@ -107,7 +103,7 @@ const askForInvite = async (user: User) => {
   const text = t(
     'Sua conta ainda não tem um convite aceito, então a IA na nuvem está desligada para ela.\n\nVocê tem um código de convite?',
   )
-  if (!(await ask(text, t('Informar código')))) return
+  if (!(await sure(text, t('Informar código')))) return
   const code = await vxPrompt(t('Código de convite'), pendingInvite.get(user.userId) ?? '')
   if (!code || state.currentUser !== user) return
   try {
@@ -136,7 +132,7 @@ export const loginSuccess = async () => {
   services.models?.userFeaturesSessionChanged(user)
   while (!(await services.threads?.loadData())) {
     if (!stillHere()) return
-    const again = await ask(
+    const again = await sure(
       t(
         'Não foi possível ler seus dados neste aparelho. Nada foi apagado.\n\nFeche outras janelas do Velmora e tente de novo.',
       ),

@@ -1,5 +1,5 @@
-import { getAuthHeader } from '../account/hosted'
-import { BACKEND_URL } from '../account/settings'
+import { chat } from '../../common/chat'
+import { fetchRoute } from '../account/ask'
 import { t } from '../kernel/language'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
@@ -38,18 +38,12 @@ const askLocalServer = async ({ localUrl }: ModelRequest, body: object, signal: 
   })
 }
 
-const askBackend = async ({ thread, epoch }: ModelRequest, body: object, signal: AbortSignal) => {
-  if (!BACKEND_URL) throw new Error(t('Backend não configurado. Defina BACKEND_URL em state'))
-  const headers = { 'Content-Type': 'application/json', ...(await getAuthHeader()) }
-  // As late as can be: since the request was fixed, the person may have signed out or made the thread private.
+/** Since the request was fixed, the person may have signed out or made the thread private. */
+const mayLeave = ({ thread, epoch }: ModelRequest) => {
   if (epoch !== state.featuresEpoch) throw new DOMException('Another account is signed in', 'AbortError')
   if (getThreadKind(thread) === 'cofre') {
     throw new Error(t('Esta thread é privada (Modo Cofre), e nada dela vai para a nuvem.'))
   }
-  return fetch(`${BACKEND_URL}/chat`, { method: 'POST', headers, body: JSON.stringify(body), signal }).catch(error => {
-    if (signal.aborted) throw error
-    throw new Error(t('Falha de conexão. Verifique sua internet.'))
-  })
 }
 
 /**
@@ -65,8 +59,8 @@ const ask = async (request: ModelRequest, messages: ApiMessage[], stream: boolea
           { model, stream, enable_thinking: (stream && tracker) || undefined, temperature, messages },
           signal,
         )
-      : await askBackend(
-          request,
+      : await fetchRoute(
+          chat,
           {
             stream,
             provider,
@@ -81,7 +75,7 @@ const ask = async (request: ModelRequest, messages: ApiMessage[], stream: boolea
             }),
             messages,
           },
-          signal,
+          { signal, guard: () => mayLeave(request) },
         )
   if (answer.ok) return answer
   throw await aiServerError(answer.status, await answer.text().catch(() => ''), request.epoch)

@@ -1,3 +1,4 @@
+import { refusalText } from '../account/ask'
 import { t } from '../kernel/language'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
@@ -10,22 +11,22 @@ export type RequestError = Error & {
 
 const STALE = 'MODEL_CATALOG_STALE'
 
-const errorField = (body: string): unknown => {
+const parsed = (body: string) => {
   try {
-    return JSON.parse(body)?.error
+    return JSON.parse(body)
   } catch {
     return undefined
   }
 }
 
-/** What a refused request says to people: the service words its refusals for them. */
+/** What a refused request says to people, whoever refused it. */
 export const serverErrorMessage = (status: number, body: string): string => {
-  const error = errorField(body)
-  if (status === 409 && error === STALE) {
+  const read = parsed(body)
+  if (status === 409 && read?.error === STALE) {
     return t('Este modelo não está mais disponível. Confira a seleção de IA antes de enviar novamente.')
   }
   // A local server tells its errors as a record.
-  const text = typeof error === 'object' && error ? (error as { message?: unknown }).message : error
+  const text = refusalText(read) ?? read?.error?.message
   return text ? String(text) : t('Erro do servidor {n}: {texto}', { n: status, texto: body.slice(0, 200) })
 }
 
@@ -51,7 +52,7 @@ const reloadCatalogue = (epoch: number) => {
 /** The error of a refused request. When the model is gone, the selectors show the fresh catalogue before it is told. */
 export const aiServerError = async (status: number, body: string, epoch: number): Promise<RequestError> => {
   const error: RequestError = new Error(serverErrorMessage(status, body))
-  if (status === 409 && errorField(body) === STALE) {
+  if (status === 409 && parsed(body)?.error === STALE) {
     error.code = STALE
     if (epoch === state.featuresEpoch) await reloadCatalogue(epoch)
   }

@@ -100,7 +100,7 @@ export const tell = (text: string) =>
   })
 
 /** Asks before something is done. `yes` names what happens; leaving in any other way means no. */
-export const ask = (text: string, yes = t('Continuar'), danger = false) =>
+export const sure = (text: string, yes = t('Continuar'), danger = false) =>
   new Promise<boolean>(done => {
     let answer = false
     const leave = openDialog({

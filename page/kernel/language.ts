@@ -1,4 +1,5 @@
 import titles from 'virtual:words/titles'
+import { filled } from '../../common/text'
 import { keep, kept } from './kept'
 import { deviceState, state } from './state'
 
@@ -38,13 +39,6 @@ const loaded: Record<string, Words> = { pt: {} }
 
 /** The translation of exactly this Portuguese text, if the current language has one. */
 export const wordFor = (pt: string): string | undefined => loaded[state.i18nLang]?.[pt] || undefined
-
-/** A text with every `{name}` filled in. */
-export const filled = (text: string, values?: Record<string, unknown>): string => {
-  let all = text
-  for (const name in values) all = all.replaceAll(`{${name}}`, () => String(values[name]))
-  return all
-}
 
 /** What to show for a Portuguese text, with its values filled in. */
 export const t = (pt: string, values?: Record<string, unknown>) => filled(wordFor(pt) ?? pt, values)

@@ -1,6 +1,6 @@
+import type { ModelProvider } from '../../common/models'
 import { i18nLocale, t } from '../kernel/language'
 import { html } from '../kernel/markup'
-import type { ModelProvider } from './registry'
 
 /** Whether the service can learn this API's models by itself. */
 export const discoverySuportado = (record: ModelProvider) =>
@@ -32,7 +32,8 @@ export const modeloRefreshStatus = (record: ModelProvider) => {
   if (!discoverySuportado(record)) {
     return html`<span title="O fornecedor desta API não expõe lista de modelos; a atualização dos modelos é manual, por exigência da própria API.">atualização manual</span>`
   }
-  const { modelsCheckedAt: checked, modelsRefreshedAt: refreshed, modelsRefreshError: error } = record
+  const { modelsCheckedAt: checked, modelsRefreshedAt: refreshed } = record
+  const error = record.modelsRefreshError && t(record.modelsRefreshError, record.modelsRefreshValues)
   if (!checked && !refreshed && !error) return ''
   const times = `${t('Checagem: {d}', { d: moment(checked) })} · ${t('Sucesso: {d}', { d: moment(refreshed) })}`
   if (!error) return html`<span>${times}</span>`

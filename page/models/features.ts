@@ -1,5 +1,6 @@
-import { currentIdentity, fbAuthAvailable, getAuthHeader, initFirebase } from '../account/hosted'
-import { BACKEND_URL } from '../account/settings'
+import { type AccountFeatures, choices, features } from '../../common/models'
+import { ask } from '../account/ask'
+import { currentIdentity, fbAuthAvailable, initFirebase } from '../account/hosted'
 import type { User } from '../account/user'
 import { redraw } from '../kernel/markup'
 import { accountState, state } from '../kernel/state'
@@ -12,7 +13,7 @@ import {
   getCurrentProvider,
   modeloCatalogoValido,
 } from './providers'
-import { type AccountFeatures, readFeatures } from './registry'
+import { readFeatures } from './registry'
 
 declare module '../kernel/state' {
   interface State {
@@ -71,17 +72,6 @@ export const userFeaturesSessionChanged = (user?: User) => {
   clearCatalogo(another || !user)
 }
 
-const post = async (route: string, headers: Record<string, string>, signal: AbortSignal): Promise<unknown> => {
-  const answer = await fetch(BACKEND_URL + route, {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/json', ...headers },
-    body: '{}',
-    signal,
-  })
-  if (!answer.ok) throw new Error(`${route}: HTTP ${answer.status}`)
-  return answer.json()
-}
-
 /** The account's choice for text becomes the selection, unless the person was faster or works in private. */
 export const applyTextChoice = () => {
   const { p, m } = aiModo('texto')
@@ -98,19 +88,17 @@ const load = async (abort: AbortController): Promise<AccountFeatures | null> => 
   const initial = !state.currentProviderId
   const { signal } = abort
   try {
-    const headers = await getAuthHeader()
-    if (!current() || !headers.Authorization) return null
-    const features = readFeatures(await post('/me/features', headers, signal))
-    if (!current() || !features) return cache
-    cache = features
-    state.userFeatures = features.features
-    state.orgPromptExtra = features.promptExtra || ''
-    aplicarLlmProviders(features.llmProviders)
+    const found = readFeatures(await ask(features, {}, { signal }))
+    if (!current() || !found) return cache
+    cache = found
+    state.userFeatures = found.features
+    state.orgPromptExtra = found.promptExtra || ''
+    aplicarLlmProviders(found.llmProviders)
 
     const selected = state.currentProviderId + state.currentModelId
-    const choices = await post('/me/aimodos-get', headers, signal)
-    if (!current() || typeof choices !== 'object' || !choices || Array.isArray(choices)) return cache
-    state.aiModosRaw = choices
+    const chosen = await ask(choices, {}, { signal })
+    if (!current() || typeof chosen !== 'object' || !chosen || Array.isArray(chosen)) return cache
+    state.aiModosRaw = chosen
     if (initial && !state.aiModoTextoAplicado && selected === state.currentProviderId + state.currentModelId) {
       applyTextChoice()
     }

@@ -1,9 +1,8 @@
-import type { ModelProvider } from './registry'
+import type { ModelProvider } from '../../common/models'
 
 /** What a vendor's API needs to be filled in; the person adds the key. The name is translated when shown. */
-export type Preset = { id: string; name: string; baseUrl: string } & Pick<
-  ModelProvider,
-  'kind' | 'protocol' | 'thinking' | 'nativeSearch' | 'vision' | 'visionModel'
+export type Preset = { id: string; name: string; baseUrl: string } & Partial<
+  Pick<ModelProvider, 'kind' | 'protocol' | 'thinking' | 'nativeSearch' | 'vision' | 'visionModel'>
 >
 
 export const LLM_PRESETS: Preset[] = [

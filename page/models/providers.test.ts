@@ -1,10 +1,11 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import type { ModelProvider } from '../../common/models'
 import { coopToast } from '../kernel/notice'
 import { state } from '../kernel/state'
 import '../threads/thread'
 import { aiModo } from './modes'
 import { aplicarLlmProviders, clearCatalogo, getCurrentModel, modeloCatalogoValido } from './providers'
-import { type ModelProvider, readFeatures } from './registry'
+import { readFeatures } from './registry'
 
 vi.mock('../kernel/notice', () => ({ coopToast: vi.fn() }))
 
@@ -24,7 +25,7 @@ test('a spoilt registry record costs that record only', () => {
   }
 })
 
-test.each<[string, Partial<ModelProvider>, string, string]>([
+test.each<[string, object, string, string]>([
   ['a listed one stays', { models: ['a', 'b'] }, 'b', 'b'],
   ['one that is not listed gives way to the default', { models: ['a', 'b'], defaultModel: 'b' }, 'x', 'b'],
   ['a default that is not listed gives way to the first', { models: ['a', 'b'], defaultModel: 'y' }, 'x', 'a'],
@@ -42,11 +43,8 @@ test.each<[string, Partial<ModelProvider>, string, string]>([
   expect(modeloCatalogoValido({ id: 'api', ...record } as ModelProvider, chosen)).toBe(expected)
 })
 
-const chat = (id: string, more: Partial<ModelProvider> = {}): ModelProvider => ({
-  id,
-  models: [`${id}-1`, `${id}-2`],
-  ...more,
-})
+const chat = (id: string, more: Partial<ModelProvider> = {}) =>
+  ({ id, models: [`${id}-1`, `${id}-2`], ...more }) as ModelProvider
 
 interface Case {
   /** Registries that arrive one after the other. */

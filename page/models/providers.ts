@@ -1,8 +1,9 @@
+import type { ModelProvider } from '../../common/models'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { accountState, state } from '../kernel/state'
-import { catalogoModelIds, type ModelProvider } from './registry'
+import { catalogoModelIds } from './registry'
 import { isLocal, type Provider } from './settings'
 
 declare module '../kernel/state' {

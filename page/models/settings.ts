@@ -1,6 +1,6 @@
+import type { ModelUpdate } from '../../common/models'
 import { kept } from '../kernel/kept'
 import { accountState, state } from '../kernel/state'
-import type { ModelUpdate } from './registry'
 
 /** An entry of the chat or image list: made from a registry record, or the local channel. */
 export interface Provider {

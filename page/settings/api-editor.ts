@@ -1,15 +1,16 @@
 import { live } from 'lit-html/directives/live.js'
+import { type ModelProvider, probeApi, saveApi } from '../../common/models'
+import { ask, refusalText } from '../account/ask'
 import { tell } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { state } from '../kernel/state'
-import { meCall } from '../models/calls'
 import { invalidateUserFeatures } from '../models/features'
 import { LLM_PRESETS } from '../models/presets'
 import { onCatalogo } from '../models/providers'
-import { catalogoModelIds, type ModelProvider } from '../models/registry'
+import { catalogoModelIds } from '../models/registry'
 import { own, settingsApisListRefresh } from './own-apis'
 
 /** What stands in the open editor. Only the person changes it: news of the registry don't touch it. */
@@ -145,15 +146,15 @@ const test = async (form: Draft) => {
   let said: Draft['said']
   let found: string[] = []
   try {
-    const answer = await meCall<{ ok?: boolean; error?: string; models?: string[]; aviso?: string }>('/me/llm-probe', {
+    const answer = await ask(probeApi, {
       ...asked,
       protocol: form.kind === 'image' ? form.protocol : 'openai-chat',
     })
-    found = catalogoModelIds(answer.models)
-    if (!answer.ok) said = { text: answer.error || t('Falhou.'), look: 'says-bad' }
+    found = (answer.ok && answer.models) || []
+    if (!answer.ok) said = { text: refusalText(answer) ?? t('Falhou.'), look: 'says-bad' }
     else if (found.length) {
       said = { text: t('Chave válida — {n} modelo(s) encontrado(s).', { n: found.length }), look: 'says-good' }
-    } else said = { text: answer.aviso || t('Chave válida.'), look: 'says-warn' }
+    } else said = { text: t(answer.aviso || 'Chave válida.'), look: 'says-warn' }
   } catch (error) {
     said = { text: (error as Error).message, look: 'says-bad' }
   }
@@ -173,7 +174,7 @@ const save = async (form: Draft) => {
   form.busy = 'save'
   redraw()
   try {
-    await meCall('/me/llm-save', {
+    await ask(saveApi, {
       ...record,
       label: form.label.trim(),
       models: listed(form),

@@ -1,23 +1,24 @@
 import './apis.css'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { ask, tell } from '../kernel/dialog'
+import { acknowledgeApi, type ModelProvider, removeApi } from '../../common/models'
+import { ask } from '../account/ask'
+import { sure, tell } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { modeloRefreshStatus, modeloUpdateBadge } from '../models/badges'
-import { meCall } from '../models/calls'
 import { applyTextChoice, invalidateUserFeatures } from '../models/features'
-import { catalogoModelIds, type ModelProvider } from '../models/registry'
+import { catalogoModelIds } from '../models/registry'
 import { apiEditor, editedApi, settingsApiEdit } from './api-editor'
 import { ownChoice, settingsAiModoSave } from './modes'
 import { changedApis, own, settingsApisListRefresh } from './own-apis'
 
 const remove = async (record: ModelProvider) => {
   const { featuresEpoch: epoch } = state
-  if (!(await ask(`${t('Remover a API "')}${record.id}"?`, t('Remover'), true))) return
+  if (!(await sure(`${t('Remover a API "')}${record.id}"?`, t('Remover'), true))) return
   try {
-    await meCall('/me/llm-delete', { id: record.id })
+    await ask(removeApi, { id: record.id })
     if (epoch !== state.featuresEpoch) return
     await invalidateUserFeatures()
     await settingsApisListRefresh()
@@ -30,7 +31,7 @@ const seen = (record: ModelProvider) => {
   if (record.modelUpdate) record.modelUpdate.unread = false
   redraw()
   // If the service didn't hear of it, the next list shows the badge again.
-  meCall('/me/llm-ack', { id: record.id }).catch(() => {})
+  ask(acknowledgeApi, { id: record.id }).catch(() => {})
 }
 
 /** Conversations begin with this API, on every device; a second click leaves it to the default again. */

@@ -1,5 +1,5 @@
 import { fbAuthAvailable } from '../account/hosted'
-import { ask, tell, vxPrompt } from '../kernel/dialog'
+import { sure, tell, vxPrompt } from '../kernel/dialog'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
@@ -53,7 +53,7 @@ export const confirmClearLocalCache = async () => {
     'Descartar a cópia local e baixar tudo de novo da nuvem?\n\nNada é perdido: as threads sincronizadas voltam do servidor.\nPreservados neste aparelho: {n} thread(s) em Modo Cofre e os anexos/imagens.',
     { n: vault.length },
   )
-  if (!(await ask(question, t('Limpar cache local')))) return
+  if (!(await sure(question, t('Limpar cache local')))) return
   await during('cache', t('Erro ao limpar o cache: '), async () => {
     // What only this device has goes up first.
     await sync.confirmInCloud()
@@ -100,7 +100,7 @@ export const confirmWipeEverything = async () => {
         'APAGAR TODOS OS DADOS da conta "{email}"?\n\nIsso remove todas as threads, pastas e anexos da conta neste aparelho.\n\nNão há como desfazer. Sua conta de login permanece.',
         { email },
       )
-  if (!(await ask(question, t('Apagar todos os dados'), true))) return
+  if (!(await sure(question, t('Apagar todos os dados'), true))) return
   if ((await vxPrompt(t('Para confirmar, digite APAGAR (em maiúsculas):'))) !== 'APAGAR') {
     return tell(t('Cancelado — nada foi apagado.'))
   }

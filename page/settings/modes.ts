@@ -1,11 +1,12 @@
 import { live } from 'lit-html/directives/live.js'
+import { saveChoices } from '../../common/models'
+import { ask } from '../account/ask'
 import { tell } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { state } from '../kernel/state'
-import { meCall } from '../models/calls'
 import { invalidateUserFeatures } from '../models/features'
 import { type AiMode, type AiModeChoice, inheritedAiMode } from '../models/modes'
 import { getProviderModels } from '../models/providers'
@@ -33,7 +34,9 @@ export const settingsAiModoSave = async (choices: Partial<Record<AiMode, AiModeC
     redraw()
   }
   take()
-  const saved = saves.then(() => epoch === state.featuresEpoch && meCall('/me/aimodos-save', choices))
+  const saved = saves.then(async () => {
+    if (epoch === state.featuresEpoch) await ask(saveChoices, choices)
+  })
   const mine = saved.catch(() => {})
   saves = mine
   try {

@@ -1,10 +1,10 @@
+import { listApis, type ModelProvider } from '../../common/models'
+import { ask } from '../account/ask'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { state } from '../kernel/state'
-import { meCall } from '../models/calls'
 import { onCatalogo } from '../models/providers'
-import type { ModelProvider } from '../models/registry'
 import { openSettingsModal, settingsTabShows } from './dialog'
 
 /** The person's own APIs as the service last told them. */
@@ -15,7 +15,7 @@ export const own = {
 }
 let asked = 0
 
-const list = async () => (await meCall<{ providers: ModelProvider[] }>('/me/llm-list')).providers
+const list = async () => (await ask(listApis, {})).providers
 
 /** Asks for them again. Of several answers the one that was asked for last stands. */
 export const settingsApisListRefresh = async () => {

@@ -1,4 +1,4 @@
-import { ask, openDialog } from '../kernel/dialog'
+import { openDialog, sure } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
@@ -70,7 +70,7 @@ export const saveAsHtml = async () => {
   const text = t(
     'Esta thread é privada (Modo Cofre) — o conteúdo dela fica só neste aparelho.\n\nAo salvar em HTML, você cria uma cópia que sai do ambiente privado. A partir daí, a privacidade dessa informação passa a ser responsabilidade sua (onde você guarda, com quem compartilha).\n\nDeseja exportar mesmo assim?',
   )
-  if (getThreadKind(thread) === 'cofre' && !(await ask(text))) return
+  if (getThreadKind(thread) === 'cofre' && !(await sure(text))) return
   if (!(await downloadThreadHtml(thread.id))) return
   addLog(thread, 'export', 'Thread exportada em HTML')
   void saveThread(thread)

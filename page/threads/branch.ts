@@ -1,5 +1,5 @@
 import { now } from '../kernel/clock'
-import { ask, tell } from '../kernel/dialog'
+import { sure, tell } from '../kernel/dialog'
 import { t } from '../kernel/language'
 import { state } from '../kernel/state'
 import { threadCode } from './code'
@@ -63,7 +63,7 @@ export const oferecerRamoPrivado = async (origin: Thread) => {
   const text = t(
     'Esta thread é Sincronizada: o que for escrito aqui vai para a nuvem.\n\nCriar um RAMO PRIVADO vinculado a ela?\n\n• Usa a IA local e fica só neste aparelho\n• Leva uma cópia da conversa até aqui, para a IA local ter contexto\n• A thread original continua Sincronizada, intacta\n\nAtenção: o ramo NÃO tem cópia na nuvem. Se este aparelho se perder, o conteúdo dele se perde junto.',
   )
-  if (!(await ask(text, t('Criar ramo privado'))) || !state.threads.includes(origin)) return
+  if (!(await sure(text, t('Criar ramo privado'))) || !state.threads.includes(origin)) return
   const branch = criarRamoPrivado(origin)
   if (branch) continueThread(branch.id)
 }

@@ -1,4 +1,4 @@
-import { ask } from '../kernel/dialog'
+import { sure } from '../kernel/dialog'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
@@ -70,7 +70,7 @@ export const deleteThread = async (id: number) => {
   const text = asked.archived
     ? 'Excluir permanentemente a thread "{titulo}"?\n\nEsta ação não pode ser desfeita. As mensagens e o histórico serão perdidos.'
     : 'Excluir permanentemente a thread "{titulo}"?\n\nEla NÃO está arquivada — você está pulando o arquivo. Esta ação não pode ser desfeita: mensagens, anexos e histórico serão perdidos.'
-  const yes = await ask(t(text, { titulo: asked.title }), t('Excluir'), true)
+  const yes = await sure(t(text, { titulo: asked.title }), t('Excluir'), true)
   // While the question stood there, the thread may have gone elsewhere.
   const thread = yes && threadById(id)
   if (!thread) return

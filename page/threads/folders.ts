@@ -1,5 +1,5 @@
 import './folders.css'
-import { ask } from '../kernel/dialog'
+import { sure } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
@@ -24,7 +24,7 @@ const deleteFolder = async (folder: Folder) => {
   const text = t('Remover a pasta "{nome}"? As threads não serão apagadas, apenas desvinculadas.', {
     nome: folderDisplayName(folder),
   })
-  if (!(await ask(text, t('Remover'), true)) || !folderById(folder.id)) return
+  if (!(await sure(text, t('Remover'), true)) || !folderById(folder.id)) return
   state.folders = state.folders.filter(one => one.id !== folder.id)
   void services.sync?.removeFolderFromSync(folder.id)
   void saveFolders()

@@ -1,5 +1,5 @@
 import './kind.css'
-import { ask, tell } from '../kernel/dialog'
+import { sure, tell } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
@@ -65,7 +65,7 @@ export const toggleThreadKind = async () => {
   const text = t(
     'Esta thread é Modo Cofre: privada, com IA local.\n\nAo mudar para Sincronizada, a conversa inteira, e não só as novas mensagens, é enviada para a nuvem e aparece nos seus outros aparelhos. As respostas passam a vir da IA na nuvem.',
   )
-  if ((await ask(text, t('Enviar para a nuvem'))) && activeThread() === thread) setThreadKind('sync')
+  if ((await sure(text, t('Enviar para a nuvem'))) && activeThread() === thread) setThreadKind('sync')
 }
 
 /** Whether the person's own model server answers. */

@@ -1,4 +1,5 @@
-import { filled, t } from '../kernel/language'
+import { filled } from '../../common/text'
+import { t } from '../kernel/language'
 import { dateText, type LogEntry, type Thread } from './thread'
 
 export const addLog = (thread: Thread, type: string, text: string, values?: LogEntry['values']) => {

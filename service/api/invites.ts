@@ -1,7 +1,6 @@
 import { randomInt } from 'node:crypto'
 import type { Hono } from 'hono'
-import * as v from 'valibot'
-import { ROLES, type Role } from './members'
+import { bootstrap, claimInvite, ROLES, type Role } from '../../common/invites'
 import { type Backend, post, Refusal } from './route'
 
 /** The node `invites/<CODE>` of the live database, which anybody with the code may read before signing up. */
@@ -16,15 +15,8 @@ interface Invite {
   uses?: number
 }
 
-const Code = v.pipe(
-  v.string(),
-  v.trim(),
-  v.toUpperCase(),
-  v.regex(/^[A-Z0-9_-]{1,64}$/, 'um código só tem letras, números, - e _'),
-)
-
 export const addInvites = (app: Hono, backend: Backend) => {
-  post(app, backend, '/claim-invite', { body: v.object({ code: Code }), open: true }, async ({ code }, caller) => {
+  post(app, backend, claimInvite, { open: true }, async ({ code }, caller) => {
     const stored = await backend.live.get(`invites/${code}`)
     const invite: Invite | null = stored === true ? {} : (stored as Invite | null)
     if (!invite || invite.active === false)
@@ -43,7 +35,7 @@ export const addInvites = (app: Hono, backend: Backend) => {
     return { role: member.role, orgId: member.orgId }
   })
 
-  post(app, backend, '/admin/bootstrap', { body: v.object({}), open: true }, (_, { member }) => ({
+  post(app, backend, bootstrap, { open: true }, (_, { member }) => ({
     admin: member?.role === 'superadmin' || member?.role === 'orgadmin',
     role: member?.role ?? '',
   }))

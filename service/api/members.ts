@@ -1,7 +1,5 @@
+import type { Role } from '../../common/invites'
 import type { Store } from '../store'
-
-export const ROLES = ['superadmin', 'orgadmin', 'member', 'domestic'] as const
-export type Role = (typeof ROLES)[number]
 
 /** What an account may do here. It exists once the account's invitation was accepted. */
 export interface Member {

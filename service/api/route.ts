@@ -2,6 +2,8 @@ import { type Context, Hono } from 'hono'
 import { bodyLimit } from 'hono/body-limit'
 import type { ContentfulStatusCode } from 'hono/utils/http-status'
 import * as v from 'valibot'
+import type { Refused, Route } from '../../common/route'
+import { filled } from '../../common/text'
 import type { LiveDatabase } from '../hosted/database'
 import type { IdentityOf } from '../hosted/identity'
 import type { Settings } from '../settings'
@@ -18,13 +20,16 @@ export interface Backend {
   verify: (idToken: string) => Promise<IdentityOf | null>
 }
 
-/** A refusal in words that people read as they come. */
+/** A refusal in words for people: a Portuguese text with a row in a `words.json`, and what fills its `{places}`. */
 export class Refusal extends Error {
+  readonly refused: Refused
   constructor(
     public status: ContentfulStatusCode,
-    message: string,
+    error: string,
+    values?: Refused['values'],
   ) {
-    super(message)
+    super(filled(error, values))
+    this.refused = { error, values }
   }
 }
 
@@ -33,26 +38,31 @@ export interface Caller extends IdentityOf {
   member: Member | null
 }
 
-interface Options<S extends v.GenericSchema> {
-  body: S
+interface Options {
   /** Largest body in bytes. */
   limit?: number
   /** Also for accounts without an accepted invitation. */
   open?: boolean
 }
 
+/** What is said of a wrong body whose schema has no words of its own for it. */
+const WITHOUT_WORDS = { message: 'O serviço não entendeu este pedido. Recarregue a página e tente de novo.' }
+
 type Session = { Variables: { caller: Caller } }
 
-/**
- * Adds a route that takes JSON from a signed-in person and answers JSON, or a response of its own. A body that its schema
- * doesn't take is refused with a clear error before the route sees it.
- */
-export const post = <S extends v.GenericSchema>(
+/** Conditional, so that it is settled by the route alone: what a handler returns is then checked, and never inferred from. */
+type Handler<R extends Route> =
+  R extends Route<infer Body, infer Answer>
+    ? (input: v.InferOutput<Body>, caller: Caller, context: Context) => Answer | Response | Promise<Answer | Response>
+    : never
+
+/** Does what a route of `common/` promises, for a signed-in person. It may also give a response of its own. */
+export const post = <R extends Route>(
   app: Hono,
   backend: Backend,
-  path: string,
-  { body, limit = 64 * 1024, open }: Options<S>,
-  answer: (input: v.InferOutput<S>, caller: Caller, context: Context) => unknown,
+  { path, body }: R,
+  { limit = 64 * 1024, open }: Options,
+  handle: Handler<R>,
 ) =>
   app.post(
     path,
@@ -67,14 +77,16 @@ export const post = <S extends v.GenericSchema>(
       c.set('caller', { ...identity, member })
       await next()
     },
-    bodyLimit({ maxSize: limit, onError: c => c.json({ error: 'O pedido é grande demais.' }, 413) }),
+    bodyLimit({
+      maxSize: limit,
+      onError() {
+        throw new Refusal(413, 'O pedido é grande demais.')
+      },
+    }),
     async (c: Context<Session>) => {
-      const read = v.safeParse(body, await c.req.json().catch(() => undefined))
-      if (!read.success) {
-        const [issue] = read.issues
-        throw new Refusal(400, `Pedido inválido: ${v.getDotPath(issue) ?? 'corpo'}: ${issue.message}`)
-      }
-      const result = await answer(read.output, c.get('caller'), c)
+      const read = v.safeParse(body, await c.req.json().catch(() => undefined), WITHOUT_WORDS)
+      if (!read.success) throw new Refusal(400, read.issues[0].message)
+      const result = await handle(read.output, c.get('caller'), c)
       return result instanceof Response ? result : c.json(result ?? {})
     },
   )
@@ -82,7 +94,7 @@ export const post = <S extends v.GenericSchema>(
 /** An app whose failures come out as {error}, and whose own faults are logged without the request's content. */
 export const newApi = () =>
   new Hono().onError((error, c) => {
-    if (error instanceof Refusal) return c.json({ error: error.message }, error.status)
+    if (error instanceof Refusal) return c.json(error.refused, error.status)
     console.error(`[service] ${c.req.method} ${c.req.path}:`, error)
-    return c.json({ error: 'O serviço falhou. Tente de novo em instantes.' }, 500)
+    return c.json({ error: 'O serviço falhou. Tente de novo em instantes.' } satisfies Refused, 500)
   })

@@ -1,7 +1,8 @@
 import type { IncomingMessage } from 'node:http'
+import type { ModelProvider } from '../../common/models'
 import { Refusal } from '../api/route'
 import { type Outside, readText } from './outside'
-import { listAddress, type ModelProvider } from './provider'
+import { listAddress } from './provider'
 
 export type Place = Pick<ModelProvider, 'baseUrl' | 'protocol' | 'kind'>
 
@@ -26,7 +27,9 @@ export const listModels = async (outside: Outside, place: Place, key?: string): 
   const text = await readText(answer)
   checkAnswer(answer)
   if (answer.statusCode! >= 500) {
-    throw new Refusal(424, `A API está com problemas agora (${answer.statusCode}). Tente de novo em instantes.`)
+    throw new Refusal(424, 'A API está com problemas agora ({n}). Tente de novo em instantes.', {
+      n: answer.statusCode!,
+    })
   }
   let list: unknown
   try {

@@ -35,7 +35,7 @@ const ask = {
   effort: 'low',
   tracker: true,
   search: true,
-  threadId: 't1',
+  threadId: 1,
   messages: [
     { role: 'system', content: 'Seja breve.' },
     { role: 'user', content: 'Olá' },

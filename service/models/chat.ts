@@ -1,24 +1,12 @@
 import type { HttpBindings } from '@hono/node-server'
 import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response'
 import type { Hono } from 'hono'
-import * as v from 'valibot'
+import { chat } from '../../common/chat'
+import type { ModelProvider } from '../../common/models'
 import { type Backend, post, Refusal } from '../api/route'
 import { demonstrateWhole, streamDemonstration } from './demonstration'
-import { ModelMessage } from './message'
 import type { Models } from './offer'
-import type { ModelProvider } from './provider'
 import { askApi, passOn, readWhole } from './relay'
-
-const ChatRequest = v.object({
-  stream: v.optional(v.boolean(), false),
-  provider: v.optional(v.string(), ''),
-  model: v.optional(v.pipe(v.string(), v.maxLength(200)), ''),
-  temperature: v.optional(v.pipe(v.number(), v.minValue(0), v.maxValue(2))),
-  effort: v.optional(v.picklist(['low', 'medium', 'high']), 'high'),
-  tracker: v.optional(v.boolean(), false),
-  search: v.optional(v.boolean(), false),
-  messages: v.pipe(v.array(ModelMessage), v.minLength(1)),
-})
 
 /** Room for a long history with several pictures in it. */
 const LIMIT = 48 * 1024 * 1024
@@ -34,12 +22,12 @@ const modelOf = ({ models, defaultModel, visionModel, modelsComplete, modelUpdat
   return model
 }
 
-const whole = (content: string) => ({ choices: [{ message: { role: 'assistant', content } }] })
+const whole = (content: string) => ({ choices: [{ message: { role: 'assistant' as const, content } }] })
 
 export const addChat = (app: Hono, backend: Backend, models: Models) => {
   const silence = backend.settings.MODEL_SILENCE_SECONDS * 1000
 
-  post(app, backend, '/chat', { body: ChatRequest, limit: LIMIT }, async (request, caller, context) => {
+  post(app, backend, chat, { limit: LIMIT }, async (request, caller, context) => {
     if (!request.provider) throw new Refusal(400, 'Nenhuma IA escolhida. Escolha uma no seletor de IA do chat.')
     const api = await models.find(caller, request.provider)
     if (!api) throw stale()

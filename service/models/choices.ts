@@ -1,18 +1,6 @@
-import * as v from 'valibot'
+import type { Choices } from '../../common/models'
 import type { Store } from '../store'
 import type { Owner } from './registry'
-
-/** The AI chosen for a kind of work: a registry id and a model; an empty model is the API's standard one. */
-const Choice = v.object({
-  p: v.optional(v.pipe(v.string(), v.maxLength(60)), ''),
-  m: v.optional(v.pipe(v.string(), v.maxLength(200)), ''),
-})
-
-/** Kinds of work that a choice can be made for; absent ones stay as they are. */
-export const Choices = v.partial(
-  v.object({ texto: Choice, codigo: Choice, analise: Choice, estrutura: Choice, concierge: Choice }),
-)
-export type Choices = v.InferOutput<typeof Choices>
 
 export interface ChoiceBook {
   of(owner: Owner): Promise<Choices>

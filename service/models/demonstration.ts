@@ -1,6 +1,7 @@
 import { Readable } from 'node:stream'
 import { setTimeout as wait } from 'node:timers/promises'
-import { type ModelMessage, picturesOf, textOf } from './message'
+import type { ModelMessage } from '../../common/chat'
+import { picturesOf, textOf } from './message'
 
 /** What the demonstration model says, by language. `{…}` is filled in from the request. */
 interface Words {

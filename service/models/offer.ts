@@ -1,22 +1,15 @@
 import { randomBytes } from 'node:crypto'
 import { join } from 'node:path'
+import type { ChoiceLevels, Choices, ModelProvider } from '../../common/models'
 import type { Caller } from '../api/route'
 import { keptSecret } from '../secret'
 import type { Settings } from '../settings'
 import type { Store } from '../store'
 import { listModels } from './catalogue'
-import { type ChoiceBook, type Choices, openChoices } from './choices'
+import { type ChoiceBook, openChoices } from './choices'
 import { openKeyBox } from './keys'
 import { type Outside, openOutside } from './outside'
-import type { ModelProvider } from './provider'
 import { type Owner, openRegistry, type Registry, type UsableApi } from './registry'
-
-/** The choices for each kind of work at the three levels; the first that names an API counts. */
-export interface ChoiceLevels {
-  user: Choices
-  org: Choices
-  platform: Choices
-}
 
 /** Everything that people can talk with, and how. */
 export interface Models {

@@ -66,7 +66,9 @@ const forbidden = () =>
 const late = () => new Refusal(424, 'A API demorou demais para responder. Se continuar assim, escolha outro modelo.')
 
 const unreachable = (error: NodeJS.ErrnoException) =>
-  new Refusal(424, `Não foi possível conectar à API (${error.code ?? error.message}). Confira o endereço dela.`)
+  new Refusal(424, 'Não foi possível conectar à API ({erro}). Confira o endereço dela.', {
+    erro: error.code ?? error.message,
+  })
 
 /** An answer's body as it comes. A connection that breaks fails in words that people read. */
 export async function* bodyOf(answer: http.IncomingMessage): AsyncGenerator<Buffer> {
@@ -156,7 +158,9 @@ export const openOutside = (allowPrivate: boolean): Outside & { close(): void } 
       const next = new URL(location, url)
       // Both the key and the conversation were given to this host only.
       if (!keepsHost(url, next)) {
-        throw new Refusal(424, `A API mudou para ${next.origin}. Confira se é dela e cadastre o endereço novo.`)
+        throw new Refusal(424, 'A API mudou para {endereco}. Confira se é dela e cadastre o endereço novo.', {
+          endereco: next.origin,
+        })
       }
       url = next
     }

@@ -1,11 +1,9 @@
 import type { Hono } from 'hono'
-import * as v from 'valibot'
+import { acknowledgeApi, listApis, probeApi, removeApi, saveApi } from '../../common/models'
 import { type Backend, type Caller, post, Refusal } from '../api/route'
 import { checkKey, listModels } from './catalogue'
 import type { Models } from './offer'
-import { ApiEntry, Probe } from './provider'
-
-const Id = v.object({ id: v.pipe(v.string(), v.trim(), v.toLowerCase(), v.maxLength(60)) })
+import { completed, completeEntry } from './provider'
 
 /** A catalogue of thousands of models has long ids. */
 const limit = 512 * 1024
@@ -14,10 +12,11 @@ const limit = 512 * 1024
 export const addOwnApis = (app: Hono, backend: Backend, { registry, outside }: Models) => {
   const mine = ({ uid }: Caller) => `person:${uid}` as const
 
-  post(app, backend, '/me/llm-list', { body: v.object({}) }, async (_, caller) => ({
+  post(app, backend, listApis, {}, async (_, caller) => ({
     providers: await registry.owned(mine(caller)),
   }))
-  post(app, backend, '/me/llm-probe', { body: Probe }, async (api, caller) => {
+  post(app, backend, probeApi, {}, async (asked, caller) => {
+    const api = completed(asked)
     try {
       const key = api.apiKey || (await registry.keyFor(mine(caller), api.id, api.baseUrl))
       const models = await listModels(outside, api, key)
@@ -25,13 +24,13 @@ export const addOwnApis = (app: Hono, backend: Backend, { registry, outside }: M
       if (models?.length) return { ok: true, models }
       return { ok: true, aviso: 'A API respondeu, mas não lista os modelos dela. Digite os modelos abaixo.' }
     } catch (error) {
-      if (error instanceof Refusal) return { ok: false, error: error.message }
+      if (error instanceof Refusal) return { ok: false, ...error.refused }
       throw error
     }
   })
-  post(app, backend, '/me/llm-save', { body: ApiEntry, limit }, (entry, caller) =>
-    registry.save(mine(caller), { ...entry, shared: false }),
+  post(app, backend, saveApi, { limit }, (entry, caller) =>
+    registry.save(mine(caller), { ...completeEntry(entry), shared: false }),
   )
-  post(app, backend, '/me/llm-delete', { body: Id }, ({ id }, caller) => registry.remove(mine(caller), id))
-  post(app, backend, '/me/llm-ack', { body: Id }, ({ id }, caller) => registry.acknowledge(mine(caller), id))
+  post(app, backend, removeApi, {}, ({ id }, caller) => registry.remove(mine(caller), id))
+  post(app, backend, acknowledgeApi, {}, ({ id }, caller) => registry.acknowledge(mine(caller), id))
 }

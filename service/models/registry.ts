@@ -1,11 +1,12 @@
 import { randomBytes } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
+import type { ModelProvider, ModelUpdate } from '../../common/models'
 import { type Caller, Refusal } from '../api/route'
 import type { Store } from '../store'
 import { listModels } from './catalogue'
 import type { KeyBox } from './keys'
 import { keepsHost, type Outside } from './outside'
-import type { ApiEntry, ModelProvider, ModelUpdate } from './provider'
+import type { ApiEntry } from './provider'
 
 /** Whose an API is: `person:<uid>`, `org:<id>` or the platform's. */
 export type Owner = `person:${string}` | `org:${string}` | 'platform'
@@ -56,6 +57,7 @@ const compareLists = (record: Kept, found: string[], now: number): Kept => {
     defaultModel: models.includes(record.defaultModel) ? record.defaultModel : (models[0] ?? ''),
     modelsRefreshedAt: now,
     modelsRefreshError: undefined,
+    modelsRefreshValues: undefined,
     modelUpdate: changed
       ? {
           unread: true,
@@ -137,7 +139,8 @@ export const openRegistry = async ({
       await write(row, found?.length ? compareLists(record, found, now) : record)
     } catch (error) {
       if (!(error instanceof Refusal)) throw error
-      if (!closed) await write(row, { ...record, modelsRefreshError: error.message })
+      const { error: modelsRefreshError, values: modelsRefreshValues } = error.refused
+      if (!closed) await write(row, { ...record, modelsRefreshError, modelsRefreshValues })
     }
   }
 
@@ -187,8 +190,10 @@ export const openRegistry = async ({
     const sealed = apiKey ? keys.seal(apiKey, url.host) : (old?.sealed_key ?? null)
     const record: Kept = { ...given }
     if (before && sameHost && before.kind === given.kind) {
-      const { listed, modelsCheckedAt, modelsRefreshedAt, modelsRefreshError, modelUpdate } = before
-      Object.assign(record, { listed, modelsCheckedAt, modelsRefreshedAt, modelsRefreshError, modelUpdate })
+      const { listed, modelsCheckedAt, modelsRefreshedAt, modelUpdate } = before
+      const { modelsRefreshError, modelsRefreshValues } = before
+      Object.assign(record, { listed, modelsCheckedAt, modelsRefreshedAt, modelUpdate })
+      Object.assign(record, { modelsRefreshError, modelsRefreshValues })
     }
     if (old) {
       await store.execute({

@@ -1,9 +1,10 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Readable } from 'node:stream'
+import type { ModelMessage } from '../../common/chat'
+import type { ModelProvider } from '../../common/models'
 import { Refusal } from '../api/route'
-import { type ModelMessage, textOf } from './message'
+import { textOf } from './message'
 import { readText } from './outside'
-import type { ModelProvider } from './provider'
 import type { UsableApi } from './registry'
 
 /** What a conversation asks of a model, whatever API it goes to. */
@@ -94,8 +95,10 @@ const refusalOf = (status: number, complaint: string): Refusal => {
   if (status === 404 || (status < 500 && /model.*(not (found|exist)|does not exist|unknown)/i.test(complaint))) {
     return new Refusal(424, 'A API não conhece este modelo. Escolha outro modelo ou confira o endereço da API.')
   }
-  if (status < 500) return new Refusal(400, `A API recusou o pedido: ${complaint || `erro ${status}`}`)
-  return new Refusal(424, `A API está com problemas agora (${status}).`)
+  if (status >= 500) return new Refusal(424, 'A API está com problemas agora ({n}).', { n: status })
+  return complaint
+    ? new Refusal(400, 'A API recusou o pedido: {texto}', { texto: complaint })
+    : new Refusal(400, 'A API recusou o pedido (erro {n}).', { n: status })
 }
 
 /** Sends a request to an API and gives its answer once it accepted; a refusal comes in words that help. */

@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll } from 'vitest'
+import { filled } from '../../common/text'
 import { readSettings } from '../settings'
 import { startService } from '../start'
 
@@ -9,7 +10,7 @@ import { startService } from '../start'
 export interface Person {
   uid: string
   post(path: string, body: object, options?: { signal?: AbortSignal }): Promise<Response>
-  /** The same, with the answer read. */
+  /** The same, with the answer read, and a refusal's text filled in. */
   // biome-ignore lint/suspicious/noExplicitAny: tests say what they expect of an answer
   call(path: string, body?: object): Promise<{ status: number; body: any }>
 }
@@ -40,7 +41,8 @@ export const startTrial = async (environment: Record<string, string> = {}) => {
       })
     const call: Person['call'] = async (path, body = {}) => {
       const answer = await post(path, body)
-      return { status: answer.status, body: await answer.json() }
+      const { values, ...read } = await answer.json()
+      return { status: answer.status, body: values ? { ...read, error: filled(read.error, values) } : read }
     }
     const code = role === 'superadmin' ? service.invite : `CONVITE-${accounts}`
     if (code !== service.invite)

@@ -1,0 +1,32 @@
+import * as v from 'valibot'
+import { route } from './route'
+
+const Part = v.variant('type', [
+  v.object({ type: v.literal('text'), text: v.string() }),
+  v.object({ type: v.literal('image_url'), image_url: v.object({ url: v.string() }) }),
+])
+
+/** One turn of a conversation; a turn with pictures has a list of parts, the text first. */
+export const ModelMessage = v.object({
+  role: v.picklist(['system', 'user', 'assistant']),
+  content: v.union([v.string(), v.array(Part)]),
+})
+export type ModelMessage = v.InferOutput<typeof ModelMessage>
+
+/** A model's next turn: the whole of it, or with `stream` its pieces as server-sent events. */
+export const chat = route(
+  '/chat',
+  v.object({
+    stream: v.optional(v.boolean(), false),
+    provider: v.optional(v.string(), ''),
+    model: v.optional(v.pipe(v.string(), v.maxLength(200)), ''),
+    temperature: v.optional(v.pipe(v.number(), v.minValue(0), v.maxValue(2))),
+    effort: v.optional(v.picklist(['low', 'medium', 'high']), 'high'),
+    tracker: v.optional(v.boolean(), false),
+    search: v.optional(v.boolean(), false),
+    threadId: v.optional(v.number()),
+    /** The knowledge project that the thread is linked to. */
+    projectId: v.optional(v.string()),
+    messages: v.pipe(v.array(ModelMessage), v.minLength(1)),
+  }),
+).answers<{ choices: { message: { role: 'assistant'; content: string } }[] }>()

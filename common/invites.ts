@@ -1,0 +1,21 @@
+import * as v from 'valibot'
+import { route } from './route'
+
+export const ROLES = ['superadmin', 'orgadmin', 'member', 'domestic'] as const
+export type Role = (typeof ROLES)[number]
+
+const Code = v.pipe(
+  v.string(),
+  v.trim(),
+  v.toUpperCase(),
+  v.regex(/^[A-Z0-9_-]{1,64}$/, 'Um código só tem letras, números, - e _.'),
+)
+
+/** Gives the signed-in account the role and organisation of an invitation. */
+export const claimInvite = route('/claim-invite', v.object({ code: Code })).answers<{
+  role: Role
+  orgId: string | null
+}>()
+
+/** What the signed-in account may run; the role is empty without an accepted invitation. */
+export const bootstrap = route('/admin/bootstrap', v.object({})).answers<{ admin: boolean; role: Role | '' }>()

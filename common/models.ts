@@ -1,0 +1,151 @@
+import * as v from 'valibot'
+import { type Refused, route } from './route'
+
+/** One registered model API, as its owner and the page see it. Its key is never part of it. */
+export interface ModelProvider {
+  /** Unique among all APIs of the platform: requests name it. "local" is never one. */
+  id: string
+  label: string
+  /** "code" serves the coding screen alone. */
+  kind: 'chat' | 'image' | 'code'
+  /** The full address that requests go to; empty for whom the API is only lent to. */
+  baseUrl: string
+  protocol: 'openai-chat' | 'openai-image' | 'wan-dashscope'
+  models: string[]
+  defaultModel: string
+  /** What a person uses who chose nothing. */
+  isDefault: boolean
+  /** The API listed its models itself, so that one which isn't among `models` is gone. */
+  modelsComplete: boolean
+  /** False switches it off everywhere. */
+  active: boolean
+  /** An API of the platform that everybody may use; without it, only who runs the platform. */
+  shared: boolean
+  hasKey: boolean
+  /** How the API is told to reason. */
+  thinking: 'none' | 'deepseek' | 'qwen'
+  /** It searches the web itself. */
+  nativeSearch: boolean
+  /** It takes pictures, by `visionModel` when that is set. */
+  vision: boolean
+  visionModel: string
+  modelsCheckedAt?: number
+  modelsRefreshedAt?: number
+  /** Why the last look at the API's list failed, as a refusal says it. */
+  modelsRefreshError?: string
+  modelsRefreshValues?: Refused['values']
+  modelUpdate?: ModelUpdate
+}
+
+/** What the last look at the API's own list changed, until its owner has seen it. */
+export interface ModelUpdate {
+  unread: boolean
+  added: string[]
+  removed: string[]
+  at: number
+}
+
+/** What an account may use. */
+export interface AccountFeatures {
+  /** Switches by integration; an absent one is on. */
+  features: Record<string, boolean>
+  llmProviders: ModelProvider[]
+  /** What the organisation adds to every system prompt. */
+  promptExtra: string
+}
+
+export const features = route('/me/features', v.object({})).answers<AccountFeatures>()
+
+/** The AI chosen for a kind of work: a registry id, empty for no choice, and a model, empty for the API's standard one. */
+const Choice = v.object({
+  p: v.optional(v.pipe(v.string(), v.maxLength(60)), ''),
+  m: v.optional(v.pipe(v.string(), v.maxLength(200)), ''),
+})
+
+/** Kinds of work that a choice can be made for; absent ones stay as they are. */
+const Choices = v.partial(
+  v.object({ texto: Choice, codigo: Choice, analise: Choice, estrutura: Choice, concierge: Choice }),
+)
+export type Choices = v.InferOutput<typeof Choices>
+
+/** The choices at the three levels; the first that names an API counts. */
+export interface ChoiceLevels {
+  user: Choices
+  org: Choices
+  platform: Choices
+}
+
+export const choices = route('/me/aimodos-get', v.object({})).answers<ChoiceLevels>()
+export const saveChoices = route('/me/aimodos-save', Choices).answers()
+
+const text = (longest: number) => v.pipe(v.string(), v.trim(), v.maxLength(longest, 'Um dos textos é longo demais.'))
+
+const ApiId = v.pipe(
+  v.string(),
+  v.trim(),
+  v.toLowerCase(),
+  v.regex(/^[a-z0-9_-]{1,40}$/, 'Um ID tem só letras sem acento, números, - e _.'),
+  v.notValue('local', '"local" é reservado para o servidor deste aparelho; escolha outro ID.'),
+)
+
+const Model = v.union([
+  text(200),
+  v.pipe(
+    v.object({ id: text(200) }),
+    v.transform(model => model.id),
+  ),
+])
+
+/** Where a key goes. */
+const address = {
+  baseUrl: v.pipe(
+    v.string(),
+    v.trim(),
+    v.check(value => {
+      const url = URL.canParse(value) ? new URL(value) : null
+      return !!url && ['http:', 'https:'].includes(url.protocol) && !url.username && !url.password
+    }, 'O endpoint é um endereço completo, começando com https://.'),
+  ),
+  apiKey: v.optional(
+    v.pipe(
+      v.string(),
+      v.trim(),
+      v.regex(/^[\x21-\x7e]{0,4000}$/, 'A chave tem espaços ou letras que uma chave não tem.'),
+    ),
+    '',
+  ),
+  kind: v.optional(v.picklist(['chat', 'image', 'code']), 'chat'),
+  protocol: v.optional(v.picklist(['openai-chat', 'openai-image', 'wan-dashscope'])),
+}
+
+/** An API as its owner writes it down. */
+export const ApiRecord = v.object({
+  ...address,
+  id: ApiId,
+  label: v.optional(text(80), ''),
+  models: v.optional(v.pipe(v.array(Model), v.maxLength(3000, 'Esta API tem modelos demais.')), []),
+  defaultModel: v.optional(text(200), ''),
+  active: v.optional(v.boolean(), true),
+  shared: v.optional(v.boolean(), false),
+  thinking: v.optional(v.picklist(['none', 'deepseek', 'qwen'])),
+  nativeSearch: v.optional(v.boolean(), false),
+  vision: v.optional(v.boolean(), false),
+  visionModel: v.optional(text(200), ''),
+})
+
+export const listApis = route('/me/llm-list', v.object({})).answers<{ providers: ModelProvider[] }>()
+
+/** Tries an API out. Without a key the stored one of that id is used; `aviso` says what still has to be done by hand. */
+export const probeApi = route('/me/llm-probe', v.object({ ...address, id: v.optional(text(40), '') })).answers<
+  { ok: true; models?: string[]; aviso?: string } | ({ ok: false } & Refused)
+>()
+
+/** Adds an API, or replaces the one that its owner calls by the same id. */
+export const saveApi = route('/me/llm-save', ApiRecord).answers()
+
+const Named = v.object({ id: v.pipe(v.string(), v.trim(), v.toLowerCase(), v.maxLength(60)) })
+
+export const removeApi = route('/me/llm-delete', Named).answers()
+
+/** The owner has seen what changed in the API's list of models. */
+export const acknowledgeApi = route('/me/llm-ack', Named).answers()

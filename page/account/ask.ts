@@ -1,0 +1,56 @@
+import type { GenericSchema, InferInput } from 'valibot'
+import type { Refused, Route } from '../../common/route'
+import { t } from '../kernel/language'
+import { getAuthHeader } from './hosted'
+import { BACKEND_URL } from './settings'
+
+interface Options {
+  signal?: AbortSignal
+  /** Milliseconds for the whole answer. */
+  timeout?: number
+  /** Throws when the request may not leave after all. It is asked last of all, when nothing more is waited for. */
+  guard?: () => void
+}
+
+/** A refusal's text in the person's language; undefined for a body that is none. */
+export const refusalText = (body: Partial<Refused> | null | undefined): string | undefined =>
+  typeof body?.error === 'string' && body.error ? t(body.error, body.values) : undefined
+
+const offline = () => new Error(t('Falha de conexão. Verifique sua internet.'))
+
+/** Like `fetch`, for answers that are read as they come, and for callers that tell refusals apart by themselves. */
+export const fetchRoute = async <Body extends GenericSchema>(
+  { path }: Route<Body>,
+  body: InferInput<Body>,
+  { signal, timeout, guard }: Options = {},
+): Promise<Response> => {
+  if (!BACKEND_URL) throw new Error(t('Backend não configurado. Defina BACKEND_URL em state'))
+  const headers = { 'Content-Type': 'application/json', ...(await getAuthHeader()) }
+  guard?.()
+  const ends = [signal, timeout && AbortSignal.timeout(timeout)].filter(one => !!one)
+  return fetch(BACKEND_URL + path, {
+    method: 'POST',
+    headers,
+    body: JSON.stringify(body),
+    signal: AbortSignal.any(ends),
+  }).catch(error => {
+    throw signal?.aborted ? error : offline()
+  })
+}
+
+/**
+ * Asks the service for the signed-in person. Fails with a text for them, whatever went wrong; only a request that `signal`
+ * stopped fails with the signal's own reason.
+ */
+export const ask = async <Body extends GenericSchema, Answer>(
+  route: Route<Body, Answer>,
+  body: InferInput<Body>,
+  options?: Options,
+): Promise<Answer> => {
+  const answer = await fetchRoute(route, body, options)
+  const read = await answer.json().catch(() => undefined)
+  options?.signal?.throwIfAborted()
+  if (!answer.ok) throw new Error(refusalText(read) ?? t('Erro {n}', { n: answer.status }))
+  if (read === undefined) throw offline()
+  return read
+}
