@@ -1,12 +1,13 @@
 import { resolve } from 'node:path'
 import { defineConfig } from 'vitest/config'
+import { contract } from './tools/build/contract.ts'
 import { icons } from './tools/build/icons.ts'
 import { words } from './tools/build/words.ts'
 
 /** The page's build and the tests. The service's own build stands in tools/build/service.ts. */
 export default defineConfig({
   root: resolve(import.meta.dirname, 'page'),
-  plugins: [icons(), words()],
+  plugins: [contract(), icons(), words()],
   build: {
     outDir: resolve(import.meta.dirname, 'dist/page'),
     emptyOutDir: true,

@@ -3,7 +3,7 @@ import type { GenericSchema } from 'valibot'
 /** One route of the service, as the service and the page both know it. Every route is a POST with JSON. */
 export interface Route<Body extends GenericSchema = GenericSchema, Answer = unknown> {
   path: string
-  /** What the service takes. A body of another form is refused before the route's own code sees it. */
+  /** What the service takes. A body of another form is refused before the route's own code sees it. The page has only the type. */
   body: Body
   /** Never there: it only carries the answer's type. */
   answer?: () => Answer

@@ -46,7 +46,7 @@ interface Options {
 }
 
 /** What is said of a wrong body whose schema has no words of its own for it. */
-const WITHOUT_WORDS = { message: 'O serviço não entendeu este pedido. Recarregue a página e tente de novo.' }
+const unclear = new Refusal(400, 'O serviço não entendeu este pedido. Recarregue a página e tente de novo.')
 
 type Session = { Variables: { caller: Caller } }
 
@@ -84,7 +84,7 @@ export const post = <R extends Route>(
       },
     }),
     async (c: Context<Session>) => {
-      const read = v.safeParse(body, await c.req.json().catch(() => undefined), WITHOUT_WORDS)
+      const read = v.safeParse(body, await c.req.json().catch(() => undefined), unclear)
       if (!read.success) throw new Refusal(400, read.issues[0].message)
       const result = await handle(read.output, c.get('caller'), c)
       return result instanceof Response ? result : c.json(result ?? {})
@@ -94,7 +94,7 @@ export const post = <R extends Route>(
 /** An app whose failures come out as {error}, and whose own faults are logged without the request's content. */
 export const newApi = () =>
   new Hono().onError((error, c) => {
-    if (error instanceof Refusal) return c.json(error.refused, error.status)
-    console.error(`[service] ${c.req.method} ${c.req.path}:`, error)
-    return c.json({ error: 'O serviço falhou. Tente de novo em instantes.' } satisfies Refused, 500)
+    const refusal = error instanceof Refusal ? error : new Refusal(500, 'O serviço falhou. Tente de novo em instantes.')
+    if (refusal !== error) console.error(`[service] ${c.req.method} ${c.req.path}:`, error)
+    return c.json(refusal.refused, refusal.status)
   })

@@ -1,13 +1,26 @@
-import { readFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { resolve } from 'node:path'
 import type { Plugin } from 'vite'
 
-const file = resolve(import.meta.dirname, '../../page/words/words.json')
+const root = resolve(import.meta.dirname, '../..')
 
-/** One text of the interface: what the code says in Portuguese, and its four translations. */
+/** One text that people read: what the code says in Portuguese, and its four translations. */
 export type Row = Record<'pt' | 'en' | 'es' | 'ru' | 'zh', string>
 
-export const rows = (): Row[] => JSON.parse(readFileSync(file, 'utf8'))
+/** Every file below the folders whose texts people read, by its path from the root. */
+export const sources = () =>
+  ['common', 'page', 'service', 'desktop']
+    .filter(folder => existsSync(resolve(root, folder)))
+    .flatMap(folder =>
+      readdirSync(resolve(root, folder), { recursive: true, encoding: 'utf8' }).map(file => `${folder}/${file}`),
+    )
+
+export const read = (file: string) => readFileSync(resolve(root, file), 'utf8')
+
+const files = () => sources().filter(file => file.endsWith('/words.json'))
+
+/** The rows of every folder's `words.json`. */
+export const rows = () => files().flatMap((file): Row[] => JSON.parse(read(file)))
 
 /**
  * Gives the page one small module a language, `virtual:words/en` and so on, each a table from the Portuguese text;
@@ -19,7 +32,7 @@ export const words = (): Plugin => ({
   load(id) {
     const language = id.match(/^\0virtual:words\/(\w+)$/)?.[1] as keyof Row | 'titles' | undefined
     if (!language) return
-    this.addWatchFile(file)
+    for (const file of files()) this.addWatchFile(resolve(root, file))
     if (language === 'titles') {
       const { pt, en, es, ru, zh } = rows().find(row => row.pt === 'Nova Thread')!
       return `export default ${JSON.stringify([pt, en, es, ru, zh])}`

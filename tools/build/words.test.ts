@@ -1,0 +1,90 @@
+import { parseAst } from 'rolldown/parseAst'
+import { expect, test } from 'vitest'
+import { mapTexts } from '../../page/kernel/texts'
+import { read, rows, sources } from './words'
+
+const LANGUAGES = ['en', 'es', 'ru', 'zh'] as const
+const all = rows()
+
+const marks = (text: string) => [...text.matchAll(/\{\w+\}|<[^>]+>/g)].map(found => found[0]).sort()
+const breaks = (text: string) => text.split('\n').length
+const edges = (text: string) => [/^\s/.test(text), /\s$/.test(text)]
+
+/** Chinese closes a sentence or a colon without a space; these Russian pieces follow a bold one. */
+const mayDiffer = (language: string, key: string, value: string) =>
+  (language === 'zh' && /[：。，；！？、…）”]$/.test(value)) ||
+  (language === 'ru' && !/^\s/.test(key) && /^\s/.test(value))
+
+test('each text has one translation a language, in the form of the Portuguese', () => {
+  const wrong: string[] = []
+  const seen = new Map<string, string>()
+  for (const row of all) {
+    const whole = JSON.stringify(row)
+    if ((seen.get(row.pt) ?? whole) !== whole) wrong.push(`translated in two ways: ${row.pt}`)
+    seen.set(row.pt, whole)
+    for (const language of LANGUAGES) {
+      const value = row[language]
+      if (!value?.trim()) wrong.push(`${language} is empty: ${row.pt}`)
+      else if (`${marks(value)}` !== `${marks(row.pt)}`)
+        wrong.push(`${language} has other placeholders or tags: ${row.pt}`)
+      else if (breaks(value) !== breaks(row.pt)) wrong.push(`${language} has other line breaks: ${row.pt}`)
+      else if (`${edges(value)}` !== `${edges(row.pt)}` && !mayDiffer(language, row.pt, value))
+        wrong.push(`${language} has other edge spaces: ${row.pt}`)
+    }
+  }
+  expect(wrong).toEqual([])
+})
+
+/** What reads the same in every language: names, codes and signs. */
+const SAME =
+  /^(Velmora|Vel|mora|Wendric|Word|Excel|Markdown|Demo|Ollama|[\W\d]*|[A-Z]{1,4}|[A-Z]+(_[A-Z]+)+|\w+@\w+\.\w+|https?:\S+)$/
+
+/** A sentence for people among the paths and patterns of a schema. */
+const SENTENCE = /^\S+ .*\.$/
+
+/** The texts that the code certainly shows, and all others that it mentions: a table's entries are translated when shown. */
+const textsOf = (file: string) => {
+  const shown = new Set<string>()
+  const mentioned = new Set<string>()
+  // biome-ignore lint/suspicious/noExplicitAny: a syntax tree of any shape
+  const show = (node: any) => {
+    if (node?.type === 'ConditionalExpression') [node.consequent, node.alternate].forEach(show)
+    else if (node?.type === 'LogicalExpression') [node.left, node.right].forEach(show)
+    else if (node?.type === 'Literal' && typeof node.value === 'string') shown.add(node.value)
+  }
+  // biome-ignore lint/suspicious/noExplicitAny: a syntax tree of any shape
+  const walk = (node: any) => {
+    if (!node || typeof node !== 'object') return
+    if (node.type === 'TaggedTemplateExpression' && node.tag.name === 'html') {
+      const fixed = node.quasi.quasis.map((quasi: { value: { cooked: string } }) => quasi.value.cooked)
+      mapTexts(fixed, text => void shown.add(text))
+    }
+    if (node.type === 'CallExpression' && node.callee.name === 't') show(node.arguments[0])
+    if (node.type === 'CallExpression' && node.callee.name === 'addLog') show(node.arguments[2])
+    // The live database has refusals of its own, for programs.
+    if (node.type === 'NewExpression' && node.callee.name === 'Refusal' && typeof node.arguments[0].value !== 'string')
+      show(node.arguments[1])
+    if (node.type === 'Property' && ['label', 'aviso'].includes(node.key.name)) show(node.value)
+    if (node.type === 'TemplateElement') mentioned.add(node.value.cooked)
+    if (node.type === 'Literal' && typeof node.value === 'string') {
+      mentioned.add(node.value)
+      if (file.startsWith('common/') && SENTENCE.test(node.value)) shown.add(node.value)
+    }
+    for (const part of Object.values(node)) walk(part)
+  }
+  walk(parseAst(read(file), { lang: 'ts' }))
+  return { shown, mentioned }
+}
+
+test('each text has a row, and each row a text', () => {
+  const unused = new Set(all.map(row => row.pt))
+  const known = new Set(unused)
+  const missing: string[] = []
+  for (const file of sources()) {
+    if (!file.endsWith('.ts') || /\.(test|d)\.ts$/.test(file)) continue
+    const { shown, mentioned } = textsOf(file)
+    for (const text of shown) if (!known.has(text) && !SAME.test(text)) missing.push(`${file}: ${text}`)
+    for (const text of [...shown, ...mentioned]) unused.delete(text)
+  }
+  expect({ missing, unused: [...unused] }).toEqual({ missing: [], unused: [] })
+})
