@@ -57,16 +57,24 @@ export interface AccountFeatures {
 export const features = route('/me/features', v.object({})).answers<AccountFeatures>()
 
 /** The AI chosen for a kind of work: a registry id, empty for no choice, and a model, empty for the API's standard one. */
-const Choice = v.object({
+const AiModeChoice = v.object({
   p: v.optional(v.pipe(v.string(), v.maxLength(60)), ''),
   m: v.optional(v.pipe(v.string(), v.maxLength(200)), ''),
 })
+export type AiModeChoice = v.InferOutput<typeof AiModeChoice>
 
 /** Kinds of work that a choice can be made for; absent ones stay as they are. */
 const Choices = v.partial(
-  v.object({ texto: Choice, codigo: Choice, analise: Choice, estrutura: Choice, concierge: Choice }),
+  v.object({
+    texto: AiModeChoice,
+    codigo: AiModeChoice,
+    analise: AiModeChoice,
+    estrutura: AiModeChoice,
+    concierge: AiModeChoice,
+  }),
 )
 export type Choices = v.InferOutput<typeof Choices>
+export type AiMode = keyof Choices
 
 /** The choices at the three levels; the first that names an API counts. */
 export interface ChoiceLevels {

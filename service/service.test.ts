@@ -83,7 +83,7 @@ test.each([
   const own = token === 'own' ? (await newAccount(who.replaceAll(' ', '-'))).token : token
   const answer = await call('/claim-invite', body, own)
   expect(answer.status).toBe(status)
-  expect(answer.body.error).toMatch(/\.$|:/)
+  expect(answer.body.error).toMatch(/^[^{}:]+\.$/)
 })
 
 test('a wrong setting, a taken port and a folder that cannot be written end the start with one line', async () => {

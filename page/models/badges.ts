@@ -3,25 +3,18 @@ import { i18nLocale, t } from '../kernel/language'
 import { html } from '../kernel/markup'
 
 /** Whether the service can learn this API's models by itself. */
-export const discoverySuportado = (record: ModelProvider) =>
-  ['openai-chat', 'openai-image'].includes(
-    record.protocol || (record.kind === 'image' ? 'openai-image' : 'openai-chat'),
-  )
+export const discoverySuportado = (record: ModelProvider) => record.protocol !== 'wan-dashscope'
 
-const moment = (time?: string | number) => {
-  const date = new Date(time || Number.NaN)
-  return Number.isNaN(date.getTime())
-    ? '—'
-    : date.toLocaleString(i18nLocale(), { dateStyle: 'short', timeStyle: 'short' })
-}
+const moment = (time?: number) =>
+  time ? new Date(time).toLocaleString(i18nLocale(), { dateStyle: 'short', timeStyle: 'short' }) : '—'
 
-const change = (sign: string, ids: string[] = []) => (ids.length ? `${sign}${ids.length}: ${ids.join(', ')}` : '')
+const change = (sign: string, ids: string[]) => (ids.length ? `${sign}${ids.length}: ${ids.join(', ')}` : '')
 
 /** Says that the list of models changed since the owner looked; a click has seen it. */
 export const modeloUpdateBadge = (record: ModelProvider, seen: () => void) => {
-  const { unread, added, removed, at } = record.modelUpdate ?? {}
-  if (!unread) return ''
-  const d = new Date(at || Date.now()).toLocaleDateString(i18nLocale())
+  if (!record.modelUpdate?.unread) return ''
+  const { added, removed, at } = record.modelUpdate
+  const d = new Date(at).toLocaleDateString(i18nLocale())
   const diff = [change('+', added), change('−', removed)].filter(Boolean).join(' · ')
   const title = t('Lista de modelos atualizada em {d}: {diff}', { d, diff })
   return html`<button type="button" class="chip accent" id="mub-${record.id}" title=${title} @click=${seen}>atualizada</button>`

@@ -1,29 +1,18 @@
+import type { AiMode, AiModeChoice, ChoiceLevels, Choices } from '../../common/models'
 import { accountState, state } from '../kernel/state'
 import { modeloCatalogoValido } from './providers'
-
-export type AiMode = 'texto' | 'codigo' | 'analise' | 'estrutura' | 'concierge'
-
-/** The AI chosen for one kind of work. */
-export interface AiModeChoice {
-  /** Registry id of the API; empty for no choice. */
-  p: string
-  /** Empty for the API's default model. */
-  m: string
-}
-
-type Choices = Partial<Record<AiMode, AiModeChoice>>
 
 declare module '../kernel/state' {
   interface State {
     /** What the person, their organisation and the platform chose, as the service answered. */
-    aiModosRaw: { user?: Choices; org?: Choices; platform?: Choices }
+    aiModosRaw: Partial<ChoiceLevels>
   }
 }
 accountState(() => ({ aiModosRaw: {} }))
 
 const choice = (level: Choices | undefined, mode: AiMode): AiModeChoice | null => {
-  const { p, m } = level?.[mode] ?? {}
-  return p ? { p: String(p), m: String(m ?? '') } : null
+  const chosen = level?.[mode]
+  return chosen?.p ? chosen : null
 }
 
 /** What a mode falls back to when the person chose nothing. */

@@ -1,5 +1,5 @@
 import { live } from 'lit-html/directives/live.js'
-import { saveChoices } from '../../common/models'
+import { type AiMode, type AiModeChoice, type Choices, saveChoices } from '../../common/models'
 import { ask } from '../account/ask'
 import { tell } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
@@ -8,7 +8,7 @@ import { html, redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { state } from '../kernel/state'
 import { invalidateUserFeatures } from '../models/features'
-import { type AiMode, type AiModeChoice, inheritedAiMode } from '../models/modes'
+import { inheritedAiMode } from '../models/modes'
 import { getProviderModels } from '../models/providers'
 
 const MODES: { id: AiMode; label: string }[] = [
@@ -27,7 +27,7 @@ export const ownChoice = (mode: AiMode): AiModeChoice => ({ p: '', m: '', ...sta
 let saves: Promise<unknown> = Promise.resolve()
 
 /** Takes the person's choices over at once, and back again when the service refuses them. */
-export const settingsAiModoSave = async (choices: Partial<Record<AiMode, AiModeChoice>>): Promise<boolean> => {
+export const settingsAiModoSave = async (choices: Choices): Promise<boolean> => {
   const { featuresEpoch: epoch } = state
   const take = () => {
     state.aiModosRaw = { ...state.aiModosRaw, user: { ...state.aiModosRaw.user, ...choices } }

@@ -1,0 +1,69 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import * as v from 'valibot'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { route } from '../../common/route'
+import { setLanguage } from '../kernel/language'
+import { ask, fetchRoute } from './ask'
+
+const address = vi.hoisted(() => ({ BACKEND_URL: '' }))
+vi.mock('./settings', () => ({
+  settings: {},
+  get BACKEND_URL() {
+    return address.BACKEND_URL
+  },
+}))
+
+const echo = route('/echo', v.object({ status: v.number(), text: v.string() })).answers<{ fine: boolean }>()
+
+/** Answers with the status and the text that it is asked for; without a text it never does. */
+const server = createServer(async (request, response) => {
+  const chunks: Buffer[] = []
+  for await (const chunk of request) chunks.push(chunk)
+  const { status, text } = JSON.parse(Buffer.concat(chunks).toString())
+  if (text) response.writeHead(status).end(text)
+})
+beforeAll(async () => {
+  await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
+  vi.stubGlobal('document', { documentElement: {} })
+  await setLanguage('en')
+})
+afterAll(async () => {
+  await setLanguage('pt')
+  server.closeAllConnections()
+  server.close()
+})
+
+test('a service that is not set up says so', async () => {
+  await expect(ask(echo, { status: 200, text: '{}' })).rejects.toThrow('The backend is not set up.')
+  address.BACKEND_URL = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+})
+
+test.each([
+  [
+    424,
+    '{"error":"A API recusou o pedido: {texto}","values":{"texto":"32000 tokens"}}',
+    'The API refused the request: 32000 tokens',
+  ],
+  [429, '{"error":"words of somebody else"}', 'words of somebody else'],
+  [502, '<html>Bad gateway</html>', 'Error 502'],
+  [200, '<html>Sign in to this network</html>', 'Connection failed. Check your internet.'],
+])('%i with %s is told in the language of the person', async (status, text, told) => {
+  await expect(ask(echo, { status, text })).rejects.toThrow(told)
+})
+
+test('an answer that takes too long is no connection, and one that was given up fails as such', async () => {
+  await expect(ask(echo, { status: 200, text: '' }, { timeout: 50 })).rejects.toThrow('Connection failed.')
+  const left = new AbortController()
+  const asked = ask(echo, { status: 200, text: '' }, { signal: left.signal })
+  setTimeout(() => left.abort(), 50)
+  await expect(asked).rejects.toMatchObject({ name: 'AbortError' })
+})
+
+test('what may not leave after all stays here', async () => {
+  const guard = () => {
+    throw new Error('private')
+  }
+  await expect(fetchRoute(echo, { status: 200, text: '{}' }, { guard })).rejects.toThrow('private')
+  expect(await ask(echo, { status: 200, text: '{"fine":true}' })).toEqual({ fine: true })
+})
