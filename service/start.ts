@@ -11,6 +11,7 @@ import { type LiveDatabase, openLiveDatabase } from './hosted/database'
 import { hostedVerifier, type Identity, openIdentity } from './hosted/identity'
 import { remoteDatabase } from './hosted/remote'
 import rules from './hosted/rules.json'
+import { openKnowledge } from './knowledge'
 import { addChat } from './models/chat'
 import { openModels } from './models/offer'
 import { addOwnApis } from './models/own-apis'
@@ -114,7 +115,7 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
     addInvites(app, backend)
     addFeatures(app, backend, models)
     addOwnApis(app, backend, models)
-    addChat(app, backend, models)
+    addChat(app, backend, models, await openKnowledge(app, backend, models))
     if (identity) app.route('/', identity.routes)
   }
   app.all('*', async c => {

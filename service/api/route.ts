@@ -91,10 +91,16 @@ export const post = <R extends Route>(
     },
   )
 
-/** An app whose failures come out as {error}, and whose own faults are logged without the request's content. */
+/** What a person hears of a failure. The service's own faults are logged, without the request's content. */
+export const refusalOf = (error: unknown, what: string): Refusal => {
+  if (error instanceof Refusal) return error
+  console.error(`[service] ${what}:`, error)
+  return new Refusal(500, 'O serviço falhou. Tente de novo em instantes.')
+}
+
+/** An app whose failures come out as {error}. */
 export const newApi = () =>
   new Hono().onError((error, c) => {
-    const refusal = error instanceof Refusal ? error : new Refusal(500, 'O serviço falhou. Tente de novo em instantes.')
-    if (refusal !== error) console.error(`[service] ${c.req.method} ${c.req.path}:`, error)
-    return c.json(refusal.refused, refusal.status)
+    const { refused, status } = refusalOf(error, `${c.req.method} ${c.req.path}`)
+    return c.json(refused, status)
   })

@@ -4,6 +4,7 @@ import type { Hono } from 'hono'
 import { chat } from '../../common/chat'
 import type { ModelProvider } from '../../common/models'
 import { type Backend, post, Refusal } from '../api/route'
+import type { Knowledge } from '../knowledge'
 import { demonstrateWhole, streamDemonstration } from './demonstration'
 import type { Models } from './offer'
 import { askApi, passOn, readWhole } from './relay'
@@ -24,7 +25,7 @@ const modelOf = ({ models, defaultModel, visionModel, modelsComplete, modelUpdat
 
 const whole = (content: string) => ({ choices: [{ message: { role: 'assistant' as const, content } }] })
 
-export const addChat = (app: Hono, backend: Backend, models: Models) => {
+export const addChat = (app: Hono, backend: Backend, models: Models, knowledge: Knowledge) => {
   const silence = backend.settings.MODEL_SILENCE_SECONDS * 1000
 
   post(app, backend, chat, { limit: LIMIT }, async (request, caller, context) => {
@@ -36,16 +37,18 @@ export const addChat = (app: Hono, backend: Backend, models: Models) => {
     const hungUp = new AbortController()
     outgoing.once('close', () => hungUp.abort())
 
+    const { messages, told, count } = await knowledge.join(caller, request)
     try {
       if (api === 'demonstration') {
-        if (!request.stream) return whole(demonstrateWhole(request.messages))
-        await passOn(streamDemonstration(request.messages, request.tracker), outgoing)
+        if (!request.stream) return whole(demonstrateWhole(messages))
+        await passOn(streamDemonstration(messages, request.tracker), outgoing, undefined, told)
       } else {
         const model = modelOf(api.provider, request.model)
-        const answer = await askApi(api, { ...request, model }, { silence, signal: hungUp.signal })
+        const answer = await askApi(api, { ...request, messages, model }, { silence, signal: hungUp.signal })
         if (!request.stream) return whole(await readWhole(answer, api.key))
-        await passOn(answer, outgoing, api.key)
+        await passOn(answer, outgoing, api.key, told)
       }
+      await count()
     } catch (error) {
       // Nobody is left to hear of it.
       if (!hungUp.signal.aborted) throw error

@@ -53,6 +53,10 @@ export interface OutsideRequest {
   /** Milliseconds for the whole answer, however steadily it comes. */
   within?: number
   signal?: AbortSignal
+  /** Sent besides the usual ones, or in their place. */
+  headers?: Record<string, string>
+  /** Follows to other hosts: for a page that anybody may read, and never with a key. */
+  anyHost?: boolean
 }
 
 /** Reaches outside addresses. Its answer comes as soon as the headers are there; the body is read by the caller. */
@@ -108,8 +112,9 @@ export const openOutside = (allowPrivate: boolean): Outside & { close(): void } 
       else done(null, allowed[0].address, allowed[0].family)
     })
 
-  const send = (url: URL, { method, body, key, silence, within, signal }: OutsideRequest) =>
+  const send = (url: URL, request: OutsideRequest) =>
     new Promise<http.IncomingMessage>((done, fail) => {
+      const { method, body, key, silence, within, signal, headers } = request
       const literal = url.hostname.replace(/^\[|\]$/g, '')
       if (isIP(literal) && !allows(literal)) throw forbidden()
       const sent = (url.protocol === 'https:' ? https : http).request(url, {
@@ -121,6 +126,7 @@ export const openOutside = (allowPrivate: boolean): Outside & { close(): void } 
           Accept: 'application/json, text/event-stream',
           ...(body !== undefined && { 'Content-Type': 'application/json', 'Content-Length': Buffer.byteLength(body) }),
           ...(key && { Authorization: `Bearer ${key}` }),
+          ...headers,
         },
       })
       const waiting = setTimeout(() => sent.destroy(late()), CONNECTING)
@@ -142,7 +148,7 @@ export const openOutside = (allowPrivate: boolean): Outside & { close(): void } 
         if (answer) return
         // The other side closed a kept connection just as it was used again: nothing was read, so it is sent again.
         if (sent.reusedSocket && error.code === 'ECONNRESET' && !signal?.aborted) {
-          send(url, { method, body, key, silence, within, signal }).then(done, fail)
+          send(url, request).then(done, fail)
         } else fail(error instanceof Refusal || signal?.aborted ? error : unreachable(error))
       })
       sent.end(body)
@@ -153,11 +159,12 @@ export const openOutside = (allowPrivate: boolean): Outside & { close(): void } 
     for (let hops = 0; hops < 4; hops++) {
       const answer = await send(url, request)
       const { location } = answer.headers
-      if (![301, 302, 307, 308].includes(answer.statusCode!) || !location) return answer
+      if (![301, 302, 307, 308, request.anyHost && 303].includes(answer.statusCode!) || !location) return answer
       answer.destroy()
       const next = new URL(location, url)
       // Both the key and the conversation were given to this host only.
-      if (!keepsHost(url, next)) {
+      const free = request.anyHost && /^https?:$/.test(next.protocol)
+      if (!free && !keepsHost(url, next)) {
         throw new Refusal(424, 'A API mudou para {endereco}. Confira se é dela e cadastre o endereço novo.', {
           endereco: next.origin,
         })

@@ -211,14 +211,18 @@ const newTranslation = (key?: string) => {
 
 /**
  * Passes a streamed answer on to the page as it comes, no faster than the page takes it. Fails as long as nothing has come:
- * the refusal can then be told in words. Later only the cut connection tells the page that the answer isn't whole.
+ * the refusal can then be told in words. Later only the cut connection tells the page that the answer isn't whole. What the
+ * service itself has to say of the answer goes `ahead` of it, as a record.
  */
-export const passOn = (answer: Readable, page: ServerResponse, key?: string) =>
+export const passOn = (answer: Readable, page: ServerResponse, key?: string, ahead?: object) =>
   new Promise<void>((done, fail) => {
     const { take, complete, failure } = newTranslation(key)
     const write = (text: string) => {
       if (!text) return true
-      if (!page.headersSent) page.writeHead(200, STREAM)
+      if (!page.headersSent) {
+        page.writeHead(200, STREAM)
+        if (ahead) page.write(`data: ${JSON.stringify(ahead)}\n`)
+      }
       return page.write(text)
     }
     const breakOff = (error: unknown) => {

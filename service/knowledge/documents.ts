@@ -1,0 +1,212 @@
+import { setImmediate as breathe } from 'node:timers/promises'
+import type { InStatement } from '@libsql/client'
+import type { KnowledgeGraph } from '../../common/knowledge'
+import type { Store } from '../store'
+import { cleanText, cutPassages, type Passage } from './passages'
+import { erase, ROOM } from './tables'
+import { spaced } from './words'
+
+/** Whose knowledge it is: `thread:<account>:<thread>` or `project:<id>`. */
+export type BaseOwner = `thread:${string}` | `project:${string}`
+
+export interface IndexedPassage extends Passage {
+  /** Words that people may ask for it with, as the analysis found them. */
+  words: string
+  /** From the analysis as a person rewrote it, not from the document itself. */
+  revised: boolean
+}
+
+export interface NewDocument {
+  /** The same for the same document, in whatever base it stands. */
+  key: string
+  name: string
+  size: number
+  /** The account that added it. */
+  addedBy: string
+  date: number
+  /** The structured analysis. */
+  md: string
+  /** What the document says, in prose. */
+  resumo: string
+  passages: IndexedPassage[]
+  graph: KnowledgeGraph
+}
+
+const changed = (base: number) => ({
+  sql: 'update knowledge_bases set updated_at = ?, health = null where id = ?',
+  args: [Date.now(), base],
+})
+
+export const baseOf = async (store: Store, owner: BaseOwner): Promise<number | null> => {
+  const { rows } = await store.execute({ sql: 'select id from knowledge_bases where owner = ?', args: [owner] })
+  return rows.length ? Number(rows[0].id) : null
+}
+
+/** Passages written at once: the database works on the service's own thread, and meanwhile nobody is served. */
+const STEP = 20
+
+const writePassages = async (store: Store, base: number, doc: number, { name, passages }: NewDocument) => {
+  const first = base * ROOM
+  for (let at = 0; at < passages.length; at += STEP) {
+    const statements = passages.slice(at, at + STEP).flatMap(({ heads, text, words, revised }) => [
+      {
+        sql: `insert into passages select coalesce(max(id), ?) + 1, ?, ?, ?, ?, ?, ? from passages where id between ? and ?`,
+        args: [first, base, doc, heads, text, words, revised ? 1 : 0, first, first + ROOM - 1],
+      },
+      {
+        sql: 'insert into passage_words (rowid, body) values (last_insert_rowid(), ?)',
+        args: [spaced([`${name} › ${heads}`, text, words].join('\n'))],
+      },
+    ])
+    await store.batch(statements, 'write')
+    await breathe()
+  }
+}
+
+/**
+ * Writes a document beside the one whose place it takes, and lets it take that place at the end. False: its base was
+ * deleted meanwhile.
+ */
+export const addDocument = async (store: Store, owner: BaseOwner, document: NewDocument): Promise<boolean> => {
+  const { key, name, size, addedBy, date, md, resumo, graph } = document
+  const now = Date.now()
+  await store.execute({
+    sql: 'insert into knowledge_bases (owner, updated_at) values (?, ?) on conflict do nothing',
+    args: [owner, now],
+  })
+  const base = (await baseOf(store, owner))!
+  const { rows } = await store.execute({
+    // Whoever adds a document again doesn't take it from the one who added it first.
+    sql: `insert into knowledge_docs (base, key, name, size, added_by, date, md, resumo) values (?, ?, ?, ?,
+      coalesce((select added_by from knowledge_docs where ready and base = ? and key = ?), ?), ?, ?, ?) returning id`,
+    args: [base, key, name, size, base, key, addedBy, now, md, resumo],
+  })
+  const doc = Number(rows[0].id)
+  try {
+    await writePassages(store, base, doc, document)
+    const [before, taken] = await store.batch(
+      [
+        {
+          sql: 'update knowledge_docs set ready = 0, date = ? where ready and base = ? and key = ? returning id',
+          args: [now, base, key],
+        },
+        {
+          sql: `update knowledge_docs set ready = 1, date = ?
+            where id = ? and exists (select 1 from knowledge_bases where id = base)`,
+          args: [date, doc],
+        },
+        {
+          sql: `insert or ignore into concepts select ?, value ->> 'id', value ->> 'label', value ->> 'type',
+            value ->> 'summary' from json_each(?)`,
+          args: [doc, JSON.stringify(graph.nodes)],
+        },
+        {
+          sql: `insert or ignore into relations select ?, value ->> 'source', value ->> 'target', value ->> 'relation'
+            from json_each(?)`,
+          args: [doc, JSON.stringify(graph.edges)],
+        },
+        changed(base),
+      ],
+      'write',
+    )
+    for (const { id } of before.rows) await erase(store, Number(id))
+    if (!taken.rowsAffected) await erase(store, doc)
+    return taken.rowsAffected > 0
+  } catch (error) {
+    await erase(store, doc)
+    throw error
+  }
+}
+
+/** Takes documents out of a base at once, and what they were made of out of the tables bit by bit. */
+const retire = async (store: Store, base: number, which: string, key: string[], after: InStatement) => {
+  const [{ rows }] = await store.batch(
+    [
+      {
+        sql: `update knowledge_docs set ready = 0, date = ? where ready and base = ? ${which} returning id`,
+        args: [Date.now(), base, ...key],
+      },
+      after,
+    ],
+    'write',
+  )
+  for (const { id } of rows) await erase(store, Number(id))
+}
+
+export const removeDocument = async (store: Store, owner: BaseOwner, key: string) => {
+  const base = await baseOf(store, owner)
+  if (base !== null) await retire(store, base, 'and key = ?', [key], changed(base))
+}
+
+/** Everything that a base holds goes, and the base itself. */
+export const deleteBase = async (store: Store, owner: BaseOwner) => {
+  const base = await baseOf(store, owner)
+  if (base === null) return
+  await retire(store, base, '', [], { sql: 'delete from knowledge_bases where id = ?', args: [base] })
+}
+
+/** A document as it was added, with everything that it is made of. */
+const readDocument = async (store: Store, id: number): Promise<NewDocument> => {
+  const read = (sql: string) => ({ sql, args: [id] })
+  const [document, passages, nodes, edges] = await store.batch(
+    [
+      read('select key, name, size, added_by as addedBy, date, md, resumo from knowledge_docs where id = ?'),
+      read('select heads, text, words, revised from passages where doc = ? order by id'),
+      read('select id, label, type, summary from concepts where doc = ?'),
+      read('select source, target, relation from relations where doc = ?'),
+    ],
+    'read',
+  )
+  // The driver's rows carry each value twice, by name and by place.
+  const plain = <T>({ rows }: { rows: object[] }) => rows.map(row => ({ ...row })) as T[]
+  return {
+    ...plain<NewDocument>(document)[0],
+    passages: plain<IndexedPassage>(passages).map(one => ({ ...one, revised: !!one.revised })),
+    graph: { nodes: plain(nodes), edges: plain(edges) },
+  }
+}
+
+interface Listed {
+  id: number
+  key: string
+  date: number
+  addedBy: string
+}
+
+/** The documents of a base, in the order in which they came. */
+export const listDocuments = async (store: Store, owner: BaseOwner) => {
+  const { rows } = await store.execute({
+    sql: `select d.id, d.key, d.date, d.added_by as addedBy from knowledge_docs d
+      join knowledge_bases b on b.id = d.base where d.ready and b.owner = ? order by d.date, d.id`,
+    args: [owner],
+  })
+  return rows as unknown as Listed[]
+}
+
+/** Copies documents with all that was learnt from them. Where the other base has one already, the newer one stays. */
+export const copyDocuments = async (
+  store: Store,
+  from: BaseOwner,
+  to: BaseOwner,
+  { keys, by }: { keys?: string[]; by: string },
+) => {
+  const copied = { nodes: 0, edges: 0, docs: 0 }
+  const there = new Map((await listDocuments(store, to)).map(({ key, date }) => [key, date]))
+  for (const { id, key, date } of await listDocuments(store, from)) {
+    if ((keys && !keys.includes(key)) || (there.get(key) ?? 0) >= date) continue
+    const document = await readDocument(store, id)
+    if (!(await addDocument(store, to, { ...document, addedBy: by }))) break
+    copied.nodes += document.graph.nodes.length
+    copied.edges += document.graph.edges.length
+    copied.docs++
+  }
+  return copied
+}
+
+/** Lets a person's own text stand for a document's analysis. Questions find it, as they find the document. */
+export const reviseDocument = async (store: Store, owner: BaseOwner, id: number, md: string) => {
+  const document = await readDocument(store, id)
+  const own = document.passages.filter(({ revised }) => !revised)
+  const written = cutPassages(cleanText(md)).map(one => ({ ...one, words: '', revised: true }))
+  return addDocument(store, owner, { ...document, md, date: Date.now(), passages: [...own, ...written] })
+}

@@ -1,0 +1,52 @@
+import type { KnowledgeGraph, KnowledgeHealth } from '../../common/knowledge'
+
+/** Several graphs as one: the first to name a concept describes it, and no relation leads to nothing. */
+export const mergeGraphs = (graphs: KnowledgeGraph[]): KnowledgeGraph => {
+  const nodes = new Map<string, KnowledgeGraph['nodes'][number]>()
+  for (const one of graphs.flatMap(graph => graph.nodes)) if (!nodes.has(one.id)) nodes.set(one.id, one)
+  const edges = new Map<string, KnowledgeGraph['edges'][number]>()
+  for (const edge of graphs.flatMap(graph => graph.edges)) {
+    const { source, target, relation } = edge
+    if (source !== target && nodes.has(source) && nodes.has(target)) {
+      edges.set(JSON.stringify([source, target, relation]), edge)
+    }
+  }
+  return { nodes: [...nodes.values()], edges: [...edges.values()] }
+}
+
+/** How well the knowledge of a base hangs together; null while it holds none. */
+export const healthOf = (
+  nodes: { id: string; type: string }[],
+  edges: { source: string; target: string }[],
+): KnowledgeHealth | null => {
+  if (!nodes.length) return null
+  const group = new Map(nodes.map(({ id }) => [id, id]))
+  const find = (id: string) => {
+    let top = id
+    while (group.get(top) !== top) top = group.get(top)!
+    for (let at = id; at !== top; ) {
+      const next = group.get(at)!
+      group.set(at, top)
+      at = next
+    }
+    return top
+  }
+  const connected = new Set<string>()
+  const pairs = new Set<string>()
+  for (const { source, target } of edges) {
+    connected.add(source).add(target)
+    pairs.add([source, target].sort().join('\n'))
+    group.set(find(source), find(target))
+  }
+  const byType: KnowledgeHealth['byType'] = {}
+  for (const { type } of nodes) byType[type] = (byType[type] ?? 0) + 1
+  const count = nodes.length
+  return {
+    nodes: count,
+    edges: edges.length,
+    density: count > 1 ? pairs.size / ((count * (count - 1)) / 2) : 0,
+    orphanNodes: nodes.filter(({ id }) => !connected.has(id)).length,
+    components: nodes.filter(({ id }) => group.get(id) === id).length,
+    byType,
+  }
+}

@@ -1,0 +1,70 @@
+import type { Hono } from 'hono'
+import type * as v from 'valibot'
+import type { chat, ModelMessage } from '../../common/chat'
+import { type Backend, type Caller, Refusal } from '../api/route'
+import { textOf } from '../models/message'
+import type { Models } from '../models/offer'
+import { knowledgeFor } from './context'
+import type { BaseOwner } from './documents'
+import { openProjects } from './projects'
+import { addRoutes } from './routes'
+import { openTables } from './tables'
+import { addUpload } from './upload'
+
+type Request = Pick<v.InferOutput<(typeof chat)['body']>, 'stream' | 'threadId' | 'projectId' | 'messages'>
+
+/** What a document says in a question isn't asked: only what stands behind it is. */
+const askedIn = (message: ModelMessage) => {
+  const text = textOf(message)
+  return text.includes('[Arquivo anexado: ') ? text.slice(-300) : text
+}
+
+/** Everything that documents and pages taught, by thread and by project, and the way of it into conversations. */
+export const openKnowledge = async (app: Hono, backend: Backend, models: Models) => {
+  const { store } = backend
+  await openTables(store)
+  const projects = await openProjects(store)
+  addRoutes(app, backend, projects)
+  addUpload(app, backend, projects, models)
+
+  const basesFor = async (caller: Caller, { threadId, projectId }: Request): Promise<BaseOwner[]> => {
+    const bases: BaseOwner[] = threadId === undefined ? [] : [`thread:${caller.uid}:${threadId}`]
+    if (!projectId) return bases
+    try {
+      return [...bases, await projects.baseOf(caller, projectId)]
+    } catch (error) {
+      // The thread is still linked to a project that was deleted: the conversation goes on without it.
+      if (error instanceof Refusal) return bases
+      throw error
+    }
+  }
+
+  return {
+    /**
+     * Adds what the bases of a conversation know about its last question, right before it: what models keep of the turns
+     * before stays good. `told` is the record that names the documents; `count` notes a reply that has come.
+     */
+    async join(caller: Caller, request: Request) {
+      const { messages } = request
+      const at = messages.findLastIndex(({ role }) => role === 'user')
+      const bases = request.stream && at >= 0 ? await basesFor(caller, request) : []
+      const questions = messages.filter(({ role }) => role === 'user').slice(-3)
+      const { text, sources } = await knowledgeFor(store, bases, questions.map(askedIn))
+      return {
+        messages: text ? messages.toSpliced(at, 0, { role: 'system', content: text }) : messages,
+        told: sources.length ? { velmora_knowledge: sources } : undefined,
+        async count() {
+          const which = sources.length ? 'hits = hits + 1, last_hit_at = ?' : 'misses = misses + 1'
+          for (const base of bases) {
+            await store.execute({
+              sql: `update knowledge_bases set ${which} where owner = ?`,
+              args: sources.length ? [Date.now(), base] : [base],
+            })
+          }
+        },
+      }
+    },
+  }
+}
+
+export type Knowledge = Awaited<ReturnType<typeof openKnowledge>>

@@ -1,0 +1,85 @@
+/** A piece of a document, short enough to go with a question and long enough to be understood by itself. */
+export interface Passage {
+  /** The headings that it stands under, the outermost first. */
+  heads: string
+  text: string
+}
+
+/** More is found in passages of this size than in longer ones, and as much as in shorter ones. */
+const MOST_WORDS = 400
+/** A line without blanks is one word of any length. */
+const MOST_CHARACTERS = 4000
+/** A heading begins a new passage only behind this many words, so that a list of headings stays one passage. */
+const FEW_WORDS = 100
+
+/** Chinese has no blanks: two characters make about a word. */
+export const countWords = (text: string) => text.match(/\p{Script=Han}{1,2}|[^\s\p{Script=Han}]+/gu)?.length ?? 0
+
+const fits = (text: string) => text.length <= MOST_CHARACTERS && countWords(text) <= MOST_WORDS
+
+/** Where a long paragraph may be cut, best places first. Line ends keep the rows of a table whole. */
+const JOINTS = [/(?<=\n)/, /(?<=[.!?…;][)"'”»]?\s)|(?<=[。！？；])/u, /(?<=\s)/, /(?<=\p{Script=Han})/u]
+
+const cut = (text: string, joints = JOINTS): string[] => {
+  if (fits(text)) return [text]
+  const [joint, ...rest] = joints
+  if (!joint) return text.match(/[\s\S]{1,2000}/gu) ?? []
+  const pieces: string[] = []
+  let piece = ''
+  let words = 0
+  for (const part of text.split(joint)) {
+    const more = countWords(part)
+    if (piece && (words + more > MOST_WORDS || piece.length + part.length > MOST_CHARACTERS)) {
+      pieces.push(piece)
+      piece = ''
+      words = 0
+    }
+    piece += part
+    words += more
+  }
+  pieces.push(piece)
+  return pieces.flatMap(one => (fits(one) ? [one] : cut(one, rest)))
+}
+
+/** A text with plain line ends and without what no database and no model takes. */
+export const cleanText = (text: string) =>
+  text
+    .replace(/\r\n?/g, '\n')
+    .replace(/[\0\uFEFF\uFFFE\uFFFF]/g, '')
+    .replace(/[^\S\n]+$/gm, '')
+    .normalize('NFC')
+    .trim()
+
+/** Cuts a clean text at its paragraphs and headings. */
+export const cutPassages = (text: string): Passage[] => {
+  const passages: Passage[] = []
+  const path: string[] = []
+  let under = ''
+  let parts: string[] = []
+  let words = 0
+  let length = 0
+  const close = () => {
+    if (parts.length) passages.push({ heads: under, text: parts.join('\n\n') })
+    parts = []
+    words = length = 0
+  }
+  const add = (part: string) => {
+    const more = countWords(part)
+    if (words + more > MOST_WORDS || length + part.length > MOST_CHARACTERS) close()
+    if (!parts.length) under = path.filter(Boolean).join(' › ')
+    parts.push(part)
+    words += more
+    length += part.length + 2
+  }
+  for (const block of text.split(/\n{2,}|\n(?=#{1,6} )|(?<=^#{1,6} .*)\n/m)) {
+    const [, depth, title] = block.match(/^(#{1,6}) +(.+)$/) ?? []
+    if (title) {
+      if (words >= FEW_WORDS) close()
+      path.length = Math.min(path.length, depth.length - 1)
+      path[depth.length - 1] = title.slice(0, 120)
+    }
+    for (const part of cut(block)) if (part.trim()) add(part.trim())
+  }
+  close()
+  return passages
+}

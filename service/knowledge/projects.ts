@@ -1,0 +1,72 @@
+import { randomUUID } from 'node:crypto'
+import type { KnowledgeBase, KnowledgeProject } from '../../common/knowledge'
+import { type Caller, Refusal } from '../api/route'
+import type { Store } from '../store'
+import type { BaseOwner } from './documents'
+
+/** An organisation's projects are its members'; who belongs to none has projects of their own. */
+const ownerOf = ({ uid, member }: Caller) => (member?.orgId ? `org:${member.orgId}` : `person:${uid}`)
+
+export const mayManage = ({ member }: Caller) => !member?.orgId || ['orgadmin', 'superadmin'].includes(member.role)
+
+export const openProjects = async (store: Store) => {
+  await store.execute(
+    `create table if not exists knowledge_projects (
+      id text primary key, owner text not null, name text not null, created_at integer not null
+    ) strict`,
+  )
+  await store.execute('create index if not exists knowledge_projects_owner on knowledge_projects (owner, created_at)')
+
+  /** The project's base for whoever may see it. To all others it doesn't exist. */
+  const baseOf = async (caller: Caller, projectId: string): Promise<BaseOwner> => {
+    const { rows } = await store.execute({
+      sql: 'select 1 from knowledge_projects where id = ? and owner = ?',
+      args: [projectId, ownerOf(caller)],
+    })
+    if (!rows.length) throw new Refusal(404, 'Este projeto de conhecimento não existe ou não é seu.')
+    return `project:${projectId}`
+  }
+
+  const demandManager = (caller: Caller) => {
+    if (!mayManage(caller)) throw new Refusal(403, 'Só um administrador da organização pode fazer isso.')
+  }
+
+  return {
+    async list(caller: Caller) {
+      const { rows } = await store.execute({
+        sql: 'select id, name from knowledge_projects where owner = ? order by created_at, id',
+        args: [ownerOf(caller)],
+      })
+      return rows.map(({ id, name }) => ({ id, name }) as unknown as KnowledgeProject)
+    },
+    async create(caller: Caller, name: string) {
+      demandManager(caller)
+      const id = randomUUID()
+      await store.execute({
+        sql: 'insert into knowledge_projects values (?, ?, ?, ?)',
+        args: [id, ownerOf(caller), name, Date.now()],
+      })
+      return id
+    },
+    async rename(caller: Caller, projectId: string, name: string) {
+      await baseOf(caller, projectId)
+      demandManager(caller)
+      await store.execute({ sql: 'update knowledge_projects set name = ? where id = ?', args: [name, projectId] })
+    },
+    async remove(caller: Caller, projectId: string) {
+      await baseOf(caller, projectId)
+      demandManager(caller)
+      await store.execute({ sql: 'delete from knowledge_projects where id = ?', args: [projectId] })
+    },
+    baseOf,
+    /** The base that a request names; one to be cleared belongs to a manager. */
+    async reach(caller: Caller, base: KnowledgeBase, toClear = false): Promise<BaseOwner> {
+      if (base.scope === 'thread') return `thread:${caller.uid}:${base.threadId}`
+      const owner = await baseOf(caller, base.projectId)
+      if (toClear) demandManager(caller)
+      return owner
+    },
+  }
+}
+
+export type Projects = Awaited<ReturnType<typeof openProjects>>

@@ -1,0 +1,108 @@
+import type { Hono } from 'hono'
+import {
+  clearKnowledge,
+  createProject,
+  deleteProject,
+  exportKnowledge,
+  knowledgeStatus,
+  listProjects,
+  promoteKnowledge,
+  queryKnowledge,
+  removeDocument,
+  renameProject,
+  transferKnowledge,
+  updateDocument,
+} from '../../common/knowledge'
+import { type Backend, type Caller, post, Refusal } from '../api/route'
+import { knowledgeFor } from './context'
+import * as documents from './documents'
+import { mayManage, type Projects } from './projects'
+import { statusOf } from './status'
+
+const addProjects = (app: Hono, backend: Backend, projects: Projects) => {
+  post(app, backend, listProjects, {}, async (_, caller) => ({
+    projects: await projects.list(caller),
+    scope: caller.member?.orgId ? 'org' : 'user',
+    canManage: mayManage(caller),
+  }))
+  post(app, backend, createProject, {}, async ({ name }, caller) => ({ id: await projects.create(caller, name) }))
+  post(app, backend, renameProject, {}, ({ projectId, name }, caller) => projects.rename(caller, projectId, name))
+  post(app, backend, deleteProject, {}, async ({ projectId }, caller) => {
+    await projects.remove(caller, projectId)
+    await documents.deleteBase(backend.store, `project:${projectId}`)
+  })
+}
+
+/** The routes of the bases themselves. Whoever may see a project adds to it; a document is changed by who added it. */
+export const addRoutes = (app: Hono, backend: Backend, projects: Projects) => {
+  const { store } = backend
+  addProjects(app, backend, projects)
+
+  const mayChange = (caller: Caller, base: documents.BaseOwner) => (addedBy: string) =>
+    base.startsWith('thread:') || mayManage(caller) || addedBy === caller.uid
+
+  /** A document that the caller may change; null when it is gone already. */
+  const changeable = async (caller: Caller, base: documents.BaseOwner, docKey: string) => {
+    const document = (await documents.listDocuments(store, base)).find(({ key }) => key === docKey)
+    if (document && !mayChange(caller, base)(document.addedBy)) {
+      throw new Refusal(403, 'Só quem adicionou este documento ou um administrador da organização pode mudá-lo.')
+    }
+    return document ?? null
+  }
+
+  post(app, backend, knowledgeStatus, {}, async (base, caller) => {
+    const owner = await projects.reach(caller, base)
+    return statusOf(store, owner, mayChange(caller, owner))
+  })
+
+  post(app, backend, clearKnowledge, {}, async (base, caller) =>
+    documents.deleteBase(store, await projects.reach(caller, base, true)),
+  )
+
+  post(app, backend, removeDocument, {}, async ({ docKey, ...base }, caller) => {
+    const owner = await projects.reach(caller, base)
+    if (await changeable(caller, owner, docKey)) await documents.removeDocument(store, owner, docKey)
+  })
+
+  post(app, backend, updateDocument, { limit: 1024 * 1024 }, async ({ docKey, md, ...base }, caller) => {
+    const owner = await projects.reach(caller, base)
+    const document = await changeable(caller, owner, docKey)
+    if (!document) throw new Refusal(404, 'Este documento não está mais na base.')
+    await documents.reviseDocument(store, owner, document.id, md)
+  })
+
+  post(app, backend, promoteKnowledge, {}, async ({ projectId, threadId }, caller) => {
+    const to = await projects.baseOf(caller, projectId)
+    const { docs } = await documents.copyDocuments(store, `thread:${caller.uid}:${threadId}`, to, { by: caller.uid })
+    const { health } = await statusOf(store, to, () => false)
+    return {
+      nodes: health?.nodes ?? 0,
+      ...(!docs && { aviso: 'A base do projeto já tinha tudo o que esta thread sabe.' }),
+    }
+  })
+
+  post(app, backend, exportKnowledge, { limit: 2 * 1024 * 1024 }, async (asked, caller) => {
+    const { fromScope, fromThreadId, fromProjectId, toProjectId, docKeys } = asked
+    const from =
+      fromScope === 'project'
+        ? await projects.baseOf(caller, fromProjectId ?? '')
+        : (`thread:${caller.uid}:${fromThreadId}` as const)
+    const to = await projects.baseOf(caller, toProjectId)
+    return documents.copyDocuments(store, from, to, { keys: docKeys, by: caller.uid })
+  })
+
+  post(app, backend, transferKnowledge, {}, async ({ fromThreadId, toThreadId }, { uid }) => {
+    const { nodes, edges } = await documents.copyDocuments(
+      store,
+      `thread:${uid}:${fromThreadId}`,
+      `thread:${uid}:${toThreadId}`,
+      { by: uid },
+    )
+    return { nodes, edges }
+  })
+
+  post(app, backend, queryKnowledge, { limit: 4 * 1024 * 1024 }, async ({ query, ...base }, caller) => {
+    const { text } = await knowledgeFor(store, [await projects.reach(caller, base)], [query])
+    return { texto: text }
+  })
+}

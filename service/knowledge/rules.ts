@@ -1,0 +1,58 @@
+import { idOf, type Lesson, type Part } from './analysis'
+import { wordsOf } from './words'
+
+/** Capital letters in the middle of a sentence, with the small words between them. */
+const NAME = /(?<=[\p{Ll}\d,;:)"”] )\p{Lu}[\p{L}\d-]+(?: (?:d[aeo]s? |of |de la |del )?\p{Lu}[\p{L}\d-]+)*/gu
+const LONG_WORD = /\p{L}{6,}/gu
+
+const sentencesOf = (text: string) =>
+  text
+    .replace(/^(#+ .*|\[.*\]|===.*===)$/gm, '')
+    .split(/(?<=[.!?])\s+|\n+|(?<=[。！？])/u)
+    .map(sentence => sentence.trim())
+    .filter(sentence => sentence.length > 3)
+
+/** What comes most often, at least so many times. */
+const often = (all: string[], least: number) => {
+  const counts = new Map<string, number>()
+  for (const one of all) counts.set(one, (counts.get(one) ?? 0) + 1)
+  return [...counts]
+    .filter(([, count]) => count >= least)
+    .sort((a, b) => b[1] - a[1])
+    .slice(0, 8)
+    .map(([one]) => one)
+}
+
+/**
+ * What a part teaches as far as rules can tell, for whoever has no model yet: its headings, names and frequent words are
+ * concepts, and what stands in one sentence is related.
+ */
+export const learnByRule = ({ passages }: Part): Lesson => {
+  const text = passages.map(passage => passage.text).join('\n')
+  const sentences = sentencesOf(text)
+  const labels = new Set([
+    ...[...text.matchAll(/^#+ (.{3,60})$/gm)].map(([, heading]) => heading.trim()).slice(0, 8),
+    ...often(
+      sentences.flatMap(sentence => sentence.match(NAME) ?? []),
+      1,
+    ),
+    ...often(
+      sentences.flatMap(sentence => sentence.toLowerCase().match(LONG_WORD) ?? []).filter(word => wordsOf(word).length),
+      3,
+    ),
+  ])
+  const nodes = [...labels].flatMap(label => {
+    const id = idOf(label)
+    const summary = sentences.find(sentence => sentence.includes(label))?.slice(0, 200) ?? ''
+    return id ? [{ id, label, type: 'conceito' as const, summary }] : []
+  })
+  const edges = sentences.flatMap(sentence => {
+    const [first, ...others] = nodes.filter(({ label }) => sentence.includes(label))
+    return others.map(other => ({ source: first.id, target: other.id, relation: 'aparece com' }))
+  })
+  return {
+    summary: sentences.slice(0, 3).join(' ').slice(0, 600),
+    graph: { nodes, edges },
+    words: passages.map(() => ''),
+  }
+}

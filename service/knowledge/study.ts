@@ -1,0 +1,140 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import type { UploadProgress } from '../../common/knowledge'
+import { Refusal } from '../api/route'
+import { type AskModel, type Lesson, learn, type Part, summarise, type Wishes } from './analysis'
+import type { IndexedPassage } from './documents'
+import { mergeGraphs } from './graph'
+import type { Passage } from './passages'
+import { learnByRule } from './rules'
+
+/** Characters that a model reads at once. */
+const PART = 8000
+/** A part costs a request: of a longer document the rest can be found, but isn't analysed. */
+const MOST_PARTS = 80
+/** Parts that are analysed at the same time. */
+const LANES = 4
+
+const partsOf = (document: string, passages: Passage[]): Part[] => {
+  const parts: Part[] = []
+  let length = Number.POSITIVE_INFINITY
+  for (const passage of passages) {
+    if (length + passage.text.length > PART) {
+      parts.push({ document, passages: [] })
+      length = 0
+    }
+    parts.at(-1)!.passages.push(passage)
+    length += passage.text.length
+  }
+  return parts
+}
+
+const charsOf = (passages: Passage[]) => passages.reduce((sum, { text }) => sum + text.length, 0)
+
+/** Asks again a little later where an API got too many requests. */
+const patient =
+  (ask: AskModel, signal: AbortSignal): AskModel =>
+  async messages => {
+    for (const pause of [3000, 12_000]) {
+      try {
+        return await ask(messages)
+      } catch (error) {
+        if (!(error instanceof Refusal) || error.status !== 429) throw error
+        await wait(pause, undefined, { signal })
+      }
+    }
+    return ask(messages)
+  }
+
+/** The analysis as people read it. */
+const written = (lessons: (Lesson | null)[]) =>
+  lessons
+    .map((lesson, at) => {
+      const title = lessons.length > 1 ? `## Parte ${at + 1}\n\n` : ''
+      if (!lesson) return `${title}(Esta parte não pôde ser analisada. As perguntas a encontram pelo texto.)`
+      const { nodes, edges } = lesson.graph
+      const label = (id: string) => nodes.find(node => node.id === id)?.label ?? id
+      const concepts = nodes.map(({ label, summary }) => `- **${label}**${summary && `: ${summary}`}`).join('\n')
+      const relations = edges.map(one => `- ${label(one.source)} → ${one.relation} → ${label(one.target)}`).join('\n')
+      return [
+        title + lesson.summary,
+        concepts && `### Conceitos\n\n${concepts}`,
+        relations && `### Relações\n\n${relations}`,
+      ]
+        .filter(Boolean)
+        .join('\n\n')
+    })
+    .join('\n\n')
+
+export interface Studied {
+  passages: IndexedPassage[]
+  graph: ReturnType<typeof mergeGraphs>
+  md: string
+  resumo: string
+  charsTotal: number
+  charsAnalyzed: number
+}
+
+/**
+ * Learns from a document, part by part. A part whose analysis fails is passed over and its characters don't count; when an
+ * API refuses before anything was learnt, it refuses the whole.
+ */
+export const study = async (
+  name: string,
+  passages: Passage[],
+  model: AskModel | 'demonstration',
+  {
+    maxParts = MOST_PARTS,
+    signal,
+    tell,
+    ...wishes
+  }: Wishes & {
+    maxParts?: number
+    signal: AbortSignal
+    tell: (progress: UploadProgress) => void
+  },
+): Promise<Studied> => {
+  const parts = partsOf(name, passages)
+  const total = Math.min(parts.length, maxParts, MOST_PARTS)
+  const lessons: (Lesson | null)[] = Array(total).fill(null)
+  const began = performance.now()
+  let next = 0
+  let feito = 0
+  let learnt = false
+  const ask = model === 'demonstration' ? null : patient(model, signal)
+  tell({ fase: 'conceitos', feito, total })
+  const lane = async () => {
+    while (next < total) {
+      signal.throwIfAborted()
+      const at = next++
+      try {
+        lessons[at] = ask ? await learn(ask, parts[at], wishes) : learnByRule(parts[at])
+        learnt ||= !!lessons[at]
+      } catch (error) {
+        if (!learnt || !(error instanceof Refusal)) throw error
+      }
+      feito++
+      const etaSeg = Math.round(((performance.now() - began) / 1000 / feito) * (total - feito))
+      tell({ fase: 'conceitos', feito, total, etaSeg })
+    }
+  }
+  await Promise.all(Array.from({ length: LANES }, lane))
+
+  const summaries = lessons.flatMap(lesson => lesson?.summary ?? [])
+  let resumo = summaries.join('\n\n')
+  if (ask && summaries.length > 1) {
+    tell({ fase: 'resumoFinal' })
+    // Without it the summaries of the parts stand side by side.
+    resumo = (await summarise(ask, name, summaries, wishes).catch(() => '')) || resumo
+  }
+  const analysed = parts.flatMap(({ passages }, at) => (lessons[at] ? passages : []))
+  return {
+    passages: parts.flatMap(({ passages }, part) =>
+      passages.map((one, at) => ({ ...one, words: lessons[part]?.words[at] ?? '', revised: false })),
+    ),
+    graph: mergeGraphs(lessons.flatMap(lesson => lesson?.graph ?? [])),
+    md: written(lessons),
+    resumo,
+    charsTotal: charsOf(passages),
+    charsAnalyzed: charsOf(analysed),
+  }
+}

@@ -1,0 +1,77 @@
+import { setImmediate as breathe } from 'node:timers/promises'
+import type { Store } from '../store'
+
+/** Ids of passages are base × ROOM + n: a range of ids is a base, by which the index filters at no cost. */
+export const ROOM = 2 ** 26
+
+/**
+ * A document that isn't `ready` doesn't exist for anybody: it is being written, or its passages are being removed. So a
+ * document comes and goes whole, although the database never works on more than a few passages at a time.
+ */
+const TABLES = [
+  `create table if not exists knowledge_bases (
+    id integer primary key, owner text not null unique, updated_at integer not null, health text,
+    hits integer not null default 0, misses integer not null default 0, last_hit_at integer
+  ) strict`,
+  `create table if not exists knowledge_docs (
+    id integer primary key, base integer not null, key text not null, name text not null, size integer not null,
+    added_by text not null, date integer not null, md text not null, resumo text not null,
+    ready integer not null default 0
+  ) strict`,
+  'create unique index if not exists knowledge_docs_key on knowledge_docs (base, key) where ready',
+  'create index if not exists knowledge_docs_unready on knowledge_docs (date) where not ready',
+  `create table if not exists concepts (
+    doc integer not null, id text not null, label text not null, type text not null, summary text not null,
+    primary key (doc, id)
+  ) strict, without rowid`,
+  `create table if not exists relations (
+    doc integer not null, source text not null, target text not null, relation text not null,
+    primary key (doc, source, target, relation)
+  ) strict, without rowid`,
+  `create table if not exists passages (
+    id integer primary key, base integer not null, doc integer not null, heads text not null, text text not null,
+    words text not null, revised integer not null, check (id / ${ROOM} = base)
+  ) strict`,
+  'create index if not exists passages_doc on passages (doc)',
+  `create virtual table if not exists passage_words using fts5(
+    body, content='', contentless_delete=1, tokenize='unicode61 remove_diacritics 2', prefix='5'
+  )`,
+  `create virtual table if not exists known_words using fts5vocab(passage_words, 'row')`,
+]
+
+/** Passages removed at once: the database works on the service's own thread, and meanwhile nobody is served. */
+const STEP = 200
+
+/** Removes what is left of a document that isn't ready. */
+export const erase = async (store: Store, doc: number) => {
+  const some = `select id from passages where doc = ? limit ${STEP}`
+  const remove = (where: string) => ({ sql: `delete from ${where}`, args: [doc] })
+  for (;;) {
+    const removed = await store.batch(
+      [remove(`passage_words where rowid in (${some})`), remove(`passages where id in (${some})`)],
+      'write',
+    )
+    if (!removed[1].rowsAffected) break
+    await breathe()
+  }
+  await store.batch(
+    [
+      remove('concepts where doc = ?'),
+      remove('relations where doc = ?'),
+      remove('knowledge_docs where not ready and id = ?'),
+    ],
+    'write',
+  )
+}
+
+/** Milliseconds after which an unready document was left behind by a service that ended. */
+const LEFT_BEHIND = 60 * 60 * 1000
+
+export const openTables = async (store: Store) => {
+  await store.batch(TABLES, 'write')
+  const { rows } = await store.execute({
+    sql: 'select id from knowledge_docs where not ready and date < ?',
+    args: [Date.now() - LEFT_BEHIND],
+  })
+  for (const { id } of rows) await erase(store, Number(id))
+}

@@ -1,0 +1,147 @@
+import { createHash } from 'node:crypto'
+import type { Hono } from 'hono'
+import type * as v from 'valibot'
+import { type UploadLine, type UploadProgress, uploadDocument } from '../../common/knowledge'
+import { type Backend, type Caller, post, Refusal, refusalOf } from '../api/route'
+import type { Models } from '../models/offer'
+import { openOutside } from '../models/outside'
+import { askApi, readWhole } from '../models/relay'
+import type { AskModel } from './analysis'
+import { addDocument, type BaseOwner } from './documents'
+import type { Projects } from './projects'
+import { readText } from './reading'
+import { study } from './study'
+import { fetchPage } from './web-page'
+
+type Upload = v.InferOutput<(typeof uploadDocument)['body']>
+
+/** Room for 12 MB of a document in base64. */
+const LIMIT = 20 * 1024 * 1024
+/** Characters of an analysis that are kept for people to read. */
+const LONGEST_MD = 200_000
+/** Uploads that one account may have under way: each can take minutes. */
+const MOST = 3
+/** Milliseconds between two signs of life. */
+const PULSE = 10_000
+
+/** The way to the model that a person has chosen for analyses, or else to the one they talk with. */
+const analystOf = async (models: Models, caller: Caller, silence: number, signal: AbortSignal) => {
+  const { user, org, platform } = await models.chosen(caller)
+  const choice = user.analise ?? org.analise ?? platform.analise
+  const standard = (await models.offered(caller)).find(({ isDefault }) => isDefault)
+  const api = await models.find(caller, choice?.p || standard?.id || '')
+  if (!api) throw new Refusal(400, 'Nenhuma IA disponível para a análise. Adicione uma em Configurações → IA.')
+  if (api === 'demonstration') return api
+  const { provider, key } = api
+  const model = choice?.m && provider.models.includes(choice.m) ? choice.m : provider.defaultModel || provider.models[0]
+  const ask: AskModel = async messages => {
+    const asked = { stream: false, tracker: false, search: false, temperature: 0.2, model, messages }
+    return readWhole(await askApi(api, asked, { silence, signal }), key)
+  }
+  return ask
+}
+
+/** The same document has the same key, in whatever base it stands; a page has that of its address. */
+const keyOf = ({ filename, content, url }: Upload) =>
+  createHash('sha256')
+    .update(url ?? `${filename}\n${content}`)
+    .digest('hex')
+    .slice(0, 32)
+
+const encoder = new TextEncoder()
+
+export const addUpload = (app: Hono, backend: Backend, projects: Projects, models: Models) => {
+  const silence = backend.settings.MODEL_SILENCE_SECONDS * 1000
+  const outside = openOutside(false)
+  const underWay = new Map<string, number>()
+
+  const ownerOf = async (caller: Caller, { scope, threadId, projectId }: Upload): Promise<BaseOwner | null> => {
+    if (scope === 'chat') return null
+    if (scope === 'project') return projects.baseOf(caller, projectId ?? '')
+    if (threadId === undefined) throw new Refusal(400, 'Selecione uma thread primeiro.')
+    return `thread:${caller.uid}:${threadId}`
+  }
+
+  const work = async (
+    caller: Caller,
+    upload: Upload,
+    signal: AbortSignal,
+    tell: (progress: UploadProgress) => void,
+  ): Promise<UploadLine> => {
+    const { scope, filename: name, mimeType, content = '', url, lang, skillsTexto, docMd, maxChunks } = upload
+    const analyst = await analystOf(models, caller, silence, signal)
+    tell({ fase: 'abrindo' })
+    const file = url
+      ? await fetchPage(outside, url, signal)
+      : { bytes: new Uint8Array(Buffer.from(content, 'base64')), type: mimeType }
+    const size = file.bytes.length
+    const { passages, words, chars } = await readText({ name, url, ...file }, signal)
+    tell({ fase: 'texto', words, chars })
+    const studied = await study(name, passages, analyst, {
+      lang,
+      directives: skillsTexto,
+      maxParts: maxChunks,
+      signal,
+      tell,
+    })
+    const { graph, resumo, charsTotal, charsAnalyzed } = studied
+    const md = (docMd ?? studied.md).slice(0, LONGEST_MD)
+    tell({ fase: 'salvando' })
+    // Once more: the project may be gone since, or not this person's any longer.
+    const owner = await ownerOf(caller, upload)
+    const document = { ...studied, md, key: keyOf(upload), name, size, addedBy: caller.uid, date: Date.now() }
+    if (owner && !(await addDocument(backend.store, owner, document))) {
+      throw new Refusal(404, 'Esta base de conhecimento foi apagada.')
+    }
+    const { nodes, edges } = graph
+    return {
+      fim: true,
+      nodes: nodes.length,
+      edges: edges.length,
+      resumo,
+      md,
+      visao: graph,
+      scope,
+      charsTotal,
+      charsAnalyzed,
+    }
+  }
+
+  post(app, backend, uploadDocument, { limit: LIMIT }, async (upload, caller) => {
+    if (!upload.content && !upload.url) throw new Refusal(400, 'O arquivo está vazio.')
+    await ownerOf(caller, upload)
+    const running = underWay.get(caller.uid) ?? 0
+    if (running >= MOST) throw new Refusal(429, 'Outras análises suas ainda estão em andamento. Espere uma terminar.')
+    underWay.set(caller.uid, running + 1)
+
+    const stop = new AbortController()
+    let gone = false
+    let latest: UploadProgress = { fase: 'abrindo' }
+    const lines = new ReadableStream({
+      start(page) {
+        const write = (line: UploadLine) => {
+          if (!gone) page.enqueue(encoder.encode(`${JSON.stringify(line)}\n`))
+        }
+        const tell = (progress: UploadProgress) => write((latest = progress))
+        const pulse = setInterval(() => write(latest), PULSE)
+        void work(caller, upload, stop.signal, tell)
+          .then(write, error => {
+            // Whoever hung up hears of nothing.
+            if (!stop.signal.aborted) write(refusalOf(error, uploadDocument.path).refused)
+          })
+          .finally(() => {
+            clearInterval(pulse)
+            // A part that failed may have left others under way.
+            stop.abort()
+            underWay.set(caller.uid, underWay.get(caller.uid)! - 1)
+            if (!gone) page.close()
+          })
+      },
+      cancel() {
+        gone = true
+        if (!['resumoFinal', 'salvando'].includes(latest.fase)) stop.abort()
+      },
+    })
+    return new Response(lines, { headers: { 'Content-Type': 'application/x-ndjson; charset=utf-8' } })
+  })
+}

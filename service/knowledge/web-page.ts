@@ -1,0 +1,42 @@
+import { Refusal } from '../api/route'
+import { bodyOf, type Outside } from '../models/outside'
+
+const MOST_BYTES = 10 * 1024 * 1024
+
+const HEADERS = {
+  Accept: 'text/html,application/xhtml+xml,application/pdf,text/*;q=0.9,*/*;q=0.5',
+  'Accept-Encoding': 'identity',
+  // Many sites turn away whoever has no name.
+  'User-Agent': 'Mozilla/5.0 (compatible; Velmora)',
+}
+
+/** Fetches what stands at an address that somebody typed. `outside` reaches public addresses only. */
+export const fetchPage = async (outside: Outside, address: string, signal: AbortSignal) => {
+  const url = URL.canParse(address) ? new URL(address) : null
+  if (!url || !/^https?:$/.test(url.protocol) || url.username) {
+    throw new Refusal(400, 'URL inválida. Cole um endereço http/https completo.')
+  }
+  try {
+    const request = { method: 'GET', silence: 15_000, within: 60_000, anyHost: true, headers: HEADERS, signal } as const
+    const answer = await outside(url.href, request)
+    const status = answer.statusCode!
+    if (status < 200 || status >= 300) {
+      answer.destroy()
+      throw new Refusal(400, 'A página respondeu com um erro ({status}).', { status })
+    }
+    const chunks: Buffer[] = []
+    let size = 0
+    for await (const chunk of bodyOf(answer)) {
+      size += chunk.length
+      if (size > MOST_BYTES) throw new Refusal(400, 'A página é grande demais: o limite é 10 MB.')
+      chunks.push(chunk)
+    }
+    return { bytes: new Uint8Array(Buffer.concat(chunks)), type: answer.headers['content-type'] ?? '' }
+  } catch (error) {
+    // What is said of a model API that can't be reached would puzzle whoever typed the address of a page.
+    if (error instanceof Refusal && error.status === 424) {
+      throw new Refusal(400, 'A página não pôde ser aberta. Confira o endereço e tente de novo.')
+    }
+    throw error
+  }
+}
