@@ -1,16 +1,17 @@
 import './corner.css'
-import { addTo, frame } from '../kernel/frame'
+import { frame } from '../kernel/frame'
 import { icon } from '../kernel/icon'
 import { html } from '../kernel/markup'
 import { newMenu } from '../kernel/menu'
+import { coopInitials } from '../kernel/person'
 import { state } from '../kernel/state'
 import { openProfileModal } from './profile'
 import { doLogout } from './session'
-import { initials, photoStyle, shownName } from './user'
+import { photoStyle, shownName } from './user'
 
 const menu = newMenu('.person')
 
-addTo(frame.corner, 90, () => {
+const corner = () => {
   const user = state.currentUser
   if (!user) return
   const name = shownName(user)
@@ -23,7 +24,7 @@ addTo(frame.corner, 90, () => {
       style=${photoStyle(user.avatar)}
       @click=${() => menu.toggle()}
     >
-      ${user.avatar ? '' : initials(name)}
+      ${user.avatar ? '' : coopInitials(name)}
     </button>
     ${
       menu.open
@@ -40,4 +41,5 @@ addTo(frame.corner, 90, () => {
         : ''
     }
   </div>`
-})
+}
+frame.corner.add({ name: 'person', order: 90, view: corner })

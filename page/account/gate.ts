@@ -1,5 +1,5 @@
 import './gate.css'
-import { addTo, brand, frame } from '../kernel/frame'
+import { brand, frame } from '../kernel/frame'
 import { icon } from '../kernel/icon'
 import { i18nSavePref, t } from '../kernel/language'
 import { html } from '../kernel/markup'
@@ -271,7 +271,7 @@ const steps: Record<Step, () => unknown> = {
   },
 }
 
-addTo(frame.cover, 0, () => {
+const cover = () => {
   const { gate } = state
   if (!gate.shown) return
   return html`<div class="gate ${gate.leaving ? 'leaving' : ''}" id="loginOverlay">
@@ -281,4 +281,5 @@ addTo(frame.cover, 0, () => {
         : html`<p class="booting" role="status">${icon('loader-circle', 'ic-spin')} ${gate.booting}</p>`
     }
   </div>`
-})
+}
+frame.cover.add({ name: 'gate', view: cover })

@@ -3,12 +3,13 @@ import { openDialog, tell } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
 import { i18nLoadPref, i18nSavePref, setLanguage, t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
+import { coopInitials } from '../kernel/person'
 import { state } from '../kernel/state'
 import { fbAuthAvailable } from './hosted'
 import { getUsers, saveUsers } from './local'
 import { applyLocale, localeChoice } from './locale'
 import { setSession } from './session'
-import { fbSaveProfile, initials, photoStyle, shownName, type User } from './user'
+import { fbSaveProfile, photoStyle, shownName, type User } from './user'
 
 /** A picked photo in the form that profiles hold: a square whose longer side lost equal parts at both ends. */
 const squarePhoto = async (file: File) => {
@@ -85,7 +86,7 @@ export const openProfileModal = () => {
     look: 'profile',
     body: () => html`<form id="profileForm" @submit=${save}>
       <div class="row photo">
-        <span class="face" style=${photoStyle(photo)}>${photo ? '' : initials(shownName(user)) || '?'}</span>
+        <span class="face" style=${photoStyle(photo)}>${photo ? '' : coopInitials(shownName(user))}</span>
         <label class="btn small">
           ${icon('camera')} <span>Trocar foto</span>
           <input type="file" accept="image/*" @change=${pick} />

@@ -2,6 +2,7 @@ import { bootstrap } from '../../common/invites'
 import { closeAllDialogs, sure, tell, vxPrompt } from '../kernel/dialog'
 import { i18nSavePref, setLanguage, t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
+import { showScreen } from '../kernel/screen'
 import { services } from '../kernel/services'
 import { accountState, clearAccountState, state } from '../kernel/state'
 import { storage } from '../kernel/storage'
@@ -9,6 +10,7 @@ import { ask } from './ask'
 import { boot, hideGate, showAuthScreen } from './cover'
 import { fbAuthAvailable, initFirebase } from './hosted'
 import { claimInvite, pendingInvite } from './invite'
+import { tenants } from './lifetime'
 import { BACKEND_URL } from './settings'
 import { fbLoadProfile, fbLogout, fbToAppUser, type User } from './user'
 
@@ -120,8 +122,6 @@ const askForInvite = async (user: User) => {
 /** Everything behind the sign-in. It comes while the person signs in. */
 export const inside = { loaded: Promise.resolve<unknown>(undefined) }
 
-const RESUME = 'vx_resume_thread'
-
 /** Brings the page to life for the signed-in person. Nobody waits for it: the page is usable when the cover goes. */
 export const loginSuccess = async () => {
   const user = state.currentUser
@@ -129,49 +129,29 @@ export const loginSuccess = async () => {
   const stillHere = () => state.currentUser === user
   boot(t('Sincronizando suas threads…'))
   await inside.loaded
-  services.models?.userFeaturesSessionChanged(user)
-  while (!(await services.threads?.loadData())) {
+  for (const tenant of tenants.rows) {
+    await tenant.begin?.(user)
     if (!stillHere()) return
-    const again = await sure(
-      t(
-        'Não foi possível ler seus dados neste aparelho. Nada foi apagado.\n\nFeche outras janelas do Velmora e tente de novo.',
-      ),
-      t('Tentar de novo'),
-    )
-    if (!again) break
   }
-  if (!stillHere()) return
-  await Promise.race([services.sync?.syncInit(), new Promise(done => setTimeout(done, 8000))])
-  if (!stillHere()) return
   hideGate()
   if (user.lang || user.country) {
     await setLanguage(user.lang, user.country)
     i18nSavePref()
   }
   await initAdminState(user)
-  if (!stillHere()) return
-  void services.models?.loadUserFeatures()
-  try {
-    const resume = Number(sessionStorage.getItem(RESUME))
-    if (resume && state.view === 'grid') services.threads?.reopen(resume)
-  } catch {
-    // Then the grid stays.
-  }
+  if (stillHere()) for (const tenant of tenants.rows) void tenant.shown?.(user)
 }
 
 /** Signs out. Everything of the account stops before it is cleared, so that nothing late lands in the emptied page. */
 export const doLogout = async () => {
   boot()
-  services.models?.userFeaturesSessionChanged()
-  services.sync?.syncStop()
-  services.chat?.stopEverything()
-  services.threads?.leave()
+  for (const tenant of tenants.rows.toReversed()) tenant.end?.()
   if (fbAuthAvailable()) await fbLogout()
   await storage.delete(KEY).catch(() => {})
   windows.postMessage(null)
   try {
     localStorage.removeItem('vx_guest_temp_pass')
-    for (const key of ['vx_guest_pass', 'vx_guest_join', 'vx_guest_banner_off', 'vx_resume_admin', RESUME]) {
+    for (const key of ['vx_guest_pass', 'vx_guest_join', 'vx_guest_banner_off', 'vx_resume_admin']) {
       sessionStorage.removeItem(key)
     }
   } catch {
@@ -179,6 +159,6 @@ export const doLogout = async () => {
   }
   closeAllDialogs()
   clearAccountState()
-  state.view = 'grid'
+  showScreen('grid')
   showAuthScreen()
 }

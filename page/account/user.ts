@@ -52,15 +52,6 @@ const mailName = (email?: string | null) => email?.split('@')[0] ?? ''
 
 export const shownName = (user: User) => user.nickname || user.name || mailName(user.email)
 
-export const initials = (name: string) =>
-  name
-    .trim()
-    .split(/\s+/)
-    .map(word => [...word][0] ?? '')
-    .filter((_, at, all) => at === 0 || at === all.length - 1)
-    .join('')
-    .toUpperCase()
-
 /** A photo as the background of a person's circle. */
 export const photoStyle = (photo?: string | null) => (photo ? `background-image: url("${photo}")` : '')
 

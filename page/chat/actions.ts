@@ -1,3 +1,4 @@
+import { withoutMarkers } from '../content/markers'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
@@ -7,7 +8,6 @@ import { addLog } from '../threads/log'
 import type { ChatMessage } from '../threads/message'
 import { saveThread } from '../threads/store'
 import { activeThread, dateText, type Thread } from '../threads/thread'
-import { withoutMarkers } from './content-markers'
 
 declare module '../kernel/state' {
   interface State {
@@ -16,14 +16,6 @@ declare module '../kernel/state' {
   }
 }
 accountState(() => ({ _restoreBannerDismissed: false }))
-
-/** What the conversation's buttons ask of the prompt box and of the sender. The chat's index fills it when it loads. */
-export const conversation = {
-  /** Asks for another answer in the place of this reply. */
-  onAgain(_message: ChatMessage): void {},
-  /** Puts a text into the prompt box, after what stands there or in its place, grows it and gives it the focus. */
-  fillPrompt(_text: string, _how: 'add' | 'replace'): void {},
-}
 
 const keep = (thread: Thread) => {
   void saveThread(thread)
@@ -46,11 +38,6 @@ export const copyResponse = async (message: ChatMessage) => {
     .replace(/\n{3,}/g, '\n\n')
     .trim()
   if (await copyText(text)) coopToast(t('Resposta copiada!'))
-}
-
-export const requestNewResponse = (message: ChatMessage) => {
-  if (state.isAiTyping) coopToast(t('Aguarde a resposta da IA terminar para continuar.'))
-  else conversation.onAgain(message)
 }
 
 export const rateResponse = (message: ChatMessage, stars: number) => {

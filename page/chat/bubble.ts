@@ -1,17 +1,20 @@
 import './bubble.css'
 import { ref } from 'lit-html/directives/ref.js'
 import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
+import { renderResumoBlock } from '../content/markers'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
+import { coopInitials, coopSafeColor } from '../kernel/person'
 import { services } from '../kernel/services'
-import { recheckButton } from '../threads/kind'
+import { newTable, type Row } from '../kernel/table'
 import type { ChatMessage } from '../threads/message'
 import type { Thread } from '../threads/thread'
-import { copyResponse, rateResponse, requestNewResponse, toggleFavoriteMessage, toggleMessageActive } from './actions'
+import { copyResponse, rateResponse, toggleFavoriteMessage, toggleMessageActive } from './actions'
 import { showCard } from './cards'
-import { renderResumoBlock } from './content-markers'
+import { recheckButton } from './kind-chooser'
 import { catchUp, showIn } from './live'
+import { requestNewResponse } from './reply'
 import { openSourcesView } from './sources'
 
 /** The persona that answers. */
@@ -26,15 +29,6 @@ export const fmtMsgTime = (ts?: number) => {
   if (Number.isNaN(date.getTime())) return ''
   const today = date.toDateString() === new Date().toDateString()
   return (today ? '' : `${days.format(date)} `) + hours.format(date)
-}
-
-/** Colours come from other people's devices: anything but a plain colour becomes the accent. */
-const safeColor = (color?: string) =>
-  /^(#[0-9a-f]{3,8}|(?:rgb|hsl)a?\([\d.,%\s]+\)|[a-z]{3,20})$/i.test(color ?? '') ? color! : '#7c6ff7'
-
-const initials = (name = '') => {
-  const words = name.trim().split(/\s+/)
-  return ((words[0]?.[0] ?? '') + (words.length > 1 ? words.at(-1)![0] : '')).toUpperCase()
 }
 
 const heart = (message: ChatMessage, loved: boolean) => {
@@ -92,8 +86,22 @@ const reasoning = (message: ChatMessage) => html`<details class="tracker-live" o
   <div class="tracker-live-body" ${ref(host => showIn(host, 'reasoning', message))}></div>
 </details>`
 
+/** Messages that features draw, from the data that their records carry. */
+interface MessageKind extends Row {
+  draws(message: ChatMessage): boolean
+  view(message: ChatMessage, at: number): unknown
+  /** It stands by itself. Others stand in the bubble of whoever said it, in the place of the text. */
+  alone?: boolean
+  /** Classes of the bubble around it. */
+  look?: string
+}
+export const messageKinds = newTable<MessageKind>()
+
+export const kindOf = (message: ChatMessage) => messageKinds.rows.find(kind => kind.draws(message))
+
 const body = (message: ChatMessage, at: number) => {
-  if (message.estrutura) return services.structure?.renderCard(message, at) ?? message.content
+  const kind = kindOf(message)
+  if (kind) return kind.view(message, at)
   if (message.isHtml) return html`<div class="stored" ${ref(host => showCard(host, message.content ?? ''))}></div>`
   return html`<div class="bubble-content" ${ref(host => showIn(host, 'content', message))}></div>`
 }
@@ -107,9 +115,9 @@ const knowledge = (items: NonNullable<ChatMessage['knowledge']>) => html`<div cl
 </div>`
 
 const aiBubble = (message: ChatMessage, at: number, thread?: Thread, loved = false) => {
-  const color = message.coopReplyColor && safeColor(message.coopReplyColor)
+  const color = message.coopReplyColor && (coopSafeColor(message.coopReplyColor) || 'var(--accent)')
   const asker = services.coop?.coopParticipants().find(one => one.id === message.coopReplyTo)
-  return html`<div class="bubble ai ${message.isStreaming ? 'streaming' : ''} ${message.estrutura ? 'estrutura-wrap' : ''}" data-message-index=${at}
+  return html`<div class="bubble ai ${message.isStreaming ? 'streaming' : ''} ${kindOf(message)?.look ?? ''}" data-message-index=${at}
     style=${color ? `border-left: 4px solid ${color}; padding-left: 12px` : nothing}>
     <div class="who">
       <strong>${getAILabel()}</strong>
@@ -124,18 +132,21 @@ const aiBubble = (message: ChatMessage, at: number, thread?: Thread, loved = fal
   </div>`
 }
 
-const words = (message: ChatMessage) =>
-  message.isHtml
+const words = (message: ChatMessage, at: number) => {
+  const kind = kindOf(message)
+  if (kind) return kind.view(message, at)
+  return message.isHtml
     ? html`<div class="stored" ${ref(host => showCard(host, message.content ?? ''))}></div>`
     : message.content
+}
 
 const userBubble = (message: ChatMessage, at: number, loved: boolean) => {
   const time = fmtMsgTime(message.ts)
   if (message.coopAuthor && message.coopColor) {
     return html`<div class="user-wrap coop-wrap">
       <div class="coop-row">
-        <div class="bubble user coop-authored">${words(message)}</div>
-        <span class="face coop-row-avatar" style="background: ${safeColor(message.coopColor)}; color: #fff">${initials(message.coopName)}</span>
+        <div class="bubble user coop-authored">${words(message, at)}</div>
+        <span class="face coop-row-avatar" style="background: ${coopSafeColor(message.coopColor) || 'var(--accent)'}; color: #fff">${coopInitials(message.coopName)}</span>
       </div>
       <div class="bubble-time coop-signature">
         ${time ? html`<span class="coop-sig-time">${time}</span>` : nothing}
@@ -147,7 +158,7 @@ const userBubble = (message: ChatMessage, at: number, loved: boolean) => {
   return html`<div class="user-wrap">
     <div class="user-row">
       ${message.isHtml ? nothing : heart(message, loved)}
-      <div class="bubble user" data-message-index=${at}>${words(message)}</div>
+      <div class="bubble user" data-message-index=${at}>${words(message, at)}</div>
     </div>
     ${time ? html`<div class="bubble-time">${time}</div>` : nothing}
   </div>`
@@ -180,16 +191,13 @@ const vaultNotice = (message: ChatMessage) => html`<div class="cofre-block-notic
   </div>
 </div>`
 
-/** Roles that features draw, such as the cards of tools. Each adds its own when it loads. */
-export const messageKinds = new Map<string, (message: ChatMessage, at: number) => unknown>()
-
 /** One message of a conversation, by what it is. A kind that this build doesn't know, and without words, is nothing. */
 export const bubble = (message: ChatMessage, at: number, thread?: Thread, loved = false) => {
   if (message.isWorkspaceContext) return nothing
   if (message.inactive) return hiddenLine(message, at)
   if (message.isCofreBlock) return vaultNotice(message)
-  const view = messageKinds.get(message.role)
-  if (view) return view(message, at)
+  const kind = kindOf(message)
+  if (kind?.alone) return kind.view(message, at)
   if (message.role === 'ai') return aiBubble(message, at, thread, loved)
   if (message.role !== 'user' && !message.content) return nothing
   return userBubble(message, at, loved)

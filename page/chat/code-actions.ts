@@ -2,8 +2,9 @@ import { iconText } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { coopToast } from '../kernel/notice'
 import { state } from '../kernel/state'
-import { conversation, copyText } from './actions'
+import { copyText } from './actions'
 import { previewCode } from './preview'
+import { fillPrompt } from './prompt'
 
 /* What the buttons inside rendered text do. Each finds what it is about from where it stands. */
 
@@ -57,7 +58,7 @@ export const sendListSelections = (button: HTMLElement) => {
   if (!list) return
   const chosen = ticked(list).map(box => `- ${box.dataset.text}`)
   if (!chosen.length) return nothingTicked()
-  conversation.fillPrompt((state.promptText.trim() ? '\n' : '') + chosen.join('\n'), 'add')
+  fillPrompt((state.promptText.trim() ? '\n' : '') + chosen.join('\n'), 'add')
   coopToast(t('{n} opção(ões) adicionada(s) ao prompt.', { n: chosen.length }))
 }
 
@@ -68,7 +69,7 @@ export const enviarSelecoesAoPrompt = (button: HTMLElement) => {
   if (state.isAiTyping) return coopToast(t('Aguarde a resposta da IA terminar para continuar.'))
   const chosen = ticked(panel).map(box => box.nextElementSibling?.textContent?.trim() ?? '')
   if (!chosen.length) return nothingTicked()
-  conversation.fillPrompt(chosen.length > 1 ? chosen.map(text => `- ${text}`).join('\n') : chosen[0], 'replace')
+  fillPrompt(chosen.length > 1 ? chosen.map(text => `- ${text}`).join('\n') : chosen[0], 'replace')
   panel.classList.add('md-next-sent')
   for (const control of panel.querySelectorAll<HTMLInputElement | HTMLButtonElement>('input, button')) {
     control.disabled = true

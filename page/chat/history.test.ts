@@ -2,7 +2,7 @@ import { afterEach, describe, expect, test, vi } from 'vitest'
 import { services } from '../kernel/services'
 import { type ChatMessage, newMessage } from '../threads/message'
 import { type Thread, wholeThread } from '../threads/thread'
-import { apiMessagesChatComDiretivas, construirApiMessagesChat } from './history'
+import { apiMessagesChatComDiretivas, briefings, construirApiMessagesChat } from './history'
 
 const thread = (messages: Partial<ChatMessage>[], fields: Partial<Thread> = {}) =>
   wholeThread({ id: 1, messages: messages.map(one => newMessage({ role: 'user', ...one })), ...fields })
@@ -124,11 +124,11 @@ describe('the budget', () => {
 })
 
 test('the newest instruction comes last, and an agent is not told about the tools that it has', () => {
-  services.skills = { skillsTextoParaPrompt: () => 'skills' } as unknown as typeof services.skills
-  services.mcp = {
-    mcpTextoParaPrompt: () => 'tools',
-    mcpTextoPendente: () => 'result',
-  } as unknown as typeof services.mcp
+  briefings.add(
+    { name: 'skills', order: 10, text: () => 'skills' },
+    { name: 'tools', order: 20, text: (_, forAgent) => (forAgent ? '' : 'tools') },
+    { name: 'result', order: 30, text: () => 'result' },
+  )
   const asked = thread([{ content: 'Oi' }])
   const texts = (list: { content: string }[]) => list.map(({ content }) => content)
   expect(texts(apiMessagesChatComDiretivas(asked, 'once'))).toEqual(['Oi', 'skills', 'tools', 'result', 'once'])

@@ -1,5 +1,6 @@
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
+import { newTable, type Row } from '../kernel/table'
 import type { ChatMessage } from '../threads/message'
 import type { Thread } from '../threads/thread'
 
@@ -86,18 +87,13 @@ export const construirApiMessagesChat = (thread: Thread, messages = thread.messa
   return history
 }
 
-/**
- * The conversation, and behind it what only this request is told. An agent gets the tools themselves in place of the
- * text about them. The newest instruction is the last.
- */
+/** What features tell the model besides the conversation. An agent is given tools themselves, and needs no text about them. */
+export const briefings = newTable<Row & { text(thread: Thread, forAgent: boolean): string | undefined }>()
+
+/** The conversation, and behind it what only this request is told. The newest instruction is the last. */
 export const apiMessagesChatComDiretivas = (thread: Thread, directive = '', forAgent = false): ApiMessage[] => [
   ...construirApiMessagesChat(thread),
-  ...[
-    services.skills?.skillsTextoParaPrompt('analise', thread),
-    forAgent ? '' : services.mcp?.mcpTextoParaPrompt(),
-    services.mcp?.mcpTextoPendente(),
-    directive,
-  ]
+  ...[...briefings.rows.map(briefing => briefing.text(thread, forAgent)), directive]
     .filter(text => !!text)
     .map(content => ({ role: 'system' as const, content: content! })),
 ]

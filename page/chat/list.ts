@@ -3,18 +3,17 @@ import { keyed } from 'lit-html/directives/keyed.js'
 import { ref } from 'lit-html/directives/ref.js'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
-import { draw, html, nothing, redraw } from '../kernel/markup'
-import { services } from '../kernel/services'
+import { draw, html, nothing } from '../kernel/markup'
 import { state } from '../kernel/state'
-import { threadKindChooser } from '../threads/kind'
 import type { ChatMessage } from '../threads/message'
 import { activeThread, type Thread } from '../threads/thread'
-import { dismissRestoreBanner, removeFavoriteFromList, restoreAllMessages, restoreToActivity } from './actions'
-import { bubble, getAILabel } from './bubble'
+import { dismissRestoreBanner, restoreAllMessages } from './actions'
+import { bubble, getAILabel, kindOf } from './bubble'
 import { carryOut } from './cards'
+import { threadKindChooser } from './kind-chooser'
 import * as scroll from './list-scroll'
 import { catchUp } from './live'
-import { reopenPreview } from './preview'
+import { statusOf } from './status'
 
 /** A message's place in the list. */
 interface Row {
@@ -34,6 +33,8 @@ interface Stretch {
 const LENGTH = 8
 
 let lines: HTMLElement | null = null
+/** Its messages are drawn for the first time. */
+let isOpening = false
 let stretches: Stretch[] = []
 let rows = new WeakMap<ChatMessage, Row>()
 let sight: IntersectionObserver
@@ -62,11 +63,18 @@ const traits = (message: ChatMessage, at: number, thread?: Thread, loved?: boole
 }
 
 /** Cards of features change without their message changing, and so does the notice that tests a connection. */
-const drawsItself = ({ role, estrutura, isCofreBlock }: ChatMessage) =>
-  estrutura || isCofreBlock || (role !== 'ai' && role !== 'user')
+const drawsItself = (message: ChatMessage) => message.isCofreBlock || !!kindOf(message)
 
 /** The places of the thread's favourites. */
 const lovedPlaces = (thread?: Thread) => new Set(thread?.favorites.map(favorite => favorite.messageIndex))
+
+/** A reply that begins before the reader's eyes: they are led through it, for as long as they leave the scrolling to the list. */
+let led: ChatMessage | null = null
+
+const lead = (message: ChatMessage) => {
+  led = message
+  scroll.startReadingScroll(() => rows.get(message)?.element)
+}
 
 const drawStretch = (place: number, thread = activeThread(), loved = lovedPlaces(thread)) => {
   const { element } = stretches[place]
@@ -81,6 +89,7 @@ const drawStretch = (place: number, thread = activeThread(), loved = lovedPlaces
       row = { element: document.createElement('div'), from: [] }
       row.element.className = 'line'
       rows.set(message, row)
+      if (message.isStreaming && !isOpening) lead(message)
     }
     if (element.children[offset] !== row.element) element.insertBefore(row.element, element.children[offset] ?? null)
     const from = traits(message, at, thread, loved.has(at))
@@ -127,6 +136,7 @@ const drawMessages = (list: HTMLElement) => {
     lines = list
     stretches = []
     rows = new WeakMap()
+    isOpening = true
   }
   const count = Math.ceil(messages.length / LENGTH)
   for (const { element } of stretches.splice(count)) element.remove()
@@ -139,52 +149,28 @@ const drawMessages = (list: HTMLElement) => {
   stretches.forEach(({ near }, place) => {
     if (near || place > count - 3) drawStretch(place, thread, loved)
   })
-  if (isNew) drawRest(list)
-}
-
-/** What goes on in a thread: lines under its messages that are no part of it. */
-interface StatusLine {
-  thread?: Thread
-  view: () => unknown
-}
-const status = new Set<StatusLine>()
-
-/** Shows a line until the answered function is called. */
-export const showStatus = (line: StatusLine) => {
-  status.add(line)
-  redraw()
-  return () => {
-    status.delete(line)
-    redraw()
+  isOpening = false
+  if (led && !led.isStreaming) {
+    led = null
+    scroll.stopReadingScroll()
   }
+  if (isNew) drawRest(list)
 }
 
 const statusLines = () => {
   const thread = activeThread()
-  return [...status]
-    .filter(line => thread && line.thread === thread)
-    .map(({ view }) => html`<div class="line">${view()}</div>`)
+  const views = statusOf(thread).map(({ view }) => view)
+  if (thread && state.answering === thread) views.push(typing)
+  return views.map(view => html`<div class="line">${view()}</div>`)
 }
 
+/** Three moving dots at the end of a thread that waits for its first answer. */
 const typing = () => html`<div class="bubble ai" id="typingIndicator">
   <div class="who"><strong>${getAILabel()}</strong></div>
   <div class="typing-dots" role="status" aria-label="gerando...">
     <i class="typing-dot"></i><i class="typing-dot"></i><i class="typing-dot"></i>
   </div>
 </div>`
-
-let hide: (() => void) | undefined
-
-/** Three moving dots at the end of a thread that waits for its first answer. */
-export const showTypingIndicator = (thread = activeThread()) => {
-  hide?.()
-  hide = showStatus({ thread, view: typing })
-}
-
-export const hideTypingIndicator = () => {
-  hide?.()
-  hide = undefined
-}
 
 const restoreBanner = () => {
   const hidden = state.currentChatMessages.filter(message => message.inactive).length
@@ -227,10 +213,6 @@ const begin = (element?: Element) => {
   scroll.scrollList(element as HTMLElement, element.firstElementChild!)
 }
 
-/** Leads the reader through a reply that has just begun, at reading pace, for as long as they leave the scrolling to it. */
-export const startReadingScroll = (message: ChatMessage) => scroll.startReadingScroll(() => rows.get(message)?.element)
-export const { stopReadingScroll } = scroll
-
 /** Brings a message into sight and marks it for a moment. */
 export const navigateToFavorite = (at: number) => {
   const message = state.currentChatMessages[at]
@@ -241,12 +223,4 @@ export const navigateToFavorite = (at: number) => {
   scroll.goTo(found)
   found.classList.add('found')
   setTimeout(() => found.classList.remove('found'), 2000)
-}
-
-services.messageActions = {
-  navigateToFavorite,
-  removeFavoriteFromList,
-  restoreToActivity,
-  restoreAllMessages,
-  reopenPreview,
 }

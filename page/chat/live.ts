@@ -1,10 +1,10 @@
+import { contentOf, withoutOpenMarks } from '../content/content'
+import { type Block, blockHtml } from '../content/markdown'
 import { redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { escapeHtml } from '../kernel/text'
 import type { ChatMessage } from '../threads/message'
-import { contentOf, withoutOpenMarks } from './content'
-import { type Block, blockHtml } from './markdown'
 
 /** How a text becomes blocks. Of a text that grew it gives back those that did not change, as the same objects. */
 type Reader = (text: string, before?: { blocks: Block[] }) => { blocks: Block[] }

@@ -1,12 +1,12 @@
 import { addLog } from '../threads/log'
 import './preview.css'
+import { extractHtmlSegment } from '../content/html'
 import { openDialog } from '../kernel/dialog'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { escapeHtml } from '../kernel/text'
 import { saveThread } from '../threads/store'
 import { activeThread, getThreadKind } from '../threads/thread'
-import { extractHtmlSegment } from './content-html'
 
 let close: (() => void) | undefined
 

@@ -1,30 +1,28 @@
 import './prompt-box.css'
 import { live } from 'lit-html/directives/live.js'
-import { addTo } from '../kernel/frame'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw, redrawNow } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
-import { aiChip, trackerSwitch } from '../threads/ai-chip'
+import { newTable, type Piece, pieces } from '../kernel/table'
 import { promptPlaceholder } from '../threads/modes'
 import { onThreadChange } from '../threads/open'
 import { activeThread } from '../threads/thread'
+import { aiChip, trackerSwitch } from './ai-chip'
+import { hasPrompt, promptField } from './prompt'
 import { sendMessage } from './send'
 
-/** What stands under the text, from the left. Features add theirs when they load. */
-export const promptTools: { order: number; view: () => unknown }[] = []
-addTo(promptTools, 10, aiChip)
-addTo(promptTools, 20, trackerSwitch)
+/** What stands under the text, from the left. */
+export const promptTools = newTable<Piece>()
+promptTools.add({ name: 'ai', order: 10, view: aiChip }, { name: 'tracker', order: 20, view: trackerSwitch })
 
 /** A file or folder of the thread that the text names by its id. */
 const FILE_ID = /([fp]id#[a-z0-9]{5})/i
 
-const field = () => document.getElementById('promptInput') as HTMLTextAreaElement | null
-
 /** Who opens a thread goes on writing in it. On a phone, the keyboard would cover what they came to read. */
 onThreadChange(thread => {
-  if (thread && matchMedia('(hover: hover)').matches) redraw(() => field()?.focus({ preventScroll: true }))
+  if (thread && matchMedia('(hover: hover)').matches) redraw(() => promptField()?.focus({ preventScroll: true }))
 })
 
 let typing: ReturnType<typeof setTimeout> | undefined
@@ -58,16 +56,6 @@ const handlePromptKey = (event: KeyboardEvent) => {
   if (!state.isAiTyping) void sendMessage()
 }
 
-/** Puts a text into the box, in the place of what stands there or after it, for the person to go on with. */
-export const fillPrompt = (text: string, how: 'add' | 'replace') => {
-  const before = how === 'add' ? state.promptText.trimEnd() : ''
-  state.promptText = before ? `${before}\n${text}` : text
-  redrawNow()
-  const box = field()
-  box?.focus()
-  box?.setSelectionRange(state.promptText.length, state.promptText.length)
-}
-
 /** The button sends and stops in one place: the second half of a double click is no wish to do the other. */
 const pressed = ({ detail }: MouseEvent) => void (detail < 2 && sendMessage())
 
@@ -86,7 +74,7 @@ const sendButton = () => {
     id="sendBtn"
     title="Enviar"
     aria-label="Enviar"
-    ?disabled=${state.isCheckingChannel || !state.promptText.trim()}
+    ?disabled=${state.isCheckingChannel || !hasPrompt(activeThread())}
     @click=${pressed}
   >${state.isCheckingChannel ? icon('loader-circle', 'ic-spin') : icon('arrow-up')}</button>`
 }
@@ -106,7 +94,7 @@ const syncPromptHighlight = (event: Event) => {
 }
 
 const focusField = (event: Event) => {
-  if (!(event.target as Element).closest('button, select, textarea, .ai-popover')) field()?.focus()
+  if (!(event.target as Element).closest('button, select, textarea, .ai-popover')) promptField()?.focus()
 }
 
 export const promptBox = () => html`<div class="prompt-place">
@@ -124,6 +112,6 @@ export const promptBox = () => html`<div class="prompt-place">
         @keydown=${handlePromptKey}
       ></textarea>
     </div>
-    <div class="row">${promptTools.map(tool => tool.view())}<span class="grow"></span>${sendButton()}</div>
+    <div class="row">${pieces(promptTools)}<span class="grow"></span>${sendButton()}</div>
   </div>
 </div>`

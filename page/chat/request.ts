@@ -1,9 +1,9 @@
 import { state } from '../kernel/state'
 import { aiModo } from '../models/modes'
 import { getCurrentModel, getCurrentProvider, modeloCatalogoValido } from '../models/providers'
-import { effortWebSalvo } from '../threads/effort'
 import { providerFor } from '../threads/kind'
 import type { Thread } from '../threads/thread'
+import { effortWebSalvo } from './effort'
 import { modeConfig } from './prompts'
 
 /**

@@ -1,47 +1,50 @@
-import { t } from '../kernel/language'
-import { redraw } from '../kernel/markup'
-import { coopToast } from '../kernel/notice'
-import { services } from '../kernel/services'
 import { state } from '../kernel/state'
-import { keepDraft } from '../threads/drafts'
-import { exigirEscolhaDeTipo, needsKind } from '../threads/kind'
+import { newTable, type Row } from '../kernel/table'
+import { needsKind } from '../threads/kind'
 import { addLog } from '../threads/log'
 import { newMessage } from '../threads/message'
 import { saveThread } from '../threads/store'
-import { activeThread, dateText, type Thread } from '../threads/thread'
+import { activeThread, dateText } from '../threads/thread'
+import { exigirEscolhaDeTipo } from './kind-chooser'
 import { followEnd } from './list-scroll'
-import { type Asking, abortAIStream, requestAIResponse } from './reply'
+import { clearPrompt, hasPrompt, type Prompt, promptParts } from './prompt'
+import { requestAIResponse } from './reply'
+import { abortAIStream } from './turn'
 
-/** A prompt that stands in its thread and waits for what it asks for. */
-export interface Sent extends Asking {
-  thread: Thread
-  text: string
-}
+/**
+ * What a prompt has to pass, in order, before it stands in its thread: 10 to 30 whether there may be one at all, 40 that
+ * the thread's kind is known, 50 commands that are no question to a model, 60 a room's turn. Nothing reaches a model before.
+ * One that keeps the prompt for itself answers true: it has said why, or has cleared the box and does the rest.
+ */
+export const promptGates = newTable<Row & { keeps(prompt: Prompt): boolean | Promise<boolean> }>()
 
-/** A way that a prompt can take. The first one that takes it gets it. */
-export interface Route {
-  takes(sent: Sent): boolean
-  /** Runs to the end of what was asked for, and tells its failures in the thread. */
-  run(sent: Sent): Promise<unknown>
-}
-
-const routes: Route[] = [
-  {
-    takes: ({ thread, text }) =>
-      thread.mode !== 'imagem' && services.structure?.parseEstruturaCommand(text) === 'template',
-    run: sent => requestAIResponse(sent.thread, { ...sent, directive: services.structure?.TEMPLATE_DIRECTIVE }),
+promptGates.add({
+  name: 'kind',
+  order: 40,
+  keeps({ thread }) {
+    if (needsKind(thread)) exigirEscolhaDeTipo()
+    return needsKind(thread)
   },
-  { takes: () => true, run: sent => requestAIResponse(sent.thread, sent) },
-]
+})
 
-/** Puts a feature's way before the others. */
-export const addRoute = (route: Route) => routes.unshift(route)
+/** The ways that a prompt can take, once it stands in its thread. The first one that takes it gets it. */
+export const promptRoutes = newTable<
+  Row & {
+    takes(prompt: Prompt): boolean
+    /** Runs to the end of what was asked for, and tells its failures in the thread. */
+    run(prompt: Prompt): Promise<unknown>
+  }
+>()
 
-const clearPrompt = (thread: Thread) => {
-  state.promptText = ''
-  keepDraft(thread.id, '')
-  redraw()
-}
+promptRoutes.add({
+  name: 'reply',
+  order: 100,
+  takes: () => true,
+  run: prompt => requestAIResponse(prompt.thread, prompt),
+})
+
+/** Those that follow a prompt that was just sent. Nobody waits for them. */
+export const promptFollowers = newTable<Row & { follow(prompt: Prompt): unknown }>()
 
 /** What the list of prompts shows of one. */
 const inShort = (text: string) => {
@@ -49,39 +52,30 @@ const inShort = (text: string) => {
   return words.length > 10 ? `${words.slice(0, 10).join(' ')}...` : text
 }
 
-/**
- * Sends what stands in the prompt box; while a reply runs, stops that. Whatever refuses to send leaves the text where
- * it is. Nothing reaches a model, not even to rename the thread, before the thread's kind is known.
- */
-export const sendMessage = async ({ insight = false } = {}) => {
-  const { coop, mcp, tasks, naming } = services
-  if (coop?.coopGuestBloqueiaPrompt()) return
-  if (state.isAiTyping) {
-    mcp?.mcpAgentParar()
-    return abortAIStream()
-  }
-  const thread = activeThread()
-  const text = state.promptText.trim()
-  if (!thread || !text || state.isCheckingChannel) return
-  if (needsKind(thread)) return exigirEscolhaDeTipo()
-  if (tasks && /^\/task(\s|$)/i.test(text)) {
-    clearPrompt(thread)
-    return void tasks.handleTaskCommand(text)
-  }
-  if (naming?.isThreadMetaRequest(text)) {
-    clearPrompt(thread)
-    return void naming.handleThreadMetaUpdate(thread, text)
-  }
+/** A prompt that is at the gates. No other one follows it there. */
+let asking = false
 
-  const message = newMessage({ role: 'user', content: text, ts: Date.now() })
-  if (coop?.coopIsActive(thread)) {
-    coop.coopPublishTyping('')
-    if (!coop.coopCanRequest()) {
-      return coopToast(t('Aguarde: outro participante está com a vez. Você pode enviar uma sugestão.'))
-    }
-    coop.coopClaimTurn()
-    coop.coopTagOutgoing(message)
+const passes = async (prompt: Prompt) => {
+  asking = true
+  try {
+    for (const gate of promptGates.rows) if (await gate.keeps(prompt)) return false
+    return true
+  } finally {
+    asking = false
   }
+}
+
+/** Sends what stands in the prompt box; while something is answered, stops that. What is refused stays in the box. */
+export const sendMessage = async () => {
+  if (state.isAiTyping) return abortAIStream()
+  const thread = activeThread()
+  if (!thread || asking || state.isCheckingChannel || !hasPrompt(thread)) return
+  const text = state.promptText.trim()
+  const message = newMessage({ role: 'user', content: text, ts: Date.now() })
+  const prompt: Prompt = { thread, text, message }
+  if (!(await passes(prompt)) || !state.threads.includes(thread)) return
+
+  for (const part of promptParts.rows) if (part.waits(thread)) part.join(prompt)
   const time = dateText()
   thread.activities.push({ summary: inShort(text), timestamp: time, messageIndex: thread.messages.length })
   addLog(thread, 'prompt', 'Prompt enviado')
@@ -91,8 +85,6 @@ export const sendMessage = async ({ insight = false } = {}) => {
   thread.updatedAt = time
   void saveThread(thread)
   clearPrompt(thread)
-  void naming?.maybeUpdateThreadDescription(thread)
-
-  const sent: Sent = { thread, text, insight, requester: message.coopAuthor }
-  await routes.find(route => route.takes(sent))!.run(sent)
+  for (const { follow } of promptFollowers.rows) void follow(prompt)
+  await promptRoutes.rows.find(route => route.takes(prompt))!.run(prompt)
 }

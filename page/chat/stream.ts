@@ -1,6 +1,6 @@
+import { withRemark } from '../content/fences'
 import { t } from '../kernel/language'
 import type { ChatMessage } from '../threads/message'
-import { withRemark } from './content-fences'
 
 /** What has arrived of a reply. */
 export interface Reply {

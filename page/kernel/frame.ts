@@ -2,51 +2,26 @@ import './frame.css'
 import { dialogs } from './dialog'
 import { icon } from './icon'
 import { html, redraw } from './markup'
+import { screens } from './screen'
 import { deviceState, state } from './state'
-
-/** A screen of the main column, with what it puts into the rest of the frame. One shows at a time. */
-export interface Screen {
-  /** What stands in the top bar between the menu button and the person's corner. */
-  top: () => unknown
-  main: () => unknown
-  /** The right panel; a screen without one takes the whole width. */
-  right?: () => unknown
-}
+import { newTable, type Piece, pieces } from './table'
 
 declare module './state' {
   interface State {
-    /** The name of the screen that shows. */
-    view: string
     /** In the narrow layout: which side has slid over the centre. */
     drawer: '' | 'left' | 'right'
   }
 }
-deviceState({ view: 'grid', drawer: '' })
+deviceState({ drawer: '' })
 
-/** The screens, by name; each feature adds its own. */
-export const screens: Record<string, Screen> = {}
-
-interface Piece {
-  /** Lower stands first. */
-  order: number
-  view: () => unknown
-}
-
-/** Parts of the frame that several features fill. Each adds its piece when it loads. */
+/** Parts of the frame that several features fill. */
 export const frame = {
-  side: [] as Piece[],
-  sideFoot: [] as Piece[],
-  corner: [] as Piece[],
+  side: newTable<Piece>(),
+  sideFoot: newTable<Piece>(),
+  corner: newTable<Piece>(),
   /** Over everything: the sign-in. While one of these draws something, the frame behind it rests. */
-  cover: [] as Piece[],
+  cover: newTable<Piece>(),
 }
-
-export const addTo = (place: Piece[], order: number, view: () => unknown) => {
-  place.push({ order, view })
-  place.sort((a, b) => a.order - b.order)
-}
-
-const pieces = (place: Piece[]) => place.map(piece => piece.view())
 
 const narrow = matchMedia('(max-width: 1024px)')
 export const isMobileLayout = () => narrow.matches
@@ -81,7 +56,7 @@ export const brand = (size = '') =>
 
 /** The page as a whole. */
 export const page = () => {
-  const screen = screens[state.view]
+  const screen = screens.get(state.view)
   const cover = pieces(frame.cover).filter(Boolean)
   return html`
     <div class="app ${screen?.right ? '' : 'two'} ${state.drawer && `${state.drawer}-open`}" ?inert=${cover.length > 0}>

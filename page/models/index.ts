@@ -1,3 +1,4 @@
+import { onAccount } from '../account/lifetime'
 import { services } from '../kernel/services'
 import { invalidateUserFeatures, loadUserFeatures, userFeaturesSessionChanged } from './features'
 import { restoreLocalLlmCatalog } from './local-server'
@@ -9,7 +10,6 @@ const models = {
     restoreSettings(stored)
     restoreLocalLlmCatalog()
   },
-  userFeaturesSessionChanged,
   loadUserFeatures,
   invalidateUserFeatures,
 }
@@ -20,3 +20,11 @@ declare module '../kernel/services' {
   }
 }
 services.models = models
+
+onAccount({
+  name: 'models',
+  order: 10,
+  begin: userFeaturesSessionChanged,
+  shown: loadUserFeatures,
+  end: () => userFeaturesSessionChanged(),
+})

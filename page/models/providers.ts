@@ -35,8 +35,6 @@ accountState(() => ({
 const pick = (list: Provider[], id?: string | null) =>
   list.find(one => one.id === id) ?? list.find(one => one.isDefault) ?? list[0] ?? null
 
-export const getDefaultProvider = () => pick(state.localSettings.providers)
-
 export const getProviderById = (id: string | null) => state.localSettings.providers.find(one => one.id === id) ?? null
 
 /** The provider that the person sees selected. A request takes it once, when the person acts. */

@@ -3,15 +3,15 @@ import { html, redraw } from '../kernel/markup'
 import { apiDirectory } from '../models/directory'
 import { loadUserFeatures } from '../models/features'
 import { ownApis } from './apis'
-import { addSettingsTab } from './dialog'
+import { settingsTabs } from './dialog'
 import { modeRows } from './modes'
 import { settingsApisListRefresh } from './own-apis'
 
 /** The account's features were asked for and didn't come. */
 let unreachable = false
 
-addSettingsTab({
-  id: 'ia',
+settingsTabs.add({
+  name: 'ia',
   label: 'IA',
   order: 10,
   icon: 'sparkles',

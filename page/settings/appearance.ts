@@ -1,11 +1,11 @@
 import './appearance.css'
 import { FONTS, SIZES, THEMES, toggleTheme, vxApplyFont, vxApplySize, vxApplyTheme } from '../kernel/appearance'
-import { addTo, frame } from '../kernel/frame'
+import { frame } from '../kernel/frame'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html } from '../kernel/markup'
 import { state } from '../kernel/state'
-import { addSettingsTab } from './dialog'
+import { settingsTabs } from './dialog'
 
 const segment = (id: string, choices: typeof FONTS, active: string, choose: (id: string) => void) => html`
   <div class="seg" id=${id} role="group">
@@ -16,8 +16,8 @@ const segment = (id: string, choices: typeof FONTS, active: string, choose: (id:
     )}
   </div>`
 
-addSettingsTab({
-  id: 'aparencia',
+settingsTabs.add({
+  name: 'aparencia',
   label: 'Aparência',
   order: 80,
   icon: 'palette',
@@ -40,10 +40,10 @@ addSettingsTab({
     ${segment('fontSizeSeg', SIZES, state.look.size, vxApplySize)}`,
 })
 
-addTo(
-  frame.corner,
-  50,
-  () => html`<button class="icon" title="Alternar claro/escuro" aria-label="Alternar claro/escuro" @click=${toggleTheme}>
+frame.corner.add({
+  name: 'dark',
+  order: 50,
+  view: () => html`<button class="icon" title="Alternar claro/escuro" aria-label="Alternar claro/escuro" @click=${toggleTheme}>
     ${icon(state.look.dark ? 'sun' : 'moon')}
   </button>`,
-)
+})

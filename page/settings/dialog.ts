@@ -1,17 +1,16 @@
 import './dialog.css'
 import { openDialog } from '../kernel/dialog'
-import { addTo, frame } from '../kernel/frame'
+import { frame } from '../kernel/frame'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
+import { newTable, type Row } from '../kernel/table'
 
-/** A tab of the settings. Each feature adds its own row when it loads. */
-export interface SettingsTab {
-  id: string
+/** A tab of the settings. */
+interface SettingsTab extends Row {
   /** Portuguese; translated when shown. */
   label: string
-  order: number
   icon: string
   view: () => unknown
   /** Runs whenever the tab comes up. */
@@ -20,22 +19,17 @@ export interface SettingsTab {
   when?: () => boolean
 }
 
-const tabs: SettingsTab[] = []
-
-export const addSettingsTab = (tab: SettingsTab) => {
-  tabs.push(tab)
-  tabs.sort((a, b) => a.order - b.order)
-}
+export const settingsTabs = newTable<SettingsTab>()
 
 /** The tab that showed last, for as long as the page lives. */
 let shown = ''
 let leave: (() => void) | null = null
 
-const shownTabs = () => tabs.filter(tab => tab.when?.() ?? true)
-const current = () => shownTabs().find(tab => tab.id === shown) ?? shownTabs()[0]
+const shownTabs = () => settingsTabs.rows.filter(tab => tab.when?.() ?? true)
+const current = () => shownTabs().find(tab => tab.name === shown) ?? shownTabs()[0]
 
 /** Whether somebody looks at this tab now. */
-export const settingsTabShows = (id: string) => leave !== null && current().id === id
+export const settingsTabShows = (id: string) => leave !== null && current().name === id
 
 export const switchSettingsTab = (id: string) => {
   shown = id
@@ -62,22 +56,22 @@ export const openSettingsModal = (tab?: string) => {
             class="nav ${one === current() ? 'on' : ''}"
             role="tab"
             aria-selected=${one === current()}
-            @click=${() => switchSettingsTab(one.id)}
+            @click=${() => switchSettingsTab(one.name)}
           >
             ${icon(one.icon)}<span class="cut">${t(one.label)}</span>
           </button>`,
         )}
       </div>
-      <section class="settings-tab" id="tab-${current().id}" role="tabpanel">${current().view()}</section>`,
+      <section class="settings-tab" id="tab-${current().name}" role="tabpanel">${current().view()}</section>`,
     onClose: () => {
       leave = null
     },
   })
 }
 
-addTo(
-  frame.sideFoot,
-  10,
-  () =>
+frame.sideFoot.add({
+  name: 'settings',
+  order: 10,
+  view: () =>
     html`<button class="nav" @click=${() => openSettingsModal()}>${icon('settings')}<span class="cut">Configurações</span></button>`,
-)
+})

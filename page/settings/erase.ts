@@ -1,13 +1,14 @@
 import { fbAuthAvailable } from '../account/hosted'
+import { stopEverything } from '../chat/turn'
+import { setFilter } from '../home/grid-filter'
 import { sure, tell, vxPrompt } from '../kernel/dialog'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { fileStorage, storage } from '../kernel/storage'
-import { filesOnlyIn } from '../threads/card-files'
 import { keepDraft } from '../threads/drafts'
-import { setFilter } from '../threads/grid-filter'
+import { filesOnlyIn } from '../threads/files'
 import { dropThread, saveFolders, storageKey } from '../threads/store'
 import { getThreadKind } from '../threads/thread'
 import { closeSettingsModal } from './dialog'
@@ -106,7 +107,7 @@ export const confirmWipeEverything = async () => {
   }
   if (state.currentUser !== user) return
   await during('all', t('Erro ao apagar dados: '), async () => {
-    services.chat?.stopEverything()
+    stopEverything()
     setFilter('active')
     // The cloud first: while it holds the threads, they would come back to this device.
     if (hosted) await sync!.wipeCloud()

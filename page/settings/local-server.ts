@@ -5,7 +5,7 @@ import { html, redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { refreshLocalLlmCatalog, saveLocalLlmUrl } from '../models/local-server'
 import { onCatalogo } from '../models/providers'
-import { addSettingsTab } from './dialog'
+import { settingsTabs } from './dialog'
 
 /** What was typed into the address field and isn't saved; null when the device's address stands there. */
 let typed: string | null = null
@@ -43,8 +43,8 @@ onCatalogo(registry => {
   if (!registry) typed = null
 })
 
-addSettingsTab({
-  id: 'local',
+settingsTabs.add({
+  name: 'local',
   label: 'Servidor local',
   order: 20,
   icon: 'server',

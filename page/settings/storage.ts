@@ -3,7 +3,7 @@ import { fbAuthAvailable } from '../account/hosted'
 import { icon } from '../kernel/icon'
 import { i18nLocale, t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
-import { addSettingsTab } from './dialog'
+import { settingsTabs } from './dialog'
 import { confirmClearLocalCache, confirmWipeEverything, erasing } from './erase'
 
 /** How much the browser keeps for the page, in bytes; a text says why that is unknown. */
@@ -38,8 +38,8 @@ const bar = () => {
     </p>`
 }
 
-addSettingsTab({
-  id: 'storage',
+settingsTabs.add({
+  name: 'storage',
   label: 'Armazenamento',
   order: 60,
   icon: 'hard-drive',

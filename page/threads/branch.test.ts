@@ -1,12 +1,9 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { state } from '../kernel/state'
 import { acharParDe, corDoPar, hexParaRgba, privateCopy } from './branch'
 import type { ChatMessage } from './message'
 import { wholeThread } from './thread'
 
-vi.hoisted(() => {
-  globalThis.addEventListener ??= () => {}
-})
 test('a private branch begins with the conversation, and shares no part of it', () => {
   const plan: ChatMessage = { mid: 'a', role: 'ai', content: 'Plano', estrutura: { steps: ['um'] } }
   const origin = wholeThread({

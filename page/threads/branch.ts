@@ -3,6 +3,7 @@ import { sure, tell } from '../kernel/dialog'
 import { t } from '../kernel/language'
 import { state } from '../kernel/state'
 import { threadCode } from './code'
+import { storedForm } from './message'
 import { continueThread, makeThread } from './open'
 import { addThread, saveThread } from './store'
 import type { Thread } from './thread'
@@ -40,8 +41,8 @@ export const privateCopy = (origin: Thread): Thread =>
     title: origin.title || 'Thread',
     desc: t('Ramo privado — fica só neste aparelho'),
     tags: [t('privado')],
-    // As they would be stored: a reply that still arrives goes on in the origin only.
-    messages: JSON.parse(JSON.stringify(origin.messages)),
+    // A reply that still arrives goes on in the origin only.
+    messages: structuredClone(origin.messages.map(storedForm)),
     kind: 'cofre',
     folder: origin.folder,
     branchOf: { code: threadCode(origin), title: origin.title },

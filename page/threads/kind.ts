@@ -1,8 +1,5 @@
-import './kind.css'
-import { sure, tell } from '../kernel/dialog'
-import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
-import { html, nothing, redraw } from '../kernel/markup'
+import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { state } from '../kernel/state'
 import { cloudProviderId, getCurrentProvider, getProviderById, onCatalogo } from '../models/providers'
@@ -58,16 +55,6 @@ export const setThreadKind = (kind: ThreadKind) => {
   )
 }
 
-export const toggleThreadKind = async () => {
-  const thread = activeThread()
-  if (!thread) return
-  if (getThreadKind(thread) !== 'cofre') return setThreadKind('cofre')
-  const text = t(
-    'Esta thread é Modo Cofre: privada, com IA local.\n\nAo mudar para Sincronizada, a conversa inteira, e não só as novas mensagens, é enviada para a nuvem e aparece nos seus outros aparelhos. As respostas passam a vir da IA na nuvem.',
-  )
-  if ((await sure(text, t('Enviar para a nuvem'))) && activeThread() === thread) setThreadKind('sync')
-}
-
 /** Whether the person's own model server answers. */
 export const checkLocalServerOnline = async (address = state.LOCAL_LLM_URL): Promise<boolean> => {
   if (!address) return false
@@ -112,106 +99,4 @@ export const enforceThreadChannel = async (thread: Thread | null): Promise<{ ok:
     )
   }
   return { ok }
-}
-
-let testing = false
-
-/** The button of the notice that a Vault thread shows when nothing was sent. */
-const recheckLocalServer = async () => {
-  if (testing) return
-  testing = true
-  redraw()
-  const online = await checkLocalServerOnline()
-  testing = false
-  redraw()
-  coopToast(
-    online ? t('Servidor local online! Pode reenviar sua mensagem.') : t('Ainda offline. Confira o Ollama e a rede.'),
-  )
-}
-
-export const recheckButton = () => html`<button class="btn small" ?disabled=${testing} @click=${recheckLocalServer}>
-  ${
-    testing
-      ? html`${icon('loader-circle', 'ic-spin')}<span>Testando...</span>`
-      : html`${icon('refresh-cw')}<span>Testar conexão</span>`
-  }
-</button>`
-
-const aboutLocal = () =>
-  tell(
-    t(
-      'Uma IA Local roda no seu computador ou na sua rede, com um programa gratuito como o Ollama.\n\n1. Instale o Ollama e baixe um modelo nele.\n2. Em Configurações → Servidor local, informe o endereço (neste computador: http://localhost:11434) e teste a conexão.',
-    ),
-  )
-
-/** Chosen with the keyboard, the button goes away with the focus: it is the prompt's turn. */
-const choose = (kind: ThreadKind, event: MouseEvent) => {
-  setThreadKind(kind)
-  if (!event.detail) redraw(() => document.getElementById('promptInput')?.focus())
-}
-
-/** Stands below the messages of a new thread until the person chose. */
-export const threadKindChooser = () => {
-  if (!needsKind(activeThread())) return nothing
-  // A click leaves the focus in the prompt box.
-  return html`<section
-    class="line thread-kind-chooser"
-    id="threadKindChooser"
-    @mousedown=${(event: Event) => event.preventDefault()}
-  >
-    <h2>Como esta thread deve funcionar?</h2>
-    <div class="tkc-cards">
-      <div class="tkc-card tkc-sync">
-        <button @click=${(event: MouseEvent) => choose('sync', event)}>
-          ${icon('cloud')}<strong>Sincronizada</strong>
-          <span>Usa a IA na nuvem. Prática para o dia a dia, de qualquer lugar.</span>
-        </button>
-      </div>
-      <div class="tkc-card tkc-cofre">
-        <button @click=${(event: MouseEvent) => choose('cofre', event)}>
-          ${icon('lock')}<strong>Modo Cofre</strong>
-          <span>IA local e privada. Fica só neste aparelho; nada sai para a nuvem.</span>
-        </button>
-        ${
-          state.LOCAL_LLM_URL
-            ? ''
-            : html`<p>
-                <span>Você ainda não tem uma IA Local cadastrada na sua conta.</span>
-                <button class="link" @click=${aboutLocal}>Saiba mais como obter uma</button>
-              </p>`
-        }
-      </div>
-    </div>
-    <p class="faint">Você pode trocar depois pelo selinho no topo. Padrão: Sincronizada.</p>
-  </section>`
-}
-
-/** A send came before the choice: shows where to choose. What was typed stays. */
-export const exigirEscolhaDeTipo = () => {
-  const chooser = document.getElementById('threadKindChooser')
-  if (chooser) {
-    chooser.scrollIntoView({ behavior: 'smooth', block: 'center' })
-    chooser.classList.remove('tkc-pedindo')
-    // Read once, so that the animation starts again.
-    void chooser.offsetWidth
-    chooser.classList.add('tkc-pedindo')
-  }
-  coopToast(t('Escolha primeiro: Sincronizada (nuvem) ou Modo Cofre (só neste aparelho).'))
-}
-
-/** The kind of the open thread; a click changes it. */
-export const threadKindBadge = () => {
-  const thread = activeThread()
-  if (!thread || needsKind(thread)) return nothing
-  return getThreadKind(thread) === 'cofre'
-    ? html`<button
-        class="chip thread-kind-badge kind-cofre"
-        title="Privada: IA local, fica só neste aparelho. Clique para trocar."
-        @click=${toggleThreadKind}
-      >${icon('lock')}<span>Modo Cofre</span></button>`
-    : html`<button
-        class="chip accent thread-kind-badge kind-sync"
-        title="IA na nuvem. Clique para trocar."
-        @click=${toggleThreadKind}
-      >${icon('cloud')}<span>Sincronizada</span></button>`
 }

@@ -21,7 +21,7 @@ export interface ChatMessage {
   inactiveTs?: number
   /** The opening words of the assistant. */
   greeting?: boolean
-  /** True while the reply arrives; on one message a window at most. */
+  /** True while the message is being written; on one message a window at most, and never stored. */
   isStreaming?: boolean
   reasoning?: string
   sources?: { title: string; url: string }[]
@@ -60,3 +60,34 @@ const letters = () => Math.random().toString(36).slice(2, 10).padEnd(8, '0')
 
 export const newMessage = (fields: Omit<ChatMessage, 'mid'>): ChatMessage =>
   ({ mid: Date.now().toString(36) + letters(), ...fields }) as ChatMessage
+
+/** How each message that is being written is stored meanwhile. */
+const unfinished = new WeakMap<ChatMessage, () => ChatMessage>()
+
+/** Marks a message as one that is being written; `stored` gives what a copy of it says that outlives this window. */
+export const openMessage = (message: ChatMessage, stored: () => ChatMessage) => {
+  unfinished.set(message, stored)
+  // Copies of the message are not being written.
+  Object.defineProperty(message, 'isStreaming', { value: true, configurable: true })
+}
+
+export const closeMessage = (message: ChatMessage) => {
+  unfinished.delete(message)
+  delete message.isStreaming
+}
+
+/** What stands for a message outside of this window's memory. */
+export const storedForm = (message: ChatMessage): ChatMessage => unfinished.get(message)?.() ?? message
+
+/** Gives a message other fields. Whoever holds it goes on holding it. */
+export const replaceFields = (message: ChatMessage, fields: ChatMessage) => {
+  const now = { ...fields }
+  for (const field of Object.keys(message)) delete message[field]
+  Object.assign(message, now)
+}
+
+/** Nobody goes on with this message: it becomes what is stored of it. */
+export const breakOff = (message: ChatMessage) => {
+  replaceFields(message, storedForm(message))
+  closeMessage(message)
+}

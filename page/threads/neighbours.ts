@@ -13,13 +13,9 @@ declare module '../kernel/services' {
       coopIsActive(thread?: Thread | null): boolean
       /** A guest whose time is over: opens the invitation to make an account again, and answers true. */
       coopGuestBloqueiaPrompt(): boolean
-      coopCanRequest(): boolean
-      coopClaimTurn(): void
+      /** Something was answered, or could not be: the next participant may ask. */
       coopReleaseTurn(): void
       coopParticipants(): { id: string; name: string; color: string; guest?: boolean }[]
-      /** Signs a prompt with its author and publishes it. */
-      coopTagOutgoing(message: ChatMessage): void
-      coopPublishReply(thread: Thread, message: ChatMessage): void
       coopPublishTyping(text: string): void
       /** The language that the room's replies come in. */
       hostLang(): string | undefined
@@ -34,40 +30,17 @@ declare module '../kernel/services' {
       forgetThread(thread: Thread): Promise<void>
     }
     skills?: {
-      skillsTextoParaPrompt(context: string, thread: Thread): string
       /** The answer style that was learnt or chosen, with its own blank line in front. */
       getStyleDirectiveBlock(): string
       styleRegisterRating(text: string, stars: number): void
     }
-    tasks?: { handleTaskCommand(text: string): Promise<void> }
-    mcp?: {
-      mcpAgentAtivoNaThread(thread: Thread): boolean
-      mcpAgentDisponivel(): boolean
-      mcpTextoParaPrompt(): string
-      /** A tool's result that the person attached; given once. */
-      mcpTextoPendente(): string
-      mcpAgentParar(): void
-    }
-    structure?: {
-      isOn(): boolean
-      parseEstruturaCommand(text: string): 'estruturar' | 'template' | null
-      TEMPLATE_DIRECTIVE: string
-      renderCard(message: ChatMessage, index: number): unknown
-    }
-    /** Titles, tags, suggestions and the rolling summary that a model keeps. */
     naming?: {
-      isThreadMetaRequest(text: string): boolean
-      handleThreadMetaUpdate(thread: Thread, text: string): Promise<void>
-      maybeUpdateThreadDescription(thread: Thread): Promise<void>
-      maybeAtualizarResumoThread(thread: Thread): void
+      /** Sums up the beginning of a thread that is too long for a request. */
       atualizarResumoThread(thread: Thread): Promise<void>
-      generateInsights(thread: Thread): Promise<void>
     }
     /** The window that shows a reply's reasoning step by step. */
     tracker?: { openTrackerView(message: ChatMessage): void; trackerStepsHtml(reasoning: string): string }
     /** A thread as a page of its own; answers whether it was made. */
     exporting?: { vxExportarThread(thread: Thread): Promise<boolean> }
-    /** The link under which anybody may read a thread. */
-    publishing?: { openDialog(thread: Thread): void }
   }
 }

@@ -1,7 +1,7 @@
 import { now } from '../kernel/clock'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
-import { services } from '../kernel/services'
+import { showScreen } from '../kernel/screen'
 import { state } from '../kernel/state'
 import { keepTyped, takeDraft } from './drafts'
 import { folderById, folderDisplayName } from './folder'
@@ -11,21 +11,9 @@ import { addThread, dropThread, storeThread } from './store'
 import { dateText, greeting, newId, type Thread, threadById, wholeThread } from './thread'
 import { isVirginThread } from './virgin'
 
-/** The thread that this tab shows: a reload comes back to it, and another tab has its own. */
-const RESUME = 'vx_resume_thread'
-
-const remember = (id: number | null) => {
-  try {
-    if (id == null) sessionStorage.removeItem(RESUME)
-    else sessionStorage.setItem(RESUME, String(id))
-  } catch {
-    // Then a reload shows the grid.
-  }
-}
-
 const followers: ((thread: Thread | null) => void)[] = []
 
-/** Calls back whenever another thread was opened, and with null when the person went back to the grid. */
+/** Calls back whenever another thread was opened, and with null when none is open any more. */
 export const onThreadChange = (follow: (thread: Thread | null) => void) => void followers.push(follow)
 
 /** The person as they are now, frozen into a thread so that its answers keep their tone. */
@@ -63,43 +51,33 @@ export const discardVirginThreads = (exceptId?: number) => {
 }
 
 /** Keeps what was typed and not sent with the thread that it was typed in. */
-export const leave = () => {
+export const keepPrompt = () => {
   if (threadById(state.activeThreadId)) keepTyped(state.activeThreadId!, state.promptText)
 }
-addEventListener('pagehide', leave)
-addEventListener('visibilitychange', () => document.hidden && leave())
-// A title or description that is being edited is stored when its field is left: a reload leaves it, while there is time.
-addEventListener('beforeunload', () => (document.activeElement as HTMLElement | null)?.blur())
 
-const enter = (thread: Thread) => {
-  leave()
+/** Makes this the open thread: from now on, what is typed and chosen belongs to it. It shows on whatever screen is up. */
+export const activate = (thread: Thread) => {
+  keepPrompt()
   state.activeThreadId = thread.id
   state.currentChatMessages = thread.messages
   state.currentThreadAttachments = thread.attachments
   state.promptText = takeDraft(thread.id)
   discardVirginThreads(thread.id)
   applyThreadKind()
-  switchView('chat')
   for (const follow of followers) follow(thread)
 }
 
-/** Goes between the grid and the open thread. `continueThread` and `openNewThread` are the ways into one. */
-export const switchView = (view: 'grid' | 'chat') => {
-  const left = view === 'grid' && state.activeThreadId != null
-  remember(view === 'chat' ? state.activeThreadId : null)
-  if (left) {
-    leave()
-    state.promptText = ''
-    discardVirginThreads()
-    state.activeThreadId = null
-    state.currentChatMessages = []
-    state.currentThreadAttachments = []
-  }
-  state.view = view
+/** Closes the open thread. */
+export const deactivate = () => {
+  if (state.activeThreadId == null) return
+  keepPrompt()
+  state.promptText = ''
+  discardVirginThreads()
+  state.activeThreadId = null
+  state.currentChatMessages = []
+  state.currentThreadAttachments = []
   redraw()
-  if (left) for (const follow of followers) follow(null)
-  if (view === 'chat') services.coop?.onEnterChat()
-  else services.coop?.onLeaveChat()
+  for (const follow of followers) follow(null)
 }
 
 /** Makes a thread in this folder, or in the one that the grid shows, and opens it. */
@@ -113,7 +91,8 @@ export const openNewThread = (folderId?: string | null) => {
   })
   addThread(thread)
   void storeThread(thread)
-  enter(thread)
+  activate(thread)
+  showScreen('chat')
   return thread
 }
 
@@ -130,10 +109,6 @@ export const continueThread = (id: number) => {
       content: t('Oi! 👋 Sou o Velmora. Em que posso te ajudar agora?'),
     })
   }
-  enter(thread)
-}
-
-/** Opens the thread that was open before a reload. */
-export const reopen = (id: number) => {
-  if (!threadById(id)?.archived) continueThread(id)
+  activate(thread)
+  showScreen('chat')
 }

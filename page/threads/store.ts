@@ -6,9 +6,10 @@ import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
 import { accountState, state } from '../kernel/state'
 import { storage } from '../kernel/storage'
-import { changedFields, noteChanges, printOf, same, stampChanges } from './changes'
+import { noteChanges, same, stampChanges } from './changes'
 import { DEFAULT_FOLDERS, type Folder } from './folder'
 import { becomeThread, joinThreads } from './join'
+import { storedForm } from './message'
 import { getThreadKind, newId, type Thread, threadById, wholeThread } from './thread'
 import { isVirginThread } from './virgin'
 
@@ -29,8 +30,6 @@ interface Home {
   key: string
   /** Names the state there that this window knows. Another name means that another window has written since. */
   copy?: string
-  /** The thread without its messages in that state, as JSON: whatever differs was changed in this window. */
-  known?: string
   /** Until its first write, another window may have given the same number to another thread. */
   isNew?: boolean
 }
@@ -90,8 +89,6 @@ const parsed = <T>(key: string, value: string): T | undefined => {
   }
 }
 
-const withoutMessages = (thread: Thread) => JSON.stringify({ ...thread, messages: undefined })
-
 /** A thread as it stood on the device, and the name of that state. */
 const readRecord = (key: string, value?: string) => {
   const found = value && parsed<Thread & { copy?: string }>(key, value)
@@ -120,15 +117,13 @@ const catchUp = (thread: Thread, { copy, record }: NonNullable<ReturnType<typeof
   const { unsent, updatedTs } = record
   if (changed.has(thread) || isAnswered(thread)) {
     if (changed.has(thread)) stampChanges(thread, record)
-    const fields = changedFields(thread, JSON.parse(home.known ?? '{}'))
-    const joined = joinThreads(thread, record, fields)
-    // Whatever was chosen here in the same moment: what went into the Vault stays there.
-    if (getThreadKind(record) === 'cofre' && fields.kind !== printOf('cofre')) joined.kind = 'cofre'
+    const joined = joinThreads(thread, record)
+    // Whatever was changed here in the same moment: what went into the Vault stays there.
+    if (getThreadKind(record) === 'cofre') joined.kind = 'cofre'
     // The other window's marks include those that this one has stored.
     becomeThread(thread, { ...joined, unsent, updatedTs })
   } else becomeThread(thread, record)
   home.copy = copy
-  home.known = withoutMessages(record)
   return true
 }
 
@@ -178,15 +173,14 @@ export const storeThreads = async (threads: Thread[], takeIn?: (thread: Thread) 
       delete thread.sentTs
     }
     if (takeIn?.(thread)) renewed.add(thread)
-    const { copy, known } = home
+    const { copy } = home
     const isChanged = changed.delete(thread)
     undo.push(() => {
-      Object.assign(home, { copy, known, isNew: !stored && !copy })
+      Object.assign(home, { copy, isNew: !stored && !copy })
       if (isChanged) changed.add(thread)
     })
     home.copy = Math.random().toString(36).slice(2)
-    home.known = withoutMessages(thread)
-    return JSON.stringify({ ...thread, copy: home.copy })
+    return JSON.stringify({ ...thread, messages: thread.messages.map(storedForm), copy: home.copy })
   }
   const stored = await write(keys, before => kept.map((thread, at) => record(thread, keys[at], before[at])))
   if (!stored) {
@@ -194,9 +188,6 @@ export const storeThreads = async (threads: Thread[], takeIn?: (thread: Thread) 
     storeLater(kept)
   }
   for (const thread of renewed) tellOf(thread, false)
-  // A reply that began before a logout writes into a record of its own: the one that is shown now hears of it here.
-  const old = kept.filter(thread => threadById(thread.id) !== thread)
-  if (old.length) void follow({ keys: old.flatMap(thread => homes.get(thread)?.key ?? []) })
   return (await storeThreads(moved, takeIn)) && stored
 }
 
@@ -298,10 +289,6 @@ export const saveFolders = async (push = true) => {
   if (push) services.sync?.foldersChanged()
 }
 
-export const saveSettings = async () => {
-  if (ready()) await write([storageKey('pendrel-settings')], () => [JSON.stringify(state.localSettings)])
-}
-
 /** What other windows stored while this one was still reading. */
 const missed = new Set<string>()
 
@@ -330,7 +317,7 @@ export const loadData = async (): Promise<boolean> => {
       }
       // A thread that this window already holds stays the same object: a reply may be writing into it.
       const thread = threadById(stored.record.id) ?? stored.record
-      if (!homes.has(thread)) homes.set(thread, { key, copy: stored.copy, known: withoutMessages(thread) })
+      if (!homes.has(thread)) homes.set(thread, { key, copy: stored.copy })
       // Another window may be writing in it by now.
       if (isVirginThread(thread)) storage.change([key], ([now]) => [now === value ? null : undefined]).catch(failed)
       else kept.push(thread)
@@ -384,7 +371,7 @@ const follow = async ({ keys }: News) => {
     if (found && thread) {
       if (catchUp(thread, found)) tellOf(thread, false)
     } else if (found && !isVirginThread(found.record)) {
-      homes.set(found.record, { key, copy: found.copy, known: withoutMessages(found.record) })
+      homes.set(found.record, { key, copy: found.copy })
       state.threads.push(found.record)
     } else if (thread && !stored && !homes.get(thread)?.isNew) threadGone(thread)
     // The other window may have closed before it sent this.
@@ -401,13 +388,6 @@ if (windows) windows.onmessage = ({ data }: MessageEvent<News>) => void follow(d
 
 declare module '../kernel/services' {
   interface Services {
-    threads?: {
-      loadData: typeof loadData
-      /** Keeps the draft of the open thread; its state is cleared by the logout. */
-      leave(): void
-      /** Opens a thread that was open before a reload, if it is still there. */
-      reopen(id: number): void
-    }
     /** The same threads on every device. */
     sync?: {
       /** Resolves when the first pull is merged; never fails. */

@@ -126,8 +126,6 @@ declare module '../kernel/state' {
     currentMode: 'texto' | 'codigo' | 'imagem'
     /** The model is asked to reason, and its reasoning shows. */
     trackerEnabled: boolean
-    /** Whether the next request asks for web search. */
-    searchEnabled: boolean
   }
 }
 accountState(() => ({
@@ -139,7 +137,6 @@ accountState(() => ({
   isAiTyping: false,
   currentMode: 'texto',
   trackerEnabled: false,
-  searchEnabled: false,
 }))
 
 export const threadById = (id: number | null | undefined) =>

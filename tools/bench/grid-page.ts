@@ -1,5 +1,5 @@
 import '../../page/kernel/look.css'
-import '../../page/threads/grid-view'
+import '../../page/home/grid-view'
 import { page } from '../../page/kernel/frame'
 import { draw } from '../../page/kernel/markup'
 import { state } from '../../page/kernel/state'

@@ -1,0 +1,19 @@
+import { newTable, type Row } from '../kernel/table'
+import type { User } from './user'
+
+/**
+ * A part of the page that lives as long as somebody is signed in. In order: 10 what the account may use, 20 its threads on
+ * this device, 30 their cloud copy, 40 the replies, 50 whatever stands on these.
+ */
+interface Tenant extends Row {
+  /** Runs behind the cover, after those before it have finished. */
+  begin?(user: User): unknown
+  /** Runs once the page shows. */
+  shown?(user: User): unknown
+  /** Stops what runs, the last part first, while the account's state still stands. Nothing late may land in the next one's. */
+  end?(): unknown
+}
+
+export const tenants = newTable<Tenant>()
+
+export const onAccount = tenants.add

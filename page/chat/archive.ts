@@ -1,0 +1,78 @@
+import { openDialog, sure } from '../kernel/dialog'
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { html, redraw } from '../kernel/markup'
+import { showScreen } from '../kernel/screen'
+import { services } from '../kernel/services'
+import { state } from '../kernel/state'
+import { addLog } from '../threads/log'
+import { saveThread } from '../threads/store'
+import { activeThread, dateText, getThreadKind, type Thread, threadById } from '../threads/thread'
+
+const archive = (thread: Thread) => {
+  thread.archived = true
+  addLog(thread, 'archive', 'Thread arquivada')
+  void saveThread(thread)
+  if (state.activeThreadId === thread.id) showScreen('grid')
+  else redraw()
+}
+
+/** Asks before a thread leaves the grid, and offers a copy of it first. */
+export const confirmArchiveThread = (id: number) => {
+  const thread = threadById(id)
+  if (!thread) return
+  const close = openDialog({
+    title: t('Arquivar Thread'),
+    look: 'asks',
+    body: () => html`<p class="muted">Tem certeza que deseja arquivar esta thread? Você pode baixá-la antes.</p>`,
+    footer: () => html`
+      ${
+        services.exporting
+          ? html`<button
+              class="btn quiet"
+              @click=${() => {
+                void downloadThreadHtml(id)
+                close()
+              }}
+            >${icon('download')}<span>Baixar thread</span></button>`
+          : ''
+      }
+      <button class="btn" @click=${() => close()}>Cancelar</button>
+      <button
+        class="btn go"
+        autofocus
+        @click=${() => {
+          archive(thread)
+          close()
+        }}
+      >Arquivar</button>`,
+  })
+}
+
+export const archiveCurrentThread = () => {
+  if (state.activeThreadId != null) confirmArchiveThread(state.activeThreadId)
+}
+
+/** A copy as a page, from the card or the archive dialog. Answers whether it was made. */
+export const downloadThreadHtml = async (id: number): Promise<boolean> => {
+  const thread = threadById(id)
+  if (!thread || !(await services.exporting?.vxExportarThread(thread))) return false
+  thread.lastDownloaded = dateText()
+  void saveThread(thread)
+  redraw()
+  return true
+}
+
+/** "Salvar HTML" of the open thread. What is private asks before a copy of it leaves. */
+export const saveAsHtml = async () => {
+  const thread = activeThread()
+  if (!thread) return
+  const text = t(
+    'Esta thread é privada (Modo Cofre) — o conteúdo dela fica só neste aparelho.\n\nAo salvar em HTML, você cria uma cópia que sai do ambiente privado. A partir daí, a privacidade dessa informação passa a ser responsabilidade sua (onde você guarda, com quem compartilha).\n\nDeseja exportar mesmo assim?',
+  )
+  if (getThreadKind(thread) === 'cofre' && !(await sure(text))) return
+  if (!(await downloadThreadHtml(thread.id))) return
+  addLog(thread, 'export', 'Thread exportada em HTML')
+  void saveThread(thread)
+  redraw()
+}

@@ -1,0 +1,50 @@
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { html } from '../kernel/markup'
+import { newMenu } from '../kernel/menu'
+import { coopToast } from '../kernel/notice'
+import { state } from '../kernel/state'
+import { type Folder, folderById, folderDisplayName } from '../threads/folder'
+import { addLog } from '../threads/log'
+import { saveThread } from '../threads/store'
+import { activeThread } from '../threads/thread'
+import { threadHeader } from './header'
+
+/** Moves the open thread to another project folder, or out of all. */
+const assignThreadFolderFromChat = (folder?: Folder) => {
+  const thread = activeThread()
+  if (!thread) return
+  const name = folder ? folderDisplayName(folder) : t('Sem pasta')
+  if ((thread.folder ?? null) !== (folder?.id ?? null)) {
+    thread.folder = folder?.id ?? null
+    addLog(thread, 'meta', 'Movida para a pasta: {nome}', { nome: name })
+    void saveThread(thread)
+  }
+  coopToast(t('Thread movida para: {nome}', { nome: name }))
+}
+
+const menu = newMenu('.thread-folder')
+
+const drawing = (folder?: Folder) =>
+  html`<i style=${folder ? `color: ${folder.color}` : ''}>${icon(folder?.icon ?? 'folder')}</i>`
+
+const folderMenu = () => {
+  const current = folderById(activeThread()?.folder)
+  const entry = (folder?: Folder) => html`<button
+    aria-current=${folder === current}
+    @click=${() => {
+      assignThreadFolderFromChat(folder)
+      menu.toggle(false)
+    }}
+  >${drawing(folder)} <span class="cut">${folder ? folderDisplayName(folder) : t('Sem pasta')}</span></button>`
+  return html`<div class="thread-folder wide">
+    <button
+      class="btn quiet small"
+      title="Pasta/projeto desta thread"
+      aria-expanded=${menu.open}
+      @click=${() => menu.toggle()}
+    >${drawing(current)}<span class="cut">${current ? folderDisplayName(current) : t('Sem pasta')}</span></button>
+    ${menu.open ? html`<div class="menu">${entry()} ${state.folders.map(entry)}</div>` : ''}
+  </div>`
+}
+threadHeader.add({ name: 'folder', order: 60, view: folderMenu })

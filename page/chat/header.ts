@@ -1,0 +1,141 @@
+import { newMenu } from '../kernel/menu'
+import './header.css'
+import { keyed } from 'lit-html/directives/keyed.js'
+import { live } from 'lit-html/directives/live.js'
+import { isMobileLayout } from '../kernel/frame'
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { html, redraw } from '../kernel/markup'
+import { showScreen } from '../kernel/screen'
+import { services } from '../kernel/services'
+import { newTable, type Piece, pieces, type Row } from '../kernel/table'
+import { threadCode } from '../threads/code'
+import { onThreadChange } from '../threads/open'
+import { saveThread } from '../threads/store'
+import { activeThread, type Thread } from '../threads/thread'
+import { archiveCurrentThread, saveAsHtml } from './archive'
+import { threadKindBadge } from './kind-chooser'
+
+/** What stands in the top bar behind an open thread's title. */
+export const threadHeader = newTable<Piece>()
+
+/** An entry of the menu of an open thread. */
+interface ThreadAction extends Row {
+  icon: string
+  /** Portuguese; translated when shown. */
+  label: string
+  act: (thread: Thread) => void
+  /** Whether it shows at all. */
+  when?: () => boolean
+}
+
+export const threadActions = newTable<ThreadAction>()
+
+threadActions.add(
+  { name: 'archive', order: 50, icon: 'archive', label: 'Arquivar', act: archiveCurrentThread },
+  {
+    name: 'export',
+    order: 60,
+    icon: 'download',
+    label: 'Salvar HTML',
+    act: () => void saveAsHtml(),
+    when: () => !!services.exporting,
+  },
+)
+
+/** A title that is being typed: neither a redraw nor a name that a model gives meanwhile takes it away. */
+let typed: { thread: Thread; text: string } | null = null
+
+/** Gives the open thread the title that was typed. An empty one is no name, so the last one stays. */
+const updateChatTitle = () => {
+  const { thread, text } = typed ?? {}
+  typed = null
+  if (thread && text?.trim() && text.trim() !== thread.title) {
+    thread.title = text.trim()
+    void saveThread(thread)
+  }
+  redraw()
+}
+onThreadChange(updateChatTitle)
+
+const about = (thread: Thread) => {
+  const texts = [`#${threadCode(thread)}`, `${t('Atualizado:')} ${thread.updatedAt}`]
+  if (thread.lastDownloaded) texts.push(`${t('Último download:')} ${thread.lastDownloaded}`)
+  return texts.join(' · ')
+}
+
+const titleField = (thread: Thread) => {
+  const text = typed?.thread === thread ? typed.text : thread.title
+  const key = (event: KeyboardEvent) => {
+    if (event.isComposing) return
+    if (event.key === 'Escape') typed = null
+    if (event.key === 'Escape' || event.key === 'Enter') (event.target as HTMLElement).blur()
+  }
+  // The unseen copy of the text gives the field its width.
+  return html`<h1 class="thread-title" title=${about(thread)}>
+    <span aria-hidden="true">${text}</span>
+    <input
+      aria-label="Título da thread"
+      autocomplete="off"
+      .value=${live(text)}
+      @input=${(event: Event) => {
+        typed = { thread, text: (event.target as HTMLInputElement).value }
+        redraw()
+      }}
+      @keydown=${key}
+      @blur=${updateChatTitle}
+    />
+  </h1>`
+}
+
+const menu = newMenu('.thread-menu')
+
+const actionsMenu = () => {
+  const thread = activeThread()
+  const label = isMobileLayout() ? t('Ações') : t('Mais ações')
+  return html`<div class="thread-menu">
+    <button class="icon" title=${label} aria-label=${label} aria-expanded=${menu.open} @click=${() => menu.toggle()}>
+      ${icon('ellipsis')}
+    </button>
+    ${
+      menu.open && thread
+        ? html`<div class="menu">
+            ${threadActions.rows
+              .filter(action => action.when?.() ?? true)
+              .map(
+                action => html`<button
+                  @click=${() => {
+                    menu.toggle(false)
+                    action.act(thread)
+                  }}
+                >${icon(action.icon)} ${t(action.label)}</button>`,
+              )}
+          </div>`
+        : ''
+    }
+  </div>`
+}
+
+threadHeader.add(
+  { name: 'kind', order: 10, view: threadKindBadge },
+  { name: 'gap', order: 50, view: () => html`<span class="grow"></span>` },
+  { name: 'actions', order: 90, view: actionsMenu },
+)
+
+/** Who uses the keyboard goes on from the card of the thread that they leave. */
+const back = ({ id }: Thread, event: MouseEvent) => {
+  showScreen('grid')
+  if (!event.detail) redraw(() => document.querySelector<HTMLElement>(`.card[data-id="${id}"] .continue-btn`)?.focus())
+}
+
+/** The open thread's part of the top bar. */
+export const chatHeader = () => {
+  const thread = activeThread()
+  if (!thread) return ''
+  return html`<div class="thread-head" id="chatHeader">
+    <button class="icon" title="Voltar" aria-label="Voltar" @click=${(event: MouseEvent) => back(thread, event)}>
+      ${icon('arrow-left')}
+    </button>
+    ${keyed(thread.id, titleField(thread))} ${pieces(threadHeader)}
+  </div>`
+}

@@ -1,0 +1,93 @@
+import './panel.css'
+import { guard } from 'lit-html/directives/guard.js'
+import { closeDrawers } from '../kernel/frame'
+import { icon } from '../kernel/icon'
+import { html } from '../kernel/markup'
+import { state } from '../kernel/state'
+import { newTable, type Piece } from '../kernel/table'
+import { activeThread, type Thread } from '../threads/thread'
+import { removeFavoriteFromList, restoreAllMessages, restoreToActivity } from './actions'
+import { navigateToFavorite } from './list'
+import { reopenPreview } from './preview'
+
+/** The sections of the right panel of an open thread. */
+export const threadPanel = newTable<Piece>()
+
+/** The first words of a text, without a model's marks. */
+const cutText = (text: string) => {
+  const words = text.slice(0, 200).replace(/\*\*|`+|^#+ |\[\[\/?\w+\]\]/gm, '')
+  return words.length > 60 ? `${words.slice(0, 60)}...` : words
+}
+
+const goTo = (messageIndex: number) => {
+  closeDrawers()
+  navigateToFavorite(messageIndex)
+}
+
+const promptList = (thread: Thread | undefined, hidden: boolean) =>
+  html`<section class="panel" id="promptsContent">
+    <h2>${icon('history')}<span>Prompts</span></h2>
+    ${thread?.favorites.map((favorite, at) => {
+      const mine = favorite.kind === 'user'
+      return html`<div class="panel-line">
+        ${
+          mine
+            ? html`<button class="icon love" title="Seu prompt favoritado" @click=${() => removeFavoriteFromList(at)}>${icon('heart')}</button>`
+            : html`<button class="icon on" title="Resposta favoritada" @click=${() => removeFavoriteFromList(at)}>${icon('star')}</button>`
+        }
+        <button class="text" title=${favorite.content} @click=${() => goTo(favorite.messageIndex)}>
+          <span class="cut">${cutText(favorite.content)}</span><small>${favorite.timestamp}</small>
+        </button>
+      </div>`
+    })}
+    ${
+      hidden
+        ? html`<button class="btn quiet small" @click=${restoreAllMessages}>
+            ${icon('history')}<span>Restaurar todas as mensagens ocultadas</span>
+          </button>`
+        : ''
+    }
+    ${thread?.activities.map(
+      (activity, at) => html`<div class="panel-line">
+        <div class="text"><span class="cut" title=${activity.summary}>${activity.summary}</span><small>${activity.timestamp}</small></div>
+        <button
+          class="icon"
+          title="Voltar a este ponto (as mensagens seguintes ficam ocultas, não são apagadas)"
+          aria-label="Voltar"
+          @click=${() => restoreToActivity(at)}
+        >${icon('undo')}</button>
+      </div>`,
+    )}
+    ${thread?.favorites.length || thread?.activities.length ? '' : html`<p class="faint">Nenhum prompt.</p>`}
+  </section>`
+
+/** A long thread has hundreds of them: they are only drawn again when they changed. */
+const prompts = () => {
+  const thread = activeThread()
+  const { activities, favorites } = thread ?? {}
+  const hidden = !!activities?.length && state.currentChatMessages.some(message => message.inactive)
+  const from = [thread, activities, activities?.length, favorites, favorites?.length, hidden, state.i18nLang]
+  return guard(from, () => promptList(thread, hidden))
+}
+
+const previews = () => {
+  const list = activeThread()?.previews ?? []
+  return html`<section class="panel" id="previewsContent">
+    <h2>${icon('eye')}<span>Previews</span></h2>
+    ${list
+      .map(
+        (preview, at) => html`<div class="panel-line">
+          ${icon('code')}
+          <div class="text">
+            <span>Preview</span> ${at === list.length - 1 ? html`<span class="chip accent">MAIS RECENTE</span>` : ''}
+            <small>${preview.timestamp}</small>
+          </div>
+          <button class="btn quiet small" @click=${() => reopenPreview(at)}>Reabrir</button>
+        </div>`,
+      )
+      .reverse()}
+    ${list.length ? '' : html`<p class="faint">Nenhum preview.</p>`}
+  </section>`
+}
+
+threadPanel.add({ name: 'previews', order: 50, view: previews }, { name: 'prompts', order: 60, view: prompts })

@@ -1,0 +1,49 @@
+import { redraw, redrawNow } from '../kernel/markup'
+import { state } from '../kernel/state'
+import { newTable, type Row } from '../kernel/table'
+import { keepDraft } from '../threads/drafts'
+import type { ChatMessage } from '../threads/message'
+import type { Thread } from '../threads/thread'
+
+/** A prompt on its way into its thread. */
+export interface Prompt {
+  thread: Thread
+  text: string
+  /** What it becomes in the conversation. */
+  message: ChatMessage
+  /** Fields that the answer's message will have besides its own. */
+  reply?: Partial<ChatMessage>
+}
+
+/** What features add to a prompt: files, pictures, a tool's result. A prompt may consist of them alone. */
+export const promptParts = newTable<
+  Row & {
+    /** Whether something waits to go with the thread's next prompt. */
+    waits(thread: Thread): boolean
+    /** Puts it into the message, once nothing refuses the prompt any more. Then nothing waits. */
+    join(prompt: Prompt): void
+  }
+>()
+
+/** Whether the thread's next prompt would say anything. */
+export const hasPrompt = (thread?: Thread) =>
+  !!thread && (!!state.promptText.trim() || promptParts.rows.some(part => part.waits(thread)))
+
+export const promptField = () => document.getElementById('promptInput') as HTMLTextAreaElement | null
+
+/** Puts a text into the prompt box, in the place of what stands there or after it, for the person to go on with. */
+export const fillPrompt = (text: string, how: 'add' | 'replace') => {
+  const before = how === 'add' ? state.promptText.trimEnd() : ''
+  state.promptText = before ? `${before}\n${text}` : text
+  redrawNow()
+  const field = promptField()
+  field?.focus()
+  field?.setSelectionRange(state.promptText.length, state.promptText.length)
+}
+
+/** The thread's prompt was taken: nothing of it stays in the box. */
+export const clearPrompt = (thread: Thread) => {
+  state.promptText = ''
+  keepDraft(thread.id, '')
+  redraw()
+}

@@ -1,0 +1,53 @@
+import { onAccount } from '../account/lifetime'
+import { html } from '../kernel/markup'
+import { screens, showScreen } from '../kernel/screen'
+import { services } from '../kernel/services'
+import { state } from '../kernel/state'
+import { pieces } from '../kernel/table'
+import { continueThread, onThreadChange } from '../threads/open'
+import { threadById } from '../threads/thread'
+import { chatHeader } from './header'
+import './header-folder'
+import { messageList } from './list'
+import { threadPanel } from './panel'
+import { promptBox } from './prompt-box'
+
+/** The thread that this tab shows: a reload comes back to it, and another tab has its own. */
+const RESUME = 'vx_resume_thread'
+
+const remember = () => {
+  try {
+    if (state.view === 'chat' && state.activeThreadId != null)
+      sessionStorage.setItem(RESUME, String(state.activeThreadId))
+    else sessionStorage.removeItem(RESUME)
+  } catch {
+    // Then a reload shows the grid.
+  }
+}
+
+const resume = () => {
+  try {
+    const thread = threadById(Number(sessionStorage.getItem(RESUME)))
+    if (thread && !thread.archived && state.view === 'grid') continueThread(thread.id)
+  } catch {
+    // Then the grid stays.
+  }
+}
+
+/** An open thread: the conversation, with the prompt box under it. */
+screens.add({
+  name: 'chat',
+  top: chatHeader,
+  main: () => html`<div class="conversation">${messageList()} ${promptBox()}</div>`,
+  right: () => pieces(threadPanel),
+  enter() {
+    remember()
+    services.coop?.onEnterChat()
+  },
+  leave() {
+    remember()
+    services.coop?.onLeaveChat()
+  },
+})
+onThreadChange(remember)
+onAccount({ name: 'resume', order: 50, shown: resume, end: () => showScreen('grid') })

@@ -1,0 +1,39 @@
+import { expect, test, vi } from 'vitest'
+import { newMessage } from '../threads/message'
+import { wholeThread } from '../threads/thread'
+import { maybeGenerateResumo } from './summary'
+
+// Drawing waits for a page that somebody looks at.
+vi.stubGlobal('document', { hidden: true })
+
+const summed = async (content: string, answer: string) => {
+  const message = newMessage({ role: 'ai', content })
+  const thread = wholeThread({ id: 1, messages: [newMessage({ role: 'user', content: 'Qual é?' }), message] })
+  const asked: string[] = []
+  await maybeGenerateResumo(thread, message, async prompt => {
+    asked.push(prompt)
+    if (answer === 'regenerated') message.content = 'outra '.repeat(40)
+    return answer
+  })
+  return { asked, resumo: message.resumo }
+}
+const long = 'a'.repeat(180)
+
+test.each([
+  ['179 characters', 'a'.repeat(179), 0],
+  ['180 characters', long, 1],
+  ['179 once blanks are one', `  ${'a '.repeat(89)}\n\n  a`, 0],
+  ['a summary of its own', `${long}[[resumo]]x`, 0],
+  ['a failure', `Erro ao conectar: ${long}`, 0],
+  ['a warning', `⚠️ ${long}`, 0],
+])('a reply of %s', async (_, content, times) => {
+  const { asked } = await summed(content, 'Frase')
+  expect(asked).toHaveLength(times)
+})
+
+test('the sentence is kept without what models put around it', async () => {
+  expect((await summed(long, '- "Uma \'frase\'." \n')).resumo).toBe("Uma 'frase'.")
+  expect((await summed(long, 'b'.repeat(300))).resumo).toHaveLength(240)
+  expect((await summed(long, '[[RESUMO]] "" ')).resumo).toBeUndefined()
+  expect((await summed(long, 'regenerated')).resumo).toBeUndefined()
+})

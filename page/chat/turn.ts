@@ -1,0 +1,171 @@
+import { redraw } from '../kernel/markup'
+import { services } from '../kernel/services'
+import { accountState, state } from '../kernel/state'
+import { newTable, type Row } from '../kernel/table'
+import { autoTagThread } from '../threads/auto-tags'
+import { enforceThreadChannel } from '../threads/kind'
+import { breakOff, type ChatMessage, closeMessage, openMessage } from '../threads/message'
+import { saveThread, storeThread } from '../threads/store'
+import { getThreadKind, type Thread } from '../threads/thread'
+import { stopRequests } from './client'
+import { fixRequest, type ModelRequest } from './request'
+
+declare module '../kernel/state' {
+  interface State {
+    /** A request waits to hear whether its thread's channel is open. No other one begins. */
+    isCheckingChannel: boolean
+    /** The thread in which something is being answered: its list shows that until the answer has a message. */
+    answering: Thread | null
+  }
+}
+accountState(() => ({ isCheckingChannel: false, answering: null }))
+
+/** What a turn gives to its work. */
+export interface Turn {
+  thread: Thread
+  /** Where its requests go, fixed when the turn began. */
+  request: ModelRequest
+  /** Ends with Stop. */
+  signal: AbortSignal
+  /** Whether the account is still there. What comes after a logout is dropped. */
+  stands(): boolean
+  /**
+   * Marks a message of the thread as one that is being written, until the turn ends or `close` says that it is whole. Each
+   * copy that is stored meanwhile is what `stored` gives: a window that closes now can't say any more what happened.
+   */
+  open(message: ChatMessage, stored: () => ChatMessage): void
+  close(message: ChatMessage): void
+  /** Stores a message that grows, now and then. */
+  grew(): void
+}
+
+/** Whatever answers. It puts its messages into the thread, and gives back the one that is the finished answer, if any. */
+export type Work = (turn: Turn) => Promise<ChatMessage | null | undefined>
+
+/** A finished answer, for those that follow one. */
+export interface Answered {
+  request: ModelRequest
+  message: ChatMessage
+}
+
+/** What features do with a finished answer, once it is stored. Nobody waits for it. */
+export const answerFollowers = newTable<Row & { follow(answered: Answered): unknown }>()
+
+interface Running {
+  thread: Thread
+  abort: AbortController
+  open: Set<ChatMessage>
+  saving?: ReturnType<typeof setTimeout>
+  saved: number
+}
+
+/** The turn of this window. Work that wakes up and finds another one here was left behind by a logout. */
+let running: Running | null = null
+
+/** Stops the turn that runs, or only one of this thread; what has arrived stays. */
+export const abortAIStream = (thread = running?.thread) => {
+  if (running?.thread === thread) running?.abort.abort()
+}
+
+/** Ends everything for a logout. The answer stays in its thread as one that was interrupted. */
+export const stopEverything = () => {
+  stopRequests()
+  if (!running) return
+  const { thread, abort, open, saving } = running
+  running = null
+  abort.abort()
+  clearTimeout(saving)
+  for (const message of open) breakOff(message)
+  void saveThread(thread)
+}
+
+/** How often a growing answer is written to the device, in ms. */
+const SAVE_EVERY = 1000
+
+const storeSoon = (mine: Running) => {
+  mine.saving ??= setTimeout(
+    () => {
+      mine.saving = undefined
+      mine.saved = Date.now()
+      void storeThread(mine.thread)
+    },
+    mine.saved + SAVE_EVERY - Date.now(),
+  )
+}
+
+/** Where the thread's requests may go now; null when its channel is closed, which is told in the thread. */
+const openChannel = async (thread: Thread): Promise<ModelRequest | null> => {
+  let request = fixRequest(thread)
+  if (request.channel === 'local' && getThreadKind(thread) !== 'cofre' && !state.providersRegistroCarregado) {
+    // The account's APIs come a moment after the page. What failed to load once is asked for again.
+    await services.models?.loadUserFeatures()
+    if (!state.providersRegistroCarregado) await services.models?.invalidateUserFeatures()
+    request = fixRequest(thread)
+  }
+  const { ok } = await enforceThreadChannel(thread)
+  return ok && state.threads.includes(thread) ? request : null
+}
+
+/** Hands a finished answer to everything that follows one, and saves it in the thread that asked. */
+const publish = async (thread: Thread, answered: Answered) => {
+  const asked = thread.messages.findLast(one => one.role === 'user')?.content
+  autoTagThread(thread, asked ?? '', answered.message.content, answered.request.mode)
+  await saveThread(thread)
+  // Signed out, or deleted: nobody waits for the rest.
+  if (state.threads.includes(thread)) for (const { follow } of answerFollowers.rows) void follow(answered)
+}
+
+/**
+ * Takes the window's one turn for a thread, whatever the person looks at meanwhile: asks whether its channel is open, runs
+ * the work, saves and publishes what came of it, and gives the turn back. Answers false when the turn was taken already,
+ * or the thread's channel is closed.
+ */
+export const takeTurn = async (thread: Thread, work: Work): Promise<boolean> => {
+  if (state.isAiTyping || state.isCheckingChannel) return false
+  state.isCheckingChannel = true
+  state.answering = thread
+  redraw()
+  const request = await openChannel(thread)
+  // The account has gone, and the next one's turn is none of ours.
+  if (state.answering !== thread) return false
+  state.isCheckingChannel = false
+  state.answering = null
+  if (!request) {
+    services.coop?.coopReleaseTurn()
+    redraw()
+    return false
+  }
+  const mine: Running = { thread, abort: new AbortController(), open: new Set(), saved: 0 }
+  running = mine
+  state.isAiTyping = true
+  let message: ChatMessage | null | undefined
+  try {
+    message = await work({
+      thread,
+      request,
+      signal: mine.abort.signal,
+      stands: () => running === mine,
+      open(message, stored) {
+        mine.open.add(message)
+        openMessage(message, stored)
+      },
+      close(message) {
+        mine.open.delete(message)
+        closeMessage(message)
+      },
+      grew: () => storeSoon(mine),
+    })
+  } finally {
+    if (running === mine) {
+      running = null
+      clearTimeout(mine.saving)
+      for (const left of mine.open) breakOff(left)
+      state.isAiTyping = false
+      services.coop?.coopReleaseTurn()
+      redraw()
+      if (!message) void saveThread(thread)
+    }
+  }
+  if (message && state.threads.includes(thread)) await publish(thread, { request, message })
+  return true
+}

@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest'
+import { colours } from './colours'
+
+const marked = (code: string, language: string, inside?: string) =>
+  colours(code, language, inside).html.replace(/<span class="hl-(\w+)">([^<]*)<\/span>/g, '<$1 $2>')
+
+test.each([
+  ['ts', `const a = 'b' // c`, "<word const> a = <text 'b'> <note // c>"],
+  ['js', '"//" + `a\nb` + x', '<text &quot;//&quot;> + <text `a\nb`> + x'],
+  ['py', 'def f(): # é\n  return "#"', '<word def> f(): <note # é>\n  <word return> <text &quot;#&quot;>'],
+  ['SQL', 'select * from t -- fim', '<word select> * <word from> t <note -- fim>'],
+  ['html', '<p class="a">"b"</p>', '<word &lt;p> class=<text &quot;a&quot;>&gt;&quot;b&quot;<word &lt;/p>&gt;'],
+  ['css', 'a { color: red }', 'a { <word color>: red }'],
+  ['txt', 'const a', 'const a'],
+])('%s: %s', (language, code, expected) => expect(marked(code, language)).toBe(expected))
+
+test('what one piece leaves open goes on in the next', () => {
+  const { inside } = colours('a /* b', 'c')
+  expect(inside).toBe('*/')
+  expect(colours('c', 'c', inside)).toEqual({ html: '<span class="hl-note">c</span>', inside })
+  expect(marked('c */ int', 'c', inside)).toBe('<note c */> <word int>')
+})

@@ -1,0 +1,72 @@
+import './content.css'
+import { type CodeBlock, codeBlock } from './code'
+import { documentCards, extrairDocsMarkdown } from './documents'
+import { partirFences } from './fences'
+import { extractHtmlSegment } from './html'
+import { type Block, blockHtml, type Prose, proseBlocks } from './markdown'
+import { optionsBlock, segments, summaryBlock, withoutMarkers } from './markers'
+
+/** A stretch of a reply that one rule draws, with the blocks that it gave. */
+interface Part {
+  kind: 'text' | 'code' | 'options' | 'resumo'
+  lang: string
+  source: string
+  blocks: Block[]
+}
+
+export interface Content {
+  parts: Part[]
+  blocks: Block[]
+}
+
+const part = (kind: Part['kind'], source: string, lang = ''): Part => ({ kind, lang, source, blocks: [] })
+
+const split = (text: string): Part[] =>
+  segments(text).flatMap(({ type, value }) => {
+    if (type !== 'text') return part(type, value)
+    const prose = withoutMarkers(value)
+    const pieces = partirFences(prose)
+    const html = pieces.every(piece => piece.type === 'text') && extractHtmlSegment(prose)
+    if (html) return [part('text', html.before), part('code', html.code.trim(), 'html'), part('text', html.after)]
+    return pieces.map(piece =>
+      piece.type === 'code' ? part('code', piece.code.trim(), piece.lang) : part('text', piece.value),
+    )
+  })
+
+const blocksOf = ({ kind, lang, source }: Part, before?: Part): Block[] => {
+  if (kind === 'options') return optionsBlock(source)
+  if (kind === 'resumo') return summaryBlock(source)
+  const grown = before?.kind === kind && before.lang === lang && source.startsWith(before.source) ? before : undefined
+  if (kind === 'code') return [codeBlock(source, lang, grown?.blocks[0] as CodeBlock | undefined)]
+  return proseBlocks(source, grown as Prose | undefined)
+}
+
+/**
+ * Reads a model's text. Of a text that only grew, `before` gives back the blocks that did not change, as the same
+ * objects; the answer is the same without it.
+ */
+export const contentOf = (text: string, before?: Content): Content => {
+  const parts = split(text)
+  parts.forEach((now, at) => {
+    const old = before?.parts[at]
+    now.blocks =
+      old?.kind === now.kind && old.lang === now.lang && old.source === now.source ? old.blocks : blocksOf(now, old)
+  })
+  return { parts, blocks: [...parts.flatMap(({ blocks }) => blocks), ...documentCards(extrairDocsMarkdown(text))] }
+}
+
+/** While a text grows, words whose closing mark has not come yet wait for it: nobody should see the bare marks. */
+export const withoutOpenMarks = (text: string) => {
+  const line = text.slice(text.lastIndexOf('\n') + 1)
+  const open = line.split('**').length % 2 === 0 ? line.length - line.lastIndexOf('**') : 0
+  return (open < 80 ? text.slice(0, text.length - open) : text).replace(/\*{1,2}$/, '')
+}
+
+/**
+ * A model's text as markup. Nothing in it becomes an element: each piece is escaped before a pattern is applied, and
+ * HTML is shown as code.
+ */
+export const processAIContent = (text?: string) =>
+  contentOf(text ?? '')
+    .blocks.map(blockHtml)
+    .join('')

@@ -1,0 +1,31 @@
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { html } from '../kernel/markup'
+import { coopInitials, coopSafeColor, coopSafeUrl } from '../kernel/person'
+import type { Thread } from '../threads/thread'
+
+type Member = NonNullable<Thread['coopMembers']>[number]
+
+const face = (member: Member) => {
+  const name = member.name || t('Participante')
+  const away = member.online === false
+  const photo = coopSafeUrl(member.avatar)
+  return html`<span
+    class="face ${away ? 'away' : ''}"
+    title=${away ? t('{nome} (desconectado)', { nome: name }) : name}
+    style=${photo ? `background-image: url("${photo}")` : `background-color: ${coopSafeColor(member.color) || 'var(--accent)'}`}
+  >${photo ? '' : coopInitials(member.name)}</span>`
+}
+
+/** Who works on the thread together, as they were when the room was last open. */
+export const coopMembers = (thread: Thread) => {
+  const members = Array.isArray(thread.coopMembers) ? thread.coopMembers : []
+  if (!members.length) {
+    return thread.coopRoom ? html`<span class="stack" title="Thread colaborativa (co-op)">${icon('users')}</span>` : ''
+  }
+  const more = members.length - 3
+  return html`<span class="stack" title="Thread colaborativa">
+    ${members.slice(0, 3).map(face)}
+    ${more > 0 ? html`<span class="face" title=${t('mais {n}', { n: more })}>+${more}</span>` : ''}
+  </span>`
+}

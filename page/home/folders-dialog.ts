@@ -1,0 +1,48 @@
+import './folders.css'
+import { openDialog, tell } from '../kernel/dialog'
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { html, redraw } from '../kernel/markup'
+import { state } from '../kernel/state'
+import { FOLDER_ICONS } from '../threads/folder'
+import { saveFolders } from '../threads/store'
+
+const COLOURS = ['#7c6ff7', '#3a9b8e', '#c79a3a', '#4a7ab0', '#c17a3a', '#d6688a', '#5fa85f']
+
+/** Asks for the name and the icon of a new folder. */
+export const openFolderModal = () => {
+  let chosen = FOLDER_ICONS[0]
+  const saveFolder = (event: Event) => {
+    event.preventDefault()
+    const name = (event.target as HTMLFormElement).querySelector('input')!.value.trim()
+    if (!name) return void tell(t('Digite um nome para a pasta.'))
+    const color = COLOURS[state.folders.length % COLOURS.length]
+    state.folders.push({ id: `f_${Date.now()}`, name, icon: chosen, color })
+    void saveFolders()
+    closeFolderModal()
+  }
+  const closeFolderModal = openDialog({
+    title: t('Nova Pasta'),
+    look: 'asks',
+    body: () => html`<form id="folderModal" @submit=${saveFolder}>
+      <input class="field" autofocus autocomplete="off" placeholder="Nome da pasta" aria-label="Nome da pasta" />
+      <div class="folder-icons" role="group" aria-label="Ícone">
+        ${FOLDER_ICONS.map(
+          name => html`<button
+            type="button"
+            class="icon ${name === chosen ? 'on' : ''}"
+            aria-label=${name}
+            aria-pressed=${name === chosen}
+            @click=${() => {
+              chosen = name
+              redraw()
+            }}
+          >${icon(name)}</button>`,
+        )}
+      </div>
+    </form>`,
+    footer: () => html`
+      <button class="btn" @click=${() => closeFolderModal()}>Cancelar</button>
+      <button class="btn go" form="folderModal">Salvar</button>`,
+  })
+}

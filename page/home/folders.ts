@@ -1,0 +1,80 @@
+import './folders.css'
+import { sure } from '../kernel/dialog'
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { html, redraw } from '../kernel/markup'
+import { services } from '../kernel/services'
+import { state } from '../kernel/state'
+import { type Folder, folderById, folderDisplayName } from '../threads/folder'
+import { openNewThread } from '../threads/open'
+import { saveFolders, saveThread } from '../threads/store'
+import { openFolderModal } from './folders-dialog'
+import { filterByFolder, setFilter } from './grid-filter'
+import { threadSummary } from './side-summary'
+
+let foldersSectionOpen = true
+
+const toggleFoldersSection = () => {
+  foldersSectionOpen = !foldersSectionOpen
+  redraw()
+}
+
+/** Removes a folder and keeps its threads. */
+const deleteFolder = async (folder: Folder) => {
+  const text = t('Remover a pasta "{nome}"? As threads não serão apagadas, apenas desvinculadas.', {
+    nome: folderDisplayName(folder),
+  })
+  if (!(await sure(text, t('Remover'), true)) || !folderById(folder.id)) return
+  state.folders = state.folders.filter(one => one.id !== folder.id)
+  void services.sync?.removeFolderFromSync(folder.id)
+  void saveFolders()
+  for (const thread of state.threads) {
+    if (thread.folder !== folder.id) continue
+    thread.folder = null
+    void saveThread(thread)
+  }
+  if (state.currentFolder === folder.id) setFilter('active')
+  redraw()
+}
+
+const folderRow = (folder: Folder) => {
+  const on = state.view === 'grid' && state.currentFolder === folder.id
+  return html`<div class="folder-item">
+    <button class="nav ${on ? 'on' : ''}" aria-current=${on} @click=${() => filterByFolder(folder.id)}>
+      <span style="display: contents; color: ${folder.color}">${icon(folder.icon)}</span>
+      <span class="cut">${folderDisplayName(folder)}</span>
+      <small>${threadSummary().inFolder.get(folder.id) ?? 0}</small>
+    </button>
+    <button
+      class="icon"
+      title="Nova thread nesta pasta"
+      aria-label="Nova thread nesta pasta"
+      @click=${() => openNewThread(folder.id)}
+    >${icon('plus')}</button>
+    <button class="icon" title="Remover pasta" aria-label="Remover pasta" @click=${() => deleteFolder(folder)}>
+      ${icon('x')}
+    </button>
+  </div>`
+}
+
+/** "Projetos" of the sidebar: the person's folders. */
+export const foldersSection = () => {
+  const label = foldersSectionOpen ? t('Ocultar projetos') : t('Mostrar projetos')
+  return html`
+    <button
+      class="cap"
+      title=${label}
+      aria-expanded=${foldersSectionOpen}
+      @click=${toggleFoldersSection}
+    >
+      <span>Projetos</span><i class=${foldersSectionOpen ? 'open' : ''} id="foldersToggleIcon">${icon('plus')}</i>
+    </button>
+    ${
+      foldersSectionOpen
+        ? html`<div id="foldersSection">
+            ${state.folders.length ? state.folders.map(folderRow) : html`<p class="faint">Nenhuma pasta</p>`}
+            <button class="nav new-folder" @click=${openFolderModal}>${icon('folder-plus')}<span class="cut">Novo projeto</span></button>
+          </div>`
+        : ''
+    }`
+}

@@ -1,0 +1,56 @@
+import { i18nLocale, t } from '../kernel/language'
+import { type Thread, threadDateMs } from '../threads/thread'
+
+/** A group of the grid: threads that were used at about the same time, in the order of the list. */
+export interface Drawer {
+  key: string
+  name: string
+  /** Lower stands first. */
+  order: number
+  threads: Thread[]
+}
+
+const HOUR = 3_600_000
+
+/** Kept between the drawers: making one takes longer than writing all their names. */
+let writer = { locale: '', month: new Intl.DateTimeFormat() }
+
+const monthName = (date: Date) => {
+  const locale = i18nLocale()
+  if (writer.locale !== locale) {
+    writer = { locale, month: new Intl.DateTimeFormat(locale, { month: 'long', year: 'numeric' }) }
+  }
+  const name = writer.month.format(date)
+  return name.charAt(0).toLocaleUpperCase(locale) + name.slice(1)
+}
+
+/** The drawer of a time, given the present one. */
+export const threadDateBucket = (time: number, present: number): Omit<Drawer, 'threads'> => {
+  if (Number.isNaN(time)) return { key: 'older', name: t('Mais antigas'), order: 9999 }
+  const hours = (present - time) / HOUR
+  if (hours < 24) return { key: 'recent', name: t('Recentes'), order: 0 }
+  if (hours < 4 * 24) return { key: 'days3', name: t('3 dias anteriores'), order: 1 }
+  if (hours < 15 * 24) return { key: 'fortnight', name: t('Últimas 2 semanas'), order: 2 }
+  const date = new Date(time)
+  const today = new Date(present)
+  const months = 12 * (today.getFullYear() - date.getFullYear()) + today.getMonth() - date.getMonth()
+  return {
+    key: `m_${date.getFullYear()}_${date.getMonth()}`,
+    order: 100 + months,
+    // Writing a date in words is slow, so only a drawer that is near the screen does it.
+    get name() {
+      return monthName(date)
+    },
+  }
+}
+
+export const threadDrawers = (threads: Thread[], present = Date.now()): Drawer[] => {
+  const drawers = new Map<string, Drawer>()
+  for (const thread of threads) {
+    const bucket = threadDateBucket(threadDateMs(thread), present)
+    let drawer = drawers.get(bucket.key)
+    if (!drawer) drawers.set(bucket.key, (drawer = Object.assign(bucket, { threads: [] })))
+    drawer.threads.push(thread)
+  }
+  return [...drawers.values()].sort((a, b) => a.order - b.order)
+}

@@ -1,0 +1,61 @@
+import { t } from '../kernel/language'
+import { redraw } from '../kernel/markup'
+import { showScreen } from '../kernel/screen'
+import { state } from '../kernel/state'
+import { folderById, folderDisplayName } from '../threads/folder'
+import type { ThreadFilter } from './grid'
+
+/** The tag that was chosen from the cloud: it names the grid for as long as it is what is searched. */
+let chosenTag = ''
+
+const TITLES = {
+  active: 'Todas as Threads',
+  archived: 'Threads Arquivadas',
+  favorites: 'Threads Favoritas',
+  tags: 'Explorar Tags',
+}
+
+/** What the top bar calls the grid. */
+export const gridTitle = () => {
+  if (chosenTag && state.currentSearch === chosenTag) return t('Tag: {tag}', { tag: chosenTag })
+  if (state.currentFilter !== 'folder') return t(TITLES[state.currentFilter])
+  return folderDisplayName(folderById(state.currentFolder)) || t('Pasta')
+}
+
+/** The same above the cards, where no sidebar shows what it is. */
+export const gridViewTitle = () =>
+  state.currentFilter === 'folder' && folderById(state.currentFolder)
+    ? t('Pasta: {nome}', { nome: gridTitle() })
+    : gridTitle()
+
+/** How far the grid is scrolled, also while a thread is open. */
+export const gridPlace = { top: 0 }
+
+const toTop = () => {
+  gridPlace.top = 0
+  redraw(() => document.querySelector('.scroller')?.scrollTo(0, 0))
+}
+
+const show = (filter: ThreadFilter, folder: string | null = null, search = '') => {
+  state.currentFilter = filter
+  state.currentFolder = folder
+  state.currentSearch = search
+  showScreen('grid')
+  toTop()
+}
+
+export const setFilter = (filter: Exclude<ThreadFilter, 'folder'>) => show(filter)
+
+export const filterByFolder = (id: string) => show('folder', id)
+
+export const searchByTag = (tag: string) => {
+  chosenTag = tag
+  show('active', null, tag)
+}
+
+/** Searches as the person types. A text brings the grid back from an open thread; clearing it doesn't. */
+export const handleSearch = (text: string) => {
+  state.currentSearch = text
+  if (text && state.view === 'chat') showScreen('grid')
+  toTop()
+}

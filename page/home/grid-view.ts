@@ -1,0 +1,191 @@
+import { logText } from '../threads/log'
+import './grid.css'
+import { ref } from 'lit-html/directives/ref.js'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { icon } from '../kernel/icon'
+import { fmtDateTime, t } from '../kernel/language'
+import { html, redraw } from '../kernel/markup'
+import { screens } from '../kernel/screen'
+import { state } from '../kernel/state'
+import { continueThread, deactivate, openNewThread } from '../threads/open'
+import { type Thread, threadDateMs } from '../threads/thread'
+import { renderThreadCard } from './card'
+import { getFilteredThreads } from './grid'
+import { type Drawer, threadDrawers } from './grid-drawers'
+import { gridPlace, gridTitle, gridViewTitle } from './grid-filter'
+import { whenNear } from './grid-near'
+import { recounted } from './grid-recount'
+import { searchField } from './search-field'
+import { threadSummary } from './side-summary'
+import { renderTagsView } from './tags-cloud'
+
+/** Drawers that the person closed, in every view, until the page reloads. */
+const collapsedDrawers = new Set<string>()
+
+const toggleDrawer = (key: string) => {
+  if (!collapsedDrawers.delete(key)) collapsedDrawers.add(key)
+  redraw()
+}
+
+/** As many cards as a nameless drawer holds. */
+const MOST = 120
+
+/** The threads of the grid in their drawers. Those that were searched for or set apart stand in one row of nameless ones. */
+const shown = (): Drawer[] => {
+  const threads = getFilteredThreads()
+  if (!state.currentSearch && (state.currentFilter === 'active' || state.currentFilter === 'folder')) {
+    return threadDrawers(threads)
+  }
+  const parts = Array.from({ length: Math.ceil(threads.length / MOST) }, (_, at) =>
+    threads.slice(at * MOST, (at + 1) * MOST),
+  )
+  return parts.map((part, order) => ({ key: '', name: '', order, threads: part }))
+}
+
+const chosen = () => [
+  state.currentFilter,
+  state.currentFolder,
+  state.currentSearch,
+  state.currentSearch && state.searchScope,
+]
+const sorted = recounted(shown, chosen)
+
+let held: { drawers: Drawer[]; chosen: string } | null = null
+
+/** While somebody types in a card, or chooses its folder, no card moves. */
+const drawersNow = () => {
+  const edited = document.activeElement?.matches('.card :is(textarea, select, .tag-text)')
+  const same = JSON.stringify(chosen())
+  if (!edited || held?.chosen !== same) held = { drawers: sorted(), chosen: same }
+  return held.drawers
+}
+
+/** Whole rows in every width, since the grid has one to four columns. */
+const BLOCK = 12
+/** As many cards as stand in the page with its first drawing; the others come as they get near. */
+const FIRST = 12
+
+const newThreadTile = () => html`<button class="card new" title="Nova thread" @click=${() => openNewThread()}>
+  ${icon('plus')}<span>Nova thread</span>
+</button>`
+
+const blocks = (threads: Thread[], before: number, end: unknown) => {
+  const rows = []
+  for (let at = 0; at < threads.length; at += BLOCK) {
+    const some = threads.slice(at, at + BLOCK)
+    const last = at + BLOCK >= threads.length
+    rows.push(
+      html`<div
+        class="cards"
+        style="--cards: ${some.length}"
+        ${whenNear(
+          () => html`${repeat(some, thread => thread.id, renderThreadCard)}${last ? end : ''}`,
+          before + at < FIRST,
+        )}
+      ></div>`,
+    )
+  }
+  return rows
+}
+
+const drawer = (one: Drawer, before: number) => {
+  const { key, threads } = one
+  const open = !collapsedDrawers.has(key)
+  const head = () => html`<h2>
+    <button aria-expanded=${open} @click=${() => toggleDrawer(key)}>
+      ${icon(open ? 'chevron-down' : 'chevron-right')}${one.name} <span>${threads.length}</span>
+    </button>
+  </h2>`
+  const end = key && before === 0 ? newThreadTile() : ''
+  return html`<section
+    class="drawer ${key ? 'dated' : ''}"
+    style="--head: ${key ? 40 : 0}px; --cards: ${open ? threads.length : 0}"
+    ${whenNear(() => html`${key ? head() : ''} ${open ? blocks(threads, before, end) : ''}`, before < FIRST)}
+  ></section>`
+}
+
+const EMPTY = {
+  archived: ['archive', 'Nada arquivado por aqui', 'Quando você arquivar uma thread, ela aparece aqui.'],
+  favorites: ['heart', 'Suas favoritas vão morar aqui', 'Toque no coração de uma thread pra guardá-la aqui.'],
+  active: [
+    'message-circle-more',
+    'Bora começar sua primeira conversa?',
+    'Crie uma thread pra conversar com a IA, gerar imagens ou brainstormar junto com o time.',
+  ],
+}
+
+const emptyState = () => {
+  const { currentFilter: filter, currentSearch: search } = state
+  const own = filter === 'archived' || filter === 'favorites'
+  const [picture, title, text] = own ? EMPTY[filter] : EMPTY.active
+  if (search) {
+    return html`<div class="empty">
+      ${icon(own ? picture : 'search')}
+      <h2>${own ? t(title) : t('Não achei nada com isso')}</h2>
+      <p>Nenhuma thread para <b>"${search}"</b>. Tenta outra busca?</p>
+    </div>`
+  }
+  return html`<div class="empty">
+    ${icon(picture)}
+    <h2>${t(title)}</h2>
+    <p>${t(text)}</p>
+    ${
+      own
+        ? ''
+        : html`<button class="btn go" @click=${() => openNewThread()}>
+            ${icon('plus')}${filter === 'folder' ? t('Nova thread nesta pasta') : t('Criar minha primeira thread')}
+          </button>`
+    }
+  </div>`
+}
+
+const cards = () => {
+  if (state.currentFilter === 'tags' && !state.currentSearch) return renderTagsView()
+  const drawers = drawersNow()
+  if (!drawers.length) return emptyState()
+  let before = 0
+  return drawers.map(one => {
+    const view = drawer(one, before)
+    before += one.threads.length
+    return view
+  })
+}
+
+/** The way back into the thread that somebody wrote in last. */
+const renderLastThreadSummary = () => {
+  const thread = threadSummary().recent[0]
+  if (!thread) return html`<p class="ready">Tudo pronto pra começar! Que tal criar sua primeira thread?</p>`
+  const last = thread.logs.length ? logText(thread.logs.at(-1)!) : t('Nenhuma ação recente')
+  return html`<section class="continue" id="lastThreadSummary">
+    ${icon('clock')}
+    <div class="grow">
+      <strong class="cut">${thread.title}</strong>
+      <div class="muted"><span>Última ação:</span> ${last} · ${fmtDateTime(threadDateMs(thread))}</div>
+    </div>
+    <button class="btn go" @click=${() => continueThread(thread.id)}>Continuar</button>
+  </section>`
+}
+
+/** Comes back from an open thread to where the person left the grid. */
+const scroller = (element?: Element) => element && queueMicrotask(() => element.scrollTo(0, gridPlace.top))
+
+screens.add({
+  name: 'grid',
+  // Whoever comes back here has left the thread.
+  enter: deactivate,
+  top: () => html`<h1 class="wide cut" id="gridTitle">${gridTitle()}</h1>${searchField()}`,
+  main: () => html`<div
+    class="scroller"
+    ${ref(scroller)}
+    @scroll=${(event: Event) => {
+      gridPlace.top = (event.currentTarget as Element).scrollTop
+    }}
+    @focusout=${() => redraw()}
+  >
+    <div class="grid-view" id="gridView">
+      ${renderLastThreadSummary()}
+      <h1 class="mobile-only" id="gridViewTitle">${gridViewTitle()}</h1>
+      <div id="threadGrid">${cards()}</div>
+    </div>
+  </div>`,
+})

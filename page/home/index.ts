@@ -1,0 +1,2 @@
+import './grid-view'
+import './side'

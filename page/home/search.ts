@@ -1,0 +1,76 @@
+import { accountState, state } from '../kernel/state'
+import { folderDisplayName } from '../threads/folder'
+import type { ChatMessage } from '../threads/message'
+import type { Thread } from '../threads/thread'
+
+export type SearchScope = 'geral' | 'threads' | 'tags' | 'projetos' | 'data'
+
+/** Where one can search, in the menu's order. The texts are Portuguese, and translated when shown. */
+export const SEARCH_SCOPES: { id: SearchScope; name: string; hint: string }[] = [
+  { id: 'geral', name: 'Geral', hint: 'Buscar threads...' },
+  { id: 'threads', name: 'Threads', hint: 'Buscar nas conversas...' },
+  { id: 'tags', name: 'Tags', hint: 'Buscar por tag...' },
+  { id: 'projetos', name: 'Projetos', hint: 'Buscar por projeto...' },
+  { id: 'data', name: 'Data', hint: 'Buscar por data (ex.: 22/07)...' },
+]
+
+declare module '../kernel/state' {
+  interface State {
+    currentSearch: string
+    searchScope: SearchScope
+  }
+}
+accountState(() => ({ currentSearch: '', searchScope: 'geral' }))
+
+/** Markup of cards is nobody's words, and a word of the greeting would find every thread. */
+const isSaid = ({ content, isHtml, greeting }: ChatMessage) => !isHtml && !greeting && typeof content === 'string'
+
+/** What was said in a thread, in lower case, as it was at that time and length. */
+const talks = new WeakMap<Thread, { at: number; length: number; text: string }>()
+
+const talkOf = (thread: Thread) => {
+  const talk = talks.get(thread)
+  return talk?.at === thread.updatedTs && talk.length === thread.messages.length ? talk.text : undefined
+}
+
+/** Reads all conversations in short turns, which makes each key in the search field faster. */
+export const prepareSearch = async () => {
+  const threads = [...state.threads]
+  while (threads.length) {
+    const until = performance.now() + 5
+    while (threads.length && performance.now() < until) {
+      const thread = threads.pop()!
+      if (talkOf(thread) !== undefined) continue
+      const { messages, updatedTs: at } = thread
+      // Joined by line breaks, which nobody can type into the search field.
+      const text = messages.filter(isSaid).map(message => message.content)
+      talks.set(thread, { at, length: messages.length, text: text.join('\n').toLowerCase() })
+    }
+    await new Promise(next => setTimeout(next))
+  }
+}
+
+/** The test that a thread must pass to be found. Letter case doesn't count, accents do. */
+export const searchTest = (search: string, scope: SearchScope): ((thread: Thread) => boolean) => {
+  if (!search) return () => true
+  const wanted = search.toLowerCase()
+  const pattern = new RegExp(search.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'), 'i')
+  const has = (text?: string) => !!text && text.toLowerCase().includes(wanted)
+  const folders = new Set(state.folders.filter(one => has(folderDisplayName(one))).map(({ id }) => id))
+
+  const card = (thread: Thread) => has(thread.title) || has(thread.desc)
+  const tags = (thread: Thread) => thread.tags.some(has)
+  const folder = (thread: Thread) => folders.has(thread.folder!)
+  const date = (thread: Thread) => has(thread.updatedAt)
+  const talk = (thread: Thread) =>
+    talkOf(thread)?.includes(wanted) ??
+    thread.messages.some(message => isSaid(message) && pattern.test(message.content!))
+  const tests = {
+    geral: (thread: Thread) => card(thread) || tags(thread) || folder(thread) || date(thread) || talk(thread),
+    threads: (thread: Thread) => card(thread) || talk(thread),
+    tags,
+    projetos: folder,
+    data: date,
+  }
+  return tests[scope]
+}

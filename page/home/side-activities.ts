@@ -1,0 +1,54 @@
+import { icon } from '../kernel/icon'
+import { html, redraw } from '../kernel/markup'
+import { logText } from '../threads/log'
+import { activeThread, type LogEntry } from '../threads/thread'
+
+/** Both hold for all threads, until the page reloads. */
+let sidebarActivitiesCollapsed = true
+let sidebarActivitiesExpanded = false
+
+const toggleSidebarActivities = () => {
+  sidebarActivitiesCollapsed = !sidebarActivitiesCollapsed
+  redraw()
+}
+const toggleActivitiesExpand = () => {
+  sidebarActivitiesExpanded = !sidebarActivitiesExpanded
+  redraw()
+}
+
+const ICONS: Record<string, string> = { file: 'paperclip', preview: 'eye', archive: 'archive', import: 'brain' }
+const FEW = 3
+
+const entries = (logs: LogEntry[]) => {
+  if (!logs.length) return html`<p class="faint">Nenhuma atividade.</p>`
+  const newest = logs.slice(sidebarActivitiesExpanded ? 0 : -FEW).reverse()
+  return html`
+    ${newest.map(
+      entry => html`<div class="activity">
+        ${icon(ICONS[entry.type] ?? 'message-square')}
+        <div class="grow">${logText(entry)}<small>${entry.time}</small></div>
+      </div>`,
+    )}
+    ${
+      logs.length > FEW
+        ? html`<button class="nav sub" @click=${toggleActivitiesExpand}>
+            ${
+              sidebarActivitiesExpanded
+                ? html`${icon('chevron-up')}<span>Ver menos</span>`
+                : html`${icon('chevron-down')}<span>Ver todas</span> (${logs.length})`
+            }
+          </button>`
+        : ''
+    }`
+}
+
+/** What happened in the open thread, the newest first. */
+export const activitiesSection = () => {
+  const thread = activeThread()
+  if (!thread) return ''
+  return html`
+    <button class="cap" aria-expanded=${!sidebarActivitiesCollapsed} @click=${toggleSidebarActivities}>
+      <span>Atividades</span>${icon(sidebarActivitiesCollapsed ? 'chevron-right' : 'chevron-down')}
+    </button>
+    ${sidebarActivitiesCollapsed ? '' : html`<div id="sidebarActivities">${entries(thread.logs)}</div>`}`
+}

@@ -1,0 +1,71 @@
+import './side.css'
+import { frame } from '../kernel/frame'
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { html, redraw } from '../kernel/markup'
+import { state } from '../kernel/state'
+import { continueThread } from '../threads/open'
+import { foldersSection } from './folders'
+import { setFilter } from './grid-filter'
+import { activitiesSection } from './side-activities'
+import { railToggle } from './side-rail'
+import { threadSummary } from './side-summary'
+
+let submenuOpen = false
+
+const toggleThreadSubmenu = (to = !submenuOpen) => {
+  submenuOpen = to
+  redraw()
+}
+
+const submenu = () => html`<div id="threadSubmenu">
+  ${threadSummary().recent.map(
+    ({ id, title }) => html`<button
+      class="nav sub ${id === state.activeThreadId ? 'on' : ''}"
+      aria-current=${id === state.activeThreadId}
+      title=${title}
+      @click=${() => continueThread(id)}
+    ><span class="cut">${title}</span></button>`,
+  )}
+</div>`
+
+const threadsItem = () => {
+  const on = state.view === 'grid' && state.currentFilter === 'active'
+  return html`<div class="threads-item" id="threadsNavItem">
+      <button
+        class="nav ${on ? 'on' : ''}"
+        aria-current=${on}
+        @click=${() => {
+          setFilter('active')
+          toggleThreadSubmenu(false)
+        }}
+      >${icon('messages-square')}<span class="cut">Threads</span></button>
+      <button
+        class="icon ${submenuOpen ? 'open' : ''}"
+        id="submenuArrow"
+        title="Threads recentes"
+        aria-label="Threads recentes"
+        aria-expanded=${submenuOpen}
+        @click=${() => toggleThreadSubmenu()}
+      >${icon('chevron-down')}</button>
+    </div>
+    ${submenuOpen ? submenu() : ''}`
+}
+
+const filterItem = (filter: 'favorites' | 'tags' | 'archived', picture: string, name: string, count?: number) => {
+  const on = state.view === 'grid' && state.currentFilter === filter
+  return html`<button class="nav ${on ? 'on' : ''}" aria-current=${on} @click=${() => setFilter(filter)}>
+    ${icon(picture)}<span class="cut">${t(name)}</span>${count ? html`<small>${count}</small>` : ''}
+  </button>`
+}
+
+const threads = () => html`
+  ${threadsItem()} ${filterItem('favorites', 'heart', 'Favoritos', threadSummary().favorites)}
+  ${filterItem('tags', 'tag', 'Tags')} ${filterItem('archived', 'archive', 'Arquivados')}`
+
+frame.side.add(
+  { name: 'rail', order: -10, view: railToggle },
+  { name: 'threads', order: 0, view: threads },
+  { name: 'folders', order: 20, view: foldersSection },
+  { name: 'activities', order: 40, view: activitiesSection },
+)

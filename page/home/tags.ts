@@ -1,0 +1,10 @@
+import type { Thread } from '../threads/thread'
+
+/** How often each tag stands on the threads that aren't archived, the commonest first. */
+export const tagCounts = (threads: Thread[]): [tag: string, count: number][] => {
+  const counts = new Map<string, number>()
+  for (const thread of threads) {
+    if (!thread.archived) for (const tag of thread.tags) counts.set(tag, (counts.get(tag) ?? 0) + 1)
+  }
+  return [...counts].sort((a, b) => b[1] - a[1])
+}

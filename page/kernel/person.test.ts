@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest'
+import { coopInitials, coopSafeColor, coopSafeUrl } from './person'
+
+test.each([
+  [' #7C6FF7 ', '#7c6ff7'],
+  ['rgba(1, 2, 3, .5)', 'rgba(1, 2, 3, .5)'],
+  ['Tomato', 'tomato'],
+  ['red; background: url(//evil.example)', ''],
+  ['url(//evil.example)', ''],
+  ['#12', ''],
+  [7, ''],
+  [undefined, ''],
+])('the colour %s of another person counts as "%s"', (given, colour) => {
+  expect(coopSafeColor(given)).toBe(colour)
+})
+
+test.each([
+  [' https://exemplo.com/a.png ', 'https://exemplo.com/a.png'],
+  ['//exemplo.com/a.png', '//exemplo.com/a.png'],
+  ['https://exemplo.com/a.png") no-repeat, url("//evil.example', null],
+  ['data:image/png;base64,AAAA', null],
+  ['javascript:alert(1)', null],
+  [{}, null],
+])('the photo %s of another person counts as %s', (given, address) => {
+  expect(coopSafeUrl(given)).toBe(address)
+})
+
+test('initials', () => {
+  expect([coopInitials(' ana'), coopInitials('')]).toEqual(['AN', '?'])
+})
