@@ -73,6 +73,31 @@ test('an account without an accepted invitation has no role, and a bad code give
   expect((await call('/claim-invite', { code: 'VELHO' }, other.token)).body.role).toBe('domestic')
 })
 
+test('an e-mail address belongs to who comes with an invitation, not to who came first', async () => {
+  const squatter = await newAccount('dona')
+  await service.backend.live.update({ 'invites/DA-DONA': { active: true, role: 'member' } })
+  const owner = await newAccount('dona')
+  expect((await call('/claim-invite', { code: 'DA-DONA' }, squatter.token)).status).toBe(401)
+  expect((await call('/claim-invite', { code: 'DA-DONA' }, owner.token)).body.role).toBe('member')
+  expect((await newAccount('dona')).uid).toBeUndefined()
+})
+
+test('who was not let in yet stores a profile and nothing more', async () => {
+  const { uid, token } = await newAccount('nova')
+  const write = async (path: string, value: unknown) => {
+    const address = `${service.url}/users/${uid}/${path}.json?auth=${token}`
+    return (await fetch(address, { method: 'PUT', body: JSON.stringify(value) })).status
+  }
+  expect(await write('profile', { name: 'Nova', lang: 'pt' })).toBe(200)
+  const notes = []
+  for (let i = 0; i < 4; i++) notes.push(await write(`notes/n${i}`, 'x'.repeat(8000)))
+  expect(notes).toEqual([200, 200, 507, 507])
+  expect(await write('notes/long', 'x'.repeat(500_000))).toBe(507)
+  await service.backend.live.update({ 'invites/NOVA': { active: true, role: 'member' } })
+  await call('/claim-invite', { code: 'NOVA' }, token)
+  expect(await write('notes/long', 'x'.repeat(500_000))).toBe(200)
+})
+
 test.each([
   ['nobody', undefined, '{}', 401],
   ['a forged token', 'eyJhbGciOiJub25lIn0.e30.', '{}', 401],

@@ -1,5 +1,5 @@
 import { accessSync, constants, mkdirSync } from 'node:fs'
-import { createServer, type IncomingMessage, type RequestListener, type Server } from 'node:http'
+import { createServer, type IncomingMessage, type RequestListener, type Server, type ServerResponse } from 'node:http'
 import { join } from 'node:path'
 import { getRequestListener } from '@hono/node-server'
 import { LibsqlError } from '@libsql/client'
@@ -7,11 +7,14 @@ import { addFeatures } from './api/features'
 import { addInvites, foundingInvite } from './api/invites'
 import { openMembers } from './api/members'
 import { type Backend, newApi, Refusal } from './api/route'
+import { addressOf, hasForeignName, isForwarded, markAddress, networkOf } from './caller'
 import { type LiveDatabase, openLiveDatabase } from './hosted/database'
+import { QUOTA } from './hosted/database/quotas'
 import { hostedVerifier, type Identity, openIdentity } from './hosted/identity'
 import { remoteDatabase } from './hosted/remote'
 import rules from './hosted/rules.json'
 import { openKnowledge } from './knowledge'
+import { watchMemory } from './memory'
 import { addChat } from './models/chat'
 import { openModels } from './models/offer'
 import { addOwnApis } from './models/own-apis'
@@ -26,28 +29,6 @@ export interface Service {
   /** The parts that tests look into. */
   backend: Backend
   close(): Promise<void>
-}
-
-/** Writes down whom a request comes from, over whatever the caller says of itself. */
-const markAddress = (request: IncomingMessage, proxied: boolean) => {
-  const forwarded = proxied
-    ? String(request.headers['x-forwarded-for'] ?? '')
-        .split(',')
-        .pop()
-        ?.trim()
-    : ''
-  const kept: string[] = []
-  for (let at = 0; at < request.rawHeaders.length; at += 2) {
-    if (request.rawHeaders[at].toLowerCase() !== 'x-velmora-address')
-      kept.push(request.rawHeaders[at], request.rawHeaders[at + 1])
-  }
-  request.rawHeaders.splice(
-    0,
-    Number.POSITIVE_INFINITY,
-    ...kept,
-    'x-velmora-address',
-    forwarded || (request.socket.remoteAddress ?? ''),
-  )
 }
 
 const listen = (server: Server, { PORT, HOST }: Settings) =>
@@ -78,12 +59,35 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
   const opened = new Promise<RequestListener>(done => {
     open = done
   })
+  const memory = watchMemory()
+  /** What a request says that it brings stays in memory until it is answered. */
+  const holdWhile = (request: IncomingMessage, response: ServerResponse) => {
+    const size = Number(request.headers['content-length'] ?? 0)
+    if (!(size > 0)) return
+    const holder = { network: networkOf(addressOf(request)), size: 0, drop: () => request.destroy() }
+    memory.hold(holder, size)
+    response.once('close', () => memory.hold(holder, -size))
+  }
+  let warned = false
+  const receive = (request: IncomingMessage) => {
+    markAddress(request, settings.VELMORA_PROXY === '1')
+    if (settings.VELMORA_PROXY === '1' || warned) return
+    if (!isForwarded(request) && !(settings.privateModels && hasForeignName(request))) return
+    warned = true
+    if (settings.MODEL_PRIVATE !== '1') settings.privateModels = false
+    console.warn(
+      'Requests come through a proxy: set VELMORA_PROXY=1, so that callers are told apart. Until then, model APIs in ' +
+        'private networks are only allowed with MODEL_PRIVATE=1.',
+    )
+  }
   // A page that was left open may ask before everything is ready: it waits.
   const server = createServer(async (request, response) => {
     const answer = await opened
-    markAddress(request, settings.VELMORA_PROXY === '1')
+    receive(request)
+    holdWhile(request, response)
     answer(request, response)
   })
+  server.on('upgrade', receive)
   // The port first: a second start must not touch the data of the one that runs.
   await listen(server, settings)
   const project = settings.FIREBASE_CONFIG
@@ -94,19 +98,22 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
     settings.DATABASE_URL ? { url: settings.DATABASE_URL, token: settings.DATABASE_TOKEN } : undefined,
   )
 
+  const members = await openMembers(store)
   let identity: Identity | null = null
   let database: LiveDatabase | null = null
   let verify: Backend['verify']
   if (project) verify = hostedVerifier(project.projectId)
   else {
-    identity = await openIdentity({ store, secretFolder: secrets, projectId: 'velmora' })
+    identity = await openIdentity({ store, secretFolder: secrets, projectId: 'velmora', isMember: members.has })
     verify = identity.verify
-    database = await openLiveDatabase({ store, rules, verify })
+    // Anybody may sign up: who has no invitation yet gets room for a profile.
+    const quotaOf = (uid: string) => (members.has(uid) ? QUOTA : 16 * 1024)
+    database = await openLiveDatabase({ store, rules, verify, quotaOf, memory })
     database.attach(server)
   }
   const live = database ?? remoteDatabase(project!.databaseURL, settings.FIREBASE_SERVICE_ACCOUNT!)
 
-  const backend: Backend = { settings, store, live, verify, members: await openMembers(store) }
+  const backend: Backend = { settings, store, live, verify, members }
   const models = await openModels(settings, store)
   const page = servePage(pageFolder, settings)
   const app = newApi()

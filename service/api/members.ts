@@ -10,6 +10,8 @@ export interface Member {
 
 export interface Members {
   get(uid: string): Promise<Member | null>
+  /** The same by heart, for what is asked at every message. Not told of what other copies of the service do. */
+  has(uid: string): boolean
   /** Whether somebody runs the platform already. */
   hasAdmin(): Promise<boolean>
   /**
@@ -35,8 +37,10 @@ export const openMembers = async (store: Store): Promise<Members> => {
     })
     return rows.length ? ({ ...rows[0] } as unknown as Member) : null
   }
+  const known = new Set((await store.execute('select uid from members')).rows.map(({ uid }) => uid))
   return {
     get,
+    has: uid => known.has(uid),
     async hasAdmin() {
       return (await store.execute(`select 1 from members where role = 'superadmin' limit 1`)).rows.length > 0
     },
@@ -48,6 +52,7 @@ export const openMembers = async (store: Store): Promise<Members> => {
           on conflict (uid) do nothing`,
         args: [uid, founding ? 1 : 0, role, orgId, code, Date.now()],
       })
+      known.add(uid)
       return { member: (await get(uid))!, joined: rowsAffected > 0 }
     },
   }

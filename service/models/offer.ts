@@ -82,7 +82,9 @@ const watchOllama = (outside: Outside, host: string) => {
 
 export const openModels = async (settings: Settings, store: Store): Promise<Models> => {
   const operator = openOutside(true)
-  const people = settings.privateModels ? operator : openOutside(false)
+  const strict = openOutside(false)
+  // Whether private addresses are allowed can end while the service runs.
+  const people: Outside = (address, request) => (settings.privateModels ? operator : strict)(address, request)
   const secret = keptSecret(join(settings.data, 'secrets'), 'model-keys', () => randomBytes(32).toString('base64'))
   const registry = await openRegistry({
     store,
@@ -134,7 +136,7 @@ export const openModels = async (settings: Settings, store: Store): Promise<Mode
       return id === 'ollama' ? ollama() : id
     },
     async close() {
-      people.close()
+      strict.close()
       operator.close()
       await registry.close()
     },

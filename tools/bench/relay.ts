@@ -1,10 +1,7 @@
-import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync } from 'node:fs'
 import { request } from 'node:http'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { Worker } from 'node:worker_threads'
+import { startService } from './service'
 
 const STREAMS = 200
 const TOKENS = 150
@@ -79,38 +76,14 @@ export default async () => {
   const direct = `http://127.0.0.1:${port}/v1/chat/completions`
   const bare = new Worker(pipe, { eval: true, workerData: direct })
   const [barePort] = await once(bare, 'message')
-  const data = mkdtempSync(join(tmpdir(), 'velmora-bench-'))
-  const service = spawn(process.execPath, [join(process.env.VELMORA_DIST ?? 'dist', 'service/main.js')], {
-    env: {
-      ...process.env,
-      PORT: '0',
-      VELMORA_OPEN: '0',
-      VELMORA_DATA: data,
-      MODEL_API_BENCH: JSON.stringify({ baseUrl: direct, models: ['any'] }),
-    },
-    stdio: ['ignore', 'pipe', 'inherit'],
-  })
+  const service = await startService({ MODEL_API_BENCH: JSON.stringify({ baseUrl: direct, models: ['any'] }) })
   try {
-    let output = ''
-    while (!/administrator:\n\S+\n/.test(output)) output += (await once(service.stdout, 'data'))[0]
-    const url = output.match(/Velmora is at (\S+)/)![1]
-    const post = async (path: string, body: object, token = '') => {
-      const headers = { 'content-type': 'application/json', authorization: `Bearer ${token}` }
-      return (await fetch(url + path, { method: 'POST', headers, body: JSON.stringify(body) })).json()
-    }
-    const account = { email: 'bench@exemplo.com', password: 'uma senha boa', returnSecureToken: true }
-    const { idToken } = await post('/identitytoolkit.googleapis.com/v1/accounts:signUp?key=x', account)
-    await post('/claim-invite', { code: output.match(/administrator:\n(\S+)\n/)![1] }, idToken)
-
     const ask = { stream: true, provider: 'bench', messages: [{ role: 'user', content: 'Oi' }] }
     console.log(`| ${STREAMS} streams at once | token late by (median) | slowest 1% |\n| --- | ---: | ---: |`)
     await measure('the API directly', direct, ask)
     await measure('through a bare pipe', `http://127.0.0.1:${barePort}`, ask)
-    await measure('through the service', `${url}/chat`, ask, idToken)
+    await measure('through the service', `${service.url}/chat`, ask, service.token)
   } finally {
-    service.kill()
-    await once(service, 'exit')
-    await Promise.all([api.terminate(), bare.terminate()])
-    rmSync(data, { recursive: true, force: true })
+    await Promise.all([service.stop(), api.terminate(), bare.terminate()])
   }
 }

@@ -1,5 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { WebSocket } from 'ws'
+import type { Memory } from '../../memory'
+import { inLine } from './breath'
 import type { Auth } from './expression'
 import type { Farewells } from './farewells'
 import { hashOf } from './hash'
@@ -9,7 +11,7 @@ import type { Found, openRecords } from './records'
 import { partsOf, type Requests } from './requests'
 import { type LongMessage, talkOver } from './socket'
 import { newLane, refusalOf, type Turns } from './turns'
-import { parsePath, Refusal } from './value'
+import { isTooMuch, parsePath, Refusal } from './value'
 
 /** What every way into the database works with. */
 export interface Parts {
@@ -18,6 +20,7 @@ export interface Parts {
   listeners: ReturnType<typeof keepListeners>
   requests: Requests
   farewells: Farewells
+  memory: Memory
   verify(token: string): Promise<Auth>
   now(): number
 }
@@ -34,8 +37,13 @@ type Body = Record<string, unknown>
  * One client's connection, greeted once it is `welcome`; `end` closes it, and is done when what it left to be written
  * has been stored.
  */
-export const connect = (socket: WebSocket, host: string, welcome: Promise<void>, parts: Parts) => {
-  const { records, turns, listeners, requests, farewells, verify, now } = parts
+export const connect = (
+  socket: WebSocket,
+  { host, network }: { host: string; network: string },
+  welcome: Promise<void>,
+  parts: Parts,
+) => {
+  const { records, turns, listeners, requests, farewells, memory, verify, now } = parts
   const session = randomUUID()
   const lane = newLane()
   const mine = new Map<string, Listener>()
@@ -81,14 +89,16 @@ export const connect = (socket: WebSocket, host: string, welcome: Promise<void>,
   }
 
   const signIn = async ({ cred }: Body) => {
-    const verified = await turns.hold(lane, async () => {
-      const found = await verify(String(cred))
-      if (found) {
-        auth = found
-        token = String(cred)
-      }
-      return found
-    })
+    const verified = await readAfter(
+      turns.hold(lane, async () => {
+        const found = await verify(String(cred))
+        if (found) {
+          auth = found
+          token = String(cred)
+        }
+        return found
+      }),
+    )
     if (!verified) throw new Refusal('invalid_token', 'The token is not valid or has expired')
     watchToken()
     await turns.read(lane, checkListeners)
@@ -122,7 +132,7 @@ export const connect = (socket: WebSocket, host: string, welcome: Promise<void>,
       const children = await select(records, path, query)
       listener.window = windowOn(children)
       const content = contentOf(children)
-      if (hashOf(content) !== body.h) send(news('d', path, content, query.tag))
+      if ((await hashOf(content)) !== body.h) send(news('d', path, content, query.tag))
     } else {
       const found = await records.find(path)
       // A long list is read while it is being sent. Changes made meanwhile follow it, and so the client ends up right.
@@ -198,11 +208,19 @@ export const connect = (socket: WebSocket, host: string, welcome: Promise<void>,
     return ending
   }
 
-  const { send } = talkOver(socket, {
+  const tooLong = (beginning: string) => {
+    const request = /"r":(\d+)/.exec(beginning)?.[1]
+    if (request) refuse(Number(request), requests.tooLong(auth))
+    else socket.close()
+  }
+
+  const { send, readAfter } = talkOver(socket, network, memory, {
+    longest: () => requests.longest(auth),
     async heard(message) {
-      let request: { t: string; d: { t?: string; r: number; a: string; b?: Body } }
+      let request: { t: string; d: { t?: string; r: number; a: string; b?: Body } } | null
       try {
-        request = JSON.parse(message)
+        request = await readAfter(inLine(() => (isTooMuch(message) ? null : JSON.parse(message))))
+        if (!request) return tooLong(message)
         const { t, d } = request
         if (t !== 'c' && (typeof d.r !== 'number' || typeof d.a !== 'string')) throw new TypeError('no request')
       } catch {
@@ -222,12 +240,7 @@ export const connect = (socket: WebSocket, host: string, welcome: Promise<void>,
         refuse(d.r, error)
       }
     },
-    tooLong(beginning) {
-      refuse(
-        Number(/"r":(\d+)/.exec(beginning)?.[1]),
-        new Refusal('too_big', 'A single write can have at most 16 MB. Write it in parts.'),
-      )
-    },
+    tooLong,
     closed: end,
   })
 

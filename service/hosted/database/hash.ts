@@ -1,4 +1,5 @@
 import { hash } from 'node:crypto'
+import { isLong, rest } from './breath'
 import { compareKeys, isMap, type Value } from './value'
 
 /*
@@ -29,8 +30,16 @@ export const hashOfParts = (parts: [key: string, hash: string][]): string =>
       )
     : ''
 
-export const hashOf = (value: Value | null): string => {
+const hashOfLeaf = (value: Exclude<Value, object>) =>
+  sha1(`${typeof value}:${typeof value === 'number' ? numberText(value) : value}`)
+
+export const hashOf = async (value: Value | null): Promise<string> => {
   if (value === null) return ''
-  if (isMap(value)) return hashOfParts(Object.entries(value).map(([key, part]) => [key, hashOf(part)]))
-  return sha1(`${typeof value}:${typeof value === 'number' ? numberText(value) : value}`)
+  if (!isMap(value)) return hashOfLeaf(value)
+  const parts: [string, string][] = []
+  for (const [key, part] of Object.entries(value)) {
+    if (isLong()) await rest()
+    parts.push([key, isMap(part) ? await hashOf(part) : hashOfLeaf(part)])
+  }
+  return hashOfParts(parts)
 }

@@ -9,6 +9,7 @@ import { deleteApp, initializeApp, setLogLevel } from 'firebase/app'
 import * as client from 'firebase/database'
 import { afterEach, expect, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
+import { watchMemory } from '../../memory'
 import { openStore } from '../../store'
 import ownRules from '../rules.json'
 import { openLiveDatabase } from './index'
@@ -31,14 +32,17 @@ const newFolder = () => {
   return folder
 }
 
+type Options = { folder?: string } & Partial<Parameters<typeof openLiveDatabase>[0]>
+
 const revoked = new Set<string>()
 
 /** A service whose tokens are just user ids; that of "late" ends soon, that of "long" in an hour. */
-const serve = async ({ rules = OPEN as unknown, folder = newFolder() } = {}) => {
+const serve = async ({ rules = OPEN as unknown, folder = newFolder(), ...limits }: Options = {}) => {
   const store = await openStore(folder)
   const live = await openLiveDatabase({
     store,
     rules,
+    ...limits,
     verify: async token => {
       const seconds = { late: 0.3, long: 3600 }[token]
       if (token === 'forged' || revoked.has(token)) return null
@@ -87,7 +91,7 @@ const until = <T>(query: client.Query, passes: (value: T) => boolean) =>
 
 test('keeps data as the hosted database does', async () => {
   const { port } = await serve()
-  const write = connect(port)
+  const write = connect(port, 'ana')
   const read = connect(port)
   const long = 'ação '.repeat(30_000)
   const cases: [path: string, written: unknown, kept: unknown, seenAt?: string][] = [
@@ -288,6 +292,12 @@ test('the rules let everybody at their own data and nobody at the rest', async (
   expect(await status('/users/bia/x.json', { ...bearer, method: 'PUT', body: '1' })).toBe(401)
 })
 
+/** A message as the vendor's clients send a long one: how many frames come, and then they. */
+const framesOf = (message: string) => {
+  const frames = message.match(/.{1,16384}/gs)!
+  return frames.length > 1 ? [String(frames.length), ...frames] : frames
+}
+
 /** Speaks the protocol itself, for what the vendor's client never does or shows. */
 const speak = async (port: number, last = '') => {
   const socket = new WebSocket(`ws://127.0.0.1:${port}/.ws?v=5&ns=test&ls=${last}`)
@@ -311,7 +321,7 @@ const speak = async (port: number, last = '') => {
   let requests = 0
   const ask = async (a: string, b: object) => {
     const r = ++requests
-    socket.send(JSON.stringify({ t: 'd', d: { r, a, b } }))
+    for (const frame of framesOf(JSON.stringify({ t: 'd', d: { r, a, b } }))) socket.send(frame)
     for (;;) {
       const answer = heard.find(message => message.r === r)
       if (answer) return answer.b
@@ -420,7 +430,7 @@ test('a long list is sent while others write, and is right at the end', async ()
 
 test('refuses what is too long or no data, and drops a client that does not read', async () => {
   const { port, live } = await serve()
-  const at = connect(port)
+  const at = connect(port, 'ana')
   await expect(client.set(at('a'), Array(3).fill('x'.repeat(6_000_000)))).rejects.toThrow(/too_big.*16 MB/is)
   await client.set(at('a'), 'still there')
 
@@ -450,6 +460,70 @@ test('refuses what is too long or no data, and drops a client that does not read
   for (const a of ['x', 'y']) await live.update({ a: a.repeat(5_000_000) })
   socket.resume()
   await closed
+})
+
+test('a merge of many keys copies its thread once, and one of too many is refused', async () => {
+  const { port, live } = await serve()
+  const { ask } = await speak(port)
+  expect(await ask('auth', { cred: 'ana' })).toMatchObject({ s: 'ok' })
+  const keys = (from: number, count: number) =>
+    Object.fromEntries(Array.from({ length: count }, (_, i) => [`k${from + i}`, i]))
+  const place = 'users/ana/threads/t'
+  await live.update({ [place]: keys(0, 90_000) })
+  expect(await ask('m', { p: place, d: keys(90_000, 1000) })).toMatchObject({ s: 'ok' })
+  expect(await ask('m', { p: place, d: keys(0, 12_000) })).toMatchObject({ s: 'too_big' })
+  expect(
+    await ask('m', { p: place, d: Object.fromEntries(Object.keys(keys(0, 999)).map(key => [key, null])) }),
+  ).toMatchObject({ s: 'ok' })
+  expect(Object.keys((await live.get(place)) as object)).toHaveLength(90_001)
+})
+
+test('strangers can say little, and what members leave unfinished is limited', async () => {
+  const { port } = await serve({ memory: watchMemory({ network: 3_000_000, all: 3_000_000 }) })
+  const stranger = await speak(port)
+  const long = 'x'.repeat(14_000_000)
+  expect(await stranger.ask('p', { p: 'a', d: long })).toMatchObject({ s: 'permission_denied' })
+
+  const [greedy, modest] = [await speak(port), await speak(port)]
+  for (const { ask } of [greedy, modest]) await ask('auth', { cred: 'ana' })
+  const dropped = once(greedy.socket, 'close')
+  for (const frame of framesOf(long).slice(0, -1)) greedy.socket.send(frame)
+  await dropped
+  expect(await modest.ask('p', { p: 'a', d: 1 })).toMatchObject({ s: 'ok' })
+})
+
+test('what a client sends right behind its token is taken, however long', async () => {
+  const { port, live } = await serve()
+  const { socket, heard } = await speak(port)
+  const write = framesOf(JSON.stringify({ t: 'd', d: { r: 9, a: 'p', b: { p: 'a', d: 'x'.repeat(1_000_000) } } }))
+  socket.send('{"t":"d","d":{"r":8,"a":"auth","b":{"cred":"ana"}}}')
+  for (const frame of write) socket.send(frame)
+  while (!heard.some(({ r }) => r === 9)) await once(socket, 'message')
+  expect(heard.at(-1)!.b).toMatchObject({ s: 'ok' })
+  expect(await live.get('a')).toHaveLength(1_000_000)
+})
+
+test('a full account can delete, but take nothing more', async () => {
+  const folder = newFolder()
+  const quotaOf = (uid: string) => (uid === 'ana' ? 300_000 : 1000)
+  const first = await serve({ folder, quotaOf })
+  const at = connect(first.port, 'ana')
+  const thread = 'x'.repeat(100_000)
+  const write = (name: string, value: unknown) => client.set(at(`users/ana/threads/${name}`), value)
+  await Promise.all(['a', 'b'].map(name => write(name, thread)))
+  // Both at once would be too much.
+  const both = await Promise.allSettled(['c', 'd'].map(name => write(name, thread.slice(0, 60_000))))
+  expect(both.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
+  await expect(write('e', thread)).rejects.toMatchObject({ code: 'QUOTA_EXCEEDED' })
+  await expect(client.set(at('users/bia/x'), thread)).rejects.toMatchObject({ code: 'QUOTA_EXCEEDED' })
+  await write('a', 'short')
+  await write('b', null)
+  await write('e', thread)
+  await write('b', thread.slice(0, 50_000))
+  await first.live.close()
+
+  const second = connect((await serve({ folder, quotaOf })).port, 'ana')
+  await expect(client.set(second('users/ana/threads/f'), thread)).rejects.toMatchObject({ code: 'QUOTA_EXCEEDED' })
 })
 
 test('serves plain requests', async () => {

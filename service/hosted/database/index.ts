@@ -1,13 +1,17 @@
 import type { IncomingMessage, Server } from 'node:http'
 import { WebSocketServer } from 'ws'
+import { addressOf, networkOf } from '../../caller'
+import { type Memory, watchMemory } from '../../memory'
 import type { Store } from '../../store'
 import { connect, type Parts } from './connection'
 import { keepFarewells } from './farewells'
 import { keepListeners } from './listeners'
+import { keepQuotas, QUOTA } from './quotas'
 import { openRecords } from './records'
 import { partsOf, SERVICE, underRules } from './requests'
 import { answerRest } from './rest'
 import { parseRules } from './rules'
+import { FRAME } from './socket'
 import { valueAt } from './tree'
 import { newLane, takeTurns } from './turns'
 import { parsePath, withLists } from './value'
@@ -40,26 +44,32 @@ export const openLiveDatabase = async (options: {
   rules: unknown
   /** Whose token it is; null when it has expired or was forged. */
   verify: (token: string) => Promise<{ uid: string; token: Record<string, unknown> } | null>
+  /** How many characters an account may store. */
+  quotaOf?: (uid: string) => number
+  /** Where the whole service counts what is unfinished. */
+  memory?: Memory
   now?: () => number
 }): Promise<LiveDatabase> => {
   const now = options.now ?? Date.now
-  const requests = underRules(parseRules(options.rules), now)
+  const memory = options.memory ?? watchMemory()
   const records = await openRecords(options.store)
+  const quotas = await keepQuotas(options.store, options.quotaOf ?? (() => QUOTA))
+  const requests = underRules(parseRules(options.rules), quotas, now)
   const listeners = keepListeners(records)
   const turns = takeTurns(records, listeners.tell)
   const farewells = keepFarewells(records, turns, requests)
-  const parts: Parts = { records, turns, listeners, requests, farewells, verify: options.verify, now }
+  const parts: Parts = { records, turns, listeners, requests, farewells, memory, verify: options.verify, now }
   const own = newLane()
   await farewells.carryOutLeftOver(own)
 
   const connections = new Map<string, ReturnType<typeof connect>>()
-  const sockets = new WebSocketServer({ noServer: true, maxPayload: 1024 * 1024 })
+  const sockets = new WebSocketServer({ noServer: true, maxPayload: FRAME })
   let closing = false
 
   return {
     get: async path => withLists(await turns.read(own, () => valueAt(records, parsePath(path)))),
 
-    update: async changes => turns.write(own, requests.change(SERVICE, partsOf([], changes))),
+    update: async changes => turns.write(own, requests.change(SERVICE, partsOf([], changes, Number.POSITIVE_INFINITY))),
 
     async transact(path, change) {
       const place = parsePath(path)
@@ -86,7 +96,12 @@ export const openLiveDatabase = async (options: {
           sockets.handleUpgrade(request, socket, head, client => {
             // A client that comes back may be faster than the news of its loss: its last words come before its first.
             const before = connections.get(new URLSearchParams(search).get('ls') ?? '')
-            const connection = connect(client, hostOf(request), Promise.resolve(before?.end()), parts)
+            const connection = connect(
+              client,
+              { host: hostOf(request), network: networkOf(addressOf(request)) },
+              Promise.resolve(before?.end()),
+              parts,
+            )
             connections.set(connection.session, connection)
             client.on('close', async () => {
               await connection.end()

@@ -1,6 +1,6 @@
-import { setImmediate } from 'node:timers/promises'
 import type { InStatement } from '@libsql/client'
 import type { Store } from '../../store'
+import { isLong, rest } from './breath'
 import { hashOf, hashOfParts } from './hash'
 import { isMap, type Path, type Value, valueIn } from './value'
 
@@ -17,6 +17,8 @@ export interface Records {
   /** The records below a place, with the hash of each. */
   below(place: string): Promise<Map<string, string>>
   anyBelow(place: string): Promise<boolean>
+  /** What the records at these places take up, for those that exist. */
+  sizes(places: string[]): Promise<Map<string, number>>
 }
 
 /** What is stored, which also knows by heart in which order the children of a place stand. */
@@ -39,7 +41,7 @@ const MOST_RECENT = 32 * 1024 * 1024
 const MOST_ORDERS = 100
 const ROWS_PER_STATEMENT = 50
 /** What a record costs beside its text. */
-const OVERHEAD = 64
+export const OVERHEAD = 64
 
 /** The keys from a place down to a record below it. */
 export const keysBelow = (place: string, record: string): string[] =>
@@ -61,13 +63,9 @@ export const openRecords = async (store: Store) => {
     'write',
   )
 
-  let breath = performance.now()
   const rows = async <T>(sql: string, args: string[]) => {
     // A local store answers without giving way to anybody, and a long list asks it many times.
-    if (performance.now() - breath > 10) {
-      await setImmediate()
-      breath = performance.now()
-    }
+    if (isLong()) await rest()
     return (await store.execute({ sql, args })).rows as unknown as T[]
   }
 
@@ -88,7 +86,7 @@ export const openRecords = async (store: Store) => {
   }
 
   /** A column of the records at these places that exist. As bytes, long ones come four times as fast. */
-  const column = async <T>(name: 'value' | 'cast(value as blob)', places: string[]) => {
+  const column = async <T>(name: 'value' | 'size' | 'cast(value as blob)', places: string[]) => {
     const marks = places.map(() => '?').join()
     const found = await rows<{ path: string; it: T }>(
       `select path, ${name} it from live where path in (${marks})`,
@@ -116,6 +114,17 @@ export const openRecords = async (store: Store) => {
     below: async place => new Map((await heads(place)).map(({ path, hash }) => [path, hash])),
     anyBelow: async place =>
       (await rows('select 1 from live where path >= ? and path < ? limit 1', range(place))).length > 0,
+    async sizes(places) {
+      const sizes = new Map<string, number>()
+      const unknown = places.filter(place => {
+        const known = recent.get(place) ?? older.get(place)
+        if (known?.value != null) sizes.set(place, known.size)
+        return !known
+      })
+      for (const group of inGroups(unknown))
+        for (const [place, size] of await column<number>('size', group)) sizes.set(place, size + OVERHEAD)
+      return sizes
+    },
   }
 
   /** The orders that were asked for last, the newest at the end. Every write comes by here too. */
@@ -168,7 +177,7 @@ export const openRecords = async (store: Store) => {
     const value = valueIn(record!, path.slice(RECORD_DEPTH))
     const json = Buffer.from(JSON.stringify(value))
     return {
-      hash: hashOf(value),
+      hash: await hashOf(value),
       size: json.length,
       pieces: 1,
       async *json() {
@@ -177,11 +186,15 @@ export const openRecords = async (store: Store) => {
     }
   }
 
-  const commit = async (changes: ReadonlyMap<string, Value | null>, also: InStatement[]) => {
+  const commit = async (
+    changes: ReadonlyMap<string, Value | null>,
+    textOf: (place: string) => string,
+    also: InStatement[],
+  ) => {
     const gone = [...changes.keys()].filter(place => changes.get(place) === null)
-    const kept = [...changes].flatMap(([place, value]) =>
-      value === null ? [] : [{ place, value, text: JSON.stringify(value) }],
-    )
+    const kept: { place: string; value: Value; hash: string; text: string }[] = []
+    for (const [place, value] of changes)
+      if (value !== null) kept.push({ place, value, hash: await hashOf(value), text: textOf(place) })
     const statements = [
       ...inGroups(gone).map(group => ({
         sql: `delete from live where path in (${group.map(() => '?').join()})`,
@@ -189,7 +202,7 @@ export const openRecords = async (store: Store) => {
       })),
       ...inGroups(kept).map(group => ({
         sql: `insert or replace into live (path, hash, size, value) values ${group.map(() => '(?, ?, ?, ?)').join()}`,
-        args: group.flatMap(({ place, value, text }) => [place, hashOf(value), text.length, text]),
+        args: group.flatMap(({ place, hash, text }) => [place, hash, text.length, text]),
       })),
       ...also,
     ]

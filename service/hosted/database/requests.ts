@@ -1,9 +1,11 @@
+import { isLong, rest } from './breath'
 import type { Auth } from './expression'
+import { full, growthOf, type Quotas } from './quotas'
 import type { Records } from './records'
 import type { Look, Rules } from './rules'
 import { hashAt, shapeAt, valueAt, write } from './tree'
 import type { Change, Write } from './turns'
-import { hasIncrement, type Path, parsePath, Refusal, received } from './value'
+import { hasIncrement, isTooMuch, LARGEST, type Path, parsePath, Refusal, received, tooMuch } from './value'
 
 /** Stands for the service itself, for which no rules apply. */
 export const SERVICE = Symbol('the service')
@@ -14,10 +16,17 @@ export type Wanted = [path: Path, data: unknown]
 const denied = () => new Refusal('permission_denied', 'Permission denied')
 const stale = () => new Refusal('datastale', 'The data has changed since')
 
+/** Characters that do for all that strangers have to say, and for one frame of the vendor's clients. */
+const FEW = 16 * 1024
+
+/** Each part of a merge and each record of a write is asked about in the rules. */
+const MOST_PLACES = 1000
+
 /** The paths of a merge, whose keys may be paths themselves. */
-export const partsOf = (path: Path, parts: unknown): Wanted[] => {
+export const partsOf = (path: Path, parts: unknown, most = MOST_PLACES): Wanted[] => {
   if (typeof parts !== 'object' || parts === null || Array.isArray(parts))
     throw new Refusal('invalid', 'A merge needs an object with the parts to change')
+  if (Object.keys(parts).length > most) throw new Refusal('too_big', `A merge can have at most ${most} parts`)
   const wanted = Object.entries(parts).map(([key, data]): Wanted => [parsePath([...path, key].join('/')), data])
   const places = new Set(wanted.map(([place]) => place.join('/')))
   const overlap = wanted.some(([place]) => place.some((_, i) => places.has(place.slice(0, i).join('/'))))
@@ -27,7 +36,10 @@ export const partsOf = (path: Path, parts: unknown): Wanted[] => {
 
 export type Requests = ReturnType<typeof underRules>
 
-export const underRules = (rules: Rules, now: () => number) => {
+export const underRules = (rules: Rules, quotas: Quotas, now: () => number) => {
+  /** The longest message that somebody may send. */
+  const longest = (auth: Auth) => Math.min(LARGEST, Math.max(FEW, auth ? quotas.of(auth.uid) : 0))
+
   /** What the rules looked at to allow it; throws when they don't. */
   const allowRead = async (auth: Auth, path: Path, records: Records): Promise<Path[]> => {
     const seen: Path[] = []
@@ -54,15 +66,28 @@ export const underRules = (rules: Rules, now: () => number) => {
       for (const [path, data] of wanted) {
         if (path.at(-1) === '.priority') continue
         const old = hasIncrement(data) ? await valueAt(before, path) : null
-        const value = received(data, path.length, old, time)
+        if (isLong()) await rest()
+        const value = await received(data, path.length, old, time)
         changes.push({ path, value })
         await write(draft, path, value)
+      }
+      const places = [...draft.changes.keys()]
+      if (who !== SERVICE) {
+        const kept = places.filter(place => draft.changes.get(place) !== null)
+        if (kept.length > MOST_PLACES)
+          throw new Refusal('too_big', `A single write can change at most ${MOST_PLACES} records`)
+        // A record grows by small writes too, and each of them copies it.
+        if (kept.some(place => isTooMuch(draft.textOf(place)))) throw tooMuch()
       }
       const look: Look = (side, path) => shapeAt(side === 'old' ? before : draft, path)
       if (who !== SERVICE && !(await rules.mayWrite(who, changes, time, look))) throw denied()
       if (isStale) throw stale()
+      for (const [uid, by] of await growthOf(before, draft, places)) draft.growth.set(uid, by)
+      if (who !== SERVICE) await quotas.check(draft.growth, before.growth)
       return changes
     }
 
-  return { allowRead, change }
+  const tooLong = (auth: Auth) => (!auth ? denied() : longest(auth) < LARGEST ? full() : tooMuch())
+
+  return { allowRead, longest, tooLong, change }
 }

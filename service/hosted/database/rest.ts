@@ -3,7 +3,7 @@ import { type Parts, readNow } from './connection'
 import { contentOf, parseQuery, select } from './query'
 import { partsOf, type Wanted } from './requests'
 import { newLane, refusalOf } from './turns'
-import { isMap, parsePath, Refusal, type Value, withLists } from './value'
+import { isMap, isTooMuch, parsePath, Refusal, type Value, withLists } from './value'
 
 const STATUS = {
   permission_denied: 401,
@@ -11,9 +11,9 @@ const STATUS = {
   invalid: 400,
   datastale: 412,
   too_big: 413,
+  quota_exceeded: 507,
   unavailable: 503,
 }
-const LARGEST_BODY = 16 * 1024 * 1024
 
 const LETTERS = '-0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZ_abcdefghijklmnopqrstuvwxyz'
 
@@ -81,7 +81,9 @@ export const answerRest = async (request: Request, parts: Parts): Promise<Respon
       return Response.json(params.get('format') === 'export' ? value : withLists(value))
     }
 
-    const data = request.method === 'DELETE' ? null : parsed(await bodyOf(request), 'The body')
+    const body = request.method === 'DELETE' ? 'null' : await bodyOf(request, requests.longest(auth))
+    if (body === null) throw requests.tooLong(auth)
+    const data = parsed(body, 'The body')
     const key = newKey(now())
     const wanted: Record<string, () => Wanted[]> = {
       PUT: () => [[path, data]],
@@ -96,7 +98,9 @@ export const answerRest = async (request: Request, parts: Parts): Promise<Respon
     return Response.json(request.method === 'POST' ? { name: key } : data)
   } catch (error) {
     const { status, message } = refusalOf(error)
-    return Response.json({ error: message }, { status: STATUS[status] })
+    // What wasn't read of the request still comes in this connection.
+    const headers = request.bodyUsed ? { Connection: 'close' } : undefined
+    return Response.json({ error: message }, { status: STATUS[status], headers })
   }
 }
 
@@ -108,13 +112,15 @@ const decoded = (path: string) => {
   }
 }
 
-const bodyOf = async (request: Request) => {
+/** Null when it is too long, or holds too much. */
+const bodyOf = async (request: Request, longest: number) => {
   const chunks: Uint8Array[] = []
   let size = 0
   for await (const chunk of request.body ?? []) {
     size += chunk.length
-    if (size > LARGEST_BODY) throw new Refusal('too_big', 'A single write can have at most 16 MB. Write it in parts.')
+    if (size > longest) return null
     chunks.push(chunk)
   }
-  return Buffer.concat(chunks).toString()
+  const text = Buffer.concat(chunks).toString()
+  return isTooMuch(text) ? null : text
 }

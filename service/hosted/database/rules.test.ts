@@ -21,7 +21,7 @@ const lookIn = (old: Value, next: Value | null) => async (side: 'old' | 'new', p
 test('a stranger is refused before anything is read for him', async () => {
   const read = vi.fn()
   const store = { read, below: read, anyBelow: read } as unknown as Draft
-  const { change } = underRules(parseRules(ownRules), Date.now)
+  const { change } = underRules(parseRules(ownRules), { of: () => 0, check: read }, Date.now)
   for (const [path, data] of [
     [[], { '.sv': { increment: 1 } }],
     [['users', 'bia'], 1],

@@ -1,4 +1,6 @@
 import type { WebSocket } from 'ws'
+import type { Holder, Memory } from '../../memory'
+import { LARGEST } from './value'
 
 type Piece = string | Buffer
 
@@ -9,8 +11,7 @@ export interface LongMessage {
   text: Iterable<Piece> | AsyncIterable<Piece>
 }
 
-const FRAME = 64 * 1024
-const LONGEST_REQUEST = 16 * 1024 * 1024
+export const FRAME = 64 * 1024
 /** How much may wait for a client that doesn't read, and of a client that asks faster than it can be served. */
 const MOST_WAITING = 64 * 1024 * 1024
 const MOST_ASKED = 16 * 1024 * 1024
@@ -37,20 +38,36 @@ async function* longFrames({ pieces, text }: LongMessage) {
 const sizeOf = (message: string | LongMessage) => (typeof message === 'string' ? message.length : message.size)
 
 export interface Talk {
+  /** How long the client's messages may be now. */
+  longest(): number
   /** A whole message; the promise says when it has been dealt with. */
   heard(message: string): Promise<void>
-  /** A message over 16 MB: only its beginning is known. */
+  /** A message that is longer: only its beginning is known. */
   tooLong(beginning: string): void
   closed(): void
 }
 
-/** Whole messages over one WebSocket, with a limit on everything that waits. */
-export const talkOver = (socket: WebSocket, { heard, tooLong, closed }: Talk) => {
+/** Whole messages over one WebSocket from a network, with a limit on everything that waits. */
+export const talkOver = (
+  socket: WebSocket,
+  network: string,
+  memory: Memory,
+  { longest, heard, tooLong, closed }: Talk,
+) => {
   const waiting: (string | LongMessage)[] = []
   let waitingSize = 0
   let sending = false
   /** Whether the client has shown since the last ping that it is there. */
   let alive = true
+
+  const holder: Holder = { network, size: 0, drop: () => socket.terminate() }
+  // Half a frame waits where it isn't seen.
+  memory.hold(holder, FRAME)
+
+  const wait = (size: number) => {
+    waitingSize += size
+    memory.hold(holder, size)
+  }
 
   const sendAll = async () => {
     sending = true
@@ -63,7 +80,8 @@ export const talkOver = (socket: WebSocket, { heard, tooLong, closed }: Talk) =>
           alive = true
         }
       }
-      waitingSize -= sizeOf(message)
+      if (socket.readyState !== socket.OPEN) return
+      wait(-sizeOf(message))
     }
     sending = false
   }
@@ -71,7 +89,7 @@ export const talkOver = (socket: WebSocket, { heard, tooLong, closed }: Talk) =>
   const send = (message: string | LongMessage) => {
     if (waitingSize > MOST_WAITING) return socket.terminate()
     waiting.push(message)
-    waitingSize += sizeOf(message)
+    wait(sizeOf(message))
     if (!sending)
       sendAll().catch(error => {
         console.error('Live database:', error)
@@ -81,16 +99,49 @@ export const talkOver = (socket: WebSocket, { heard, tooLong, closed }: Talk) =>
 
   let expected = 0
   let parts: string[] = []
-  let length = 0
+  let kept = 0
+  let isCut = false
   let asked = 0
+  /** Jobs that have to end before more is read. One may be a sign-in, after which the client may say more. */
+  let busy = 0
+  const tooMuch = (size: number) => size > (busy ? LARGEST : longest())
+
+  const readOn = () => {
+    if (socket.isPaused && !busy && asked < MOST_ASKED / 2) socket.resume()
+  }
+
+  const readAfter = async <T>(job: Promise<T>): Promise<T> => {
+    busy++
+    socket.pause()
+    try {
+      return await job
+    } finally {
+      busy--
+      readOn()
+    }
+  }
 
   const take = async (message: string) => {
     const cost = message.length + 1000
     asked += cost
+    memory.hold(holder, cost)
     if (asked > MOST_ASKED) socket.pause()
     await heard(message)
     asked -= cost
-    if (socket.isPaused && asked < MOST_ASKED / 2) socket.resume()
+    memory.hold(holder, -cost)
+    readOn()
+  }
+
+  /** Keeps a frame of the message that is coming. */
+  const keep = (frame: string) => {
+    parts.push(frame)
+    kept += frame.length
+    memory.hold(holder, frame.length)
+  }
+  const forget = () => {
+    memory.hold(holder, -kept)
+    parts = []
+    kept = 0
   }
 
   socket.on('message', data => {
@@ -98,20 +149,26 @@ export const talkOver = (socket: WebSocket, { heard, tooLong, closed }: Talk) =>
     const frame = data.toString()
     if (!expected) {
       // A bare number is the count of frames to come; 0 only keeps the connection open.
-      if (!/^\d{1,6}$/.test(frame)) return void take(frame)
-      expected = Number(frame)
-      parts = []
-      length = 0
+      if (/^\d{1,6}$/.test(frame)) expected = Number(frame)
+      else if (tooMuch(frame.length)) tooLong(frame)
+      else void take(frame)
+      isCut = false
       return
     }
     expected--
-    length += frame.length
-    if (length <= LONGEST_REQUEST) parts.push(frame)
-    else parts.length = 1
+    if (!isCut) keep(frame)
+    // What is left out is missing for good, even when more is allowed later.
+    isCut ||= tooMuch(kept)
+    if (isCut && parts.length > 1) {
+      const [beginning] = parts
+      forget()
+      keep(beginning!)
+    }
     if (expected) return
-    if (length <= LONGEST_REQUEST) void take(parts.join(''))
-    else tooLong(parts[0]!)
-    parts = []
+    const message = parts.join('')
+    forget()
+    if (isCut) tooLong(message)
+    else void take(message)
   })
 
   // A client that vanished without a word is found out by its silence.
@@ -127,8 +184,11 @@ export const talkOver = (socket: WebSocket, { heard, tooLong, closed }: Talk) =>
   socket.on('error', () => socket.terminate())
   socket.on('close', () => {
     clearInterval(pulse)
+    forget()
+    wait(-waitingSize)
+    memory.hold(holder, -FRAME)
     closed()
   })
 
-  return { send }
+  return { send, readAfter }
 }

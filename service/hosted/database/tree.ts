@@ -1,18 +1,26 @@
 import type { InStatement } from '@libsql/client'
 import { hashOf } from './hash'
-import { hashOfRecords, keysBelow, RECORD_DEPTH, type Records } from './records'
-import { isMap, type Path, type Value, valueIn, withPart } from './value'
+import type { Growth } from './quotas'
+import { hashOfRecords, keysBelow, OVERHEAD, RECORD_DEPTH, type Records } from './records'
+import { type Copies, isMap, type Path, type Value, valueIn, withPart } from './value'
 
 /** Changes on their way to the store, seen through on top of what they are based on. */
 export interface Draft extends Records {
   changes: ReadonlyMap<string, Value | null>
   set(place: string, value: Value | null): void
+  /** A changed record as it will be stored; asked once all changes to it are made. */
+  textOf(place: string): string
+  growth: Growth
+  /** Takes over what a draft on top of this one holds. */
+  add(draft: Draft): void
+  copies: Copies
   /** Statements that have to be stored in the same moment. */
   also: InStatement[]
 }
 
 export const draftOn = (base: Records): Draft => {
   const changes = new Map<string, Value | null>()
+  const texts = new Map<string, string>()
   /** The changed places below each other one. A merge of thousands of parts asks for them at every part. */
   const places = new Map<string, Set<string>>([['', new Set()]])
   const changedBelow = (place: string) =>
@@ -22,14 +30,29 @@ export const draftOn = (base: Records): Draft => {
     const records = await base.below(place)
     for (const [path, value] of changedBelow(place)) {
       if (value === null) records.delete(path)
-      else records.set(path, hashOf(value))
+      else records.set(path, await hashOf(value))
     }
     return records
   }
 
-  return {
+  const draft: Draft = {
     changes,
+    textOf(place) {
+      if (!texts.has(place)) texts.set(place, JSON.stringify(changes.get(place)))
+      return texts.get(place)!
+    },
+    add(other) {
+      for (const [place, value] of other.changes) {
+        draft.set(place, value)
+        if (value !== null) texts.set(place, other.textOf(place))
+      }
+      draft.also.push(...other.also)
+      for (const [uid, by] of other.growth) draft.growth.set(uid, (draft.growth.get(uid) ?? 0) + by)
+    },
+    copies: new WeakMap(),
+    growth: new Map(),
     set(place, value) {
+      texts.delete(place)
       if (!changes.has(place)) {
         places.get('')!.add(place)
         for (let end = place.indexOf('/'); end > 0; end = place.indexOf('/', end + 1)) {
@@ -47,6 +70,14 @@ export const draftOn = (base: Records): Draft => {
       const found = new Map(old.map((place, i) => [place, values[i]!]))
       return places.map(place => (changes.has(place) ? changes.get(place)! : found.get(place)!))
     },
+    async sizes(places) {
+      const old = await base.sizes(places.filter(place => !changes.has(place)))
+      const sizeOf = (place: string) => (changes.get(place) === null ? 0 : draft.textOf(place).length + OVERHEAD)
+      return new Map([
+        ...old,
+        ...places.filter(place => changes.has(place)).map(place => [place, sizeOf(place)] as const),
+      ])
+    },
     below,
     async anyBelow(place) {
       const changed = changedBelow(place)
@@ -54,6 +85,7 @@ export const draftOn = (base: Records): Draft => {
       return changed.length ? (await below(place)).size > 0 : base.anyBelow(place)
     },
   }
+  return draft
 }
 
 const recordOf = (path: Path) => path.slice(0, RECORD_DEPTH).join('/')
@@ -76,7 +108,7 @@ export const write = async (draft: Draft, path: Path, value: Value | null): Prom
   } else if (path.length === RECORD_DEPTH) draft.set(recordOf(path), value)
   else {
     const [old] = await draft.read([recordOf(path)])
-    const next = withPart(old!, path.slice(RECORD_DEPTH), value)
+    const next = withPart(old!, path.slice(RECORD_DEPTH), value, draft.copies)
     if (next !== old) draft.set(recordOf(path), next)
   }
   if (value !== null) for (const [i, leaf] of leaves.entries()) if (leaf !== null) draft.set(above[i]!, null)

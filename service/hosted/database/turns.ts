@@ -1,4 +1,5 @@
-import { setImmediate } from 'node:timers/promises'
+import { isLong, rest } from './breath'
+import { noteGrowth } from './quotas'
 import type { openRecords } from './records'
 import { type Draft, draftOn } from './tree'
 import { type Path, Refusal, type Value } from './value'
@@ -57,10 +58,10 @@ export const takeTurns = (
       for (let n = 0; n < REQUESTS_PER_TURN && lane.waiting[0]?.kind === 'write'; n++) {
         const { write, done } = lane.waiting.shift() as Task & { kind: 'write' }
         const own = draftOn(draft)
+        if (isLong()) await rest()
         try {
           stored.push(await write(own, draft))
-          for (const [place, value] of own.changes) draft.set(place, value)
-          draft.also.push(...own.also)
+          draft.add(own)
           answers.push({ done, refusal: null })
         } catch (error) {
           answers.push({ done, refusal: refusalOf(error) })
@@ -68,7 +69,7 @@ export const takeTurns = (
       }
     let failure: Refusal | null = null
     try {
-      await records.commit(draft.changes, draft.also)
+      await records.commit(draft.changes, draft.textOf, [...noteGrowth(draft.growth), ...draft.also])
     } catch (error) {
       failure = refusalOf(error)
     }
@@ -98,7 +99,7 @@ export const takeTurns = (
   const work = async () => {
     while (ready.size) {
       // The sockets get to bring what can share this turn: a local store answers without ever giving way to them.
-      await setImmediate()
+      await rest()
       await serveWrites()
       await serveReads()
     }

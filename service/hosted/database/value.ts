@@ -1,3 +1,5 @@
+import { isLong, rest } from './breath'
+
 /** Data at a path: a leaf, or a map that has no empty part. Where there is nothing, the value is null. */
 export type Value = string | number | boolean | { [key: string]: Value }
 
@@ -7,7 +9,14 @@ export type Path = readonly string[]
 /** A request that is turned down: `status` is the protocol's word for the reason, the message is for people. */
 export class Refusal extends Error {
   constructor(
-    readonly status: 'permission_denied' | 'invalid_token' | 'datastale' | 'invalid' | 'too_big' | 'unavailable',
+    readonly status:
+      | 'permission_denied'
+      | 'invalid_token'
+      | 'datastale'
+      | 'invalid'
+      | 'too_big'
+      | 'quota_exceeded'
+      | 'unavailable',
     message: string,
   ) {
     super(message)
@@ -17,6 +26,9 @@ export class Refusal extends Error {
 const DEEPEST = 32
 const LONGEST_KEY = 768
 const LARGEST_LEAF = 10 * 1024 * 1024
+/** Of a message, and of what is kept at four keys. Many small values cost far more work than one long text. */
+export const LARGEST = 16 * 1024 * 1024
+const MOST_VALUES = 100_000
 
 const checkKey = (key: string) => {
   if (key === '' || /[.$#[\]/\x00-\x1f\x7f]|\p{Surrogate}/u.test(key) || Buffer.byteLength(key) > LONGEST_KEY)
@@ -41,17 +53,53 @@ export const valueIn = (value: Value | null, path: Path): Value | null => {
   return found
 }
 
-/** The value with one part replaced. Below a leaf, data takes the leaf's place and deleting changes nothing. */
-export const withPart = (value: Value | null, path: Path, part: Value | null): Value | null => {
+/** The maps that a write made, each with the number of its keys. It may change them without another copy. */
+export type Copies = WeakMap<object, number>
+
+/**
+ * The value with one part replaced. Below a leaf, data takes the leaf's place and deleting changes nothing. Whoever
+ * replaces many parts gives the same `copies` with each, and every map is copied once.
+ */
+export const withPart = (
+  value: Value | null,
+  path: Path,
+  part: Value | null,
+  copies: Copies = new WeakMap(),
+): Value | null => {
   const [key, ...rest] = path
   if (key === undefined) return part
   const map = isMap(value) ? value : {}
-  const child = withPart(valueIn(map, [key]), rest, part)
-  if (child !== null) return { ...map, [key]: child }
-  if (!Object.hasOwn(map, key)) return value
-  const { [key]: _, ...others } = map
-  return Object.keys(others).length ? others : null
+  const old = valueIn(map, [key])
+  const child = withPart(old, rest, part, copies)
+  if (child === null && old === null) return value
+  const known = copies.get(map)
+  // Without a prototype, "__proto__" is a key like any other.
+  const copy: typeof map = known === undefined ? Object.assign(Object.create(null), map) : map
+  const size = (known ?? Object.keys(map).length) + Number(child !== null) - Number(old !== null)
+  if (child === null) delete copy[key]
+  else copy[key] = child
+  copies.set(copy, size)
+  return size ? copy : null
 }
+
+const [QUOTE, BACKSLASH, COMMA, LIST, MAP] = Buffer.from('"\\,[{')
+
+/** Whether a JSON text is more than anybody needs. It is asked before the text is read. */
+export const isTooMuch = (json: string): boolean => {
+  if (json.length > LARGEST) return true
+  let values = 0
+  let inText = false
+  for (let at = 0; at < json.length && values <= MOST_VALUES; at++) {
+    const sign = json.charCodeAt(at)
+    if (sign === QUOTE) inText = !inText
+    else if (inText) at += Number(sign === BACKSLASH)
+    else if (sign === COMMA || sign === LIST || sign === MAP) values++
+  }
+  return values > MOST_VALUES
+}
+
+export const tooMuch = () =>
+  new Refusal('too_big', `A single write can have at most 16 MB and ${MOST_VALUES} values. Write it in parts.`)
 
 type Raw = Record<string, unknown>
 
@@ -71,7 +119,12 @@ const serverValue = (wanted: unknown, old: Value | null, now: number): Value => 
  * What a client sent, as it is kept: server values worked out (`old` is what the write replaces), lists as maps, empty
  * parts gone. Priorities are accepted and not kept.
  */
-export const received = (input: unknown, depth: number, old: Value | null, now: number): Value | null => {
+export const received = async (
+  input: unknown,
+  depth: number,
+  old: Value | null,
+  now: number,
+): Promise<Value | null> => {
   if (input === null || input === undefined) return null
   if (depth > DEEPEST) throw new Refusal('invalid', `Data can be at most ${DEEPEST} keys deep`)
   if (typeof input === 'string') {
@@ -87,8 +140,9 @@ export const received = (input: unknown, depth: number, old: Value | null, now: 
   const parts: [string, Value][] = []
   for (const [key, part] of Object.entries(input)) {
     if (key === '.priority') continue
+    if (isLong()) await rest()
     checkKey(key)
-    const value = received(part, depth + 1, valueIn(old, [key]), now)
+    const value = await received(part, depth + 1, valueIn(old, [key]), now)
     if (value !== null) parts.push([key, value])
   }
   return parts.length ? Object.fromEntries(parts) : null

@@ -1,3 +1,5 @@
+import { networkOf } from '../../caller'
+
 /**
  * How many tries somebody has in a row, and after how many milliseconds one of them comes back.
  *
@@ -13,14 +15,6 @@ const limits = {
 
 /** Records kept at most; the longest untouched go first. */
 const room = 100_000
-
-/** One household or server has a whole /64 of IPv6 addresses: they count as one. */
-const networkOf = (address: string) => {
-  if (!address.includes(':') || address.includes('.')) return address.replace(/^::ffff:/i, '')
-  const [head, tail] = address.split('::').map(part => (part ? part.split(':') : []))
-  const zeros = tail ? Array(Math.max(0, 8 - head.length - tail.length)).fill('0') : []
-  return [...head, ...zeros, ...(tail ?? [])].slice(0, 4).join(':')
-}
 
 export const openAttempts = (now: () => number) => {
   /** For each key, when all its tries will be back. */

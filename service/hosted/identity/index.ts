@@ -67,11 +67,14 @@ export const openIdentity = async ({
   store,
   secretFolder,
   projectId,
+  isMember = () => true,
   now = Date.now,
 }: {
   store: Store
   secretFolder: string
   projectId: string
+  /** Whether an account's invitation was accepted. Until then, whoever comes next may have its e-mail. */
+  isMember?: (uid: string) => boolean
   now?: () => number
 }): Promise<Identity> => {
   const accounts = await openAccounts(store)
@@ -112,6 +115,12 @@ export const openIdentity = async ({
     if (!attempts.ofAddress(address)) throw refusal('TOO_MANY_ATTEMPTS_TRY_LATER')
   }
 
+  /** Anybody can sign up with an address that isn't theirs. Without an invitation they don't keep it from its owner. */
+  const freeEmail = async (email: string, uid?: string) => {
+    const holder = await accounts.byEmail(email)
+    if (holder && holder.uid !== uid && !isMember(holder.uid)) await accounts.remove(holder.uid)
+  }
+
   const call =
     <Schema extends v.GenericSchema>(
       schema: Schema,
@@ -131,7 +140,9 @@ export const openIdentity = async ({
         const email = emailFrom(request.email)
         checkNewPassword(request.password)
         limitAddress(address)
-        const account = await accounts.add(email, await sealPassword(request.password), now()).catch(emailTaken)
+        const sealed = await sealPassword(request.password)
+        await freeEmail(email)
+        const account = await accounts.add(email, sealed, now()).catch(emailTaken)
         return startSession(account, seconds())
       }),
     ],
@@ -180,9 +191,11 @@ export const openIdentity = async ({
           if (password !== undefined) checkNewPassword(password)
           limitAddress(address)
         }
+        const newEmail = email === undefined ? undefined : emailFrom(email)
+        if (newEmail) await freeEmail(newEmail, account.uid)
         const changed = await accounts
           .change(account, {
-            email: email === undefined ? undefined : emailFrom(email),
+            email: newEmail,
             password: password === undefined ? undefined : await sealPassword(password),
             name: displayName === null ? '' : displayName,
             photo: photoUrl === null ? '' : photoUrl,

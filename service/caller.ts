@@ -1,0 +1,41 @@
+import type { IncomingMessage } from 'node:http'
+
+/** Set by this service on every request, over whatever the caller says of itself. */
+export const ADDRESS = 'x-velmora-address'
+
+/** One household or server has a whole /64 of IPv6 addresses: they count as one. */
+export const networkOf = (address: string) => {
+  if (!address.includes(':') || address.includes('.')) return address.replace(/^::ffff:/i, '')
+  const [head, tail] = address.split('::').map(part => (part ? part.split(':') : []))
+  const zeros = tail ? Array(Math.max(0, 8 - head.length - tail.length)).fill('0') : []
+  return [...head, ...zeros, ...(tail ?? [])].slice(0, 4).join(':')
+}
+
+/** Where a request comes from, once that was written down. */
+export const addressOf = ({ headers, socket }: IncomingMessage) =>
+  String(headers[ADDRESS] ?? socket.remoteAddress ?? '')
+
+const LOOPBACK = /^(::ffff:)?127\.|^::1$/
+
+export const isForwarded = ({ headers }: IncomingMessage) =>
+  Object.keys(headers).some(name => /^(forwarded|x-forwarded-.+|x-real-ip)$/.test(name))
+
+/** Whether somebody called this machine by a name that only others use for it. */
+export const hasForeignName = ({ headers }: IncomingMessage) =>
+  !/^((.+\.)?localhost|127\.[\d.]+|\[::1\]|)(:\d+)?$/i.test(headers.host ?? '')
+
+/**
+ * Writes down whom a request comes from. A proxy's word counts where it was announced, and from this very machine, where
+ * nobody else passes requests on.
+ */
+export const markAddress = (request: IncomingMessage, proxied: boolean) => {
+  const peer = request.socket.remoteAddress ?? ''
+  const forwarded = String(request.headers['x-forwarded-for'] ?? '')
+  const address = ((proxied || LOOPBACK.test(peer)) && forwarded.split(',').pop()!.trim()) || peer
+  const kept: string[] = []
+  for (let at = 0; at < request.rawHeaders.length; at += 2) {
+    if (request.rawHeaders[at].toLowerCase() !== ADDRESS) kept.push(request.rawHeaders[at], request.rawHeaders[at + 1])
+  }
+  request.rawHeaders.splice(0, Number.POSITIVE_INFINITY, ...kept, ADDRESS, address)
+  request.headers[ADDRESS] = address
+}

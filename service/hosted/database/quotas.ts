@@ -1,0 +1,61 @@
+import type { InStatement } from '@libsql/client'
+import type { Store } from '../../store'
+import { OVERHEAD, type Records } from './records'
+import { Refusal } from './value'
+
+/** By how much the part of each account grows, or shrinks. */
+export type Growth = Map<string, number>
+
+/** Enough for 10,000 threads of 200 kB each. */
+export const QUOTA = 2 * 1024 ** 3
+
+const accountOf = (place: string) => /^users\/([^/]+)/.exec(place)?.[1]
+
+export const growthOf = async (before: Records, after: Records, places: string[]): Promise<Growth> => {
+  const growth: Growth = new Map()
+  const owned = places.filter(accountOf)
+  const [old, next] = [await before.sizes(owned), await after.sizes(owned)]
+  for (const place of owned) {
+    const uid = accountOf(place)!
+    growth.set(uid, (growth.get(uid) ?? 0) + (next.get(place) ?? 0) - (old.get(place) ?? 0))
+  }
+  return growth
+}
+
+/** What is stored with the changes themselves, so that the figures are always right. */
+export const noteGrowth = (growth: Growth): InStatement[] =>
+  [...growth].map(([uid, by]) => ({
+    sql: 'insert into live_accounts (uid, size) values (?, ?) on conflict (uid) do update set size = size + excluded.size',
+    args: [uid, by],
+  }))
+
+export const full = () => new Refusal('quota_exceeded', 'This account is full')
+
+export type Quotas = Awaited<ReturnType<typeof keepQuotas>>
+
+/** What each account holds, as one running figure, and how much it may hold. */
+export const keepQuotas = async (store: Store, quotaOf: (uid: string) => number) => {
+  const { rows } = await store.execute(`select 1 from sqlite_master where name = 'live_accounts'`)
+  if (!rows.length)
+    await store.batch(
+      [
+        'create table live_accounts (uid text primary key, size integer not null)',
+        `insert into live_accounts
+          select substr(path, 7, instr(substr(path, 7) || '/', '/') - 1) uid, sum(size + ${OVERHEAD})
+          from live where path >= 'users/' and path < 'users0' group by 1`,
+      ],
+      'write',
+    )
+
+  /** Refuses what would make an account too large. `waiting` is what others in the same turn have added to it. */
+  const check = async (growth: Growth, waiting: Growth) => {
+    for (const [uid, by] of growth) {
+      if (by <= 0) continue
+      const { rows } = await store.execute({ sql: 'select size from live_accounts where uid = ?', args: [uid] })
+      const size = Number(rows[0]?.size ?? 0) + (waiting.get(uid) ?? 0) + by
+      if (size > quotaOf(uid)) throw full()
+    }
+  }
+
+  return { of: quotaOf, check }
+}
