@@ -4,6 +4,8 @@ import { t } from '../kernel/language'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { clockOf, same } from '../threads/changes'
+import type { Folder } from '../threads/folder'
+import type { Thread } from '../threads/thread'
 import { followWipes, readDeletions, rememberDeletion, wipe } from './deletions'
 import { followFolders, mergeFolders } from './folders'
 import { bringAll, bringMissing, followThreads } from './following'
@@ -11,6 +13,36 @@ import { isSyncable } from './outgoing'
 import { startPresence } from './presence'
 import { send, sendUnsent } from './sending'
 import { type Deletion, endSession, openSession, type Session } from './session'
+
+declare module '../kernel/services' {
+  interface Services {
+    /** The same threads on every device. */
+    sync?: {
+      /** Resolves when the first pull is merged; never fails. */
+      syncInit(): Promise<void>
+      syncStop(): void
+      threadChanged(thread: Thread): void
+      foldersChanged(): void
+      /** Removes a deleted thread from the cloud and tells the other devices; remembered until it is confirmed. */
+      removeThreadFromSync(thread: Thread): Promise<void>
+      removeFolderFromSync(id: string): Promise<void>
+      /** Whether the account's cloud copy can be reached now. */
+      threadSyncAvailable(): boolean
+      /**
+       * Sends what waits, and answers the Synced threads and the folders that the cloud confirmed in their present
+       * state. Rejects when the cloud doesn't answer in time.
+       */
+      confirmInCloud(): Promise<{ threads: Thread[]; folders: Folder[] }>
+      /** Reads the cloud copy whole again and merges it. Unlike `syncInit` it rejects when that fails. */
+      pullAgain(): Promise<void>
+      /**
+       * Removes every thread and folder of the cloud copy and leaves the marker on which each device drops its Synced
+       * threads and folders, never its Vault threads, at its next sync. Rejects unless the cloud confirmed it.
+       */
+      wipeCloud(): Promise<void>
+    }
+  }
+}
 
 let session: Session | null = null
 

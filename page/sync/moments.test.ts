@@ -1,259 +1,11 @@
-import { once } from 'node:events'
-import { mkdtempSync, rmSync } from 'node:fs'
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { deleteApp, initializeApp, setLogLevel } from 'firebase/app'
-import * as client from 'firebase/database'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { type LiveDatabase, openLiveDatabase } from '../../service/hosted/database'
-import rules from '../../service/hosted/rules.json'
-import { openStore } from '../../service/store'
-import type { Thread } from '../threads/thread'
+import { expect, test, vi } from 'vitest'
+import { begin, cloud, growing, newBrowser, openWindow, pause, prepare, remove, say, settle, textsOf } from './kit'
 
 /**
  * Rare moments, forced: a window whose news from the other windows are late, a slow disk, a service whose clock is set
  * back. In each of them a device once stayed without a thread or a message for good, or kept one too many.
  */
-
-let live: LiveDatabase
-let port = 0
-const cleanUp: (() => unknown)[] = []
-
-beforeAll(async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'sync-'))
-  const store = await openStore(folder)
-  live = await openLiveDatabase({
-    store,
-    rules,
-    verify: async uid => ({ uid, token: {} }),
-    now: () => Date.now() + skew,
-  })
-  const server = createServer()
-  live.attach(server)
-  await once(server.listen(0, '127.0.0.1'), 'listening')
-  port = (server.address() as AddressInfo).port
-  cleanUp.push(
-    () => rmSync(folder, { recursive: true }),
-    () => store.close(),
-    () => server.close(),
-    () => live.close(),
-  )
-  const { setTimeout } = globalThis
-  // The sync's own waits are shorter here; those of the vendor's client stay.
-  const shorter: Record<number, number> = { 1500: 30, 2500: 50, 10000: 200, 60000: 300 }
-  vi.stubGlobal('setTimeout', (then: () => void, time = 0, ...rest: []) =>
-    setTimeout(then, shorter[time] ?? time, ...rest),
-  )
-  const nothing = { getItem: () => null, setItem() {}, removeItem() {} }
-  vi.stubGlobal('localStorage', nothing)
-  vi.spyOn(console, 'error').mockImplementation(() => {})
-  vi.stubGlobal('navigator', { userAgent: 'test' })
-  vi.stubGlobal('document', { hidden: true, addEventListener() {}, documentElement: {}, querySelector: () => null })
-})
-afterAll(async () => {
-  for (const step of cleanUp.reverse()) await step()
-  vi.unstubAllGlobals()
-})
-
-const { BroadcastChannel, setTimeout: wait } = globalThis
-let apps = 0
-/** The error of the service's clock. */
-let skew = 0
-// Broken connections and full disks are part of the play.
-setLogLevel('silent')
-
-/** A browser: what it keeps on its disk, whether that takes no more records, and by how much its clock is wrong. */
-interface Browser {
-  name: string
-  /** It does one thing after the other, as the browser's database does, and nothing while it is held up. */
-  line: Promise<unknown>
-  held: boolean
-  disk: Map<string, string>
-  full: boolean
-  skew: number
-}
-
-/** One window with the page's own modules, loaded anew, against the live database. */
-const openWindow = async (browser: Browser, uid: string) => {
-  const app = initializeApp({ databaseURL: 'http://localhost?ns=test' }, `window${apps++}`)
-  const db = client.getDatabase(app)
-  client.connectDatabaseEmulator(db, '127.0.0.1', port, { mockUserToken: uid })
-  let closed = false
-  /** A closed window does nothing any more, whatever it was about to. */
-  const running = <T>(work: () => T): Promise<T> =>
-    new Promise((done, fail) => {
-      browser.line = browser.line.then(async () => {
-        do await new Promise(done => wait(done, 1))
-        while (browser.held)
-        try {
-          if (!closed) done(work())
-        } catch (error) {
-          fail(error)
-        }
-      })
-    })
-  const { disk } = browser
-  const beginning = (prefix: string) => [...disk].filter(([key]) => key.startsWith(prefix))
-  const storage = {
-    set: (key: string, value: string) => running(() => void disk.set(key, value)),
-    get: (key: string) => running(() => (disk.has(key) ? { key, value: disk.get(key)! } : null)),
-    delete: (key: string) => running(() => void disk.delete(key)),
-    all: (prefix: string) => running(() => beginning(prefix).map(([key, value]) => ({ key, value }))),
-    change: (keys: string[], change: (before: (string | undefined)[]) => (string | null | undefined)[]) =>
-      running(() => {
-        const values = change(keys.map(key => disk.get(key)))
-        if (browser.full && values.some(value => typeof value === 'string')) throw new Error('The disk is full')
-        for (const [at, value] of values.entries()) {
-          if (value === null) disk.delete(keys[at])
-          else if (value !== undefined) disk.set(keys[at], value)
-        }
-      }),
-  }
-  const clock = { offset: 0 }
-  const told: string[] = []
-  const channels: BroadcastChannel[] = []
-  globalThis.BroadcastChannel = class extends BroadcastChannel {
-    constructor() {
-      super(browser.name)
-      channels.push(this)
-    }
-    postMessage(news: unknown) {
-      if (!closed) super.postMessage(news)
-    }
-    set onmessage(heard: (event: MessageEvent) => void) {
-      super.onmessage = async event => {
-        while (window.isDeaf) await new Promise(done => wait(done, 1))
-        if (!closed) heard(event as MessageEvent)
-      }
-    }
-  }
-  const offsetOf = (ref: client.Query) => /serverTimeOffset/.test(String(ref))
-  const onValue = (ref: client.Query, then: (snapshot: { val(): number }) => void, ...rest: []) =>
-    offsetOf(ref)
-      ? client.onValue(ref, snapshot => then({ val: () => snapshot.val() - browser.skew || 1 }))
-      : client.onValue(ref, then, ...rest)
-
-  vi.resetModules()
-  vi.doMock('../kernel/storage', () => ({ storage }))
-  vi.doMock('../kernel/notice', () => ({ coopToast: (text: string) => void told.push(text) }))
-  vi.doMock('../kernel/markup', () => ({ redraw() {} }))
-  vi.doMock('../kernel/clock', () => ({ clock, now: () => Date.now() + browser.skew + clock.offset }))
-  const live = { ...client, onValue }
-  vi.doMock('../account/hosted', () => ({ initFirebase: async () => ({ db, live }) }))
-  const { state, clearAccountState } = await import('../kernel/state')
-  const { services } = await import('../kernel/services')
-  const store = await import('../threads/store')
-  const threads = await import('../threads/thread')
-  const messages = await import('../threads/message')
-  await import('./account')
-
-  const signIn = async () => {
-    state.currentUser = { userId: uid } as typeof state.currentUser
-    await store.loadData()
-    await services.sync!.syncInit()
-  }
-  await signIn()
-  const window = {
-    browser,
-    db,
-    live: live as unknown as typeof client,
-    told,
-    state,
-    sync: services.sync!,
-    ...store,
-    ...threads,
-    ...messages,
-    online: true,
-    /** What other windows of this browser say waits. */
-    isDeaf: false,
-    goOnline(online: boolean) {
-      window.online = online
-      if (online) client.goOnline(db)
-      else client.goOffline(db)
-    },
-    /** Out and in again, whatever goes on. */
-    signOut() {
-      services.sync!.syncStop()
-      clearAccountState()
-      return signIn()
-    },
-    /** Without a word, as when the power fails. */
-    async close() {
-      closed = true
-      for (const channel of channels) channel.close()
-      window.sync.syncStop()
-      client.goOffline(db)
-      await deleteApp(app)
-    },
-  }
-  return window
-}
-type Window = Awaited<ReturnType<typeof openWindow>>
-
-const isVault = ({ kind }: Thread) => kind === 'cofre'
-
-/**
- * All that the Synced threads and the folders are to people. What is a Vault thread on one of the devices is left out:
- * there it went its own way.
- */
-const contents = (windows: Window[]) => {
-  const apart = new Set(windows.flatMap(({ state }) => state.threads.filter(isVault).map(({ syncId }) => syncId)))
-  return windows.map(({ state }) => {
-    const threads = state.threads.filter(({ syncId }) => !apart.has(syncId))
-    const all: Record<string, object> = {}
-    const show = (name: string, fields: object) => {
-      all[name in all ? `${name} twice` : name] = fields
-    }
-    for (const { id, syncId, ...fields } of threads) show(syncId ?? `unnamed ${id}`, fields)
-    for (const folder of state.folders) show(folder.id, folder)
-    return JSON.parse(JSON.stringify(all)) as Record<string, { unsent?: object }>
-  })
-}
-
-/** Waits until all windows show the same and nothing is left to send. */
-const settle = (windows: Window[]) =>
-  vi.waitFor(
-    () => {
-      const [first, ...others] = contents(windows)
-      for (const other of others) expect(other).toEqual(first)
-      expect(Object.values(first).filter(({ unsent }) => unsent)).toEqual([])
-      expect(Object.keys(first).filter(name => / twice$/.test(name))).toEqual([])
-    },
-    { timeout: 5000, interval: 50 },
-  )
-
-const newBrowser = (name: string): Browser => ({
-  name,
-  line: Promise.resolve(),
-  held: false,
-  disk: new Map(),
-  full: false,
-  skew: 0,
-})
-
-const pause = (time: number) => new Promise(done => wait(done, time))
-
-const say = async (window: Window, thread: Thread, content: string) => {
-  thread.messages.push(window.newMessage({ role: 'user', content, ts: Date.now() }))
-  await window.saveThread(thread)
-}
-
-const begin = async (window: Window, ...others: Window[]) => {
-  const thread = window.wholeThread({ id: window.newId(), title: 'thread', kind: 'sync' })
-  window.addThread(thread)
-  await say(window, thread, 'first')
-  await settle([window, ...others])
-  // What the change has set off is over.
-  await pause(100)
-  return thread
-}
-
-const remove = (window: Window, thread: Thread) =>
-  Promise.all([window.dropThread(thread), window.sync.removeThreadFromSync(thread)])
-
-const textsOf = (thread: Thread) => thread.messages.map(({ content }) => content)
+prepare()
 
 test('a thread that came back and is deleted again at once goes everywhere', async () => {
   const browser = newBrowser('desk')
@@ -287,7 +39,7 @@ test.each(['sync', 'cofre'] as const)('what one window deletes in vain comes bac
   // The first window deletes it offline and closes. The second finds that it was written in, before it hears of that.
   one.goOnline(false)
   other.goOnline(false)
-  other.isDeaf = true
+  other.ears.areShut = true
   await remove(one, thread)
   await one.close()
   await say(phone, phone.state.threads[0], 'more')
@@ -295,17 +47,17 @@ test.each(['sync', 'cofre'] as const)('what one window deletes in vain comes bac
   const { get } = other.live
   other.live.get = async (...place) => {
     const found = await get(...place)
-    if (kind === 'sync' && !browser.held && other.isDeaf) {
+    if (kind === 'sync' && !browser.held && other.ears.areShut) {
       browser.held = true
-      other.isDeaf = false
-      wait(() => (browser.held = false), 30)
+      other.ears.areShut = false
+      void pause(30).then(() => (browser.held = false))
       await pause(10)
     }
     return found
   }
   other.goOnline(true)
   await pause(200)
-  other.isDeaf = false
+  other.ears.areShut = false
   await pause(300)
   await settle([other, phone])
   expect(other.state.threads.map(textsOf)).toEqual([['first', 'more']])
@@ -318,7 +70,7 @@ test('a window that slept takes no thread for another one', async () => {
   const [asleep, desk] = [await openWindow(browser, 'asleep'), await openWindow(browser, 'asleep')]
   const phone = await openWindow(newBrowser('phone'), 'asleep')
   const thread = await begin(desk, asleep, phone)
-  asleep.isDeaf = true
+  asleep.ears.areShut = true
   asleep.goOnline(false)
   thread.kind = 'cofre'
   await say(desk, thread, 'private')
@@ -334,7 +86,7 @@ test('a window that slept takes no thread for another one', async () => {
   await settle([desk, phone])
   asleep.goOnline(true)
   await pause(200)
-  asleep.isDeaf = false
+  asleep.ears.areShut = false
   await settle([asleep, desk, phone])
   expect(phone.state.threads.map(textsOf)).toEqual([
     ['first', 'more', 'later'],
@@ -376,10 +128,10 @@ test('what was only tried to be sent is never taken for what the cloud has', asy
 test('the clock of the service may be set back', async () => {
   const [desk, phone] = [await openWindow(newBrowser('desk'), 'back'), await openWindow(newBrowser('phone'), 'back')]
   const thread = await begin(desk, phone)
-  skew = -1000
+  cloud.skew = -1000
   await say(desk, thread, 'more')
   await pause(200)
-  skew = 0
+  cloud.skew = 0
   await settle([desk, phone])
   expect(phone.state.threads.map(textsOf)).toEqual([['first', 'more']])
   await desk.close()
@@ -394,10 +146,10 @@ test('records from before there were versions', async () => {
   await desk.close()
   // What an earlier build left in the cloud and on the device, and what the service makes of it once.
   const time = Date.now()
-  await live.update({ [`users/old/threads/${thread.syncId}/sentTs`]: time, 'users/old/versions': null })
+  await cloud.live.update({ [`users/old/threads/${thread.syncId}/sentTs`]: time, 'users/old/versions': null })
   for (const [key, value] of browser.disk)
     if (key.startsWith('pendrel-threads')) browser.disk.set(key, value.replace(/"sentTs":\d+/, `"sentTs":${time}`))
-  await live.update({ [`users/old/versions/${thread.syncId}`]: time })
+  await cloud.live.update({ [`users/old/versions/${thread.syncId}`]: time })
   const [again, fresh] = [await openWindow(browser, 'old'), await openWindow(newBrowser('fresh'), 'old')]
   await settle([again, fresh])
   expect(fresh.state.threads.map(textsOf)).toEqual([['first']])
@@ -413,7 +165,7 @@ test('records from before there were versions', async () => {
 test('a thread whose number is taken stands on the device once, however often it is written meanwhile', async () => {
   const browser = newBrowser('desk')
   const [one, other] = [await openWindow(browser, 'number'), await openWindow(browser, 'number')]
-  other.isDeaf = true
+  other.ears.areShut = true
   const [first, second] = [one, other].map(window => {
     const thread = window.wholeThread({ id: 1000, title: 'thread', kind: 'cofre' })
     window.addThread(thread)
@@ -423,7 +175,7 @@ test('a thread whose number is taken stands on the device once, however often it
   second.messages.push(other.newMessage({ role: 'user', content: 'second', ts: Date.now() }))
   await Promise.all([other.storeThreads([second]), other.storeThreads([second])])
   await pause(50)
-  other.isDeaf = false
+  other.ears.areShut = false
   await pause(50)
   const again = await openWindow(browser, 'number')
   for (const window of [one, other, again]) {
@@ -470,7 +222,7 @@ test('a window that hears late of a new name takes no thread twice', async () =>
   const [desk, late] = [await openWindow(browser, 'name'), await openWindow(browser, 'name')]
   const phone = await openWindow(newBrowser('phone'), 'name')
   const thread = await begin(desk, late, phone)
-  late.isDeaf = true
+  late.ears.areShut = true
   thread.kind = 'cofre'
   await say(desk, thread, 'private')
   await say(phone, phone.state.threads[0], 'more')
@@ -493,7 +245,7 @@ test('a thread that another window has in an earlier version is taken in as the 
   const browser = newBrowser('desk')
   const [desk, late] = [await openWindow(browser, 'fields'), await openWindow(browser, 'fields')]
   const phone = await openWindow(newBrowser('phone'), 'fields')
-  late.isDeaf = true
+  late.ears.areShut = true
   late.goOnline(false)
   await begin(phone, desk)
   desk.goOnline(false)
@@ -506,7 +258,7 @@ test('a thread that another window has in an earlier version is taken in as the 
   await pause(100)
   late.goOnline(true)
   await settle([late, phone])
-  late.isDeaf = false
+  late.ears.areShut = false
   desk.goOnline(true)
   await settle([desk, late, phone])
   expect(desk.state.threads[0].folder).toBe('other')
@@ -519,12 +271,12 @@ test('a thread that was deleted in one window and made private in another hides 
   const phone = await openWindow(newBrowser('phone'), 'both')
   const thread = await begin(desk, other, phone)
   for (const window of [desk, other]) window.goOnline(false)
-  other.isDeaf = true
+  other.ears.areShut = true
   await remove(desk, thread)
   await say(phone, phone.state.threads[0], 'more')
   await settle([phone])
   // Without it, the copy that comes back has another number here.
-  await live.update({ [`users/both/threads/${thread.syncId}/bornId`]: null })
+  await cloud.live.update({ [`users/both/threads/${thread.syncId}/bornId`]: null })
   desk.goOnline(true)
   await vi.waitFor(() => expect(desk.state.threads).toHaveLength(1))
   const [mine] = other.state.threads
@@ -540,4 +292,39 @@ test('a thread that was deleted in one window and made private in another hides 
   ])
   await desk.close()
   await phone.close()
+})
+
+test('two windows that change different fields in one moment lose neither', async () => {
+  const browser = newBrowser('desk')
+  const [one, other] = [await openWindow(browser, 'fields-two'), await openWindow(browser, 'fields-two')]
+  const thread = await begin(one, other)
+  const [copy] = other.state.threads
+  for (let round = 0; round < 5; round++) {
+    thread.title = `title ${round}`
+    copy.desc = `words ${round}`
+    await Promise.all(
+      round % 2 ? [one.saveThread(thread), other.saveThread(copy)] : [other.saveThread(copy), one.saveThread(thread)],
+    )
+    await settle([one, other])
+    expect(copy).toMatchObject({ title: `title ${round}`, desc: `words ${round}` })
+  }
+  await one.close()
+  await other.close()
+})
+
+test('an answer that ends after a logout and a new sign-in is shown whole', async () => {
+  const desk = await openWindow(newBrowser('desk'), 'logout')
+  const thread = await begin(desk)
+  const reply = growing(desk.newMessage({ role: 'ai', content: 'half', ts: Date.now() }))
+  thread.messages.push(reply)
+  await desk.storeThread(thread)
+  await desk.signOut()
+  await settle([desk])
+  expect(desk.state.threads.map(textsOf)).toEqual([['first', 'half']])
+  delete reply.isStreaming
+  reply.content = 'whole'
+  await desk.saveThread(thread)
+  await settle([desk])
+  expect(desk.state.threads.map(textsOf)).toEqual([['first', 'whole']])
+  await desk.close()
 })

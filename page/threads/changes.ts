@@ -48,6 +48,12 @@ export const printOf = (value: unknown): string => {
   return (4294967296 * (2097151 & b) + (a >>> 0)).toString(36)
 }
 
+/** The fields that differ from those of an earlier copy, with the prints of what they held there. */
+export const changedFields = (thread: Partial<Thread>, before: Partial<Thread>): Record<string, string> => {
+  const changed = plainFields(thread, before).filter(field => !same(thread[field], before[field]))
+  return Object.fromEntries(changed.map(field => [field, printOf(before[field])]))
+}
+
 export const hiddenClockOf = ({ inactiveTs = 0 }: ChatMessage) => inactiveTs
 
 const saysSame = (one: ChatMessage, other: ChatMessage) =>
@@ -97,10 +103,7 @@ export const noteChanges = (thread: Thread, before: Thread) => {
     thread.removed = { ...thread.removed, [message.mid]: Math.max(now(), clockOf(message)) }
     thread.unsent ??= {}
   }
-  const fields = { ...thread.unsent?.fields }
-  for (const field of plainFields(thread, before)) {
-    if (!(field in fields) && !same(thread[field], before[field])) fields[field] = printOf(before[field])
-  }
+  const fields = { ...changedFields(thread, before), ...thread.unsent?.fields }
   const apart = thread.unsent?.apart || getThreadKind(thread) === 'cofre'
   if (!thread.unsent && !messages.size && !Object.keys(fields).length) return
   // A thread that the cloud never had goes up whole, and a Vault thread not at all.

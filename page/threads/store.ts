@@ -6,7 +6,7 @@ import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
 import { accountState, state } from '../kernel/state'
 import { storage } from '../kernel/storage'
-import { noteChanges, same, stampChanges } from './changes'
+import { changedFields, noteChanges, printOf, same, stampChanges } from './changes'
 import { DEFAULT_FOLDERS, type Folder } from './folder'
 import { becomeThread, joinThreads } from './join'
 import { storedForm } from './message'
@@ -30,6 +30,8 @@ interface Home {
   key: string
   /** Names the state there that this window knows. Another name means that another window has written since. */
   copy?: string
+  /** The thread without its messages in that state, as JSON: whatever differs was changed in this window. */
+  known?: string
   /** Until its first write, another window may have given the same number to another thread. */
   isNew?: boolean
 }
@@ -89,6 +91,8 @@ const parsed = <T>(key: string, value: string): T | undefined => {
   }
 }
 
+const withoutMessages = (thread: Thread) => JSON.stringify({ ...thread, messages: undefined })
+
 /** A thread as it stood on the device, and the name of that state. */
 const readRecord = (key: string, value?: string) => {
   const found = value && parsed<Thread & { copy?: string }>(key, value)
@@ -117,13 +121,15 @@ const catchUp = (thread: Thread, { copy, record }: NonNullable<ReturnType<typeof
   const { unsent, updatedTs } = record
   if (changed.has(thread) || isAnswered(thread)) {
     if (changed.has(thread)) stampChanges(thread, record)
-    const joined = joinThreads(thread, record)
-    // Whatever was changed here in the same moment: what went into the Vault stays there.
-    if (getThreadKind(record) === 'cofre') joined.kind = 'cofre'
+    const fields = changedFields(thread, JSON.parse(home.known ?? '{}'))
+    const joined = joinThreads(thread, record, fields)
+    // Whatever was chosen here in the same moment: what went into the Vault stays there.
+    if (getThreadKind(record) === 'cofre' && fields.kind !== printOf('cofre')) joined.kind = 'cofre'
     // The other window's marks include those that this one has stored.
     becomeThread(thread, { ...joined, unsent, updatedTs })
   } else becomeThread(thread, record)
   home.copy = copy
+  home.known = withoutMessages(record)
   return true
 }
 
@@ -173,13 +179,14 @@ export const storeThreads = async (threads: Thread[], takeIn?: (thread: Thread) 
       delete thread.sentTs
     }
     if (takeIn?.(thread)) renewed.add(thread)
-    const { copy } = home
+    const { copy, known } = home
     const isChanged = changed.delete(thread)
     undo.push(() => {
-      Object.assign(home, { copy, isNew: !stored && !copy })
+      Object.assign(home, { copy, known, isNew: !stored && !copy })
       if (isChanged) changed.add(thread)
     })
     home.copy = Math.random().toString(36).slice(2)
+    home.known = withoutMessages(thread)
     return JSON.stringify({ ...thread, messages: thread.messages.map(storedForm), copy: home.copy })
   }
   const stored = await write(keys, before => kept.map((thread, at) => record(thread, keys[at], before[at])))
@@ -188,6 +195,9 @@ export const storeThreads = async (threads: Thread[], takeIn?: (thread: Thread) 
     storeLater(kept)
   }
   for (const thread of renewed) tellOf(thread, false)
+  // A reply that began before a logout writes into a record of its own: the one that is shown now hears of it here.
+  const old = kept.filter(thread => threadById(thread.id) !== thread)
+  if (old.length) void follow({ keys: old.flatMap(thread => homes.get(thread)?.key ?? []) })
   return (await storeThreads(moved, takeIn)) && stored
 }
 
@@ -317,7 +327,7 @@ export const loadData = async (): Promise<boolean> => {
       }
       // A thread that this window already holds stays the same object: a reply may be writing into it.
       const thread = threadById(stored.record.id) ?? stored.record
-      if (!homes.has(thread)) homes.set(thread, { key, copy: stored.copy })
+      if (!homes.has(thread)) homes.set(thread, { key, copy: stored.copy, known: withoutMessages(thread) })
       // Another window may be writing in it by now.
       if (isVirginThread(thread)) storage.change([key], ([now]) => [now === value ? null : undefined]).catch(failed)
       else kept.push(thread)
@@ -371,7 +381,7 @@ const follow = async ({ keys }: News) => {
     if (found && thread) {
       if (catchUp(thread, found)) tellOf(thread, false)
     } else if (found && !isVirginThread(found.record)) {
-      homes.set(found.record, { key, copy: found.copy })
+      homes.set(found.record, { key, copy: found.copy, known: withoutMessages(found.record) })
       state.threads.push(found.record)
     } else if (thread && !stored && !homes.get(thread)?.isNew) threadGone(thread)
     // The other window may have closed before it sent this.
@@ -385,33 +395,3 @@ const follow = async ({ keys }: News) => {
 export const readAgain = (threads: Thread[]) => follow({ keys: threads.flatMap(one => homes.get(one)?.key ?? []) })
 
 if (windows) windows.onmessage = ({ data }: MessageEvent<News>) => void follow(data)
-
-declare module '../kernel/services' {
-  interface Services {
-    /** The same threads on every device. */
-    sync?: {
-      /** Resolves when the first pull is merged; never fails. */
-      syncInit(): Promise<void>
-      syncStop(): void
-      threadChanged(thread: Thread): void
-      foldersChanged(): void
-      /** Removes a deleted thread from the cloud and tells the other devices; remembered until it is confirmed. */
-      removeThreadFromSync(thread: Thread): Promise<void>
-      removeFolderFromSync(id: string): Promise<void>
-      /** Whether the account's cloud copy can be reached now. */
-      threadSyncAvailable(): boolean
-      /**
-       * Sends what waits, and answers the Synced threads and the folders that the cloud confirmed in their present
-       * state. Rejects when the cloud doesn't answer in time.
-       */
-      confirmInCloud(): Promise<{ threads: Thread[]; folders: Folder[] }>
-      /** Reads the cloud copy whole again and merges it. Unlike `syncInit` it rejects when that fails. */
-      pullAgain(): Promise<void>
-      /**
-       * Removes every thread and folder of the cloud copy and leaves the marker on which each device drops its Synced
-       * threads and folders, never its Vault threads, at its next sync. Rejects unless the cloud confirmed it.
-       */
-      wipeCloud(): Promise<void>
-    }
-  }
-}

@@ -1,0 +1,320 @@
+import { once } from 'node:events'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { createServer, type Server } from 'node:http'
+import type { AddressInfo, Socket } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { deleteApp, initializeApp, setLogLevel } from 'firebase/app'
+import * as client from 'firebase/database'
+import { afterAll, beforeAll, expect, vi } from 'vitest'
+import { type LiveDatabase, openLiveDatabase } from '../../service/hosted/database'
+import rules from '../../service/hosted/rules.json'
+import { openStore, type Store } from '../../service/store'
+import type { ChatMessage } from '../threads/message'
+import type { Thread } from '../threads/thread'
+
+/** The live database that the windows of a test file share. */
+export const cloud = {
+  live: undefined as unknown as LiveDatabase,
+  port: 0,
+  /** By how much its clock is wrong. */
+  skew: 0,
+  /** Ends it as a power failure does, and starts it again: what was not stored by then is lost. */
+  restart: async () => {},
+}
+
+const { BroadcastChannel, setTimeout: wait } = globalThis
+
+export const pause = (time: number) => new Promise(done => wait(done, time))
+
+const never = new Promise<never>(() => {})
+
+/** The store as one run of the service sees it. After the run's end nothing is answered, and nothing more is written. */
+const storeOfRun = (store: Store, run: { isOver: boolean }) => {
+  const living =
+    <A extends unknown[], R>(ask: (...what: A) => Promise<R>) =>
+    async (...what: A) => {
+      if (run.isOver) return never
+      const answer = await ask(...what)
+      return run.isOver ? never : answer
+    }
+  const { execute, batch } = store
+  return { execute: living(execute.bind(store)), batch: living(batch.bind(store)) } as unknown as Store
+}
+
+const startCloud = async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'sync-'))
+  const store = await openStore(folder)
+  let run = { isOver: false }
+  let server: Server
+  const sockets = new Set<Socket>()
+  const start = async () => {
+    run = { isOver: false }
+    const now = () => Date.now() + cloud.skew
+    const verify = async (uid: string) => ({ uid, token: {} })
+    cloud.live = await openLiveDatabase({ store: storeOfRun(store, run), rules, verify, now })
+    server = createServer().on('connection', socket => sockets.add(socket))
+    cloud.live.attach(server)
+    await once(server.listen(cloud.port, '127.0.0.1'), 'listening')
+    cloud.port = (server.address() as AddressInfo).port
+  }
+  const end = () => {
+    run.isOver = true
+    for (const socket of sockets) socket.destroy()
+    sockets.clear()
+    return new Promise(done => server.close(done))
+  }
+  cloud.restart = async () => {
+    await end()
+    await start()
+  }
+  await start()
+  return async () => {
+    await cloud.live.close()
+    await end()
+    store.close()
+    rmSync(folder, { recursive: true })
+  }
+}
+
+/** Starts the cloud for the tests of a file, and gives the page's modules what they need of a browser. */
+export const prepare = () => {
+  let stop: () => Promise<void>
+  beforeAll(async () => {
+    stop = await startCloud()
+    // The sync's own waits are shorter here; those of the vendor's client stay.
+    const shorter: Record<number, number> = { 1500: 30, 2500: 50, 10000: 200, 60000: 300 }
+    vi.stubGlobal('setTimeout', (then: () => void, time = 0, ...rest: []) => wait(then, shorter[time] ?? time, ...rest))
+    vi.stubGlobal('localStorage', { getItem: () => null, setItem() {}, removeItem() {} })
+    vi.spyOn(console, 'error').mockImplementation(() => {})
+    vi.stubGlobal('navigator', { userAgent: 'test' })
+    vi.stubGlobal('document', { hidden: true, addEventListener() {}, documentElement: {}, querySelector: () => null })
+    // Broken connections and full disks are part of the play.
+    setLogLevel('silent')
+  })
+  afterAll(async () => {
+    await stop()
+    vi.unstubAllGlobals()
+  })
+}
+
+/** A browser: its windows share one disk. */
+export interface Browser {
+  name: string
+  disk: Map<string, string>
+  /** It does one thing after the other, as the browser's database does, each in so many milliseconds at most. */
+  line: Promise<unknown>
+  slowness: number
+  /** What one window says reaches the others so many milliseconds late at most. */
+  lateness: number
+  /** It does nothing for now. */
+  held: boolean
+  /** It takes no more records. */
+  full: boolean
+  /** By how much the clock is wrong. */
+  skew: number
+}
+
+export const newBrowser = (name: string): Browser => ({
+  name,
+  disk: new Map(),
+  line: Promise.resolve(),
+  slowness: 1,
+  lateness: 0,
+  held: false,
+  full: false,
+  skew: 0,
+})
+
+/** The browser's database, for one window. A closed window does nothing any more, whatever it was about to. */
+const storageOf = (browser: Browser, isClosed: () => boolean) => {
+  const { disk } = browser
+  const running = <T>(work: () => T): Promise<T> =>
+    new Promise((done, fail) => {
+      browser.line = browser.line.then(async () => {
+        do await pause(Math.random() * browser.slowness)
+        while (browser.held)
+        try {
+          if (!isClosed()) done(work())
+        } catch (error) {
+          fail(error)
+        }
+      })
+    })
+  const beginning = (prefix: string) => [...disk].filter(([key]) => key.startsWith(prefix))
+  return {
+    set: (key: string, value: string) => running(() => void disk.set(key, value)),
+    get: (key: string) => running(() => (disk.has(key) ? { key, value: disk.get(key)! } : null)),
+    delete: (key: string) => running(() => void disk.delete(key)),
+    all: (prefix: string) => running(() => beginning(prefix).map(([key, value]) => ({ key, value }))),
+    change: (keys: string[], change: (before: (string | undefined)[]) => (string | null | undefined)[]) =>
+      running(() => {
+        const values = change(keys.map(key => disk.get(key)))
+        if (browser.full && values.some(value => typeof value === 'string')) throw new Error('The disk is full')
+        for (const [at, value] of values.entries()) {
+          if (value === null) disk.delete(keys[at])
+          else if (value !== undefined) disk.set(keys[at], value)
+        }
+      }),
+  }
+}
+
+let apps = 0
+
+/** One window with the page's own modules, loaded anew, against the live database. */
+export const openWindow = async (browser: Browser, uid: string) => {
+  const app = initializeApp({ databaseURL: 'http://localhost?ns=test' }, `window${apps++}`)
+  const db = client.getDatabase(app)
+  client.connectDatabaseEmulator(db, '127.0.0.1', cloud.port, { mockUserToken: uid })
+  let closed = false
+  const clock = { offset: 0 }
+  const told: string[] = []
+  const ears = { areShut: false }
+  const channels: BroadcastChannel[] = []
+  globalThis.BroadcastChannel = class extends BroadcastChannel {
+    constructor() {
+      super(browser.name)
+      channels.push(this)
+    }
+    postMessage(news: unknown) {
+      if (!closed) super.postMessage(news)
+    }
+    set onmessage(heard: (event: MessageEvent) => void) {
+      let before = Promise.resolve()
+      super.onmessage = event => {
+        const late = pause(Math.random() * browser.lateness)
+        before = before.then(async () => {
+          await late
+          while (ears.areShut) await pause(1)
+          if (!closed) heard(event as MessageEvent)
+        })
+      }
+    }
+  }
+  const offsetOf = (ref: client.Query) => /serverTimeOffset/.test(String(ref))
+  const onValue = (ref: client.Query, then: (snapshot: { val(): number }) => void, ...rest: []) =>
+    offsetOf(ref)
+      ? client.onValue(ref, snapshot => then({ val: () => snapshot.val() - browser.skew || 1 }))
+      : client.onValue(ref, then, ...rest)
+
+  vi.resetModules()
+  vi.doMock('../kernel/storage', () => ({ storage: storageOf(browser, () => closed) }))
+  vi.doMock('../kernel/notice', () => ({ coopToast: (text: string) => void told.push(text) }))
+  vi.doMock('../kernel/markup', () => ({ redraw() {} }))
+  vi.doMock('../kernel/clock', () => ({ clock, now: () => Date.now() + browser.skew + clock.offset }))
+  const live = { ...client, onValue }
+  vi.doMock('../account/hosted', () => ({ initFirebase: async () => ({ db, live }) }))
+  const { state, clearAccountState } = await import('../kernel/state')
+  const { services } = await import('../kernel/services')
+  const store = await import('../threads/store')
+  const threads = await import('../threads/thread')
+  const messages = await import('../threads/message')
+  await import('./account')
+
+  const signIn = async () => {
+    state.currentUser = { userId: uid } as typeof state.currentUser
+    await store.loadData()
+    await services.sync!.syncInit()
+  }
+  const window = {
+    browser,
+    db,
+    live: live as unknown as typeof client,
+    told,
+    state,
+    sync: services.sync!,
+    ...store,
+    ...threads,
+    ...messages,
+    /** While they are shut, what other windows of this browser say waits. */
+    ears,
+    online: true,
+    goOnline(online: boolean) {
+      window.online = online
+      if (online) client.goOnline(db)
+      else client.goOffline(db)
+    },
+    /** Out and in again, whatever goes on. */
+    signOut() {
+      services.sync!.syncStop()
+      clearAccountState()
+      return signIn()
+    },
+    /** Without a word, as when the power fails. */
+    async close() {
+      closed = true
+      for (const channel of channels) channel.close()
+      window.sync.syncStop()
+      client.goOffline(db)
+      await deleteApp(app)
+    },
+  }
+  await signIn()
+  return window
+}
+export type Window = Awaited<ReturnType<typeof openWindow>>
+
+const isApart = ({ kind, unsent }: Thread) => kind === 'cofre' || !!unsent?.apart
+
+const plain = <T>(value: T): T => JSON.parse(JSON.stringify(value))
+
+/** The threads that this window shows and those that its browser keeps, by their number there. */
+const shownAndStored = ({ browser, state }: Window) => {
+  const prefix = `pendrel-threads:${state.currentUser!.userId}/`
+  const records = [...browser.disk].flatMap(([key, value]) => (key.startsWith(prefix) ? [JSON.parse(value)] : []))
+  const byNumber = (threads: Thread[]) => Object.fromEntries(threads.map(thread => [thread.id, thread]))
+  return [byNumber(plain(state.threads)), byNumber(records.map(({ copy, ...thread }) => thread))]
+}
+
+/** Fails unless every window shows the same, all of it is sent, and all is stored as it is shown. */
+export const expectRest = (windows: Window[]) => {
+  for (const window of windows) {
+    const [shown, stored] = shownAndStored(window)
+    expect(shown, window.browser.name).toEqual(stored)
+    expect(Object.keys(shown)).toHaveLength(window.state.threads.length)
+  }
+  const synced = windows.map(({ state }) => state.threads.filter(thread => !isApart(thread)))
+  for (const threads of synced) {
+    expect(threads.filter(({ unsent, syncId }) => unsent || !syncId)).toEqual([])
+    const names = threads.map(({ syncId }) => syncId)
+    expect(names).toHaveLength(new Set(names).size)
+  }
+  // Where a thread is private it went its own way.
+  const apart = new Set(windows.flatMap(({ state }) => state.threads.filter(isApart).map(({ syncId }) => syncId)))
+  const contents = synced.map((threads, at) => {
+    const common = threads
+      .filter(({ syncId }) => !apart.has(syncId))
+      .map(({ id, syncId, ...fields }) => [syncId, fields])
+    const folders = windows[at].state.folders.map(folder => [folder.id, folder])
+    return plain({ ...Object.fromEntries(common), ...Object.fromEntries(folders) })
+  })
+  for (const other of contents) expect(other).toEqual(contents[0])
+}
+
+export const settle = (windows: Window[], timeout = 10_000) =>
+  vi.waitFor(() => expectRest(windows), { timeout, interval: 50 })
+
+export const say = (window: Window, thread: Thread, content: string) => {
+  thread.messages.push(window.newMessage({ role: 'user', content, ts: Date.now() }))
+  return window.saveThread(thread)
+}
+
+/** A new thread, on all of these windows. */
+export const begin = async (window: Window, ...others: Window[]) => {
+  const thread = window.wholeThread({ id: window.newId(), title: 'thread', kind: 'sync' })
+  window.addThread(thread)
+  await say(window, thread, 'first')
+  await settle([window, ...others])
+  // What it has set off is over.
+  await pause(100)
+  return thread
+}
+
+export const remove = (window: Window, thread: Thread) =>
+  Promise.all([window.dropThread(thread), window.sync.removeThreadFromSync(thread)])
+
+/** Marks a message as one that still arrives, as the page does: that is never stored. */
+export const growing = (message: ChatMessage) =>
+  Object.defineProperty(message, 'isStreaming', { value: true, configurable: true })
+
+export const textsOf = (thread: Thread) => thread.messages.map(({ content }) => content)
