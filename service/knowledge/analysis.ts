@@ -50,11 +50,20 @@ export const idOf = (label: string) =>
 
 const MOST_CONCEPTS = 40
 
-/** Null for anything but the JSON that was asked for. */
+/** Characters of an answer; a sound one has a tenth of them. */
+const LONGEST_ANSWER = 300_000
+
+/** Null for anything but the JSON that was asked for; many models put it into a fence all the same. */
 export const readAnswer = (answer: string, passages: number): Lesson | null => {
+  if (answer.length > LONGEST_ANSWER) return null
   let json: unknown
   try {
-    json = JSON.parse(answer.replace(/^\s*```(?:json)?\s*\n|\n\s*```\s*$/g, ''))
+    json = JSON.parse(
+      answer
+        .trim()
+        .replace(/^```(?:json)?\s*\n/, '')
+        .replace(/\n```$/, ''),
+    )
   } catch {
     return null
   }

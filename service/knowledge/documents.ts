@@ -2,6 +2,7 @@ import { setImmediate as breathe } from 'node:timers/promises'
 import type { InStatement } from '@libsql/client'
 import type { KnowledgeGraph } from '../../common/knowledge'
 import type { Store } from '../store'
+import { mergeGraphs } from './graph'
 import { cleanText, cutPassages, type Passage } from './passages'
 import { erase, ROOM } from './tables'
 import { spaced } from './words'
@@ -190,17 +191,16 @@ export const copyDocuments = async (
   to: BaseOwner,
   { keys, by }: { keys?: string[]; by: string },
 ) => {
-  const copied = { nodes: 0, edges: 0, docs: 0 }
+  const graphs: KnowledgeGraph[] = []
   const there = new Map((await listDocuments(store, to)).map(({ key, date }) => [key, date]))
   for (const { id, key, date } of await listDocuments(store, from)) {
     if ((keys && !keys.includes(key)) || (there.get(key) ?? 0) >= date) continue
     const document = await readDocument(store, id)
     if (!(await addDocument(store, to, { ...document, addedBy: by }))) break
-    copied.nodes += document.graph.nodes.length
-    copied.edges += document.graph.edges.length
-    copied.docs++
+    graphs.push(document.graph)
   }
-  return copied
+  const { nodes, edges } = mergeGraphs(graphs)
+  return { nodes: nodes.length, edges: edges.length, docs: graphs.length }
 }
 
 /** Lets a person's own text stand for a document's analysis. Questions find it, as they find the document. */

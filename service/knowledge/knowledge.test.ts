@@ -93,3 +93,160 @@ test('a thread learns from a document, answers from it, and forgets it whole', a
   for (const table of ['passages', 'passage_words', 'concepts', 'relations', 'knowledge_docs'])
     expect(await count(table), table).toBe(0)
 })
+
+test('members share the bases of their organisation, its administrators rule them, and strangers get nothing', async () => {
+  api.answer = analyse
+  const people = {
+    boss: await newPerson('orgadmin', 'serra'),
+    member: await newPerson('member', 'serra'),
+    other: await newPerson('orgadmin', 'mar'),
+    alone: await newPerson(),
+  }
+  const { projectId, docKey } = await (async () => {
+    const { body } = await people.boss.call('/projects/create', { name: ' Manuais ' })
+    const base = { scope: 'project', projectId: body.id }
+    await upload(people.boss, base)
+    const status = await people.member.call('/knowledge/status', base)
+    return { projectId: body.id, docKey: status.body.meta.docs[0].key }
+  })()
+  const base = { scope: 'project', projectId }
+  const own = { scope: 'thread', threadId: 1 }
+  expect((await people.member.call('/projects/list')).body).toEqual({
+    projects: [{ id: projectId, name: 'Manuais' }],
+    scope: 'org',
+    canManage: false,
+  })
+  expect((await people.alone.call('/projects/list')).body).toEqual({ projects: [], scope: 'user', canManage: true })
+
+  const attempts: [string, object, boss: number, member: number, stranger: number][] = [
+    ['/knowledge/status', base, 200, 200, 404],
+    ['/knowledge/query', { ...base, query: 'piscina' }, 200, 200, 404],
+    ['/knowledge/upload', { ...base, filename: 'a.md', content: base64('Oi, gente.') }, 200, 200, 404],
+    ['/knowledge/promote', { projectId, threadId: 1 }, 200, 200, 404],
+    ['/knowledge/export', { fromScope: 'project', fromProjectId: projectId, toProjectId: projectId }, 200, 200, 404],
+    ['/knowledge/export', { fromScope: 'thread', fromThreadId: 1, toProjectId: projectId }, 200, 200, 404],
+    ['/knowledge/update-doc', { ...base, docKey, md: 'Novo' }, 200, 403, 404],
+    ['/knowledge/remove-doc', { ...base, docKey }, 200, 403, 404],
+    ['/projects/rename', { projectId, name: 'Guias' }, 200, 403, 404],
+    ['/knowledge/delete', base, 200, 403, 404],
+    ['/projects/delete', { projectId }, 200, 403, 404],
+  ]
+  for (const [path, body, boss, member, stranger] of attempts) {
+    const statuses = []
+    for (const person of [people.other, people.alone, people.member, people.boss]) {
+      const answer = await person.post(path, body)
+      await answer.text()
+      statuses.push(answer.status)
+    }
+    expect(statuses, path).toEqual([stranger, stranger, member, boss])
+  }
+  expect((await people.member.call('/projects/create', { name: 'Meu' })).status).toBe(403)
+  // A thread's base belongs to an account: the same number is another thread for anybody else.
+  await upload(people.member, own)
+  expect((await people.boss.call('/knowledge/status', own)).body).toEqual({
+    health: null,
+    stats: { hits: 0, misses: 0 },
+  })
+  // A thread that is still linked to a project of others talks on without it.
+  expect((await ask(people.other, { projectId }, 'piscina?')).named).toBeUndefined()
+})
+
+test('copies are exact, and the newer of two stays', async () => {
+  api.answer = analyse
+  const ana = await newPerson()
+  const create = async (name: string) => (await ana.call('/projects/create', { name })).body.id as string
+  const [first, second] = [await create('Um'), await create('Dois')]
+  const thread = { scope: 'thread', threadId: 1 }
+  await upload(ana, thread)
+  await upload(ana, thread, 'O café é servido às nove.', 'café.md')
+  expect((await ana.call('/knowledge/promote', { projectId: first, threadId: 1 })).body).toEqual({ nodes: 2 })
+  expect((await ana.call('/knowledge/promote', { projectId: first, threadId: 1 })).body).toMatchObject({
+    nodes: 2,
+    aviso: expect.any(String),
+  })
+  const docs = async (projectId: string) =>
+    (await ana.call('/knowledge/status', { scope: 'project', projectId })).body.meta?.docs
+  const [rules, coffee] = await docs(first)
+  const revised = { scope: 'project', projectId: first, docKey: coffee.key }
+  await ana.call('/knowledge/update-doc', { ...revised, md: 'Corrigido: o lanche sai às **dez**.' })
+  await ana.call('/knowledge/promote', { projectId: first, threadId: 1 })
+  const query = async (projectId: string, query: string) =>
+    (await ana.call('/knowledge/query', { scope: 'project', projectId, query })).body.texto
+  expect(await query(first, 'lanche')).toContain('**dez**')
+
+  const out = { fromScope: 'project', fromProjectId: first, toProjectId: second }
+  expect((await ana.call('/knowledge/export', { ...out, docKeys: [] })).body).toEqual({ nodes: 0, edges: 0, docs: 0 })
+  expect((await ana.call('/knowledge/export', { ...out, docKeys: [coffee.key] })).body.docs).toBe(1)
+  expect(await docs(second)).toMatchObject([{ key: coffee.key, md: 'Corrigido: o lanche sai às **dez**.' }])
+  expect(await query(second, 'nadar')).not.toContain(rules.name)
+
+  await ana.call('/projects/delete', { projectId: first })
+  expect(await query(second, 'lanche')).toContain('**dez**')
+  expect((await ana.call('/knowledge/transfer', { fromThreadId: 1, toThreadId: 2 })).body).toEqual({
+    nodes: 2,
+    edges: 1,
+  })
+  expect((await ask(ana, { threadId: 2 }, 'café?')).named).toContain('café.md')
+})
+
+test('an answer of another form is asked for again, and a part that stays unread is counted', async () => {
+  const ana = await newPerson()
+  const thread = { scope: 'thread', threadId: 1 }
+  const text = ['Cachorros', 'Gatos'].map(name => `# ${name}\n\n${`${name} dormem muito. `.repeat(450)}`).join('\n\n')
+  const asked: string[] = []
+  api.answer = one => {
+    asked.push(one.question)
+    const first = JSON.stringify(one.body.messages).includes('# Cachorros')
+    if (!first && one.question.startsWith('Documento: ')) return says('Claro! Aqui está: {"nodes": []}')(one)
+    return (first ? analyse : says('Não sei fazer isso.'))(one)
+  }
+  const result = (await upload(ana, thread, text)).at(-1) as { charsTotal: number; charsAnalyzed: number }
+  expect(asked.filter(question => question.includes('não é o JSON pedido')).length).toBeGreaterThan(0)
+  expect(result.charsAnalyzed).toBeGreaterThan(0)
+  expect(result.charsAnalyzed).toBeLessThan(result.charsTotal)
+  // It can be found all the same.
+  expect((await ask(ana, { threadId: 1 }, 'quanto dormem os gatos?')).told).toContain('Gatos dormem')
+})
+
+test('what fails or is given up leaves nothing behind', async () => {
+  const ana = await newPerson()
+  const thread = { scope: 'thread', threadId: 1 }
+  api.answer = asked => asked.refuse(401, { error: 'Bad key' })
+  expect((await upload(ana, thread)).at(-1)).toEqual({ error: expect.stringContaining('recusou a chave') })
+  api.answer = analyse
+  const bad = Buffer.from([0x50, 0x4b, 3, 4, 9, 9, 9]).toString('latin1')
+  expect((await upload(ana, thread, bad, 'x.docx')).at(-1)).toEqual({ error: expect.stringMatching(/arquivo/i) })
+  const page = async (url: string) =>
+    (await lines(await ana.post('/knowledge/upload', { ...thread, filename: 'x.url', url }))).at(-1)
+  expect(await page(`${api.url}/v1/models`)).toEqual({ error: expect.stringContaining('rede interna') })
+  expect(await page('file:///etc/passwd')).toEqual({ error: expect.stringContaining('URL inválida') })
+
+  const leaving = new AbortController()
+  const heard = new Promise<Asked>(done => {
+    api.answer = done
+  })
+  const answer = await ana.post(
+    '/knowledge/upload',
+    { ...thread, filename: 'a.md', content: base64(POOL) },
+    { signal: leaving.signal },
+  )
+  const { hungUp } = await heard
+  leaving.abort()
+  await expect(answer.text()).rejects.toThrow()
+  await hungUp
+  expect((await ana.call('/knowledge/status', thread)).body).toEqual({ health: null, stats: { hits: 0, misses: 0 } })
+})
+
+test('without any API the demonstration model learns by rule and quotes what it was given', async () => {
+  const trial = await startTrial()
+  const ana = await trial.newPerson()
+  const told = await upload(ana, { scope: 'thread', threadId: 1 })
+  expect(told.at(-1)).toMatchObject({
+    fim: true,
+    visao: { nodes: expect.arrayContaining([expect.objectContaining({ id: 'piscina' })]) },
+  })
+  const messages = [{ role: 'user', content: 'água aquecida?' }]
+  const answer = await ana.post('/chat', { stream: true, provider: 'demonstration', threadId: 1, messages })
+  const text = (await answer.text()).replace(/\n?data: \{"choices":\[\{"delta":\{"content":"(.*)"\}\}\]\}/g, '$1')
+  expect(text).toContain('> A água é aquecida somente aos sábados')
+})

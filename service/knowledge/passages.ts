@@ -46,7 +46,7 @@ export const cleanText = (text: string) =>
   text
     .replace(/\r\n?/g, '\n')
     .replace(/[\0\uFEFF\uFFFE\uFFFF]/g, '')
-    .replace(/[^\S\n]+$/gm, '')
+    .replace(/(?<![^\S\n])[^\S\n]+$/gm, '')
     .normalize('NFC')
     .trim()
 
@@ -71,7 +71,7 @@ export const cutPassages = (text: string): Passage[] => {
     words += more
     length += part.length + 2
   }
-  for (const block of text.split(/\n{2,}|\n(?=#{1,6} )|(?<=^#{1,6} .*)\n/m)) {
+  for (const block of text.split(/\n{2,}|\n(?=#{1,6} )|\n(?<=^#{1,6} .*\n)/m)) {
     const [, depth, title] = block.match(/^(#{1,6}) +(.+)$/) ?? []
     if (title) {
       if (words >= FEW_WORDS) close()

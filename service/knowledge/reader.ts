@@ -53,10 +53,13 @@ const textOf = async ({ name, type, bytes, url }: ToRead): Promise<{ text: strin
   })
 }
 
+/** A file that was read without finding anything says so in brackets. */
+const EMPTY = /^\[.*\]\s*\(sem texto[^)]*\)$/
+
 const { text, reason } = await textOf(workerData as ToRead)
 const clean = cleanText(text ?? '')
 parentPort?.postMessage(
-  (clean
+  (clean && !EMPTY.test(clean)
     ? { read: { passages: cutPassages(clean), words: countWords(clean), chars: clean.length } }
     : { reason: reason ?? 'Não foi possível extrair texto do arquivo.' }) satisfies FromReader,
 )

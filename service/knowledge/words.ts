@@ -29,14 +29,11 @@ export const fold = (text: string) =>
 /** The index takes a Chinese sentence for one word, unless there is a blank around each character. */
 export const spaced = (text: string) => text.replace(/\p{Script=Han}/gu, ' $& ')
 
-/** Of a question with a whole document in it, its two ends say what is asked. */
-const END = 1000
 const MOST_TERMS = 60
 
 /** The words that a question is about, each once. */
 export const wordsOf = (question: string): string[] => {
-  const ends = question.length > 2 * END ? `${question.slice(0, END)} ${question.slice(-END)}` : question
-  const words = spaced(fold(ends)).match(/[\p{L}\p{N}\p{Co}]+/gu) ?? []
+  const words = spaced(fold(question)).match(/[\p{L}\p{N}\p{Co}]+/gu) ?? []
   const telling = words.filter(word => !COMMON.has(word) && (word.length > 1 || /[\p{Script=Han}\d]/u.test(word)))
   return [...new Set(telling)].slice(0, MOST_TERMS)
 }

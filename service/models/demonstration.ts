@@ -1,6 +1,7 @@
 import { Readable } from 'node:stream'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { ModelMessage } from '../../common/chat'
+import { isKnowledge, quoteFrom } from '../knowledge/context'
 import { picturesOf, textOf } from './message'
 
 /** What the demonstration model says, by language. `{…}` is filled in from the request. */
@@ -201,19 +202,22 @@ const LONGEST = 1_000_000
 
 /** The whole reply by rule: the request's words decide its heading, its example and its numbers. */
 export const demonstrate = (messages: ModelMessage[]): { reasoning: string; answer: string } => {
-  const words = wordsFor(messages.filter(message => message.role === 'system'))
+  const system = messages.filter(message => message.role === 'system')
+  const words = wordsFor(system.filter(message => !isKnowledge(textOf(message))))
   const own = messages.filter(message => message.role === 'user')
   const last = own.at(-1)
   const asked = last ? textOf(last).trim().slice(0, LONGEST) : ''
   const count = wordsIn(asked).length
   const subject = subjectOf(asked) || words.untitled
   const pictures = last ? picturesOf(last) : 0
+  const known = system.map(textOf).find(isKnowledge)
+  const quote = known ? quoteFrom(known, asked) : ''
   const fill = (text: string) => text.replaceAll('{subject}', subject).replaceAll('{words}', String(count))
   const reasoning = words.thoughts.map((thought, at) => `${at + 1}. ${fill(thought)}`).join('\n')
   const setup = words.steps.map((step, at) => `${at + 1}. ${step}`).join('\n')
   const closing = `[[RESUMO]]${words.summary}[[/RESUMO]]`
 
-  if (count <= 3 && !pictures) {
+  if (count <= 3 && !pictures && !quote) {
     return {
       reasoning,
       answer: [words.greeting, words.intro, setup, `\`\`\`bash\n${SETUP}\n\`\`\``, closing].join('\n\n'),
@@ -225,6 +229,7 @@ export const demonstrate = (messages: ModelMessage[]): { reasoning: string; answ
     reasoning,
     answer: [
       `## ${subject}`,
+      ...(quote ? [quote] : []),
       words.intro,
       ...(pictures ? [words.picture] : []),
       ...(/c[oó]d|code|programa|función|função|function|script|код|代码/i.test(asked)

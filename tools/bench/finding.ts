@@ -1,25 +1,34 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { knowledgeFor } from '../../service/knowledge/context'
 import { addDocument, baseOf } from '../../service/knowledge/documents'
 import { findPassages } from '../../service/knowledge/finding'
 import { cleanText, cutPassages } from '../../service/knowledge/passages'
-import { openTables } from '../../service/knowledge/tables'
-import { openStore } from '../../service/store'
+import { openTables, ROOM } from '../../service/knowledge/tables'
+import { openStore, type Store } from '../../service/store'
 import analysis from './analysis.json'
 import questions from './questions.json'
 
-const own = join(import.meta.dirname, 'documents')
-const read = (folder: string, name: string) => ({ name, text: cleanText(readFileSync(join(folder, name), 'utf8')) })
+interface Text {
+  name: string
+  text: string
+}
+
+const read = (folder: string, name: string): Text => ({
+  name,
+  text: cleanText(readFileSync(join(folder, name), 'utf8')),
+})
+
+const documents = join(import.meta.dirname, 'documents')
+const own = readdirSync(documents).map(name => read(documents, name))
 
 /** What the packages say of themselves: real texts that everybody has, for the right ones to hide among. */
-export const crowd = () => {
-  const packages = join(import.meta.dirname, '../../node_modules')
-  return readdirSync(packages, { recursive: true, encoding: 'utf8' })
-    .filter(name => /readme\.md$/i.test(name))
-    .sort()
-    .map(name => read(packages, name))
-}
+const packages = join(import.meta.dirname, '../../node_modules')
+const crowd = readdirSync(packages, { recursive: true, encoding: 'utf8' })
+  .filter(name => /readme\.md$/i.test(name))
+  .sort()
+  .map(name => read(packages, name))
 
 /** Words that a model wrote for each chapter, without a look at the questions. */
 const wordsFor = (name: string, text: string) =>
@@ -28,46 +37,92 @@ const wordsFor = (name: string, text: string) =>
     .map(([, words]) => words)
     .join(', ')
 
-/** How often the passage that answers a question is found. */
+const add = (store: Store, owner: `project:${string}`, { name, text }: Text, analysed = false) =>
+  addDocument(store, owner, {
+    key: name,
+    name,
+    size: text.length,
+    addedBy: 'bench',
+    date: 1,
+    md: '',
+    resumo: '',
+    graph: { nodes: [], edges: [] },
+    passages: cutPassages(text).map(one => ({
+      ...one,
+      words: analysed ? wordsFor(name, one.text) : '',
+      revised: false,
+    })),
+  })
+
+/** Full-text search as it comes: every word of the question as it stands. */
+const plainly = async (store: Store, base: number, question: string) => {
+  const { rows } = await store.execute({
+    sql: `select p.text from (select rowid from passage_words where passage_words match ? and rowid between ? and ?
+      order by rank limit 20) f join passages p on p.id = f.rowid`,
+    args: [
+      (question.match(/[\p{L}\p{N}]+/gu) ?? []).map(word => `"${word}"`).join(' OR '),
+      base * ROOM,
+      (base + 1) * ROOM - 1,
+    ],
+  })
+  return rows as unknown as { text: string }[]
+}
+
+const quality = async (store: Store) => {
+  for (const one of [...own, ...crowd]) await add(store, 'project:plain', one)
+  for (const one of [...own, ...crowd]) await add(store, 'project:analysed', one, true)
+  const [plain, analysed] = [(await baseOf(store, 'project:plain'))!, (await baseOf(store, 'project:analysed'))!]
+  const ways: [string, (asked: string[]) => Promise<{ text: string }[]>][] = [
+    ['full-text search as it comes', asked => plainly(store, plain, asked.at(-1)!)],
+    ['the documents alone', asked => findPassages(store, [plain], asked)],
+    ['with the words of an analysis', asked => findPassages(store, [analysed], asked)],
+  ]
+  console.log(`| ${questions.length} questions, right passage | first | first 5 |\n| --- | ---: | ---: |`)
+  for (const [name, find] of ways) {
+    const places: number[] = []
+    for (const { asked, says } of questions)
+      places.push((await find(asked)).findIndex(({ text }) => text.includes(says)))
+    const within = (first: number) => places.filter(place => place >= 0 && place < first).length
+    console.log(`| ${name} | ${within(1)} | ${within(5)} |`)
+  }
+}
+
+const speed = async (store: Store) => {
+  const paragraphs = [...own, ...crowd].flatMap(({ text }) => text.split('\n\n').filter(one => one.length > 80))
+  let seed = 1
+  const random = (below: number) => (seed = (seed * 48271) % 2147483647) % below
+  const began = performance.now()
+  for (let at = 0; at < 500; at++) {
+    let text = ''
+    while (text.length < 20 * 2500) text += `${paragraphs[random(paragraphs.length)]}\n\n`
+    await add(store, 'project:large', { name: `Documento ${at}`, text })
+  }
+  const base = (await baseOf(store, 'project:large'))!
+  console.log(`\n500 documents of 20 pages, indexed in ${((performance.now() - began) / 1000).toFixed(0)} s`)
+  console.log('| a question takes | median | worst |\n| --- | ---: | ---: |')
+  const ways: [string, (asked: string[]) => Promise<unknown>][] = [
+    ['full-text search as it comes', asked => plainly(store, base, asked.at(-1)!)],
+    ['all that is added to a reply', asked => knowledgeFor(store, ['project:large'], asked)],
+  ]
+  for (const [name, find] of ways) {
+    const times: number[] = []
+    for (const { asked } of questions) {
+      const start = performance.now()
+      await find(asked)
+      times.push(performance.now() - start)
+    }
+    times.sort((a, b) => a - b)
+    console.log(`| ${name} | ${times[times.length >> 1].toFixed(1)} ms | ${times.at(-1)!.toFixed(1)} ms |`)
+  }
+}
+
+/** How often the passage that answers a question is found, and how long it takes in a large base. */
 export default async () => {
   const folder = mkdtempSync(join(tmpdir(), 'velmora-bench-'))
   const store = await openStore(folder)
   await openTables(store)
-  const add = (owner: `project:${string}`, { name, text }: { name: string; text: string }, analysed: boolean) =>
-    addDocument(store, owner, {
-      key: name,
-      name,
-      size: text.length,
-      addedBy: 'bench',
-      date: 1,
-      md: '',
-      resumo: '',
-      graph: { nodes: [], edges: [] },
-      passages: cutPassages(text).map(one => ({
-        ...one,
-        words: analysed ? wordsFor(name, one.text) : '',
-        revised: false,
-      })),
-    })
-
-  console.log(`| ${questions.length} questions | first | first 5 |\n| --- | ---: | ---: |`)
-  const others = crowd()
-  for (const analysed of [false, true]) {
-    const owner = `project:${analysed ? 'analysed' : 'plain'}` as const
-    for (const name of readdirSync(own)) await add(owner, read(own, name), analysed)
-    for (const one of others) await add(owner, one, false)
-    const base = (await baseOf(store, owner))!
-    const places: number[] = []
-    for (const { asked, says } of questions) {
-      const found = await findPassages(store, [base], asked)
-      const at = found.findIndex(({ text }) => text.includes(says))
-      places.push(at)
-    }
-    const within = (first: number) => places.filter(place => place >= 0 && place < first).length
-    console.log(
-      `| ${analysed ? 'with the words of the analysis' : 'the documents alone'} | ${within(1)} | ${within(5)} |`,
-    )
-  }
+  await quality(store)
+  await speed(store)
   store.close()
   rmSync(folder, { recursive: true, force: true })
 }

@@ -1,0 +1,86 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, expect, test } from 'vitest'
+import { openStore } from '../store'
+import { addDocument, baseOf } from './documents'
+import { findPassages } from './finding'
+import { cleanText, cutPassages } from './passages'
+import { openTables } from './tables'
+
+const folder = mkdtempSync(join(tmpdir(), 'velmora-'))
+const store = await openStore(folder)
+await openTables(store)
+afterAll(() => {
+  store.close()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+const add = (owner: 'project:a' | 'project:b', name: string, text: string) =>
+  addDocument(store, owner, {
+    key: name,
+    name,
+    size: 1,
+    addedBy: 'ana',
+    date: 1,
+    md: '',
+    resumo: '',
+    graph: { nodes: [], edges: [] },
+    passages: cutPassages(cleanText(text)).map(one => ({ ...one, words: '', revised: false })),
+  })
+
+await add('project:a', 'piscina', 'A piscina custa dez reais no verão. No inverno a piscina só abre aos sábados.')
+await add('project:a', 'quadra', 'A quadra de tênis é reservada na portaria.')
+await add('project:a', 'inverno', 'No inverno a biblioteca fecha às quatro.')
+await add('project:a', '图书馆', '图书馆每天早上九点开门，周日休息。')
+await add('project:a', 'nota', 'A nota fiscal 4711023 foi paga; a 4711024 está em aberto.')
+await add('project:b', 'segredo', 'A piscina dos outros é aquecida com lenha.')
+
+test.each([
+  ['words without their accents', ['QUANDO ABRE A QUADRA DE TENIS?'], 'quadra'],
+  ['other forms of a word', ['como reservo uma quadra?'], 'quadra'],
+  ['a follow-up question', ['quanto custa a piscina?', 'e no inverno?'], 'piscina'],
+  ['a change of subject', ['quanto custa a piscina?', 'e a biblioteca?'], 'inverno'],
+  ['a slip of the fingers', ['horário da bibiloteca'], 'inverno'],
+  ['Chinese', ['图书馆几点开门'], '图书馆'],
+  ['what only looks like the index language', ['"quadra" OR (tênis* NEAR'], 'quadra'],
+])('%s finds its passage', async (_, questions, name) => {
+  const found = await findPassages(store, [(await baseOf(store, 'project:a'))!], questions)
+  expect(found[0]?.name).toBe(name)
+})
+
+test('no base shows what stands in another one, and common words find nothing', async () => {
+  const [a, b] = [(await baseOf(store, 'project:a'))!, (await baseOf(store, 'project:b'))!]
+  expect((await findPassages(store, [a], ['piscina aquecida com lenha'])).map(({ name }) => name)).not.toContain(
+    'segredo',
+  )
+  expect((await findPassages(store, [a, b], ['lenha'])).map(({ name }) => name)).toEqual(['segredo'])
+  expect(await findPassages(store, [a, b], ['e o que é isso?'])).toEqual([])
+})
+
+test.each([
+  ['a long paragraph', 'palavra '.repeat(5000)],
+  ['a line without blanks', 'x'.repeat(50_000)],
+  ['a table', '| a | b |\n'.repeat(3000)],
+  ['Chinese', '图书馆每天早上九点开门。'.repeat(2000)],
+  ['many short paragraphs', 'Um parágrafo.\n\n'.repeat(3000)],
+])('%s is cut into passages that a model can take', (_, text) => {
+  const passages = cutPassages(cleanText(text))
+  expect(Math.max(...passages.map(one => one.text.length))).toBeLessThanOrEqual(4200)
+  expect(
+    passages
+      .map(one => one.text)
+      .join('')
+      .replace(/\s/g, ''),
+  ).toBe(text.replace(/\s/g, ''))
+})
+
+test('a passage knows the headings that it stands under, whatever the line ends', () => {
+  const body = 'Muitas palavras que dizem algo. '.repeat(25).trim()
+  const text = `# Guia\r\n\r\n## Férias\r\n${body}\r\n\r\n### Venda\r\n${body}\r\n\r\n## Saúde\r\n${body}`
+  expect(cutPassages(cleanText(text)).map(({ heads }) => heads)).toEqual([
+    'Guia',
+    'Guia › Férias › Venda',
+    'Guia › Saúde',
+  ])
+})
