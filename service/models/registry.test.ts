@@ -146,6 +146,26 @@ test('a changed list of models is announced until its owner has seen it', async 
   api.models = ['m1', 'm2']
 })
 
+test("an API that answers with another protocol holds up neither its owner nor anybody's list", async () => {
+  const odd = createServer()
+  odd.on('connection', socket =>
+    socket.once('data', () =>
+      socket.write('HTTP/1.1 101 Switching Protocols\r\nConnection: upgrade\r\nUpgrade: x\r\n\r\n'),
+    ),
+  )
+  await new Promise<void>(done => odd.listen(0, '127.0.0.1', done))
+  afterAll(() => odd.close())
+  const baseUrl = `http://127.0.0.1:${(odd.address() as AddressInfo).port}/v1`
+  await ana.call('/me/llm-save', entry('estranha', { baseUrl }))
+  const answer = await ana.call('/chat', { provider: 'estranha', messages: [{ role: 'user', content: 'Oi' }] })
+  expect(answer).toMatchObject({ status: 424, body: { error: expect.stringContaining('não é uma conversa') } })
+  await ana.call('/me/llm-save', entry('outra'))
+  await vi.waitFor(async () => {
+    const [, other] = (await ana.call('/me/llm-list')).body.providers
+    expect(other).toMatchObject({ id: 'outra', modelsRefreshedAt: expect.any(Number) })
+  })
+})
+
 test('a choice for a kind of work lasts as long as its API', async () => {
   await ana.call('/me/llm-save', entry('primeira'))
   await ana.call('/me/llm-save', entry('segunda'))

@@ -4,7 +4,7 @@ import type { ModelMessage } from '../../common/chat'
 import type { ModelProvider } from '../../common/models'
 import { Refusal } from '../api/route'
 import { textOf } from './message'
-import { readText } from './outside'
+import { nonsense, readText } from './outside'
 import type { UsableApi } from './registry'
 
 /** What a conversation asks of a model, whatever API it goes to. */
@@ -135,9 +135,6 @@ const STREAM = {
   // Proxies that collect answers before they pass them on leave this one alone.
   'X-Accel-Buffering': 'no',
 }
-
-const nonsense = () =>
-  new Refusal(424, 'A API respondeu algo que não é uma conversa. Confira o endereço dela em Configurações → IA.')
 
 const brokenOff = () => new Refusal(424, 'A resposta da API parou no meio.')
 

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { WebSocket } from 'ws'
+import { report } from '../../log'
 import type { Memory } from '../../memory'
 import { inLine } from './breath'
 import type { Auth } from './expression'
@@ -124,7 +125,7 @@ export const connect = (
         send(revoked)
       },
       fail(error) {
-        console.error('Live database:', error)
+        report('Live database', error)
         socket.terminate()
       },
     }
