@@ -112,6 +112,14 @@ test('the probe asks the provider with the key', async () => {
   })
 })
 
+test('only what draws pictures can become the standard of an image API', async () => {
+  api.models = ['gpt-6-luna', 'gpt-image-2', 'text-embedding-3']
+  await ana.call('/me/llm-save', entry('pintora', { kind: 'image', models: [] }))
+  const [saved] = (await ana.call('/me/llm-list')).body.providers
+  api.models = ['m1', 'm2', 'text-embedding-3']
+  expect(saved).toMatchObject({ models: ['gpt-image-2'], defaultModel: 'gpt-image-2' })
+})
+
 test('a stored key goes to its own host only', async () => {
   await ana.call('/me/llm-save', entry('fiel'))
   const { apiKey, ...keyless } = entry('fiel', { label: 'Novo nome' })
