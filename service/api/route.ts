@@ -85,7 +85,7 @@ export const post = <R extends Route>(
       },
     }),
     async (c: Context<Session>) => {
-      const read = v.safeParse(body, await c.req.json().catch(() => undefined), unclear)
+      const read = v.safeParse(body, await c.req.json().catch(() => undefined), { message: unclear.message })
       if (!read.success) throw new Refusal(400, read.issues[0].message)
       const result = await handle(read.output, c.get('caller'), c)
       return result instanceof Response ? result : c.json(result ?? {})
