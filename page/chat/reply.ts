@@ -16,7 +16,7 @@ import type { ModelRequest } from './request'
 import { maybeGenerateResumo } from './summary'
 import { answerFollowers, type Turn, takeTurn } from './turn'
 
-const stoppedEarly = () => t('Resposta interrompida antes de começar. Envie de novo quando quiser.')
+export const stoppedEarly = () => t('Resposta interrompida antes de começar. Envie de novo quando quiser.')
 
 /** Whether a beginning is worth more than the `old` reply in whose place it came. */
 const outgrows = (text = '', old?: ChatMessage) => text.trim().length > (old?.content?.trim().length ?? 0)

@@ -65,17 +65,20 @@ const passes = async (prompt: Prompt) => {
   }
 }
 
-/** Sends what stands in the prompt box; while something is answered, stops that. What is refused stays in the box. */
-export const sendMessage = async () => {
+/**
+ * Sends what stands in the prompt box; while something is answered, stops that. What is refused stays in the box. Other words
+ * than those, `given` by a button, leave the box as it is.
+ */
+export const sendMessage = async (given?: string) => {
   if (state.isAiTyping) return abortAIStream()
   const thread = activeThread()
-  if (!thread || asking || state.isCheckingChannel || !hasPrompt(thread)) return
-  const text = state.promptText.trim()
+  if (!thread || asking || state.isCheckingChannel || !(given || hasPrompt(thread))) return
+  const text = (given ?? state.promptText).trim()
   const message = newMessage({ role: 'user', content: text, ts: Date.now() })
   const prompt: Prompt = { thread, text, message }
   if (!(await passes(prompt)) || !state.threads.includes(thread)) return
 
-  for (const part of promptParts.rows) if (part.waits(thread)) part.join(prompt)
+  if (!given) for (const part of promptParts.rows) if (part.waits(thread)) part.join(prompt)
   const time = dateText()
   thread.activities.push({ summary: inShort(text), timestamp: time, messageIndex: thread.messages.length })
   addLog(thread, 'prompt', 'Prompt enviado')
@@ -84,7 +87,7 @@ export const sendMessage = async () => {
   followEnd()
   thread.updatedAt = time
   void saveThread(thread)
-  clearPrompt(thread)
+  if (!given) clearPrompt(thread)
   for (const { follow } of promptFollowers.rows) void follow(prompt)
   await promptRoutes.rows.find(route => route.takes(prompt))!.run(prompt)
 }
