@@ -8,10 +8,10 @@ import type { Passage } from './passages'
 import { learnByRule } from './rules'
 import { written } from './written'
 
-/** Characters that a model reads at once. */
-const PART = 8000
+/** Characters that a model reads at once: small ones on a person's own machine take little more with their answer. */
+const PART = 6000
 /** A part costs a request: of a longer document the rest can be found, but isn't analysed. */
-const MOST_PARTS = 80
+const MOST_PARTS = 100
 /** Parts that are analysed at the same time. */
 const LANES = 4
 
