@@ -41,14 +41,15 @@ const sendAll = async (session: Session) => {
       if (session.ended) return
       const { name, message, code } = error as Error & { code?: string }
       // Whatever is too big waits for its next change.
-      if (thread && name !== 'TooBig') changed.add(thread)
+      const tooBig = name === 'TooBig' || code === 'TOO_BIG'
+      if (thread && !tooBig) changed.add(thread)
       // What was on its way when the connection broke goes when it is back.
       if (message === 'disconnect' || !session.online) return
       console.error(`[Velmora sync] ${problem}`, error)
       // Trying again makes no room: the next change or deletion does that.
       if (code === 'QUOTA_EXCEEDED') return tellFull(session)
       failed = true
-      if (thread) tellFailure(thread, name === 'TooBig')
+      if (thread) tellFailure(thread, tooBig)
     }
   }
   // Another window may have closed before it came to its own.
