@@ -72,7 +72,7 @@ test('a first prompt waits for the thread’s kind, and its answer comes formatt
   await expect.poll(all).not.toContain('[[')
   await expect.poll(() => promptBox(page).inputValue()).toBe('')
 
-  const { body, headers } = api.asked.find(one => one.body.stream)!
+  const [{ body, headers }] = api.asked
   expect(headers.authorization).toBe('Bearer chave')
   expect(body).toMatchObject({ stream: true, model: 'modelo-a', temperature: 0.7 })
   expect(body.messages.filter(one => one.role !== 'system').at(-1)).toMatchObject({
@@ -95,10 +95,9 @@ test('Stop keeps what had arrived, as it is, and hangs up at the model', async (
   await expect.poll(all).not.toContain('interrompida')
 
   api.answer = () => {}
-  const replies = () => api.asked.filter(one => one.body.stream).length
-  const before = replies()
+  const before = api.asked.length
   await promptBox(page).press('Enter')
-  await expect.poll(replies, { timeout: 10_000 }).toBe(before + 1)
+  await expect.poll(() => api.asked.length, { timeout: 10_000 }).toBe(before + 1)
   await page.getByTitle('Parar a resposta da IA').click()
   await reads('Resposta interrompida antes de começar. Envie de novo quando quiser.')
 })
@@ -154,18 +153,28 @@ test('a thread that is deleted takes its reply along, and the next one is answer
   await replyEnds(page)
 })
 
-test('a reply ends in the thread that asked, whatever is open by then', async () => {
+test('a reply ends in the thread that asked, whatever is open by then, and is named to who asks elsewhere', async () => {
   await newThread(page, 'Receitas')
   const half = answersHalf('O começo')
   await send(page, 'Pergunta da primeira')
   const asked = await half
   await reads('O começo')
   await newThread(page, 'Viagem')
+  await send(page, 'Pergunta da segunda')
+  await page.getByText('A thread "Receitas" ainda está sendo respondida. Clique aqui para abrir.').click()
+  await reads('O começo')
+  await openThread(page, 'Viagem')
+  await expect.poll(() => promptBox(page).inputValue()).toBe('Pergunta da segunda')
   asked.say(' e o fim.')
   asked.end()
-  await replyEnds(page)
   api.answer = says('Resposta da segunda.')
-  await send(page, 'Pergunta da segunda')
+  // Until the first reply has ended, the prompt stays in the box.
+  await expect
+    .poll(async () => {
+      await promptBox(page).press('Enter')
+      return promptBox(page).inputValue()
+    })
+    .toBe('')
   await reads('Resposta da segunda.')
   await replyEnds(page)
   await expect.poll(all).not.toContain('O começo')
@@ -222,6 +231,12 @@ test('another answer takes the place of a reply, which stays when none comes', a
   await page.getByTitle('Nova resposta').last().click()
   await page.getByText(/^Erro ao conectar: A resposta foi cortada no meio/).waitFor()
   await reads('Primeira versão.')
+  const half = answersHalf('Terc')
+  await page.getByTitle('Nova resposta').last().click()
+  await half
+  await reads('Terc')
+  await page.getByTitle('Parar a resposta da IA').click()
+  await reads('Primeira versão.')
   api.answer = says('Segunda versão.')
   await page.getByTitle('Nova resposta').last().click()
   await reads('Segunda versão.')
@@ -237,14 +252,21 @@ test.each<[string, (asked: Asked) => void, RegExp]>([
     asked => asked.refuse(200, '<html>Bem-vindo</html>'),
     /^Erro ao conectar: A API respondeu algo que não é uma conversa/,
   ],
-])('an outside API that %s is told in the thread, and the next prompt works', async (name, answer, told) => {
+])('an outside API that %s is told in the thread, and the button there asks again', async (name, answer, told) => {
   await newThread(page, `A API ${name}`)
   api.answer = answer
   await send(page, 'Oi')
   await reads(told)
   await replyEnds(page)
+  await expect
+    .poll(() =>
+      conversation(page)
+        .getByTitle(/^(Favoritar esta|Nova) resposta$/)
+        .count(),
+    )
+    .toBe(0)
   api.answer = says('Tudo certo.')
-  await send(page, 'De novo')
+  await conversation(page).getByRole('button', { name: 'Tentar novamente' }).click()
   await reads('Tudo certo.')
   await replyEnds(page)
 })

@@ -201,6 +201,38 @@ test('the list follows a reply only for those who are at its end', async () => {
   await expect.poll(left).toBeLessThan(2)
 })
 
+test('a question stays in sight above its short answer, and the keyboard takes the scrolling over', async () => {
+  await newThread(page, 'Curtas')
+  const list = conversation(page)
+  const top = () => list.evaluate(element => element.scrollTop)
+  const paragraphs = Array.from({ length: 60 }, (_, at) => `Trecho ${at}`).join('\n\n')
+  for (const [question, answer] of [
+    ['muito', paragraphs],
+    ['pouco', 'Só isto.'],
+  ]) {
+    api.answer = says(answer)
+    await send(page, question)
+    await replyEnds(page)
+  }
+  const placeOf = async (text: string) => (await list.getByText(text, { exact: true }).boundingBox())!.y
+  await expect.poll(() => placeOf('Só isto.')).toBeLessThan(700)
+  const answer = await placeOf('Só isto.')
+  // Nothing but the room for a summary stands below.
+  expect(answer).toBeGreaterThan(500)
+  expect(await placeOf('pouco')).toBeGreaterThan(answer - 150)
+
+  api.answer = slowly(paragraphs, 15)
+  await send(page, 'mais')
+  await list.getByText('Trecho 20', { exact: true }).last().waitFor()
+  await list.focus()
+  await page.keyboard.press('PageUp')
+  await expect.poll(async () => (await list.getByText('mais', { exact: true }).boundingBox())!.y).toBeGreaterThan(200)
+  await replyEnds(page)
+  const here = await top()
+  await page.waitForTimeout(300)
+  expect(await top()).toBe(here)
+})
+
 test('a stored card is shown without whatever could run', async () => {
   // The browser reports every handler that it only reads, even where nothing could run it.
   page.context().removeAllListeners('console')

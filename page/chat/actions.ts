@@ -22,15 +22,30 @@ const keep = (thread: Thread) => {
   redraw()
 }
 
-/** Answers whether the text is on the clipboard. */
+/** The way that browsers leave open to pages which came over plain http. */
+const copyMarked = (text: string) => {
+  const focused = document.activeElement as HTMLElement | null
+  const field = document.createElement('textarea')
+  field.value = text
+  field.style.cssText = 'position: fixed; opacity: 0'
+  // Under an open dialog nothing can be marked.
+  const place = focused?.closest('dialog') ?? document.body
+  place.append(field)
+  field.select()
+  const copied = document.execCommand('copy')
+  field.remove()
+  focused?.focus({ preventScroll: true })
+  return copied
+}
+
+/** Answers whether the text is on the clipboard. Where the browser refuses, the person is told what they can do. */
 export const copyText = async (text: string) => {
-  try {
-    await navigator.clipboard.writeText(text)
-    return true
-  } catch {
-    // The browser told the person already, or has no clipboard here; the text can still be marked.
-    return false
-  }
+  const copied = await (navigator.clipboard?.writeText(text) ?? Promise.reject()).then(
+    () => true,
+    () => copyMarked(text),
+  )
+  if (!copied) coopToast(t('O navegador não deixou copiar. Marque o texto e copie.'))
+  return copied
 }
 
 export const copyResponse = async (message: ChatMessage) => {

@@ -8,7 +8,7 @@ import { html, nothing } from '../kernel/markup'
 import { coopInitials, coopSafeColor } from '../kernel/person'
 import { services } from '../kernel/services'
 import { newTable, type Row } from '../kernel/table'
-import type { ChatMessage } from '../threads/message'
+import { type ChatMessage, hasFailed } from '../threads/message'
 import type { Thread } from '../threads/thread'
 import { copyResponse, rateResponse, toggleFavoriteMessage, toggleMessageActive } from './actions'
 import { showCard } from './cards'
@@ -81,6 +81,18 @@ const actions = (message: ChatMessage, loved: boolean, rating: number) => html`<
   }
 </div>`
 
+/** Nothing of a reply came, or not all of it. What came keeps its usual actions, of which one asks again. */
+const trouble = (message: ChatMessage) => html`<div class="reply-failure" role="status">
+  ${icon('circle-alert')}<span>${message.failure}</span>
+  ${
+    hasFailed(message)
+      ? html`<button class="btn small" @click=${() => requestNewResponse(message)}>
+          ${icon('refresh-cw')}<span>Tentar novamente</span>
+        </button>`
+      : nothing
+  }
+</div>`
+
 const reasoning = (message: ChatMessage) => html`<details class="tracker-live" open @toggle=${catchUp}>
   <summary>${icon('network')}<span>Raciocínio (Tracker)</span>${icon('chevron-right', 'turns')}</summary>
   <div class="tracker-live-body" ${ref(host => showIn(host, 'reasoning', message))}></div>
@@ -103,7 +115,7 @@ const body = (message: ChatMessage, at: number) => {
   const kind = kindOf(message)
   if (kind) return kind.view(message, at)
   if (message.isHtml) return html`<div class="stored" ${ref(host => showCard(host, message.content ?? ''))}></div>`
-  return html`<div class="bubble-content" ${ref(host => showIn(host, 'content', message))}></div>`
+  return html`<div class="bubble-content prose" ${ref(host => showIn(host, 'content', message))}></div>`
 }
 
 const knowledge = (items: NonNullable<ChatMessage['knowledge']>) => html`<div class="knowledge-chips">
@@ -116,6 +128,7 @@ const knowledge = (items: NonNullable<ChatMessage['knowledge']>) => html`<div cl
 
 const aiBubble = (message: ChatMessage, at: number, thread?: Thread, loved = false) => {
   const color = message.coopReplyColor && (coopSafeColor(message.coopReplyColor) || 'var(--accent)')
+  const isPlain = message.isStreaming || message.greeting || hasFailed(message)
   const asker = services.coop?.coopParticipants().find(one => one.id === message.coopReplyTo)
   return html`<div class="bubble ai ${message.isStreaming ? 'streaming' : ''} ${kindOf(message)?.look ?? ''}" data-message-index=${at}
     style=${color ? `border-left: 4px solid ${color}; padding-left: 12px` : nothing}>
@@ -125,9 +138,10 @@ const aiBubble = (message: ChatMessage, at: number, thread?: Thread, loved = fal
       <span class="bubble-time">${fmtMsgTime(message.ts)}</span>
       ${message.isStreaming ? html`<span class="streaming-badge">${icon('loader-circle', 'ic-spin')}<span>gerando...</span></span>` : nothing}
     </div>
-    ${message.reasoning ? reasoning(message) : nothing} ${body(message, at)}
-    ${message.resumo ? unsafeHTML(renderResumoBlock(message.resumo)) : nothing}
-    ${message.isStreaming || message.greeting ? nothing : actions(message, loved, thread?.ratings[at] ?? 0)}
+    ${message.reasoning ? reasoning(message) : nothing} ${hasFailed(message) ? nothing : body(message, at)}
+    ${message.failure ? trouble(message) : nothing}
+    ${isPlain ? nothing : actions(message, loved, thread?.ratings[at] ?? 0)}
+    ${message.resumo ? html`<div class="prose after">${unsafeHTML(renderResumoBlock(message.resumo))}</div>` : nothing}
     ${message.knowledge?.length ? knowledge(message.knowledge) : nothing}
   </div>`
 }

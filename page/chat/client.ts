@@ -7,7 +7,7 @@ import { getThreadKind } from '../threads/thread'
 import { aiServerError } from './errors'
 import type { ApiMessage } from './history'
 import type { ModelRequest } from './request'
-import { type Reply, readStream } from './stream'
+import { newReply, type Reply, readStream, withoutThoughts } from './stream'
 import { framed } from './system-prompt'
 
 /** Ends every request of the signed-in account. */
@@ -104,7 +104,7 @@ export const callLocalLLMStream = async (
   request: ModelRequest,
   { signal, onChunk, onReasoning }: Listening,
 ): Promise<Reply> => {
-  const reply: Reply = { text: '', reasoning: '', sources: null, knowledge: null }
+  const reply = newReply()
   try {
     const [system, ...rest] = framed(messages, request)
     const list = [system, ...(await localKnowledge(request, messages)), ...rest]
@@ -127,5 +127,5 @@ export const callLocalLLM = async (
 ): Promise<string> => {
   const answer = await ask(request, framed(messages, request), false, AbortSignal.any([signal, session.signal]))
   const { choices } = await answer.json()
-  return choices?.[0]?.message?.content ?? ''
+  return withoutThoughts(choices?.[0]?.message?.content ?? '')
 }

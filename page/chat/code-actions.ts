@@ -5,6 +5,7 @@ import { state } from '../kernel/state'
 import { copyText } from './actions'
 import { previewCode } from './preview'
 import { fillPrompt } from './prompt'
+import { answersHere, tellTaken } from './turn'
 
 /* What the buttons inside rendered text do. Each finds what it is about from where it stands. */
 
@@ -66,7 +67,7 @@ export const sendListSelections = (button: HTMLElement) => {
 export const enviarSelecoesAoPrompt = (button: HTMLElement) => {
   const panel = button.closest('.md-next-panel')
   if (!panel) return
-  if (state.isAiTyping) return coopToast(t('Aguarde a resposta da IA terminar para continuar.'))
+  if (answersHere()) return tellTaken()
   const chosen = ticked(panel).map(box => box.nextElementSibling?.textContent?.trim() ?? '')
   if (!chosen.length) return nothingTicked()
   fillPrompt(chosen.length > 1 ? chosen.map(text => `- ${text}`).join('\n') : chosen[0], 'replace')

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
-import { aiServerError, serverErrorMessage } from './errors'
+import { aiServerError, failureText, serverErrorMessage } from './errors'
 
 const STALE = '{"error":"MODEL_CATALOG_STALE"}'
 
@@ -47,3 +47,11 @@ test('neither another refusal nor another account’s late one reloads the catal
   await aiServerError(409, STALE, 0)
   expect(invalidateUserFeatures).not.toHaveBeenCalled()
 })
+
+test.each([
+  ["A API recusou o pedido: This model's maximum context length is 8192 tokens.", 'A conversa ficou longa demais'],
+  ['prompt is too long: 210000 tokens > 200000 maximum', 'A conversa ficou longa demais'],
+  ['the request exceeds the available context size', 'A conversa ficou longa demais'],
+  ['The input token count (1200000) exceeds the maximum number of tokens allowed', 'A conversa ficou longa demais'],
+  ['max_tokens is too large.', 'Erro ao conectar: max_tokens is too large. Tente novamente.'],
+])('a reply that failed with %j', (message, text) => expect(failureText(new Error(message))).toContain(text))

@@ -58,3 +58,20 @@ export const aiServerError = async (status: number, body: string, epoch: number)
   }
   return error
 }
+
+export const stoppedEarly = () => t('Resposta interrompida antes de começar. Envie de novo quando quiser.')
+
+/** What vendors and local servers say of a conversation that doesn't fit into their model. */
+const TOO_LONG =
+  /context (?:length|window|size)|prompt (?:is )?too long|maximum prompt length|input (?:token count|length)|reduce the length/i
+
+/** What stands in the place of a reply that failed. */
+export const failureText = ({ name, message }: Error) => {
+  if (name === 'AbortError') return stoppedEarly()
+  if (TOO_LONG.test(message)) {
+    return t(
+      'A conversa ficou longa demais para este modelo. Volte a um prompt anterior, comece outra thread ou escolha um modelo maior.',
+    )
+  }
+  return t('Erro ao conectar: {erro}. Tente novamente.', { erro: message.replace(/\.$/, '') })
+}

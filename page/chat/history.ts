@@ -91,8 +91,13 @@ export const construirApiMessagesChat = (thread: Thread, messages = thread.messa
 export const briefings = newTable<Row & { text(thread: Thread, forAgent: boolean): string | undefined }>()
 
 /** The conversation, and behind it what only this request is told. The newest instruction is the last. */
-export const apiMessagesChatComDiretivas = (thread: Thread, directive = '', forAgent = false): ApiMessage[] => [
-  ...construirApiMessagesChat(thread),
+export const apiMessagesChatComDiretivas = (
+  thread: Thread,
+  directive = '',
+  forAgent = false,
+  messages = thread.messages,
+): ApiMessage[] => [
+  ...construirApiMessagesChat(thread, messages),
   ...[...briefings.rows.map(briefing => briefing.text(thread, forAgent)), directive]
     .filter(text => !!text)
     .map(content => ({ role: 'system' as const, content: content! })),

@@ -10,7 +10,7 @@ let held = false
 
 const limit = () => list!.scrollHeight - list!.clientHeight
 
-/** A reply that the list leads the reader through. One that ended at once is still shown from its first line. */
+/** A reply that the list leads the reader through. One that ended at once is still brought into sight. */
 let reading: { frame: number; arrived: boolean; ended: boolean } | null = null
 
 const mark = () => list?.parentElement?.classList.toggle('away', !atEnd && limit() - list.scrollTop > 200)
@@ -90,54 +90,63 @@ export const goTo = (message: Element) => {
 }
 
 const READ_SCROLL_PX_POR_SEG = 50
-/** How many ms the way to its first line takes. */
-const ARRIVAL = 180
+/** How quickly the list goes after what grows, in ms. */
+const EASE = 50
 
-/** Where the list stands when the row's text begins right under its upper edge. */
-const topOf = (row: Element) => {
+/** How far the row's text begins below the list's upper edge. */
+const placeOf = (row: Element) => {
   const frame = list!.getBoundingClientRect()
   // The page may be enlarged, and the list counts its own pixels.
-  const scale = list!.offsetHeight / frame.height
-  return Math.min(list!.scrollTop + (row.getBoundingClientRect().top - frame.top) * scale + 2, limit())
+  return ((row.getBoundingClientRect().top - frame.top) * list!.offsetHeight) / frame.height + 2
 }
 
 /**
- * Leads the reader through a reply that has just begun: from its first line on at reading pace, however fast it comes. It
- * ends with the reply, or as soon as the person scrolls; and it does not begin while they read further up.
+ * Leads the reader through a reply that has just begun. The question stays in sight until the reply needs the room; from
+ * there on the list moves at reading pace, however fast the text comes. It ends with the reply, or as soon as anybody else
+ * scrolls; and it does not begin while the person reads further up.
  */
 export const startReadingScroll = (findRow: () => Element | undefined) => {
   leave()
   const mine = { frame: 0, arrived: false, ended: false }
   reading = mine
   const isCalm = matchMedia('(prefers-reduced-motion: reduce)').matches
-  let from = 0
   let position = 0
-  let began = 0
   let last = 0
+  /** Where this left the list and the row in it. */
+  let left: { top: number; place: number } | null = null
+
+  /** Not so when the text above took another height, or the list became too short for where it stood. */
+  const otherScrolled = (place: number) =>
+    !!left &&
+    Math.abs(place - left.place) > 1 &&
+    Math.abs(list!.scrollTop - left.top) > 1 &&
+    (list!.scrollTop > left.top || list!.scrollTop < limit() - 1)
+
   const step = (time: number) => {
     if (reading !== mine || !list) return
     const row = findRow()
     if (!row?.isConnected) return leave()
-    began ||= time
-    if (!mine.arrived) {
-      const way = isCalm ? 1 : Math.min(1, (time - began) / ARRIVAL)
-      position = from + (topOf(row) - from) * way
-      mine.arrived = way === 1
-    } else if (!isCalm) {
-      const passed = Math.min(time - last, 100) / 1000
-      position = Math.min(position + passed * READ_SCROLL_PX_POR_SEG, limit())
-    }
+    const place = placeOf(row)
+    if (otherScrolled(place)) return takeOver()
+    const passed = last ? Math.min(time - last, 100) : 0
     last = time
+    if (!mine.arrived) {
+      const top = list.scrollTop + place
+      const goal = Math.min(top, limit())
+      position += (goal - position) * (isCalm ? 1 : 1 - Math.exp(-passed / EASE))
+      if (goal - position < 1) position = goal
+      mine.arrived = position === top
+      if (mine.ended && position === goal) mine.arrived = true
+    } else if (!isCalm) position = Math.min(position + (passed / 1000) * READ_SCROLL_PX_POR_SEG, limit())
     list.scrollTop = position
+    left = { top: list.scrollTop, place: placeOf(row) }
     if (mine.arrived && mine.ended) leave()
     else mine.frame = requestAnimationFrame(step)
   }
   setTimeout(() => {
     if (reading !== mine) return
     if (!list || !atEnd) return leave()
-    from = list.scrollTop
-    // Room for a whole screen, so that the first line can stand at the top.
-    findRow()?.classList.add('led')
+    position = list.scrollTop
     mine.frame = requestAnimationFrame(step)
   }, 80)
 }
@@ -147,6 +156,11 @@ const leave = () => {
   cancelAnimationFrame(reading.frame)
   reading = null
   atEnd = !!list && limit() - list.scrollTop < 24
+}
+
+/** Something is about to be added at the end that nobody waits for: what is in sight stays where it is. */
+export const standStill = () => {
+  if (!reading) atEnd = false
 }
 
 /** The reply is complete: the list stays where it is. */

@@ -160,8 +160,8 @@ const drawMessages = (list: HTMLElement) => {
 const statusLines = () => {
   const thread = activeThread()
   const views = statusOf(thread).map(({ view }) => view)
-  if (thread && state.answering === thread) views.push(typing)
-  return views.map(view => html`<div class="line status">${view()}</div>`)
+  if (thread && state.isCheckingChannel && state.answering === thread) views.push(typing)
+  return views.map(view => html`<div class="line">${view()}</div>`)
 }
 
 /** Three moving dots at the end of a thread that waits for its first answer. */

@@ -12,6 +12,7 @@ import { activeThread } from '../threads/thread'
 import { aiChip, trackerSwitch } from './ai-chip'
 import { hasPrompt, promptField } from './prompt'
 import { sendMessage } from './send'
+import { answersHere } from './turn'
 
 /** What stands under the text, from the left. */
 export const promptTools = newTable<Piece>()
@@ -53,14 +54,16 @@ const handlePromptKey = (event: KeyboardEvent) => {
   // The Enter that takes over a suggestion of the input method is not ours.
   if (event.key !== 'Enter' || event.shiftKey || event.isComposing || event.keyCode === 229) return
   event.preventDefault()
-  if (!state.isAiTyping) void sendMessage()
+  if (!answersHere()) void sendMessage()
 }
 
 /** The button sends and stops in one place: the second half of a double click is no wish to do the other. */
 const pressed = ({ detail }: MouseEvent) => void (detail < 2 && sendMessage())
 
 const sendButton = () => {
-  if (state.isAiTyping) {
+  const thread = activeThread()
+  const isChecking = state.isCheckingChannel && state.answering === thread
+  if (answersHere()) {
     return html`<button
       class="send stop-mode"
       id="sendBtn"
@@ -74,9 +77,9 @@ const sendButton = () => {
     id="sendBtn"
     title="Enviar"
     aria-label="Enviar"
-    ?disabled=${state.isCheckingChannel || !hasPrompt(activeThread())}
+    ?disabled=${isChecking || !hasPrompt(thread)}
     @click=${pressed}
-  >${state.isCheckingChannel ? icon('loader-circle', 'ic-spin') : icon('arrow-up')}</button>`
+  >${isChecking ? icon('loader-circle', 'ic-spin') : icon('arrow-up')}</button>`
 }
 
 /**

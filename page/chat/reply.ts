@@ -1,4 +1,3 @@
-import { withRemark } from '../content/fences'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
@@ -6,17 +5,20 @@ import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { clockOf } from '../threads/changes'
 import { addLog } from '../threads/log'
-import { type ChatMessage, newMessage, replaceFields } from '../threads/message'
+import { type ChatMessage, hasFailed, newMessage, replaceFields } from '../threads/message'
 import { storeThread } from '../threads/store'
 import { activeThread, type Thread } from '../threads/thread'
 import { callLocalLLM, callLocalLLMStream } from './client'
+import { failureText, stoppedEarly } from './errors'
 import { type ApiMessage, apiMessagesChatComDiretivas, construirApiMessagesChat } from './history'
+import { standStill } from './list-scroll'
 import { updateStreamingBubble, updateTrackerLive } from './live'
 import type { ModelRequest } from './request'
 import { maybeGenerateResumo } from './summary'
-import { answerFollowers, type Turn, takeTurn } from './turn'
+import { answerFollowers, type Turn, takeTurn, tellTaken } from './turn'
 
-export const stoppedEarly = () => t('Resposta interrompida antes de começar. Envie de novo quando quiser.')
+/** What a message says of which nothing ever came. */
+const failed = (failure: string): Partial<ChatMessage> => ({ content: failure, failure })
 
 /** Whether a beginning is worth more than the `old` reply in whose place it came. */
 const outgrows = (text = '', old?: ChatMessage) => text.trim().length > (old?.content?.trim().length ?? 0)
@@ -24,9 +26,9 @@ const outgrows = (text = '', old?: ChatMessage) => text.trim().length > (old?.co
 /** What is stored of a message while a model writes it: a reply that was interrupted, or still the `old` one. */
 const interrupted = (message: ChatMessage, old?: ChatMessage) => {
   if (outgrows(message.content, old)) {
-    return { ...message, content: withRemark(message.content!, `*${t('Resposta interrompida.')}*`) }
+    return { ...message, failure: t('Resposta interrompida.') }
   }
-  return old ?? { ...message, content: stoppedEarly() }
+  return old ?? { ...message, ...failed(stoppedEarly()) }
 }
 
 /**
@@ -41,7 +43,7 @@ const write = async (turn: Turn, history: ApiMessage[], message: ChatMessage, ol
   const arrived: Partial<ChatMessage> = { content: '' }
   let failure = ''
   try {
-    const { sources, knowledge } = await callLocalLLMStream(history, request, {
+    const { sources, knowledge, isFull } = await callLocalLLMStream(history, request, {
       signal,
       onChunk(text) {
         if (!turn.stands()) return
@@ -56,6 +58,7 @@ const write = async (turn: Turn, history: ApiMessage[], message: ChatMessage, ol
         turn.grew()
       },
     })
+    if (isFull) arrived.failure = t('A resposta chegou ao tamanho máximo deste modelo. Peça para ele continuar.')
     if (sources) arrived.sources = sources
     if (knowledge) arrived.knowledge = knowledge
     if (!arrived.content?.trim() && turn.stands()) {
@@ -65,28 +68,30 @@ const write = async (turn: Turn, history: ApiMessage[], message: ChatMessage, ol
       }
     }
   } catch (error) {
-    const { name, message: reason } = error as Error
-    failure =
-      name === 'AbortError'
-        ? stoppedEarly()
-        : t('Erro ao conectar: {erro}. Tente novamente.', { erro: reason.replace(/\.$/, '') })
+    failure = failureText(error as Error)
   }
   if (!turn.stands()) return false
   turn.close(message)
-  const text = arrived.content?.trim() ? arrived.content : ''
-  if (old && failure && !outgrows(text, old)) {
+  const comesBack = old && (failure || signal.aborted) && !outgrows(arrived.content, old)
+  if (comesBack) {
     replaceFields(message, old)
-    coopToast(failure)
-  } else Object.assign(message, arrived, { content: text && failure ? withRemark(text, failure) : text || failure })
+    if (!signal.aborted) coopToast(failure)
+  } else if (!arrived.content?.trim()) Object.assign(message, arrived, failed(failure))
+  else Object.assign(message, arrived, failure && { failure })
   // A newer copy of the thread may have come from elsewhere without it.
   if (!thread.messages.includes(message)) thread.messages.push(message)
-  return !failure
+  return !failure && !comesBack
 }
 
 /** Adds a sentence about a reply that gave none itself. */
 const summarise = ({ request, message }: { request: ModelRequest; message: ChatMessage }) => {
   if (request.thread !== activeThread()) return
-  const ask = (prompt: string) => callLocalLLM([{ role: 'user', content: prompt }], request)
+  const ask = async (prompt: string) => {
+    const answer = await callLocalLLM([{ role: 'user', content: prompt }], request)
+    // It comes below what the person looks at.
+    standStill()
+    return answer
+  }
   return maybeGenerateResumo(request.thread!, message, ask)
 }
 answerFollowers.add({ name: 'summary', order: 20, follow: summarise })
@@ -105,9 +110,10 @@ export const requestAIResponse = (thread: Thread, { directive, reply }: Asking =
     const history = apiMessagesChatComDiretivas(thread, directive)
     thread.messages.push(message)
     if (!turn.request.model) {
-      message.content = t(
+      const text = t(
         'Nenhum provedor ou modelo de IA configurado. Vá em Configurações e configure um provedor com modelos.',
       )
+      Object.assign(message, failed(text))
       return null
     }
     if (!(await write(turn, history, message))) return null
@@ -115,22 +121,30 @@ export const requestAIResponse = (thread: Thread, { directive, reply }: Asking =
     return message
   })
 
-/** Asks for another answer in the place of a reply, which comes back if the new one breaks off early. */
+/**
+ * Asks for another answer in the place of a reply, which comes back if the new one breaks off early. A reply that never came
+ * is asked for as it was the first time.
+ */
 export const requestNewResponse = async (message: ChatMessage) => {
-  if (state.isAiTyping) return coopToast(t('Aguarde a resposta da IA terminar para continuar.'))
+  if (state.answering) return tellTaken()
   const thread = activeThread()
-  const history = thread && construirApiMessagesChat(thread, thread.messages.slice(0, thread.messages.indexOf(message)))
-  if (!history?.some(one => one.role === 'user') || services.coop?.coopGuestBloqueiaPrompt()) return
-  await takeTurn(thread!, async turn => {
-    const old = { ...message }
+  if (!thread) return
+  const before = thread.messages.slice(0, thread.messages.indexOf(message))
+  const repeats = hasFailed(message)
+  const history = repeats
+    ? apiMessagesChatComDiretivas(thread, '', false, before)
+    : construirApiMessagesChat(thread, before)
+  if (!history.some(one => one.role === 'user') || services.coop?.coopGuestBloqueiaPrompt()) return
+  await takeTurn(thread, async turn => {
+    const old = repeats ? undefined : { ...message }
     const { mid, role, coopReplyTo, coopReplyColor } = message
     // The new answer is a later version of the old one.
     const changedTs = clockOf(message)
     replaceFields(message, { mid, role, content: '', changedTs, ...(coopReplyTo && { coopReplyTo, coopReplyColor }) })
-    if (await write(turn, history, message, old)) {
-      addLog(thread!, 'comment', 'Nova resposta gerada')
-      void summarise({ request: turn.request, message })
-    }
+    if (!(await write(turn, history, message, old))) return null
+    addLog(thread, 'comment', 'Nova resposta gerada')
+    if (repeats) return message
+    void summarise({ request: turn.request, message })
     return null
   })
 }

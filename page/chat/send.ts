@@ -9,7 +9,7 @@ import { exigirEscolhaDeTipo } from './kind-chooser'
 import { followEnd } from './list-scroll'
 import { clearPrompt, hasPrompt, type Prompt, promptParts } from './prompt'
 import { requestAIResponse } from './reply'
-import { abortAIStream } from './turn'
+import { abortAIStream, answersHere, tellTaken } from './turn'
 
 /**
  * What a prompt has to pass, in order, before it stands in its thread: 10 to 30 whether there may be one at all, 40 that
@@ -65,20 +65,18 @@ const passes = async (prompt: Prompt) => {
   }
 }
 
-/**
- * Sends what stands in the prompt box; while something is answered, stops that. What is refused stays in the box. Other words
- * than those, `given` by a button, leave the box as it is.
- */
-export const sendMessage = async (given?: string) => {
-  if (state.isAiTyping) return abortAIStream()
+/** Sends what stands in the prompt box; while the thread is answered, stops that. What is refused stays in the box. */
+export const sendMessage = async () => {
+  if (answersHere()) return abortAIStream()
   const thread = activeThread()
-  if (!thread || asking || state.isCheckingChannel || !(given || hasPrompt(thread))) return
-  const text = (given ?? state.promptText).trim()
+  if (!thread || asking || state.answering === thread || !hasPrompt(thread)) return
+  if (state.answering) return tellTaken()
+  const text = state.promptText.trim()
   const message = newMessage({ role: 'user', content: text, ts: Date.now() })
   const prompt: Prompt = { thread, text, message }
   if (!(await passes(prompt)) || !state.threads.includes(thread)) return
 
-  if (!given) for (const part of promptParts.rows) if (part.waits(thread)) part.join(prompt)
+  for (const part of promptParts.rows) if (part.waits(thread)) part.join(prompt)
   const time = dateText()
   thread.activities.push({ summary: inShort(text), timestamp: time, messageIndex: thread.messages.length })
   addLog(thread, 'prompt', 'Prompt enviado')
@@ -87,7 +85,7 @@ export const sendMessage = async (given?: string) => {
   followEnd()
   thread.updatedAt = time
   void saveThread(thread)
-  if (!given) clearPrompt(thread)
+  clearPrompt(thread)
   for (const { follow } of promptFollowers.rows) void follow(prompt)
   await promptRoutes.rows.find(route => route.takes(prompt))!.run(prompt)
 }

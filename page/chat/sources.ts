@@ -1,3 +1,4 @@
+import './sources.css'
 import { openDialog } from '../kernel/dialog'
 import { t } from '../kernel/language'
 import { html } from '../kernel/markup'

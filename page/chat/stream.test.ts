@@ -1,12 +1,12 @@
 import { describe, expect, test } from 'vitest'
-import { type Reply, readStream } from './stream'
+import { newReply, type Reply, readStream, withoutThoughts } from './stream'
 
 const delta = (fields: object) => `data: ${JSON.stringify({ choices: [{ delta: fields }] })}\n`
 const END = 'data: [DONE]\n'
 const cut = 'A resposta foi cortada no meio'
 
 const read = async (bytes: Uint8Array, sizes: number) => {
-  const reply: Reply = { text: '', reasoning: '', sources: null, knowledge: null }
+  const reply = newReply()
   const calls: string[] = []
   const body = new ReadableStream<Uint8Array>({
     start(controller) {
@@ -14,7 +14,9 @@ const read = async (bytes: Uint8Array, sizes: number) => {
       controller.close()
     },
   })
-  const failure = await readStream(body, reply, (what, piece) => calls.push(`${what} ${piece}`)).catch(e => e.message)
+  const failure = await readStream(body, reply, what => {
+    calls.push(what)
+  }).catch(e => e.message)
   return { ...reply, calls, failure }
 }
 
@@ -33,7 +35,7 @@ const cases: [name: string, stream: string, expected: Partial<Reply> & { failure
       reasoning: 'Penso. Logo.',
       sources: [{ title: 'nova', url: 'https://b' }],
       knowledge: ['plano.pdf'],
-      calls: ['reasoning Penso. ', 'reasoning Logo.', 'text Olá, ', 'text ação 日本 👩‍👩‍👧!'],
+      calls: ['reasoning', 'reasoning', 'text', 'text'],
     },
   ],
   [
@@ -50,20 +52,39 @@ const cases: [name: string, stream: string, expected: Partial<Reply> & { failure
     { text: 'ok' },
   ],
   [
-    'an answer that reached its longest, inside of code',
-    `${delta({ content: '```js\nf(' })}data: {"choices":[{"delta":{},"finish_reason":"length"}]}\n${END}`,
-    { text: '```js\nf(\n```\n\n*Resposta interrompida.*' },
+    'an answer that reached its longest',
+    `${delta({ content: 'f(' })}data: {"choices":[{"delta":{},"finish_reason":"length"}]}\n${END}`,
+    { text: 'f(', isFull: true },
   ],
+  ['an end that nobody announced', delta({ content: 'me' }) + delta({ content: 'io' }).trim(), { text: 'meio' }],
   [
     'a cut inside the last line',
-    delta({ content: 'meio' }) + delta({ content: 'perdido' }).trim(),
+    delta({ content: 'meio' }) + delta({ content: 'perdido' }).slice(0, -9),
     { text: 'meio', failure: cut },
+  ],
+  [
+    'thoughts in front of the reply',
+    delta({ content: '\n<thi' }) +
+      delta({ content: 'nk>Penso</th' }) +
+      delta({ content: 'ink>\n\nLogo <think>' }) +
+      END,
+    { reasoning: 'Penso', text: '\n\nLogo <think>' },
+  ],
+  [
+    'a reply that only begins like thoughts',
+    delta({ content: '<th' }) + delta({ content: '>a' }) + END,
+    { text: '<th>a' },
   ],
   ['a page instead of a stream', '<!doctype html>\n<title>502</title>\n', { text: '', failure: cut }],
   [
     'an error on the way',
     `${delta({ content: 'meio' })}data: {"error":{"message":"sem memória"}}\n${delta({ content: 'x' })}`,
     { text: 'meio', failure: 'sem memória' },
+  ],
+  [
+    'a refusal of the service on the way',
+    `${delta({ content: 'meio' })}data: {"error":"Erro {n}","values":{"n":7}}\n`,
+    { text: 'meio', failure: 'Erro 7' },
   ],
 ]
 
@@ -73,3 +94,8 @@ describe.each(cases)('%s', (_, stream, expected) => {
     expect(await read(new TextEncoder().encode(stream), size)).toMatchObject({ failure: undefined, ...expected })
   })
 })
+
+test.each([
+  ['<think>Penso</think>\n\nNome', 'Nome'],
+  ['Use <think>x</think>', 'Use <think>x</think>'],
+])('a whole text leaves its thoughts out: %j', (text, reply) => expect(withoutThoughts(text)).toBe(reply))

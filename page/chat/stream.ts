@@ -1,4 +1,3 @@
-import { withRemark } from '../content/fences'
 import { t } from '../kernel/language'
 import type { ChatMessage } from '../threads/message'
 
@@ -6,10 +5,14 @@ import type { ChatMessage } from '../threads/message'
 export interface Reply {
   text: string
   reasoning: string
+  /** The model had more to say than it may at once. */
+  isFull: boolean
   /** What the service consulted on the web and in the knowledge base; the last list of each kind counts. */
   sources: ChatMessage['sources'] | null
   knowledge: ChatMessage['knowledge'] | null
 }
+
+export const newReply = (): Reply => ({ text: '', reasoning: '', isFull: false, sources: null, knowledge: null })
 
 interface Line {
   velmora_sources?: Reply['sources']
@@ -19,7 +22,9 @@ interface Line {
     delta?: { content?: string; reasoning_content?: string; reasoning?: string }
     finish_reason?: string | null
   }[]
+  /** Words of the service with their values, or the record of a local server. */
   error?: string | { message?: string }
+  values?: Record<string, string | number>
 }
 
 const PREFIX = 'data: '
@@ -35,44 +40,73 @@ const parsed = (payload: string): Line | null => {
   }
 }
 
+const THINKS = /^\s*<think>/
+const THOUGHT = '</think>'
+
+/** A whole text without the thoughts that some models write in front of it. */
+export const withoutThoughts = (text: string) => {
+  const end = THINKS.test(text) ? text.indexOf(THOUGHT) : -1
+  return end < 0 ? text : text.slice(end + THOUGHT.length).trimStart()
+}
+
 /**
  * Reads a streamed reply into `reply`, and tells after every piece which text grew. Lines that it doesn't know are
- * passed over. A stream that ends without saying so was cut off, and fails.
+ * passed over. The end of the stream is the end of the reply, unless the connection was cut or nothing had come.
  */
 export const readStream = async (
   body: ReadableStream<Uint8Array>,
   reply: Reply,
-  grew: (what: 'text' | 'reasoning', piece: string) => void,
+  grew: (what: 'text' | 'reasoning') => void,
 ) => {
-  let complete = false
-  let isFull = false
+  let isComplete = false
+  /** All that the model wrote, and where in it the reply begins: behind its thoughts, once they are over. */
+  let written = ''
+  let begin = -1
+
+  const write = (content: string) => {
+    written += content
+    if (begin < 0) {
+      const thinks = written.match(THINKS)?.[0]
+      // The tag may still be on its way.
+      if (!thinks && '<think>'.startsWith(written.trim())) return
+      const end = thinks ? written.indexOf(THOUGHT) : 0
+      if (thinks) {
+        reply.reasoning = written.slice(thinks.length, end < 0 ? undefined : end)
+        grew('reasoning')
+      }
+      if (end < 0) return
+      begin = thinks ? end + THOUGHT.length : 0
+    }
+    reply.text = written.slice(begin)
+    if (reply.text) grew('text')
+  }
+
+  /** Answers whether it was a whole line. */
   const take = (line: string) => {
     const payload = line.trim()
-    if (!payload.startsWith(PREFIX)) return
+    if (!payload.startsWith(PREFIX)) return true
     if (payload.slice(PREFIX.length) === LAST) {
-      complete = true
-      return
+      isComplete = true
+      return true
     }
     const record = parsed(payload.slice(PREFIX.length))
     if (record?.error) {
-      const text = typeof record.error === 'string' ? record.error : record.error.message
+      const { error, values } = record
+      const text = typeof error === 'string' ? t(error, values) : error.message
       throw text ? new Error(text) : cutOff()
     }
     if (record?.velmora_sources?.length) reply.sources = record.velmora_sources
     else if (record?.velmora_knowledge?.length) reply.knowledge = record.velmora_knowledge
     const choice = record?.choices?.[0]
-    if (choice?.finish_reason) complete = true
-    // The model had more to say than it may at once.
-    if (choice?.finish_reason === 'length') isFull = true
+    if (choice?.finish_reason) isComplete = true
+    if (choice?.finish_reason === 'length') reply.isFull = true
     const { content, reasoning, reasoning_content: thought = reasoning } = choice?.delta ?? {}
     if (thought) {
       reply.reasoning += thought
-      grew('reasoning', thought)
+      grew('reasoning')
     }
-    if (content) {
-      reply.text += content
-      grew('text', content)
-    }
+    if (content) write(content)
+    return !!record
   }
 
   const reader = body.getReader()
@@ -87,10 +121,6 @@ export const readStream = async (
     rest = lines.pop()!
     for (const line of lines) take(line)
   }
-  if (rest.trim() === PREFIX + LAST) complete = true
-  if (!complete) throw cutOff()
-  if (!isFull || !reply.text.trim()) return
-  const { length } = reply.text
-  reply.text = withRemark(reply.text, `*${t('Resposta interrompida.')}*`)
-  grew('text', reply.text.slice(length))
+  const isWhole = take(rest)
+  if (!isComplete && !(isWhole && reply.text)) throw cutOff()
 }

@@ -1,12 +1,15 @@
+import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
+import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
 import { accountState, state } from '../kernel/state'
 import { newTable, type Row } from '../kernel/table'
 import { autoTagThread } from '../threads/auto-tags'
 import { enforceThreadChannel } from '../threads/kind'
 import { breakOff, type ChatMessage, closeMessage, openMessage } from '../threads/message'
+import { continueThread } from '../threads/open'
 import { saveThread, storeThread } from '../threads/store'
-import { getThreadKind, type Thread } from '../threads/thread'
+import { activeThread, getThreadKind, type Thread } from '../threads/thread'
 import { stopRequests } from './client'
 import { fixRequest, type ModelRequest } from './request'
 
@@ -14,7 +17,7 @@ declare module '../kernel/state' {
   interface State {
     /** A request waits to hear whether its thread's channel is open. No other one begins. */
     isCheckingChannel: boolean
-    /** The thread in which something is being answered: its list shows that until the answer has a message. */
+    /** The thread that has the window's turn, from the moment in which its channel is asked for. */
     answering: Thread | null
   }
 }
@@ -65,6 +68,21 @@ let running: Running | null = null
 /** Stops the turn that runs, or only one of this thread; what has arrived stays. */
 export const abortAIStream = (thread = running?.thread) => {
   if (running?.thread === thread) running?.abort.abort()
+}
+
+/** Whether the open thread is being answered. */
+export const answersHere = () => state.isAiTyping && state.answering === activeThread()
+
+/** Says why nothing else is answered now; when another thread has the turn, which one, with the way there. */
+export const tellTaken = () => {
+  const { answering } = state
+  if (!answering || answering === activeThread()) {
+    return coopToast(t('Aguarde a resposta da IA terminar para continuar.'))
+  }
+  coopToast(
+    t('A thread "{titulo}" ainda está sendo respondida. Clique aqui para abrir.', { titulo: answering.title }),
+    () => continueThread(answering.id),
+  )
 }
 
 /** Ends everything for a logout. The answer stays in its thread as one that was interrupted. */
@@ -121,7 +139,7 @@ const publish = async (thread: Thread, answered: Answered) => {
  * or the thread's channel is closed.
  */
 export const takeTurn = async (thread: Thread, work: Work): Promise<boolean> => {
-  if (state.isAiTyping || state.isCheckingChannel) return false
+  if (state.answering) return false
   state.isCheckingChannel = true
   state.answering = thread
   redraw()
@@ -129,8 +147,8 @@ export const takeTurn = async (thread: Thread, work: Work): Promise<boolean> => 
   // The account has gone, and the next one's turn is none of ours.
   if (state.answering !== thread) return false
   state.isCheckingChannel = false
-  state.answering = null
   if (!request) {
+    state.answering = null
     services.coop?.coopReleaseTurn()
     redraw()
     return false
@@ -161,6 +179,7 @@ export const takeTurn = async (thread: Thread, work: Work): Promise<boolean> => 
       clearTimeout(mine.saving)
       for (const left of mine.open) breakOff(left)
       state.isAiTyping = false
+      state.answering = null
       services.coop?.coopReleaseTurn()
       redraw()
       if (!message) void saveThread(thread)

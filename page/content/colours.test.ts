@@ -12,6 +12,17 @@ test.each([
   ['html', '<p class="a">"b"</p>', '<word &lt;p> class=<text &quot;a&quot;>&gt;&quot;b&quot;<word &lt;/p>&gt;'],
   ['css', 'a { color: red }', 'a { <word color>: red }'],
   ['txt', 'const a', 'const a'],
+  [
+    'py',
+    `"""Soma 'a'\ne b."""\nreturn a`,
+    `<text &quot;&quot;&quot;Soma 'a'\ne b.&quot;&quot;&quot;>\n<word return> a`,
+  ],
+  [
+    'rust',
+    `fn f<'a>(x: &'a str) -> char { 'x' }`,
+    `<word fn> f&lt;'a&gt;(x: &amp;'a str) -&gt; <word char> { <text 'x'> }`,
+  ],
+  ['c#', 'var a = 1', '<word var> a = 1'],
 ])('%s: %s', (language, code, expected) => expect(marked(code, language)).toBe(expected))
 
 test('what one piece leaves open goes on in the next', () => {

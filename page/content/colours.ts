@@ -11,25 +11,31 @@ const grammar = (comment: RegExp, text: RegExp, word: RegExp, words = ''): Gramm
   words: new Set(words.split(/\s+/)),
 })
 
+const TRIPLE = /"""[\s\S]*?(?:"""|$)|'''[\s\S]*?(?:'''|$)/
 const QUOTED = /"(?:\\.|[^"\\\n])*"|'(?:\\.|[^'\\\n])*'/
 const NAME = /[A-Za-z_$][\w$]*/
 const BLOCK = /\/\*[\s\S]*?(?:\*\/|$)/
 
-const braces = grammar(
-  new RegExp(`//[^\\n]*|${BLOCK.source}`),
-  new RegExp(`${QUOTED.source}|\`(?:\\\\.|[^\`\\\\])*(?:\`|$)`),
-  NAME,
-  `abstract as async await bool boolean break case catch char class const constexpr continue default defer delete do
+const SLASHES = new RegExp(`//[^\\n]*|${BLOCK.source}`)
+const BRACES_WORDS = `abstract as async await bool boolean break case catch char class const constexpr continue default defer delete do
   double else enum export extends extern false final finally float fn for foreach from func function go if impl
   implements import in instanceof int interface let long loop match mod module mut namespace new nil null nullptr of
   operator override package private protected pub public readonly return self short signed sizeof static string struct
   super switch template this throw throws trait true try type typedef typeof undefined union unsigned use using val var
-  virtual void volatile when where while with yield`,
+  virtual void volatile when where while with yield`
+
+const braces = grammar(
+  SLASHES,
+  new RegExp(`${TRIPLE.source}|${QUOTED.source}|\`(?:\\\\.|[^\`\\\\])*(?:\`|$)`),
+  NAME,
+  BRACES_WORDS,
 )
+/** A single quote begins a character or a lifetime, which has no end. */
+const rust = grammar(SLASHES, /"(?:\\.|[^"\\])*"|'(?:\\[^'\n]+|[^'\\\n])'/, NAME, BRACES_WORDS)
 
 const hashes = grammar(
   /(?<![^\s;])#[^\n]*/,
-  new RegExp(`"""[sS]*?(?:"""|$)|'''[sS]*?(?:'''|$)|${QUOTED.source}`),
+  new RegExp(`${TRIPLE.source}|${QUOTED.source}`),
   NAME,
   `and as assert async await begin break case class continue def del do done elif else elsif end ensure esac except
   export false False fi finally for from function global if import in is lambda local module nil None nonlocal not null
@@ -51,9 +57,10 @@ const styles = grammar(BLOCK, QUOTED, /@[\w-]+|(?<=[{;\s])[\w-]+(?=:\s)/)
 const grammars = new Map<string, Grammar>()
 for (const [languages, rules] of [
   [
-    'js jsx mjs javascript ts tsx typescript json json5 java kotlin kt scala swift c h cpp c++ cs csharp go rust rs php dart',
+    'js jsx mjs javascript ts tsx typescript json json5 java kotlin kt scala swift c h cpp c++ cs c# csharp go php dart',
     braces,
   ],
+  ['rust rs', rust],
   ['py python rb ruby sh bash zsh shell yaml yml toml ini r perl pl dockerfile makefile', hashes],
   ['sql postgresql mysql sqlite', queries],
   ['html xml svg vue svelte', tags],

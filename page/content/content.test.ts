@@ -18,8 +18,7 @@ test.each<[string, string, Record<string, number>]>([
   ['an open fence with a language', `Veja\n${F}js\nlet a`, { 'md-p': 1, 'code-block-wrapper': 1 }],
   ['a language that nobody knows', `${F}constructor\na\n${F}`, { 'code-block-wrapper': 1 }],
   ['an open bare fence', `Veja\n${F}\nprosa`, { 'md-p': 1, 'code-block-wrapper': 0 }],
-  ['an indented fence is none', `  ${F}js\nlet a\n  ${F}`, { 'code-block-wrapper': 0 }],
-  ['a fence with two words is none', `${F}js x\nlet a`, { 'code-block-wrapper': 0 }],
+  ['backticks around words are no fence', `${F}js x${F}\nlet a`, { 'code-block-wrapper': 0 }],
   ['HTML beside a fence', `${F}js\na\n${F}\n<div><p>a</p><p>b</p></div>`, { 'code-block-wrapper': 1, 'md-p': 1 }],
   ['HTML without any fence', 'Antes\n<div><p>a</p><p>b</p></div>\nDepois', { 'code-block-wrapper': 1, 'md-p': 2 }],
   ['too little HTML', '<p>a</p><span>b</span>', { 'code-block-wrapper': 0, 'md-p': 1 }],
@@ -34,11 +33,35 @@ test.each<[string, string, Record<string, number>]>([
   expect(Object.fromEntries(Object.keys(expected).map(look => [look, count(html, look)]))).toEqual(expected)
 })
 
+test.each([
+  ['c#', `${F}c#`, 'c#'],
+  ['a title', `${F}ts title="a.ts"`, 'ts'],
+  ['lines to mark', `${F}js{1,3}`, 'js'],
+  ['an address', `${F}py:src/a.py`, 'py'],
+])('code under a fence with %s ends where it should', (_, fence, lang) => {
+  const html = seen(`${fence}\na\n${F}\ndepois`)
+  expect(html).toContain(`data-lang="${lang}"`)
+  expect(html).toMatch(/<p class="md-p" dir="auto">depois<\/p>$/)
+})
+
+test('code under the steps of a list belongs to them, and the steps go on counting', () => {
+  const html = seen(
+    `1. Instale:\n   ${F}sh\n   npm i\n     x\n   ${F}\n2. Rode:\n   ${F}\n   npm start\n   ${F}\n3. ${F}sh\n   fim\n   ${F}`,
+  )
+  expect([...html.matchAll(/<div>(.*?)<\/div><\/div>/gs)].map(([, code]) => code)).toEqual([
+    'npm i\n  x',
+    'npm start',
+    'fim',
+  ])
+  expect(html).toContain('start="2"><li>Rode:</li>')
+  expect(html).not.toContain(F)
+})
+
 test('a document keeps the examples and drawings inside it', () => {
   const html = seen(`${F}markdown\n# Guia\n${F}js\na\n${F}\n${F}\n┌─┐\n${F}\nfim\n${F}\nfora`)
   expect(count(html, 'code-block-wrapper')).toBe(1)
   expect(html).toContain('<span class="md-dl-name">guia.md</span>')
-  expect(html).toContain('<p class="md-p">fora</p>')
+  expect(html).toContain('<p class="md-p" dir="auto">fora</p>')
   expect(html).toContain(`data-text="# Guia\n${F}js\na\n${F}\n${F}\n┌─┐\n${F}\nfim"`)
 })
 
@@ -81,6 +104,7 @@ const PIECES = [
   '---\n',
   `${F}js\nconst a = \`1\n2\`\n/* nota\n\n${'linha()\n'.repeat(90)} */\n${F}\n`,
   `${F}\nsolto\n`,
+  `1. um\n   ${F}c#\n   x\n   ${F}\n\n   - dois\n2. três\n`,
   `${F}markdown\n# Guia\n${F}py\nx\n${F}\nfim\n${F}\n`,
   '[[OPCOES]]\n- A\n- B\n[[/OPCOES]]\n',
   '[[RESUMO]]Entreguei.[[/RESUMO]]\n',

@@ -1,71 +1,82 @@
 export type FencePart = { type: 'text'; value: string } | { type: 'code'; lang: string; code: string }
 
-/** The next line that begins with three backticks. */
-const nextTicks = (text: string, from: number) => {
-  if (from > text.length) return -1
-  if (!from && text.startsWith('```')) return 0
-  const found = text.indexOf('\n```', from ? from - 1 : 0)
-  return found < 0 ? -1 : found + 1
+/** A line of three or more backticks, with what may stand around them. */
+interface Fence {
+  /** Where its line begins, and where the next one does. */
+  start: number
+  next: number
+  /** How far it is indented: under a list's item, a block stands as deep as the item's words. */
+  depth: number
+  lang: string
+  /** Nothing stands beside it: only such a fence can close a block. */
+  isBare: boolean
+  /** What stands in front of it: the mark of a list whose item begins with the block. */
+  mark: string
 }
 
-const lineEnd = (text: string, from: number) => {
-  const end = text.indexOf('\n', from)
-  return end < 0 ? text.length : end
-}
+const FENCE = /^([ \t]*)((?:[-*]|\d+[.)])[ \t]+)?`{3,}/
 
-/** The info word of the fence in this line: empty for a bare one, undefined when the line is none. */
-const fenceAt = (text: string, line: number) => {
-  const found = text.slice(line, lineEnd(text, line)).match(/^`{3,}\s*(?:([\w+-]+)\s*)?$/)
-  return found ? (found[1] ?? '') : undefined
-}
+/** The language among what follows the backticks: a title, the numbers of lines, or nothing. */
+const languageIn = (info: string) => info.match(/^[{.]*([^\s{},:]+)/)?.[1] ?? 'code'
 
-/** The first bare fence from here on. */
-const nextBare = (text: string, from: number) => {
-  let line = nextTicks(text, from)
-  while (line >= 0 && fenceAt(text, line) !== '') line = nextTicks(text, line + 1)
-  return line
+/** The first fence at or after this place, which is the beginning of a line. */
+const nextFence = (text: string, from: number): Fence | null => {
+  for (let ticks = text.indexOf('```', from); ticks >= 0; ) {
+    const start = text.lastIndexOf('\n', ticks) + 1
+    const end = text.indexOf('\n', ticks)
+    const next = end < 0 ? text.length + 1 : end + 1
+    const line = text.slice(start, next - 1)
+    const [ticksThere, blanks, mark = ''] = line.match(FENCE) ?? []
+    const info = line.slice(ticksThere?.length).trim()
+    if (ticksThere && !info.includes('`')) {
+      return { start, next, depth: blanks.length, mark, lang: languageIn(info), isBare: !info && !mark }
+    }
+    ticks = text.indexOf('```', next)
+  }
+  return null
 }
 
 const DRAWING = /[┌┐└┘├┤┬┴┼│─█▓▒░]/
 
-/** The line that closes a block. Examples inside it, which have fences of their own, belong to its body. */
-const closingFence = (text: string, body: number, lang: string) => {
-  for (let line = nextTicks(text, body); line >= 0; line = nextTicks(text, line + 1)) {
-    const word = fenceAt(text, line)
-    if (word === undefined) continue
-    const opensDrawing =
-      !word &&
-      (lang === 'markdown' || lang === 'md') &&
-      DRAWING.test(text.slice(lineEnd(text, line)).match(/^\s*([^\n]*)/)![1])
-    if (!word && !opensDrawing) return line
-    line = nextBare(text, line + 1)
-    if (line < 0) break
+/** The fence that closes a block. Examples inside it, which have fences of their own, belong to its body. */
+const closingFence = (text: string, { next, depth, lang, mark }: Fence) => {
+  const room = depth + mark.length
+  const follow = (from: number) => {
+    let fence = nextFence(text, from)
+    // What stands deeper than the block is part of its code.
+    while (fence && fence.depth > room) fence = nextFence(text, fence.next)
+    return fence
   }
-  return -1
+  for (let fence = follow(next); fence; fence = follow(fence.next)) {
+    const opensDrawing =
+      fence.isBare && /^(?:markdown|md)$/.test(lang) && DRAWING.test(text.slice(fence.next).match(/^\s*([^\n]*)/)![1])
+    if (fence.isBare && !opensDrawing) return fence
+    do fence = follow(fence.next)
+    while (fence && !fence.isBare)
+    if (!fence) break
+  }
+  return null
 }
+
+/** Code under a list's item begins where the item's words do. */
+const outdented = (code: string, depth: number) =>
+  depth ? code.replace(new RegExp(`^[ \\t]{1,${depth}}`, 'gm'), '') : code
 
 /** Splits text into prose and fenced code. A fence with a language is code from its first line on, closed or not. */
 export const partirFences = (text = ''): FencePart[] => {
   const parts: FencePart[] = []
   let plain = 0
-  for (let line = nextTicks(text, 0); line >= 0; line = nextTicks(text, plain > line ? plain : line + 1)) {
-    const word = fenceAt(text, line)
-    if (word === undefined) continue
-    const lang = word || 'code'
-    const body = lineEnd(text, line) + 1
-    const close = closingFence(text, body, lang)
+  for (let fence = nextFence(text, 0); fence; fence = nextFence(text, plain)) {
+    const close = closingFence(text, fence)
     // A lone bare fence is just three characters in prose, and so is all that follows it.
-    if (close < 0 && lang === 'code') break
-    if (line > plain) parts.push({ type: 'text', value: text.slice(plain, line - 1) })
-    parts.push({ type: 'code', lang, code: text.slice(body, close < 0 ? undefined : Math.max(body, close - 1)) })
-    plain = close < 0 ? text.length + 1 : lineEnd(text, close) + 1
+    if (!close && fence.lang === 'code') break
+    const before = text.slice(plain, Math.max(plain, fence.start - 1)) + (fence.mark && `\n${fence.mark}`)
+    if (fence.start > plain || fence.mark) parts.push({ type: 'text', value: before })
+    const body = text.slice(fence.next, close ? Math.max(fence.next, close.start - 1) : undefined)
+    parts.push({ type: 'code', lang: fence.lang, code: outdented(body, fence.depth + fence.mark.length) })
+    plain = close ? close.next : text.length + 1
+    if (plain > text.length) break
   }
   if (plain <= text.length) parts.push({ type: 'text', value: text.slice(plain) })
   return parts
-}
-
-/** Puts a remark behind a text that broke off, and not into the code that the text may have left open. */
-export const withRemark = (text: string, remark: string) => {
-  const whole = `${text}\n\n${remark}`
-  return partirFences(whole).at(-1)?.type === 'code' ? `${text}\n\`\`\`\n\n${remark}` : whole
 }

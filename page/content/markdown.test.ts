@@ -4,19 +4,29 @@ import { mdInline, renderMarkdown } from './markdown'
 test.each([
   [
     '| a | b |\n|:--|--:|\n| 1 | 2 |',
-    /<th style="text-align:left">a<\/th><th style="text-align:right">b<.*<td style="text-align:right">2</,
+    /<th style="text-align:start">a<\/th><th style="text-align:right">b<.*<td style="text-align:right">2</,
   ],
-  ['| a | b |', /^<p class="md-p">\| a \| b \|<\/p>$/],
-  ['##### x', /^<p class="md-p">##### x<\/p>$/],
-  ['#### x', /^<div class="md-h md-h4">x<\/div>$/],
-  ['# ', /^<p class="md-p"># <\/p>$/],
-  ['antes\n---\ndepois', /^<p class="md-p">antes<\/p><hr class="md-hr"><p class="md-p">depois<\/p>$/],
-  ['> citação\n> segunda', /^<blockquote class="md-quote">citação<br>segunda<\/blockquote>$/],
-  ['1. a\n\n2. b', /^<ol class="md-list"><li>a<\/li><\/ol><ol class="md-list"><li>b<\/li><\/ol>$/],
-  ['- a\n1. b', /^<ul class="md-list"><li>a<\/li><\/ul><ol class="md-list"><li>b<\/li><\/ol>$/],
-  ['- a\n   continua', /^<ul class="md-list"><li>a<\/li><\/ul><p class="md-p"> {3}continua<\/p>$/],
+  ['| a | b |', /^<p class="md-p" dir="auto">\| a \| b \|<\/p>$/],
+  ['##### x', /^<p class="md-p" dir="auto">##### x<\/p>$/],
+  ['#### x', /^<div class="md-h md-h4" dir="auto">x<\/div>$/],
+  ['# ', /^<p class="md-p" dir="auto"># <\/p>$/],
+  [
+    'antes\n---\ndepois',
+    /^<p class="md-p" dir="auto">antes<\/p><hr class="md-hr"><p class="md-p" dir="auto">depois<\/p>$/,
+  ],
+  ['> citação\n> segunda', /^<blockquote class="md-quote" dir="auto">citação<br>segunda<\/blockquote>$/],
+  [
+    '1. a\n\n2. b',
+    /^<ol class="md-list" dir="auto"><li>a<\/li><\/ol><ol class="md-list" dir="auto" start="2"><li>b<\/li><\/ol>$/,
+  ],
+  ['1. a\n\n   - b\n   - c', /<\/ol><ul class="md-list md-deep" dir="auto"><li>b<\/li><li>c<\/li><\/ul>$/],
+  ['- a\n1. b', /^<ul class="md-list" dir="auto"><li>a<\/li><\/ul><ol class="md-list" dir="auto"><li>b<\/li><\/ol>$/],
+  [
+    '- a\n   continua',
+    /^<ul class="md-list" dir="auto"><li>a<\/li><\/ul><p class="md-p" dir="auto"> {3}continua<\/p>$/,
+  ],
   ['- a\n  1) b\n    - [ ] c', /<li>a<ul class="md-list md-sub"><li>b<\/li><li>\[ \] c<\/li><\/ul><\/li>/],
-  ['um\ndois\n\ntrês', /^<p class="md-p">um<br>dois<\/p><p class="md-p">três<\/p>$/],
+  ['um\ndois\n\ntrês', /^<p class="md-p" dir="auto">um<br>dois<\/p><p class="md-p" dir="auto">três<\/p>$/],
 ])('blocks: %j', (text, html) => expect(renderMarkdown(text)).toMatch(html))
 
 test('open items of a checklist become a panel between the lists', () => {

@@ -65,7 +65,7 @@ const inline = (text: string) => mdInline(escapeHtml(text))
 
 /** A block of prose. Lines that follow go on with it as long as they are of its kind. */
 export interface ProseBlock extends Block {
-  kind: 'paragraph' | 'quote' | 'table' | 'single' | 'ul' | 'ol' | 'open ul' | 'open ol'
+  kind: 'paragraph' | 'quote' | 'table' | 'single' | `${'' | 'open ' | 'deep '}${'ul' | 'ol'}`
   /** Where the source of its beginning ends, and then that of each item. */
   ends: number[]
 }
@@ -87,23 +87,32 @@ const isSeparator = (line?: string) => !!line && /^\|?[\s:|-]+\|?$/.test(line.tr
 
 const row = (tag: string, texts: string[], sides: string[]) =>
   `<tr>${texts
-    .map((text, at) => `<${tag} style="text-align:${sides[at] ?? 'left'}">${inline(text)}</${tag}>`)
+    .map((text, at) => `<${tag} style="text-align:${sides[at] ?? 'start'}">${inline(text)}</${tag}>`)
     .join('')}</tr>`
 
 const sidesOf = (separator: string) =>
-  cells(separator).map(cell => (cell.endsWith(':') ? (cell.startsWith(':') ? 'center' : 'right') : 'left'))
+  cells(separator).map(cell => (cell.endsWith(':') ? (cell.startsWith(':') ? 'center' : 'right') : 'start'))
 
-const isIndented = (line: string) => /^\s\s/.test(line)
+/** How far a line is indented. One blank is none. */
+const depthOf = (line: string) => line.match(/^\s{2,}/)?.[0].length ?? 0
 
-/** A list item's words and the kind of its list. The open items of a checklist make a panel of their own. */
-const listItem = (line: string) => {
-  const found = line.match(/^(?:([-*])|\d+[.)])\s+(.+)$/)
+/**
+ * A list item's words, and the kind and beginning of its list. The open items of a checklist make a panel of their own, and
+ * so do items that belong to one further up, behind a blank line or a block of code.
+ */
+const listItem = (line: string, isDeep: boolean) => {
+  const found = line.match(/^(?:[-*]|(\d{1,9})[.)])\s+(.+)$/)
   if (!found) return null
-  const tag = found[1] ? 'ul' : 'ol'
-  const open = found[2].startsWith('[ ]')
+  const [, number, words] = found
+  const tag = number ? 'ol' : 'ul'
+  const isOpen = !isDeep && words.startsWith('[ ]')
+  // A list goes on counting where code or a blank line cut it.
+  const start = number && Number(number) !== 1 ? ` start="${Number(number)}"` : ''
   return {
-    kind: (open ? `open ${tag}` : tag) as ProseBlock['kind'],
-    words: open ? found[2].slice(3).trimStart() : found[2],
+    kind: `${isOpen ? 'open ' : isDeep ? 'deep ' : ''}${tag}` as const,
+    words: isOpen ? words.slice(3).trimStart() : words,
+    open: `<${tag} class="md-list${isDeep ? ' md-deep' : ''}" dir="auto"${start}>`,
+    close: `</${tag}>`,
   }
 }
 
@@ -119,7 +128,7 @@ const point = (words: string, sub: string[]) => {
 const nextStep = (words: string, sub: string[], still: boolean) =>
   still
     ? `<li><span class="md-check">☐</span> ${inline(words)}${subList(sub)}</li>`
-    : `<label class="md-next-opt"><input type="checkbox" class="md-next-chk"><span class="md-next-txt">${inline(words)}${
+    : `<label class="md-next-opt"><input type="checkbox" class="md-next-chk"><span class="md-next-txt" dir="auto">${inline(words)}${
         sub.length ? `<span class="md-next-sub">${sub.join(' · ')}</span>` : ''
       }</span></label>`
 
@@ -195,7 +204,7 @@ export const proseBlocks = (source: string, before?: Prose, still = false): Pros
       take()
       begin(
         'table',
-        `<div class="md-table-wrap"><table class="md-table"><thead>${head}</thead><tbody>`,
+        `<div class="md-table-wrap"><table class="md-table" dir="auto"><thead>${head}</thead><tbody>`,
         '</tbody></table></div>',
       )
       continue
@@ -204,28 +213,29 @@ export const proseBlocks = (source: string, before?: Prose, still = false): Pros
     const heading = line[0] === '#' && line.match(/^(#{1,4})\s+(.+)$/)
     if (heading || /^(?:-{3,}|\*{3,}|_{3,})$/.test(line)) {
       take()
-      if (heading) begin('single', `<div class="md-h md-h${heading[1].length}">`, '</div>')
+      if (heading) begin('single', `<div class="md-h md-h${heading[1].length}" dir="auto">`, '</div>')
       else begin('single', '<hr class="md-hr">', '')
       add(heading ? inline(heading[2]) : '')
       continue
     }
 
     if (line[0] === '>') {
-      if (last?.kind !== 'quote') begin('quote', '<blockquote class="md-quote">', '</blockquote>')
+      if (last?.kind !== 'quote') begin('quote', '<blockquote class="md-quote" dir="auto">', '</blockquote>')
       addLine(take().trim().replace(/^>\s?/, ''))
       continue
     }
 
-    const item = isIndented(lines[at]) ? null : listItem(line)
+    const depth = depthOf(lines[at])
+    const item = listItem(line, depth > 0)
     if (item) {
       const open = item.kind.startsWith('open')
       if (last?.kind !== item.kind) {
         if (open) begin(item.kind, ...(panel(still) as [string, string]))
-        else begin(item.kind, `<${item.kind} class="md-list">`, `</${item.kind}>`)
+        else begin(item.kind, item.open, item.close)
       }
       take()
       const sub: string[] = []
-      for (let next = lines[at]; next && isIndented(next); next = lines[at]) {
+      for (let next = lines[at]; next && depthOf(next) > depth; next = lines[at]) {
         const words = next.trim().match(/^(?:[-*]|\d+[.)])\s+(.+)$/)?.[1]
         if (!words) break
         take()
@@ -235,7 +245,7 @@ export const proseBlocks = (source: string, before?: Prose, still = false): Pros
       continue
     }
 
-    if (last?.kind !== 'paragraph') begin('paragraph', '<p class="md-p">', '</p>')
+    if (last?.kind !== 'paragraph') begin('paragraph', '<p class="md-p" dir="auto">', '</p>')
     addLine(take())
   }
   return blocks

@@ -52,7 +52,7 @@ export const optionsBlock = (text: string): Block[] => {
         `<div class="sel-list-head">${iconText('list-checks')}${t('Escolha as opções desejadas:')}</div>`,
         ...options.map(option => {
           const words = escapeHtml(option)
-          return `<label class="sel-list-item"><input type="checkbox" class="sel-list-cb" data-text="${words}"><span>${words}</span></label>`
+          return `<label class="sel-list-item"><input type="checkbox" class="sel-list-cb" data-text="${words}"><span dir="auto">${words}</span></label>`
         }),
         `<button class="sel-list-send" type="button" data-act="send-list">${iconText('upload')}${t('Enviar seleções ao prompt')}</button>`,
       ],
@@ -66,7 +66,7 @@ export const summaryBlock = (text: string): Block[] => {
   if (!summary) return []
   return [
     {
-      open: `<div class="resumo-block">${iconText('clipboard-check')}<div class="resumo-body"><span class="resumo-label">${t('Resumo')}</span>`,
+      open: `<div class="resumo-block">${iconText('clipboard-check')}<div class="resumo-body" dir="auto"><span class="resumo-label">${t('Resumo')}</span>`,
       items: [nl2br(mdInline(escapeHtml(summary)))],
       close: '</div></div>',
     },

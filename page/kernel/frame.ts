@@ -1,6 +1,8 @@
 import './frame.css'
 import { dialogs } from './dialog'
 import { icon } from './icon'
+import { keep, kept } from './kept'
+import { t } from './language'
 import { html, redraw } from './markup'
 import { screens } from './screen'
 import { deviceState, state } from './state'
@@ -10,9 +12,12 @@ declare module './state' {
   interface State {
     /** In the narrow layout: which side has slid over the centre. */
     drawer: '' | 'left' | 'right'
+    /** Whether a wide window shows the right panel, as the person left it; null until they chose. */
+    panel: string | null
   }
 }
-deviceState({ drawer: '' })
+const PANEL = 'velmora-right-panel'
+deviceState({ drawer: '', panel: kept(PANEL) })
 
 /** Parts of the frame that several features fill. */
 export const frame = {
@@ -21,6 +26,16 @@ export const frame = {
   corner: newTable<Piece>(),
   /** Over everything: the sign-in. While one of these draws something, the frame behind it rests. */
   cover: newTable<Piece>(),
+}
+
+/** At first it is open only where there is room for it. */
+const showsPanel = () => (state.panel ?? (innerWidth < 1440 ? 'closed' : 'open')) === 'open'
+
+const togglePanel = () => {
+  if (isMobileLayout()) return openRightDrawer()
+  state.panel = showsPanel() ? 'closed' : 'open'
+  keep(PANEL, state.panel)
+  redraw()
 }
 
 const narrow = matchMedia('(max-width: 1024px)')
@@ -57,9 +72,11 @@ export const brand = (size = '') =>
 /** The page as a whole. */
 export const page = () => {
   const screen = screens.get(state.view)
+  const right = screen?.right && (isMobileLayout() || showsPanel()) ? screen.right : undefined
+  const panelLabel = isMobileLayout() ? t('Abrir painel') : t('Painel da direita')
   const cover = pieces(frame.cover).filter(Boolean)
   return html`
-    <div class="app ${screen?.right ? '' : 'two'} ${state.drawer && `${state.drawer}-open`}" ?inert=${cover.length > 0}>
+    <div class="app ${right ? '' : 'two'} ${state.drawer && `${state.drawer}-open`}" ?inert=${cover.length > 0}>
       <nav
         class="side"
         tabindex="-1"
@@ -76,7 +93,7 @@ export const page = () => {
         <div class="row corner">
           ${
             screen?.right &&
-            html`<button class="icon mobile-only" title="Abrir painel" aria-label="Abrir painel" @click=${openRightDrawer}>
+            html`<button class="icon" title=${panelLabel} aria-label=${panelLabel} aria-expanded=${!!right && !isMobileLayout()} @click=${togglePanel}>
               ${icon('layers')}
             </button>`
           }
@@ -84,7 +101,7 @@ export const page = () => {
         </div>
       </header>
       <main class="main" ?inert=${!!state.drawer}>${screen?.main()}</main>
-      ${screen?.right && html`<aside class="right" tabindex="-1">${screen.right()}</aside>`}
+      ${right && html`<aside class="right" tabindex="-1">${right()}</aside>`}
       ${state.drawer && html`<div class="dim" @click=${leaveDrawer}></div>`}
     </div>
     ${cover} ${dialogs()}`

@@ -23,6 +23,8 @@ export interface ChatMessage {
   greeting?: boolean
   /** True while the message is being written; on one message a window at most, and never stored. */
   isStreaming?: boolean
+  /** Why an answer isn't whole, for people: it stands below what had arrived. Where nothing had, `content` says the same. */
+  failure?: string
   reasoning?: string
   sources?: { title: string; url: string }[]
   /** What the knowledge base gave to the reply; older lines hold texts, newer ones records. */
@@ -60,6 +62,9 @@ const letters = () => Math.random().toString(36).slice(2, 10).padEnd(8, '0')
 
 export const newMessage = (fields: Omit<ChatMessage, 'mid'>): ChatMessage =>
   ({ mid: Date.now().toString(36) + letters(), ...fields }) as ChatMessage
+
+/** Whether nothing of this answer ever came. */
+export const hasFailed = ({ failure, content }: ChatMessage) => !!failure && failure === content
 
 /** How each message that is being written is stored meanwhile. */
 const unfinished = new WeakMap<ChatMessage, () => ChatMessage>()

@@ -13,10 +13,10 @@ import { addUpload } from './upload'
 
 type Request = Pick<v.InferOutput<(typeof chat)['body']>, 'stream' | 'threadId' | 'projectId' | 'messages'>
 
-/** A question without the name that signs it in a room, and of one with a document in it what stands behind that. */
+/** What a document says in a question isn't asked: only what stands behind it is. */
 const askedIn = (message: ModelMessage) => {
   const text = textOf(message)
-  return text.includes('[Arquivo anexado: ') ? text.slice(-300) : text.replace(/^\[[^\]\n]{1,80}\] /, '')
+  return text.includes('[Arquivo anexado: ') ? text.slice(-300) : text
 }
 
 /** Everything that documents and pages taught, by thread and by project, and the way of it into conversations. */

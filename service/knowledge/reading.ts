@@ -1,7 +1,6 @@
 import { basename, join, resolve } from 'node:path'
 import { Worker } from 'node:worker_threads'
 import { Refusal } from '../api/route'
-import { report } from '../log'
 import type { FromReader, ReadText, ToRead } from './reader'
 
 /** The build puts the reader beside the service; tests run the service from its source, and take the built reader. */
@@ -46,7 +45,7 @@ const run = (asked: ToRead, signal: AbortSignal) =>
       }
     })
     worker.once('error', error => {
-      report('[service] A document could not be read', error)
+      console.error('[service] A document could not be read:', error)
       unreadable()
     })
   })

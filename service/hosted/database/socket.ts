@@ -1,5 +1,4 @@
 import type { WebSocket } from 'ws'
-import { report } from '../../log'
 import type { Holder, Memory } from '../../memory'
 import { LARGEST } from './value'
 
@@ -93,7 +92,7 @@ export const talkOver = (
     wait(sizeOf(message))
     if (!sending)
       sendAll().catch(error => {
-        report('Live database', error)
+        console.error('Live database:', error)
         socket.terminate()
       })
   }

@@ -1,4 +1,3 @@
-import { report } from '../../log'
 import { isLong, rest } from './breath'
 import { noteGrowth } from './quotas'
 import type { openRecords } from './records'
@@ -32,7 +31,7 @@ const REQUESTS_PER_TURN = 100
 
 export const refusalOf = (error: unknown): Refusal => {
   if (error instanceof Refusal) return error
-  report('Live database', error)
+  console.error('Live database:', error)
   return new Refusal('unavailable', 'The database could not do this now. Try again later.')
 }
 
