@@ -43,7 +43,7 @@ export interface KnowledgeDocument {
   size: number
   /** When it was added, as ISO 8601 text. */
   date: string
-  /** The structured analysis, and the summary in prose; both Markdown. */
+  /** The structured analysis, and the summary in prose; both Markdown. A large base tells them by `readAnalysis` alone. */
   md?: string
   resumo?: string
   /** Whether this person may remove it and rewrite its analysis. */
@@ -74,13 +74,15 @@ export interface KnowledgeStatus {
 
 export const knowledgeStatus = route('/knowledge/status', Base).answers<KnowledgeStatus>()
 
+const Document = v.variant('scope', [v.object({ ...thread, docKey: DocKey }), v.object({ ...project, docKey: DocKey })])
+
+/** What a document's analysis says, for a status that came without it. */
+export const readAnalysis = route('/knowledge/doc', Document).answers<{ md: string; resumo: string }>()
+
 /** Everything that the base knows goes; a project itself stays. */
 export const clearKnowledge = route('/knowledge/delete', Base).answers()
 
-export const removeDocument = route(
-  '/knowledge/remove-doc',
-  v.variant('scope', [v.object({ ...thread, docKey: DocKey }), v.object({ ...project, docKey: DocKey })]),
-).answers()
+export const removeDocument = route('/knowledge/remove-doc', Document).answers()
 
 /** Puts a text that a person wrote in the place of a document's analysis. Answers draw on it from then on. */
 export const updateDocument = route(

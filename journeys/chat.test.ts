@@ -72,7 +72,7 @@ test('a first prompt waits for the thread’s kind, and its answer comes formatt
   await expect.poll(all).not.toContain('[[')
   await expect.poll(() => promptBox(page).inputValue()).toBe('')
 
-  const [{ body, headers }] = api.asked
+  const { body, headers } = api.asked.find(one => one.body.stream)!
   expect(headers.authorization).toBe('Bearer chave')
   expect(body).toMatchObject({ stream: true, model: 'modelo-a', temperature: 0.7 })
   expect(body.messages.filter(one => one.role !== 'system').at(-1)).toMatchObject({
@@ -95,9 +95,10 @@ test('Stop keeps what had arrived, as it is, and hangs up at the model', async (
   await expect.poll(all).not.toContain('interrompida')
 
   api.answer = () => {}
-  const before = api.asked.length
+  const replies = () => api.asked.filter(one => one.body.stream).length
+  const before = replies()
   await promptBox(page).press('Enter')
-  await expect.poll(() => api.asked.length, { timeout: 10_000 }).toBe(before + 1)
+  await expect.poll(replies, { timeout: 10_000 }).toBe(before + 1)
   await page.getByTitle('Parar a resposta da IA').click()
   await reads('Resposta interrompida antes de começar. Envie de novo quando quiser.')
 })

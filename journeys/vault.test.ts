@@ -70,6 +70,17 @@ test('nothing of a Vault thread reaches the service, whether its own model serve
   await shown.getByText('Buscar').click()
   await expect.poll(() => shown.url()).not.toBe(address)
 
+  await page.getByRole('button', { name: 'Fechar' }).click()
+
+  // No script runs until the person allows it.
+  own.answer = says("```html\n<p id=o>parado</p><script>o.textContent = 'rodou'</script>\n```")
+  await send(page, 'Agora com um script')
+  await replyEnds(page)
+  await page.getByRole('button', { name: 'Preview' }).last().click()
+  await expect.poll(() => page.frames().at(-1)!.getByText('parado').count()).toBe(1)
+  await page.getByRole('button', { name: 'Executar scripts' }).click()
+  await expect.poll(() => page.frames().at(-1)!.getByText('rodou').count()).toBe(1)
+
   expect([...requests, ...frames].filter(sent => /segredo|diagnóstico|entre nós|\/chat/i.test(sent))).toEqual([])
   expect(frames).not.toEqual([])
   expect(cloud.asked).toEqual([])

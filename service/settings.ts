@@ -100,7 +100,7 @@ export type Settings = v.InferOutput<typeof Environment> & {
 /**
  * Each variable `MODEL_API_<ID>` sets up one model API for everybody, as JSON with the fields of `ApiEntry`:
  *
- *     MODEL_API_OPENAI='{"baseUrl":"https://api.openai.com/v1","apiKey":"sk-…","models":["gpt-4o"],"vision":true}'
+ *     MODEL_API_OPENAI='{"baseUrl":"https://api.openai.com/v1","apiKey":"sk-…","models":["gpt-6.1-terra"],"vision":true}'
  *     MODEL_API_OLLAMA='{"baseUrl":"http://192.168.0.20:11434/v1"}'
  *
  * Without `models`, the API's own list is used. The first API is the standard one.

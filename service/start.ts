@@ -1,4 +1,4 @@
-import { accessSync, constants, mkdirSync } from 'node:fs'
+import { accessSync, chmodSync, constants, mkdirSync, statSync } from 'node:fs'
 import { createServer, type IncomingMessage, type RequestListener, type Server, type ServerResponse } from 'node:http'
 import { join } from 'node:path'
 import { getRequestListener } from '@hono/node-server'
@@ -41,10 +41,17 @@ const listen = (server: Server, { PORT, HOST }: Settings) =>
     server.listen(PORT, HOST, done)
   })
 
+/** Conversations lie here in clear. A folder that was made for everybody, such as /tmp, stays as it is. */
+const closeToOthers = (folder: string) => {
+  const { mode, uid } = statSync(folder)
+  if (uid === process.getuid?.() && !(mode & 0o1000)) chmodSync(folder, 0o700)
+}
+
 const checkFolder = (folder: string) => {
   try {
-    mkdirSync(folder, { recursive: true })
+    mkdirSync(folder, { recursive: true, mode: 0o700 })
     accessSync(folder, constants.W_OK)
+    closeToOthers(folder)
   } catch (error) {
     throw new SetupError(
       `The data folder ${folder} can't be written (${(error as NodeJS.ErrnoException).code}). Set VELMORA_DATA to another one.`,

@@ -1,3 +1,4 @@
+import { keyed } from 'lit-html/directives/keyed.js'
 import { addLog } from '../threads/log'
 import './preview.css'
 import { extractHtmlSegment } from '../content/html'
@@ -13,28 +14,43 @@ let close: (() => void) | undefined
 /** Anything else is read, not run. */
 const isPage = (text: string) => /^\s*<[a-z!?]/i.test(text) || !!extractHtmlSegment(text)
 
+const hasScripts = (code: string) => /<script|\son\w+\s*=|javascript:/i.test(code)
+
 /**
- * Runs a text as a page of its own. Its frame has no origin, so it reaches nothing of the program; that of a Vault thread
- * reaches no address at all.
+ * Shows a text as a page of its own. Its frame has no origin, so it reaches nothing of the program. That of a Vault thread
+ * reaches no address, and runs no scripts until the person allows it: no policy keeps those from calling other people.
  */
 const showPreview = (text: string) => {
   close?.()
   const code = isPage(text) ? text : `<pre style="white-space: pre-wrap; font-size: 14px">${escapeHtml(text)}</pre>`
   const isPrivate = getThreadKind(activeThread()) === 'cofre'
-  const fill = {
-    once: true,
-    handleEvent: ({ currentTarget }: Event) =>
-      (currentTarget as HTMLIFrameElement).contentWindow?.postMessage({ code, isPrivate }, '*'),
+  let runs = !isPrivate
+  const fill = ({ currentTarget }: Event) =>
+    (currentTarget as HTMLIFrameElement).contentWindow?.postMessage({ code, isPrivate, runs }, '*')
+  const run = () => {
+    runs = true
+    redraw()
   }
   close = openDialog({
     title: t('Preview'),
     look: 'wide preview',
-    body: () => html`<iframe
-      title=${t('Preview')}
-      src="/preview.html"
-      sandbox="allow-scripts allow-forms allow-modals ${isPrivate ? '' : 'allow-popups'}"
-      @load=${fill}
-    ></iframe>`,
+    body: () =>
+      html`${
+        runs || !hasScripts(code)
+          ? ''
+          : html`<p class="held">
+            Esta thread é privada, e scripts poderiam enviar o que está nela. Por isso eles não rodam.
+            <button class="btn small" type="button" @click=${run}>Executar scripts</button>
+          </p>`
+      }${keyed(
+        runs,
+        html`<iframe
+        title=${t('Preview')}
+        src="/preview.html"
+        sandbox="allow-scripts allow-forms allow-modals ${isPrivate ? '' : 'allow-popups'}"
+        @load=${{ once: true, handleEvent: fill }}
+      ></iframe>`,
+      )}`,
     onClose() {
       close = undefined
     },

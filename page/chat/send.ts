@@ -65,18 +65,21 @@ const passes = async (prompt: Prompt) => {
   }
 }
 
-/** Sends what stands in the prompt box; while the thread is answered, stops that. What is refused stays in the box. */
-export const sendMessage = async () => {
+/**
+ * Sends what stands in the prompt box; while the thread is answered, stops that. What is refused stays in the box. Other words
+ * than those, `given` by a button, leave the box as it is.
+ */
+export const sendMessage = async (given?: string) => {
   if (answersHere()) return abortAIStream()
   const thread = activeThread()
-  if (!thread || asking || state.answering === thread || !hasPrompt(thread)) return
+  if (!thread || asking || state.answering === thread || !(given || hasPrompt(thread))) return
   if (state.answering) return tellTaken()
-  const text = state.promptText.trim()
+  const text = (given ?? state.promptText).trim()
   const message = newMessage({ role: 'user', content: text, ts: Date.now() })
   const prompt: Prompt = { thread, text, message }
   if (!(await passes(prompt)) || !state.threads.includes(thread)) return
 
-  for (const part of promptParts.rows) if (part.waits(thread)) part.join(prompt)
+  if (!given) for (const part of promptParts.rows) if (part.waits(thread)) part.join(prompt)
   const time = dateText()
   thread.activities.push({ summary: inShort(text), timestamp: time, messageIndex: thread.messages.length })
   addLog(thread, 'prompt', 'Prompt enviado')
@@ -85,7 +88,7 @@ export const sendMessage = async () => {
   followEnd()
   thread.updatedAt = time
   void saveThread(thread)
-  clearPrompt(thread)
+  if (!given) clearPrompt(thread)
   for (const { follow } of promptFollowers.rows) void follow(prompt)
   await promptRoutes.rows.find(route => route.takes(prompt))!.run(prompt)
 }

@@ -10,7 +10,7 @@ export const LLM_PRESETS: Preset[] = [
   {
     id: 'deepseek',
     name: 'DeepSeek',
-    baseUrl: 'https://api.deepseek.com/v1/chat/completions',
+    baseUrl: 'https://api.deepseek.com/chat/completions',
     thinking: 'deepseek',
     vision: true,
   },
@@ -21,7 +21,7 @@ export const LLM_PRESETS: Preset[] = [
     thinking: 'qwen',
     nativeSearch: true,
     vision: true,
-    visionModel: 'qwen3-vl-plus',
+    visionModel: 'qwen3.7-plus',
   },
   { id: 'groq', name: 'Groq', baseUrl: 'https://api.groq.com/openai/v1/chat/completions' },
   { id: 'mistral', name: 'Mistral', baseUrl: 'https://api.mistral.ai/v1/chat/completions' },

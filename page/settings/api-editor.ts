@@ -310,7 +310,7 @@ export const apiEditor = () => {
         <label class="whole">
           <span>Endpoint (URL completa)</span>${text('baseUrl', 'https://api.openai.com/v1/chat/completions')}
         </label>
-        <label class="whole"><span>Modelos (separados por vírgula)</span>${text('models', 'gpt-4o, gpt-4o-mini')}</label>
+        <label class="whole"><span>Modelos (separados por vírgula)</span>${text('models', 'gpt-6.1-terra, gpt-6-luna')}</label>
         <label class="whole check">
           <input type="checkbox" .checked=${live(form.vision)} @change=${set('vision')} />
           <span>Tem vision (aceita imagem como entrada)</span>
@@ -319,7 +319,7 @@ export const apiEditor = () => {
           form.vision
             ? html`<label class="whole">
                 <span>Modelo de vision (opcional — vazio usa o modelo principal)</span>
-                ${text('visionModel', 'gpt-4o, qwen3-vl-plus, gemini-2.0-flash')}
+                ${text('visionModel', 'qwen3.7-plus, deepseek-flash')}
               </label>`
             : ''
         }

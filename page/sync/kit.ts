@@ -8,6 +8,7 @@ import { deleteApp, initializeApp, setLogLevel } from 'firebase/app'
 import * as client from 'firebase/database'
 import { afterAll, beforeAll, expect, vi } from 'vitest'
 import { type LiveDatabase, openLiveDatabase } from '../../service/hosted/database'
+import { QUOTA } from '../../service/hosted/database/quotas'
 import rules from '../../service/hosted/rules.json'
 import { openStore, type Store } from '../../service/store'
 import type { ChatMessage } from '../threads/message'
@@ -52,7 +53,8 @@ const startCloud = async () => {
     run = { isOver: false }
     const now = () => Date.now() + cloud.skew
     const verify = async (uid: string) => ({ uid, token: {} })
-    cloud.live = await openLiveDatabase({ store: storeOfRun(store, run), rules, verify, now })
+    const quotaOf = (uid: string) => (uid === 'full' ? 20_000 : QUOTA)
+    cloud.live = await openLiveDatabase({ store: storeOfRun(store, run), rules, verify, quotaOf, now })
     server = createServer().on('connection', socket => sockets.add(socket))
     cloud.live.attach(server)
     await once(server.listen(cloud.port, '127.0.0.1'), 'listening')

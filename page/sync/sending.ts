@@ -12,7 +12,7 @@ import { type Session, tryLater } from './session'
 /** So many threads are on their way at once. */
 const TOGETHER = 6
 
-const told = new WeakSet<Thread>()
+const told = new WeakSet<Thread | Session>()
 
 /** Says once of a thread that it stays behind. */
 const tellFailure = (thread: Thread, tooBig: boolean) => {
@@ -24,6 +24,13 @@ const tellFailure = (thread: Thread, tooBig: boolean) => {
   coopToast(t(text, { titulo: thread.title }))
 }
 
+/** Says once that the account has no room for more. */
+const tellFull = (session: Session) => {
+  if (told.has(session)) return
+  told.add(session)
+  coopToast(t('Sua conta está cheia, e o que é novo fica só neste aparelho. Exclua threads de que não precisa mais.'))
+}
+
 const sendAll = async (session: Session) => {
   const { changed } = session
   let failed = false
@@ -32,14 +39,17 @@ const sendAll = async (session: Session) => {
       await work
     } catch (error) {
       if (session.ended) return
-      const { name, message } = error as Error
+      const { name, message, code } = error as Error & { code?: string }
       // Whatever is too big waits for its next change.
-      if (thread && name !== 'TooBig') changed.add(thread)
+      const tooBig = name === 'TooBig' || code === 'TOO_BIG'
+      if (thread && !tooBig) changed.add(thread)
       // What was on its way when the connection broke goes when it is back.
       if (message === 'disconnect' || !session.online) return
       console.error(`[Velmora sync] ${problem}`, error)
+      // Trying again makes no room: the next change or deletion does that.
+      if (code === 'QUOTA_EXCEEDED') return tellFull(session)
       failed = true
-      if (thread) tellFailure(thread, name === 'TooBig')
+      if (thread) tellFailure(thread, tooBig)
     }
   }
   // Another window may have closed before it came to its own.

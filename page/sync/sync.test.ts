@@ -1,7 +1,7 @@
 import * as client from 'firebase/database'
 import { expect, test, vi } from 'vitest'
 import type { Thread } from '../threads/thread'
-import { begin, cloud, growing, newBrowser, openWindow, prepare, remove, settle } from './kit'
+import { begin, cloud, growing, newBrowser, openWindow, prepare, remove, say, settle } from './kit'
 
 prepare()
 
@@ -64,6 +64,25 @@ test('a thread that is too big stays on its device and holds up no other', async
   await vi.waitFor(() => expect(desk.told).toEqual([expect.stringContaining('"big" é grande demais')]), 5000)
   await desk.close()
   await phone.close()
+})
+
+test('who has filled their account is told so once, and goes on when there is room', async () => {
+  const desk = await openWindow(newBrowser('desk'), 'full')
+  const [first, second, third] = ['a', 'b', 'c'].map(title =>
+    desk.wholeThread({ id: desk.newId(), title, kind: 'sync' }),
+  )
+  for (const thread of [first, second, third]) {
+    desk.addThread(thread)
+    await say(desk, thread, 'x'.repeat(12_000))
+    if (thread === first) await settle([desk])
+  }
+  await vi.waitFor(() => expect(desk.told).toEqual([expect.stringContaining('Sua conta está cheia')]), 10_000)
+  await remove(desk, second)
+  await remove(desk, first)
+  await settle([desk])
+  expect(Object.keys((await cloud.live.get('users/full/threads')) as object)).toEqual([third.syncId])
+  expect(desk.told).toHaveLength(1)
+  await desk.close()
 })
 
 test('an answer is never replaced by what had arrived of it, whatever another window writes', async () => {

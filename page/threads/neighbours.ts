@@ -1,4 +1,3 @@
-import type { ChatMessage } from './message'
 import type { Thread } from './thread'
 
 /*
@@ -34,12 +33,6 @@ declare module '../kernel/services' {
       getStyleDirectiveBlock(): string
       styleRegisterRating(text: string, stars: number): void
     }
-    naming?: {
-      /** Sums up the beginning of a thread that is too long for a request. */
-      atualizarResumoThread(thread: Thread): Promise<void>
-    }
-    /** The window that shows a reply's reasoning step by step. */
-    tracker?: { openTrackerView(message: ChatMessage): void; trackerStepsHtml(reasoning: string): string }
     /** A thread as a page of its own; answers whether it was made. */
     exporting?: { vxExportarThread(thread: Thread): Promise<boolean> }
   }

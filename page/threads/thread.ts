@@ -76,7 +76,8 @@ export interface Thread {
   userContext?: { name: string; context: string } | null
   /** The instruction that the person set for this thread. */
   directive?: string
-  autoResumo?: { texto: string; ate: number; em: number; manual?: boolean }
+  /** What was said so far: `ate` messages of it, the last of them `ultima`. `manual` when a person wrote it. */
+  autoResumo?: { texto: string; ate?: number; ultima?: string; em: number; manual?: boolean }
   /** Absent until the person chose; then nothing was sent yet. */
   kind?: ThreadKind
   mode?: 'texto' | 'codigo' | 'imagem'

@@ -6,6 +6,7 @@ import type { Refused, Route } from '../../common/route'
 import { filled } from '../../common/text'
 import type { LiveDatabase } from '../hosted/database'
 import type { IdentityOf } from '../hosted/identity'
+import { report } from '../log'
 import type { Settings } from '../settings'
 import type { Store } from '../store'
 import type { Member, Members } from './members'
@@ -84,7 +85,7 @@ export const post = <R extends Route>(
       },
     }),
     async (c: Context<Session>) => {
-      const read = v.safeParse(body, await c.req.json().catch(() => undefined), unclear)
+      const read = v.safeParse(body, await c.req.json().catch(() => undefined), { message: unclear.message })
       if (!read.success) throw new Refusal(400, read.issues[0].message)
       const result = await handle(read.output, c.get('caller'), c)
       return result instanceof Response ? result : c.json(result ?? {})
@@ -94,7 +95,7 @@ export const post = <R extends Route>(
 /** What a person hears of a failure. The service's own faults are logged, without the request's content. */
 export const refusalOf = (error: unknown, what: string): Refusal => {
   if (error instanceof Refusal) return error
-  console.error(`[service] ${what}:`, error)
+  report(`[service] ${what}`, error)
   return new Refusal(500, 'O serviço falhou. Tente de novo em instantes.')
 }
 

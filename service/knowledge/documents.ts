@@ -147,7 +147,7 @@ export const deleteBase = async (store: Store, owner: BaseOwner) => {
 }
 
 /** A document as it was added, with everything that it is made of. */
-const readDocument = async (store: Store, id: number): Promise<NewDocument> => {
+export const readDocument = async (store: Store, id: number): Promise<NewDocument> => {
   const read = (sql: string) => ({ sql, args: [id] })
   const [document, passages, nodes, edges] = await store.batch(
     [

@@ -13,10 +13,10 @@ import { addUpload } from './upload'
 
 type Request = Pick<v.InferOutput<(typeof chat)['body']>, 'stream' | 'threadId' | 'projectId' | 'messages'>
 
-/** What a document says in a question isn't asked: only what stands behind it is. */
+/** A question without the name that signs it in a room, and of one with a document in it what stands behind that. */
 const askedIn = (message: ModelMessage) => {
   const text = textOf(message)
-  return text.includes('[Arquivo anexado: ') ? text.slice(-300) : text
+  return text.includes('[Arquivo anexado: ') ? text.slice(-300) : text.replace(/^\[[^\]\n]{1,80}\] /, '')
 }
 
 /** Everything that documents and pages taught, by thread and by project, and the way of it into conversations. */

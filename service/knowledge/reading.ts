@@ -1,6 +1,7 @@
 import { basename, join, resolve } from 'node:path'
 import { Worker } from 'node:worker_threads'
 import { Refusal } from '../api/route'
+import { report } from '../log'
 import type { FromReader, ReadText, ToRead } from './reader'
 
 /** The build puts the reader beside the service; tests run the service from its source, and take the built reader. */
@@ -45,7 +46,7 @@ const run = (asked: ToRead, signal: AbortSignal) =>
       }
     })
     worker.once('error', error => {
-      console.error('[service] A document could not be read:', error)
+      report('[service] A document could not be read', error)
       unreadable()
     })
   })

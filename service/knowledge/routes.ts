@@ -8,6 +8,7 @@ import {
   listProjects,
   promoteKnowledge,
   queryKnowledge,
+  readAnalysis,
   removeDocument,
   renameProject,
   transferKnowledge,
@@ -17,7 +18,7 @@ import { type Backend, type Caller, post, Refusal } from '../api/route'
 import { knowledgeFor } from './context'
 import * as documents from './documents'
 import { mayManage, type Projects } from './projects'
-import { statusOf } from './status'
+import { countConcepts, statusOf } from './status'
 
 const addProjects = (app: Hono, backend: Backend, projects: Projects) => {
   post(app, backend, listProjects, {}, async (_, caller) => ({
@@ -41,14 +42,15 @@ export const addRoutes = (app: Hono, backend: Backend, projects: Projects) => {
   const mayChange = (caller: Caller, base: documents.BaseOwner) => (addedBy: string) =>
     base.startsWith('thread:') || mayManage(caller) || addedBy === caller.uid
 
-  /** A document that the caller may change; null when it is gone already. */
-  const changeable = async (caller: Caller, base: documents.BaseOwner, docKey: string) => {
-    const document = (await documents.listDocuments(store, base)).find(({ key }) => key === docKey)
-    if (document && !mayChange(caller, base)(document.addedBy)) {
-      throw new Refusal(403, 'Só quem adicionou este documento ou um administrador da organização pode mudá-lo.')
-    }
-    return document ?? null
+  const find = async (base: documents.BaseOwner, docKey: string) =>
+    (await documents.listDocuments(store, base)).find(({ key }) => key === docKey)
+
+  const demandChange = (caller: Caller, base: documents.BaseOwner, { addedBy }: { addedBy: string }) => {
+    if (mayChange(caller, base)(addedBy)) return
+    throw new Refusal(403, 'Só quem adicionou este documento ou um administrador da organização pode mudá-lo.')
   }
+
+  const gone = () => new Refusal(404, 'Este documento não está mais na base.')
 
   post(app, backend, knowledgeStatus, {}, async (base, caller) => {
     const owner = await projects.reach(caller, base)
@@ -59,24 +61,34 @@ export const addRoutes = (app: Hono, backend: Backend, projects: Projects) => {
     documents.deleteBase(store, await projects.reach(caller, base, true)),
   )
 
+  post(app, backend, readAnalysis, {}, async ({ docKey, ...base }, caller) => {
+    const document = await find(await projects.reach(caller, base), docKey)
+    if (!document) throw gone()
+    const { md, resumo } = await documents.readDocument(store, document.id)
+    return { md, resumo }
+  })
+
   post(app, backend, removeDocument, {}, async ({ docKey, ...base }, caller) => {
     const owner = await projects.reach(caller, base)
-    if (await changeable(caller, owner, docKey)) await documents.removeDocument(store, owner, docKey)
+    const document = await find(owner, docKey)
+    if (!document) return
+    demandChange(caller, owner, document)
+    await documents.removeDocument(store, owner, docKey)
   })
 
   post(app, backend, updateDocument, { limit: 1024 * 1024 }, async ({ docKey, md, ...base }, caller) => {
     const owner = await projects.reach(caller, base)
-    const document = await changeable(caller, owner, docKey)
-    if (!document) throw new Refusal(404, 'Este documento não está mais na base.')
+    const document = await find(owner, docKey)
+    if (!document) throw gone()
+    demandChange(caller, owner, document)
     await documents.reviseDocument(store, owner, document.id, md)
   })
 
   post(app, backend, promoteKnowledge, {}, async ({ projectId, threadId }, caller) => {
     const to = await projects.baseOf(caller, projectId)
     const { docs } = await documents.copyDocuments(store, `thread:${caller.uid}:${threadId}`, to, { by: caller.uid })
-    const { health } = await statusOf(store, to, () => false)
     return {
-      nodes: health?.nodes ?? 0,
+      nodes: await countConcepts(store, to),
       ...(!docs && { aviso: 'A base do projeto já tinha tudo o que esta thread sabe.' }),
     }
   })

@@ -48,7 +48,7 @@ export const learnByRule = ({ passages }: Part): Lesson => {
   })
   const edges = sentences.flatMap(sentence => {
     const [first, ...others] = nodes.filter(({ label }) => sentence.includes(label))
-    return others.map(other => ({ source: first.id, target: other.id, relation: 'aparece com' }))
+    return others.map(other => ({ source: first.id, target: other.id, relation: '↔' }))
   })
   return {
     summary: sentences.slice(0, 3).join(' ').slice(0, 600),

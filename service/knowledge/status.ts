@@ -4,6 +4,8 @@ import type { Store } from '../store'
 import type { BaseOwner } from './documents'
 import { healthOf } from './graph'
 
+/** Bytes of all analyses of a base that go with its status. */
+const LIGHT = 1_000_000
 /** Documents whose graphs are read at once. */
 const STEP = 50
 
@@ -37,34 +39,51 @@ interface Kept {
   misses: number
 }
 
-/** What a base holds and how well it hangs together, which is worked out once after each change. */
+const find = async (store: Store, owner: BaseOwner) => {
+  const { rows } = await store.execute({
+    sql: 'select id, updated_at as updated, health, hits, misses from knowledge_bases where owner = ?',
+    args: [owner],
+  })
+  return (rows[0] as unknown as Kept | undefined) ?? null
+}
+
+/** Worked out once after each change of the base. */
+const healthOfBase = async (store: Store, { id, updated, health }: Kept): Promise<KnowledgeHealth | null> => {
+  if (health !== null) return JSON.parse(health)
+  const { rows } = await store.execute({ sql: 'select id from knowledge_docs where ready and base = ?', args: [id] })
+  const measured = await measure(
+    store,
+    rows.map(row => Number(row.id)),
+  )
+  await store.execute({
+    sql: 'update knowledge_bases set health = ? where id = ? and updated_at = ?',
+    args: [JSON.stringify(measured), id, updated],
+  })
+  return measured
+}
+
+export const countConcepts = async (store: Store, owner: BaseOwner) => {
+  const base = await find(store, owner)
+  return (base && (await healthOfBase(store, base)))?.nodes ?? 0
+}
+
+/** What a base holds and how well it hangs together. */
 export const statusOf = async (
   store: Store,
   owner: BaseOwner,
   mayChange: (addedBy: string) => boolean,
 ): Promise<KnowledgeStatus> => {
-  const found = await store.execute({
-    sql: 'select id, updated_at as updated, health, hits, misses from knowledge_bases where owner = ?',
-    args: [owner],
-  })
-  if (!found.rows.length) return { health: null, stats: { hits: 0, misses: 0 } }
-  const { id: base, updated, health: known, hits, misses } = found.rows[0] as unknown as Kept
+  const base = await find(store, owner)
+  if (!base) return { health: null, stats: { hits: 0, misses: 0 } }
+  const health = await healthOfBase(store, base)
+  // The page asks for this whenever it shows a base, so the analyses come along only while they are light.
   const { rows } = await store.execute({
-    sql: `select id, key, name, size, added_by, date, md, resumo from knowledge_docs where ready and base = ?
-      order by date, id`,
-    args: [base],
+    sql: `with docs as (select * from knowledge_docs where ready and base = ?),
+      light as (select sum(octet_length(md) + octet_length(resumo)) <= ${LIGHT} as yes from docs)
+      select key, name, size, added_by, date, iif(yes, md, '') as md, iif(yes, resumo, '') as resumo
+      from docs, light order by date, id`,
+    args: [base.id],
   })
-  let health: KnowledgeHealth | null = known === null ? null : JSON.parse(known)
-  if (known === null) {
-    health = await measure(
-      store,
-      rows.map(({ id }) => Number(id)),
-    )
-    await store.execute({
-      sql: 'update knowledge_bases set health = ? where id = ? and updated_at = ?',
-      args: [JSON.stringify(health), base, updated],
-    })
-  }
   return {
     health,
     meta: {
@@ -79,8 +98,8 @@ export const statusOf = async (
       })),
       nodes: health?.nodes ?? 0,
       edges: health?.edges ?? 0,
-      updatedAt: new Date(updated).toISOString(),
+      updatedAt: new Date(base.updated).toISOString(),
     },
-    stats: { hits, misses },
+    stats: { hits: base.hits, misses: base.misses },
   }
 }

@@ -1,4 +1,4 @@
-import { setTimeout as wait } from 'node:timers/promises'
+import { setImmediate as breathe, setTimeout as wait } from 'node:timers/promises'
 import type { UploadProgress } from '../../common/knowledge'
 import { Refusal } from '../api/route'
 import { type AskModel, type Lesson, learn, type Part, summarise, type Wishes } from './analysis'
@@ -6,11 +6,12 @@ import type { IndexedPassage } from './documents'
 import { mergeGraphs } from './graph'
 import type { Passage } from './passages'
 import { learnByRule } from './rules'
+import { written } from './written'
 
-/** Characters that a model reads at once. */
-const PART = 8000
+/** Characters that a model reads at once: small ones on a person's own machine take little more with their answer. */
+const PART = 6000
 /** A part costs a request: of a longer document the rest can be found, but isn't analysed. */
-const MOST_PARTS = 80
+const MOST_PARTS = 100
 /** Parts that are analysed at the same time. */
 const LANES = 4
 
@@ -44,26 +45,6 @@ const patient =
     }
     return ask(messages)
   }
-
-/** The analysis as people read it. */
-const written = (lessons: (Lesson | null)[]) =>
-  lessons
-    .map((lesson, at) => {
-      const title = lessons.length > 1 ? `## Parte ${at + 1}\n\n` : ''
-      if (!lesson) return `${title}(Esta parte não pôde ser analisada. As perguntas a encontram pelo texto.)`
-      const { nodes, edges } = lesson.graph
-      const label = (id: string) => nodes.find(node => node.id === id)?.label ?? id
-      const concepts = nodes.map(({ label, summary }) => `- **${label}**${summary && `: ${summary}`}`).join('\n')
-      const relations = edges.map(one => `- ${label(one.source)} → ${one.relation} → ${label(one.target)}`).join('\n')
-      return [
-        title + lesson.summary,
-        concepts && `### Conceitos\n\n${concepts}`,
-        relations && `### Relações\n\n${relations}`,
-      ]
-        .filter(Boolean)
-        .join('\n\n')
-    })
-    .join('\n\n')
 
 export interface Studied {
   passages: IndexedPassage[]
@@ -107,7 +88,8 @@ export const study = async (
       signal.throwIfAborted()
       const at = next++
       try {
-        lessons[at] = ask ? await learn(ask, parts[at], wishes) : learnByRule(parts[at])
+        // Rules never wait for anything, so others would.
+        lessons[at] = ask ? await learn(ask, parts[at], wishes) : await breathe(learnByRule(parts[at]))
         learnt ||= !!lessons[at]
       } catch (error) {
         if (!learnt || !(error instanceof Refusal)) throw error
@@ -132,7 +114,7 @@ export const study = async (
       passages.map((one, at) => ({ ...one, words: lessons[part]?.words[at] ?? '', revised: false })),
     ),
     graph: mergeGraphs(lessons.flatMap(lesson => lesson?.graph ?? [])),
-    md: written(lessons),
+    md: written(lessons, wishes.lang),
     resumo,
     charsTotal: charsOf(passages),
     charsAnalyzed: charsOf(analysed),

@@ -3,9 +3,10 @@ import type { Hono } from 'hono'
 import type * as v from 'valibot'
 import { type UploadLine, type UploadProgress, uploadDocument } from '../../common/knowledge'
 import { type Backend, type Caller, post, Refusal, refusalOf } from '../api/route'
+import { readWhole } from '../models/answer'
 import type { Models } from '../models/offer'
 import { openOutside } from '../models/outside'
-import { askApi, readWhole } from '../models/relay'
+import { askApi } from '../models/relay'
 import type { AskModel } from './analysis'
 import { addDocument, type BaseOwner } from './documents'
 import type { Projects } from './projects'
@@ -42,11 +43,8 @@ const analystOf = async (models: Models, caller: Caller, silence: number, signal
 }
 
 /** The same document has the same key, in whatever base it stands; a page has that of its address. */
-const keyOf = ({ filename, content, url }: Upload) =>
-  createHash('sha256')
-    .update(url ?? `${filename}\n${content}`)
-    .digest('hex')
-    .slice(0, 32)
+const keyOf = (name: string, content: string | Uint8Array) =>
+  createHash('sha256').update(`${name}\n`).update(content).digest('hex').slice(0, 32)
 
 const encoder = new TextEncoder()
 
@@ -75,6 +73,7 @@ export const addUpload = (app: Hono, backend: Backend, projects: Projects, model
       ? await fetchPage(outside, url, signal)
       : { bytes: new Uint8Array(Buffer.from(content, 'base64')), type: mimeType }
     const size = file.bytes.length
+    const key = url ? keyOf('', url) : keyOf(name, file.bytes)
     const { passages, words, chars } = await readText({ name, url, ...file }, signal)
     tell({ fase: 'texto', words, chars })
     const studied = await study(name, passages, analyst, {
@@ -89,7 +88,7 @@ export const addUpload = (app: Hono, backend: Backend, projects: Projects, model
     tell({ fase: 'salvando' })
     // Once more: the project may be gone since, or not this person's any longer.
     const owner = await ownerOf(caller, upload)
-    const document = { ...studied, md, key: keyOf(upload), name, size, addedBy: caller.uid, date: Date.now() }
+    const document = { ...studied, md, key, name, size, addedBy: caller.uid, date: Date.now() }
     if (owner && !(await addDocument(backend.store, owner, document))) {
       throw new Refusal(404, 'Esta base de conhecimento foi apagada.')
     }
@@ -133,7 +132,9 @@ export const addUpload = (app: Hono, backend: Backend, projects: Projects, model
             clearInterval(pulse)
             // A part that failed may have left others under way.
             stop.abort()
-            underWay.set(caller.uid, underWay.get(caller.uid)! - 1)
+            const left = underWay.get(caller.uid)! - 1
+            if (left) underWay.set(caller.uid, left)
+            else underWay.delete(caller.uid)
             if (!gone) page.close()
           })
       },

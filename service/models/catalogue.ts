@@ -12,6 +12,15 @@ const PATIENCE = { silence: 10_000, within: 30_000 }
 /** Models in a vendor's list that can't hold a conversation. */
 const NO_CHAT = /(^|[-_/:.])(embed\w*|whisper|tts|dall-e|image|moderation|rerank\w*|transcribe|realtime|sora)\b/i
 
+const PICTURES = /image|dall-e|\bwan\d|flux|diffusion|\bsdxl?\b/i
+
+/** Those of an API's models that do its kind of work. An image API may call its own by names that nobody knows. */
+const ofKind = (kind: Place['kind'], ids: string[]) => {
+  if (kind !== 'image') return ids.filter(id => !NO_CHAT.test(id))
+  const pictures = ids.filter(id => PICTURES.test(id))
+  return pictures.length ? pictures : ids
+}
+
 /** Fails for an answer that says that the key is no good. */
 const checkAnswer = ({ statusCode }: IncomingMessage) => {
   if (statusCode === 401 || statusCode === 403) {
@@ -40,7 +49,7 @@ export const listModels = async (outside: Outside, place: Place, key?: string): 
   const { data = list } = (list ?? {}) as { data?: unknown }
   if (answer.statusCode !== 200 || !Array.isArray(data)) return null
   const ids = data.flatMap((one: { id?: unknown } | null) => (typeof one?.id === 'string' && one.id ? [one.id] : []))
-  return [...new Set(ids)].filter(id => place.kind === 'image' || !NO_CHAT.test(id))
+  return ofKind(place.kind, [...new Set(ids)])
 }
 
 /**

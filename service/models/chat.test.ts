@@ -153,33 +153,61 @@ test('when the page hangs up, the outside request stops', async () => {
   }
 })
 
-test.each<[string, string, (asked: Asked) => void]>([
-  ['the connection breaks', 'comum', asked => asked.breakOff()],
+const [DONE, FULL] = ['data: [DONE]\n', 'data: {"choices":[{"delta":{},"finish_reason":"length"}]}\n']
+
+test.each<[string, string, string | RegExp, (asked: Asked) => void]>([
+  ['the connection breaks', 'comum', /{"error":"A resposta da API parou no meio."}/, asked => asked.breakOff()],
   [
     'the API reports a fault in the stream',
     'comum',
+    /{"error":"A API recusou o pedido: {texto}","values":{"texto":"overloaded"}}/,
     asked => asked.raw('data: {"error":{"message":"overloaded"}}\n\n'),
   ],
-  ['the API falls silent', 'comum', () => {}],
-  ['the API ends without saying that it is complete', 'apressada', () => {}],
-])('a stream reaches the page as broken when %s', async (_, provider, breakIt) => {
+  ['the API falls silent', 'comum', /{"error":"A API demorou demais/, () => {}],
+  ['the API just ends', 'apressada', DONE, () => {}],
+  [
+    'the model reached its longest answer',
+    'comum',
+    FULL + DONE,
+    asked => {
+      asked.raw('data: {"choices":[{"delta":{"content":""},"finish_reason":"model_length"}]}\n\n')
+      asked.breakOff()
+    },
+  ],
+])('what has come of an answer stays, with how it ended, when %s', async (_, provider, end, finish) => {
   api.answer = asked => {
     asked.say('Metade da ')
-    setTimeout(() => breakIt(asked), 30)
+    setTimeout(() => finish(asked), 30)
   }
-  const answer = await ana.post('/chat', { ...ask, provider })
-  const reader = answer.body!.pipeThrough(new TextDecoderStream()).getReader()
-  let text = ''
-  const readAll = async () => {
-    for (;;) {
-      const { value, done } = await reader.read()
-      if (done) return
-      text += value
-    }
+  const text = await (await ana.post('/chat', { ...ask, provider })).text()
+  const first = 'data: {"choices":[{"delta":{"content":"Metade da "}}]}\n'
+  expect(text.slice(0, first.length)).toBe(first)
+  expect(text.slice(first.length)).toEqual(typeof end === 'string' ? end : expect.stringMatching(end))
+})
+
+test('a vendor with one depth of thought, thoughts among the text and complaints in an object is understood', async () => {
+  api.answer = asked => {
+    const { reasoning_effort, temperature } = asked.body as unknown as Record<string, unknown>
+    const refuse = (loc: string, msg: string) =>
+      asked.refuse(422, {
+        object: 'error',
+        message: { detail: [{ type: 'enum', loc: ['body', loc], msg, input: 'x' }] },
+      })
+    if (temperature === 2) return refuse('seed', 'Extra inputs are not permitted')
+    if (reasoning_effort !== 'high') return refuse('reasoning_effort', "Input should be 'high' or 'none'")
+    const content = [
+      { type: 'thinking', thinking: [{ type: 'text', text: 'Penso.' }] },
+      { type: 'text', text: 'Logo.' },
+    ]
+    asked.raw(`data: ${JSON.stringify({ choices: [{ delta: { content } }] })}\n\n`)
+    asked.end()
   }
-  await expect(readAll()).rejects.toThrow()
-  expect(deltas(text)).toEqual([{ content: 'Metade da ' }])
-  expect(text).not.toContain('[DONE]')
+  const text = await (await ana.post('/chat', { ...ask, effort: 'medium' })).text()
+  expect(deltas(text)).toEqual([{ reasoning_content: 'Penso.' }, { content: 'Logo.' }])
+  expect(await ana.call('/chat', { ...ask, temperature: 2 })).toMatchObject({
+    status: 400,
+    body: { error: 'A API recusou o pedido: body.seed: Extra inputs are not permitted' },
+  })
 })
 
 test.each<[string, number, RegExp, (asked: Asked) => void]>([

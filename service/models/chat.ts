@@ -5,9 +5,10 @@ import { chat } from '../../common/chat'
 import type { ModelProvider } from '../../common/models'
 import { type Backend, post, Refusal } from '../api/route'
 import type { Knowledge } from '../knowledge'
+import { passOn, readWhole } from './answer'
 import { demonstrateWhole, streamDemonstration } from './demonstration'
 import type { Models } from './offer'
-import { askApi, passOn, readWhole } from './relay'
+import { askApi } from './relay'
 
 /** Room for a long history with several pictures in it. */
 const LIMIT = 48 * 1024 * 1024

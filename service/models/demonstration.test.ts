@@ -42,13 +42,21 @@ test('a pasted book is answered at once', () => {
 test('side jobs get the form that they read', () => {
   const whole = (content: string) => demonstrateWhole([{ role: 'user', content }])
   const talk = 'Usuário: Planejar a viagem para Lisboa. Em maio.\nAssistente: Claro\nUsuário: E o hotel?'
-  expect(JSON.parse(whole(`Responda só JSON {"titulo", "descricao", "tags"}\nConversa:\n${talk}`))).toEqual({
+  const names = `Responda com JSON:\n${'{"titulo": "curto", "descricao": "uma frase", "tags": ["tag"]}'}\n\n${talk}`
+  expect(JSON.parse(whole(names))).toEqual({
     titulo: 'Planejar a viagem para Lisboa',
     descricao: 'Planejar a viagem para Lisboa; E o hotel',
     tags: ['planejar', 'viagem', 'lisboa'],
   })
-  expect(JSON.parse(whole(`Uma lista de {"titulo", "descricao", "prompt"}\n${talk}`))[0]).toMatchObject({
-    prompt: expect.any(String),
-  })
-  expect(whole(`TURNOS NOVOS A INCORPORAR:\n${talk}`)).toBe('- Planejar a viagem para Lisboa\n- E o hotel')
+  expect(JSON.parse(whole(`A pessoa pediu: "renomeie esta conversa para Férias"\n\n${names}`)).titulo).toBe('Férias')
+  expect(JSON.parse(whole(`[{"titulo": "curto", "descricao": "uma frase", "prompt": "o texto"}]\n${talk}`))[0]).toEqual(
+    {
+      titulo: expect.any(String),
+      descricao: expect.any(String),
+      prompt: expect.any(String),
+    },
+  )
+  expect(whole(`RESUMO ANTERIOR:\n- Férias\n\nTURNOS NOVOS A INCORPORAR:\n${talk}`)).toBe(
+    '- Férias\n- Planejar a viagem para Lisboa\n- E o hotel',
+  )
 })

@@ -251,23 +251,28 @@ export const demonstrate = (messages: ModelMessage[]): { reasoning: string; answ
 }
 
 /**
- * A request for a whole answer. The page asks so for its side jobs: names and tags, ways to continue, summaries. Those quote
- * the conversation line by line, and read the answer by fields.
+ * A request for a whole answer. The page asks so for its side jobs: names and tags, ways to continue, summaries. Those show
+ * the form of the answer that they read, and quote the conversation line by line.
  */
 export const demonstrateWhole = (messages: ModelMessage[]): string => {
   const asked = textOf(messages.findLast(message => message.role === 'user') ?? messages[0])
   const words = wordsFor(messages.filter(message => message.role === 'system'))
   const said = [...asked.matchAll(/^Usuário: (.+)$/gm)].map(([, text]) => subjectOf(text)).filter(Boolean)
-  const names = (field: string, next: string) => asked.includes(field) && asked.includes(next, asked.indexOf(field))
-  if (names('titulo', 'prompt') && !asked.includes('tags')) {
+  const form = asked.match(/^\[?\{"titulo": .+$/m)?.[0] ?? ''
+  if (form.includes('"prompt"')) {
     return JSON.stringify(words.options.map(option => ({ titulo: option, descricao: words.summary, prompt: option })))
   }
-  const [titulo = words.untitled] = said
-  if (names('titulo', 'tags')) {
+  if (form) {
+    // Who asks for another name may have said it.
+    const wish = asked.match(/^A pessoa pediu: ".*\b(?:para|como)\s+(.+)"$/m)?.[1].replace(/^["“'«]|["”'».]+$/g, '')
+    const titulo = wish || (said[0] ?? words.untitled)
     const tags = wordsIn(titulo.toLowerCase()).filter(word => word.length > 4)
     return JSON.stringify({ titulo, descricao: said.slice(0, 2).join('; '), tags: [...new Set(tags)].slice(0, 3) })
   }
-  return said.length ? said.map(one => `- ${one}`).join('\n') : demonstrate(messages).answer
+  if (!said.length) return demonstrate(messages).answer
+  // A summary goes on with the one before it, and forgets the oldest lines.
+  const before = asked.match(/^RESUMO ANTERIOR:\n([\s\S]*?)\n\nTURNOS NOVOS/m)?.[1].split('\n') ?? []
+  return [...before, ...said.map(one => `- ${one}`)].slice(-60).join('\n')
 }
 
 /** Milliseconds for each word: about the pace of a quick model. */

@@ -67,6 +67,9 @@ const CONNECTING = 15_000
 const forbidden = () =>
   new Refusal(400, 'Este endereço fica numa rede interna, e este serviço só chama endereços públicos.')
 
+export const nonsense = () =>
+  new Refusal(424, 'A API respondeu algo que não é uma conversa. Confira o endereço dela em Configurações → IA.')
+
 const late = () => new Refusal(424, 'A API demorou demais para responder. Se continuar assim, escolha outro modelo.')
 
 const unreachable = (error: NodeJS.ErrnoException) =>
@@ -141,6 +144,11 @@ export const openOutside = (allowPrivate: boolean): Outside & { close(): void } 
       sent.once('close', () => {
         clearTimeout(waiting)
         clearTimeout(whole)
+      })
+      // Another protocol is offered; without this, nothing would ever be heard of the request again.
+      sent.once('upgrade', (_, socket) => {
+        socket.destroy()
+        fail(nonsense())
       })
       sent.once('response', response => done((answer = response)))
       sent.on('error', (error: NodeJS.ErrnoException) => {

@@ -3,10 +3,22 @@ import { ApiRecord, type ModelProvider } from '../../common/models'
 
 const ENDINGS = { 'openai-chat': '/chat/completions', 'openai-image': '/images/generations', 'wan-dashscope': '' }
 
-/** People paste an API's base address as often as its full one: the rest is filled in. */
+const WAN = '/api/v1/services/aigc/image-generation/generation'
+
+/** Where the API of a host begins, unless it is at /v1. */
+const BASES: [host: RegExp, path: string][] = [
+  [/\.aliyuncs\.com$/, '/compatible-mode/v1'],
+  [/^api\.groq\.com$/, '/openai/v1'],
+  [/^openrouter\.ai$/, '/api/v1'],
+]
+
+/** People paste an API's host or base address as often as its full one: the rest is filled in. */
 const endpoint = (url: URL, protocol: ModelProvider['protocol']) => {
   const path = url.pathname.replace(/\/+$/, '')
-  if (path === '') url.pathname = `/v1${ENDINGS[protocol]}`
+  const [, base = '/v1'] = BASES.find(([host]) => host.test(url.hostname)) ?? []
+  if (protocol === 'wan-dashscope') {
+    if (path === '' || path === '/api/v1') url.pathname = WAN
+  } else if (path === '') url.pathname = base + ENDINGS[protocol]
   else if (/\/(v\d\w*|openai)$/.test(path)) url.pathname = path + ENDINGS[protocol]
   return url.href
 }

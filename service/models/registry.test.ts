@@ -112,6 +112,14 @@ test('the probe asks the provider with the key', async () => {
   })
 })
 
+test('only what draws pictures can become the standard of an image API', async () => {
+  api.models = ['gpt-6-luna', 'gpt-image-2', 'text-embedding-3']
+  await ana.call('/me/llm-save', entry('pintora', { kind: 'image', models: [] }))
+  const [saved] = (await ana.call('/me/llm-list')).body.providers
+  api.models = ['m1', 'm2', 'text-embedding-3']
+  expect(saved).toMatchObject({ models: ['gpt-image-2'], defaultModel: 'gpt-image-2' })
+})
+
 test('a stored key goes to its own host only', async () => {
   await ana.call('/me/llm-save', entry('fiel'))
   const { apiKey, ...keyless } = entry('fiel', { label: 'Novo nome' })
@@ -144,6 +152,26 @@ test('a changed list of models is announced until its owner has seen it', async 
   await ana.call('/me/llm-ack', { id: 'mutante' })
   expect((await mine()).modelUpdate.unread).toBe(false)
   api.models = ['m1', 'm2']
+})
+
+test("an API that answers with another protocol holds up neither its owner nor anybody's list", async () => {
+  const odd = createServer()
+  odd.on('connection', socket =>
+    socket.once('data', () =>
+      socket.write('HTTP/1.1 101 Switching Protocols\r\nConnection: upgrade\r\nUpgrade: x\r\n\r\n'),
+    ),
+  )
+  await new Promise<void>(done => odd.listen(0, '127.0.0.1', done))
+  afterAll(() => odd.close())
+  const baseUrl = `http://127.0.0.1:${(odd.address() as AddressInfo).port}/v1`
+  await ana.call('/me/llm-save', entry('estranha', { baseUrl }))
+  const answer = await ana.call('/chat', { provider: 'estranha', messages: [{ role: 'user', content: 'Oi' }] })
+  expect(answer).toMatchObject({ status: 424, body: { error: expect.stringContaining('não é uma conversa') } })
+  await ana.call('/me/llm-save', entry('outra'))
+  await vi.waitFor(async () => {
+    const [, other] = (await ana.call('/me/llm-list')).body.providers
+    expect(other).toMatchObject({ id: 'outra', modelsRefreshedAt: expect.any(Number) })
+  })
 })
 
 test('a choice for a kind of work lasts as long as its API', async () => {

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { ModelProvider, ModelUpdate } from '../../common/models'
 import { type Caller, Refusal } from '../api/route'
+import { report } from '../log'
 import type { Store } from '../store'
 import { listModels } from './catalogue'
 import type { KeyBox } from './keys'
@@ -32,6 +33,9 @@ interface Row {
   version: number
   from_setup: number
 }
+
+/** An owner's APIs. All lists are looked at one after the other, and somebody's thousands would hold up everybody's. */
+const MOST = 100
 
 /** Ids that the service's own offers have. */
 const TAKEN = ['ollama', 'demonstration']
@@ -157,7 +161,7 @@ export const openRegistry = async ({
           continue
         }
       } catch (error) {
-        console.error('[service] Model lists:', error)
+        report('[service] Model lists', error)
       }
       // Ends early when there is something new to look at.
       await wait(Math.min(every, 30_000), undefined, { ref: false, signal: nap.signal }).catch(() => {})
@@ -242,6 +246,9 @@ export const openRegistry = async ({
       return keyOf(row)
     },
     async save(owner, entry) {
+      const asked = (await rows('where owner = ?', [owner])).map(row => row.id)
+      if (asked.length >= MOST && !(await mine(owner, entry.id)))
+        throw new Refusal(400, 'Já há {n} APIs aqui. Remova uma para adicionar outra.', { n: MOST })
       const id = await save(owner, entry, false)
       // Without models there is nothing to choose yet; else the list may come a little later.
       const [row] = await rows('where id = ?', [id])

@@ -3,14 +3,16 @@ import { amount, type Reading } from './document'
 const MAX_TEXT = 15_000
 
 /** Where each record ends: line breaks within quotes belong to a value. */
-const recordEnds = (text: string) => {
+const recordEnds = (text: string, quotes = true): number[] => {
   const ends: number[] = []
   let quoted = false
   for (let at = 0; at < text.length; at++) {
     const code = text.charCodeAt(at)
-    if (code === 34) quoted = !quoted
+    // Elsewhere than at a value's edge it is a sign of its own: 15" is a size.
+    if (code === 34) quoted = !quoted && quotes && (!at || ';,\t|\n"'.includes(text[at - 1]))
     else if (code === 10 && !quoted) ends.push(at)
   }
+  if (quoted) return recordEnds(text, false)
   if (ends.at(-1) !== text.length - 1) ends.push(text.length)
   return ends
 }

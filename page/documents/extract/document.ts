@@ -1,5 +1,8 @@
 import type { FileCategory } from './category'
 
+/** Characters that one file may give. */
+export const MAX_TEXT = 4_000_000
+
 /** What came out of a file. */
 export interface DocumentText {
   /** As a model reads it; what is left out is said in its place. Null when there is no text. */
@@ -29,6 +32,7 @@ export const REASONS = {
   damagedPages: 'Algumas páginas estão danificadas e ficaram de fora.',
   partial: 'O arquivo é longo: só uma parte do texto foi lida.',
   misnamed: 'O nome do arquivo não combina com o conteúdo: ele foi lido pelo que contém.',
+  endless: 'A leitura do arquivo demorou demais e foi interrompida.',
   notLoaded: 'O leitor de documentos não carregou. Verifique a conexão e tente de novo.',
 } as const
 
@@ -56,10 +60,10 @@ export interface ReadingOptions {
 export const amount = (value: number) => value.toLocaleString('pt-BR')
 
 /** A text's beginning, and how much of it is missing. */
-export const shortened = (text: string, limit: number): Reading =>
-  text.length <= limit
+export const shortened = (text: string, limit: number, length = text.length): Reading =>
+  length <= limit
     ? { text }
     : {
-        text: `${text.slice(0, limit)}\n[... ${amount(text.length - limit)} de ${amount(text.length)} caracteres omitidos]`,
+        text: `${text.slice(0, limit)}\n[... ${amount(length - limit)} de ${amount(length)} caracteres omitidos]`,
         reason: 'partial',
       }

@@ -1,9 +1,7 @@
-import { type Reading, type ReadingOptions, shortened } from './document'
+import { MAX_TEXT, type Reading, type ReadingOptions, shortened } from './document'
 import { listNumbers } from './docx-numbering'
 import { walkXml } from './xml'
 import type { Package } from './zip'
-
-const MAX_TEXT = 4_000_000
 
 /** What isn't the document's text: what was moved away, how it was before a change, drawings again for old programs. */
 const SKIPPED = new Set(['moveFrom', 'pPrChange', 'Fallback'])

@@ -1,5 +1,5 @@
-import { Parser } from 'htmlparser2'
 import type { Reading } from './document'
+import { newParser } from './markup'
 
 const HIDDEN = new Set('script style noscript template svg math head title nav aside footer'.split(' '))
 const PARAGRAPHS = new Set('p h1 h2 h3 h4 h5 h6 ul ol dl table pre blockquote section article main header'.split(' '))
@@ -22,7 +22,7 @@ export const stripHtmlToText = (source: string): string => {
     out += (out && '\n'.repeat(breaks)) + (/\s$/.test(out) && !breaks && !pre ? text.trimStart() : text)
     breaks = 0
   }
-  const parser = new Parser({
+  const parser = newParser({
     onopentagname(name) {
       if (HIDDEN.has(name)) hidden++
       if (hidden) return

@@ -7,6 +7,9 @@ export type { DocumentText } from './document'
 
 const MAX_BYTES = 100 * 1024 * 1024
 
+/** How long a reader may go without getting on. */
+const MAX_SILENCE = 60_000
+
 /**
  * The text of a file. A file that can't be read, or not all of it, gives a `reason` and no error; only a stop through
  * `signal` rejects.
@@ -25,11 +28,18 @@ export const readFileContent = async (
 
   const worker = new Worker(new URL('./worker.ts', import.meta.url), { type: 'module' })
   let stop = () => {}
+  let silence = 0
   try {
     return await new Promise((resolve, reject) => {
       stop = () => reject(signal!.reason)
       signal?.addEventListener('abort', stop)
+      const wait = () => {
+        clearTimeout(silence)
+        silence = window.setTimeout(() => resolve({ text: null, category, reason: REASONS.endless }), MAX_SILENCE)
+      }
+      wait()
       worker.onmessage = ({ data }: MessageEvent<FromWorker>) => {
+        wait()
         if ('result' in data) resolve(data.result)
         else onProgress?.(data.done)
       }
@@ -37,6 +47,7 @@ export const readFileContent = async (
       worker.postMessage(file)
     })
   } finally {
+    clearTimeout(silence)
     signal?.removeEventListener('abort', stop)
     worker.terminate()
   }

@@ -5,21 +5,26 @@ const MAX_TEXT = 20_000
 /** Written again with indentation, but with its numbers as they stand: long ones lose digits as values. */
 const indented = (source: string) => {
   let out = ''
+  let length = 0
   let depth = 0
+  const add = (piece: string) => {
+    length += piece.length
+    if (out.length <= MAX_TEXT) out += piece
+  }
   const line = () => `\n${'  '.repeat(Math.min(depth, 40))}`
   for (const [token] of source.matchAll(/"(?:[^"\\]+|\\.)*"|[[{]\s*[\]}]|[[\]{},:]|[^\s[\]{},:"]+/g)) {
     if (token === '{' || token === '[') {
       depth++
-      out += token + line()
+      add(token + line())
     } else if (token === '}' || token === ']') {
       depth--
-      out += line() + token
-    } else if (token === ',') out += token + line()
-    else if (token === ':') out += ': '
-    else if (token[0] === '"') out += token.includes('\\') ? JSON.stringify(JSON.parse(token)) : token
-    else out += token.replace(/\s+/g, '')
+      add(line() + token)
+    } else if (token === ',') add(token + line())
+    else if (token === ':') add(': ')
+    else if (token[0] === '"') add(token.includes('\\') ? JSON.stringify(JSON.parse(token)) : token)
+    else add(token.replace(/\s+/g, ''))
   }
-  return out
+  return shortened(out, MAX_TEXT, length)
 }
 
 export const readJSON = (source: string): Reading => {
@@ -31,6 +36,6 @@ export const readJSON = (source: string): Reading => {
   }
   if (!value || typeof value !== 'object') return { text: source }
   const size = Array.isArray(value) ? `${value.length} itens` : `${Object.keys(value).length} chaves`
-  const { text, reason } = shortened(indented(source), MAX_TEXT)
+  const { text, reason } = indented(source)
   return { text: `[JSON — ${size}]\n\n${text}`, reason }
 }

@@ -1,7 +1,11 @@
 import 'pdfjs-dist/legacy/build/pdf.worker.mjs'
 import { getDocument, type PDFPageProxy, VerbosityLevel } from 'pdfjs-dist/legacy/build/pdf.mjs'
 import { type Reading, type ReadingOptions, Unreadable } from './document'
-import { type Line, linesOf, type Piece } from './pdf-lines'
+import { withWholeWords } from './hyphens'
+import { columnsOf } from './pdf-columns'
+import { lineOf, type Piece, type Row, rowsOf } from './pdf-lines'
+import { CharacterMaps } from './pdf-maps'
+import { withWholeCells } from './pdf-tables'
 
 const MAX_PAGES = 100
 
@@ -11,7 +15,10 @@ const piecesOf = async (page: PDFPageProxy): Promise<Piece[]> => {
   const turns: (Piece & { turn: number })[] = []
   const letters = [0, 0, 0, 0]
   for (const item of items) {
-    if (!('str' in item) || !item.str.trim()) continue
+    if (!('str' in item)) continue
+    const before = turns.at(-1)
+    if (item.hasEOL && !item.str.trim() && before) before.ends = true
+    if (!item.str.trim()) continue
     const [a, b, c, d, x, y] = item.transform as number[]
     const turn = (Math.round(Math.atan2(b, a) / (Math.PI / 2)) + 4) % 4
     letters[turn] += item.str.length
@@ -22,11 +29,13 @@ const piecesOf = async (page: PDFPageProxy): Promise<Piece[]> => {
       [-y, x],
     ][turn]
     turns.push({
+      at: turns.length,
       text: item.str,
       x: right,
       y: up,
       width: item.width,
       height: Math.hypot(c, d) || item.height || 10,
+      ends: item.hasEOL,
       turn,
     })
   }
@@ -34,19 +43,35 @@ const piecesOf = async (page: PDFPageProxy): Promise<Piece[]> => {
   return turns.filter(({ turn }) => turn === most)
 }
 
-const keyOf = (text: string) => text.toLowerCase().replace(/\s+/g, ' ')
+interface Line extends Row {
+  text: string
+}
 
-/** Headers and footers that most pages repeat. The first page keeps them: they may name whom it is about. */
-const repeated = (pages: Line[][]) => {
+/** A page's text in the order in which people read it. */
+const linesOf = (pieces: Piece[]): Line[] =>
+  columnsOf(pieces)
+    .flatMap(part => rowsOf(withWholeCells(part)))
+    .map(row => ({ ...row, text: lineOf(row) }))
+
+const keyOf = ({ text, y }: Line) => `${Math.round(y)} ${text}`
+
+/**
+ * Takes away the headers and footers that most pages repeat in the same place. The first page keeps them: they may name
+ * whom the document is about.
+ */
+const withoutRepeated = (pages: Line[][]): Line[][] => {
+  if (pages.length < 3) return pages
   const counts = new Map<string, number>()
-  if (pages.length < 3) return counts
-  for (const lines of pages) {
-    const edges = new Set([lines[0], lines.at(-1)].filter(line => line && line.text.length <= 80))
-    for (const key of new Set([...edges].map(line => keyOf(line!.text)))) counts.set(key, (counts.get(key) ?? 0) + 1)
-  }
+  for (const lines of pages) for (const key of new Set(lines.map(keyOf))) counts.set(key, (counts.get(key) ?? 0) + 1)
   const least = Math.max(3, Math.ceil(0.6 * pages.length))
-  for (const [key, count] of counts) if (count < least) counts.delete(key)
-  return counts
+  const told = new Set<string>()
+  return pages.map(lines => {
+    const isNoise = (line: Line) => counts.get(keyOf(line))! >= least && told.has(line.text)
+    const first = lines.findIndex(line => !isNoise(line))
+    const last = lines.findLastIndex(line => !isNoise(line))
+    for (const line of lines) told.add(line.text)
+    return first < 0 ? [] : lines.slice(first, last + 1)
+  })
 }
 
 const marked = ({ text, height }: Line, usual: number) => {
@@ -57,22 +82,16 @@ const marked = ({ text, height }: Line, usual: number) => {
   return text.replace(/^([•▪◦●]\s*|[·*–-]\s+)/, '- ')
 }
 
-/** Words that a line's end had cut in two are whole again. */
-const mended = (lines: string[]) => {
-  const out: string[] = []
-  for (const line of lines) {
-    const last = out.at(-1)
-    const cut = last && /[^-]-$/.test(last) && /^[a-zà-ú]/.test(line) && !/^(#|- |\d+[.)])/.test(last)
-    if (cut) out[out.length - 1] = last.slice(0, -1) + line
-    else out.push(line)
-  }
-  return out
-}
-
 const openPdf = async (data: Uint8Array) => {
   try {
-    return await getDocument({ data, verbosity: VerbosityLevel.ERRORS, isEvalSupported: false, disableFontFace: true })
-      .promise
+    return await getDocument({
+      data,
+      verbosity: VerbosityLevel.ERRORS,
+      isEvalSupported: false,
+      disableFontFace: true,
+      useWorkerFetch: false,
+      BinaryDataFactory: CharacterMaps,
+    }).promise
   } catch (error) {
     throw new Unreadable((error as Error).name === 'PasswordException' ? 'password' : 'damaged')
   }
@@ -96,33 +115,26 @@ export const readPDF = async (bytes: Uint8Array, { onProgress }: ReadingOptions)
   const total = document.numPages
   await document.loadingTask.destroy()
 
-  const read = pages.filter(lines => lines !== null)
-  const heights = read.flat().map(({ height }) => height)
-  const usual = heights.sort((a, b) => a - b)[Math.floor(heights.length / 2)] ?? 10
-  const noise = repeated(read)
-  const told = new Set<string>()
+  const heights = pages.flatMap(lines => lines?.map(({ height }) => height) ?? []).sort((a, b) => a - b)
+  const usual = heights[Math.floor(heights.length / 2)]
+  const damaged = pages.filter(lines => !lines).length
+  const head = `[PDF — ${total} página(s)]`
+  if (!heights.length) {
+    if (damaged) throw new Unreadable('damaged')
+    return { text: `${head}\n\n(sem texto: só imagens)`, reason: 'onlyPictures' }
+  }
+
+  const own = withWholeWords(
+    withoutRepeated(pages.map(lines => lines ?? [])).map(lines => lines.map(line => marked(line, usual))),
+  )
   const sections = pages.map((lines, index) => {
-    const own = lines?.filter(({ text }) => {
-      const key = keyOf(text)
-      const again = told.has(key)
-      if (noise.has(key)) told.add(key)
-      return !again
-    })
     const text = !lines
       ? '(página danificada)'
       : lines.length
-        ? mended(own!.map(line => marked(line, usual))).join('\n')
+        ? own[index].join('\n')
         : '(sem texto: imagem ou página em branco)'
     return text && `\n\n=== Página ${index + 1} ===\n${text}`
   })
-  const head = `[PDF — ${total} página(s)]`
-  if (!heights.length) {
-    if (read.length < pages.length) throw new Unreadable('damaged')
-    return { text: `${head}\n\n(sem texto: só imagens)`, reason: 'onlyPictures' }
-  }
   const rest = total > count ? `\n\n[... ${total - count} páginas omitidas]` : ''
-  return {
-    text: head + sections.join('') + rest,
-    reason: read.length < pages.length ? 'damagedPages' : rest ? 'partial' : undefined,
-  }
+  return { text: head + sections.join('') + rest, reason: damaged ? 'damagedPages' : rest ? 'partial' : undefined }
 }

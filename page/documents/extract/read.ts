@@ -1,6 +1,14 @@
 import { type FileCategory, getFileCategory } from './category'
 import { readCSV } from './csv'
-import { type DocumentText, REASONS, type Reading, type ReadingOptions, shortened, Unreadable } from './document'
+import {
+  type DocumentText,
+  MAX_TEXT,
+  REASONS,
+  type Reading,
+  type ReadingOptions,
+  shortened,
+  Unreadable,
+} from './document'
 import { readDOCX } from './docx'
 import { decodeText, isBinary } from './encoding'
 import { readHTML } from './html'
@@ -8,9 +16,6 @@ import { readJSON } from './json'
 import { readXLSX } from './xlsx'
 import { readXML } from './xml'
 import { openPackage } from './zip'
-
-/** Characters that one file may give. */
-const MAX_TEXT = 10_000_000
 
 type Bytes = Uint8Array<ArrayBuffer>
 
@@ -75,7 +80,7 @@ const read = async (
   const text = decodeText(bytes)
   if (isBinary(text)) throw new Unreadable(['pdf', 'docx', 'xlsx'].includes(category) ? 'damaged' : 'noText')
   if (text.startsWith('{\\rtf')) throw new Unreadable('openDocument')
-  const kind = !['pdf', 'docx', 'doc', 'xlsx'].includes(category)
+  const kind = !/\.(pdf|docx?|xls[xm]?)$/i.test(name)
     ? category
     : /^\s*<(!doctype html|html|head|meta|table)\b/i.test(text)
       ? 'html'

@@ -33,7 +33,8 @@ export const cellFormats = async (pack: Package, from1904: boolean, language: st
   })
   const plain = new Intl.NumberFormat(language, { useGrouping: false, maximumSignificantDigits: 15 })
 
-  return (value: string, style: number): string => {
+  return (value: string | boolean, style: number): string => {
+    if (typeof value === 'boolean') return format('General', value, { locale: language })
     const number = Number(value)
     if (value === '' || !Number.isFinite(number)) return value
     const code = codes.get(styles[style]) ?? getFormatFromId(styles[style] ?? 0) ?? 'General'

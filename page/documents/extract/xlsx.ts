@@ -1,23 +1,32 @@
-import { amount, type Reading, type ReadingOptions } from './document'
+import { amount, MAX_TEXT, type Reading, type ReadingOptions } from './document'
 import { cellFormats } from './xlsx-formats'
 import { walkXml } from './xml'
 import type { Package } from './zip'
 
+/** Of each sheet. */
 const MAX_ROWS = 5000
-/** Characters of all sheets together. */
-const MAX_TEXT = 4_000_000
-
+/** People often format a sheet down to its last row: what has been empty for so long stays so. */
+const MAX_EMPTY_ROWS = 20_000
+/** Of all sheets together. */
+const MAX_CELLS = 1_000_000
 interface Cell {
   column: number
   /** The text as stored; a number points into the shared strings. */
   value: string | number
 }
 
+interface Row {
+  number: number
+  cells: Cell[]
+}
+
 interface Sheet {
   name: string
-  rows: Cell[][]
-  /** How many rows it has, as far as the file tells. */
+  rows: Row[]
+  cells: number
+  /** How many rows it has, if the file tells. */
   total: number
+  isCut: boolean
 }
 
 /** "BC12" is column 54. */
@@ -54,25 +63,25 @@ const sheetParts = async (pack: Package) => {
 const readSheet = async (
   pack: Package,
   { name, part }: { name: string; part: string },
-  show: (value: string, style: number) => string,
+  show: (value: string | boolean, style: number) => string,
+  maxCells: number,
 ): Promise<Sheet> => {
-  const sheet: Sheet = { name, rows: [], total: 0 }
-  let row: Cell[] = []
+  const sheet: Sheet = { name, rows: [], cells: 0, total: 0, isCut: false }
+  let row: Row = { number: 0, cells: [] }
   let cell: Record<string, string> = {}
   let column = -1
   let value = ''
   let formula = ''
   let into: 'value' | 'formula' | '' = ''
   let phonetic = false
-  let seen = 0
 
   await walkXml(pack.read(part), {
     open(element, attributes) {
       if (element === 'dimension') sheet.total = Number(attributes.ref?.match(/(\d+)$/)?.[1] ?? 0)
       else if (element === 'row') {
-        row = []
+        row = { number: Number(attributes.r) || row.number + 1, cells: [] }
         column = -1
-        seen = Number(attributes.r) || seen + 1
+        sheet.isCut = sheet.rows.length >= MAX_ROWS || sheet.cells >= maxCells
       } else if (element === 'c') {
         cell = attributes
         column = attributes.r ? columnOf(attributes.r) : column + 1
@@ -94,24 +103,25 @@ const readSheet = async (
             ? value && Number(value)
             : value === '' && formula
               ? `=${formula}`
-              : cell.t === 'b'
-                ? ['FALSO', 'VERDADEIRO'][Number(value)]
-                : !cell.t || cell.t === 'n'
-                  ? show(value, Number(cell.s ?? 0))
-                  : value
-        if (shown !== '') row.push({ column, value: shown })
-      } else if (element === 'row' && row.length && sheet.rows.length < MAX_ROWS) sheet.rows.push(row)
+              : !cell.t || /^[nb]$/.test(cell.t)
+                ? show(cell.t === 'b' ? value === '1' : value, Number(cell.s ?? 0))
+                : value
+        if (shown !== '' && !sheet.isCut) row.cells.push({ column, value: shown })
+      } else if (element === 'row' && row.cells.length) {
+        sheet.rows.push(row)
+        sheet.cells += row.cells.length
+      }
     },
-    enough: () => sheet.rows.length >= MAX_ROWS,
+    enough: () => sheet.isCut || row.number > (sheet.rows.at(-1)?.number ?? 0) + MAX_EMPTY_ROWS,
   })
-  sheet.total = Math.max(sheet.total, seen)
   return sheet
 }
 
 /** The texts that the cells point at, and no others: a workbook may hold millions. */
 const sharedStrings = async (pack: Package, needed: Set<number>) => {
   const strings = new Map<number, string>()
-  const last = [...needed].reduce((most, index) => Math.max(most, index), -1)
+  let last = -1
+  for (const index of needed) last = Math.max(last, index)
   let index = 0
   let text = ''
   let inText = false
@@ -139,25 +149,33 @@ const sharedStrings = async (pack: Package, needed: Set<number>) => {
   return strings
 }
 
-const sheetText = ({ name, rows, total }: Sheet, strings: Map<number, string>, room: number) => {
+const sheetText = ({ name, rows, total, isCut }: Sheet, strings: Map<number, string>, room: number) => {
   // Columns that are empty all the way down mean nothing; any other keeps its place in each row.
-  const used = [...new Set(rows.flatMap(row => row.map(({ column }) => column)))].sort((a, b) => a - b)
+  const used = [...new Set(rows.flatMap(({ cells }) => cells.map(({ column }) => column)))].sort((a, b) => a - b)
   const places = new Map(used.map((column, place) => [column, place]))
   const lines: string[] = []
-  for (const row of rows) {
+  let read = 0
+  for (const { number, cells } of rows) {
     const values: string[] = []
-    for (const { column, value } of row) {
+    for (const { column, value } of cells) {
       const text = typeof value === 'number' ? (strings.get(value) ?? '') : value
-      values[places.get(column)!] = text.replace(/\s*\n\s*/g, ' ').trim()
+      const place = places.get(column)!
+      room -= text.length + 3 * (place - values.length)
+      if (room < 0) break
+      values[place] = text.replace(/\s*\n\s*/g, ' ').trim()
     }
-    const line = Array.from(values, value => value ?? '').join(' | ')
-    room -= line.length
     if (room < 0) break
-    if (/[^\s|]/.test(line)) lines.push(line)
+    read = number
+    if (values.some(Boolean)) lines.push(Array.from(values, value => value ?? '').join(' | '))
   }
-  const missing = rows.length === MAX_ROWS || room < 0 ? total - lines.length : 0
-  if (missing > 0) lines.push(`[... ${amount(missing)} de ${amount(total)} linhas omitidas]`)
-  return { text: `=== Aba ${name} ===\n\n${lines.join('\n')}`, missing: missing > 0 }
+  const isShort = isCut || room < 0
+  if (isShort)
+    lines.push(
+      total > read
+        ? `[... ${amount(total - read)} de ${amount(total)} linhas omitidas]`
+        : '[... as demais linhas foram omitidas]',
+    )
+  return { text: `=== Aba ${name} ===\n\n${lines.join('\n')}`, isShort }
 }
 
 export const readXLSX = async (
@@ -168,26 +186,27 @@ export const readXLSX = async (
   const { sheets: parts, from1904 } = await sheetParts(pack)
   const show = await cellFormats(pack, from1904, language)
   const sheets: Sheet[] = []
+  let room = MAX_CELLS
   for (const part of parts) {
-    sheets.push(await readSheet(pack, part, show))
+    const sheet = await readSheet(pack, part, show, room)
+    room -= sheet.cells
+    sheets.push(sheet)
     onProgress?.(sheets.length / (parts.length + 1))
   }
-  const cells = sheets.flatMap(sheet => sheet.rows.flat())
-  const strings = await sharedStrings(
-    pack,
-    new Set(cells.map(({ value }) => value).filter(value => typeof value === 'number')),
-  )
+  const needed = new Set<number>()
+  for (const { rows } of sheets)
+    for (const { cells } of rows) for (const { value } of cells) if (typeof value === 'number') needed.add(value)
+  const strings = await sharedStrings(pack, needed)
 
-  let room = MAX_TEXT
-  let missing = false
-  const texts: string[] = []
+  const texts = [`[Excel — ${fileName}]`]
+  let left = MAX_TEXT
+  let reason: Reading['reason']
   for (const sheet of sheets) {
-    if (!sheet.rows.length) continue
-    const shown = sheetText(sheet, strings, room)
-    room -= shown.text.length
-    missing ||= shown.missing
-    texts.push(shown.text)
+    if (!sheet.rows.length && !sheet.isCut) continue
+    const { text, isShort } = sheetText(sheet, strings, left)
+    left -= text.length
+    if (isShort) reason = 'partial'
+    texts.push(text)
   }
-  if (!texts.length) return { text: `[Excel — ${fileName}] (sem texto legível)` }
-  return { text: [`[Excel — ${fileName}]`, ...texts].join('\n\n'), reason: missing ? 'partial' : undefined }
+  return { text: texts.length > 1 ? texts.join('\n\n') : `${texts[0]} (sem texto legível)`, reason }
 }

@@ -1,5 +1,5 @@
-import { Parser } from 'htmlparser2'
 import type { Reading } from './document'
+import { newParser } from './markup'
 
 type Pieces = AsyncIterable<string> | Iterable<string>
 
@@ -16,13 +16,13 @@ const local = (name: string) => name.slice(name.indexOf(':') + 1)
 
 /** Walks through an XML document that may be larger than what one wants to hold. */
 export const walkXml = async (pieces: Pieces, { open, text, close, enough }: XmlHandlers) => {
-  const parser = new Parser(
+  const parser = newParser(
     {
       onopentag: (name, attributes) => open?.(local(name), attributes),
       ontext: text,
       onclosetag: name => close?.(local(name)),
     },
-    { xmlMode: true },
+    true,
   )
   for await (const piece of pieces) {
     parser.write(piece)
@@ -45,7 +45,7 @@ export const readXML = (source: string): Reading => {
     if (text.trim()) lines.push(text.trim())
     text = ''
   }
-  const parser = new Parser(
+  const parser = newParser(
     {
       onopentag(name, attributes) {
         flush()
@@ -66,7 +66,7 @@ export const readXML = (source: string): Reading => {
         depth--
       },
     },
-    { xmlMode: true },
+    true,
   )
   parser.end(source)
   return { text: broken || !lines.length ? source : lines.join('\n') }

@@ -1,7 +1,7 @@
 import { Unreadable } from './document'
 
-/** How many bytes one file may unpack to. A few kilobytes can hold gigabytes. */
-const MAX_UNPACKED = 400_000_000
+/** How many bytes a file may unpack to: a few kilobytes can hold gigabytes, but no document's text packs so well. */
+const maxUnpacked = (size: number) => Math.min(20_000_000 + 60 * size, 400_000_000)
 
 interface Entry {
   method: number
@@ -57,7 +57,7 @@ export const openPackage = (bytes: Uint8Array<ArrayBuffer>): Package => {
       try {
         for (let part = await reader.read(); !part.done; part = await reader.read()) {
           unpacked += part.value.length
-          if (unpacked > MAX_UNPACKED) throw new Unreadable('unpacksHuge')
+          if (unpacked > maxUnpacked(bytes.length)) throw new Unreadable('unpacksHuge')
           yield decoder.decode(part.value, { stream: true })
         }
       } finally {

@@ -1,12 +1,13 @@
 import { randomUUID } from 'node:crypto'
 import type { WebSocket } from 'ws'
+import { report } from '../../log'
 import type { Memory } from '../../memory'
 import { inLine } from './breath'
 import type { Auth } from './expression'
 import type { Farewells } from './farewells'
 import { hashOf } from './hash'
 import { around, type keepListeners, type Listener, news } from './listeners'
-import { contentOf, parseQuery, select, windowOn } from './query'
+import { contentOf, MOST_AT_ONCE, parseQuery, select, tooMuchAtOnce, windowOn } from './query'
 import type { Found, openRecords } from './records'
 import { partsOf, type Requests } from './requests'
 import { type LongMessage, talkOver } from './socket'
@@ -27,7 +28,7 @@ export interface Parts {
 
 /** Up to here the first answer to a listener is read at once, so that it shows a single moment. */
 const LONG = 2 * 1024 * 1024
-const MOST_LISTENERS = 10_000
+const MOST_LISTENERS = 1000
 /** Milliseconds between two looks at whether a client's token still holds. */
 const LOOK_AGAIN = 60_000
 
@@ -124,7 +125,7 @@ export const connect = (
         send(revoked)
       },
       fail(error) {
-        console.error('Live database:', error)
+        report('Live database', error)
         socket.terminate()
       },
     }
@@ -251,6 +252,7 @@ export const connect = (
 }
 
 export const readNow = async (found: Found): Promise<Buffer[]> => {
+  if (found.size > MOST_AT_ONCE) throw tooMuchAtOnce()
   const pieces: Buffer[] = []
   for await (const piece of found.json()) pieces.push(piece)
   return pieces

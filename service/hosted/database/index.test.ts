@@ -234,6 +234,11 @@ test('writes what a client left for its end, even when the service ended first',
   await until(watcher('online/ana'), found => found === null)
   expect(await first.live.get('online')).toEqual({ bia: expect.any(Number), caio: true, log: { bia: 'left' } })
 
+  const chatty = connect(first.port, 'ana')
+  await client.onDisconnect(chatty('online/notes')).set('x'.repeat(10_000))
+  await expect(client.onDisconnect(chatty('log/x')).set('x'.repeat(60_000))).rejects.toThrow(/too_big/i)
+  await client.onDisconnect(chatty()).cancel()
+
   // What the rules refuse by then is not written.
   const late = connect(first.port)
   await client.onDisconnect(late('online/caio')).remove()
@@ -363,6 +368,17 @@ test('more data than stays in memory is read whole, and stays so', async () => {
   const kept = (await live.get('users/ana/threads')) as Record<string, { name: string }>
   expect(Object.values(threads).map(thread => thread?.name)).toEqual(names)
   expect(Object.values(kept).map(thread => thread?.name)).toEqual(names)
+})
+
+test('nobody reads so much at once that it would fill the memory, but every part of it', async () => {
+  const { live, address } = await serve()
+  const text = 'x'.repeat(1024 * 1024)
+  for (let i = 10; i < 80; i++) await live.update({ [`users/ana/threads/t${i}`]: { i, text } })
+  const status = async (query: string) => (await live.rest(new Request(`${address}/users/ana${query}`)))!.status
+  expect(await status('.json')).toBe(413)
+  expect(await status('.json?orderBy="$key"')).toBe(413)
+  expect(await status('/threads.json?orderBy="i"&startAt=0')).toBe(413)
+  expect(await status('/threads.json?orderBy="i"&limitToLast=5')).toBe(200)
 })
 
 test('a session ends soon after its token was revoked', async () => {

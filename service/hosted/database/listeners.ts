@@ -1,3 +1,4 @@
+import { isLong, rest } from './breath'
 import { moveWindow, type Query, type Window } from './query'
 import type { Stored } from './records'
 import type { Change } from './turns'
@@ -40,6 +41,7 @@ export const keepListeners = (records: Stored) => {
   const root = newPlace()
   /** Those whose permission hangs on data. */
   const conditional = new Set<Listener>()
+  const present = new Set<Listener>()
 
   const add = (listener: Listener) => {
     let place = root
@@ -48,6 +50,7 @@ export const keepListeners = (records: Stored) => {
       place = place.children.get(key)!
     }
     place.listeners.add(listener)
+    present.add(listener)
     if (listener.allowedBy.length) conditional.add(listener)
   }
 
@@ -60,6 +63,7 @@ export const keepListeners = (records: Stored) => {
     }
     places.at(-1)!.listeners.delete(listener)
     conditional.delete(listener)
+    present.delete(listener)
     for (let i = places.length - 1; i > 0 && !places[i]!.listeners.size && !places[i]!.children.size; i--)
       places[i - 1]!.children.delete(listener.path[i - 1]!)
   }
@@ -106,7 +110,10 @@ export const keepListeners = (records: Stored) => {
         }
       }
 
-    for (const [listener, keys] of windows)
+    for (const [listener, keys] of windows) {
+      if (isLong()) await rest()
+      // Its client may have gone, or was dropped for not reading.
+      if (!present.has(listener)) continue
       try {
         const { path, query, window } = listener
         const whole = keys.has('')
@@ -117,6 +124,7 @@ export const keepListeners = (records: Stored) => {
       } catch (error) {
         listener.fail(error)
       }
+    }
   }
 
   return { add, remove, tell }

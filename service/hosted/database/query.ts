@@ -1,5 +1,5 @@
 import type { Stored } from './records'
-import { keysAt, valueAt } from './tree'
+import { keysAt, MAP, shapeAt, valueAt } from './tree'
 import {
   compareKeys,
   compareValues,
@@ -11,6 +11,10 @@ import {
   type Value,
   valueIn,
 } from './value'
+
+/** What is answered as a whole stands in memory as a whole. */
+export const MOST_AT_ONCE = 64 * 1024 * 1024
+export const tooMuchAtOnce = () => new Refusal('too_big', 'This is more than 64 MB. Read it in parts.')
 
 /** Some of the children of a path: those between two ends of an order, and of these the first or last few. */
 export interface Query {
@@ -82,16 +86,23 @@ const ranksOf = async (records: Stored, path: Path, { by }: Query): Promise<Rank
   const known = by === 'key' ? null : await records.order(path, by)
   if (known) return [...known].map(([key, value]) => ({ key, value }))
   const ranks: Rank[] = []
-  for (const key of await keysAt(records, path))
-    ranks.push({ key, value: by === 'key' ? null : valueIn((await valueAt(records, [...path, key]))!, by) })
+  for (const key of await keysAt(records, path)) {
+    const shape = by === 'key' ? null : await shapeAt(records, [...path, key, ...by])
+    ranks.push({ key, value: shape === MAP ? {} : shape })
+  }
   return ranks
 }
 
 export const select = async (records: Stored, path: Path, query: Query): Promise<Child[]> => {
   const ranks = (await ranksOf(records, path, query)).filter(rank => inRange(query, rank))
   const children: Child[] = []
-  for (const rank of limited(query, ranks))
+  let room = MOST_AT_ONCE
+  const isMuch = (await records.sizeBelow(path)) > room
+  for (const rank of limited(query, ranks)) {
+    if (isMuch) room -= await records.sizeBelow([...path, rank.key])
+    if (room < 0) throw tooMuchAtOnce()
     children.push({ ...rank, content: (await valueAt(records, [...path, rank.key]))! })
+  }
   return children
 }
 

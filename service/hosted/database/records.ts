@@ -25,6 +25,8 @@ export interface Records {
 export interface Stored extends Records {
   /** What each child of a place is ordered by: null when they are no records of their own. */
   order(path: Path, by: Path): Promise<Map<string, Value | null> | null>
+  /** What a place and all below it take up. */
+  sizeBelow(path: Path): Promise<number>
 }
 
 /** What lies at a path. Its JSON may be long, so it comes in pieces, and each is read when it is asked for. */
@@ -157,6 +159,15 @@ export const openRecords = async (store: Store) => {
     return known.values
   }
 
+  const sizeBelow: Stored['sizeBelow'] = async path => {
+    const place = path.slice(0, RECORD_DEPTH).join('/')
+    const [sum] = await rows<{ size: number }>(
+      'select total(size) size from live where path = ? or (path >= ? and path < ?)',
+      [place, ...range(place)],
+    )
+    return sum!.size
+  }
+
   const reorder = (changes: ReadonlyMap<string, Value | null>) => {
     for (const { place, by, values } of orders.values())
       for (const [path, value] of changes) {
@@ -212,7 +223,7 @@ export const openRecords = async (store: Store) => {
     for (const { place, value, text } of kept) remember(place, value, text.length + OVERHEAD)
   }
 
-  return { ...committed, order, find, commit, rows }
+  return { ...committed, order, sizeBelow, find, commit, rows }
 }
 
 const inGroups = <T>(list: T[]): T[][] =>

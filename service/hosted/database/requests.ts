@@ -3,9 +3,9 @@ import type { Auth } from './expression'
 import { full, growthOf, type Quotas } from './quotas'
 import type { Records } from './records'
 import type { Look, Rules } from './rules'
-import { hashAt, shapeAt, valueAt, write } from './tree'
+import { hashAt, shapeAt, write } from './tree'
 import type { Change, Write } from './turns'
-import { hasIncrement, isTooMuch, LARGEST, type Path, parsePath, Refusal, received, tooMuch } from './value'
+import { isTooMuch, LARGEST, type Path, parsePath, Refusal, received, tooMuch } from './value'
 
 /** Stands for the service itself, for which no rules apply. */
 export const SERVICE = Symbol('the service')
@@ -65,9 +65,8 @@ export const underRules = (rules: Rules, quotas: Quotas, now: () => number) => {
       const changes: Change[] = []
       for (const [path, data] of wanted) {
         if (path.at(-1) === '.priority') continue
-        const old = hasIncrement(data) ? await valueAt(before, path) : null
         if (isLong()) await rest()
-        const value = await received(data, path.length, old, time)
+        const value = await received(data, path, place => shapeAt(before, place), time)
         changes.push({ path, value })
         await write(draft, path, value)
       }

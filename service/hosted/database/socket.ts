@@ -1,4 +1,5 @@
 import type { WebSocket } from 'ws'
+import { report } from '../../log'
 import type { Holder, Memory } from '../../memory'
 import { LARGEST } from './value'
 
@@ -92,7 +93,7 @@ export const talkOver = (
     wait(sizeOf(message))
     if (!sending)
       sendAll().catch(error => {
-        console.error('Live database:', error)
+        report('Live database', error)
         socket.terminate()
       })
   }

@@ -1,3 +1,4 @@
+import { report } from '../../log'
 import { isLong, rest } from './breath'
 import { noteGrowth } from './quotas'
 import type { openRecords } from './records'
@@ -31,7 +32,7 @@ const REQUESTS_PER_TURN = 100
 
 export const refusalOf = (error: unknown): Refusal => {
   if (error instanceof Refusal) return error
-  console.error('Live database:', error)
+  report('Live database', error)
   return new Refusal('unavailable', 'The database could not do this now. Try again later.')
 }
 

@@ -103,30 +103,23 @@ export const tooMuch = () =>
 
 type Raw = Record<string, unknown>
 
-export const hasIncrement = (input: unknown): boolean =>
-  typeof input === 'object' &&
-  input !== null &&
-  Object.entries(input).some(([key, part]) => (key === '.sv' ? typeof part === 'object' : hasIncrement(part)))
+/** What stands now at a path, as far as a number that is to grow needs it. */
+type Old = (path: Path) => Promise<unknown>
 
-const serverValue = (wanted: unknown, old: Value | null, now: number): Value => {
+const serverValue = async (wanted: unknown, path: Path, old: Old, now: number): Promise<Value> => {
   if (wanted === 'timestamp') return now
   const by = (wanted as Raw | null)?.increment
-  if (typeof by === 'number') return (typeof old === 'number' ? old : 0) + by
-  throw new Refusal('invalid', `Unknown server value ${JSON.stringify(wanted)}`)
+  if (typeof by !== 'number') throw new Refusal('invalid', `Unknown server value ${JSON.stringify(wanted)}`)
+  const value = await old(path)
+  return (typeof value === 'number' ? value : 0) + by
 }
 
 /**
- * What a client sent, as it is kept: server values worked out (`old` is what the write replaces), lists as maps, empty
- * parts gone. Priorities are accepted and not kept.
+ * What a client sent for a path, as it is kept: server values worked out, lists as maps, empty parts gone. Priorities are accepted and not kept.
  */
-export const received = async (
-  input: unknown,
-  depth: number,
-  old: Value | null,
-  now: number,
-): Promise<Value | null> => {
+export const received = async (input: unknown, path: Path, old: Old, now: number): Promise<Value | null> => {
   if (input === null || input === undefined) return null
-  if (depth > DEEPEST) throw new Refusal('invalid', `Data can be at most ${DEEPEST} keys deep`)
+  if (path.length > DEEPEST) throw new Refusal('invalid', `Data can be at most ${DEEPEST} keys deep`)
   if (typeof input === 'string') {
     if (input.length > LARGEST_LEAF / 3 && Buffer.byteLength(input) > LARGEST_LEAF)
       throw new Refusal('too_big', 'A text can have at most 10 MB')
@@ -135,14 +128,14 @@ export const received = async (
   }
   if (typeof input === 'boolean' || Number.isFinite(input)) return input as boolean | number
   if (typeof input !== 'object') throw new Refusal('invalid', `${String(input)} can't be kept`)
-  if ('.sv' in input) return received(serverValue(input['.sv'], old, now), depth, null, now)
-  if ('.value' in input) return received(input['.value'], depth, old, now)
+  if ('.sv' in input) return serverValue(input['.sv'], path, old, now)
+  if ('.value' in input) return received(input['.value'], path, old, now)
   const parts: [string, Value][] = []
   for (const [key, part] of Object.entries(input)) {
     if (key === '.priority') continue
     if (isLong()) await rest()
     checkKey(key)
-    const value = await received(part, depth + 1, valueIn(old, [key]), now)
+    const value = await received(part, [...path, key], old, now)
     if (value !== null) parts.push([key, value])
   }
   return parts.length ? Object.fromEntries(parts) : null

@@ -3,6 +3,7 @@ import { type Context, Hono } from 'hono'
 import { bodyLimit } from 'hono/body-limit'
 import { HTTPException } from 'hono/http-exception'
 import * as v from 'valibot'
+import { report } from '../../log'
 import type { Store } from '../../store'
 import { type Account, openAccounts } from './accounts'
 import { openAttempts } from './attempts'
@@ -228,7 +229,7 @@ export const openIdentity = async ({
 
   routes.onError((error, c) => {
     if (error instanceof HTTPException) return answerError(c, error.status as 400 | 413, error.message)
-    console.error('[identity]', error)
+    report('[identity]', error)
     // The client signs a person out over any code that it can read here. Without one it reports a network failure.
     return c.text('The identity service failed', 500)
   })

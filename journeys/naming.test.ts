@@ -1,0 +1,100 @@
+import type { Page } from 'playwright-core'
+import { beforeAll, expect, test } from 'vitest'
+import { conversation, newThread, openThread, promptBox, replyEnds, send } from './conversation'
+import { ana, newDevice, type Running, signUp, startVelmora, temporaryFolder } from './kit'
+import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
+
+let api: ScriptedApi
+let own: ScriptedApi
+let service: Running
+let page: Page
+
+/** What the side jobs ask for: they show the form of the answer. */
+const side = ({ question }: Asked) =>
+  question.includes('"prompt":')
+    ? '[{"titulo": "Ver os preços", "descricao": "Compara", "prompt": "Quanto custa cada uma?"}]'
+    : question.startsWith('A pessoa pediu')
+      ? '{"titulo": "Férias da família", "descricao": "Tudo sobre maio", "tags": ["#Férias"]}'
+      : '{"titulo": "Viagem a Lisboa", "descricao": "Roteiro para maio", "tags": ["lisboa", "viagem"]}'
+
+const answers = (asked: Asked) => says(asked.body.stream ? `Sobre "${asked.question}": sim.` : side(asked))(asked)
+
+beforeAll(async () => {
+  ;[api, own] = await Promise.all([startScriptedApi(), startScriptedApi(['llama-casa'])])
+  api.answer = own.answer = answers
+  service = await startVelmora({
+    VELMORA_DATA: temporaryFolder(),
+    MODEL_API_NUVEM: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: ['modelo-a'] }),
+  })
+  page = await (await newDevice()).newPage()
+  await signUp(page, service.url, ana, service.invite)
+})
+
+const title = () => page.getByLabel('Título da thread').inputValue()
+const reads = (text: string) => conversation(page).getByText(text).first().waitFor()
+
+test('a first prompt names and tags its thread, and saying so renames it', async () => {
+  await page.getByRole('button', { name: 'Criar minha primeira thread' }).click()
+  await page.getByRole('button', { name: /^Sincronizada/ }).click()
+  await send(page, 'O que ver em Lisboa?')
+  await expect.poll(title).toBe('Viagem a Lisboa')
+  await replyEnds(page)
+  await page.getByRole('button', { name: 'Voltar', exact: true }).first().click()
+  const card = page.getByLabel('Viagem a Lisboa', { exact: true })
+  await expect.poll(() => card.innerText()).toMatch(/lisboa[\s\S]*viagem/)
+
+  await openThread(page, 'Viagem a Lisboa')
+  const before = api.asked.filter(one => one.body.stream).length
+  await send(page, 'Renomeie esta conversa para algo mais nosso')
+  await reads('Thread atualizada com base na conversa inteira!')
+  await expect.poll(title).toBe('Férias da família')
+  await replyEnds(page)
+  expect(api.asked.filter(one => one.body.stream)).toHaveLength(before)
+})
+
+test('suggestions follow each other as long as the person goes by them, and leave a draft alone', async () => {
+  await promptBox(page).fill('Um rascunho')
+  await page.getByRole('button', { name: 'Insight' }).click()
+  await page.getByRole('button', { name: 'Ver os preços' }).click()
+  await reads('Sobre "Quanto custa cada uma?": sim.')
+  await page.getByRole('button', { name: 'Ver os preços' }).waitFor()
+  await expect.poll(() => promptBox(page).inputValue()).toBe('Um rascunho')
+  await send(page, 'Agora eu')
+  await reads('Sobre "Agora eu": sim.')
+  await replyEnds(page)
+  await page.waitForTimeout(700)
+  expect(await page.getByRole('button', { name: 'Ver os preços' }).count()).toBe(0)
+})
+
+test('a thread follows its own instruction', async () => {
+  await page.getByRole('button', { name: 'Mais ações' }).click()
+  await page.getByRole('button', { name: 'Contexto' }).click()
+  await page.getByLabel('Instrução para esta thread').fill('Só em rimas')
+  await page.getByRole('button', { name: 'Salvar instrução' }).click()
+  await send(page, 'E o tempo?')
+  await reads('Sobre "E o tempo?": sim.')
+  await replyEnds(page)
+  const told = () => JSON.stringify(api.asked.findLast(one => one.body.stream)?.body.messages)
+  expect(told()).toContain('Só em rimas')
+  await newThread(page, 'Outra')
+  await send(page, 'Oi')
+  await reads('Sobre "Oi": sim.')
+  await replyEnds(page)
+  expect(told()).not.toContain('Só em rimas')
+})
+
+test('a Vault thread is named by the person’s own server', async () => {
+  await page.getByRole('button', { name: 'Configurações' }).click()
+  await page.getByRole('tab', { name: 'Servidor local' }).click()
+  await page.getByLabel('Endereço do servidor local').fill(own.url)
+  await page.getByRole('button', { name: 'Testar conexão' }).last().click()
+  await page.getByText('Conectado! Modelos: llama-casa').waitFor()
+  await page.getByRole('button', { name: 'Fechar' }).click()
+  const before = api.asked.length
+  await newThread(page, 'Nova Thread', 'Modo Cofre')
+  await send(page, 'O que ver em Lisboa?')
+  await expect.poll(title).toBe('Viagem a Lisboa')
+  // The answer comes first there.
+  expect(own.asked.map(one => !!one.body.stream)).toEqual([true, false])
+  expect(api.asked).toHaveLength(before)
+})

@@ -1,0 +1,9 @@
+const ENTITIES: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', '#39': "'", nbsp: ' ' }
+
+/** The words of stored markup. They are text again, and no longer safe as markup. */
+export const plainText = (markup: string) =>
+  markup
+    .replace(/<[^<>]*>/g, ' ')
+    .replace(/\s+/g, ' ')
+    .replace(/&(#39|\w{2,4});/g, (whole, name) => ENTITIES[name] ?? whole)
+    .trim()

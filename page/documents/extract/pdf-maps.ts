@@ -1,0 +1,17 @@
+/** Tables of character codes that East Asian documents name and leave out. They ship with the page. */
+const maps = import.meta.glob<string>('../../../node_modules/pdfjs-dist/cmaps/*.bcmap', {
+  eager: true,
+  query: '?url',
+  import: 'default',
+})
+
+/** Fetches for the PDF reader what it asks for by name. */
+export class CharacterMaps {
+  async fetch({ filename }: { filename: string }) {
+    const [, address] = Object.entries(maps).find(([path]) => path.endsWith(`/${filename}`)) ?? []
+    if (!address) throw new Error(`The page ships no ${filename}.`)
+    const answer = await fetch(address)
+    if (!answer.ok) throw new Error(`${filename}: ${answer.status}`)
+    return new Uint8Array(await answer.arrayBuffer())
+  }
+}

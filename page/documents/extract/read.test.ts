@@ -1,0 +1,146 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { deflateRawSync } from 'node:zlib'
+import { expect, test, vi } from 'vitest'
+import { rows } from '../../../tools/build/words'
+import { REASONS } from './document'
+import { readDocument } from './read'
+
+const folder = join(import.meta.dirname, 'fixtures')
+
+const read = (name: string, bytes: Uint8Array<ArrayBuffer> | string) =>
+  readDocument(new File([bytes], name), { language: 'pt-BR' })
+
+const fixture = (name: string) => new Uint8Array(readFileSync(join(folder, name)))
+
+/** Made with LibreOffice, Chromium, openpyxl and pdftk. The text that comes out stands beside each. */
+test.each(readdirSync(folder).filter(name => !name.endsWith('.txt')))('%s', async name => {
+  const { text, category, reason } = await read(name, fixture(name))
+  await expect(`${category}${reason ? ` · ${reason}` : ''}\n\n${text ?? ''}\n`).toMatchFileSnapshot(
+    join(folder, `${name}.txt`),
+  )
+})
+
+/** A packed document of these parts. */
+const pack = (parts: Record<string, string | Buffer>) => {
+  const files: Buffer[] = []
+  const directory: Buffer[] = []
+  let at = 0
+  for (const [name, content] of Object.entries(parts)) {
+    const data = deflateRawSync(content)
+    const fields = Buffer.alloc(26)
+    fields.writeUInt16LE(8, 4)
+    fields.writeUInt32LE(data.length, 14)
+    fields.writeUInt16LE(name.length, 22)
+    const entry = Buffer.alloc(16)
+    entry.writeUInt32LE(at, 12)
+    directory.push(Buffer.from('PK\x01\x02\0\0'), fields, entry.subarray(2), Buffer.from(name))
+    files.push(Buffer.from('PK\x03\x04'), fields, Buffer.from(name), data)
+    at += 30 + name.length + data.length
+  }
+  const end = Buffer.alloc(22)
+  end.write('PK\x05\x06', 'latin1')
+  end.writeUInt32LE(at, 16)
+  return new Uint8Array(Buffer.concat([...files, ...directory, end]))
+}
+
+const workbook = (rows: string, strings = '') =>
+  pack({
+    'xl/workbook.xml': '<workbook><sheets><sheet name="Plan" r:id="a"/></sheets></workbook>',
+    'xl/_rels/workbook.xml.rels': '<r><Relationship Id="a" Target="worksheets/sheet1.xml"/></r>',
+    'xl/worksheets/sheet1.xml': `<worksheet><sheetData>${rows}</sheetData></worksheet>`,
+    'xl/sharedStrings.xml': `<sst>${strings}</sst>`,
+  })
+
+const paragraphs = (text: string) => pack({ 'word/document.xml': `<w:document><w:body>${text}</w:body></w:document>` })
+
+const utf16 = (text: string) => new Uint8Array(Buffer.from(text, 'utf16le'))
+const latin1 = (text: string) => new Uint8Array(Buffer.from(text, 'latin1'))
+
+test.each<[string, string, string | Uint8Array<ArrayBuffer>, string]>([
+  [
+    'quotes, semicolons and Latin-1',
+    'a.csv',
+    latin1('Dia;Valor;Obs\r\n1;"1,5";"a\r\nção"\r\n2;3;15" de tela\r\n'),
+    '[CSV — 3 linhas, 3 colunas]',
+  ],
+  [
+    'UTF-16',
+    'a.csv',
+    utf16('nome,cidade\nZoë,Itu'),
+    '[CSV — 2 linhas, 2 colunas]\nCabeçalho: nome,cidade\n\nnome,cidade\nZoë,Itu',
+  ],
+  [
+    'long numbers and escaped letters',
+    'a.json',
+    '{"id":12345678901234567890,"n":"Jo\\u00e3o"}',
+    '{\n  "id": 12345678901234567890,\n  "n": "João"\n}',
+  ],
+  ['broken JSON', 'a.json', '[1, 2', '[1, 2'],
+  [
+    'entities and CDATA',
+    'a.xml',
+    '<a x="1"><b>1 &lt; 2</b><c/><![CDATA[ <d> ]]></a>',
+    '<a [x="1"]>\n  <b>\n1 < 2\n  <c>\n<d>',
+  ],
+  ['broken XML', 'a.xml', '<a>texto', '<a>texto'],
+  [
+    'what shows of a page',
+    'a.html',
+    '<title>x</title><p>Caf&eacute;\n com <b>le</b>ite</p><script>"</p>"</script><ul><li>um<li>dois</ul>',
+    '[HTML — a.html]\n\nCafé com leite\n\num\ndois',
+  ],
+  ['a page that shows nothing', 'a.html', '<script>1</script>', '[HTML — a.html] (sem texto legível)'],
+  [
+    'empty cells, pieces of text, a formula without a result',
+    'a.xlsx',
+    workbook(
+      '<row r="2"><c r="A2" s="1"/><c r="B2" t="s"><v>1</v></c><c r="D2"><f>A1+1</f></c></row><row r="9"><c r="A9"><v>0.1</v></c></row>',
+      '<si><t>não</t></si><si><r><t>si</t></r><r><t>m</t></r><rPh><t>x</t></rPh></si>',
+    ),
+    '=== Aba Plan ===\n\n | sim | =A1+1\n0,1',
+  ],
+])('%s', async (_, name, bytes, text) => {
+  expect((await read(name, bytes)).text).toContain(text)
+})
+
+test.each<[string, string | Uint8Array<ArrayBuffer>, keyof typeof REASONS]>([
+  ['vazio.pdf', '', 'empty'],
+  ['cortado.docx', fixture('contrato.docx').slice(0, 3000), 'damaged'],
+  ['cortado.pdf', fixture('artigo.pdf').slice(0, 9000), 'damaged'],
+  ['foto.txt', new Uint8Array([0x89, 0x50, 0x4e, 0x47, 13, 10, 26, 10, 0, 0, 0, 13]), 'noText'],
+  ['slides.pptx', pack({ 'ppt/presentation.xml': '' }), 'slides'],
+  ['bomba.docx', pack({ 'word/document.xml': Buffer.alloc(100_000_000, 'a') }), 'unpacksHuge'],
+  ['funda.docx', paragraphs('<w:tbl>'.repeat(100_000)), 'damaged'],
+])('%s gives no text, and says why', async (name, bytes, reason) => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  expect(await read(name, bytes)).toMatchObject({ text: null, reason: REASONS[reason] })
+})
+
+test('what is left out is said, to the model and to people', async () => {
+  const row = '<row><c><v>1</v></c></row>'
+  const cases = [
+    await read('a.csv', 'a;b\n'.repeat(10_000)),
+    await read('a.json', JSON.stringify(Array(20_000).fill(7))),
+    await read('a.xlsx', workbook(`<dimension ref="A1:A6000"/>${row.repeat(6000)}`)),
+  ]
+  expect(cases.map(({ text }) => text!.split('\n').at(-1))).toEqual([
+    '[... 6.250 de 10.000 linhas omitidas]',
+    '[... 80.002 de 100.002 caracteres omitidos]',
+    '[... 1.000 de 6.000 linhas omitidas]',
+  ])
+  for (const { reason } of cases) expect(reason).toBe(REASONS.partial)
+})
+
+test('a document under a wrong name is read as what it is', async () => {
+  expect(await read('contrato.pdf', fixture('contrato.docx'))).toMatchObject({
+    category: 'docx',
+    reason: REASONS.misnamed,
+    text: expect.stringContaining('guarda-vidas'),
+  })
+})
+
+test('each reason has its translations', () => {
+  const known = new Set(rows().map(({ pt }) => pt))
+  expect(Object.values(REASONS).filter(reason => !known.has(reason))).toEqual([])
+})

@@ -1,0 +1,91 @@
+import './directive.css'
+import { now } from '../kernel/clock'
+import { openDialog } from '../kernel/dialog'
+import { fmtDateTime, t } from '../kernel/language'
+import { html, redraw } from '../kernel/markup'
+import { coopToast } from '../kernel/notice'
+import { state } from '../kernel/state'
+import { saveThread } from '../threads/store'
+import type { Thread } from '../threads/thread'
+import { LONGEST } from './summary'
+
+const field = (selector: string) => document.querySelector<HTMLTextAreaElement>(selector)!
+
+const saveDirective = (thread: Thread) => {
+  const text = field('.directive textarea').value.trim()
+  thread.directive = text
+  thread.userContext = { name: thread.userContext?.name || state.currentUser?.name || '', context: text }
+  void saveThread(thread)
+  coopToast(t('Instrução da thread salva.'))
+}
+
+const saveSummary = (thread: Thread) => {
+  const texto = field('.summary-editor textarea').value.trim().slice(0, LONGEST)
+  if (!texto) return false
+  thread.autoResumo = { ...thread.autoResumo, texto, em: now(), manual: true }
+  void saveThread(thread)
+  coopToast(t('Resumo da thread salvo.'))
+  redraw()
+  return true
+}
+
+/** Lets the person rewrite what the model remembers of a thread. */
+const abrirResumoExpandido = (thread: Thread) => {
+  const text = thread.autoResumo?.texto ?? ''
+  const close = openDialog({
+    title: t('Resumo automático da conversa'),
+    look: 'wide summary-editor',
+    body: () => html`<p class="muted">Edite à vontade: este texto é a memória da thread que a IA recebe no prompt.</p>
+      <textarea class="field" autofocus maxlength=${LONGEST} aria-label="Resumo automático da conversa" .defaultValue=${text}></textarea>`,
+    footer: () => html`<button class="btn" @click=${() => close()}>Cancelar</button>
+      <button class="btn go" @click=${() => saveSummary(thread) && close()}>Salvar resumo</button>`,
+  })
+}
+
+const summary = (thread: Thread) => {
+  const { texto, em } = thread.autoResumo ?? {}
+  return html`<section>
+    <h3>Resumo automático da conversa ${em ? html`<small>· ${t('atualizado em')} ${fmtDateTime(em)}</small>` : ''}</h3>
+    <div class="summary-text" tabindex="0">${
+      texto ?? t('Nada ainda — o resumo é gerado sozinho conforme a conversa cresce.')
+    }</div>
+    <div class="row">
+      <p class="faint grow">Gerado e atualizado pela plataforma conforme a thread cresce — expanda para ver tudo e editar.</p>
+      <button class="btn small" @click=${() => abrirResumoExpandido(thread)}>Expandir</button>
+    </div>
+  </section>`
+}
+
+/** What the model should know and do in one thread: the person's instruction, and the summary. */
+export const openThreadContextModal = (thread: Thread) => {
+  const text = thread.directive ?? thread.userContext?.context ?? ''
+  const useProfileContextInThread = () => {
+    const area = field('.directive textarea')
+    area.value = state.currentUser?.context?.trim() ?? ''
+    area.focus()
+  }
+  const close = openDialog({
+    title: t('Instrução desta thread'),
+    look: 'directive',
+    body: () => html`<p class="muted">O que a IA deve seguir sempre nesta conversa — vale só aqui, não altera o seu perfil.</p>
+      <label><span>Instrução para esta thread</span>
+        <textarea
+          class="field"
+          rows="5"
+          autofocus
+          placeholder="Ex.: Responder em tópicos curtos; tratar como reunião com cliente; priorizar prazos."
+          .defaultValue=${text}
+        ></textarea>
+      </label>
+      <button class="btn small" @click=${useProfileContextInThread}>Usar meu contexto de perfil</button>
+      ${summary(thread)}`,
+    footer: () => html`<button class="btn" @click=${() => close()}>Cancelar</button>
+      <button
+        class="btn go"
+        @click=${() => {
+          saveDirective(thread)
+          close()
+        }}
+      >Salvar instrução</button>`,
+  })
+}

@@ -1,0 +1,51 @@
+import { t } from '../kernel/language'
+import { redraw } from '../kernel/markup'
+import { state } from '../kernel/state'
+import { saveThread } from '../threads/store'
+import type { Thread } from '../threads/thread'
+import { askAside, hasTime, saidIn, transcript } from './aside'
+import { inLanguage, META_FORM, readMeta } from './meta'
+
+/** Also with something behind it, as a thread that was begun with files has. */
+const isUnnamed = ({ title }: Thread) => {
+  const text = title.trim().toLowerCase()
+  return !text || text.startsWith('nova thread') || text.startsWith(t('Nova Thread').toLowerCase())
+}
+
+/** How many messages a thread had when a name was last asked for: each state of it is tried once. */
+const tried = new WeakMap<Thread, number>()
+const busy = new WeakSet<Thread>()
+
+/** Gives a thread the title, description and tags that it lacks. A failure changes nothing, and the next answer tries again. */
+export const maybeUpdateThreadDescription = async (thread: Thread) => {
+  const said = saidIn(thread)
+  const unnamed = isUnnamed(thread)
+  if ((!unnamed && thread.desc.trim()) || !hasTime(thread)) return
+  if (busy.has(thread) || tried.get(thread) === said.length || !said.some(({ role }) => role === 'user')) return
+  busy.add(thread)
+  tried.set(thread, said.length)
+  try {
+    const prompt = `Com base na conversa abaixo, crie um título curto (no máximo 5 palavras), uma descrição de uma frase e de 2 a 4 tags que resumam o assunto.\n${META_FORM(
+      'título curto',
+      'tag curta em minúsculas, sem #',
+    )}\n\nConversa:\n${transcript(said.slice(0, 6), 2500).slice(0, 2500)}`
+    const meta = readMeta(await askAside(thread, inLanguage(prompt)))
+    if (!meta || !state.threads.includes(thread)) return
+    // The person may have written some of it meanwhile.
+    if (!thread.desc.trim()) thread.desc = meta.desc
+    if (unnamed) {
+      if (meta.title && isUnnamed(thread)) thread.title = meta.title
+      const known = new Set(thread.tags.map(tag => tag.toLowerCase()))
+      thread.tags = [...thread.tags, ...meta.tags.filter(tag => !known.has(tag))].slice(
+        0,
+        Math.max(6, thread.tags.length),
+      )
+    }
+    void saveThread(thread)
+    redraw()
+  } catch (error) {
+    console.warn('[thread-meta] batismo automatico falhou:', (error as Error).message)
+  } finally {
+    busy.delete(thread)
+  }
+}

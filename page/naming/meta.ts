@@ -1,0 +1,32 @@
+import { aiLangSuffix } from '../chat/reply-language'
+
+/** How a thread is called, as far as a model's answer says. */
+export interface Meta {
+  title: string
+  desc: string
+  tags: string[]
+}
+
+/** The form that the answer has to have. */
+export const META_FORM = (title: string, tags: string) =>
+  `Responda SOMENTE com JSON válido, sem Markdown e sem nenhum outro texto, nesta forma:\n{"titulo": "${title}", "descricao": "uma frase de no máximo 15 palavras", "tags": ["${tags}"]}`
+
+export const inLanguage = (prompt: string) => [{ role: 'user' as const, content: prompt + aiLangSuffix() }]
+
+const line = (value: unknown, longest: number) =>
+  typeof value === 'string' ? value.replace(/\s+/g, ' ').trim().slice(0, longest) : ''
+
+const tagsIn = (list: unknown) => {
+  const tags = Array.isArray(list) ? list.map(tag => line(tag, 40).toLowerCase().replace(/^#/, '').trim()) : []
+  return [...new Set(tags.filter(Boolean))].slice(0, 6)
+}
+
+/** Reads the names from an answer, whatever stands around them; null when there are none. */
+export const readMeta = (answer: string): Meta | null => {
+  try {
+    const { titulo, descricao, tags } = JSON.parse(answer.slice(answer.indexOf('{'), answer.lastIndexOf('}') + 1))
+    return { title: line(titulo, 60), desc: line(descricao, 140), tags: tagsIn(tags) }
+  } catch {
+    return null
+  }
+}

@@ -1,0 +1,143 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { callLocalLLM } from '../chat/client'
+import { state } from '../kernel/state'
+import { newMessage } from '../threads/message'
+import { type Thread, wholeThread } from '../threads/thread'
+import { maybeUpdateThreadDescription } from './first-name'
+import { readMeta } from './meta'
+import { parseInsightJSON } from './options'
+import { atualizarResumoThread, maybeAtualizarResumoThread } from './summary'
+import { isThreadMetaRequest } from './wish'
+
+// Drawing waits for a page that somebody looks at.
+vi.stubGlobal('document', { hidden: true })
+vi.mock('../chat/client', () => ({ callLocalLLM: vi.fn(), stopRequests() {} }))
+
+/** The prompts that the model got, and what it answers to each. */
+const prompts: string[] = []
+let answer: (prompt: string) => string | Promise<string>
+vi.mocked(callLocalLLM).mockImplementation(async ([{ content }]) => {
+  prompts.push(content)
+  return answer(content)
+})
+
+beforeEach(() => {
+  prompts.length = 0
+  state.threads = []
+})
+
+const talk = (count: number, fields: Partial<Thread> = {}) => {
+  const thread = wholeThread({
+    id: 1,
+    title: 'Nova Thread',
+    messages: Array.from({ length: count }, (_, at) =>
+      newMessage({ role: at % 2 ? 'ai' : 'user', content: `fala ${at + 1}.` }),
+    ),
+    ...fields,
+  })
+  state.threads = [thread]
+  return thread
+}
+
+test.each([
+  ['renomeie esta conversa para Férias', true],
+  ['Melhore o TÍTULO desta thread', true],
+  ['crie tags para este chat', true],
+  ['dê um nome ao personagem', false],
+  ['que nome tem esta conversa?', false],
+  ['mude o tom da conversa', false],
+])('%s', (text, expected) => expect(isThreadMetaRequest(text)).toBe(expected))
+
+test.each([
+  [
+    '```json\n{"titulo": " Um\\n título ", "descricao": 7, "tags": ["#Casa", "casa", "", 3]}\n```',
+    'Um título',
+    ['casa'],
+  ],
+  [`{"titulo": "${'a'.repeat(80)}", "tags": "casa"}`, 'a'.repeat(60), []],
+])('names in %s', (text, title, tags) => expect(readMeta(text)).toEqual({ title, desc: '', tags }))
+
+test.each(['', 'Não sei.', '{"titulo": ', '} {'])('no names in "%s"', text => expect(readMeta(text)).toBeNull())
+
+test('a name never takes the place of what the person wrote meanwhile', async () => {
+  const names = '{"titulo": "Do modelo", "descricao": "Sobre isto", "tags": ["casa", "nova"]}'
+  answer = () => names
+  const thread = talk(2, { tags: ['Casa', 'b', 'c', 'd', 'e'] })
+  await maybeUpdateThreadDescription(thread)
+  expect(thread).toMatchObject({ title: 'Do modelo', desc: 'Sobre isto', tags: ['Casa', 'b', 'c', 'd', 'e', 'nova'] })
+
+  const other = talk(2)
+  answer = () => {
+    Object.assign(other, { title: 'Da Ana', desc: 'Escrita por ela' })
+    return names
+  }
+  await maybeUpdateThreadDescription(other)
+  expect(other).toMatchObject({ title: 'Da Ana', desc: 'Escrita por ela' })
+  prompts.length = 0
+  await maybeUpdateThreadDescription(other)
+  expect(prompts).toEqual([])
+})
+
+const way = { titulo: 'Um', descricao: 'Dois', prompt: 'Três' }
+test.each([
+  ['a list', JSON.stringify([way]), [way]],
+  ['a list within text', `Aqui estão:\n\`\`\`json\n${JSON.stringify([way])}\n\`\`\`\nBom proveito!`, [way]],
+  [
+    'loose records',
+    `1. ${JSON.stringify(way)}\n2. {"prompt": "Só"} {quebrado}`,
+    [way, { titulo: '', descricao: '', prompt: 'Só' }],
+  ],
+  ['something else', '[1, {"outro": 2}, null]', []],
+])('ways to go on from %s', (_, text, expected) => expect(parseInsightJSON(text)).toEqual(expected))
+
+/** Sums up by listing what it was told of, so that the summary shows what it knows. */
+const lists = (prompt: string) =>
+  `Resumo de tudo o que foi dito até este ponto: ${prompt.match(/fala \d+\./g)?.join(' ')}`
+const known = (thread: Thread) => thread.autoResumo?.texto.match(/\d+/g)?.map(Number)
+const upTo = (count: number) => Array.from({ length: count }, (_, at) => at + 1)
+
+test('the summary comes with each eighth message', async () => {
+  answer = lists
+  const thread = talk(7)
+  maybeAtualizarResumoThread(thread)
+  expect(prompts).toEqual([])
+  thread.messages.push(newMessage({ role: 'ai', content: 'fala 8.' }))
+  maybeAtualizarResumoThread(thread)
+  await atualizarResumoThread(thread)
+  expect(thread.autoResumo).toMatchObject({ ate: 8, ultima: thread.messages[7].mid })
+  expect(known(thread)).toEqual(upTo(8))
+})
+
+test('400 messages are summed up in stretches, and what was withdrawn leaves the summary', async () => {
+  answer = lists
+  const thread = talk(400)
+  for (const message of thread.messages) message.content += ' palavra'.repeat(60)
+  await atualizarResumoThread(thread)
+  expect(prompts.length).toBeGreaterThan(2)
+  expect(Math.max(...prompts.map(prompt => prompt.length))).toBeLessThan(60_000)
+  expect(known(thread)).toEqual(upTo(400))
+
+  // Two go, and two others come in their place.
+  for (const message of thread.messages.slice(-2)) message.inactive = true
+  for (const number of [501, 502]) thread.messages.push(newMessage({ role: 'user', content: `fala ${number}.` }))
+  maybeAtualizarResumoThread(thread)
+  await atualizarResumoThread(thread)
+  expect(known(thread)).toEqual([...upTo(398), 501, 502])
+})
+
+test('what a person wrote into the summary stays', async () => {
+  const thread = talk(20)
+  thread.autoResumo = { texto: 'Escrito pela Ana: fala 99.', ate: 18, ultima: 'retirada', em: 1, manual: true }
+  answer = lists
+  await atualizarResumoThread(thread)
+  expect(known(thread)).toEqual([99, ...upTo(20)])
+
+  const mine = { texto: 'Agora é outro, e é meu.', em: 2, manual: true }
+  thread.messages.push(newMessage({ role: 'user', content: 'fala 21.' }))
+  answer = prompt => {
+    thread.autoResumo = mine
+    return lists(prompt)
+  }
+  await atualizarResumoThread(thread)
+  expect(thread.autoResumo).toEqual(mine)
+})

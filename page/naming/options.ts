@@ -1,0 +1,29 @@
+/** A way to go on with a conversation. */
+export interface Option {
+  titulo: string
+  descricao: string
+  /** What the person would say. */
+  prompt: string
+}
+
+const parsed = (text: string): unknown => {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return null
+  }
+}
+
+const text = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
+
+const optionsIn = (list: unknown): Option[] =>
+  (Array.isArray(list) ? list : [])
+    .map(one => ({ titulo: text(one?.titulo), descricao: text(one?.descricao), prompt: text(one?.prompt) }))
+    .filter(({ titulo, descricao, prompt }) => titulo || descricao || prompt)
+
+/** Reads a model's options: a JSON list, alone or within other text, or loose records. */
+export const parseInsightJSON = (answer: string): Option[] => {
+  const whole = answer.replace(/```(?:json)?/gi, '')
+  const list = optionsIn(parsed(whole.slice(whole.indexOf('['), whole.lastIndexOf(']') + 1)))
+  return list.length ? list : optionsIn([...whole.matchAll(/\{[^{}]*\}/g)].map(([record]) => parsed(record)))
+}

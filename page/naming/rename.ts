@@ -1,0 +1,50 @@
+import { callLocalLLM } from '../chat/client'
+import { followEnd } from '../chat/list-scroll'
+import { clearPrompt, type Prompt } from '../chat/prompt'
+import { takeTurn } from '../chat/turn'
+import { writeWhole } from '../chat/whole'
+import { t } from '../kernel/language'
+import { addLog } from '../threads/log'
+import { saveThread } from '../threads/store'
+import type { Thread } from '../threads/thread'
+import { saidIn, transcript } from './aside'
+import { inLanguage, META_FORM, type Meta, readMeta } from './meta'
+
+const question = (thread: Thread, request: string) =>
+  `A pessoa pediu: "${request}"\n\nLeia a conversa INTEIRA, não só o começo, e crie novos metadados para o assunto dela como um todo. Se a pessoa disse um nome, use exatamente esse.\n${META_FORM(
+    'título curto e específico, de no máximo 6 palavras',
+    '3 a 6 tags curtas em minúsculas, sem #',
+  )}\n\n=== Conversa ===\n${transcript(saidIn(thread).slice(0, -1), 1200).slice(-9000)}\n=== Fim ===`
+
+const rename = (thread: Thread, { title, desc, tags }: Meta) => {
+  addLog(thread, 'meta', 'Nome/tags atualizados pela IA (antes: "{titulo}")', { titulo: thread.title })
+  thread.title = title || thread.title
+  thread.desc = desc || thread.desc
+  if (tags.length) thread.tags = tags
+  return [
+    t('Thread atualizada com base na conversa inteira!'),
+    [
+      `**${t('Nome:')}** ${thread.title}`,
+      `**${t('Tags:')}** ${thread.tags.join(', ') || '—'}`,
+      `**${t('Descrição:')}** ${thread.desc || '—'}`,
+    ].join('\n'),
+    t('Se quiser diferente, é só pedir de novo com mais detalhes (ex.: "renomeia a thread focando em X").'),
+  ].join('\n\n')
+}
+
+/** Answers such a request with new names, in the place of a reply. */
+export const handleThreadMetaUpdate = ({ thread, text, message }: Prompt) => {
+  thread.messages.push(message)
+  followEnd()
+  void saveThread(thread)
+  clearPrompt(thread)
+  return takeTurn(thread, async turn => {
+    const work = async () => {
+      const meta = readMeta(await callLocalLLM(inLanguage(question(thread, text)), turn.request, turn.signal))
+      if (!meta) throw new Error(t('não consegui interpretar a resposta da IA'))
+      return rename(thread, meta)
+    }
+    await writeWhole(turn, work, erro => t('Não consegui atualizar a thread: {erro}', { erro }))
+    return null
+  })
+}

@@ -1,0 +1,133 @@
+import './suggestions.css'
+import { followEnd } from '../chat/list-scroll'
+import type { Prompt } from '../chat/prompt'
+import { sendMessage } from '../chat/send'
+import { showStatus } from '../chat/status'
+import { tell } from '../kernel/dialog'
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { html, redraw } from '../kernel/markup'
+import { accountState, state } from '../kernel/state'
+import { activeThread, type Thread } from '../threads/thread'
+import { askAside, saidIn, transcript } from './aside'
+import { inLanguage } from './meta'
+import { type Option, parseInsightJSON } from './options'
+
+/** What stands under a conversation while its next step is looked for. */
+interface Panel {
+  options?: Option[]
+  /** In the place of options: what the model said, or what went wrong. */
+  text?: string
+  close(): void
+}
+
+declare module '../kernel/state' {
+  interface State {
+    insightPanel: Panel | null
+    /** The thread whose answers new suggestions follow, since the person goes by them. */
+    insightModeActive: Thread | null
+  }
+}
+accountState(() => ({ insightPanel: null, insightModeActive: null }))
+
+const closePanel = () => {
+  state.insightPanel?.close()
+  state.insightPanel = null
+}
+
+const stopInsights = () => {
+  state.insightModeActive = null
+  closePanel()
+}
+
+/** What a chosen way says, until it is sent. */
+let chosen = ''
+
+const choose = ({ titulo, descricao, prompt }: Option) => {
+  if (state.isAiTyping) return
+  chosen = prompt || descricao || titulo
+  void sendMessage(chosen)
+}
+
+/** A prompt makes old suggestions worthless, and one of the person's own ends them. */
+export const followInsight = ({ thread, text }: Prompt) => {
+  closePanel()
+  state.insightModeActive = text === chosen ? thread : null
+  chosen = ''
+}
+
+const close = () =>
+  html`<button class="icon" title="Fechar" aria-label="Fechar" @click=${stopInsights}>${icon('x')}</button>`
+
+const view = ({ options, text }: Panel) => {
+  if (options) {
+    return html`<header><h3>Escolha um caminho para continuar</h3>${close()}</header>
+      <ol>
+        ${options.map(
+          (option, at) => html`<li>
+            <button class="way" @click=${() => choose(option)}>
+              <strong>${option.titulo || t('Caminho {n}', { n: at + 1 })}</strong><span>${option.descricao}</span>
+            </button>
+          </li>`,
+        )}
+      </ol>
+      <button class="btn quiet small" @click=${stopInsights}>Está bom, parar Insights</button>`
+  }
+  if (text === undefined) {
+    return html`<header><h3>Analisando esta conversa...</h3>${close()}</header>
+      <div class="typing-dots" role="status"><i class="typing-dot"></i><i class="typing-dot"></i><i class="typing-dot"></i></div>`
+  }
+  return html`<header><h3>Insight</h3>${close()}</header>
+    <p>${text}</p>
+    <button class="btn small" @click=${generateInsights}>Tentar novamente</button>`
+}
+
+const question = (thread: Thread) =>
+  `Sugira 5 formas concretas e distintas de eu continuar a conversa abaixo, específicas para o assunto dela, nunca genéricas.\nResponda SOMENTE com uma lista JSON válida, sem Markdown e sem nenhum texto antes ou depois, nesta forma:\n[{"titulo": "título curto, de 3 a 6 palavras", "descricao": "o que esse caminho faria, em uma frase", "prompt": "a mensagem exata que eu enviaria para segui-lo"}]\n\nConversa:\n${transcript(
+    saidIn(thread).slice(-12),
+    1200,
+  )}`
+
+/** Offers ways to go on with the open thread. */
+export const generateInsights = async () => {
+  const thread = activeThread()
+  if (!thread || state.isAiTyping) return
+  if (!saidIn(thread).some(({ role }) => role === 'user')) {
+    return tell(t('Converse um pouco na thread antes de pedir insights — preciso de contexto para sugerir caminhos.'))
+  }
+  closePanel()
+  const panel: Panel = {
+    close: showStatus({
+      thread,
+      view: () => html`<section class="insight" id="insightPanel">${view(panel)}</section>`,
+    }),
+  }
+  state.insightPanel = panel
+  followEnd()
+  try {
+    const answer = await askAside(thread, inLanguage(question(thread)))
+    const options = parseInsightJSON(answer).slice(0, 5)
+    if (options.length) panel.options = options
+    else panel.text = answer.slice(0, 800) || t('A IA não respondeu nada.')
+  } catch (error) {
+    panel.text = t('Erro: {msg}', { msg: (error as Error).message })
+  }
+  if (state.insightPanel !== panel) return
+  followEnd()
+  redraw()
+}
+
+/** After an answer to one of them come the next ones, once the person had a moment to see it. */
+export const goOnWithInsights = (thread: Thread) => {
+  if (state.insightModeActive !== thread) return
+  setTimeout(() => {
+    if (state.insightModeActive === thread && activeThread() === thread) void generateInsights()
+  }, 400)
+}
+
+export const insightButton = () => html`<button
+  class="chip insight-btn"
+  title="Sugestões de caminhos para continuar"
+  ?disabled=${state.isAiTyping}
+  @click=${generateInsights}
+>${icon('lightbulb')}<span>Insight</span></button>`

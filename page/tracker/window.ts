@@ -1,0 +1,75 @@
+import './window.css'
+import { openDialog, tell } from '../kernel/dialog'
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { html, redraw } from '../kernel/markup'
+import { accountState, state } from '../kernel/state'
+import type { ChatMessage } from '../threads/message'
+import { type Step, trackerKindMeta, trackerParseSteps } from './steps'
+
+declare module '../kernel/state' {
+  interface State {
+    /** The window shows the reasoning as it was written. */
+    trackerRaw: boolean
+  }
+}
+accountState(() => ({ trackerRaw: false }))
+
+const toggleTrackerRaw = () => {
+  state.trackerRaw = !state.trackerRaw
+  redraw()
+}
+
+/** The files that the question came with, else those of the thread. */
+const trackerAttachmentsInfo = (question?: ChatMessage) => {
+  const files = question?.attachedFiles?.length ? question.attachedFiles : state.currentThreadAttachments
+  if (!files.length) return ''
+  return html`<div class="files"><span>Arquivos usados:</span>
+    ${files.slice(0, 5).map(({ name }) => html`<span class="chip">${icon('paperclip')}${name || t('arquivo')}</span>`)}
+  </div>`
+}
+
+const LONGEST = 140
+
+const questionNode = (question?: ChatMessage) => {
+  const files = trackerAttachmentsInfo(question)
+  if (!question && !files) return ''
+  const text = (question?.promptText ?? question?.content ?? '').replace(/\s+/g, ' ')
+  return html`<li style="--kind: #1a8a4f">
+    <div class="head"><span class="badge">${icon('circle-help')}</span><strong>Pergunta</strong></div>
+    <p>${text.slice(0, LONGEST)}${text.length > LONGEST ? '…' : ''}</p>
+    ${files}
+  </li>`
+}
+
+const node = ({ text, kind }: Step, at: number) => {
+  const { colour, icon: sign, label } = trackerKindMeta(kind)
+  return html`<li style="--kind: ${colour}">
+    <div class="head"><span class="badge">${icon(sign)}</span><strong>${t(label)}</strong><small>#${at + 1}</small></div>
+    <p>${text}</p>
+  </li>`
+}
+
+/** Shows how the model came to a reply, step by step. */
+export const openTrackerView = (message: ChatMessage) => {
+  const { reasoning } = message
+  if (!reasoning) return void tell(t('Sem raciocínio registrado para esta resposta.'))
+  const steps = trackerParseSteps(reasoning)
+  const { currentChatMessages: messages } = state
+  const question = messages.slice(0, messages.indexOf(message)).findLast(({ role }) => role === 'user')
+  openDialog({
+    title: t('Tracker — caminho do raciocínio'),
+    look: 'wide tracker',
+    body: () => html`<div class="row">
+        <p class="muted grow">Como a IA chegou à resposta, passo a passo.</p>
+        <button class="btn small" aria-pressed=${state.trackerRaw} @click=${toggleTrackerRaw}>Ver texto puro</button>
+      </div>
+      ${
+        state.trackerRaw
+          ? html`<pre>${reasoning}</pre>`
+          : steps.length
+            ? html`<ol>${questionNode(question)} ${steps.map(node)}</ol>`
+            : html`<p>Não foi possível estruturar o raciocínio.</p>`
+      }`,
+  })
+}

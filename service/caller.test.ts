@@ -1,0 +1,45 @@
+import { chmodSync, mkdtempSync, rmSync, statSync } from 'node:fs'
+import { request } from 'node:http'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, expect, test, vi } from 'vitest'
+import { startTrial } from './models/trial'
+
+const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
+
+test('behind a proxy that nobody announced, inner servers are closed and people are told apart', async () => {
+  const { service, newPerson } = await startTrial()
+  const ana = await newPerson()
+  const probe = async () => (await ana.call('/me/llm-probe', { baseUrl: 'http://127.0.0.1:1/v1' })).body.error
+  expect(await probe()).toContain('ECONNREFUSED')
+  expect(warn).not.toHaveBeenCalled()
+
+  const signIn = async (email: string, password: string, address: string) => {
+    const answer = await fetch(`${service.url}/identitytoolkit.googleapis.com/v1/accounts:signInWithPassword?key=x`, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json', 'x-forwarded-for': address },
+      body: JSON.stringify({ email, password }),
+    })
+    return answer.status
+  }
+  const guesses = Array.from({ length: 101 }, (_, i) => signIn(`x${i}@exemplo.com`, 'errada', '203.0.113.9'))
+  await Promise.all(guesses)
+  expect(await signIn('p1@exemplo.com', 'uma senha boa', '198.51.100.7')).toBe(200)
+  expect(await probe()).toContain('rede interna')
+  expect(warn).toHaveBeenCalledTimes(1)
+  expect(warn.mock.lastCall![0]).toContain('VELMORA_PROXY=1')
+})
+
+test('a foreign name for this machine is a proxy too', async () => {
+  const { service, settings } = await startTrial()
+  await new Promise(done => request(service.url, { headers: { host: 'velmora.exemplo.com' } }, done).end())
+  expect(settings.privateModels).toBe(false)
+})
+
+test('nobody else on the machine can read the data', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'velmora-'))
+  afterAll(() => rmSync(folder, { recursive: true, force: true }))
+  chmodSync(folder, 0o755)
+  await startTrial({ VELMORA_DATA: folder })
+  expect(statSync(folder).mode & 0o777).toBe(0o700)
+})

@@ -1,0 +1,49 @@
+import { createServer, type RequestListener } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { afterAll, expect, test } from 'vitest'
+import { openOutside } from '../models/outside'
+import { readText } from './reading'
+import { fetchPage } from './web-page'
+
+const serve = async (answer: RequestListener) => {
+  const server = createServer(answer)
+  await new Promise<void>(done => server.listen(0, done))
+  afterAll(() => void server.close())
+  return (server.address() as AddressInfo).port
+}
+
+const paragraph = 'O museu abre às quintas, das dez às dezoito horas, e a entrada é grátis para crianças. '.repeat(8)
+const article = `<html><head><title>Visita</title></head><body><nav><a href="/">Loja e contato</a></nav>
+  <article><h1>Visita</h1><p>${paragraph}</p><h2>Horário</h2><p>${paragraph}</p></article></body></html>`
+const museum = await serve((_, response) => {
+  response.setHeader('content-type', 'text/html; charset=iso-8859-1')
+  response.end(Buffer.from(article, 'latin1'))
+})
+const links = await serve(({ url }, response) => {
+  const to = {
+    '/visita': `http://localhost:${museum}/`,
+    '/nuvem': 'http://169.254.169.254/',
+    '/arquivo': 'file:///etc/passwd',
+  }
+  const location = to[url as keyof typeof to]
+  response.writeHead(location ? 302 : 404, location ? { location } : {}).end()
+})
+const outside = openOutside(true)
+afterAll(() => outside.close())
+const { signal } = new AbortController()
+const fetched = (path: string) => fetchPage(outside, `http://127.0.0.1:${links}${path}`, signal)
+
+test('an address is followed to another host, and its article is read in its own letters', async () => {
+  const { passages } = await readText({ name: 'visita.url', url: 'x', ...(await fetched('/visita')) }, signal)
+  expect(passages.map(({ heads }) => heads)).toEqual(['Visita', 'Visita › Horário'])
+  expect(passages[0].text).toContain('O museu abre às quintas')
+  expect(passages.map(({ text }) => text).join()).not.toContain('Loja')
+})
+
+test.each([
+  ['/nuvem', /rede interna/],
+  ['/arquivo', /não pôde ser aberta/],
+  ['/nada', /erro \(404\)/],
+])('%s is refused', async (path, words) => {
+  await expect(fetched(path)).rejects.toThrow(words)
+})

@@ -1,0 +1,138 @@
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import type { Readable } from 'node:stream'
+import { Refusal } from '../api/route'
+import { complaintIn, refusalOf } from './complaint'
+import { nonsense, readText } from './outside'
+
+const STREAM = {
+  'Content-Type': 'text/event-stream; charset=utf-8',
+  'Cache-Control': 'no-store',
+  // Proxies that collect answers before they pass them on leave this one alone.
+  'X-Accel-Buffering': 'no',
+}
+
+const brokenOff = () => new Refusal(424, 'A resposta da API parou no meio.')
+
+/** Plain text, or the parts of a list that hold some: those of the answer, or of the thoughts that stand beside it. */
+const wordsIn = (content: unknown, kind: 'text' | 'thinking' = 'text'): string => {
+  if (typeof content === 'string') return kind === 'text' ? content : ''
+  if (!Array.isArray(content)) return ''
+  return content.map(part => wordsIn((part as Record<string, unknown> | null)?.[kind])).join('')
+}
+
+interface Choice {
+  delta?: Record<string, unknown>
+  message?: Record<string, unknown>
+  finish_reason?: string | null
+}
+
+const read = (json: string): { error?: unknown; choices?: Choice[] } | null => {
+  try {
+    return JSON.parse(json)
+  } catch {
+    return null
+  }
+}
+
+/** The text of an answer that comes whole. */
+export const readWhole = async (answer: IncomingMessage, key?: string): Promise<string> => {
+  const text = await readText(answer, 32 * 1024 * 1024)
+  const whole = read(text)
+  if (whole?.error) throw refusalOf(400, complaintIn(text, key))
+  const message = whole?.choices?.[0]?.message
+  if (!message) throw nonsense()
+  return wordsIn(message.content)
+}
+
+/** Turns what an API streams into the lines that the page reads, chunk by chunk. */
+const newTranslation = (key?: string) => {
+  let rest = ''
+  let spoke = false
+  let complete = false
+  const line = (delta: object, end?: object) => `data: ${JSON.stringify({ choices: [{ delta, ...end }] })}\n`
+  const translate = (heard: string) => {
+    // An API that doesn't stream answers whole, without the mark of a stream's lines.
+    const payload = heard.startsWith('data:') ? heard.slice(5).trim() : heard.startsWith('{') ? heard : ''
+    if (payload === '[DONE]') complete = true
+    const piece = payload ? read(payload) : null
+    if (piece?.error) throw refusalOf(400, complaintIn(payload, key))
+    const choice = piece?.choices?.[0]
+    if (!choice) return ''
+    spoke = true
+    if (choice.finish_reason || choice.message) complete = true
+    const said = choice.delta ?? choice.message
+    const reasoning = wordsIn(said?.reasoning_content ?? said?.reasoning) + wordsIn(said?.content, 'thinking')
+    const content = wordsIn(said?.content)
+    const isFull = /length|max_tokens/.test(choice.finish_reason ?? '')
+    return (
+      (reasoning && line({ reasoning_content: reasoning })) +
+      (content && line({ content })) +
+      (isFull ? line({}, { finish_reason: 'length' }) : '')
+    )
+  }
+  return {
+    take(chunk: string) {
+      const heard = (rest + chunk).split('\n')
+      rest = heard.pop()!
+      if (rest.length > 4 * 1024 * 1024) throw nonsense()
+      let text = ''
+      for (const one of heard) text += translate(one)
+      return text
+    },
+    spoke: () => spoke,
+    /** Whether the API said that the answer is complete, whatever becomes of the connection. */
+    complete: () => complete,
+  }
+}
+
+/**
+ * Passes a streamed answer on to the page as it comes, no faster than the page takes it. Fails as long as nothing has come;
+ * later the refusal is the last line of the stream, so that the page keeps what it has. What the service itself has to say
+ * of the answer goes `ahead` of it, as a record.
+ */
+export const passOn = (answer: Readable, page: ServerResponse, key?: string, ahead?: object) =>
+  new Promise<void>((done, fail) => {
+    const { take, spoke, complete } = newTranslation(key)
+    const write = (text: string) => {
+      if (!text) return true
+      if (!page.headersSent) {
+        page.writeHead(200, STREAM)
+        if (ahead) page.write(`data: ${JSON.stringify(ahead)}\n`)
+      }
+      return page.write(text)
+    }
+    const breakOff = (error: unknown) => {
+      answer.destroy()
+      const refusal = error instanceof Refusal ? error : brokenOff()
+      if (page.headersSent) page.end(`data: ${JSON.stringify(refusal.refused)}\n`)
+      else fail(refusal)
+    }
+    const finish = () => {
+      if (!spoke()) return breakOff(nonsense())
+      write('data: [DONE]\n')
+      page.end()
+    }
+    answer.setEncoding('utf8')
+    answer.on('data', (chunk: string) => {
+      try {
+        if (write(take(chunk))) return
+      } catch (error) {
+        return breakOff(error)
+      }
+      answer.pause()
+      page.once('drain', () => answer.resume())
+    })
+    answer.once('end', () => {
+      try {
+        write(take('\n'))
+        finish()
+      } catch (error) {
+        breakOff(error)
+      }
+    })
+    answer.on('error', error => (complete() ? finish() : breakOff(error)))
+    page.once('close', () => {
+      answer.destroy()
+      done()
+    })
+  })

@@ -1,0 +1,43 @@
+import { Refusal } from '../api/route'
+
+/** Some vendors put a sentence, some an object into another, and some list what is wrong with its place in the request. */
+const wordsOf = (said: unknown): string => {
+  if (typeof said === 'string') return said
+  if (Array.isArray(said)) return said.map(wordsOf).filter(Boolean).join('; ')
+  if (typeof said !== 'object' || said === null) return ''
+  const { error, message, detail, msg, loc } = said as Record<string, unknown>
+  const place = Array.isArray(loc) ? loc.join('.') : ''
+  return [place, wordsOf(error ?? message ?? detail ?? msg)].filter(Boolean).join(': ')
+}
+
+/** The vendor's own words, which say best what is wrong with a request; never with a key in them. */
+export const complaintIn = (text: string, key?: string): string => {
+  let words: string
+  try {
+    words = wordsOf(JSON.parse(text))
+  } catch {
+    // A page of HTML says nothing that helps.
+    words = /^\s*</.test(text) ? '' : text
+  }
+  return (key ? words.replaceAll(key, '•••') : words).slice(0, 300)
+}
+
+export const refusalOf = (status: number, complaint: string): Refusal => {
+  if (status === 401 || status === 403) {
+    return new Refusal(424, 'A API recusou a chave. Confira a chave em Configurações → IA ou escolha outra IA.')
+  }
+  if (status === 402 || (status === 429 && /quota|balance|billing|credit/i.test(complaint))) {
+    return new Refusal(
+      429,
+      'A conta desta API está sem saldo ou passou da cota. Confira o plano no site do fornecedor.',
+    )
+  }
+  if (status === 429) return new Refusal(429, 'Esta API recebeu pedidos demais. Espere um pouco e tente de novo.')
+  if (status === 404 || (status < 500 && /model.*(not (found|exist)|does not exist|unknown)/i.test(complaint))) {
+    return new Refusal(424, 'A API não conhece este modelo. Escolha outro modelo ou confira o endereço da API.')
+  }
+  if (status >= 500) return new Refusal(424, 'A API está com problemas agora ({n}).', { n: status })
+  return complaint
+    ? new Refusal(400, 'A API recusou o pedido: {texto}', { texto: complaint })
+    : new Refusal(400, 'A API recusou o pedido (erro {n}).', { n: status })
+}
