@@ -1,3 +1,5 @@
+import { createRequire } from 'node:module'
+import { dirname } from 'node:path'
 import { parentPort, workerData } from 'node:worker_threads'
 import { Readability } from '@mozilla/readability'
 import { parseHTML } from 'linkedom'
@@ -49,6 +51,7 @@ const textOf = async ({ name, type, bytes, url }: ToRead): Promise<{ text: strin
   }
   return readDocument(new File([bytes], name, { type }), {
     language: 'pt-BR',
+    characterMaps: `${dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json'))}/cmaps/`,
     onProgress: done => parentPort?.postMessage({ done } satisfies FromReader),
   })
 }

@@ -54,6 +54,8 @@ export interface ReadingOptions {
   onProgress?: (done: number) => void
   /** How numbers and dates of workbooks are written. */
   language: string
+  /** Where the PDF reader's tables of character codes lie, for readers that run outside the page. */
+  characterMaps?: string
 }
 
 /** Whole numbers as Portuguese text writes them. */

@@ -3,6 +3,9 @@ import { listNumbers } from './docx-numbering'
 import { walkXml } from './xml'
 import type { Package } from './zip'
 
+/** The part that holds the text; some programs number it. */
+export const BODY = /^word\/document\d*\.xml$/
+
 /** What isn't the document's text: what was moved away, how it was before a change, drawings again for old programs. */
 const SKIPPED = new Set(['moveFrom', 'pPrChange', 'Fallback'])
 
@@ -108,7 +111,8 @@ const readPart = async ({ pack, numberOf, styles, notes }: Context, part: string
       else if (name === 'p') {
         const { text, list, isHeading } = paragraphs.pop()!
         if (!text.trim()) return
-        write((list ? numberOf(list.id, list.depth) : '') + text, !!list && !isHeading)
+        const line = (list ? numberOf(list.id, list.depth) : '') + text
+        write(isHeading ? line.trim() : line, !!list && !isHeading)
       } else if (name === 'tr') {
         const row = rows.pop()!
         if (row.some(Boolean)) write(row.join(' | '), true)
@@ -126,7 +130,7 @@ export const readDOCX = async (pack: Package, { onProgress }: ReadingOptions): P
     styles: await paragraphStyles(pack),
     notes: new Map(),
   }
-  const body = await readPart(context, pack.names.find(name => /^word\/document\d*\.xml$/.test(name))!)
+  const body = await readPart(context, pack.names.find(name => BODY.test(name))!)
   onProgress?.(0.8)
 
   /** First, odd and even pages often repeat a header; each text counts once. */

@@ -17,18 +17,28 @@ const declared = (bytes: Uint8Array) =>
     /<(?:\?xml|meta)\b[^>]*?(?:encoding|charset)\s*=\s*["']?([\w-]+)/i,
   )?.[1]
 
-/** Text in whatever encoding it was saved: by its marks, by what it says of itself, else UTF-8, else Latin-1. */
+/** A stray byte leaves a text in UTF-8 what it is; in another encoding hardly any letter with an accent comes out whole. */
+const isMostlyWhole = (text: string) => {
+  let balance = 0
+  for (let at = 0; at < text.length; at++) {
+    const code = text.charCodeAt(at)
+    if (code > 127) balance += code === 0xfffd ? -1 : 1
+  }
+  return balance >= 0
+}
+
+/** Text in whatever encoding it was saved: by its marks, as UTF-8, as it says of itself, else Latin-1. */
 export const decodeText = (bytes: Uint8Array): string => {
   if (bytes[0] === 0xff && bytes[1] === 0xfe) return decode(bytes, 'utf-16le')
   if (bytes[0] === 0xfe && bytes[1] === 0xff) return decode(bytes, 'utf-16be')
   const wide = utf16(bytes)
   if (wide) return decode(bytes, wide)
-  for (const encoding of ['utf-8', declared(bytes)]) {
-    try {
-      if (encoding) return decode(bytes, encoding, true)
-    } catch {
-      // Not in this encoding, or in one that nobody knows.
-    }
+  const text = decode(bytes, 'utf-8')
+  if (isMostlyWhole(text)) return text
+  try {
+    return decode(bytes, declared(bytes) ?? 'windows-1252', true)
+  } catch {
+    // Not in this encoding, or in one that nobody knows.
   }
   return decode(bytes, 'windows-1252')
 }

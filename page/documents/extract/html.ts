@@ -9,17 +9,20 @@ const LINES = new Set(
 
 /** What a person would read on the page. */
 export const stripHtmlToText = (source: string): string => {
-  let out = ''
+  const out: string[] = []
+  let endsBlank = true
   let breaks = 0
   let hidden = 0
   let pre = 0
   const edge = (name: string) => {
     breaks = Math.max(breaks, PARAGRAPHS.has(name) ? 2 : LINES.has(name) ? 1 : 0)
   }
-  const write = (text: string) => {
-    if (breaks || !out) text = text.replace(pre ? /^\s*\n/ : /^\s+/, '')
+  const write = (piece: string) => {
+    const text = pre ? (breaks ? piece.replace(/^\s*\n/, '') : piece) : endsBlank || breaks ? piece.trimStart() : piece
     if (!text) return
-    out += (out && '\n'.repeat(breaks)) + (/\s$/.test(out) && !breaks && !pre ? text.trimStart() : text)
+    if (out.length) out.push('\n'.repeat(breaks))
+    out.push(text)
+    endsBlank = /\s$/.test(text.slice(-1))
     breaks = 0
   }
   const parser = newParser({
@@ -43,7 +46,7 @@ export const stripHtmlToText = (source: string): string => {
     },
   })
   parser.end(source)
-  return out.trim()
+  return out.join('').trim()
 }
 
 export const readHTML = (source: string, name: string): Reading => {

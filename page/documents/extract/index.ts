@@ -29,6 +29,7 @@ export const readFileContent = async (
   const worker = new Worker(new URL('./worker.ts', import.meta.url), { type: 'module' })
   let stop = () => {}
   let silence = 0
+  let text = ''
   try {
     return await new Promise((resolve, reject) => {
       stop = () => reject(signal!.reason)
@@ -40,8 +41,9 @@ export const readFileContent = async (
       wait()
       worker.onmessage = ({ data }: MessageEvent<FromWorker>) => {
         wait()
-        if ('result' in data) resolve(data.result)
-        else onProgress?.(data.done)
+        if ('done' in data) onProgress?.(data.done)
+        else if ('piece' in data) text += data.piece
+        else resolve({ ...data.result, text: data.result.text === null ? null : text })
       }
       worker.onerror = () => resolve({ text: null, category, reason: REASONS.notLoaded })
       worker.postMessage(file)

@@ -11,12 +11,6 @@ export interface Piece {
   ends: boolean
 }
 
-export interface Line {
-  text: string
-  height: number
-  y: number
-}
-
 /** Pieces on one baseline, from left to right, with the place and height of the highest: small raised signs belong to it. */
 export interface Row {
   y: number

@@ -1,53 +1,20 @@
 import 'pdfjs-dist/legacy/build/pdf.worker.mjs'
-import { getDocument, type PDFPageProxy, VerbosityLevel } from 'pdfjs-dist/legacy/build/pdf.mjs'
+import { getDocument, VerbosityLevel } from 'pdfjs-dist/legacy/build/pdf.mjs'
 import { type Reading, type ReadingOptions, Unreadable } from './document'
 import { withWholeWords } from './hyphens'
 import { columnsOf } from './pdf-columns'
 import { lineOf, type Piece, type Row, rowsOf } from './pdf-lines'
 import { CharacterMaps } from './pdf-maps'
+import { piecesOf } from './pdf-pieces'
 import { withWholeCells } from './pdf-tables'
 
 const MAX_PAGES = 100
-
-/** The pieces of a page, turned so that most of its text runs from left to right: tables often lie on their side. */
-const piecesOf = async (page: PDFPageProxy): Promise<Piece[]> => {
-  const { items } = await page.getTextContent()
-  const turns: (Piece & { turn: number })[] = []
-  const letters = [0, 0, 0, 0]
-  for (const item of items) {
-    if (!('str' in item)) continue
-    const before = turns.at(-1)
-    if (item.hasEOL && !item.str.trim() && before) before.ends = true
-    if (!item.str.trim()) continue
-    const [a, b, c, d, x, y] = item.transform as number[]
-    const turn = (Math.round(Math.atan2(b, a) / (Math.PI / 2)) + 4) % 4
-    letters[turn] += item.str.length
-    const [right, up] = [
-      [x, y],
-      [y, -x],
-      [-x, -y],
-      [-y, x],
-    ][turn]
-    turns.push({
-      at: turns.length,
-      text: item.str,
-      x: right,
-      y: up,
-      width: item.width,
-      height: Math.hypot(c, d) || item.height || 10,
-      ends: item.hasEOL,
-      turn,
-    })
-  }
-  const most = letters.indexOf(Math.max(...letters))
-  return turns.filter(({ turn }) => turn === most)
-}
 
 interface Line extends Row {
   text: string
 }
 
-/** A page's text in the order in which people read it. */
+/** Text of one direction in the order in which people read it. */
 const linesOf = (pieces: Piece[]): Line[] =>
   columnsOf(pieces)
     .flatMap(part => rowsOf(withWholeCells(part)))
@@ -82,7 +49,7 @@ const marked = ({ text, height }: Line, usual: number) => {
   return text.replace(/^([•▪◦●]\s*|[·*–-]\s+)/, '- ')
 }
 
-const openPdf = async (data: Uint8Array) => {
+const openPdf = async (data: Uint8Array, characterMaps?: string) => {
   try {
     return await getDocument({
       data,
@@ -90,21 +57,21 @@ const openPdf = async (data: Uint8Array) => {
       isEvalSupported: false,
       disableFontFace: true,
       useWorkerFetch: false,
-      BinaryDataFactory: CharacterMaps,
+      ...(characterMaps ? { cMapUrl: characterMaps } : { BinaryDataFactory: CharacterMaps }),
     }).promise
   } catch (error) {
     throw new Unreadable((error as Error).name === 'PasswordException' ? 'password' : 'damaged')
   }
 }
 
-export const readPDF = async (bytes: Uint8Array, { onProgress }: ReadingOptions): Promise<Reading> => {
-  const document = await openPdf(bytes)
+export const readPDF = async (bytes: Uint8Array, { onProgress, characterMaps }: ReadingOptions): Promise<Reading> => {
+  const document = await openPdf(bytes, characterMaps)
   const count = Math.min(document.numPages, MAX_PAGES)
   const pages: (Line[] | null)[] = []
   for (let number = 1; number <= count; number++) {
     try {
       const page = await document.getPage(number)
-      pages.push(linesOf(await piecesOf(page)))
+      pages.push((await piecesOf(page)).flatMap(linesOf))
       page.cleanup()
     } catch (error) {
       console.warn(`Page ${number}`, error)

@@ -9,7 +9,10 @@ import { readDocument } from './read'
 const folder = join(import.meta.dirname, 'fixtures')
 
 const read = (name: string, bytes: Uint8Array<ArrayBuffer> | string) =>
-  readDocument(new File([bytes], name), { language: 'pt-BR' })
+  readDocument(new File([bytes], name), {
+    language: 'pt-BR',
+    characterMaps: join(import.meta.dirname, '../../../node_modules/pdfjs-dist/cmaps/'),
+  })
 
 const fixture = (name: string) => new Uint8Array(readFileSync(join(folder, name)))
 
@@ -70,6 +73,7 @@ test.each<[string, string, string | Uint8Array<ArrayBuffer>, string]>([
     utf16('nome,cidade\nZoë,Itu'),
     '[CSV — 2 linhas, 2 colunas]\nCabeçalho: nome,cidade\n\nnome,cidade\nZoë,Itu',
   ],
+  ['a stray byte in UTF-8', 'a.txt', new Uint8Array([...Buffer.from('ação é'), 0xe7]), 'ação é\ufffd'],
   [
     'long numbers and escaped letters',
     'a.json',

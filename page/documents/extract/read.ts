@@ -9,7 +9,7 @@ import {
   shortened,
   Unreadable,
 } from './document'
-import { readDOCX } from './docx'
+import { BODY, readDOCX } from './docx'
 import { decodeText, isBinary } from './encoding'
 import { readHTML } from './html'
 import { readJSON } from './json'
@@ -28,38 +28,31 @@ const TEXTS: Partial<Record<FileCategory, (text: string, name: string) => Readin
 
 const startsWith = (bytes: Bytes, ...start: number[]) => start.every((byte, at) => bytes[at] === byte)
 
-const holds = (bytes: Bytes, text: string) => new TextDecoder('latin1').decode(bytes).includes(text)
+type Signs = [sign: string, reason: keyof typeof REASONS][]
 
-/** Old office files and locked new ones share a container, whose directory names what is inside in UTF-16. */
-const refuseOldOffice = (bytes: Bytes): never => {
-  const names = new TextDecoder('latin1').decode(bytes).replaceAll('\0', '')
-  throw new Unreadable(
-    names.includes('EncryptedPackage')
-      ? 'password'
-      : names.includes('WordDocument')
-        ? 'oldWord'
-        : names.includes('PowerPoint Document')
-          ? 'slides'
-          : /Workbook|Book/.test(names)
-            ? 'oldExcel'
-            : 'noText',
-  )
-}
+/** Old office files and locked new ones share a container, whose directory names what is inside. */
+const OLD_OFFICE: Signs = [
+  ['EncryptedPackage', 'password'],
+  ['WordDocument', 'oldWord'],
+  ['PowerPoint Document', 'slides'],
+  ['Workbook', 'oldExcel'],
+  ['Book', 'oldExcel'],
+]
+
+const PACKAGES: Signs = [
+  ['xl/workbook.bin', 'binaryExcel'],
+  ['ppt/presentation.xml', 'slides'],
+  ['mimetype', 'openDocument'],
+]
 
 const readPackage = async (bytes: Bytes, name: string, options: ReadingOptions) => {
   const pack = openPackage(bytes)
-  const has = (pattern: RegExp) => pack.names.some(part => pattern.test(part))
-  if (has(/^word\/document\d*\.xml$/)) return { category: 'docx' as const, ...(await readDOCX(pack, options)) }
-  if (has(/^xl\/workbook\.xml$/)) return { category: 'xlsx' as const, ...(await readXLSX(pack, name, options)) }
-  throw new Unreadable(
-    has(/^xl\/workbook\.bin$/)
-      ? 'binaryExcel'
-      : has(/^ppt\//)
-        ? 'slides'
-        : has(/^mimetype$/)
-          ? 'openDocument'
-          : 'archive',
-  )
+  const { names } = pack
+  if (names.some(part => BODY.test(part))) return { category: 'docx' as const, ...(await readDOCX(pack, options)) }
+  if (names.includes('xl/workbook.xml')) {
+    return { category: 'xlsx' as const, ...(await readXLSX(pack, name, options)) }
+  }
+  throw new Unreadable(PACKAGES.find(([part]) => names.includes(part))?.[1] ?? 'archive')
 }
 
 /** Reads by what the content is; the name only tells kinds of text apart. */
@@ -71,8 +64,12 @@ const read = async (
 ): Promise<Reading & { category: FileCategory }> => {
   if (!bytes.length) throw new Unreadable('empty')
   if (startsWith(bytes, 0x50, 0x4b, 3, 4)) return readPackage(bytes, name, options)
-  if (startsWith(bytes, 0xd0, 0xcf, 0x11, 0xe0)) return refuseOldOffice(bytes)
-  if (holds(bytes.subarray(0, 1024), '%PDF-')) {
+  const latin = new TextDecoder('latin1')
+  if (startsWith(bytes, 0xd0, 0xcf, 0x11, 0xe0)) {
+    const names = latin.decode(bytes).replaceAll('\0', '')
+    throw new Unreadable(OLD_OFFICE.find(([part]) => names.includes(part))?.[1] ?? 'noText')
+  }
+  if (latin.decode(bytes.subarray(0, 1024)).includes('%PDF-')) {
     // Most files aren't PDF, and the reader of PDF is larger than all others together.
     const { readPDF } = await import('./pdf')
     return { category: 'pdf', ...(await readPDF(bytes, options)) }
@@ -103,7 +100,7 @@ export const readDocument = async (file: File, options: ReadingOptions): Promise
   try {
     const reading = await read(await bytesOf(file), file.name, category, options)
     const { text, reason = reading.reason } = shortened(reading.text, MAX_TEXT)
-    const why = reason ?? (reading.category === category ? undefined : 'misnamed')
+    const why = reason ?? (['other', reading.category].includes(category) ? undefined : 'misnamed')
     return { text, category: reading.category, ...(why && { reason: REASONS[why] }) }
   } catch (error) {
     if (!(error instanceof Unreadable)) console.warn(file.name, error)

@@ -9,6 +9,8 @@ const MAX_ROWS = 5000
 const MAX_EMPTY_ROWS = 20_000
 /** Of all sheets together. */
 const MAX_CELLS = 1_000_000
+const MAX_COLUMNS = 16_384
+
 interface Cell {
   column: number
   /** The text as stored; a number points into the shared strings. */
@@ -101,12 +103,12 @@ const readSheet = async (
         const shown =
           cell.t === 's'
             ? value && Number(value)
-            : value === '' && formula
+            : value === '' && formula && !cell.t
               ? `=${formula}`
               : !cell.t || /^[nb]$/.test(cell.t)
                 ? show(cell.t === 'b' ? value === '1' : value, Number(cell.s ?? 0))
                 : value
-        if (shown !== '' && !sheet.isCut) row.cells.push({ column, value: shown })
+        if (shown !== '' && !sheet.isCut && row.cells.length < MAX_COLUMNS) row.cells.push({ column, value: shown })
       } else if (element === 'row' && row.cells.length) {
         sheet.rows.push(row)
         sheet.cells += row.cells.length

@@ -1,6 +1,6 @@
 import { Unreadable } from './document'
 
-/** How many bytes a file may unpack to: a few kilobytes can hold gigabytes, but no document's text packs so well. */
+/** How many bytes a file may unpack to: a few kilobytes can hold gigabytes, but no real document does. */
 const maxUnpacked = (size: number) => Math.min(20_000_000 + 60 * size, 400_000_000)
 
 interface Entry {

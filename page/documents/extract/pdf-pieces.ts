@@ -1,0 +1,69 @@
+import type { PDFPageProxy } from 'pdfjs-dist/legacy/build/pdf.mjs'
+import type { Piece } from './pdf-lines'
+
+/** A point as one sees it who has turned the page by so many quarters, to read what is written along it. */
+const turned = (x: number, y: number, turn: number) =>
+  [
+    [x, y],
+    [y, -x],
+    [-x, -y],
+    [-y, x],
+  ][turn]
+
+interface Field {
+  fieldType?: string
+  fieldValue?: unknown
+  exportValue?: string
+  rect: number[]
+}
+
+/** What people have filled in or ticked in a form. */
+const filledIn = ({ fieldType, fieldValue, exportValue }: Field) => {
+  if (fieldType === 'Btn') return fieldValue && fieldValue === exportValue ? '[x]' : ''
+  return fieldType === 'Tx' || fieldType === 'Ch' ? String(fieldValue ?? '').replace(/\s+/g, ' ') : ''
+}
+
+/**
+ * The pieces of a page by the direction in which they are written, the one with most text first: tables often lie on
+ * their side, and notes stand along the margin.
+ */
+export const piecesOf = async (page: PDFPageProxy): Promise<Piece[][]> => {
+  const { items } = await page.getTextContent()
+  const directions: Piece[][] = [[], [], [], []]
+  const letters = [0, 0, 0, 0]
+  let last: Piece | undefined
+  for (const item of items) {
+    if (!('str' in item)) continue
+    if (!item.str.trim()) {
+      if (item.hasEOL && last) last.ends = true
+      continue
+    }
+    const [a, b, c, d, left, bottom] = item.transform as number[]
+    const turn = (Math.round(Math.atan2(b, a) / (Math.PI / 2)) + 4) % 4
+    const [x, y] = turned(left, bottom, turn)
+    const height = Math.hypot(c, d) || item.height || 10
+    last = { at: directions[turn].length, text: item.str, x, y, width: item.width, height, ends: item.hasEOL }
+    directions[turn].push(last)
+    letters[turn] += item.str.length
+  }
+
+  const most = letters.indexOf(Math.max(...letters))
+  for (const field of (await page.getAnnotations()) as Field[]) {
+    const text = filledIn(field)
+    if (!text.trim()) continue
+    const [left, bottom] = turned(field.rect[0], field.rect[1], most)
+    const [right, top] = turned(field.rect[2], field.rect[3], most)
+    const height = Math.min(Math.abs(top - bottom), 12)
+    directions[most].push({
+      at: directions[most].length,
+      text,
+      x: Math.min(left, right),
+      // Text stands a little above the lower edge of its field.
+      y: Math.min(bottom, top) + height / 4,
+      width: Math.abs(right - left),
+      height,
+      ends: true,
+    })
+  }
+  return [directions[most], ...directions.filter((_, turn) => turn !== most)]
+}
