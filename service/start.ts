@@ -13,6 +13,7 @@ import { QUOTA } from './hosted/database/quotas'
 import { hostedVerifier, type Identity, openIdentity } from './hosted/identity'
 import { remoteDatabase } from './hosted/remote'
 import rules from './hosted/rules.json'
+import { giveVersions } from './hosted/versions'
 import { openKnowledge } from './knowledge'
 import { watchMemory } from './memory'
 import { addChat } from './models/chat'
@@ -116,9 +117,16 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
     // Anybody may sign up: who has no invitation yet gets room for a profile.
     const quotaOf = (uid: string) => (members.has(uid) ? QUOTA : 16 * 1024)
     database = await openLiveDatabase({ store, rules, verify, quotaOf, memory })
-    database.attach(server)
   }
   const live = database ?? remoteDatabase(project!.databaseURL, settings.FIREBASE_SERVICE_ACCOUNT!)
+  const cantUse = (error: Error) => {
+    if (!project || error instanceof LibsqlError) throw error
+    throw new SetupError(
+      `The hosted project can't be used (${error.message}). Check FIREBASE_CONFIG and FIREBASE_SERVICE_ACCOUNT.`,
+    )
+  }
+  await giveVersions(live).catch(cantUse)
+  database?.attach(server)
 
   const backend: Backend = { settings, store, live, verify, members }
   const models = await openModels(settings, store)
@@ -139,14 +147,7 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
   })
   open(getRequestListener(app.fetch))
 
-  const invite = device
-    ? null
-    : await foundingInvite(backend).catch(error => {
-        if (!project || error instanceof LibsqlError) throw error
-        throw new SetupError(
-          `The hosted project can't be used (${error.message}). Check FIREBASE_CONFIG and FIREBASE_SERVICE_ACCOUNT.`,
-        )
-      })
+  const invite = device ? null : await foundingInvite(backend).catch(cantUse)
   const address = server.address() as { port: number }
   const host = ['0.0.0.0', '::'].includes(settings.HOST) ? '127.0.0.1' : settings.HOST
   return {

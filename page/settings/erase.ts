@@ -9,6 +9,7 @@ import { state } from '../kernel/state'
 import { fileStorage, storage } from '../kernel/storage'
 import { keepDraft } from '../threads/drafts'
 import { filesOnlyIn } from '../threads/files'
+import { DEFAULT_FOLDERS } from '../threads/folder'
 import { dropThread, saveFolders, storageKey } from '../threads/store'
 import { getThreadKind } from '../threads/thread'
 import { closeSettingsModal } from './dialog'
@@ -75,7 +76,7 @@ const eraseHere = async () => {
   await Promise.all([...files].map(fileStorage.delete))
   const { providers, imageProviders } = state.localSettings
   state.localSettings = { providers, imageProviders }
-  state.folders = []
+  state.folders = structuredClone(DEFAULT_FOLDERS)
   await saveFolders(false)
 }
 

@@ -6,12 +6,12 @@ import { state } from '../kernel/state'
 import { clockOf, same } from '../threads/changes'
 import type { Folder } from '../threads/folder'
 import type { Thread } from '../threads/thread'
-import { followWipes, readDeletions, rememberDeletion, wipe } from './deletions'
+import { followWipes, readDeletions, recallWipe, rememberDeletion, wipe } from './deletions'
 import { followFolders, mergeFolders } from './folders'
 import { bringAll, bringMissing, followThreads } from './following'
 import { isSyncable } from './outgoing'
 import { startPresence } from './presence'
-import { send, sendUnsent } from './sending'
+import { send } from './sending'
 import { type Deletion, endSession, openSession, type Session } from './session'
 
 declare module '../kernel/services' {
@@ -57,6 +57,7 @@ const sendSoon = () => {
 
 /** The first pull, in the order in which things build on each other; then everything is followed live. */
 const begin = async (session: Session) => {
+  await recallWipe(session)
   if (!session.online) await new Promise<void>(done => session.onOnline.push(done))
   await readDeletions(session)
   await followWipes(session)
@@ -65,7 +66,7 @@ const begin = async (session: Session) => {
   if (session.ended) return
   session.begun = true
   const goOn = () => {
-    void sendUnsent(session)
+    void send(session)
     void bringMissing(session)
   }
   goOn()
@@ -148,7 +149,7 @@ services.sync = {
   async confirmInCloud() {
     const session = await reachable()
     const { versions, folders } = session
-    await inTime(sendUnsent(session))
+    await inTime(send(session))
     const sent = state.threads.filter(thread => thread.sentTs && !thread.unsent && isSyncable(thread))
     return {
       threads: sent.filter(({ sentTs, syncId }) => versions.get(syncId!) === sentTs),

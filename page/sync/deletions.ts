@@ -1,15 +1,16 @@
-import { now } from '../kernel/clock'
+import { clock, now } from '../kernel/clock'
 import { t } from '../kernel/language'
 import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { storage } from '../kernel/storage'
 import { clockOf } from '../threads/changes'
-import { DEFAULT_FOLDERS } from '../threads/folder'
+import { DEFAULT_FOLDERS, type Folder } from '../threads/folder'
 import type { ChatMessage } from '../threads/message'
-import { isUnwritten, saveFolders, storeThreads, threadGone } from '../threads/store'
+import { isUnwritten, storeThreads, threadGone } from '../threads/store'
 import type { Thread } from '../threads/thread'
 import { isApart, threadOf } from './incoming'
+import { toCloud } from './record'
 import type { Deletion, Session } from './session'
 
 const TOMBSTONES = { threads: 'deletedThreads', folders: 'deletedFolders' }
@@ -102,10 +103,14 @@ export const sendAnew = async (thread: Thread, syncId = thread.syncId) => {
  * other device can't have known, goes on under another name.
  */
 export const buryThreads = async (session: Session) => {
-  const { buried, deleting, wiped } = session
+  const { buried, deleting, versions, wiped } = session
+  for (const thread of state.threads) if (!isApart(thread) && thread.updatedTs <= wiped) threadGone(thread)
   const present = state.threads.filter(thread => !isApart(thread))
-  // What the cloud has had since it was erased is later than that.
-  for (const thread of present) if (thread.sentTs && !thread.unsent && thread.updatedTs <= wiped) threadGone(thread)
+  if (session.isThinned) {
+    session.isThinned = false
+    const isForgotten = ({ sentTs, syncId }: Thread) => sentTs && !versions.has(syncId!) && !buried.has(syncId!)
+    for (const thread of present.filter(isForgotten)) await sendAnew(thread)
+  }
   // A deletion of this device's own may still fail.
   const threads = present.filter(({ syncId }) => buried.has(syncId!) && !deleting.has(syncId!))
   // Notes what was changed here up to now.
@@ -127,28 +132,32 @@ export const buryThreads = async (session: Session) => {
   }
 }
 
+/** The folders that everybody begins with, as they stand again after the account was erased. */
+export const firstFolders = (wiped: number): Folder[] =>
+  DEFAULT_FOLDERS.map(folder => ({ ...folder, updatedTs: wiped + 1 }))
+
 const wipedKey = ({ uid }: Session) => `pendrel-sync:${uid}`
 
-/** Everything in the cloud was erased: the Synced threads and the folders of that time go from this device too. */
+/** Everything in the cloud was erased: the Synced threads of that time go from this device too, and so do its folders. */
 const obey = async (session: Session, wiped: number) => {
   if (session.ended || !(wiped > session.wiped)) return
   session.wiped = wiped
-  for (const thread of state.threads.filter(thread => !isApart(thread))) {
-    if (thread.updatedTs <= wiped) threadGone(thread)
-    else if (thread.syncId) await sendAnew(thread)
-  }
-  const newer = state.folders.filter(({ updatedTs = 0 }) => updatedTs > wiped)
-  const first = DEFAULT_FOLDERS.filter(({ id }) => !newer.some(folder => folder.id === id))
-  state.folders = [...structuredClone(first), ...newer]
-  await saveFolders(false)
+  clock.least = wiped + 1
+  services.sync?.foldersChanged()
+  await buryThreads(session)
   await storage.set(wipedKey(session), JSON.stringify({ wiped }))
+}
+
+/** What is written from now on is later than the last erasure of the account that this device knows of. */
+export const recallWipe = async (session: Session) => {
+  const stored = await storage.get(wipedKey(session))
+  if (stored) session.wiped = JSON.parse(stored.value).wiped
+  clock.least = session.wiped + 1
 }
 
 /** Follows the erasing of the whole account. Resolves when the last one has been carried out here. */
 export const followWipes = async (session: Session) => {
   const { live, at, onEnd, interrupted } = session
-  const stored = await storage.get(wipedKey(session))
-  if (stored) session.wiped = JSON.parse(stored.value).wiped
   const place = at('wipedTs')
   await obey(session, (await live.get(place)).val())
   onEnd.push(live.onValue(place, wiped => void obey(session, wiped.val()), interrupted))
@@ -159,7 +168,8 @@ export const followWipes = async (session: Session) => {
  * the cloud has confirmed it.
  */
 export const wipe = async ({ live, at }: Session) => {
-  const time = now()
+  // Some may have a time that is yet to come, from a device whose clock is fast.
+  const time = Math.max(now(), ...[...state.threads, ...state.folders].map(({ updatedTs = 0 }) => updatedTs + 1))
   const signal = AbortSignal.timeout(15_000)
   const late = new Promise<never>((_, fail) => signal.addEventListener('abort', () => fail(signal.reason)))
   // A transaction, unlike a plain write, is not sent later on, when the person has been told that it failed.
@@ -171,7 +181,7 @@ export const wipe = async ({ live, at }: Session) => {
     versions: null,
     threads: null,
     deletedThreads: null,
-    folders: null,
+    folders: Object.fromEntries(firstFolders(time).map(folder => [folder.id, toCloud(folder)])),
     deletedFolders: null,
   }
   await Promise.race([live.update(at(), nothing), late])

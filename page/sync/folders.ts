@@ -5,7 +5,7 @@ import { same } from '../threads/changes'
 import type { Folder } from '../threads/folder'
 import { saveFolders, storeThread } from '../threads/store'
 import type { Thread } from '../threads/thread'
-import { nextName } from './deletions'
+import { firstFolders, nextName } from './deletions'
 import { fromCloud, toCloud } from './record'
 import { listen, type Session } from './session'
 
@@ -23,9 +23,14 @@ const relink = (from: string, to: string | null) => {
 
 /** Merges what the cloud has into the folders of this device: the later copy stands. */
 export const mergeFolders = async ({ deleting, wiped, folders: { present, buried } }: Session) => {
-  let changed = false
+  const isErased = (folder: Folder) => wiped > 0 && clockOf(folder) <= wiped
+  let changed = state.folders.some(isErased)
+  if (changed) {
+    const first = firstFolders(wiped).filter(({ id }) => state.folders.some(one => one.id === id && isErased(one)))
+    state.folders = [...first, ...state.folders.filter(folder => !isErased(folder))]
+  }
   for (const [id, folder] of present) {
-    if (buried.has(id) || deleting.has(id) || clockOf(folder) < wiped) continue
+    if (buried.has(id) || deleting.has(id) || isErased(folder)) continue
     const mine = state.folders.find(one => one.id === id)
     if (mine && (clockOf(folder) < clockOf(mine) || same(folder, mine))) continue
     if (mine) Object.assign(mine, folder)
@@ -64,8 +69,11 @@ export const followFolders = async (session: Session) => {
   const keep =
     <T>(map: Map<string, T>, read: (value: unknown, id: string) => T) =>
     (id: string, value: unknown) => {
-      if (value === null) map.delete(id)
-      else map.set(id, read(value, id))
+      if (value === null) {
+        map.delete(id)
+        // An erasure takes away even what came just after it.
+        services.sync?.foldersChanged()
+      } else map.set(id, read(value, id))
       merge()
     }
   await Promise.all([

@@ -66,8 +66,11 @@ export const bringMissing = (session: Session): Promise<void> => {
  */
 export const followThreads = async (session: Session) => {
   const keep = (map: Map<string, number>) => (name: string, value: unknown) => {
-    if (value === null) map.delete(name)
-    else map.set(name, Number(value))
+    if (value === null) {
+      map.delete(name)
+      // An erasure takes away even what came just after it.
+      session.isThinned = true
+    } else map.set(name, Number(value))
     if (session.begun) void bringMissing(session)
   }
   await Promise.all([

@@ -169,7 +169,7 @@ export const openWindow = async (browser: Browser, uid: string) => {
   const db = client.getDatabase(app)
   client.connectDatabaseEmulator(db, '127.0.0.1', cloud.port, { mockUserToken: uid })
   let closed = false
-  const clock = { offset: 0 }
+  const clock = { offset: 0, least: 0 }
   const told: string[] = []
   const ears = { areShut: false }
   const channels: BroadcastChannel[] = []
@@ -203,7 +203,10 @@ export const openWindow = async (browser: Browser, uid: string) => {
   vi.doMock('../kernel/storage', () => ({ storage: storageOf(browser, () => closed) }))
   vi.doMock('../kernel/notice', () => ({ coopToast: (text: string) => void told.push(text) }))
   vi.doMock('../kernel/markup', () => ({ redraw() {} }))
-  vi.doMock('../kernel/clock', () => ({ clock, now: () => Date.now() + browser.skew + clock.offset }))
+  vi.doMock('../kernel/clock', () => ({
+    clock,
+    now: () => Math.max(Date.now() + browser.skew + clock.offset, clock.least),
+  }))
   const live = { ...client, onValue }
   vi.doMock('../account/hosted', () => ({ initFirebase: async () => ({ db, live }) }))
   const { state, clearAccountState } = await import('../kernel/state')

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { giveVersions } from '../../service/hosted/versions'
 import { begin, cloud, growing, newBrowser, openWindow, pause, prepare, remove, say, settle, textsOf } from './kit'
 
 /**
@@ -144,12 +145,12 @@ test('records from before there were versions', async () => {
   const thread = await begin(desk, phone)
   await phone.close()
   await desk.close()
-  // What an earlier build left in the cloud and on the device, and what the service makes of it once.
+  // What an earlier build left in the cloud and on the device.
   const time = Date.now()
   await cloud.live.update({ [`users/old/threads/${thread.syncId}/sentTs`]: time, 'users/old/versions': null })
   for (const [key, value] of browser.disk)
     if (key.startsWith('pendrel-threads')) browser.disk.set(key, value.replace(/"sentTs":\d+/, `"sentTs":${time}`))
-  await cloud.live.update({ [`users/old/versions/${thread.syncId}`]: time })
+  await giveVersions(cloud.live)
   const [again, fresh] = [await openWindow(browser, 'old'), await openWindow(newBrowser('fresh'), 'old')]
   await settle([again, fresh])
   expect(fresh.state.threads.map(textsOf)).toEqual([['first']])

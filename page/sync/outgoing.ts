@@ -71,8 +71,6 @@ export const sendThread = async (session: Session, thread: Thread): Promise<void
   if (session.ended || !state.threads.includes(thread) || !isSyncable(thread)) return
   const { live, at, versions, writing } = session
   const mine = copyOf(thread)
-  // A slow clock must not make it older than an erasure that it comes after.
-  mine.updatedTs = Math.max(mine.updatedTs, session.wiped + 1)
   let version = versions.get(syncId) ?? 0
   // It was deleted, which the round's end sees to.
   if (version < 0) return
@@ -96,6 +94,8 @@ export const sendThread = async (session: Session, thread: Thread): Promise<void
   } catch (error) {
     if (session.ended || !/permission/i.test((error as Error).message)) throw error
     const present = (await live.get(at(`versions/${syncId}`))).val() ?? 0
+    // The account was erased.
+    if (mine.updatedTs <= session.wiped) return
     if (present === version) throw error
     // Somebody was faster. What they wrote comes at the round's end, and the next one sends both joined.
     services.sync?.threadChanged(thread)

@@ -1,6 +1,7 @@
 import { t } from '../kernel/language'
 import { coopToast } from '../kernel/notice'
 import { state } from '../kernel/state'
+import { isUnwritten } from '../threads/store'
 import type { Thread } from '../threads/thread'
 import { carryOut, readDeletions } from './deletions'
 import { mergeFolders, sendFolders } from './folders'
@@ -14,11 +15,24 @@ const TOGETHER = 6
 
 const told = new WeakSet<Thread | Session>()
 
+/** Threads that are too big for the cloud, with the time of that state: they wait for their next change. */
+const tooBig = new WeakMap<Thread, number>()
+
+/** What the cloud has yet to hear, whoever was to tell it. What is being written to the device now comes after that. */
+const unsentThreads = ({ changed }: Session) =>
+  state.threads.filter(
+    thread =>
+      (thread.unsent || !thread.sentTs) &&
+      (changed.has(thread) || !isUnwritten(thread)) &&
+      tooBig.get(thread) !== thread.updatedTs &&
+      isSyncable(thread),
+  )
+
 /** Says once of a thread that it stays behind. */
-const tellFailure = (thread: Thread, tooBig: boolean) => {
+const tellFailure = (thread: Thread, isTooBig: boolean) => {
   if (told.has(thread)) return
   told.add(thread)
-  const text = tooBig
+  const text = isTooBig
     ? 'A thread "{titulo}" é grande demais para a nuvem e fica só neste aparelho.'
     : 'A thread "{titulo}" ainda não foi para a nuvem. Ela está salva neste aparelho.'
   coopToast(t(text, { titulo: thread.title }))
@@ -34,22 +48,25 @@ const tellFull = (session: Session) => {
 const sendAll = async (session: Session) => {
   const { changed } = session
   let failed = false
+  let isFull = false
   const attempt = async (work: Promise<unknown>, problem: string, thread?: Thread) => {
     try {
       await work
     } catch (error) {
       if (session.ended) return
       const { name, message, code } = error as Error & { code?: string }
-      // Whatever is too big waits for its next change.
-      const tooBig = name === 'TooBig' || code === 'TOO_BIG'
-      if (thread && !tooBig) changed.add(thread)
+      const isTooBig = name === 'TooBig' || code === 'TOO_BIG'
+      if (thread && isTooBig) tooBig.set(thread, thread.updatedTs)
       // What was on its way when the connection broke goes when it is back.
       if (message === 'disconnect' || !session.online) return
       console.error(`[Velmora sync] ${problem}`, error)
       // Trying again makes no room: the next change or deletion does that.
-      if (code === 'QUOTA_EXCEEDED') return tellFull(session)
+      if (code === 'QUOTA_EXCEEDED') {
+        isFull = true
+        return tellFull(session)
+      }
       failed = true
-      if (thread) tellFailure(thread, tooBig)
+      if (thread) tellFailure(thread, isTooBig)
     }
   }
   // Another window may have closed before it came to its own.
@@ -66,20 +83,17 @@ const sendAll = async (session: Session) => {
   // Folders first: a device that receives a thread finds its folder.
   await attempt(sendFolders(session), 'falha ao subir pastas')
 
-  const waiting = [...changed]
+  const waiting = unsentThreads(session)
   changed.clear()
   const work = async () => {
     for (let thread = waiting.pop(); thread; thread = waiting.pop()) {
-      if (session.ended) return
-      if (!session.online) changed.add(thread)
-      else if (isSyncable(thread) && (thread.unsent || !thread.sentTs)) {
-        await attempt(sendThread(session, thread), 'falha ao subir threads (o app segue funcionando local)', thread)
-      }
+      if (session.ended || !session.online) return
+      await attempt(sendThread(session, thread), 'falha ao subir threads (o app segue funcionando local)', thread)
     }
   }
   await Promise.all(Array.from({ length: TOGETHER }, work))
   void bringMissing(session)
-  if (failed) tryLater(session, () => void send(session))
+  if (failed || (!isFull && unsentThreads(session).length)) tryLater(session, () => void send(session))
 }
 
 /** Sends what was changed and deleted here. One round at a time: what comes meanwhile has the next. */
@@ -90,10 +104,4 @@ export const send = async (session: Session) => {
     session.sending = undefined
   })
   await session.sending
-}
-
-/** Sends everything that the cloud has not confirmed, from this time or an earlier one. */
-export const sendUnsent = (session: Session) => {
-  for (const thread of state.threads) if (thread.unsent || !thread.sentTs) session.changed.add(thread)
-  return send(session)
 }

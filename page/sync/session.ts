@@ -29,6 +29,8 @@ export interface Session {
   wiped: number
   /** The version of each thread in the cloud, by its name: a number that grows by one, negative once it was deleted. */
   versions: Map<string, number>
+  /** Threads may be here whose versions the cloud has no more, which it is to get again. */
+  isThinned: boolean
   /** Versions that nobody takes up, such as those of threads that were never used. */
   useless: Map<string, number>
   /** Threads on their way up: what is heard of their versions is this device's own guess. */
@@ -41,7 +43,7 @@ export interface Session {
   folders: { present: Map<string, Folder>; buried: Map<string, number> }
   /** What this device deleted and the cloud has not confirmed: nothing of it is taken in meanwhile. */
   deleting: Map<string, Deletion>
-  /** Changed threads that are yet to be sent. */
+  /** Threads that were changed here and go up even when the device could not store them. */
   changed: Set<Thread>
   /** What runs now: changes on their way up, threads on their way down. */
   sending?: Promise<void>
@@ -65,6 +67,7 @@ export const openSession = ({ live, db }: Hosted, uid: string, interrupted: Sess
     begun: false,
     wiped: 0,
     versions: new Map(),
+    isThinned: true,
     useless: new Map(),
     writing: new Set(),
     buried: new Map(),

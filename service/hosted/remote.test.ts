@@ -57,6 +57,7 @@ test('a hosted project is read and written with its service account, and no writ
   await database.update({ 'invites/AB/uses': { '.sv': { increment: 1 } } })
   expect(await database.transact('n', old => (old as number) * 2)).toEqual({ committed: true, value: 16 })
   expect(await database.transact('n', () => undefined)).toEqual({ committed: false, value: 16 })
+  expect(await database.names('users')).toEqual([])
   await expect(database.get('closed')).rejects.toThrow('500')
 
   expect(heard).toEqual([
@@ -68,6 +69,7 @@ test('a hosted project is read and written with its service account, and no writ
     'GET /n.json',
     'PUT /n.json 16',
     'GET /n.json',
+    'GET /users.json?shallow=true',
     'GET /closed.json',
   ])
 })

@@ -9,7 +9,7 @@ const PATIENCE = 20_000
 export const remoteDatabase = (
   databaseURL: string,
   { client_email, private_key, token_uri = 'https://oauth2.googleapis.com/token' }: ServiceAccount,
-): Pick<LiveDatabase, 'get' | 'update' | 'transact'> => {
+): Pick<LiveDatabase, 'get' | 'names' | 'update' | 'transact'> => {
   /** `until` is on the clock that nobody sets. */
   let token = { text: '', until: 0 }
 
@@ -34,9 +34,9 @@ export const remoteDatabase = (
     return token.text
   }
 
-  const call = async (path: string, method = 'GET', body?: unknown, headers = {}) => {
+  const call = async (path: string, method = 'GET', body?: unknown, headers = {}, query = '') => {
     const place = path.split('/').map(encodeURIComponent).join('/')
-    const answer = await fetch(`${databaseURL.replace(/\/+$/, '')}/${place}.json`, {
+    const answer = await fetch(`${databaseURL.replace(/\/+$/, '')}/${place}.json${query}`, {
       method,
       signal: AbortSignal.timeout(PATIENCE),
       headers: { Authorization: `Bearer ${await bearer()}`, ...headers },
@@ -49,6 +49,10 @@ export const remoteDatabase = (
 
   return {
     get: async path => (await call(path)).json(),
+    async names(path) {
+      const answer = await call(path, 'GET', undefined, {}, '?shallow=true')
+      return Object.keys((await answer.json()) ?? {})
+    },
     async update(changes) {
       await call('', 'PATCH', changes)
     },

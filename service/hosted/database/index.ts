@@ -7,7 +7,7 @@ import { connect, type Parts } from './connection'
 import { keepFarewells } from './farewells'
 import { keepListeners } from './listeners'
 import { keepQuotas, QUOTA } from './quotas'
-import { openRecords } from './records'
+import { keysBelow, openRecords } from './records'
 import { partsOf, SERVICE, underRules } from './requests'
 import { answerRest } from './rest'
 import { parseRules } from './rules'
@@ -20,6 +20,8 @@ import { parsePath, withLists } from './value'
 export interface LiveDatabase {
   /** The service's own access, for which no rules apply. Null where there is nothing. */
   get(path: string): Promise<unknown>
+  /** The keys of what lies there, without reading it. */
+  names(path: string): Promise<string[]>
   /** New data by path, all or nothing. Null deletes; server values work as for the vendor's clients. */
   update(changes: Record<string, unknown>): Promise<void>
   /** Replaces a value by what `change` makes of it, with no other write in between; undefined leaves it. */
@@ -68,6 +70,11 @@ export const openLiveDatabase = async (options: {
 
   return {
     get: async path => withLists(await turns.read(own, () => valueAt(records, parsePath(path)))),
+
+    async names(path) {
+      const below = await turns.read(own, () => records.below(path))
+      return [...new Set([...below.keys()].map(place => keysBelow(path, place)[0]!))]
+    },
 
     update: async changes => turns.write(own, requests.change(SERVICE, partsOf([], changes, Number.POSITIVE_INFINITY))),
 
