@@ -1,9 +1,9 @@
-import { getFileCategory } from './category'
-import { type DocumentText, REASONS } from './document'
+import { getFileCategory } from '../../../common/extract/category'
+import { type DocumentText, REASONS } from '../../../common/extract/document'
 import type { FromWorker } from './worker'
 
-export { FILE_TYPE_META, type FileCategory, getFileCategory } from './category'
-export type { DocumentText } from './document'
+export { FILE_TYPE_META, type FileCategory, getFileCategory } from '../../../common/extract/category'
+export type { DocumentText } from '../../../common/extract/document'
 
 const MAX_BYTES = 100 * 1024 * 1024
 

@@ -4,11 +4,8 @@ import { type Reading, type ReadingOptions, Unreadable } from './document'
 import { withWholeWords } from './hyphens'
 import { columnsOf } from './pdf-columns'
 import { lineOf, type Piece, type Row, rowsOf } from './pdf-lines'
-import { CharacterMaps } from './pdf-maps'
 import { piecesOf } from './pdf-pieces'
 import { withWholeCells } from './pdf-tables'
-
-const MAX_PAGES = 100
 
 interface Line extends Row {
   text: string
@@ -49,7 +46,7 @@ const marked = ({ text, height }: Line, usual: number) => {
   return text.replace(/^([•▪◦●]\s*|[·*–-]\s+)/, '- ')
 }
 
-const openPdf = async (data: Uint8Array, characterMaps?: string) => {
+const openPdf = async (data: Uint8Array, characterMaps: ReadingOptions['characterMaps']) => {
   try {
     return await getDocument({
       data,
@@ -57,16 +54,19 @@ const openPdf = async (data: Uint8Array, characterMaps?: string) => {
       isEvalSupported: false,
       disableFontFace: true,
       useWorkerFetch: false,
-      ...(characterMaps ? { cMapUrl: characterMaps } : { BinaryDataFactory: CharacterMaps }),
+      ...(typeof characterMaps === 'string' ? { cMapUrl: characterMaps } : { BinaryDataFactory: characterMaps }),
     }).promise
   } catch (error) {
     throw new Unreadable((error as Error).name === 'PasswordException' ? 'password' : 'damaged')
   }
 }
 
-export const readPDF = async (bytes: Uint8Array, { onProgress, characterMaps }: ReadingOptions): Promise<Reading> => {
+export const readPDF = async (
+  bytes: Uint8Array,
+  { onProgress, characterMaps, pages: most = 100 }: ReadingOptions,
+): Promise<Reading> => {
   const document = await openPdf(bytes, characterMaps)
-  const count = Math.min(document.numPages, MAX_PAGES)
+  const count = Math.min(document.numPages, most)
   const pages: (Line[] | null)[] = []
   for (let number = 1; number <= count; number++) {
     try {

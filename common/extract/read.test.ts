@@ -2,7 +2,7 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { deflateRawSync } from 'node:zlib'
 import { expect, test, vi } from 'vitest'
-import { rows } from '../../../tools/build/words'
+import { rows } from '../../tools/build/words'
 import { REASONS } from './document'
 import { readDocument } from './read'
 
@@ -11,7 +11,7 @@ const folder = join(import.meta.dirname, 'fixtures')
 const read = (name: string, bytes: Uint8Array<ArrayBuffer> | string) =>
   readDocument(new File([bytes], name), {
     language: 'pt-BR',
-    characterMaps: join(import.meta.dirname, '../../../node_modules/pdfjs-dist/cmaps/'),
+    characterMaps: join(import.meta.dirname, '../../node_modules/pdfjs-dist/cmaps/'),
   })
 
 const fixture = (name: string) => new Uint8Array(readFileSync(join(folder, name)))

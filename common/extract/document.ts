@@ -54,8 +54,10 @@ export interface ReadingOptions {
   onProgress?: (done: number) => void
   /** How numbers and dates of workbooks are written. */
   language: string
-  /** Where the PDF reader's tables of character codes lie, for readers that run outside the page. */
-  characterMaps?: string
+  /** The tables of character codes that East Asian PDFs leave out: the folder that holds them, or what fetches one. */
+  characterMaps: string | (new () => { fetch(asked: { filename: string }): Promise<Uint8Array> })
+  /** The most pages of a PDF that are read. */
+  pages?: number
 }
 
 /** Whole numbers as Portuguese text writes them. */
