@@ -17,6 +17,7 @@ import { giveVersions } from './hosted/versions'
 import { openKnowledge } from './knowledge'
 import { watchMemory } from './memory'
 import { addChat } from './models/chat'
+import { addImages } from './models/image'
 import { openModels } from './models/offer'
 import { addOwnApis } from './models/own-apis'
 import { servePage } from './page'
@@ -138,6 +139,7 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
     addFeatures(app, backend, models)
     addOwnApis(app, backend, models)
     addChat(app, backend, models, await openKnowledge(app, backend, models))
+    await addImages(app, backend, models)
     if (identity) app.route('/', identity.routes)
   }
   app.all('*', async c => {

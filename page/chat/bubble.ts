@@ -7,6 +7,7 @@ import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { coopInitials, coopSafeColor } from '../kernel/person'
 import { services } from '../kernel/services'
+import { state } from '../kernel/state'
 import { newTable, type Row } from '../kernel/table'
 import { type ChatMessage, hasFailed } from '../threads/message'
 import type { Thread } from '../threads/thread'
@@ -16,6 +17,7 @@ import { recheckButton } from './kind-chooser'
 import { catchUp, showIn } from './live'
 import { requestNewResponse } from './reply'
 import { openSourcesView } from './sources'
+import { tellTaken } from './turn'
 
 /** The persona that answers. */
 export const getAILabel = () => 'Wendric'
@@ -59,9 +61,15 @@ const stars = (
   })}
 </span>`
 
+const answerAgain = (message: ChatMessage) => {
+  if (state.answering) return tellTaken()
+  if (services.coop?.coopGuestBloqueiaPrompt()) return
+  return (kindOf(message)?.again ?? requestNewResponse)(message)
+}
+
 const actions = (message: ChatMessage, loved: boolean, rating: number) => html`<div class="bubble-actions">
-  <button class="icon" title="Copiar" aria-label="Copiar" @click=${() => copyResponse(message)}>${icon('copy')}</button>
-  <button class="icon" title="Nova resposta" aria-label="Nova resposta" @click=${() => requestNewResponse(message)}>
+  <button class="icon" title="Copiar" aria-label="Copiar" @click=${() => (kindOf(message)?.copy ?? copyResponse)(message)}>${icon('copy')}</button>
+  <button class="icon" title="Nova resposta" aria-label="Nova resposta" @click=${() => answerAgain(message)}>
     ${icon('refresh-cw')}
   </button>
   ${heart(message, loved)} ${stars(message, rating)}
@@ -86,7 +94,7 @@ const trouble = (message: ChatMessage) => html`<div class="reply-failure" role="
   ${icon('circle-alert')}<span>${message.failure}</span>
   ${
     hasFailed(message)
-      ? html`<button class="btn small" @click=${() => requestNewResponse(message)}>
+      ? html`<button class="btn small" @click=${() => answerAgain(message)}>
           ${icon('refresh-cw')}<span>Tentar novamente</span>
         </button>`
       : nothing
@@ -106,6 +114,9 @@ interface MessageKind extends Row {
   alone?: boolean
   /** Classes of the bubble around it. */
   look?: string
+  /** What "Copiar" and "Nova resposta" do, where that isn't what they do with a text. */
+  copy?(message: ChatMessage): unknown
+  again?(message: ChatMessage): unknown
 }
 export const messageKinds = newTable<MessageKind>()
 

@@ -1,4 +1,6 @@
+import type { GenericSchema, InferInput } from 'valibot'
 import { chat } from '../../common/chat'
+import type { Route } from '../../common/route'
 import { fetchRoute } from '../account/ask'
 import { t } from '../kernel/language'
 import { services } from '../kernel/services'
@@ -46,39 +48,44 @@ const mayLeave = ({ thread, epoch }: ModelRequest) => {
   }
 }
 
+const accepted = async (answer: Response, { epoch }: ModelRequest) => {
+  if (answer.ok) return answer
+  throw await aiServerError(answer.status, await answer.text().catch(() => ''), epoch)
+}
+
+/** Asks the service for what a model makes of a thread. Nothing of a Vault thread leaves here, whatever is selected. */
+export const askCloud = async <Body extends GenericSchema>(
+  route: Route<Body>,
+  body: InferInput<Body>,
+  request: ModelRequest,
+  signal: AbortSignal,
+) => accepted(await fetchRoute(route, body, { signal, guard: () => mayLeave(request) }), request)
+
 /**
  * Sends a conversation to a model. Nothing of a thread reaches one by any other way, and nothing of a Vault thread
  * leaves for the cloud here, whatever is selected or shows on the screen.
  */
 const ask = async (request: ModelRequest, messages: ApiMessage[], stream: boolean, signal: AbortSignal) => {
   const { thread, provider, model, temperature, effort, tracker, search } = request
-  const answer =
-    request.channel === 'local'
-      ? await askLocalServer(
-          request,
-          { model, stream, enable_thinking: (stream && tracker) || undefined, temperature, messages },
-          signal,
-        )
-      : await fetchRoute(
-          chat,
-          {
-            stream,
-            provider,
-            model: model || undefined,
-            temperature,
-            effort,
-            ...(stream && {
-              tracker,
-              search,
-              threadId: thread ? (thread.bornId ?? thread.id) : undefined,
-              projectId: (thread && services.knowledge?.kbActiveProjectId(thread)) ?? undefined,
-            }),
-            messages,
-          },
-          { signal, guard: () => mayLeave(request) },
-        )
-  if (answer.ok) return answer
-  throw await aiServerError(answer.status, await answer.text().catch(() => ''), request.epoch)
+  if (request.channel === 'local') {
+    const body = { model, stream, enable_thinking: (stream && tracker) || undefined, temperature, messages }
+    return accepted(await askLocalServer(request, body, signal), request)
+  }
+  const body = {
+    stream,
+    provider,
+    model: model || undefined,
+    temperature,
+    effort,
+    ...(stream && {
+      tracker,
+      search,
+      threadId: thread ? (thread.bornId ?? thread.id) : undefined,
+      projectId: (thread && services.knowledge?.kbActiveProjectId(thread)) ?? undefined,
+    }),
+    messages,
+  }
+  return askCloud(chat, body, request, signal)
 }
 
 /** What this device's own knowledge graph adds to a question for the local server. */

@@ -16,6 +16,7 @@ const CHAT_HIST_ORCAMENTO = 120_000
 /** Cards and rewound messages stay with the person, unless a card says what the model reads in its place. */
 const isRead = (message: ChatMessage) =>
   !message.inactive &&
+  !message.picture &&
   !['mcp', 'mcp-widget'].includes(message.role) &&
   (!message.isHtml || !!(message.fileRef || message.attachedFiles || message.promptText || message.isAnalysis))
 

@@ -1,8 +1,6 @@
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
-import { services } from '../kernel/services'
-import { state } from '../kernel/state'
 import { clockOf } from '../threads/changes'
 import { addLog } from '../threads/log'
 import { type ChatMessage, hasFailed, newMessage, replaceFields } from '../threads/message'
@@ -15,10 +13,10 @@ import { standStill } from './list-scroll'
 import { updateStreamingBubble, updateTrackerLive } from './live'
 import type { ModelRequest } from './request'
 import { maybeGenerateResumo } from './summary'
-import { answerFollowers, type Turn, takeTurn, tellTaken } from './turn'
+import { answerFollowers, type Turn, takeTurn } from './turn'
 
 /** What a message says of which nothing ever came. */
-const failed = (failure: string): Partial<ChatMessage> => ({ content: failure, failure })
+export const failed = (failure: string): Partial<ChatMessage> => ({ content: failure, failure })
 
 /** Whether a beginning is worth more than the `old` reply in whose place it came. */
 const outgrows = (text = '', old?: ChatMessage) => text.trim().length > (old?.content?.trim().length ?? 0)
@@ -126,7 +124,6 @@ export const requestAIResponse = (thread: Thread, { directive, reply }: Asking =
  * is asked for as it was the first time.
  */
 export const requestNewResponse = async (message: ChatMessage) => {
-  if (state.answering) return tellTaken()
   const thread = activeThread()
   if (!thread) return
   const before = thread.messages.slice(0, thread.messages.indexOf(message))
@@ -134,7 +131,7 @@ export const requestNewResponse = async (message: ChatMessage) => {
   const history = repeats
     ? apiMessagesChatComDiretivas(thread, '', false, before)
     : construirApiMessagesChat(thread, before)
-  if (!history.some(one => one.role === 'user') || services.coop?.coopGuestBloqueiaPrompt()) return
+  if (!history.some(one => one.role === 'user')) return
   await takeTurn(thread, async turn => {
     const old = repeats ? undefined : { ...message }
     const { mid, role, coopReplyTo, coopReplyColor } = message

@@ -1,3 +1,5 @@
+import type { WantedPicture } from '../../common/pictures'
+
 /**
  * One entry of a conversation, stored as it stands with its thread. Only `role` and `mid` are always there: a field that
  * a writer does not set is absent, and readers test for presence.
@@ -43,7 +45,10 @@ export interface ChatMessage {
   isCofreBlock?: boolean
   /** A file that was read for the model: never drawn, always sent. */
   isWorkspaceContext?: boolean
+  /** The address of a picture that was made for this message, for 24 hours. */
   genImageUrl?: string
+  /** What that picture was asked for with; there before it is made, and where it could not be. */
+  picture?: WantedPicture
   taskCard?: boolean
   estrutura?: unknown
   estruturaKey?: string

@@ -22,11 +22,11 @@ export const IMAGE_FORMATS: Record<string, { label: string; sizes: string[] }> =
   '5:4': { label: '5:4 Paisagem', sizes: ['1440*1152', '1600*1280'] },
 }
 
-export const imageSizes = () => IMAGE_FORMATS[state.imageAspectRatio]?.sizes ?? ['1280*1280']
+export const imageSizes = (ratio = state.imageAspectRatio) => IMAGE_FORMATS[ratio]?.sizes ?? ['1280*1280']
 
-/** The size of the next picture. */
-export const getImageRatioSize = () =>
-  imageSizes().includes(state.imageResolution) ? state.imageResolution : imageSizes()[0]
+/** The size of the next picture, in the open thread or as another one remembers. */
+export const getImageRatioSize = (ratio = state.imageAspectRatio, size = state.imageResolution) =>
+  imageSizes(ratio).includes(size) ? size : imageSizes(ratio)[0]
 
 const keep = (fields: Partial<Thread>) => {
   const thread = activeThread()

@@ -13,10 +13,13 @@ import { askApi } from './relay'
 /** Room for a long history with several pictures in it. */
 const LIMIT = 48 * 1024 * 1024
 
-const stale = () => new Refusal(409, 'MODEL_CATALOG_STALE')
+export const stale = () => new Refusal(409, 'MODEL_CATALOG_STALE')
 
 /** The model to ask: the one that was chosen, if the API still has it. */
-const modelOf = ({ models, defaultModel, visionModel, modelsComplete, modelUpdate }: ModelProvider, asked: string) => {
+export const modelOf = (
+  { models, defaultModel, visionModel, modelsComplete, modelUpdate }: ModelProvider,
+  asked: string,
+) => {
   const model = asked || defaultModel || models[0]
   if (!model) throw new Refusal(400, 'Esta API não tem nenhum modelo. Adicione um em Configurações → IA.')
   const gone = modelsComplete ? !models.includes(model) : modelUpdate?.removed.includes(model)

@@ -23,7 +23,7 @@ test('an Ollama on this machine serves everybody until an API is set up for the 
 test('with nothing else the demonstration model answers, and makes way for the first real API', async () => {
   const person = await (await startTrial()).newPerson()
   const ids = async () => (await person.call('/me/features')).body.llmProviders.map((one: { id: string }) => one.id)
-  expect(await ids()).toEqual(['demonstration'])
+  expect(await ids()).toEqual(['demonstration', 'demonstration-image'])
   const answer = await person.post('/chat', { stream: true, provider: 'demonstration', messages: question })
   expect(await answer.text()).toMatch(/^data: \{"choices":\[\{"delta":\{"content":".*\ndata: \[DONE\]\n$/s)
   await person.call('/me/llm-save', { id: 'minha', baseUrl: api.url, models: ['qwen3:8b'] })

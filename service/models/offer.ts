@@ -51,6 +51,7 @@ const DEMONSTRATION: ModelProvider = {
   defaultModel: 'velmora-demo',
   vision: true,
 }
+const PAINTER: ModelProvider = { ...DEMONSTRATION, id: 'demonstration-image', kind: 'image', vision: false }
 
 /** An Ollama on this machine, asked again when somebody looks at the models, at most every 15 seconds. */
 const watchOllama = (outside: Outside, host: string) => {
@@ -103,7 +104,7 @@ export const openModels = async (settings: Settings, store: Store): Promise<Mode
     const platform = await registry.owned('platform')
     const local = chats(platform.filter(({ active }) => active)) ? null : await ollama()
     if (local) list.push({ ...local.provider, baseUrl: '' })
-    return chats(list) ? list : [...list, DEMONSTRATION]
+    return chats(list) ? list : [...list, DEMONSTRATION, PAINTER]
   }
 
   const chosen = async ({ uid, member }: Caller, list: ModelProvider[]): Promise<ChoiceLevels> => {
@@ -131,9 +132,9 @@ export const openModels = async (settings: Settings, store: Store): Promise<Mode
     },
     chosen: async caller => chosen(caller, await offered(caller)),
     async find(caller, id) {
-      if (id !== 'demonstration' && id !== 'ollama') return registry.usable(caller, id)
+      if (![DEMONSTRATION.id, PAINTER.id, 'ollama'].includes(id)) return registry.usable(caller, id)
       if (!(await offered(caller)).some(one => one.id === id)) return null
-      return id === 'ollama' ? ollama() : id
+      return id === 'ollama' ? ollama() : 'demonstration'
     },
     async close() {
       strict.close()

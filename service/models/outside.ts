@@ -86,7 +86,7 @@ export async function* bodyOf(answer: http.IncomingMessage): AsyncGenerator<Buff
   }
 }
 
-export const readText = async (answer: http.IncomingMessage, limit = 4 * 1024 * 1024): Promise<string> => {
+export const readBytes = async (answer: http.IncomingMessage, limit: number): Promise<Buffer> => {
   const chunks: Buffer[] = []
   let size = 0
   for await (const chunk of bodyOf(answer)) {
@@ -94,8 +94,11 @@ export const readText = async (answer: http.IncomingMessage, limit = 4 * 1024 * 
     if (size > limit) throw new Refusal(424, 'A API respondeu com dados demais. Confira o endereço dela.')
     chunks.push(chunk)
   }
-  return Buffer.concat(chunks).toString()
+  return Buffer.concat(chunks)
 }
+
+export const readText = async (answer: http.IncomingMessage, limit = 4 * 1024 * 1024): Promise<string> =>
+  (await readBytes(answer, limit)).toString()
 
 /**
  * A way to the outside that connects only to addresses of an allowed reach. They are checked after the name was resolved,

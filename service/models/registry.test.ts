@@ -52,7 +52,7 @@ test('who may see and use an API depends on whose it is', async () => {
     newPerson('member', 'acme'),
     newPerson('member', 'outra'),
   ])
-  expect(await offered(ana)).toEqual(['demonstration'])
+  expect(await offered(ana)).toEqual(['demonstration', 'demonstration-image'])
   // Another copy of the service on the same database writes what the console will.
   const { registry, close } = await openModels({ ...settings, modelApis: [] }, service.backend.store)
   const add = (owner: 'platform' | 'org:acme', id: string, more: object) =>

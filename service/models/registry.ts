@@ -38,7 +38,7 @@ interface Row {
 const MOST = 100
 
 /** Ids that the service's own offers have. */
-const TAKEN = ['ollama', 'demonstration']
+const TAKEN = ['ollama', 'demonstration', 'demonstration-image']
 
 const providerOf = (row: Row): ModelProvider => {
   const { listed, ...record }: Kept = JSON.parse(row.record)

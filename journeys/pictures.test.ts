@@ -1,0 +1,55 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { newThread, openThread } from './conversation'
+import { ana, newDevice, signUp, startVelmora, temporaryFolder } from './kit'
+
+/** The picture in the open thread, once it is whole. */
+const picture = async (page: Page) => {
+  const shown = page.getByRole('img', { name: 'Imagem gerada' })
+  await expect.poll(() => shown.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(960)
+  return shown.getAttribute('src')
+}
+
+test.each([
+  ['a computer', {}],
+  ['a phone', { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true }],
+])('on %s, a picture comes to the thread that asked for it, and is there after a reload', async (_, device) => {
+  const service = await startVelmora({ VELMORA_DATA: temporaryFolder() })
+  const context = await newDevice(device)
+  const page = await context.newPage()
+  await signUp(page, service.url, ana, service.invite)
+  await newThread(page, 'Capa do livro')
+
+  await page.getByTitle('Modo, IA e ferramentas').click()
+  await page.getByRole('combobox').first().selectOption('Imagem')
+  await page.getByRole('button', { name: '9:16' }).click()
+  const prompt = page.getByPlaceholder('Descreva a imagem que quer gerar...')
+  let paint = () => {}
+  const painting = new Promise<void>(done => {
+    paint = done
+  })
+  await page.route('**/image', async route => {
+    await painting
+    await route.continue()
+  })
+  await prompt.fill('Um livro aberto no fim da tarde')
+  await prompt.press('Enter')
+  await page.getByText('Gerando imagem…').waitFor()
+
+  // The person goes on elsewhere meanwhile.
+  await newThread(page, 'Outro assunto')
+  const answered = page.waitForResponse('**/image')
+  paint()
+  await answered
+  await page.getByRole('button', { name: 'Enviar', exact: true }).waitFor()
+  expect(await page.getByRole('img', { name: 'Imagem gerada' }).count()).toBe(0)
+
+  await openThread(page, 'Capa do livro')
+  const address = await picture(page)
+  await page.reload()
+  expect(await picture(page)).toBe(address)
+
+  // Another one takes its place.
+  await page.getByRole('button', { name: 'Nova resposta' }).click()
+  await expect.poll(() => picture(page)).not.toBe(address)
+})

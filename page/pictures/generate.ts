@@ -1,0 +1,49 @@
+import { makePicture, pictureStatus, type WantedPicture } from '../../common/pictures'
+import { askCloud } from '../chat/client'
+import type { ModelRequest } from '../chat/request'
+import { t } from '../kernel/language'
+
+const EVERY = 5000
+/** About two minutes. */
+const MOST = 24
+
+const pause = (signal: AbortSignal) =>
+  new Promise<void>((done, fail) => {
+    const waking = setTimeout(done, EVERY)
+    signal.addEventListener('abort', () => {
+      clearTimeout(waking)
+      fail(signal.reason)
+    })
+  })
+
+/**
+ * Has a model make a picture, and gives its address. An API that takes its time gives a task, which is noted in `wanted` and
+ * told to `began`: who comes back with it later gets the picture that was begun.
+ */
+export const generateImage = async (
+  wanted: WantedPicture,
+  request: ModelRequest,
+  { signal, began }: { signal: AbortSignal; began: () => void },
+): Promise<string> => {
+  if (!wanted.task) {
+    const { prompt, size, provider, model } = wanted
+    const made = await (await askCloud(makePicture, { prompt, size, provider, model }, request, signal)).json()
+    if (made.imageUrl) return made.imageUrl
+    if (!made.task_id) throw new Error(t('Não foi possível iniciar a geração da imagem.'))
+    wanted.task = made
+    began()
+  }
+  for (let asked = 0; asked < MOST; asked++) {
+    await pause(signal)
+    // A question that got lost in between takes nothing away from the picture.
+    const answer = await askCloud(pictureStatus, wanted.task!, request, signal).catch(() => null)
+    signal.throwIfAborted()
+    const { status, imageUrl } = (await answer?.json()) ?? {}
+    if (status === 'SUCCEEDED' && imageUrl) return imageUrl
+    if (status === 'FAILED') {
+      delete wanted.task
+      throw new Error(t('A geração da imagem falhou. Tente outro prompt.'))
+    }
+  }
+  throw new Error(t('A imagem está demorando mais que o esperado. Tente novamente em instantes.'))
+}

@@ -1,0 +1,130 @@
+import { Refusal } from '../api/route'
+import { complaintIn, refusalOf } from './complaint'
+import { readBytes } from './outside'
+import type { UsableApi } from './registry'
+
+export interface PictureAsk {
+  prompt: string
+  model: string
+  size: [width: number, height: number]
+}
+
+/** Milliseconds without a byte that the API may take, and what ends the request. */
+export interface Patience {
+  silence: number
+  signal: AbortSignal
+}
+
+/** A picture, or the id of the task that will make it. */
+export type Made = { bytes: Buffer } | { task: string }
+
+/** Larger than any picture that an API makes, in base64. */
+const LARGEST = 48 * 1024 * 1024
+
+const notAPicture = () =>
+  new Refusal(424, 'A API respondeu algo que não é uma imagem. Confira o endereço dela em Configurações → IA.')
+
+/** The kinds of picture that every browser shows, told by their first bytes: whatever an API calls them. */
+const KINDS: [type: string, begin: RegExp][] = [
+  ['image/png', /^\x89PNG/],
+  ['image/jpeg', /^\xff\xd8\xff/],
+  ['image/webp', /^RIFF....WEBP/s],
+  ['image/gif', /^GIF8/],
+]
+
+export const typeOf = (bytes: Buffer): string => {
+  const begin = bytes.toString('latin1', 0, 12)
+  const kind = KINDS.find(([, mark]) => mark.test(begin))
+  if (!kind) throw notAPicture()
+  return kind[0]
+}
+
+interface Call {
+  address?: string
+  /** Without one, the request only reads. */
+  body?: object
+  headers?: Record<string, string>
+}
+
+const call = async ({ provider, key, outside }: UsableApi, patience: Patience, { address, body, headers }: Call) => {
+  const answer = await outside(address ?? provider.baseUrl, {
+    method: body ? 'POST' : 'GET',
+    body: body && JSON.stringify(body),
+    key,
+    headers,
+    ...patience,
+  })
+  const text = (await readBytes(answer, LARGEST)).toString()
+  const status = answer.statusCode!
+  return { status, text, isGood: status >= 200 && status < 300, complaint: () => complaintIn(text, key) }
+}
+type Answer = Awaited<ReturnType<typeof call>>
+
+// biome-ignore lint/suspicious/noExplicitAny: what vendors answer is looked through for what is needed
+const read = ({ isGood, status, text, complaint }: Answer): any => {
+  if (!isGood) throw refusalOf(status, complaint())
+  try {
+    return JSON.parse(text) ?? {}
+  } catch {
+    throw notAPicture()
+  }
+}
+
+/** Copies a picture from the address where its API left it, which is open to everybody for a while. */
+const download = async ({ outside }: UsableApi, patience: Patience, address: unknown): Promise<Buffer> => {
+  if (typeof address !== 'string' || !/^https?:/i.test(address) || !URL.canParse(address)) throw notAPicture()
+  const answer = await outside(address, { method: 'GET', headers: { Accept: 'image/*' }, anyHost: true, ...patience })
+  if (answer.statusCode !== 200) {
+    answer.destroy()
+    throw refusalOf(answer.statusCode!, '')
+  }
+  return readBytes(answer, LARGEST)
+}
+
+/** Sides are multiples of 16. An API that knows only a few sizes gets the one of the same shape. */
+const sizesFor = ([width, height]: PictureAsk['size']) => {
+  const whole = (side: number) => Math.round(side / 16) * 16
+  const shape = width === height ? '1024x1024' : width > height ? '1536x1024' : '1024x1536'
+  return [`${whole(width)}x${whole(height)}`, shape]
+}
+
+const askOpenAi = async (api: UsableApi, { size, ...ask }: PictureAsk, patience: Patience): Promise<Made> => {
+  const [exact, shape] = sizesFor(size)
+  let answer = await call(api, patience, { body: { ...ask, size: exact } })
+  if ([400, 422].includes(answer.status) && /size|resolution|dimension/i.test(answer.complaint())) {
+    answer = await call(api, patience, { body: { ...ask, size: shape } })
+  }
+  const { b64_json, url } = read(answer).data?.[0] ?? {}
+  return { bytes: typeof b64_json === 'string' ? Buffer.from(b64_json, 'base64') : await download(api, patience, url) }
+}
+
+const askWan = async (api: UsableApi, { model, prompt, size }: PictureAsk, patience: Patience): Promise<Made> => {
+  const isOld = api.provider.baseUrl.endsWith('/image-synthesis')
+  const input = isOld ? { prompt } : { messages: [{ role: 'user', content: [{ text: prompt }] }] }
+  const parameters = { size: size.join('*'), n: 1, watermark: false }
+  const headers = { 'X-DashScope-Async': 'enable' }
+  const { output } = read(await call(api, patience, { headers, body: { model, input, parameters } }))
+  if (typeof output?.task_id !== 'string') throw notAPicture()
+  return { task: output.task_id }
+}
+
+/** Has an API make a picture. */
+export const askForPicture = (api: UsableApi, ask: PictureAsk, patience: Patience) =>
+  (api.provider.protocol === 'wan-dashscope' ? askWan : askOpenAi)(api, ask, patience)
+
+/** The picture of a task once it is there; until then, how the task stands. */
+export const lookAtTask = async (
+  api: UsableApi,
+  task: string,
+  patience: Patience,
+): Promise<{ bytes: Buffer } | { status: 'RUNNING' | 'FAILED' }> => {
+  const address = new URL(api.provider.baseUrl)
+  address.pathname = address.pathname.replace(/\/services\/.*$|\/*$/, `/tasks/${task}`)
+  const { output } = read(await call(api, patience, { address: address.href }))
+  if (output?.task_status !== 'SUCCEEDED') {
+    return { status: ['FAILED', 'CANCELED', 'UNKNOWN'].includes(output?.task_status) ? 'FAILED' : 'RUNNING' }
+  }
+  const parts: { image?: unknown }[] = output.choices?.[0]?.message?.content ?? []
+  const picture = parts.find(({ image }) => image)?.image ?? output.results?.[0]?.url
+  return { bytes: await download(api, patience, picture) }
+}

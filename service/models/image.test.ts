@@ -1,0 +1,135 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { afterAll, beforeEach, expect, test } from 'vitest'
+import { paint } from './image-demonstration'
+import { startTrial } from './trial'
+
+interface Asked {
+  path: string
+  key?: string
+  // biome-ignore lint/suspicious/noExplicitAny: what the service sends is what the tests are about
+  body: any
+}
+/** What the outside APIs say to each request: a status with a record, or the bytes of a picture. */
+type Answer = [status: number, body: object] | Buffer
+
+let answer: (asked: Asked) => Answer
+let asked: Asked[] = []
+beforeEach(() => {
+  asked = []
+})
+
+const server = createServer(async (request, response) => {
+  const chunks: Buffer[] = []
+  for await (const chunk of request) chunks.push(chunk)
+  const text = Buffer.concat(chunks).toString()
+  const one = { path: request.url!, key: request.headers.authorization, body: text ? JSON.parse(text) : null }
+  if (one.path === '/v1/models') return response.end('{}')
+  asked.push(one)
+  const said = answer(one)
+  if (said instanceof Buffer) return response.end(said)
+  response.writeHead(said[0]).end(JSON.stringify(said[1]))
+})
+await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
+const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+afterAll(() => server.close())
+
+const api = (fields: object) => JSON.stringify({ kind: 'image', apiKey: 'chave-1', models: ['pintor-1'], ...fields })
+const { service, newPerson } = await startTrial({
+  MODEL_API_ABERTA: api({ baseUrl: `${url}/v1` }),
+  MODEL_API_WAN: api({ baseUrl: url, protocol: 'wan-dashscope' }),
+  MODEL_API_TEXTO: api({ baseUrl: `${url}/v1`, kind: 'chat' }),
+})
+const ana = await newPerson()
+const picture = await paint('gato', [64, 64])
+
+const see = async (address: string) => {
+  const shown = await fetch(service.url + address)
+  return {
+    status: shown.status,
+    type: shown.headers.get('content-type'),
+    bytes: Buffer.from(await shown.arrayBuffer()),
+  }
+}
+
+test('a picture that comes as text is handed out to whoever has its address', async () => {
+  answer = () => [200, { data: [{ b64_json: picture.toString('base64') }] }]
+  const { status, body } = await ana.call('/image', { prompt: ' Um gato ', size: '1920*1080' })
+  expect(status).toBe(200)
+  expect(asked).toEqual([
+    {
+      path: '/v1/images/generations',
+      key: 'Bearer chave-1',
+      body: { model: 'pintor-1', prompt: 'Um gato', size: '1920x1088' },
+    },
+  ])
+  expect(await see(body.imageUrl)).toEqual({ status: 200, type: 'image/png', bytes: picture })
+  expect(await see(`${body.imageUrl}x`)).toMatchObject({ status: 404 })
+
+  // Its day is over.
+  await service.backend.store.execute('update pictures set made_at = made_at - 24 * 3600 * 1000')
+  expect(await see(body.imageUrl)).toMatchObject({ status: 404 })
+})
+
+test('an API that knows few sizes gets the one of the same shape', async () => {
+  answer = ({ body }) => {
+    if (!body) return picture
+    if (body.size === '1024x1536') return [200, { data: [{ url: `${url}/quadro` }] }]
+    return [400, { error: { message: "Invalid value: '960x1696'. Supported sizes are 1024x1024, 1024x1536" } }]
+  }
+  const { body } = await ana.call('/image', { prompt: 'Um gato', size: '960*1696', provider: 'aberta' })
+  expect(await see(body.imageUrl)).toMatchObject({ bytes: picture })
+})
+
+test('an API that works with tasks is asked until the picture is there, and it is copied at once', async () => {
+  const states = ['PENDING', 'RUNNING', 'SUCCEEDED', 'CANCELED', 'UNKNOWN']
+  answer = ({ path, body }) => {
+    if (path === '/quadro?assinatura=1') return picture
+    if (body) return [200, { output: { task_id: 'abc-1', task_status: 'PENDING' } }]
+    const content = [{ type: 'image', image: `${url}/quadro?assinatura=1` }]
+    return [200, { output: { task_status: states.shift(), choices: [{ message: { content } }] } }]
+  }
+  const { body: task } = await ana.call('/image', { prompt: 'Um gato', size: '1280*1280', provider: 'wan' })
+  expect(task).toEqual({ task_id: 'abc-1', provider: 'wan' })
+  expect(asked[0]).toMatchObject({
+    path: '/api/v1/services/aigc/image-generation/generation',
+    body: {
+      input: { messages: [{ role: 'user', content: [{ text: 'Um gato' }] }] },
+      parameters: { size: '1280*1280' },
+    },
+  })
+  const seen = []
+  while (states.length) seen.push((await ana.call('/image-status', task)).body)
+  expect(seen.map(({ status }) => status)).toEqual(['RUNNING', 'RUNNING', 'SUCCEEDED', 'FAILED', 'FAILED'])
+  expect(await see(seen[2].imageUrl)).toMatchObject({ bytes: picture })
+  expect(asked[1]).toMatchObject({ path: '/api/v1/tasks/abc-1', key: 'Bearer chave-1' })
+  // The key is for the API, and a picture's address for everybody.
+  expect(asked.find(({ path }) => path.startsWith('/quadro'))!.key).toBeUndefined()
+})
+
+test.each<[string, RegExp, Answer, object]>([
+  ['a refused key', /recusou a chave/, [401, {}], {}],
+  ['a forbidden prompt', /safety/, [400, { error: { message: 'Rejected by the safety system' } }], {}],
+  ['a page in place of a picture', /não é uma imagem/, [200, { data: [{ b64_json: btoa('<html>') }] }], {}],
+  ['an address that is none', /não é uma imagem/, [200, { data: [{ url: 'file:///etc/passwd' }] }], {}],
+  ['an API for conversations', /MODEL_CATALOG_STALE/, [200, {}], { provider: 'texto' }],
+  ['a size beyond all', /não entendeu/, [200, {}], { size: '99999*99999' }],
+])('%s is told', async (_, words, said, wish) => {
+  answer = () => said
+  const { status, body } = await ana.call('/image', { prompt: 'Um gato', provider: 'aberta', ...wish })
+  expect(status).toBeGreaterThanOrEqual(400)
+  expect(body.error).toMatch(words)
+})
+
+test('without any API, the demonstration model paints by the words', async () => {
+  const { service, newPerson } = await startTrial()
+  const person = await newPerson()
+  const look = async (prompt: string) => {
+    const { body } = await person.call('/image', { prompt, size: '960*1696' })
+    return Buffer.from(await (await fetch(service.url + body.imageUrl)).arrayBuffer())
+  }
+  const cat = await look('Um gato na lua')
+  expect([cat.readUInt32BE(16), cat.readUInt32BE(20)]).toEqual([960, 1696])
+  expect(await look('Um gato na lua')).toEqual(cat)
+  expect(await look('Um carro no mar')).not.toEqual(cat)
+})
