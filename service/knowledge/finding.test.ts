@@ -1,9 +1,10 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setImmediate as breathe } from 'node:timers/promises'
 import { afterAll, expect, test } from 'vitest'
 import { openStore } from '../store'
-import { addDocument, baseOf } from './documents'
+import { addDocument, type BaseOwner, baseOf, deleteBase } from './documents'
 import { findPassages } from './finding'
 import { cleanText, cutPassages } from './passages'
 import { openTables } from './tables'
@@ -16,7 +17,7 @@ afterAll(() => {
   rmSync(folder, { recursive: true, force: true })
 })
 
-const add = (owner: 'project:a' | 'project:b', name: string, text: string) =>
+const add = (owner: BaseOwner, name: string, text: string) =>
   addDocument(store, owner, {
     key: name,
     name,
@@ -56,6 +57,18 @@ test('no base shows what stands in another one, and common words find nothing', 
   )
   expect((await findPassages(store, [a, b], ['lenha'])).map(({ name }) => name)).toEqual(['segredo'])
   expect(await findPassages(store, [a, b], ['e o que é isso?'])).toEqual([])
+})
+
+test('what is still written into a deleted base is in nobody else’s', async () => {
+  const writing = add('project:gone', 'diário', 'Meu diário é só meu. '.repeat(20_000))
+  while ((await baseOf(store, 'project:gone')) === null) await breathe()
+  await deleteBase(store, 'project:gone')
+  await add('project:next', 'jornal', 'O jornal chega às seis.')
+  expect(await writing).toBe(false)
+  const next = (await baseOf(store, 'project:next'))!
+  expect(await findPassages(store, [next], ['meu diário'])).toEqual([])
+  const { rows } = await store.execute(`select count(*) as n from passages where text like '%diário%'`)
+  expect(rows[0].n).toBe(0)
 })
 
 test.each([

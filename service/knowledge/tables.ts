@@ -5,17 +5,19 @@ import type { Store } from '../store'
 export const ROOM = 2 ** 26
 
 /**
+ * No id is ever given twice: what is still written into a base that was deleted never ends up in somebody else's.
+ *
  * A document that isn't `ready` doesn't exist for anybody: it is being written, or its passages are being removed. So a
  * document comes and goes whole, although the database never works on more than a few passages at a time.
  */
 const TABLES = [
   `create table if not exists knowledge_bases (
-    id integer primary key, owner text not null unique, updated_at integer not null, health text,
+    id integer primary key autoincrement, owner text not null unique, updated_at integer not null, health text,
     hits integer not null default 0, misses integer not null default 0, last_hit_at integer
   ) strict`,
   `create table if not exists knowledge_docs (
-    id integer primary key, base integer not null, key text not null, name text not null, size integer not null,
-    added_by text not null, date integer not null, md text not null, resumo text not null,
+    id integer primary key autoincrement, base integer not null, key text not null, name text not null,
+    size integer not null, added_by text not null, date integer not null, md text not null, resumo text not null,
     ready integer not null default 0
   ) strict`,
   'create unique index if not exists knowledge_docs_key on knowledge_docs (base, key) where ready',
