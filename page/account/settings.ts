@@ -37,3 +37,6 @@ const read = (): PageSettings => {
 export const settings = read()
 
 export const BACKEND_URL = settings.backend
+
+/** Where people without the program find it, and read what was published: the desktop's own page has no address. */
+export const WEB_URL = /^http/.test(globalThis.location?.origin) ? location.origin : BACKEND_URL

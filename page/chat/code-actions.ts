@@ -22,13 +22,13 @@ export const copyCodeFromBlock = async (button: HTMLElement) => {
   }, 2000)
 }
 
-const offerFile = (name: string, type: string, text: string) => {
+export const offerFile = (name: string, type: string, text: string) => {
   const link = document.createElement('a')
   link.href = URL.createObjectURL(new Blob([text], { type }))
   link.download = name
   link.click()
-  // The browser has taken the file over by then.
-  setTimeout(() => URL.revokeObjectURL(link.href), 400)
+  // The browser has taken the file over by then, however large it is.
+  setTimeout(() => URL.revokeObjectURL(link.href), 4000)
 }
 
 export const downloadCode = (button: HTMLElement) => {

@@ -1,9 +1,10 @@
+import { saidIn, transcript } from '../chat/transcript'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { saveThread } from '../threads/store'
 import type { Thread } from '../threads/thread'
-import { askAside, hasTime, saidIn, transcript } from './aside'
+import { askAside, hasTime } from './aside'
 import { inLanguage, META_FORM, readMeta } from './meta'
 
 /** Also with something behind it, as a thread that was begun with files has. */

@@ -1,13 +1,13 @@
 import { callLocalLLM } from '../chat/client'
 import { followEnd } from '../chat/list-scroll'
 import { clearPrompt, type Prompt } from '../chat/prompt'
+import { saidIn, transcript } from '../chat/transcript'
 import { takeTurn } from '../chat/turn'
 import { writeWhole } from '../chat/whole'
 import { t } from '../kernel/language'
 import { addLog } from '../threads/log'
 import { saveThread } from '../threads/store'
 import type { Thread } from '../threads/thread'
-import { saidIn, transcript } from './aside'
 import { inLanguage, META_FORM, type Meta, readMeta } from './meta'
 
 const question = (thread: Thread, request: string) =>

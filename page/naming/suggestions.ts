@@ -1,15 +1,17 @@
+import { saidIn, transcript } from '../chat/transcript'
 import './suggestions.css'
 import { followEnd } from '../chat/list-scroll'
 import type { Prompt } from '../chat/prompt'
 import { sendMessage } from '../chat/send'
 import { showStatus } from '../chat/status'
+import { tellTaken } from '../chat/turn'
 import { tell } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { accountState, state } from '../kernel/state'
 import { activeThread, type Thread } from '../threads/thread'
-import { askAside, saidIn, transcript } from './aside'
+import { askAside } from './aside'
 import { inLanguage } from './meta'
 import { type Option, parseInsightJSON } from './options'
 
@@ -44,7 +46,7 @@ const stopInsights = () => {
 let chosen = ''
 
 const choose = ({ titulo, descricao, prompt }: Option) => {
-  if (state.isAiTyping) return
+  if (state.answering) return tellTaken()
   chosen = prompt || descricao || titulo
   void sendMessage(chosen)
 }
@@ -91,7 +93,7 @@ const question = (thread: Thread) =>
 /** Offers ways to go on with the open thread. */
 export const generateInsights = async () => {
   const thread = activeThread()
-  if (!thread || state.isAiTyping) return
+  if (!thread || state.answering) return
   if (!saidIn(thread).some(({ role }) => role === 'user')) {
     return tell(t('Converse um pouco na thread antes de pedir insights — preciso de contexto para sugerir caminhos.'))
   }
@@ -128,6 +130,6 @@ export const goOnWithInsights = (thread: Thread) => {
 export const insightButton = () => html`<button
   class="chip insight-btn"
   title="Sugestões de caminhos para continuar"
-  ?disabled=${state.isAiTyping}
+  ?disabled=${!!state.answering}
   @click=${generateInsights}
 >${icon('lightbulb')}<span>Insight</span></button>`

@@ -1,3 +1,4 @@
+import { saidIn, transcript } from '../chat/transcript'
 import { now } from '../kernel/clock'
 import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
@@ -5,7 +6,7 @@ import { same } from '../threads/changes'
 import type { ChatMessage } from '../threads/message'
 import { saveThread } from '../threads/store'
 import type { Thread } from '../threads/thread'
-import { askAside, hasTime, saidIn, transcript } from './aside'
+import { askAside, hasTime } from './aside'
 
 /** How many new messages make an update. */
 const RESUMO_CADENCIA = 8

@@ -33,7 +33,5 @@ declare module '../kernel/services' {
       getStyleDirectiveBlock(): string
       styleRegisterRating(text: string, stars: number): void
     }
-    /** A thread as a page of its own; answers whether it was made. */
-    exporting?: { vxExportarThread(thread: Thread): Promise<boolean> }
   }
 }

@@ -1,0 +1,136 @@
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import type { Page } from 'playwright-core'
+import { beforeAll, expect, test } from 'vitest'
+import { conversation, newThread, openThread, replyEnds, send } from './conversation'
+import { ana, bruno, newDevice, type Running, signUp, startVelmora, temporaryFolder } from './kit'
+import { type ScriptedApi, says, startScriptedApi } from './scripted-api'
+
+let api: ScriptedApi
+let service: Running
+let page: Page
+const exported = join(temporaryFolder(), 'lisboa.html')
+
+beforeAll(async () => {
+  api = await startScriptedApi()
+  service = await startVelmora({
+    VELMORA_DATA: temporaryFolder(),
+    MODEL_API_NUVEM: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: ['modelo-a'] }),
+  })
+  page = await (await newDevice()).newPage()
+  await signUp(page, service.url, ana, service.invite)
+})
+
+const reads = (where: Page, text: string) => conversation(where).getByText(text).first().waitFor()
+const action = async (where: Page, name: string) => {
+  await where.getByRole('button', { name: 'Mais ações' }).click()
+  await where.getByRole('button', { name, exact: true }).click()
+}
+
+/** Adds messages as features store them, one of them with a picture of this device. */
+const addCards = () =>
+  page.evaluate(
+    () =>
+      new Promise<void>(done => {
+        const opening = indexedDB.open('Pendrel')
+        opening.onsuccess = () => {
+          const changing = opening.result.transaction(['kv', 'files'], 'readwrite')
+          const data = btoa(
+            '<svg xmlns="http://www.w3.org/2000/svg" width="80" height="40"><rect width="80" height="40"/></svg>',
+          )
+          changing.objectStore('files').put({ id: 'foto', data, meta: { type: 'image/svg+xml' }, savedAt: 1 })
+          const kv = changing.objectStore('kv')
+          const reading = kv.getAll()
+          reading.onsuccess = () => {
+            const { key, value } = reading.result.find(one => String(one.value).includes('Roteiro de Lisboa'))
+            const thread = JSON.parse(value)
+            const card = `<div class="chat-img-card" data-img-storage="foto" data-img-mime="image/svg+xml"><span class="cimg-loading"></span>praia.svg</div>`
+            thread.messages.push(
+              { mid: 'a', role: 'user', isHtml: true, content: `${card}<script>document.title='mau'</script>` },
+              { mid: 'b', role: 'mcp', servidor: 'mapas', status: 'auto', tool: 'rota', resultado: '12 km' },
+              { mid: 'c', role: 'ai', inactive: true, content: 'Ideia retirada' },
+              { mid: 'd', role: 'user', isWorkspaceContext: true, content: 'Arquivo do disco' },
+            )
+            kv.put({ key, value: JSON.stringify({ ...thread, copy: 'outra' }) })
+          }
+          changing.oncomplete = () => {
+            opening.result.close()
+            done()
+          }
+        }
+      }),
+  )
+
+test('a thread leaves as one page that opens from disk, with its pictures, code and cards', async () => {
+  api.answer = says(
+    'Três dias em **Lisboa**.\n\n```html\n<h1>Mapa</h1></script><script>document.title="mau"</script>\n```',
+  )
+  await newThread(page, 'Roteiro de Lisboa')
+  await send(page, 'Monte um roteiro')
+  await reads(page, 'Três dias em')
+  await replyEnds(page)
+  await addCards()
+  await page.reload()
+  await reads(page, 'praia.svg')
+  const downloading = page.waitForEvent('download')
+  await action(page, 'Salvar HTML')
+  const download = await downloading
+  expect(download.suggestedFilename()).toBe('Roteiro_de_Lisboa.html')
+  await download.saveAs(exported)
+
+  const reader = await newDevice({ colorScheme: 'dark' })
+  const asked: string[] = []
+  reader.on('request', request => asked.push(request.url()))
+  const file = await reader.newPage()
+  await file.goto(pathToFileURL(exported).href)
+  const text = await file.locator('.vx-chat').innerText()
+  for (const part of ['Monte um roteiro', 'Três dias em Lisboa', 'praia.svg', '12 km', 'Ideia retirada']) {
+    expect(text).toContain(part)
+  }
+  expect(text).not.toContain('Arquivo do disco')
+  expect(await file.locator('.vx-raw img[src^="data:"]').evaluate((one: HTMLImageElement) => one.naturalWidth)).toBe(80)
+  expect(await file.title()).toBe('Roteiro de Lisboa · Velmora')
+  expect(asked.filter(url => url.startsWith('http'))).toEqual([])
+
+  await file.getByRole('button', { name: 'Preview' }).click()
+  await expect.poll(() => file.frames().at(-1)!.locator('h1').innerText()).toBe('Mapa')
+  await file.keyboard.press('Escape')
+  expect(await file.locator('#vxPrev').isVisible()).toBe(false)
+  await file.getByTitle('Alternar claro e escuro').click()
+  await file.reload()
+  expect(await file.locator('html').getAttribute('data-theme')).toBe('light')
+})
+
+test('another account takes the page in and reads on', async () => {
+  const other = await (await newDevice()).newPage()
+  await signUp(other, service.url, bruno, service.invite)
+  await newThread(other, 'Minha viagem')
+  api.answer = asked =>
+    says(asked.question.includes('conversa exportada') ? '- Três dias em Lisboa' : 'Então, o quarto dia.')(asked)
+  await action(other, 'Importar conhecimento')
+  await other.locator('input[type=file]').setInputFiles(exported)
+  await reads(other, 'Memória importada do arquivo "lisboa.html"')
+  await replyEnds(other)
+  expect(api.asked.at(-1)?.question).toContain('Usuário: Monte um roteiro')
+  await send(other, 'E depois?')
+  await reads(other, 'Então, o quarto dia.')
+  await replyEnds(other)
+  const sent = JSON.stringify(api.asked.findLast(one => one.body.stream)?.body.messages)
+  expect(sent).toContain('- Três dias em Lisboa')
+})
+
+test('what is in the Vault leaves only when the person says so, and never into a Synced thread', async () => {
+  await newThread(page, 'Diário', 'Modo Cofre')
+  await send(page, 'Meu segredo')
+  await reads(page, 'Modo Cofre precisa do servidor local.')
+  await action(page, 'Salvar HTML')
+  await page.getByRole('dialog').getByText('você cria uma cópia que sai do ambiente privado').waitFor()
+  await page.getByRole('button', { name: 'Cancelar' }).click()
+
+  await openThread(page, 'Roteiro de Lisboa')
+  const before = api.asked.length
+  await action(page, 'Importar conhecimento')
+  await page.getByRole('listitem').filter({ hasText: 'Diário' }).getByRole('button', { name: 'Importar' }).click()
+  await page.getByText('A thread "Diário" é Modo Cofre: o conteúdo dela nunca sai deste aparelho.').waitFor()
+  expect(api.asked).toHaveLength(before)
+})

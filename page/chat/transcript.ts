@@ -1,0 +1,25 @@
+import { plainText } from '../content/plain'
+import { type ChatMessage, hasFailed } from '../threads/message'
+import type { Thread } from '../threads/thread'
+
+/** The words of a message. A card's are those that the model reads in its place. */
+const wordsOf = ({ promptText, isHtml, content = '' }: ChatMessage) =>
+  (promptText ?? (isHtml ? plainText(content) : content)).replace(/\s+/g, ' ').trim()
+
+/** What people and models said to each other, as far as it still counts. */
+export const saidIn = (thread: Thread) =>
+  thread.messages.filter(
+    message =>
+      ['user', 'ai'].includes(message.role) &&
+      !message.inactive &&
+      !message.isStreaming &&
+      !message.isCofreBlock &&
+      !hasFailed(message) &&
+      wordsOf(message),
+  )
+
+/** Messages as lines that name who speaks, each no longer than this. */
+export const transcript = (messages: ChatMessage[], longest: number) =>
+  messages
+    .map(message => `${message.role === 'user' ? 'Usuário' : 'Assistente'}: ${wordsOf(message).slice(0, longest)}`)
+    .join('\n')

@@ -1,0 +1,61 @@
+import { expect, test } from 'vitest'
+import { newMessage } from '../threads/message'
+import { vxExportNomeArquivo } from './name'
+import { conversationRow, vxEhPreview, vxExportCode } from './rows'
+import { readSaved } from './saved'
+
+const F = '```'
+const row = (content: string, fields = {}) => conversationRow(newMessage({ role: 'ai', content, ...fields }))
+
+test.each<[string, string, object, RegExp | '']>([
+  ['a block that has its end, in any letter case', '[[resumo]]Fim[[/RESUMO]]', {}, /class="resumo-block"/],
+  ['options without boxes', '[[OPCOES]]\n- **A**\n2) B\n[[/OPCOES]]', {}, /vx-opcoes.*<li><b>A<\/b><\/li><li>B<\/li>/],
+  ['a marker without an end', 'Oi [[RESUMO]] só', {}, /\[\[RESUMO\]\] só/],
+  ['steps without boxes', '- [ ] Um', {}, /md-next-static.*☐<\/span> Um/],
+  ['nothing at all', ' ', {}, ''],
+  ['a sentence about nothing', '', { resumo: 'Fiz' }, /resumo-block/],
+  ['who wrote it', 'Oi', { role: 'user' }, /vx-msg user.*Você/],
+  ['a guest of a room', 'Oi', { role: 'user', coopName: '<i>Bia' }, /&lt;i&gt;Bia/],
+  ['a hidden one', 'Oi', { inactive: true }, /vx-msg ai inactive/],
+  ['an address that is none', 'Oi', { sources: [{ title: 'X', url: 'javascript:alert(1)' }] }, /<li>X<\/li>/],
+  ['markup', '<img src=x onerror=alert(1)>', {}, /&lt;img/],
+])('%s', (_, content, fields, expected) => {
+  const html = row(content, fields)
+  if (expected) expect(html).toMatch(expected)
+  else expect(html).toBe('')
+})
+
+test.each([
+  ['<p>', 'HTML', true],
+  ['a', 'svg', true],
+  ['\n  <!DOCTYPE html>', 'text', true],
+  ['<div class="a">', 'js', true],
+  ['a < b', 'js', false],
+  ['<3', 'text', false],
+  ['x', 'htmlx', false],
+])('%j in %s can be looked at: %s', (code, language, expected) => expect(vxEhPreview(code, language)).toBe(expected))
+
+test('code stands as it was written, without empty lines around it', () => {
+  expect(vxExportCode('\n\n  - [ ] <a>\n', 'md')).toContain('<pre class="code-block">  - [ ] &lt;a&gt;</pre>')
+  expect(row(`${F}js\n</pre><script>\n${F}`)).toContain('&lt;/pre&gt;&lt;script&gt;')
+})
+
+test.each([
+  ['Plano: fase 1/2  (à vista)', 'Plano_fase_12_(à_vista).html'],
+  [' ??? ', 'thread.html'],
+  ['', 'thread.html'],
+])('the file of "%s"', (title, name) => expect(vxExportNomeArquivo(title)).toBe(name))
+
+const memory = (json: string) =>
+  `<p>texto</p><script type="application/json" id="pendrel-memory">${json}</script></body>`
+test.each([
+  ['# Título\n1 < 2', '# Título\n1 < 2', []],
+  [
+    memory(
+      '{"tags":["a",3],"messages":[{"role":"user","content":"Oi \\u003c/script>"},{"role":"mcp-widget"},{"role":"ai","content":"Olá"}]}',
+    ),
+    'Usuário: Oi </script>\n\nAssistente: Olá',
+    ['a'],
+  ],
+  [memory('{"messages":[]}'), '', []],
+])('a saved conversation is read from %j', (file, text, tags) => expect(readSaved(file)).toEqual({ text, tags }))

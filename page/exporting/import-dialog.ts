@@ -1,0 +1,55 @@
+import './import-dialog.css'
+import { saidIn } from '../chat/transcript'
+import { openDialog } from '../kernel/dialog'
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { html } from '../kernel/markup'
+import { state } from '../kernel/state'
+import type { Thread } from '../threads/thread'
+import { importMemoryFromFile, importThreadKnowledge } from './importing'
+
+/** What was last asked in a thread. */
+const lastWords = (thread: Thread) => {
+  const text = saidIn(thread).findLast(({ role }) => role === 'user')?.content ?? ''
+  return text.length > 80 ? `${text.slice(0, 80)}…` : text || t('Sem mensagens')
+}
+
+/** Lets the person choose what to bring into a thread: another one, or a file that was saved. */
+export const openImportModal = (target: Thread) => {
+  const others = state.threads.filter(thread => thread !== target && !thread.archived)
+  const row = (source: Thread) => html`<li>
+    <div class="grow">
+      <strong class="cut">${source.title}</strong>
+      <span class="cut muted">${lastWords(source)}</span>
+      <small class="cut faint">
+        ${t('{n} mensagens', { n: source.messages.filter(({ isHtml }) => !isHtml).length })}
+        ${source.tags.length ? html`· ${t('Tags:')} ${source.tags.join(', ')}` : ''}
+      </small>
+    </div>
+    <button
+      class="btn small"
+      @click=${() => {
+        close()
+        void importThreadKnowledge(source, target)
+      }}
+    >Importar</button>
+  </li>`
+  const picked = (event: Event) => {
+    const file = (event.currentTarget as HTMLInputElement).files?.[0]
+    if (!file) return
+    close()
+    void importMemoryFromFile(file, target)
+  }
+  const close = openDialog({
+    title: t('Importar conhecimento'),
+    look: 'importing',
+    body: () => html`<p class="muted">Selecione uma thread para adicionar tags e resumo ao chat atual.</p>
+      <label class="btn">${icon('file-up')}<span>Importar memória de arquivo HTML salvo</span>
+        <input type="file" accept=".html,.htm,.txt,.md" @change=${picked} />
+      </label>
+      <p class="faint">Recupera uma thread exportada anteriormente como HTML</p>
+      <h3>Ou importe de outra thread:</h3>
+      ${others.length ? html`<ul>${others.map(row)}</ul>` : html`<p class="muted">Nenhuma outra thread disponível.</p>`}`,
+    footer: () => html`<button class="btn" @click=${() => close()}>Cancelar</button>`,
+  })
+}

@@ -1,0 +1,119 @@
+import { callLocalLLM } from '../chat/client'
+import { exigirEscolhaDeTipo } from '../chat/kind-chooser'
+import { saidIn, transcript } from '../chat/transcript'
+import { takeTurn, tellTaken } from '../chat/turn'
+import { writeWhole } from '../chat/whole'
+import { tell } from '../kernel/dialog'
+import { t } from '../kernel/language'
+import { redraw } from '../kernel/markup'
+import { services } from '../kernel/services'
+import { state } from '../kernel/state'
+import { needsKind } from '../threads/kind'
+import { addLog } from '../threads/log'
+import { newMessage } from '../threads/message'
+import { saveThread } from '../threads/store'
+import { getThreadKind, type Thread } from '../threads/thread'
+import { readSaved } from './saved'
+
+/** Adds the tags that a thread lacks, and answers them. */
+const takeTags = (thread: Thread, tags: string[]) => {
+  const added = [...new Set(tags)].filter(tag => !thread.tags.includes(tag))
+  thread.tags = [...thread.tags, ...added]
+  if (added.length) void saveThread(thread)
+  redraw()
+  return added
+}
+
+/** Whether something can be brought into a thread now. If not, the person learns why. */
+const isOpen = (thread: Thread) => {
+  if (state.answering) {
+    tellTaken()
+    return false
+  }
+  if (needsKind(thread)) exigirEscolhaDeTipo()
+  return !needsKind(thread) && !services.coop?.coopGuestBloqueiaPrompt()
+}
+
+interface Knowledge {
+  question: string
+  /** What stands over the model's notes, and under them. */
+  head: string
+  foot: string
+  failed: (reason: string) => string
+  log: [text: string, values: Record<string, string>]
+}
+
+/** Has the thread's own model note what matters, as a message of the thread. */
+const note = (thread: Thread, { question, head, foot, failed, log }: Knowledge) =>
+  takeTurn(thread, async turn => {
+    const work = async () => {
+      const notes = await callLocalLLM([{ role: 'user', content: question }], turn.request, turn.signal)
+      addLog(thread, 'import', ...log)
+      return `**${head}**\n\n${notes}\n\n---\n*${foot}*`
+    }
+    await writeWhole(turn, work, failed)
+    return null
+  })
+
+/** Brings what was said in one thread into another one. */
+export const importThreadKnowledge = async (source: Thread, target: Thread) => {
+  if (getThreadKind(source) === 'cofre' && getThreadKind(target) !== 'cofre') {
+    return tell(
+      t(
+        'A thread "{titulo}" é Modo Cofre: o conteúdo dela nunca sai deste aparelho.\n\nPara importar, abra uma thread em Modo Cofre.',
+        { titulo: source.title },
+      ),
+    )
+  }
+  if (!isOpen(target)) return
+  const titulo = source.title || t('Sem título')
+  const added = takeTags(target, source.tags)
+  const said = saidIn(source).filter(({ greeting }) => !greeting)
+  if (!said.length) {
+    const lines = [t('Thread **"{titulo}"** importada.', { titulo }), t('Não há mensagens para resumir.')]
+    if (added.length) lines.push(t('Tags adicionadas: {tags}', { tags: added.join(', ') }))
+    target.messages.push(newMessage({ role: 'ai', content: lines.join('\n'), ts: Date.now() }))
+    addLog(target, 'import', 'Importou de "{titulo}" (sem conteúdo)', { titulo })
+    redraw()
+    return saveThread(target)
+  }
+  return note(target, {
+    question: `Extraia da conversa abaixo o mais importante, em tópicos: decisões tomadas, conceitos explicados, código produzido e qualquer dado relevante. Seja direto e conciso: no máximo 300 palavras.\n\nConversa da thread "${titulo}":\n${transcript(said, 5000).slice(0, 5000)}`,
+    head: t('Conhecimento importado: "{titulo}"', { titulo }),
+    foot: t('Este resumo foi adicionado ao contexto da conversa. Você pode referenciar essas informações normalmente.'),
+    failed: erro => t('Erro ao importar a thread: {erro}', { erro }),
+    log: ['Conhecimento importado de "{titulo}"', { titulo }],
+  })
+}
+
+const LARGEST = 100_000_000
+
+/** Brings a saved conversation into a thread. */
+export const importMemoryFromFile = async (file: File, target: Thread) => {
+  if (!isOpen(target)) return
+  if (file.size > LARGEST) return tell(t('O arquivo é grande demais: o limite é 100 MB.'))
+  let content: string
+  try {
+    content = await file.text()
+  } catch (error) {
+    return tell(t('Erro ao ler o arquivo: {erro}', { erro: (error as Error).message }))
+  }
+  const { text, tags } = readSaved(content)
+  const beginning = text.trim().slice(0, 6000)
+  if (!beginning) return tell(t('Não foi possível extrair conteúdo do arquivo.'))
+  if (!isOpen(target)) return
+  takeTags(target, tags)
+  const { name: nome } = file
+  return note(target, {
+    question: `Analise o conteúdo abaixo, uma conversa exportada, e extraia em tópicos o mais importante para continuar de onde a pessoa parou. Seja conciso: no máximo 300 palavras.\n\nConteúdo de "${nome}":\n${beginning}`,
+    head: t('Memória importada do arquivo "{nome}"', { nome }),
+    foot: t('Conteúdo adicionado ao contexto. Pode continuar a conversa normalmente.'),
+    failed: erro =>
+      `${t('Erro ao processar arquivo: {erro}', { erro })}\n\n${
+        getThreadKind(target) === 'cofre'
+          ? t('Verifique se o Ollama está rodando (Configurações → Servidor local → Testar conexão).')
+          : ''
+      }`.trim(),
+    log: ['Memória importada de "{nome}"', { nome }],
+  })
+}

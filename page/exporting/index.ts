@@ -1,0 +1,28 @@
+import { offerFile } from '../chat/code-actions'
+import { threadActions } from '../chat/header'
+import { services } from '../kernel/services'
+import type { Thread } from '../threads/thread'
+import { vxExportNomeArquivo } from './name'
+
+declare module '../kernel/services' {
+  interface Services {
+    /** A thread as a page of its own; answers whether it was made. */
+    exporting?: { vxExportarThread(thread: Thread): Promise<boolean> }
+  }
+}
+
+services.exporting = {
+  async vxExportarThread(thread) {
+    const { buildThreadExportHtml } = await import('./page')
+    offerFile(vxExportNomeArquivo(thread.title), 'text/html', await buildThreadExportHtml(thread))
+    return true
+  },
+}
+
+threadActions.add({
+  name: 'import',
+  order: 55,
+  icon: 'file-up',
+  label: 'Importar conhecimento',
+  act: async thread => (await import('./import-dialog')).openImportModal(thread),
+})

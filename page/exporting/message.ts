@@ -1,0 +1,83 @@
+import { cleanCard } from '../content/clean'
+import { fileStorage } from '../kernel/storage'
+import { escapeHtml } from '../kernel/text'
+import type { ChatMessage } from '../threads/message'
+import { conversationRow, vxExportCode } from './rows'
+
+const text = (value: unknown, otherwise = '') => escapeHtml(value || otherwise)
+const label = (words: string) => `<div class="vx-mcp-lbl">${words}</div>`
+
+/** The record of one tool call. */
+const vxExportMcp = ({ servidor, status, tool, nomeFn, args, resultado, erro }: ChatMessage) => {
+  const given = JSON.stringify(args ?? {}, null, 2)
+  return [
+    `<div class="vx-mcp"><div><b>MCP</b> <span class="vx-mcp-sv">${text(servidor, '?')} · ${text(status, 'pendente')}</span></div>`,
+    `<span class="vx-mcp-tool">${text(tool || nomeFn)}</span>`,
+    erro ? `${label('erro')}<p>${text(erro)}</p>` : '',
+    given === '{}' ? '' : label('argumentos') + vxExportCode(given, 'json'),
+    resultado
+      ? label('resultado') +
+        vxExportCode(typeof resultado === 'string' ? resultado : JSON.stringify(resultado, null, 2), 'text')
+      : '',
+    '</div>',
+  ].join('')
+}
+
+const asAddress = (bytes: Blob) =>
+  new Promise<string>((done, fail) => {
+    const reader = new FileReader()
+    reader.onload = () => done(reader.result as string)
+    reader.onerror = () => fail(reader.error)
+    reader.readAsDataURL(bytes)
+  })
+
+/** Larger pictures stay where they are. */
+const LARGEST = 10_000_000
+
+/** The page has its pictures in itself: those of this device's file store, and what still stands behind an address. */
+const withPictures = async (card: DocumentFragment) => {
+  for (const place of card.querySelectorAll<HTMLElement>('[data-img-storage]')) {
+    const file = await fileStorage.getFile(place.dataset.imgStorage!).catch(() => null)
+    place.querySelector('.cimg-loading')?.remove()
+    if (!file) continue
+    const picture = document.createElement('img')
+    picture.src = await asAddress(new Blob([file], { type: place.dataset.imgMime || 'image/png' }))
+    place.prepend(picture)
+  }
+  for (const picture of card.querySelectorAll<HTMLImageElement>('img[src^="http"], img[src^="/"]')) {
+    try {
+      const answer = await fetch(picture.src)
+      const bytes = await answer.blob()
+      if (answer.ok && /^image\//.test(bytes.type) && bytes.size < LARGEST) picture.src = await asAddress(bytes)
+    } catch {
+      // Its server doesn't give it to other pages. The export shows it for as long as it stands there.
+    }
+  }
+}
+
+const vxExportRaw = async (markup: string) => {
+  const template = document.createElement('template')
+  template.innerHTML = cleanCard(markup)
+  // What its buttons did needs the program.
+  for (const button of template.content.querySelectorAll('button')) button.remove()
+  await withPictures(template.content)
+  return `<div class="vx-raw">${template.innerHTML}</div>`
+}
+
+const systemRow = (content: string, inactive?: boolean) =>
+  `<div class="vx-msg sys${inactive ? ' inactive' : ''}">${content}</div>`
+
+/** One message as a row of the page; nothing for one that shows nothing. */
+export const vxExportMessage = async (message: ChatMessage): Promise<string> => {
+  const { role, content = '', isHtml, estrutura, inactive } = message
+  if (role === 'system' || message.greeting || message.isWorkspaceContext) return ''
+  if (role === 'mcp') return systemRow(vxExportMcp(message), inactive)
+  if (role === 'mcp-widget') {
+    const { rotulo, arquivo } = message
+    const line = `${rotulo ?? ''}${arquivo ? ` — ${arquivo}` : ''}`.trim()
+    return systemRow(`<div class="vx-sys">${text(line, 'upload')}</div>`, inactive)
+  }
+  // A plan's text is no markup, whatever its message says.
+  if (isHtml && !estrutura) return systemRow(await vxExportRaw(content), inactive)
+  return conversationRow(message)
+}

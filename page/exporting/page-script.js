@@ -1,0 +1,43 @@
+// Runs in an exported page, which has nothing else: its theme, and the previews of its code.
+;(() => {
+  const root = document.documentElement
+  const KEY = 'vx-export-tema'
+  const setTheme = theme => {
+    root.dataset.theme = theme
+    try {
+      localStorage.setItem(KEY, theme)
+    } catch {
+      // Then the choice lasts for this visit.
+    }
+  }
+  let theme
+  try {
+    theme = localStorage.getItem(KEY)
+  } catch {
+    // As if nothing was chosen yet.
+  }
+  if (theme !== 'dark' && theme !== 'light')
+    theme = matchMedia('(prefers-color-scheme: dark)').matches ? 'dark' : 'light'
+  setTheme(theme)
+  document.getElementById('vxTema').onclick = () => setTheme(root.dataset.theme === 'dark' ? 'light' : 'dark')
+
+  const overlay = document.getElementById('vxPrev')
+  const frame = document.getElementById('vxPrevFrame')
+  if (!overlay || !frame) return
+  const close = () => {
+    overlay.hidden = true
+    frame.removeAttribute('srcdoc')
+    document.body.style.overflow = ''
+  }
+  for (const button of document.querySelectorAll('[data-vx-prev]')) {
+    button.onclick = () => {
+      frame.srcdoc = button.closest('.code-block-wrapper')?.querySelector('.code-block')?.textContent ?? ''
+      overlay.hidden = false
+      document.body.style.overflow = 'hidden'
+      document.getElementById('vxPrevFechar').focus()
+    }
+  }
+  document.getElementById('vxPrevFechar').onclick = close
+  overlay.onclick = event => event.target === overlay && close()
+  addEventListener('keydown', event => event.key === 'Escape' && !overlay.hidden && close())
+})()

@@ -1,0 +1,84 @@
+import { partirFences } from '../content/fences'
+import { mdInline, renderMarkdown } from '../content/markdown'
+import { segments } from '../content/markers'
+import { t } from '../kernel/language'
+import { escapeHtml } from '../kernel/text'
+import type { ChatMessage } from '../threads/message'
+
+/*
+ * A conversation as a page that needs no program to be read. Its class names are a file format: exports of today and of years
+ * ago are read by them.
+ */
+
+const VX_LANG_PREVIEW = /^(?:html?|svg|xml|xhtml)$/i
+const VX_COMECA_COM_TAG = /^\s*<(?:!doctype|html|head|body|style|script|[a-z][a-z\d-]*[\s>])/i
+
+/** Whether somebody may want to see this code run. */
+export const vxEhPreview = (code: string, language = '') =>
+  VX_LANG_PREVIEW.test(language) || VX_COMECA_COM_TAG.test(code)
+
+export const vxExportCode = (code: string, language = '') => {
+  const preview = vxEhPreview(code, language)
+    ? `<button class="vx-prev-btn" type="button" data-vx-prev>${t('Preview')}</button>`
+    : ''
+  return `<div class="code-block-wrapper"><div class="code-head"><span>${escapeHtml(language || 'code')}</span>${preview}</div><pre class="code-block">${escapeHtml(code.replace(/^[\r\n]+|[\r\n]+$/g, ''))}</pre></div>`
+}
+
+const vxExportSegment = (text: string) =>
+  partirFences(text.trim())
+    .map(part => (part.type === 'code' ? vxExportCode(part.code, part.lang) : renderMarkdown(part.value.trim(), true)))
+    .join('')
+
+const summary = (text: string) =>
+  `<div class="resumo-block"><span class="resumo-label">${t('Resumo')}</span><div class="resumo-body">${vxExportSegment(text)}</div></div>`
+
+const vxExportOptions = (text: string) => {
+  const lines = text
+    .split('\n')
+    .map(line => line.replace(/^\s*(?:[-*•]|\d+[.)])\s+/, '').trim())
+    .filter(Boolean)
+  if (!lines.length) return ''
+  return `<div class="vx-opcoes"><div class="vx-opcoes-head">${t('Opções')}</div><ul class="md-list">${lines
+    .map(line => `<li>${mdInline(escapeHtml(line))}</li>`)
+    .join('')}</ul></div>`
+}
+
+/** A model's text, with the blocks that it marks for the interface. */
+export const vxExportRich = (text: string) =>
+  segments(text)
+    .map(({ type, value }) =>
+      type === 'options' ? vxExportOptions(value) : type === 'resumo' ? summary(value) : vxExportSegment(value),
+    )
+    .join('')
+
+const list = (head: string, items: string[]) =>
+  items.length ? `<b>${head}</b><ul class="md-list">${items.map(item => `<li>${item}</li>`).join('')}</ul>` : ''
+
+const source = ({ title, url = '' }: { title?: string; url?: string }) => {
+  const words = escapeHtml(title || url || 'fonte')
+  return /^https?:/i.test(url)
+    ? `<a href="${escapeHtml(url)}" target="_blank" rel="noopener noreferrer">${words}</a>`
+    : words
+}
+
+const vxExportFontes = ({ sources, knowledge }: ChatMessage) => {
+  const parts = [
+    list(t('Fontes consultadas na web'), (sources ?? []).map(source)),
+    list(
+      t('Base de Conhecimento'),
+      (knowledge ?? []).map(one => escapeHtml(typeof one === 'string' ? one : one.name || one.title || one.url)),
+    ),
+  ].join('')
+  return parts && `<div class="vx-sources">${parts}</div>`
+}
+
+/** What somebody said; nothing when that is nothing. */
+export const conversationRow = (message: ChatMessage) => {
+  const body = vxExportRich(message.content ?? '')
+  if (!body.trim() && !message.resumo) return ''
+  const side = message.role === 'user' ? 'user' : 'ai'
+  const author = side === 'user' ? message.coopName || t('Você') : 'Velmora'
+  return `<div class="vx-msg ${side}${message.inactive ? ' inactive' : ''}"><div class="vx-who">${escapeHtml(author)}</div><div class="bubble ${side}">${body}${
+    message.resumo ? summary(message.resumo) : ''
+  }${vxExportFontes(message)}</div></div>`
+}

@@ -1,0 +1,40 @@
+/** What a saved file holds of a conversation. */
+export interface Saved {
+  text: string
+  tags: string[]
+}
+
+/** The memory of an exported page. Anybody may have written it. */
+const remembered = (json: string): Saved | null => {
+  try {
+    const { messages, tags } = JSON.parse(json)
+    const said = (messages as { role?: unknown; content?: unknown }[]).filter(
+      one => typeof one?.content === 'string' && one.content,
+    )
+    return {
+      text: said.map(({ role, content }) => `${role === 'user' ? 'Usuário' : 'Assistente'}: ${content}`).join('\n\n'),
+      tags: Array.isArray(tags) ? tags.filter(tag => typeof tag === 'string' && tag.length <= 40) : [],
+    }
+  } catch {
+    return null
+  }
+}
+
+/** The element is the page's last one, and no text in it can end it. */
+const memoryOf = (page: string) => {
+  const at = page.lastIndexOf('id="pendrel-memory"')
+  return at < 0 ? null : remembered(page.slice(page.indexOf('>', at) + 1, page.indexOf('</script', at)))
+}
+
+/** Reads a saved conversation: an exported page by its memory, another page by its text, and any other text as it is. */
+export const readSaved = (file: string): Saved => {
+  if (!/<[a-z!][^<>]*>/i.test(file)) return { text: file, tags: [] }
+  const saved = memoryOf(file)
+  if (saved) return saved
+  const page = new DOMParser().parseFromString(file, 'text/html')
+  for (const silent of page.querySelectorAll('script, style')) silent.remove()
+  const said = [...page.querySelectorAll(':is(.bubble, .ai, .user):not(:is(.bubble, .ai, .user) *)')]
+    .map(one => one.textContent.trim())
+    .filter(Boolean)
+  return { text: said.join('\n\n') || (page.body.textContent ?? '').trim(), tags: [] }
+}
