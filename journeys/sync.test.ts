@@ -86,6 +86,15 @@ const stores = (page: Page, text: string) =>
     text,
   )
 
+test('a thread that is renamed in the last moment is so everywhere, though its window has closed', async () => {
+  await rename(desk, 'Viagem de outono')
+  await expect.poll(() => stores(desk, 'Viagem de outono'), { interval: 5 }).toBe(true)
+  await desk.close({ runBeforeUnload: true })
+  await expect.poll(() => phone.getByLabel('Título da thread').inputValue(), SOON).toBe('Viagem de outono')
+  desk = await home.newPage()
+  await desk.goto(velmora.url)
+})
+
 test('a window that closes before it has sent anything loses nothing', async () => {
   await newThread(desk, 'Lista')
   await expect.poll(() => stores(desk, 'Lista'), { interval: 5 }).toBe(true)

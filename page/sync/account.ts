@@ -11,7 +11,7 @@ import { followFolders, mergeFolders } from './folders'
 import { bringAll, bringMissing, followThreads } from './following'
 import { isSyncable } from './outgoing'
 import { startPresence } from './presence'
-import { send } from './sending'
+import { send, sendAtOnce } from './sending'
 import { type Deletion, endSession, openSession, type Session } from './session'
 
 declare module '../kernel/services' {
@@ -54,6 +54,12 @@ const sendSoon = () => {
   clearTimeout(sending)
   sending = setTimeout(() => session && void send(session), 1500)
 }
+
+document.addEventListener('visibilitychange', () => {
+  if (!document.hidden || !session) return
+  sendAtOnce(session, sendSoon)
+  void send(session)
+})
 
 /** The first pull, in the order in which things build on each other; then everything is followed live. */
 const begin = async (session: Session) => {

@@ -6,21 +6,23 @@ import { listen, notStored, type Session, tryLater } from './session'
 /** So many threads come at a time: the page is drawn in between, and the device writes once for all of them. */
 const PAGE = 30
 
-/** The threads that the cloud has in a later version than this device, the newest first. */
+/** The threads that the cloud has in a later version than this device, those first that changed last. */
 const missing = ({ versions, useless, deleting, writing }: Session) => {
   const known = threadsByName()
   const isHere = (version: number, thread?: Thread) => !!thread && (isApart(thread) || thread.sentTs! >= version)
   return [...versions]
     .filter(([name, version]) => version > 0 && useless.get(name) !== version && !isHere(version, known.get(name)))
     .filter(([name]) => !deleting.has(name) && !writing.has(name))
-    .sort(([a], [b]) => (a < b ? 1 : -1))
+    .sort(([, a], [, b]) => b - a)
 }
 
 /** Brings these threads as the cloud has them now. */
 const bring = async (session: Session, names: string[], again = false) => {
-  const { live, at } = session
+  const { live, at, versions, useless } = session
   const trees = await Promise.all(names.map(async name => (await live.get(at(`threads/${name}`))).val()))
   const found = names.map((name, place): [string, unknown] => [name, trees[place]]).filter(([, tree]) => tree)
+  // What went without an end of its version is not looked for again.
+  for (const [place, name] of names.entries()) if (!trees[place]) useless.set(name, versions.get(name)!)
   if (!(await takeThreads(session, found, again))) throw notStored()
 }
 

@@ -11,8 +11,10 @@ import type { Session } from './session'
 export const isApart = (thread: Thread) => getThreadKind(thread) === 'cofre' || !!thread.unsent?.apart
 
 /** The thread that the cloud holds under this name. */
-export const threadOf = (syncId: string, tree: unknown): Thread =>
-  wholeThread({ ...(fromCloud(tree) as Partial<Thread>), syncId })
+export const threadOf = (syncId: string, tree: unknown): Thread => {
+  const { fromTs, ...record } = fromCloud(tree) as Partial<Thread>
+  return wholeThread({ ...record, syncId })
+}
 
 /** The same for what is taken in: one record that nobody can read holds up no other. */
 const readThread = (syncId: string, tree: unknown): Thread | null => {

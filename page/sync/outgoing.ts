@@ -1,3 +1,4 @@
+import { now } from '../kernel/clock'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { joinThreads } from '../threads/join'
@@ -85,11 +86,13 @@ export const sendThread = async (session: Session, thread: Thread): Promise<void
     version = theirs.sentTs!
   }
   const { id, unsent, ...fields } = joined
-  const next = { ...toCloud(fields), sentTs: version + 1 }
+  const sentTs = Math.max(now(), version + 1)
+  // The access rules refuse it when another version has come in between.
+  const next = { ...toCloud(fields), sentTs, fromTs: version || null }
   if (isTooBig(next)) throw Object.assign(new Error('The thread is too big for one write'), { name: 'TooBig' })
   writing.add(syncId)
   try {
-    await live.update(at(), { [`threads/${syncId}`]: next, [`versions/${syncId}`]: version + 1 })
+    await live.update(at(), { [`threads/${syncId}`]: next, [`versions/${syncId}`]: sentTs })
     if (!session.ended) await takeThreads(session, [[syncId, next]])
   } catch (error) {
     if (session.ended || !/permission/i.test((error as Error).message)) throw error

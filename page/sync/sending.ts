@@ -19,10 +19,11 @@ const told = new WeakSet<Thread | Session>()
 const tooBig = new WeakMap<Thread, number>()
 
 /** What the cloud has yet to hear, whoever was to tell it. What is being written to the device now comes after that. */
-const unsentThreads = ({ changed }: Session) =>
+const unsentThreads = ({ changed, writing }: Session) =>
   state.threads.filter(
     thread =>
       (thread.unsent || !thread.sentTs) &&
+      !writing.has(thread.syncId!) &&
       (changed.has(thread) || !isUnwritten(thread)) &&
       tooBig.get(thread) !== thread.updatedTs &&
       isSyncable(thread),
@@ -94,6 +95,15 @@ const sendAll = async (session: Session) => {
   await Promise.all(Array.from({ length: TOGETHER }, work))
   void bringMissing(session)
   if (failed || (!isFull && unsentThreads(session).length)) tryLater(session, () => void send(session))
+}
+
+/**
+ * Sends what can go in this very moment, for a page that is being closed does nothing after it. What fails has the next
+ * round.
+ */
+export const sendAtOnce = (session: Session, failed: () => void) => {
+  if (!session.online || !session.begun) return
+  for (const thread of unsentThreads(session)) sendThread(session, thread).catch(failed)
 }
 
 /** Sends what was changed and deleted here. One round at a time: what comes meanwhile has the next. */

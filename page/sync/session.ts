@@ -27,7 +27,7 @@ export interface Session {
   begun: boolean
   /** The last erasure of the whole account that this device has followed. */
   wiped: number
-  /** The version of each thread in the cloud, by its name: a number that grows by one, negative once it was deleted. */
+  /** The version of each thread in the cloud, by its name: a number that grows, and is negative once it was deleted. */
   versions: Map<string, number>
   /** Threads may be here whose versions the cloud has no more, which it is to get again. */
   isThinned: boolean

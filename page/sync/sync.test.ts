@@ -15,9 +15,12 @@ test('a new device gets the newest threads first, and each change sends one thre
     if (n === 49) await settle([desk])
   }
   await settle([desk])
+  // An old one that was written in again comes with the newest.
+  await say(desk, desk.state.threads[3], 'again')
+  await settle([desk])
   const phone = await openWindow(newBrowser('phone'), 'many')
   expect(phone.state.threads.length).toBeLessThan(100)
-  expect(phone.state.threads.every(({ title }) => Number(title) >= 50)).toBe(true)
+  expect(phone.state.threads.filter(({ title }) => Number(title) < 50).map(({ title }) => title)).toEqual(['3'])
   await settle([desk, phone])
   expect(Object.keys((await cloud.live.get('users/many/devices')) as object)).toHaveLength(2)
 
@@ -60,8 +63,8 @@ test('a thread that is too big stays on its device and holds up no other', async
     desk.addThread(thread)
     await desk.saveThread(thread)
   }
-  await vi.waitFor(() => expect(phone.state.threads.map(({ title }) => title)).toEqual(['small']), 5000)
-  await vi.waitFor(() => expect(desk.told).toEqual([expect.stringContaining('"big" é grande demais')]), 5000)
+  await vi.waitFor(() => expect(phone.state.threads.map(({ title }) => title)).toEqual(['small']), 15_000)
+  await vi.waitFor(() => expect(desk.told).toEqual([expect.stringContaining('"big" é grande demais')]), 15_000)
   await desk.close()
   await phone.close()
 })

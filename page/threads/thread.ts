@@ -101,7 +101,10 @@ export interface Thread {
   mcpAgentOn?: boolean
   mcpTrust?: 'manual' | 'auto'
   onbSeed?: boolean
-  /** Which version of it the cloud has, as far as this device knows: a number that grows by one; absent until it had one. */
+  /**
+   * Which version of it the cloud has, as far as this device knows: the time of its sending, or one more than the version
+   * before where a clock is slow. Absent until it had one.
+   */
   sentTs?: number
   /** Messages that were taken out, by their `mid`, with the time: an absence alone says nothing to other devices. */
   removed?: Record<string, number>
