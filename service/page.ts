@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import { extname, join, sep } from 'node:path'
 import { promisify } from 'node:util'
-import { brotliCompress, gzip } from 'node:zlib'
+import { brotliCompress, constants, gzip } from 'node:zlib'
 import type { Settings } from './settings'
 
 const TYPES: Record<string, string> = {
@@ -61,7 +61,11 @@ const previewPolicy = [
   `sandbox allow-scripts allow-forms allow-modals allow-popups`,
 ].join('; ')
 
-const PACKINGS = { br: promisify(brotliCompress), gzip: promisify(gzip) }
+/** The first who asks waits for the packing, and the best one takes seconds for a large file. */
+const brotli = (bytes: Buffer) =>
+  promisify(brotliCompress)(bytes, { params: { [constants.BROTLI_PARAM_QUALITY]: bytes.length > 1_000_000 ? 9 : 11 } })
+
+const PACKINGS = { br: brotli, gzip: promisify(gzip) }
 
 interface File {
   type: string

@@ -46,5 +46,7 @@ export const decodeText = (bytes: Uint8Array): string => {
 /** Bytes of a picture, a program or the like decode to marks that no text holds. */
 export const isBinary = (text: string) => {
   const start = text.slice(0, 4000)
-  return start.includes('\0') || (start.match(/[\x01-\x08\x0e-\x1a\x1c-\x1f\x7f-\x9f]/g)?.length ?? 0) > start.length / 100
+  return (
+    start.includes('\0') || (start.match(/[\x01-\x08\x0e-\x1a\x1c-\x1f\x7f-\x9f]/g)?.length ?? 0) > start.length / 100
+  )
 }

@@ -3,17 +3,14 @@ import { cellsOf, type Piece, rowsOf } from './pdf-lines'
 /** Pages with more pieces are drawings. */
 const MAX_PIECES = 20_000
 
-const median = (values: number[]) => [...values].sort((a, b) => a - b)[Math.floor(values.length / 2)] ?? 0
+/** The value that this part of all others stays below. */
+const upTo = (part: number, values: number[]) => [...values].sort((a, b) => a - b)[Math.floor(values.length * part)]
 
-/** Running text fills its column and has several words a line; a table's cells don't. */
+/** Running text fills its lines, with several words in each; a table's cells don't. */
 const isProse = (side: Piece[]) => {
-  const left = Math.min(...side.map(({ x }) => x))
-  const width = Math.max(...side.map(piece => piece.x + piece.width)) - left
-  return (
-    side.length >= 4 &&
-    median(side.map(piece => piece.width)) > 0.6 * width &&
-    median(side.map(({ text }) => text.split(/\s+/).length)) >= 3
-  )
+  const widths = side.map(({ width }) => width)
+  const words = side.map(({ text }) => text.split(/\s+/).length)
+  return side.length >= 4 && upTo(0.5, widths) > 0.75 * upTo(0.9, widths) && upTo(0.5, words) >= 4
 }
 
 /** Text that runs on beside other text, and not row by row: its lines stand where they like. */
@@ -56,6 +53,34 @@ interface Band {
   pieces: Piece[]
 }
 
+/** The place at which most of the cells begin. */
+const edgeOf = (cells: Piece[]) => {
+  const counts = new Map<number, number>()
+  for (const { x } of cells) counts.set(Math.round(x / 3), (counts.get(Math.round(x / 3)) ?? 0) + 1)
+  return 3 * ([...counts].sort((a, b) => b[1] - a[1])[0]?.[0] ?? 0)
+}
+
+/**
+ * From where to where the columns of a band reach. Titles above them and tables below them stand apart, and keep to
+ * other edges.
+ */
+const reachOf = (cells: Piece[], middle: number) => {
+  const edges = [edgeOf(cells.filter(({ x }) => x < middle)), edgeOf(cells.filter(({ x }) => x >= middle))]
+  const isOwn = (group: Piece[]) => {
+    const right = group.filter(({ x }) => x >= middle)
+    const [side, edge] = right.length ? [right, edges[1]] : [group, edges[0]]
+    return side.filter(({ x, height }) => Math.abs(x - edge) < height).length >= side.length / 2
+  }
+  const groups: Piece[][] = []
+  for (const cell of cells) {
+    const last = groups.at(-1)?.at(-1)
+    if (last && last.y - cell.y < 1.7 * Math.max(last.height, cell.height)) groups.at(-1)!.push(cell)
+    else groups.push([cell])
+  }
+  const own = groups.filter(isOwn).flat()
+  return { top: (own[0]?.y ?? 0) + 2, bottom: (own.at(-1)?.y ?? 0) - 2 }
+}
+
 /** Cuts text into the parts that are read one after another: a title over two columns, the left one, the right one. */
 export const columnsOf = (pieces: Piece[], depth = 0): Piece[][] => {
   const all = depth < 4 && pieces.length < MAX_PIECES ? rowsOf(pieces).flatMap(cellsOf) : []
@@ -74,11 +99,15 @@ export const columnsOf = (pieces: Piece[], depth = 0): Piece[][] => {
 
   const out: Piece[][] = [[]]
   for (const band of bands) {
-    const isLeft = ({ x }: Piece) => x < middle
-    const isRight = ({ x }: Piece) => x >= middle
+    const { top, bottom } = reachOf(band.cells, middle)
+    const within = ({ y }: Piece) => y <= top && y >= bottom
+    const isLeft = (piece: Piece) => piece.x < middle && within(piece)
+    const isRight = (piece: Piece) => piece.x >= middle && within(piece)
     const [left, right] = [band.cells.filter(isLeft), band.cells.filter(isRight)]
     if ((isProse(left) && isProse(right)) || isApart(left, right)) {
-      out.push(...[isLeft, isRight].flatMap(side => columnsOf(band.pieces.filter(side), depth + 1)), [])
+      out.at(-1)!.push(...band.pieces.filter(({ y }) => y > top))
+      out.push(...[isLeft, isRight].flatMap(side => columnsOf(band.pieces.filter(side), depth + 1)))
+      out.push(band.pieces.filter(({ y }) => y < bottom))
     } else out.at(-1)!.push(...band.pieces)
   }
   return out
