@@ -230,7 +230,7 @@ test('another answer takes the place of a reply, which stays when none comes', a
     asked.breakOff()
   }
   await page.getByTitle('Nova resposta').last().click()
-  await page.getByText(/^Erro ao conectar: A resposta foi cortada no meio/).waitFor()
+  await page.getByText(/^Erro ao conectar: A resposta da API parou no meio/).waitFor()
   await reads('Primeira versão.')
   const half = answersHalf('Terc')
   await page.getByTitle('Nova resposta').last().click()
@@ -279,7 +279,7 @@ test('a reply that breaks off never passes for a whole one', async () => {
   const asked = await half
   await reads('Até aqui veio.')
   asked.breakOff()
-  await reads('Erro ao conectar: A resposta foi cortada no meio. Tente novamente.')
+  await reads('Erro ao conectar: A resposta da API parou no meio. Tente novamente.')
   await reads('Até aqui veio.')
   await expect.poll(() => conversation(page).locator('.code-block').innerText()).toBe('const metade = 1')
   await replyEnds(page)

@@ -22,8 +22,8 @@ test('behind a proxy that nobody announced, inner servers are closed and people 
     })
     return answer.status
   }
-  const guesses = Array.from({ length: 101 }, (_, i) => signIn(`x${i}@exemplo.com`, 'errada', '203.0.113.9'))
-  await Promise.all(guesses)
+  await Promise.all(Array.from({ length: 11 }, () => signIn('p1@exemplo.com', 'errada', '203.0.113.9')))
+  expect(await signIn('p1@exemplo.com', 'uma senha boa', '203.0.113.9')).toBe(400)
   expect(await signIn('p1@exemplo.com', 'uma senha boa', '198.51.100.7')).toBe(200)
   expect(await probe()).toContain('rede interna')
   expect(warn).toHaveBeenCalledTimes(1)

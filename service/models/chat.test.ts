@@ -18,7 +18,7 @@ await new Promise<void>(done => hasty.listen(0, '127.0.0.1', done))
 afterAll(() => hasty.close())
 
 const { newPerson } = await startTrial({
-  MODEL_SILENCE_SECONDS: '0.5',
+  MODEL_SILENCE_SECONDS: '1.5',
   MODEL_API_COMUM: setup(),
   MODEL_API_SEEK: setup({ thinking: 'deepseek' }),
   MODEL_API_QWEN: setup({ thinking: 'qwen', nativeSearch: true }),

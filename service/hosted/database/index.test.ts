@@ -379,6 +379,7 @@ test('nobody reads so much at once that it would fill the memory, but every part
   expect(await status('.json?orderBy="$key"')).toBe(413)
   expect(await status('/threads.json?orderBy="i"&startAt=0')).toBe(413)
   expect(await status('/threads.json?orderBy="i"&limitToLast=5')).toBe(200)
+  expect(await status('.json?shallow=true')).toBe(200)
 })
 
 test('a session ends soon after its token was revoked', async () => {

@@ -2,8 +2,9 @@ import { randomBytes } from 'node:crypto'
 import { type Parts, readNow } from './connection'
 import { contentOf, parseQuery, select } from './query'
 import { partsOf, type Wanted } from './requests'
+import { keysAt } from './tree'
 import { newLane, refusalOf } from './turns'
-import { isMap, isTooMuch, parsePath, Refusal, type Value, withLists } from './value'
+import { isTooMuch, parsePath, Refusal, type Value, withLists } from './value'
 
 const STATUS = {
   permission_denied: 401,
@@ -73,12 +74,13 @@ export const answerRest = async (request: Request, parts: Parts): Promise<Respon
       if (query && shallow) throw new Refusal('invalid', 'shallow can not be combined with a query')
       const value = await turns.read(lane, async (): Promise<Value | null> => {
         await requests.allowRead(auth, path, records)
+        const keys = shallow ? await keysAt(records, path) : []
+        if (keys.length) return Object.fromEntries(keys.map(key => [key, true]))
         return query
           ? contentOf(await select(records, path, query))
           : JSON.parse(Buffer.concat(await readNow(await records.find(path))).toString())
       })
-      if (shallow && isMap(value)) return Response.json(Object.fromEntries(Object.keys(value).map(key => [key, true])))
-      return Response.json(params.get('format') === 'export' ? value : withLists(value))
+      return Response.json(shallow || params.get('format') === 'export' ? value : withLists(value))
     }
 
     const body = request.method === 'DELETE' ? 'null' : await bodyOf(request, requests.longest(auth))
