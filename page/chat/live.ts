@@ -21,18 +21,40 @@ const shown = new WeakMap<Element, Shown>()
 /** In a block that grows: the node before its last item, which is the only one that still changes. */
 const standing = new WeakMap<Element, ChildNode | null>()
 
+const ROWS = 40
+
+/**
+ * A browser lays out a whole table for each new row. One that grows long goes on in another one below it, with columns of
+ * the same widths, and only that one is laid out again.
+ */
+const nextTable = (body: Element) => {
+  const table = body.closest('table')!
+  if (!table.querySelector('colgroup')) {
+    const cells = [...table.querySelectorAll<HTMLElement>('th')]
+    const widths = cells.map(cell => `<col style="width: ${(100 * cell.offsetWidth) / table.offsetWidth}%">`)
+    table.style.cssText = `table-layout: fixed; width: max(100%, ${table.offsetWidth}px)`
+    table.insertAdjacentHTML('afterbegin', `<colgroup>${widths.join('')}</colgroup>`)
+  }
+  const next = table.cloneNode() as HTMLElement
+  next.append(table.querySelector('colgroup')!.cloneNode(true), document.createElement('tbody'))
+  table.after(next)
+  return next.lastElementChild!
+}
+
 const growBlock = (element: Element, before: Block, now: Block) => {
-  const host = element.querySelector('.code-block, tbody, .md-next-list') ?? element
   const last = before.items.length - 1
-  let from = 0
-  if (
+  const isLonger =
     standing.has(element) &&
     last < now.items.length &&
     before.items.every((item, at) => at === last || item === now.items[at])
-  ) {
+  if (!isLonger) for (const table of element.querySelectorAll('table + table')) table.remove()
+  let host = [...element.querySelectorAll('.code-block, tbody, .md-next-list')].at(-1) ?? element
+  let from = 0
+  if (isLonger) {
     const keep = standing.get(element)
     while (host.lastChild && host.lastChild !== keep) host.lastChild.remove()
     from = last
+    if (host.matches('tbody') && host.children.length >= ROWS) host = nextTable(host)
   } else host.replaceChildren()
   host.insertAdjacentHTML('beforeend', now.items.slice(from, -1).join(''))
   standing.set(element, host.lastChild)

@@ -33,7 +33,8 @@ const stream = (name: string, text: string, steps: number) => {
   const best = Array<number>(steps).fill(Number.POSITIVE_INFINITY)
   for (let round = 0; round < ROUNDS; round++) {
     const host = document.createElement('div')
-    host.style.width = '736px'
+    host.className = 'prose'
+    host.style.width = '640px'
     document.body.append(host)
     const show = renderers[name](host)
     for (let step = 0; step < steps; step++) {
