@@ -103,6 +103,13 @@ test('the buttons of a reply do what they say', async () => {
   await page.getByText('Resposta copiada!').waitFor()
   await expect.poll(clipboard).toMatch(/^# Plano[\s\S]*- Segunda\n\nUm plano inteiro\.$/)
 
+  // Over plain http, as a phone at home has it, browsers offer no clipboard.
+  await page.evaluate(() => Object.defineProperty(navigator, 'clipboard', { value: undefined, configurable: true }))
+  await code.getByRole('button', { name: 'Copy' }).click()
+  await promptBox(page).press('Control+V')
+  await expect.poll(() => promptBox(page).inputValue()).toBe(CODE)
+  await page.evaluate(() => Reflect.deleteProperty(navigator, 'clipboard'))
+
   const options = reply().locator('.sel-list')
   const steps = reply().locator('.md-next-panel')
   await promptBox(page).fill('Antes')

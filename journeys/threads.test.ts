@@ -73,7 +73,7 @@ test('the local model gets a private branch that shares nothing with its origin'
   await open('Viagem')
   const choose = async () => {
     await page.getByRole('button', { name: /^Texto · / }).click()
-    await page.locator('#providerSelector').selectOption({ label: 'Qwen Local' })
+    await page.getByRole('group', { name: 'Qwen Local' }).getByRole('option').first().click()
   }
   await choose()
   await dialog().getByRole('button', { name: 'Cancelar' }).click()
@@ -86,7 +86,7 @@ test('the local model gets a private branch that shares nothing with its origin'
   await title().fill('Só aqui')
   await title().press('Enter')
   await page.getByRole('button', { name: /^Texto · Qwen Local/ }).click()
-  await expect.poll(() => page.locator('#providerSelector').isDisabled()).toBe(true)
+  await expect.poll(() => page.getByRole('listbox').getByRole('group').count()).toBe(1)
   await page.keyboard.press('Escape')
   await back()
   await card('Só aqui').getByText('Ramo de: Viagem').waitFor()

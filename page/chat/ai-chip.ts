@@ -2,7 +2,7 @@ import { newMenu } from '../kernel/menu'
 import './ai-chip.css'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
-import { html } from '../kernel/markup'
+import { html, redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { newTable, type Piece, pieces } from '../kernel/table'
 import {
@@ -12,7 +12,7 @@ import {
   getCurrentProvider,
   getProviderById,
 } from '../models/providers'
-import { chooseModel, chooseProvider, isImageMode, modelSelect, providerSelect } from '../models/selectors'
+import { chooseProvider, isImageMode } from '../models/selectors'
 import { oferecerRamoPrivado } from '../threads/branch'
 import { needsKind, setThreadKind } from '../threads/kind'
 import {
@@ -26,6 +26,7 @@ import {
 } from '../threads/modes'
 import { activeThread, getThreadKind, type Thread } from '../threads/thread'
 import { EFFORTS, type Effort, effortWebSalvo, onEffortChange } from './effort'
+import { focusModel, modelList } from './model-list'
 
 const MODES = { texto: 'Texto', codigo: 'Código', imagem: 'Imagem' }
 
@@ -34,19 +35,14 @@ const capital = (text: string) => text[0].toUpperCase() + text.slice(1)
 /** Choices about the next prompt that features add, and what the chip says of them. */
 export const aiChoices = newTable<Piece & { says?: () => string | undefined }>()
 
-/** What the next prompt goes to, in a few words. */
+/** What the next prompt goes to, in a few words. A phone has room for the model alone. */
 const summary = () => {
   const provider = isImageMode() ? getCurrentImageProvider() : getCurrentProvider()
-  const model = isImageMode() ? getCurrentImageModel() : getCurrentModel()
-  return [
-    t(MODES[state.currentMode]),
-    provider?.name,
-    model !== provider?.name && model,
-    capital(effortWebSalvo()),
-    ...aiChoices.rows.map(choice => choice.says?.()),
-  ]
-    .filter(Boolean)
-    .join(' · ')
+  const model = (isImageMode() ? getCurrentImageModel() : getCurrentModel()) || provider?.name
+  const before = [t(MODES[state.currentMode]), model !== provider?.name && provider?.name].filter(Boolean)
+  const after = [capital(effortWebSalvo()), ...aiChoices.rows.map(choice => choice.says?.())].filter(Boolean)
+  if (!model) return [...before, ...after].join(' · ')
+  return html`<span class="besides">${before.join(' · ')} · </span>${model}<span class="besides"> · ${after.join(' · ')}</span>`
 }
 
 /**
@@ -59,7 +55,6 @@ const pickProvider = (id: string) => {
   if (!thread || !leavesCloud) return chooseProvider(id)
   // Nothing was said yet: the thread itself can be the private one.
   if (needsKind(thread)) return setThreadKind('cofre')
-  menu.toggle(false)
   void oferecerRamoPrivado(thread)
 }
 
@@ -101,14 +96,13 @@ const popover = () => {
     ([mode]) => mode !== 'imagem' || isImageMode() || (!vault && state.localSettings.imageProviders.length > 0),
   )
   return html`<div class="ai-popover" role="group" aria-label="Modo, IA e ferramentas">
+    ${modelList(pickProvider, () => menu.toggle(false))}
     <label class="ai-row"><span>Modo</span>
       <select class="field" @change=${(event: Event) => onModeChange(value(event) as Thread['mode'])}>
         ${modes.map(([mode, name]) => html`<option value=${mode} .selected=${mode === state.currentMode}>${t(name)}</option>`)}
       </select>
     </label>
     ${isImageMode() ? imageRows() : ''}
-    <fieldset class="ai-row" ?disabled=${vault}><span>IA</span>${providerSelect(pickProvider)}</fieldset>
-    <div class="ai-row"><span>Modelo</span>${modelSelect(chooseModel)}</div>
     <label class="ai-row"><span>Effort</span>
       <select class="field" @change=${(event: Event) => onEffortChange(value(event) as Effort)}>
         ${EFFORTS.map(one => html`<option value=${one} .selected=${one === effortWebSalvo()}>${capital(one)}</option>`)}
@@ -124,7 +118,10 @@ export const aiChip = () => html`<div class="ai-config">
     class="chip"
     title="Modo, IA e ferramentas"
     aria-expanded=${menu.open}
-    @click=${() => menu.toggle()}
+    @click=${() => {
+      menu.toggle()
+      if (menu.open) redraw(focusModel)
+    }}
   >${icon('sliders-horizontal')}<span class="cut">${summary()}</span></button>
   ${menu.open ? popover() : ''}
 </div>`

@@ -88,12 +88,17 @@ export const dialogs = () =>
     ),
   )
 
+/** The first paragraph of a text is its title; the rest explains it, calmly. */
+const said = (text: string): Pick<Dialog, 'title' | 'look' | 'body'> => {
+  const [title, ...rest] = text.split('\n\n')
+  return { title, look: 'says', body: rest.length ? () => html`<p class="muted">${rest.join('\n\n')}</p>` : undefined }
+}
+
 /** Says something that must not be missed, and waits until it was read. */
 export const tell = (text: string) =>
   new Promise<void>(done => {
     const leave = openDialog({
-      title: text,
-      look: 'says',
+      ...said(text),
       footer: () => html`<button class="btn go" autofocus @click=${() => leave()}>OK</button>`,
       onClose: done,
     })
@@ -104,8 +109,7 @@ export const sure = (text: string, yes = t('Continuar'), danger = false) =>
   new Promise<boolean>(done => {
     let answer = false
     const leave = openDialog({
-      title: text,
-      look: 'says',
+      ...said(text),
       footer: () => html`
         <button class="btn" ?autofocus=${danger} @click=${() => leave()}>Cancelar</button>
         <button

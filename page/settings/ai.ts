@@ -1,11 +1,31 @@
 import { BACKEND_URL } from '../account/settings'
 import { html, redraw } from '../kernel/markup'
+import { services } from '../kernel/services'
 import { apiDirectory } from '../models/directory'
 import { loadUserFeatures } from '../models/features'
+import { settingsApiEdit } from './api-editor'
 import { ownApis } from './apis'
-import { settingsTabs } from './dialog'
+import { openSettingsModal, settingsTabs } from './dialog'
 import { modeRows } from './modes'
 import { settingsApisListRefresh } from './own-apis'
+
+declare module '../kernel/services' {
+  interface Services {
+    /** Only where there is a backend that keeps the person's own APIs. */
+    settings?: {
+      /** Opens the form for another one. */
+      addApi(): void
+    }
+  }
+}
+if (BACKEND_URL) {
+  services.settings = {
+    addApi() {
+      openSettingsModal('ia')
+      settingsApiEdit()
+    },
+  }
+}
 
 /** The account's features were asked for and didn't come. */
 let unreachable = false

@@ -1,0 +1,97 @@
+import './model-list.css'
+import { icon } from '../kernel/icon'
+import { html, nothing } from '../kernel/markup'
+import { services } from '../kernel/services'
+import { state } from '../kernel/state'
+import {
+  getCurrentImageModel,
+  getCurrentImageProvider,
+  getCurrentModel,
+  getCurrentProvider,
+  getProviderModels,
+} from '../models/providers'
+import { chooseModel, isImageMode } from '../models/selectors'
+import type { Provider } from '../models/settings'
+import { activeThread, getThreadKind } from '../threads/thread'
+
+const currentProvider = () => (isImageMode() ? getCurrentImageProvider() : getCurrentProvider())
+
+/** The APIs of the mode that shows. A Vault thread has this device's own, and no other. */
+const offered = (): Provider[] => {
+  if (isImageMode()) return state.localSettings.imageProviders
+  const current = getCurrentProvider()
+  return getThreadKind(activeThread()) === 'cofre' && current ? [current] : state.localSettings.providers
+}
+
+/** The arrows go through the list; a letter goes to the next entry that begins with it. */
+const walk = (event: KeyboardEvent) => {
+  const entries = [...(event.currentTarget as Element).querySelectorAll('button')]
+  const at = entries.indexOf(document.activeElement as HTMLButtonElement)
+  const { key } = event
+  const steps: Record<string, number> = { ArrowDown: at + 1, ArrowUp: at - 1, Home: 0, End: entries.length - 1 }
+  const begins = (entry: Element) => !!entry.textContent?.trim().toLowerCase().startsWith(key.toLowerCase())
+  const next =
+    key in steps
+      ? entries[steps[key]]
+      : key.length === 1 && /\S/.test(key) && !event.ctrlKey && !event.metaKey
+        ? [...entries.slice(at + 1), ...entries.slice(0, at)].find(begins)
+        : undefined
+  if (next || key in steps) event.preventDefault()
+  next?.focus()
+}
+
+/**
+ * Every model that the next prompt can go to, by API. `pickProvider` takes over another API, or doesn't; `leave` runs once
+ * something was picked.
+ */
+export const modelList = (pickProvider: (id: string) => void, leave: () => void) => {
+  const current = currentProvider()
+  const model = isImageMode() ? getCurrentImageModel() : getCurrentModel()
+
+  const pick = (provider: Provider, id: string) => {
+    if (provider !== current) pickProvider(provider.id)
+    if (provider === currentProvider()) chooseModel(id)
+    leave()
+  }
+
+  const group = (provider: Provider) => {
+    const isCurrent = provider === current
+    const models = getProviderModels(provider)
+    // An API that doesn't tell all its models may have a chosen one that is on no list.
+    const all = isCurrent && model && !models.includes(model) ? [...models, model] : models
+    return html`<div role="group" aria-label=${provider.name}>
+      <h3>${provider.name}</h3>
+      ${(all.length ? all : ['']).map(id => {
+        const isChosen = isCurrent && id === model
+        return html`<button
+          role="option"
+          aria-selected=${isChosen}
+          tabindex=${isChosen ? 0 : -1}
+          @click=${() => pick(provider, id)}
+        ><span class="cut">${id || provider.name}</span>${isChosen ? icon('check') : nothing}</button>`
+      })}
+    </div>`
+  }
+
+  const list = offered()
+  const none = isImageMode() ? html`Nenhuma API de imagem` : html`Nenhum provedor`
+  return html`<div class="model-list" @keydown=${walk}>
+    <div role="listbox" aria-label="Modelo">${list.map(group)}</div>
+    ${list.length ? nothing : html`<p class="faint">${none}</p>`}
+    ${
+      services.settings
+        ? html`<button
+            class="add"
+            @click=${() => {
+              leave()
+              services.settings?.addApi()
+            }}
+          >${icon('plus')}<span>Adicionar API</span></button>`
+        : nothing
+    }
+  </div>`
+}
+
+/** Puts the focus on the chosen model, so that the arrows go on from there. */
+export const focusModel = () =>
+  document.querySelector<HTMLElement>('.model-list :is([aria-selected="true"], .add)')?.focus()
