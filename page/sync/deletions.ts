@@ -144,7 +144,8 @@ const obey = async (session: Session, wiped: number) => {
   session.wiped = wiped
   clock.least = wiped + 1
   services.sync?.foldersChanged()
-  await buryThreads(session)
+  // At the start it is not known yet what the cloud has.
+  if (session.begun) await buryThreads(session)
   await storage.set(wipedKey(session), JSON.stringify({ wiped }))
 }
 

@@ -48,13 +48,13 @@ export const bringMissing = (session: Session): Promise<void> => {
       session.isBehind = false
       await bringPages(session)
     }
-    if (missing(session).length) tryLater(session, () => void bringMissing(session))
+    if (missing(session).length) tryLater(session, bringMissing)
   }
   session.fetching ??= work()
     .catch(error => {
       if (!session.online || session.ended) return
       console.error('[Velmora sync] falha ao baixar threads', error)
-      tryLater(session, () => void bringMissing(session))
+      tryLater(session, bringMissing)
     })
     .finally(() => {
       session.fetching = undefined

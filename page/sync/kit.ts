@@ -20,6 +20,8 @@ export const cloud = {
   port: 0,
   /** By how much its clock is wrong. */
   skew: 0,
+  /** The connections since its start. */
+  sockets: new Set<Socket>(),
   /** Ends it as a power failure does, and starts it again: what was not stored by then is lost. */
   restart: async () => {},
 }
@@ -48,22 +50,21 @@ const startCloud = async () => {
   const store = await openStore(folder)
   let run = { isOver: false }
   let server: Server
-  const sockets = new Set<Socket>()
   const start = async () => {
     run = { isOver: false }
     const now = () => Date.now() + cloud.skew
     const verify = async (uid: string) => ({ uid, token: {} })
     const quotaOf = (uid: string) => (uid === 'full' ? 20_000 : QUOTA)
     cloud.live = await openLiveDatabase({ store: storeOfRun(store, run), rules, verify, quotaOf, now })
-    server = createServer().on('connection', socket => sockets.add(socket))
+    server = createServer().on('connection', socket => cloud.sockets.add(socket))
     cloud.live.attach(server)
     await once(server.listen(cloud.port, '127.0.0.1'), 'listening')
     cloud.port = (server.address() as AddressInfo).port
   }
   const end = () => {
     run.isOver = true
-    for (const socket of sockets) socket.destroy()
-    sockets.clear()
+    for (const socket of cloud.sockets) socket.destroy()
+    cloud.sockets.clear()
     return new Promise(done => server.close(done))
   }
   cloud.restart = async () => {
@@ -297,7 +298,7 @@ export const expectRest = (windows: Window[]) => {
 }
 
 export const settle = (windows: Window[], timeout = 10_000) =>
-  vi.waitFor(() => expectRest(windows), { timeout, interval: 50 })
+  vi.waitFor(() => expectRest(windows), { timeout, interval: 100 })
 
 export const say = (window: Window, thread: Thread, content: string) => {
   thread.messages.push(window.newMessage({ role: 'user', content, ts: Date.now() }))

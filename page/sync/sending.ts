@@ -94,16 +94,14 @@ const sendAll = async (session: Session) => {
   }
   await Promise.all(Array.from({ length: TOGETHER }, work))
   void bringMissing(session)
-  if (failed || (!isFull && unsentThreads(session).length)) tryLater(session, () => void send(session))
+  if (failed || (!isFull && unsentThreads(session).length)) tryLater(session, send)
 }
 
-/**
- * Sends what can go in this very moment, for a page that is being closed does nothing after it. What fails has the next
- * round.
- */
+/** Sends the last changes in this very moment: a page that is being closed does nothing after it. */
 export const sendAtOnce = (session: Session, failed: () => void) => {
   if (!session.online || !session.begun) return
-  for (const thread of unsentThreads(session)) sendThread(session, thread).catch(failed)
+  const last = unsentThreads(session).filter(thread => session.changed.has(thread))
+  for (const thread of last.slice(-TOGETHER)) sendThread(session, thread).catch(failed)
 }
 
 /** Sends what was changed and deleted here. One round at a time: what comes meanwhile has the next. */

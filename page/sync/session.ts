@@ -48,6 +48,8 @@ export interface Session {
   /** What runs now: changes on their way up, threads on their way down. */
   sending?: Promise<void>
   fetching?: Promise<void>
+  /** What failed and waits to be tried again. */
+  retrying: Set<(session: Session) => Promise<void>>
   /** The live database no longer tells of changes, and won't by itself. */
   interrupted(error: Error): void
   onOnline: (() => void)[]
@@ -74,6 +76,7 @@ export const openSession = ({ live, db }: Hosted, uid: string, interrupted: Sess
     folders: { present: new Map(), buried: new Map() },
     deleting: new Map(),
     changed: new Set(),
+    retrying: new Set(),
     interrupted,
     onOnline: [],
     onEnd: [],
@@ -107,9 +110,14 @@ export const endSession = (session: Session) => {
 
 export const notStored = () => new Error('The device stores nothing')
 
-/** Tries something that failed once more after a minute. */
-export const tryLater = (session: Session, work: () => void) => {
-  const retry = setTimeout(work, 60_000)
+/** Tries something that failed once more after a minute, however often it has failed meanwhile. */
+export const tryLater = (session: Session, work: (session: Session) => Promise<void>) => {
+  if (session.retrying.has(work)) return
+  session.retrying.add(work)
+  const retry = setTimeout(() => {
+    session.retrying.delete(work)
+    void work(session)
+  }, 60_000)
   session.onEnd.push(() => clearTimeout(retry))
 }
 

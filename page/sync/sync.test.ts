@@ -1,7 +1,7 @@
 import * as client from 'firebase/database'
 import { expect, test, vi } from 'vitest'
 import type { Thread } from '../threads/thread'
-import { begin, cloud, growing, newBrowser, openWindow, prepare, remove, say, settle } from './kit'
+import { begin, cloud, growing, newBrowser, openWindow, pause, prepare, remove, say, settle } from './kit'
 
 prepare()
 
@@ -53,6 +53,46 @@ test('a new device gets the newest threads first, and each change sends one thre
   await desk.close()
   await phone.close()
 })
+
+/** THREADS=5000 measures with more. */
+const MANY = Number(process.env.THREADS ?? 1000)
+
+test(`with ${MANY} threads a start with nothing new reads their versions, and an edit sends one thread`, async () => {
+  const record = (n: number) => ({
+    title: `${n}`,
+    kind: 'sync',
+    sentTs: Date.now(),
+    updatedTs: Date.now(),
+    bornId: n + 1,
+  })
+  const message = { mid: 'm', role: 'user', content: 'x'.repeat(2000) }
+  const changes: Record<string, unknown> = {}
+  for (let n = 0; n < MANY; n++) {
+    const name = `vx_abcdef_${n.toString(36).padStart(8, '0')}_abcdefg`
+    const thread = { ...record(n), messages: [message] }
+    Object.assign(changes, { [`users/all/threads/${name}`]: thread, [`users/all/versions/${name}`]: thread.sentTs })
+  }
+  await cloud.live.update(changes)
+  const browser = newBrowser('desk')
+  browser.slowness = 0
+  const first = await openWindow(browser, 'all')
+  await vi.waitFor(() => expect(first.state.threads).toHaveLength(MANY), { timeout: 60_000, interval: 100 })
+  await pause(200)
+  await first.close()
+
+  cloud.sockets.clear()
+  const desk = await openWindow(browser, 'all')
+  await vi.waitFor(() => desk.sync.confirmInCloud(), 15_000)
+  const [socket] = cloud.sockets
+  expect(socket.bytesWritten).toBeLessThan(MANY * 60)
+  const before = socket.bytesRead
+  const [thread] = desk.state.threads
+  thread.title = 'other'
+  await desk.saveThread(thread)
+  await vi.waitFor(() => expect(thread.unsent).toBeUndefined(), 15_000)
+  expect(socket.bytesRead - before).toBeLessThan(4000)
+  await desk.close()
+}, 120_000)
 
 test('a thread that is too big stays on its device and holds up no other', async () => {
   const desk = await openWindow(newBrowser('desk'), 'big')
