@@ -1,9 +1,9 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
-import { dirname, join, resolve } from 'node:path'
+import { dirname, join } from 'node:path'
 import type { Plugin } from 'vite'
+import { read, sources } from './words.ts'
 
-const page = resolve(import.meta.dirname, '../../page')
 const pictures = join(dirname(createRequire(import.meta.url).resolve('lucide-static/package.json')), 'icons')
 
 /** What stands between the <svg> tags of an icon's file. */
@@ -24,9 +24,9 @@ export const icons = (): Plugin => ({
     if (id !== '\0icons') return
     const known = new Set(readdirSync(pictures).map(file => file.replace(/\.svg$/, '')))
     const used = new Set<string>()
-    for (const file of readdirSync(page, { recursive: true, encoding: 'utf8' })) {
-      if (!/(?<!\.test)\.ts$/.test(file)) continue
-      const source = readFileSync(join(page, file), 'utf8')
+    for (const file of sources()) {
+      if (!/^(page|common)\/.*(?<!\.test)\.ts$/.test(file)) continue
+      const source = read(file)
       for (const [, name] of source.matchAll(/'(?:fa-)?([a-z][a-z0-9-]*)'/g)) if (known.has(name)) used.add(name)
       for (const [, names] of source.matchAll(/`([a-z0-9\s-]+)`/g))
         for (const name of names.split(/\s+/))

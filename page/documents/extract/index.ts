@@ -43,7 +43,8 @@ export const readFileContent = async (
         wait()
         if ('done' in data) onProgress?.(data.done)
         else if ('piece' in data) text += data.piece
-        else resolve({ ...data.result, text: data.result.text === null ? null : text })
+        // The PDF reader greets whoever began its thread, too.
+        else if ('result' in data) resolve({ ...data.result, text: data.result.text === null ? null : text })
       }
       worker.onerror = () => resolve({ text: null, category, reason: REASONS.notLoaded })
       worker.postMessage(file)
