@@ -9,6 +9,9 @@ export default defineConfig({
   root: resolve(import.meta.dirname, 'page'),
   plugins: [contract(), icons(), words()],
   build: {
+    rolldownOptions: {
+      input: ['index.html', 'side/thread.html'].map(name => resolve(import.meta.dirname, 'page', name)),
+    },
     outDir: resolve(import.meta.dirname, 'dist/page'),
     emptyOutDir: true,
     target: 'es2022',

@@ -97,7 +97,10 @@ export const servePage = (folder: string, settings: Settings) => {
 
   return async (request: Request): Promise<Response | null> => {
     const { pathname } = new URL(request.url)
-    const file = files.get(pathname === '/' ? '/index.html' : pathname)
+    // What stands behind /t/ names a published thread, which its page asks for.
+    const file = files.get(
+      pathname === '/' ? '/index.html' : pathname.startsWith('/t/') ? '/side/thread.html' : pathname,
+    )
     if (!file || !['GET', 'HEAD'].includes(request.method)) return null
     const headers = new Headers({
       'Content-Type': file.type,

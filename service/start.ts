@@ -21,6 +21,7 @@ import { addImages } from './models/image'
 import { openModels } from './models/offer'
 import { addOwnApis } from './models/own-apis'
 import { servePage } from './page'
+import { addPublishing } from './publishing'
 import { type Settings, SetupError } from './settings'
 import { claimFolder, openStore } from './store'
 
@@ -140,6 +141,7 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
     addOwnApis(app, backend, models)
     addChat(app, backend, models, await openKnowledge(app, backend, models))
     await addImages(app, backend, models)
+    await addPublishing(app, backend)
     if (identity) app.route('/', identity.routes)
   }
   app.all('*', async c => {

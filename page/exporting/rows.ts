@@ -61,7 +61,7 @@ const source = ({ title, url = '' }: { title?: string; url?: string }) => {
     : words
 }
 
-const vxExportFontes = ({ sources, knowledge }: ChatMessage) => {
+const vxExportFontes = ({ sources, knowledge }: Partial<ChatMessage>) => {
   const parts = [
     list(t('Fontes consultadas na web'), (sources ?? []).map(source)),
     list(
@@ -73,7 +73,7 @@ const vxExportFontes = ({ sources, knowledge }: ChatMessage) => {
 }
 
 /** What somebody said; nothing when that is nothing. */
-export const conversationRow = (message: ChatMessage) => {
+export const conversationRow = (message: Partial<ChatMessage>) => {
   const body = vxExportRich(message.content ?? '')
   if (!body.trim() && !message.resumo) return ''
   const side = message.role === 'user' ? 'user' : 'ai'

@@ -1,6 +1,7 @@
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
+import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { cloudProviderId, getCurrentProvider, getProviderById, onCatalogo } from '../models/providers'
 import type { Provider } from '../models/settings'
@@ -44,6 +45,7 @@ export const setThreadKind = (kind: ThreadKind) => {
   const thread = activeThread()
   if (!thread) return
   thread.kind = kind
+  if (kind === 'cofre') services.publishing?.withdraw(thread)
   // Pictures are only made in the cloud.
   if (kind === 'cofre' && thread.mode === 'imagem') thread.mode = 'texto'
   void saveThread(thread)

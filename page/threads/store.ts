@@ -274,6 +274,7 @@ export const dropThread = async (thread: Thread) => {
   const home = homes.get(thread)
   homes.delete(thread)
   state.threads = state.threads.filter(one => one !== thread)
+  services.publishing?.withdraw(thread)
   if (!home) return
   const { key } = home
   dropping.add(key)

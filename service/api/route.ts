@@ -57,6 +57,20 @@ type Handler<R extends Route> =
     ? (input: v.InferOutput<Body>, caller: Caller, context: Context) => Answer | Response | Promise<Answer | Response>
     : never
 
+const limited = (maxSize: number) =>
+  bodyLimit({
+    maxSize,
+    onError() {
+      throw new Refusal(413, 'O pedido é grande demais.')
+    },
+  })
+
+const readBody = async <Body extends v.GenericSchema>(c: Context, body: Body) => {
+  const read = v.safeParse(body, await c.req.json().catch(() => undefined), { message: unclear.message })
+  if (!read.success) throw new Refusal(400, read.issues[0].message)
+  return read.output
+}
+
 /** Does what a route of `common/` promises, for a signed-in person. It may also give a response of its own. */
 export const post = <R extends Route>(
   app: Hono,
@@ -78,19 +92,19 @@ export const post = <R extends Route>(
       c.set('caller', { ...identity, member })
       await next()
     },
-    bodyLimit({
-      maxSize: limit,
-      onError() {
-        throw new Refusal(413, 'O pedido é grande demais.')
-      },
-    }),
+    limited(limit),
     async (c: Context<Session>) => {
-      const read = v.safeParse(body, await c.req.json().catch(() => undefined), { message: unclear.message })
-      if (!read.success) throw new Refusal(400, read.issues[0].message)
-      const result = await handle(read.output, c.get('caller'), c)
+      const result = await handle(await readBody(c, body), c.get('caller'), c)
       return result instanceof Response ? result : c.json(result ?? {})
     },
   )
+
+/** The same for anybody, with an account or without. */
+export const postForAll = <Body extends v.GenericSchema>(
+  app: Hono,
+  { path, body }: Route<Body>,
+  handle: (input: v.InferOutput<Body>, context: Context) => Promise<Response>,
+) => app.post(path, limited(1024), async c => handle(await readBody(c, body), c))
 
 /** What a person hears of a failure. The service's own faults are logged, without the request's content. */
 export const refusalOf = (error: unknown, what: string): Refusal => {

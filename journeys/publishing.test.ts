@@ -1,0 +1,94 @@
+import type { Page } from 'playwright-core'
+import { beforeAll, expect, test } from 'vitest'
+import { conversation, newThread, replyEnds, send } from './conversation'
+import { ana, newDevice, type Running, signUp, startVelmora, temporaryFolder } from './kit'
+import { says, startScriptedApi } from './scripted-api'
+
+let service: Running
+let page: Page
+let reader: Page
+let link = ''
+
+beforeAll(async () => {
+  const api = await startScriptedApi()
+  api.answer = asked => says(`Sobre **${asked.question}**:\n\n| a | b |\n|-|-|\n| 1 | 2 |`)(asked)
+  service = await startVelmora({
+    VELMORA_DATA: temporaryFolder(),
+    MODEL_API_NUVEM: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: ['modelo-a'] }),
+  })
+  page = await (await newDevice()).newPage()
+  reader = await (await newDevice({ locale: 'en-GB' })).newPage()
+  await signUp(page, service.url, ana, service.invite)
+})
+
+const ask = async (text: string) => {
+  await send(page, text)
+  await conversation(page).getByText(`Sobre ${text}:`).waitFor()
+  await replyEnds(page)
+}
+const openLinkDialog = async () => {
+  await page.getByRole('button', { name: 'Mais ações' }).click()
+  await page.getByRole('button', { name: 'Link público', exact: true }).click()
+}
+const publish = async () => {
+  await openLinkDialog()
+  await page.getByRole('button', { name: 'Ativar link público' }).click()
+  await page.getByRole('button', { name: 'Atualizar conteúdo' }).waitFor()
+  return page.locator('#pubThLink').inputValue()
+}
+const closeDialog = () => page.getByRole('button', { name: 'Fechar' }).last().click()
+/** What somebody without an account sees under the link. */
+const seen = async () => {
+  await reader.goto(link)
+  await reader.locator('#vxPubLoading').waitFor({ state: 'detached' })
+  return reader.locator('#vxPubRoot').innerText()
+}
+
+test('a published thread is read without an account, as it was at its last refresh, until its link is turned off', async () => {
+  await newThread(page, 'Lisboa')
+  await ask('o castelo')
+  link = await publish()
+  await closeDialog()
+  await page.getByTitle('Thread com link público ativo').waitFor()
+  expect(await seen()).toMatch(/Read-only[\s\S]*o castelo/)
+  expect(await reader.locator('td').allInnerTexts()).toEqual(['1', '2'])
+  expect(await reader.title()).toBe('Lisboa · Velmora')
+
+  await ask('o museu')
+  expect(await seen()).not.toContain('o museu')
+  await page.getByTitle('Thread com link público ativo').click()
+  await page.getByRole('button', { name: 'Atualizar conteúdo' }).click()
+  await page.getByText('Link público atualizado.').waitFor()
+  expect(await seen()).toContain('o museu')
+
+  await page.getByRole('button', { name: 'Desativar link' }).click()
+  await page.getByText('Link público desativado.').waitFor()
+  expect(await seen()).toContain('Invalid or disabled link')
+  await expect.poll(() => page.getByTitle('Thread com link público ativo').count()).toBe(0)
+})
+
+test('a thread that goes into the Vault or is deleted has no readers any more, also after a time without connection', async () => {
+  link = await publish()
+  await closeDialog()
+  await page.getByRole('button', { name: 'Sincronizada' }).first().click()
+  await expect.poll(seen).toContain('Invalid or disabled link')
+  await openLinkDialog()
+  await page.getByText('Threads em Modo Cofre não podem ter link público:').waitFor()
+  await page.getByRole('button', { name: 'OK' }).click()
+
+  await newThread(page, 'Porto')
+  await ask('a ponte')
+  link = await publish()
+  await closeDialog()
+  await page.getByRole('button', { name: 'Voltar', exact: true }).first().click()
+  await page.context().setOffline(true)
+  const card = page.getByLabel('Porto', { exact: true })
+  await card.hover()
+  await card.getByTitle('Arquivar ou excluir').click()
+  await card.getByRole('button', { name: /Excluir/ }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Excluir' }).click()
+  await expect.poll(() => card.count()).toBe(0)
+  expect(await seen()).toContain('a ponte')
+  await page.context().setOffline(false)
+  await expect.poll(seen).toContain('Invalid or disabled link')
+})

@@ -1,0 +1,86 @@
+import './dialog.css'
+import { copyText } from '../chat/actions'
+import { openDialog, tell } from '../kernel/dialog'
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { html, redraw } from '../kernel/markup'
+import { coopToast } from '../kernel/notice'
+import { getThreadKind, type Thread } from '../threads/thread'
+import { isPrivate, publicThreadLink, publicThreadPublish, publicThreadUnpublish } from './links'
+
+/** What the person is told of a thread that may not be published. */
+const refusal = (thread: Thread) =>
+  getThreadKind(thread) === 'cofre'
+    ? t('Threads em Modo Cofre não podem ter link público:\no conteúdo delas nunca sai deste aparelho.')
+    : t('Este é um ramo privado.\n\nPara publicar, use a thread de origem, que é Sincronizada.')
+
+/** Lets the person publish a thread, renew what its readers see, and turn the link off. */
+export const openPublicThreadModal = (thread: Thread) => {
+  // A link from before can still be turned off.
+  if (isPrivate(thread) && !thread.publicToken) return void tell(refusal(thread))
+  let busy = false
+  let error = ''
+  let copied = false
+
+  const during = async (work: () => Promise<unknown>, done: string) => {
+    busy = true
+    error = ''
+    redraw()
+    try {
+      await work()
+      coopToast(done)
+    } catch (problem) {
+      error = (problem as Error).message
+    }
+    busy = false
+    redraw()
+  }
+  const publish = () =>
+    during(
+      () => publicThreadPublish(thread),
+      thread.publicToken ? t('Link público atualizado.') : t('Link público ativado.'),
+    )
+  const turnOff = async () => {
+    await during(() => publicThreadUnpublish(thread), t('Link público desativado.'))
+    if (!thread.publicToken) close()
+  }
+  const copy = async () => {
+    document.querySelector<HTMLInputElement>('#pubThLink')?.select()
+    if (!(await copyText(publicThreadLink(thread.publicToken!)))) return
+    copied = true
+    redraw()
+    setTimeout(() => {
+      copied = false
+      redraw()
+    }, 1500)
+  }
+
+  const published = (token: string) => html`
+    <p>Esta thread está pública (somente leitura). Quem tiver o link vê o conteúdo — sem precisar de conta.</p>
+    <div class="row">
+      <input class="field" id="pubThLink" readonly aria-label="Link público" .value=${publicThreadLink(token)} />
+      <button class="btn go" @click=${copy}>${icon(copied ? 'check' : 'copy')}<span>${copied ? t('Copiado!') : t('Copiar')}</span></button>
+    </div>
+    <div class="row">
+      ${
+        isPrivate(thread)
+          ? ''
+          : html`<button class="btn grow" ?disabled=${busy} @click=${publish}>${icon('refresh-cw')}<span>Atualizar conteúdo</span></button>`
+      }
+      <button class="btn grow off" ?disabled=${busy} @click=${turnOff}>${icon('link-2-off')}<span>Desativar link</span></button>
+    </div>`
+
+  const closed = () => html`
+    <p>Ative para gerar um link que qualquer pessoa pode abrir, somente leitura, sem criar conta.</p>
+    <p><strong>O conteúdo sai do ambiente privado: qualquer pessoa com o link poderá ler.</strong></p>
+    <p>O link mostra o conteúdo de agora (snapshot). Você pode atualizar ou desativar quando quiser.</p>
+    <button class="btn go" ?disabled=${busy} @click=${publish}>${icon('globe')}<span>Ativar link público</span></button>`
+
+  const close = openDialog({
+    title: t('Link público da thread'),
+    look: 'publishing',
+    body: () => html`${thread.publicToken ? published(thread.publicToken) : closed()}
+      ${error ? html`<p class="says-bad" role="alert">${error}</p>` : ''}`,
+    footer: () => html`<button class="btn" @click=${() => close()}>Fechar</button>`,
+  })
+}

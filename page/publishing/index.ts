@@ -1,0 +1,46 @@
+import { onAccount } from '../account/lifetime'
+import { BACKEND_URL } from '../account/settings'
+import { threadActions, threadHeader } from '../chat/header'
+import { icon } from '../kernel/icon'
+import { html } from '../kernel/markup'
+import { services } from '../kernel/services'
+import { state } from '../kernel/state'
+import { activeThread, type Thread } from '../threads/thread'
+import { takeAway, withdraw } from './links'
+
+declare module '../kernel/services' {
+  interface Services {
+    /** Threads that strangers may read. */
+    publishing?: {
+      /** Takes a thread's public copy away for good, at once or with the next connection. The caller saves. */
+      withdraw(thread: Thread): void
+    }
+  }
+}
+services.publishing = { withdraw }
+
+const openDialog = async (thread: Thread) => (await import('./dialog')).openPublicThreadModal(thread)
+
+threadActions.add({
+  name: 'publish',
+  order: 70,
+  icon: 'globe',
+  label: 'Link público',
+  act: openDialog,
+  when: () => !!BACKEND_URL,
+})
+
+threadHeader.add({
+  name: 'public',
+  order: 20,
+  view() {
+    const thread = activeThread()
+    if (!thread?.publicToken) return ''
+    return html`<button class="chip accent thread-kind-badge" id="publicThreadBadge" title="Thread com link público ativo" @click=${() => openDialog(thread)}>
+      ${icon('globe')}<span>Pública</span>
+    </button>`
+  },
+})
+
+onAccount({ name: 'publishing', order: 50, shown: takeAway })
+addEventListener('online', () => state.currentUser && takeAway())

@@ -1,0 +1,28 @@
+import type { PublicMessage } from '../../common/publishing'
+import { type ChatMessage, hasFailed, storedForm } from '../threads/message'
+import type { Thread } from '../threads/thread'
+
+/** A card as text: strangers get no markup. */
+const textOf = (markup: string) =>
+  [...new DOMParser().parseFromString(markup, 'text/html').body.children]
+    .map(part => part.textContent.trim())
+    .filter(Boolean)
+    .join('\n\n')
+
+const isPublic = (message: ChatMessage) =>
+  ['user', 'ai'].includes(message.role) &&
+  !message.inactive &&
+  !message.isWorkspaceContext &&
+  !message.isCofreBlock &&
+  !hasFailed(message)
+
+/** What strangers may read of a thread: what was said and still stands, and nothing that only the program needed. */
+export const publicMessages = (thread: Thread): PublicMessage[] =>
+  thread.messages
+    .filter(isPublic)
+    .map(storedForm)
+    .map(({ role, isHtml, estrutura, content = '' }) => ({
+      role: role as PublicMessage['role'],
+      content: isHtml && !estrutura ? textOf(content) : content,
+    }))
+    .filter(({ content }) => content.trim())

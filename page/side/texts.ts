@@ -1,0 +1,44 @@
+const PT = {
+  carregando: 'Carregando…',
+  naoEncontrada: 'Link inválido ou desativado',
+  naoEncontradaSub: 'O dono da thread pode ter desativado o link público. Peça um link novo.',
+  readMore: 'Criar minha conta gratuita',
+  somenteLeitura: 'Somente leitura',
+}
+
+const TR: Record<string, typeof PT> = {
+  en: {
+    carregando: 'Loading…',
+    naoEncontrada: 'Invalid or disabled link',
+    naoEncontradaSub: 'The thread owner may have turned off the public link. Ask for a new one.',
+    readMore: 'Create my free account',
+    somenteLeitura: 'Read-only',
+  },
+  es: {
+    carregando: 'Cargando…',
+    naoEncontrada: 'Enlace inválido o desactivado',
+    naoEncontradaSub: 'El dueño del hilo pudo desactivar el enlace público. Pide uno nuevo.',
+    readMore: 'Crear mi cuenta gratuita',
+    somenteLeitura: 'Solo lectura',
+  },
+  zh: {
+    carregando: '加载中…',
+    naoEncontrada: '链接无效或已停用',
+    naoEncontradaSub: '线程所有者可能已关闭公共链接，请索取新链接。',
+    readMore: '创建我的免费账户',
+    somenteLeitura: '只读',
+  },
+  ru: {
+    carregando: 'Загрузка…',
+    naoEncontrada: 'Недействительная или отключённая ссылка',
+    naoEncontradaSub: 'Владелец треда мог отключить публичную ссылку. Запросите новую.',
+    readMore: 'Создать бесплатный аккаунт',
+    somenteLeitura: 'Только чтение',
+  },
+}
+
+/** What this page says itself, in the browser's language: it loads too little to know the program's words. */
+export const textsFor = (language = '') => TR[language.slice(0, 2).toLowerCase()] ?? PT
+
+/** These stay as they are: strangers of all languages know them. */
+export const FIXED = { theme: 'Theme', note: 'public thread · read-only', made: 'Made with Velmora · ' }

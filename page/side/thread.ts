@@ -1,0 +1,73 @@
+import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
+import { type PublicThreadSnapshot, readPublicThread } from '../../common/publishing'
+import { conversationRow } from '../exporting/rows'
+import { draw, html, nothing } from '../kernel/markup'
+import { FIXED, textsFor } from './texts'
+
+/* A published thread, for anybody who has its link. Nothing of the program itself starts here. */
+
+const root = document.getElementById('vxPubRoot')!
+const texts = textsFor(navigator.language)
+
+const show = (title: string, view: unknown) => {
+  document.title = `${title} · Velmora`
+  root.replaceChildren()
+  draw(root, view)
+}
+
+const notFound = () =>
+  show(
+    texts.naoEncontrada,
+    html`<p class="vx-notice"><b>${texts.naoEncontrada}</b>${texts.naoEncontradaSub}<a href="/" target="_blank" rel="noopener">Velmora</a></p>`,
+  )
+
+const switchTheme = () => {
+  const { dataset } = document.documentElement
+  const isDark = dataset.theme ? dataset.theme === 'dark' : matchMedia('(prefers-color-scheme: dark)').matches
+  dataset.theme = isDark ? 'light' : 'dark'
+}
+
+const thread = ({ token, title, desc, updatedAt, messages }: PublicThreadSnapshot) => html`
+  <header class="vx-bar">
+    <span class="vx-bar-name"><span>Vel</span><span>mora</span></span>
+    <span class="vx-bar-tag">#${token.slice(0, 8)}</span>
+    <span class="vx-bar-actions">
+      <button class="vx-theme" id="vxTema" title=${FIXED.theme} aria-label=${FIXED.theme} @click=${switchTheme}>◐</button>
+    </span>
+  </header>
+  <main class="vx-wrap">
+    <section class="vx-head">
+      <h1>${title}</h1>
+      ${desc ? html`<p class="vx-desc">${desc}</p>` : nothing}
+      <div class="vx-chips">
+        <span class="vx-chip">${texts.somenteLeitura}</span>
+        <span class="vx-chip vx-chip-plain">${messages.length} ✉</span>
+        ${updatedAt ? html`<span class="vx-chip vx-chip-plain">${updatedAt}</span>` : nothing}
+      </div>
+      <span class="vx-readonly">${FIXED.note}</span>
+    </section>
+    <section class="vx-chat">${unsafeHTML(messages.map(conversationRow).join(''))}</section>
+    <footer class="vx-made">
+      ${FIXED.made}<a href="/" target="_blank" rel="noopener">${texts.readMore}</a>
+    </footer>
+  </main>`
+
+const start = async () => {
+  const token = location.pathname.match(/\/t\/([A-Za-z\d]+)/)?.[1] ?? new URLSearchParams(location.search).get('token')
+  if (!token) return notFound()
+  document.getElementById('vxPubLoading')!.textContent = texts.carregando
+  try {
+    const answer = await fetch(readPublicThread.path, {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json' },
+      body: JSON.stringify({ token }),
+    })
+    const snapshot = await answer.json()
+    if (!answer.ok || !snapshot.token) return notFound()
+    show(snapshot.title || 'Thread', thread(snapshot))
+  } catch {
+    notFound()
+  }
+}
+
+void start()

@@ -1,0 +1,77 @@
+import { randomBytes } from 'node:crypto'
+import { promisify } from 'node:util'
+import { gunzip, gzip } from 'node:zlib'
+import type { Hono } from 'hono'
+import { type PublicThreadSnapshot, publishThread, readPublicThread, unpublishThread } from '../../common/publishing'
+import { type Backend, post, postForAll, Refusal } from '../api/route'
+
+const pack = promisify(gzip)
+const unpack = promisify(gunzip)
+
+/** The largest thread, in bytes of text. */
+const LARGEST = 4 * 1024 * 1024
+/** What the copies of one account may take, packed. */
+const ROOM = 100 * 1024 * 1024
+
+/** The public copies of threads. Each is stored as it is sent: packed, since strangers read it on phones. */
+export const addPublishing = async (app: Hono, backend: Backend) => {
+  const { store } = backend
+  await store.execute(
+    `create table if not exists published (
+      token text primary key, uid text not null, thread text not null, copy blob not null, unique (uid, thread)
+    ) strict`,
+  )
+
+  /** The token of a thread's copy, the same for whoever of its owner's devices asks first. */
+  const tokenFor = async (uid: string, thread: string, known: string | null) => {
+    const results = await store.batch(
+      [
+        // Older threads have another number on each device: there the copy is found by its token.
+        {
+          sql: `update published set thread = ? where uid = ? and token = ?
+            and not exists (select 1 from published where uid = ? and thread = ?)`,
+          args: [thread, uid, known, uid, thread],
+        },
+        {
+          sql: `insert into published values (?, ?, ?, x'') on conflict (uid, thread) do nothing`,
+          args: [randomBytes(16).toString('hex'), uid, thread],
+        },
+        { sql: 'select token from published where uid = ? and thread = ?', args: [uid, thread] },
+      ],
+      'write',
+    )
+    return String(results[2].rows[0].token)
+  }
+
+  post(app, backend, publishThread, { limit: LARGEST }, async ({ threadId, token: known, ...sent }, { uid }) => {
+    const token = await tokenFor(uid, threadId, known)
+    const { title, desc, updatedAt, messages } = sent
+    const copy = await pack(JSON.stringify({ token, title, desc, updatedAt, messages } satisfies PublicThreadSnapshot))
+    const { rowsAffected } = await store.execute({
+      sql: `update published set copy = ? where token = ? and uid = ?
+        and ? + (select coalesce(sum(length(copy)), 0) from published where uid = ? and token <> ?) <= ?`,
+      args: [copy, token, uid, copy.length, uid, token, ROOM],
+    })
+    if (!rowsAffected) {
+      throw new Refusal(413, 'Suas threads públicas já ocupam todo o espaço. Desative um link antigo e tente de novo.')
+    }
+    return { token }
+  })
+
+  post(app, backend, unpublishThread, {}, async ({ token }, { uid }) => {
+    await store.execute({ sql: 'delete from published where token = ? and uid = ?', args: [token, uid] })
+  })
+
+  postForAll(app, readPublicThread, async ({ token }, c) => {
+    const { rows } = await store.execute({
+      sql: 'select copy from published where token = ? and length(copy) > 0',
+      args: [token],
+    })
+    if (!rows.length) throw new Refusal(404, 'Link inválido ou desativado')
+    const copy = new Uint8Array(rows[0].copy as ArrayBuffer)
+    const headers = { 'Content-Type': 'application/json', 'Cache-Control': 'no-store', Vary: 'Accept-Encoding' }
+    return /\bgzip\b/.test(c.req.header('accept-encoding') ?? '')
+      ? new Response(copy, { headers: { ...headers, 'Content-Encoding': 'gzip' } })
+      : new Response(new Uint8Array(await unpack(copy)), { headers })
+  })
+}
