@@ -1,4 +1,5 @@
 import type { IncomingMessage } from 'node:http'
+import type { Settings } from './settings'
 
 /** Set by this service on every request, over whatever the caller says of itself. */
 export const ADDRESS = 'x-velmora-address'
@@ -17,18 +18,18 @@ export const addressOf = ({ headers, socket }: IncomingMessage) =>
 
 const LOOPBACK = /^(::ffff:)?127\.|^::1$/
 
-export const isForwarded = ({ headers }: IncomingMessage) =>
+const isForwarded = ({ headers }: IncomingMessage) =>
   Object.keys(headers).some(name => /^(forwarded|x-forwarded-.+|x-real-ip)$/.test(name))
 
 /** Whether somebody called this machine by a name that only others use for it. */
-export const hasForeignName = ({ headers }: IncomingMessage) =>
+const hasForeignName = ({ headers }: IncomingMessage) =>
   !/^((.+\.)?localhost|127\.[\d.]+|\[::1\]|)(:\d+)?$/i.test(headers.host ?? '')
 
 /**
  * Writes down whom a request comes from. A proxy's word counts where it was announced, and from this very machine, where
  * nobody else passes requests on.
  */
-export const markAddress = (request: IncomingMessage, proxied: boolean) => {
+const markAddress = (request: IncomingMessage, proxied: boolean) => {
   const peer = request.socket.remoteAddress ?? ''
   const forwarded = String(request.headers['x-forwarded-for'] ?? '')
   const address = ((proxied || LOOPBACK.test(peer)) && forwarded.split(',').pop()!.trim()) || peer
@@ -38,4 +39,23 @@ export const markAddress = (request: IncomingMessage, proxied: boolean) => {
   }
   request.rawHeaders.splice(0, Number.POSITIVE_INFINITY, ...kept, ADDRESS, address)
   request.headers[ADDRESS] = address
+}
+
+/**
+ * Receives every request. Without a word about a proxy, the first sign of one ends what only a service of one's own may do:
+ * strangers would reach the inner servers through it.
+ */
+export const receiveFor = (settings: Settings) => {
+  const proxied = settings.VELMORA_PROXY === '1'
+  let known = proxied
+  return (request: IncomingMessage) => {
+    markAddress(request, proxied)
+    if (known || !(isForwarded(request) || (settings.privateModels && hasForeignName(request)))) return
+    known = true
+    if (settings.MODEL_PRIVATE !== '1') settings.privateModels = false
+    console.warn(
+      'Requests come through a proxy: set VELMORA_PROXY=1, so that callers are told apart. Until then, model APIs in ' +
+        'private networks are only allowed with MODEL_PRIVATE=1.',
+    )
+  }
 }

@@ -6,7 +6,7 @@ export interface Holder {
   drop(): void
 }
 
-const MOST = { network: 128 * 1024 * 1024, all: 512 * 1024 * 1024 }
+const MOST = { network: 256 * 1024 * 1024, all: 768 * 1024 * 1024 }
 
 /** Counts what is unfinished. Where it becomes too much, who holds most of it is dropped. */
 export const watchMemory = (most = MOST) => {

@@ -7,7 +7,7 @@ import { addFeatures } from './api/features'
 import { addInvites, foundingInvite } from './api/invites'
 import { openMembers } from './api/members'
 import { type Backend, newApi, Refusal } from './api/route'
-import { addressOf, hasForeignName, isForwarded, markAddress, networkOf } from './caller'
+import { addressOf, networkOf, receiveFor } from './caller'
 import { type LiveDatabase, openLiveDatabase } from './hosted/database'
 import { QUOTA } from './hosted/database/quotas'
 import { hostedVerifier, type Identity, openIdentity } from './hosted/identity'
@@ -78,18 +78,7 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
     memory.hold(holder, size)
     response.once('close', () => memory.hold(holder, -size))
   }
-  let warned = false
-  const receive = (request: IncomingMessage) => {
-    markAddress(request, settings.VELMORA_PROXY === '1')
-    if (settings.VELMORA_PROXY === '1' || warned) return
-    if (!isForwarded(request) && !(settings.privateModels && hasForeignName(request))) return
-    warned = true
-    if (settings.MODEL_PRIVATE !== '1') settings.privateModels = false
-    console.warn(
-      'Requests come through a proxy: set VELMORA_PROXY=1, so that callers are told apart. Until then, model APIs in ' +
-        'private networks are only allowed with MODEL_PRIVATE=1.',
-    )
-  }
+  const receive = receiveFor(settings)
   // A page that was left open may ask before everything is ready: it waits.
   const server = createServer(async (request, response) => {
     const answer = await opened
@@ -97,7 +86,6 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
     holdWhile(request, response)
     answer(request, response)
   })
-  server.on('upgrade', receive)
   // The port first: a second start must not touch the data of the one that runs.
   await listen(server, settings)
   const project = settings.FIREBASE_CONFIG
@@ -128,7 +116,10 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
     )
   }
   await giveVersions(live).catch(cantUse)
-  database?.attach(server)
+  if (database) {
+    server.on('upgrade', receive)
+    database.attach(server)
+  }
 
   const backend: Backend = { settings, store, live, verify, members }
   const models = await openModels(settings, store)

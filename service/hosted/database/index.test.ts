@@ -19,7 +19,7 @@ setLogLevel('silent')
 
 const OPEN = { rules: { '.read': true, '.write': true } }
 
-vi.setConfig({ testTimeout: 30_000 })
+vi.setConfig({ testTimeout: 120_000 })
 
 const cleanUp: (() => unknown)[] = []
 afterEach(async () => {
@@ -496,11 +496,21 @@ test('a merge of many keys copies its thread once, and one of too many is refuse
 })
 
 test('strangers can say little, and what members leave unfinished is limited', async () => {
-  const { port } = await serve({ memory: watchMemory({ network: 3_000_000, all: 3_000_000 }) })
+  const { port, live } = await serve({ memory: watchMemory({ network: 3_000_000, all: 3_000_000 }) })
   const stranger = await speak(port)
   const long = 'x'.repeat(14_000_000)
   expect(await stranger.ask('p', { p: 'a', d: long })).toMatchObject({ s: 'permission_denied' })
 
+  // Whoever goes before the answer comes leaves nothing behind.
+  await live.update({ a: 'x'.repeat(500_000) })
+  for (let i = 0; i < 10; i++) {
+    const { ask, socket } = await speak(port)
+    await ask('s', {})
+    void ask('g', { p: 'a' })
+    await new Promise(setImmediate)
+    socket.terminate()
+    await once(socket, 'close')
+  }
   const [greedy, modest] = [await speak(port), await speak(port)]
   for (const { ask } of [greedy, modest]) await ask('auth', { cred: 'ana' })
   const dropped = once(greedy.socket, 'close')

@@ -88,6 +88,7 @@ export const talkOver = (
   }
 
   const send = (message: string | LongMessage) => {
+    if (socket.readyState !== socket.OPEN) return
     if (waitingSize > MOST_WAITING) return socket.terminate()
     waiting.push(message)
     wait(sizeOf(message))
@@ -105,7 +106,7 @@ export const talkOver = (
   let asked = 0
   /** Jobs that have to end before more is read. One may be a sign-in, after which the client may say more. */
   let busy = 0
-  const tooMuch = (size: number) => size > (busy ? LARGEST : longest())
+  const isTooLong = (size: number) => size > (busy ? LARGEST : longest())
 
   const readOn = () => {
     if (socket.isPaused && !busy && asked < MOST_ASKED / 2) socket.resume()
@@ -151,7 +152,7 @@ export const talkOver = (
     if (!expected) {
       // A bare number is the count of frames to come; 0 only keeps the connection open.
       if (/^\d{1,6}$/.test(frame)) expected = Number(frame)
-      else if (tooMuch(frame.length)) tooLong(frame)
+      else if (isTooLong(frame.length)) tooLong(frame)
       else void take(frame)
       isCut = false
       return
@@ -159,7 +160,7 @@ export const talkOver = (
     expected--
     if (!isCut) keep(frame)
     // What is left out is missing for good, even when more is allowed later.
-    isCut ||= tooMuch(kept)
+    isCut ||= isTooLong(kept)
     if (isCut && parts.length > 1) {
       const [beginning] = parts
       forget()
