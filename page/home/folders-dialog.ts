@@ -4,8 +4,7 @@ import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
-import { FOLDER_ICONS } from '../threads/folder'
-import { saveFolders } from '../threads/store'
+import { FOLDER_ICONS, saveFolders } from '../threads/folder'
 
 const COLOURS = ['#7c6ff7', '#3a9b8e', '#c79a3a', '#4a7ab0', '#c17a3a', '#d6688a', '#5fa85f']
 

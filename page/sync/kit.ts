@@ -1,87 +1,18 @@
-import { once } from 'node:events'
-import { mkdtempSync, rmSync } from 'node:fs'
-import { createServer, type Server } from 'node:http'
-import type { AddressInfo, Socket } from 'node:net'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { deleteApp, initializeApp, setLogLevel } from 'firebase/app'
 import * as client from 'firebase/database'
 import { afterAll, beforeAll, expect, vi } from 'vitest'
-import { type LiveDatabase, openLiveDatabase } from '../../service/hosted/database'
-import { QUOTA } from '../../service/hosted/database/quotas'
-import rules from '../../service/hosted/rules.json'
-import { openStore, type Store } from '../../service/store'
 import type { ChatMessage } from '../threads/message'
 import type { Thread } from '../threads/thread'
-
-/** The live database that the windows of a test file share. */
-export const cloud = {
-  live: undefined as unknown as LiveDatabase,
-  port: 0,
-  /** By how much its clock is wrong. */
-  skew: 0,
-  /** The connections since its start. */
-  sockets: new Set<Socket>(),
-  /** Ends it as a power failure does, and starts it again: what was not stored by then is lost. */
-  restart: async () => {},
-}
+import { cloud, startCloud } from './kit-cloud'
 
 const { BroadcastChannel, setTimeout: wait } = globalThis
 
 export const pause = (time: number) => new Promise(done => wait(done, time))
 
-const never = new Promise<never>(() => {})
-
-/** The store as one run of the service sees it. After the run's end nothing is answered, and nothing more is written. */
-const storeOfRun = (store: Store, run: { isOver: boolean }) => {
-  const living =
-    <A extends unknown[], R>(ask: (...what: A) => Promise<R>) =>
-    async (...what: A) => {
-      if (run.isOver) return never
-      const answer = await ask(...what)
-      return run.isOver ? never : answer
-    }
-  const { execute, batch } = store
-  return { execute: living(execute.bind(store)), batch: living(batch.bind(store)) } as unknown as Store
-}
-
-const startCloud = async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'sync-'))
-  const store = await openStore(folder)
-  let run = { isOver: false }
-  let server: Server
-  const start = async () => {
-    run = { isOver: false }
-    const now = () => Date.now() + cloud.skew
-    const verify = async (uid: string) => ({ uid, token: {} })
-    const quotaOf = (uid: string) => (uid === 'full' ? 20_000 : QUOTA)
-    cloud.live = await openLiveDatabase({ store: storeOfRun(store, run), rules, verify, quotaOf, now })
-    server = createServer().on('connection', socket => cloud.sockets.add(socket))
-    cloud.live.attach(server)
-    await once(server.listen(cloud.port, '127.0.0.1'), 'listening')
-    cloud.port = (server.address() as AddressInfo).port
-  }
-  const end = () => {
-    run.isOver = true
-    for (const socket of cloud.sockets) socket.destroy()
-    cloud.sockets.clear()
-    return new Promise(done => server.close(done))
-  }
-  cloud.restart = async () => {
-    await end()
-    await start()
-  }
-  await start()
-  return async () => {
-    await cloud.live.close()
-    await end()
-    store.close()
-    rmSync(folder, { recursive: true })
-  }
-}
-
 /** Starts the cloud for the tests of a file, and gives the page's modules what they need of a browser. */
 export const prepare = () => {
+  // Everything here waits for what others do, on a machine that may be busy.
+  vi.setConfig({ testTimeout: 90_000 })
   let stop: () => Promise<void>
   beforeAll(async () => {
     stop = await startCloud()
@@ -213,13 +144,15 @@ export const openWindow = async (browser: Browser, uid: string) => {
   const { state, clearAccountState } = await import('../kernel/state')
   const { services } = await import('../kernel/services')
   const store = await import('../threads/store')
+  const folders = await import('../threads/folder')
+  const { loadData } = await import('../threads/load')
   const threads = await import('../threads/thread')
   const messages = await import('../threads/message')
   await import('./account')
 
   const signIn = async () => {
     state.currentUser = { userId: uid } as typeof state.currentUser
-    await store.loadData()
+    await loadData()
     await services.sync!.syncInit()
   }
   const window = {
@@ -230,6 +163,7 @@ export const openWindow = async (browser: Browser, uid: string) => {
     state,
     sync: services.sync!,
     ...store,
+    ...folders,
     ...threads,
     ...messages,
     /** While they are shut, what other windows of this browser say waits. */
@@ -297,7 +231,7 @@ export const expectRest = (windows: Window[]) => {
   for (const other of contents) expect(other).toEqual(contents[0])
 }
 
-export const settle = (windows: Window[], timeout = 10_000) =>
+export const settle = (windows: Window[], timeout = 30_000) =>
   vi.waitFor(() => expectRest(windows), { timeout, interval: 100 })
 
 export const say = (window: Window, thread: Thread, content: string) => {

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { giveVersions } from '../../service/hosted/versions'
-import { begin, cloud, growing, newBrowser, openWindow, pause, prepare, remove, say, settle, textsOf } from './kit'
+import { begin, growing, newBrowser, openWindow, pause, prepare, remove, say, settle, textsOf } from './kit'
+import { cloud } from './kit-cloud'
 
 /**
  * Rare moments, forced: a window whose news from the other windows are late, a slow disk, a service whose clock is set

@@ -1,7 +1,8 @@
 import * as client from 'firebase/database'
 import { expect, test, vi } from 'vitest'
 import type { Thread } from '../threads/thread'
-import { begin, cloud, growing, newBrowser, openWindow, pause, prepare, remove, say, settle } from './kit'
+import { begin, growing, newBrowser, openWindow, pause, prepare, remove, say, settle } from './kit'
+import { cloud } from './kit-cloud'
 
 prepare()
 

@@ -1,5 +1,9 @@
+import { now } from '../kernel/clock'
 import { t } from '../kernel/language'
+import { services } from '../kernel/services'
 import { accountState, state } from '../kernel/state'
+import { same } from './changes'
+import { parsed, ready, storageKey, write } from './device'
 
 /** A project of the person's, shown under "Projetos". Threads point to it by its id. */
 export interface Folder {
@@ -32,3 +36,19 @@ accountState(() => ({ folders: [] }))
 export const folderById = (id?: string | null) => state.folders.find(folder => folder.id === id)
 
 export const folderDisplayName = (folder?: Folder | null) => (folder?.name ? t(folder.name) : '')
+
+/** Follows every change of the folders. What came from elsewhere is only stored: `push` is false. */
+export const saveFolders = async (push = true) => {
+  if (!ready()) return
+  const key = storageKey('pendrel-folders')
+  await write([key], ([before]) => {
+    const old = (before && parsed<Folder[]>(key, before)) || DEFAULT_FOLDERS
+    for (const folder of push ? state.folders : []) {
+      const was = old.find(({ id }) => id === folder.id)
+      const { updatedTs } = was ?? folder
+      if (!same({ ...folder, updatedTs }, was)) folder.updatedTs = Math.max(now(), (updatedTs ?? 0) + 1)
+    }
+    return [JSON.stringify(state.folders)]
+  })
+  if (push) services.sync?.foldersChanged()
+}

@@ -1,8 +1,8 @@
 import { onAccount } from '../account/lifetime'
 import { sure } from '../kernel/dialog'
 import { t } from '../kernel/language'
+import { loadData } from './load'
 import { deactivate, keepPrompt } from './open'
-import { loadData } from './store'
 
 /** Reads the account's threads, until the device gives them or the person goes on without. */
 const load = async () => {

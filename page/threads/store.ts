@@ -1,29 +1,14 @@
 import { now } from '../kernel/clock'
-import { iconeLucide } from '../kernel/icon-names'
-import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
-import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
-import { accountState, state } from '../kernel/state'
+import { state } from '../kernel/state'
 import { storage } from '../kernel/storage'
-import { changedFields, noteChanges, printOf, same, stampChanges } from './changes'
-import { DEFAULT_FOLDERS, type Folder } from './folder'
+import { changedFields, noteChanges, printOf, stampChanges } from './changes'
+import { hush, onNews, parsed, ready, storageKey, write } from './device'
 import { becomeThread, joinThreads } from './join'
 import { storedForm } from './message'
 import { getThreadKind, newId, type Thread, threadById, wholeThread } from './thread'
 import { isVirginThread } from './virgin'
-
-declare module '../kernel/state' {
-  interface State {
-    /** The account whose data stands in memory. Until it is the signed-in one, nothing is written. */
-    loadedFor: string | number | null
-  }
-}
-accountState(() => ({ loadedFor: null }))
-
-/** Where the signed-in account keeps a document of this kind on this device. */
-export const storageKey = (base: 'pendrel-threads' | 'pendrel-settings' | 'pendrel-folders') =>
-  `${base}:${state.currentUser?.userId ?? ''}`
 
 /** Where a thread's record stands on the device. */
 interface Home {
@@ -42,9 +27,6 @@ interface Home {
  */
 const homes = new WeakMap<Thread, Home>()
 
-const windows = 'BroadcastChannel' in globalThis ? new BroadcastChannel('velmora') : null
-type News = { keys: string[] }
-
 /** Puts a new thread among the account's. */
 export const addThread = (thread: Thread, first = false) => {
   homes.set(thread, { key: `${storageKey('pendrel-threads')}/${thread.id}`, isNew: true })
@@ -59,36 +41,6 @@ export const onNewsOf = (follow: (thread: Thread, gone: boolean) => void) => voi
 
 const tellOf = (thread: Thread, gone: boolean) => {
   for (const follow of followers) follow(thread, gone)
-}
-
-let complained = 0
-const failed = (error: unknown) => {
-  console.error('Storage save error:', error)
-  if (Date.now() - complained < 10_000) return
-  complained = Date.now()
-  coopToast(t('Não foi possível salvar neste aparelho. Libere espaço e tente de novo; não feche esta janela.'))
-}
-
-const write = async (keys: string[], change: Parameters<typeof storage.change>[1]) => {
-  try {
-    await storage.change(keys, change)
-    windows?.postMessage({ keys } satisfies News)
-    return true
-  } catch (error) {
-    failed(error)
-    return false
-  }
-}
-
-const ready = () => state.currentUser != null && state.loadedFor === state.currentUser.userId
-
-const parsed = <T>(key: string, value: string): T | undefined => {
-  try {
-    return JSON.parse(value)
-  } catch (error) {
-    // It stays where it is: its key is never given again, so nothing overwrites it.
-    console.error('[Velmora] Registro ilegível, deixado como está:', key, error)
-  }
 }
 
 const withoutMessages = (thread: Thread) => JSON.stringify({ ...thread, messages: undefined })
@@ -207,7 +159,7 @@ const refused = new Set<Thread>()
 const storeLater = (threads: Thread[]) => {
   if (!refused.size) {
     setTimeout(() => {
-      complained = Date.now()
+      hush()
       const again = [...refused]
       refused.clear()
       for (const thread of again) void storeAndSend(thread)
@@ -284,82 +236,27 @@ export const dropThread = async (thread: Thread) => {
   await follow({ keys: [key] })
 }
 
-/** Follows every change of the folders. What came from elsewhere is only stored: `push` is false. */
-export const saveFolders = async (push = true) => {
-  if (!ready()) return
-  const key = storageKey('pendrel-folders')
-  await write([key], ([before]) => {
-    const old = (before && parsed<Folder[]>(key, before)) || DEFAULT_FOLDERS
-    for (const folder of push ? state.folders : []) {
-      const was = old.find(({ id }) => id === folder.id)
-      const { updatedTs } = was ?? folder
-      if (!same({ ...folder, updatedTs }, was)) folder.updatedTs = Math.max(now(), (updatedTs ?? 0) + 1)
-    }
-    return [JSON.stringify(state.folders)]
-  })
-  if (push) services.sync?.foldersChanged()
-}
-
 /** What other windows stored while this one was still reading. */
 const missed = new Set<string>()
 
-/**
- * Reads the signed-in account's data. Answers false when the device refused: then what is in memory stays unsaved, and
- * nothing that is stored can be lost.
- */
-export const loadData = async (): Promise<boolean> => {
-  const account = state.currentUser?.userId
-  if (account == null) return false
-  const prefix = `${storageKey('pendrel-threads')}/`
-  try {
-    const [threads, settings, folders] = await Promise.all([
-      storage.all(prefix),
-      storage.all(storageKey('pendrel-settings')),
-      storage.all(storageKey('pendrel-folders')),
-    ])
-    if (state.currentUser?.userId !== account) return false
-    let damaged = 0
-    const kept: Thread[] = []
-    for (const { key, value } of threads) {
-      const stored = readRecord(key, value)
-      if (!stored) {
-        damaged++
-        continue
-      }
-      // A thread that this window already holds stays the same object: a reply may be writing into it.
-      const thread = threadById(stored.record.id) ?? stored.record
-      if (!homes.has(thread)) homes.set(thread, { key, copy: stored.copy, known: withoutMessages(thread) })
-      // Another window may be writing in it by now.
-      if (isVirginThread(thread)) storage.change([key], ([now]) => [now === value ? null : undefined]).catch(failed)
-      else kept.push(thread)
-    }
-    state.threads = kept.sort((a, b) => a.id - b.id)
-    const document = <T>(records: { key: string; value: string }[], key: string) => {
-      const record = records.find(one => one.key === key)
-      return record && parsed<T>(key, record.value)
-    }
-    const stored = document<typeof state.folders>(folders, storageKey('pendrel-folders'))
-    state.folders = (stored ?? structuredClone(DEFAULT_FOLDERS)).map(folder => ({
-      ...folder,
-      icon: iconeLucide(folder.icon),
-    }))
-    services.models?.restoreSettings(document<object>(settings, storageKey('pendrel-settings')))
-    state.loadedFor = account
-    if (damaged) {
-      coopToast(t('{n} threads deste aparelho não puderam ser lidas. Elas foram deixadas como estão.', { n: damaged }))
-    }
-    redraw()
-    void follow({ keys: [...missed] })
-    missed.clear()
-    return true
-  } catch (error) {
-    console.error('[Velmora] Falha ao ler os dados deste aparelho:', error)
-    return false
-  }
+/** Takes up a record that was read from the device, and answers its thread; undefined when nobody can read it. */
+export const adopt = (key: string, value: string): Thread | undefined => {
+  const stored = readRecord(key, value)
+  if (!stored) return
+  // A thread that this window already holds stays the same object: a reply may be writing into it.
+  const thread = threadById(stored.record.id) ?? stored.record
+  if (!homes.has(thread)) homes.set(thread, { key, copy: stored.copy, known: withoutMessages(thread) })
+  return thread
+}
+
+/** Takes up what other windows stored while this one was reading. */
+export const followMissed = () => {
+  void follow({ keys: [...missed] })
+  missed.clear()
 }
 
 /** Another window changed something: take it over. */
-const follow = async ({ keys }: News) => {
+const follow = async ({ keys }: { keys: string[] }) => {
   const prefix = `${storageKey('pendrel-threads')}/`
   for (const key of keys) {
     if (!ready()) {
@@ -395,4 +292,4 @@ const follow = async ({ keys }: News) => {
 /** Takes over what other windows have changed in these threads, if the news of it have yet to come. */
 export const readAgain = (threads: Thread[]) => follow({ keys: threads.flatMap(one => homes.get(one)?.key ?? []) })
 
-if (windows) windows.onmessage = ({ data }: MessageEvent<News>) => void follow(data)
+onNews(follow)
