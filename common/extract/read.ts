@@ -13,7 +13,6 @@ import { BODY, readDOCX } from './docx'
 import { decodeText, isBinary } from './encoding'
 import { readHTML } from './html'
 import { readJSON } from './json'
-import { readXLSX } from './xlsx'
 import { readXML } from './xml'
 import { openPackage } from './zip'
 
@@ -50,6 +49,8 @@ const readPackage = async (bytes: Bytes, name: string, options: ReadingOptions) 
   const { names } = pack
   if (names.some(part => BODY.test(part))) return { category: 'docx' as const, ...(await readDOCX(pack, options)) }
   if (names.includes('xl/workbook.xml')) {
+    // It knows how dozens of countries write their dates, which takes long to start.
+    const { readXLSX } = await import('./xlsx')
     return { category: 'xlsx' as const, ...(await readXLSX(pack, name, options)) }
   }
   throw new Unreadable(PACKAGES.find(([part]) => names.includes(part))?.[1] ?? 'archive')
