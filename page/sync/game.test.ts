@@ -1,0 +1,217 @@
+import { expect, test, vi } from 'vitest'
+import type { ChatMessage } from '../threads/message'
+import type { Thread } from '../threads/thread'
+import { expectRest, growing, newBrowser, openWindow, pause, prepare, remove, settle, type Window } from './kit'
+import { cloud } from './kit-cloud'
+
+/**
+ * GAMES=20 STEPS=1500 SEED=7 node node_modules/vitest/vitest.mjs run --project unit page/sync/game plays more and longer,
+ * and the same steps again.
+ */
+const GAMES = Number(process.env.GAMES ?? 1)
+const STEPS = Number(process.env.STEPS ?? 300)
+const SEED = Number(process.env.SEED ?? 1 + (Date.now() % 100_000))
+const seeds = Array.from({ length: GAMES }, (_, game) => SEED + game)
+/** So many steps lie between two rests, at which everything has to be right. */
+const ROUND = 150
+
+/** So long others may take, on a machine that does much else. */
+const PATIENCE = 300_000
+
+let random = 0
+const below = (most: number) => (random = (random * 48271) % 2147483647) % most
+const oneOf = <T>(list: T[]): T | undefined => list[below(list.length)]
+
+prepare()
+
+const play = async (seed: number) => {
+  random = seed
+  const account = `ana${seed}`
+  const browsers = ['a', 'b', 'c'].map(newBrowser)
+  // The first one has three windows.
+  const windows: Window[] = []
+  for (const browser of [browsers[0], browsers[0], ...browsers]) windows.push(await openWindow(browser, account))
+  /** Every message that somebody was shown as stored, with its time, and those that were deleted knowingly. */
+  const seen = new Map<string, number>()
+  const deleted = new Set<string>()
+  const forget = (threads: Thread[]) => {
+    for (const { mid } of threads.flatMap(({ messages }) => messages)) deleted.add(mid)
+  }
+  const windowsOf = (window: Window) => windows.filter(({ browser }) => browser === window.browser)
+  let step = 0
+
+  const save = async (window: Window, thread: Thread, ...shown: ChatMessage[]) => {
+    if (await window.saveThread(thread)) for (const { mid } of shown) seen.set(mid, thread.updatedTs)
+  }
+  const write = (window: Window, thread: Thread, fields: Partial<ChatMessage>) => {
+    const message = window.newMessage({ role: 'ai', ts: Date.now() + window.browser.skew, ...fields })
+    thread.messages.push(message)
+    return message
+  }
+  const send = (window: Window, thread: Thread) => {
+    thread.activities.push({ summary: `prompt ${step}`, timestamp: '', messageIndex: thread.messages.length })
+    const prompt = write(window, thread, { role: 'user', content: `prompt ${step}` })
+    return save(window, thread, prompt, write(window, thread, { content: `reply ${step}` }))
+  }
+  const replies = new Map<Window, [thread: Thread, reply: ChatMessage]>()
+  const answer = async (window: Window) => {
+    const [thread, reply] = replies.get(window) ?? []
+    if (!thread || !reply) return
+    replies.delete(window)
+    delete reply.isStreaming
+    reply.content = `answer ${step}`
+    await save(window, thread, reply)
+  }
+
+  const deeds: Record<string, (window: Window, thread: Thread) => unknown> = {
+    send,
+    async ask(window, thread) {
+      if (replies.has(window)) return
+      await save(window, thread, write(window, thread, { role: 'user', content: `question ${step}` }))
+      replies.set(window, [thread, growing(write(window, thread, { content: 'half' }))])
+      await window.storeThread(thread)
+    },
+    edit(window, thread) {
+      const message = oneOf(thread.messages)
+      if (message && !message.isStreaming) message.content += ` edited ${step}`
+      return save(window, thread)
+    },
+    tool: (window, thread) =>
+      save(window, thread, write(window, thread, { role: 'mcp', args: { 'a.b/c': [null, {}, []], 1: 'x' } })),
+    rename(window, thread) {
+      thread.title = `title ${step}`
+      return save(window, thread)
+    },
+    archive(window, thread) {
+      thread.archived = !thread.archived
+      return save(window, thread)
+    },
+    rate(window, thread) {
+      thread.ratings[below(thread.messages.length || 1)] = 1 + below(5)
+      return save(window, thread)
+    },
+    rewind(window, thread) {
+      for (const message of thread.messages.slice(below(thread.messages.length + 1))) message.inactive = true
+      return save(window, thread)
+    },
+    takeOut(window, thread) {
+      const at = below(thread.messages.length + 1)
+      if (thread.messages[at]?.isStreaming) return
+      for (const { mid } of thread.messages.splice(at, 1)) deleted.add(mid)
+      return save(window, thread)
+    },
+    remove(window, thread) {
+      // Nobody acts in two windows at once: what the others showed was known too.
+      forget(windowsOf(window).flatMap(({ state }) => state.threads.filter(({ id }) => id === thread.id)))
+      return remove(window, thread)
+    },
+    vault(window, thread) {
+      thread.kind = thread.kind === 'cofre' ? 'sync' : 'cofre'
+      return save(window, thread)
+    },
+    file(window, thread) {
+      thread.folder = oneOf(window.state.folders)?.id ?? null
+      return save(window, thread)
+    },
+  }
+  const others: Record<string, (window: Window) => unknown> = {
+    answer,
+    begin(window) {
+      const thread = window.wholeThread({ id: window.newId(), title: `thread ${step}` })
+      window.addThread(thread)
+      return send(window, thread)
+    },
+    folder({ state, saveFolders }) {
+      const folder = oneOf(state.folders)
+      if (folder && below(2)) folder.name = `folder ${step}`
+      else state.folders.push({ id: `f_${step}`, name: `folder ${step}`, icon: 'folder', color: '' })
+      return saveFolders()
+    },
+    async removeFolder(window) {
+      const { state } = window
+      const gone = oneOf(state.folders)
+      if (!gone) return
+      state.folders = state.folders.filter(folder => folder !== gone)
+      await Promise.all([window.sync.removeFolderFromSync(gone.id), window.saveFolders()])
+      for (const thread of state.threads.filter(({ folder }) => folder === gone.id)) {
+        thread.folder = null
+        await save(window, thread)
+      }
+    },
+    connection: window => window.goOnline(!window.online),
+    clock({ browser }) {
+      browser.skew = (below(3) - 1) * 3_600_000
+    },
+    disk({ browser }) {
+      browser.slowness = oneOf([1, 1, 1, 40])!
+      browser.lateness = oneOf([0, 5, 50, 500])!
+    },
+    signOut: window => window.signOut(),
+    async restart(window) {
+      replies.delete(window)
+      await window.close()
+      windows[windows.indexOf(window)] = await openWindow(window.browser, account)
+    },
+  }
+  /** What happens once in many steps. */
+  const rarely: Record<string, (window: Window) => unknown> = {
+    async service() {
+      cloud.skew = -below(3) * 1000
+      await cloud.restart()
+      // Otherwise the clients would wait ever longer before they try again.
+      for (const window of windows.filter(({ online }) => online)) [false, true].forEach(window.goOnline)
+    },
+    async erase(window) {
+      const mine = windowsOf(window)
+      if (!window.online || mine.some(one => replies.has(one))) return
+      try {
+        await window.sync.wipeCloud()
+      } catch {
+        // The person is told of it.
+        return
+      }
+      forget(mine.flatMap(({ state }) => state.threads))
+      await Promise.all(window.state.threads.map(window.dropThread))
+    },
+  }
+  const often = 'send send send send ask answer answer edit edit rename begin begin connection connection'.split(' ')
+  const urn = [...Object.keys(deeds), ...Object.keys(others), ...often]
+
+  const rest = async () => {
+    for (const window of windows) {
+      await answer(window)
+      window.goOnline(true)
+    }
+    await settle(windows, PATIENCE)
+    // What was on its way has changed nothing any more.
+    await pause(600)
+    expectRest(windows)
+    const messages = windows.flatMap(({ state }) => state.threads).flatMap(thread => thread.messages)
+    // A private copy may have been made while an answer was still arriving.
+    const held = new Set(messages.filter(({ content }) => content !== 'half').map(({ mid }) => mid))
+    const erased = (await cloud.live.get(`users/${account}/wipedTs`)) as number | null
+    const lost = [...seen].filter(([mid, time]) => !held.has(mid) && !deleted.has(mid) && time > (erased ?? 0))
+    expect(lost).toEqual([])
+  }
+
+  for (step = 0; step < STEPS; step++) {
+    const window = oneOf(windows)!
+    const name = below(100) ? oneOf(urn)! : oneOf(Object.keys(rarely))!
+    const thread = oneOf(window.state.threads)
+    if (name in deeds) thread && (await deeds[name](window, thread))
+    else await { ...others, ...rarely }[name](window)
+    if (below(3) === 0) await pause(below(30))
+    if (step % ROUND === ROUND - 1) await rest()
+  }
+  await rest()
+  // A device that is new to the account gets the same, and the cloud has nothing else.
+  const fresh = await openWindow(newBrowser('new'), account)
+  windows.push(fresh)
+  const { threads = {} } = (await cloud.live.get(`users/${account}`)) as { threads?: object }
+  const shown = () => fresh.state.threads.map(({ syncId }) => syncId).sort()
+  await vi.waitFor(() => expect(shown()).toEqual(Object.keys(threads).sort()), { timeout: PATIENCE, interval: 100 })
+  await settle(windows, PATIENCE)
+  for (const window of windows) await window.close()
+}
+
+test.each(seeds)(`nothing is lost or left over in ${STEPS} random steps from seed %i`, play, 3_600_000)
