@@ -21,7 +21,10 @@ export const newThread = async (page: Page, title: string, kind: 'Sincronizada' 
 
 export const openThread = async (page: Page, title: string) => {
   await toGrid(page)
-  await page.getByLabel(title, { exact: true }).getByRole('button', { name: 'Abrir', exact: true }).click()
+  await page
+    .getByLabel(title, { exact: true })
+    .getByRole('button', { name: /^Abrir: / })
+    .click()
 }
 
 export const promptBox = (page: Page) => page.getByLabel('Digite seu prompt...')

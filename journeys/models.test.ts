@@ -75,7 +75,7 @@ test('she makes it her standard, and a new conversation asks it', async () => {
   await row().getByText('padrão', { exact: true }).waitFor()
   await close()
   await page.reload()
-  await page.getByRole('button', { name: /^(Criar minha primeira thread|Nova thread)$/ }).click()
+  await page.locator('.new-thread').click()
   await page.locator('.tkc-sync button').click()
   await chip().getByText('Modelos da Ana').waitFor()
   await page.locator('#promptInput').fill('Olá, modelo')

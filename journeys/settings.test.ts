@@ -18,10 +18,7 @@ beforeAll(async () => {
 const card = (page: Page, name: string) => page.getByRole('article', { name, exact: true })
 
 const newThread = async (page: Page, name: string, kind: 'sync' | 'cofre') => {
-  await page
-    .getByRole('button', { name: /^(Criar minha primeira thread|Nova thread)$/ })
-    .first()
-    .click()
+  await page.locator('.new-thread').first().click()
   await page.locator(`.tkc-${kind} button`).first().click()
   await page.getByLabel('Título da thread').fill(name)
   await page.getByLabel('Título da thread').press('Enter')

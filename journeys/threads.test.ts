@@ -18,11 +18,14 @@ const title = () => page.getByLabel('Título da thread')
 const back = () => page.getByRole('button', { name: 'Voltar', exact: true }).first().click()
 const cards = () => page.getByRole('article')
 const card = (name: string) => page.getByRole('article', { name, exact: true })
-const open = (name: string) => card(name).getByRole('button', { name: 'Abrir', exact: true }).click()
+const open = (name: string) =>
+  card(name)
+    .getByRole('button', { name: /^Abrir: / })
+    .click()
 const dialog = () => page.getByRole('dialog')
 
 const newThread = async (name?: string, kind?: 'Sincronizada' | 'Modo Cofre') => {
-  await page.getByRole('button', { name: /^(Criar minha primeira thread|Nova thread)$/ }).click()
+  await page.locator('.new-thread').click()
   if (kind) await page.locator('.tkc-card', { hasText: kind }).getByRole('button').first().click()
   if (!name) return
   await title().fill(name)

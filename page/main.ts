@@ -3,13 +3,12 @@ import './kernel/double-click'
 import { startAppearance } from './kernel/appearance'
 import { page } from './kernel/frame'
 import { i18nLoadPref } from './kernel/language'
-import { redraw, setScreen } from './kernel/markup'
-import { state } from './kernel/state'
+import { setScreen } from './kernel/markup'
 import { resetForeignInstall } from './kernel/storage'
 import './account/corner'
 import './account/gate'
 import { showAuthScreen } from './account/cover'
-import { getSession, inside, loginSuccess, mayBeSignedIn } from './account/session'
+import { comeBack, inside, lastSession } from './account/session'
 
 // The sign-in shows without them.
 inside.loaded = import('./inside')
@@ -20,12 +19,9 @@ const start = async () => {
   await i18nLoadPref()
   void startAppearance()
   setScreen(document.body, page)
-  const user = (await mayBeSignedIn()) ? await getSession() : null
-  if (!user) return showAuthScreen()
-  await inside.loaded
-  state.currentUser = user
-  redraw()
-  await loginSuccess()
+  const last = await lastSession()
+  if (!last) return showAuthScreen()
+  await comeBack(last)
 }
 
 void start()

@@ -88,10 +88,15 @@ export const fbAuthAvailable = firebaseReady
 
 export const currentIdentity = (): Identity | null => started?.auth.currentUser ?? null
 
-/** The header that every backend call carries; empty while nobody is signed in at the hosted identity. */
+/**
+ * The header that every backend call carries; empty while nobody is signed in at the hosted identity. Right after the
+ * page's start it waits until that is known.
+ */
 export const getAuthHeader = async (): Promise<Record<string, string>> => {
   try {
-    const token = await currentIdentity()?.getIdToken()
+    const client = await initFirebase()
+    await client?.auth.authStateReady()
+    const token = await client?.auth.currentUser?.getIdToken()
     return token ? { Authorization: `Bearer ${token}` } : {}
   } catch {
     // The backend then answers as it does for anybody, and that answer is shown.

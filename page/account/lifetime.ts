@@ -6,6 +6,11 @@ import type { User } from './user'
  * this device, 30 their cloud copy, 40 the replies, 50 whatever stands on these.
  */
 interface Tenant extends Row {
+  /**
+   * Shows what this device knows of whoever was signed in when the page closed, before anybody has asked whether they
+   * still are. Answers true when that is something to go on with.
+   */
+  recall?(user: User): unknown
   /** Runs behind the cover, after those before it have finished. */
   begin?(user: User): unknown
   /** Runs once the page shows. */

@@ -7,7 +7,7 @@ import { services } from '../kernel/services'
 import { accountState, clearAccountState, state } from '../kernel/state'
 import { storage } from '../kernel/storage'
 import { ask } from './ask'
-import { boot, hideGate, showAuthScreen } from './cover'
+import { boot, hideGate, set, showAuthScreen } from './cover'
 import { fbAuthAvailable, initFirebase } from './hosted'
 import { claimInvite, pendingInvite } from './invite'
 import { tenants } from './lifetime'
@@ -49,35 +49,40 @@ export const setSession = async (user: User) => {
   windows.postMessage(record.userId)
 }
 
-const storedSession = async (): Promise<User | null> => {
+/** The person who was signed in on this device last time, as far as it knows. */
+export const lastSession = async (): Promise<User | null> => {
   try {
-    return JSON.parse((await storage.get(KEY))?.value ?? 'null')
+    const stored: User | null = JSON.parse((await storage.get(KEY))?.value ?? 'null')
+    // The hosted identity keeps its own time.
+    if (fbAuthAvailable() || !stored?.expiresAt || stored.expiresAt > Date.now()) return stored
+    await storage.delete(KEY)
   } catch {
-    return null
+    // An unreadable session is none.
   }
+  return null
 }
 
-/** Whether somebody was signed in on this device last time. Only then the start has to wait for the identity client. */
-export const mayBeSignedIn = async () => !!(await storedSession())
+/** A moment in which the network may have come back. */
+const nextChance = () =>
+  new Promise<void>(done => {
+    addEventListener('online', () => done(), { once: true })
+    setTimeout(done, 10_000)
+  })
 
-/** The person who was signed in when the page closed, or null. */
-export const getSession = async (): Promise<User | null> => {
-  const stored = await storedSession()
-  if (!fbAuthAvailable()) {
-    if (stored?.expiresAt && stored.expiresAt < Date.now()) {
-      await storage.delete(KEY)
-      return null
-    }
-    return stored
+/** Whom the identity vouches for, as soon as it can be asked; null when that is nobody any more. */
+const identified = async (last: User): Promise<User | null> => {
+  if (!fbAuthAvailable()) return last
+  let client = await initFirebase()
+  while (!client) {
+    await nextChance()
+    client = await initFirebase()
   }
-  const client = await initFirebase()
-  if (!client) return null
   await client.auth.authStateReady()
   const identity = client.auth.currentUser
   if (!identity) return null
   const profile = await fbLoadProfile(identity.uid)
   // Without an answer the last known profile is better than an empty one.
-  if (!profile && stored?.userId === identity.uid) return stored
+  if (!profile && last.userId === identity.uid) return last
   return fbToAppUser(identity, profile)
 }
 
@@ -88,7 +93,10 @@ const initAdminState = async (user: User) => {
     const code = pendingInvite.get(user.userId)
     if (code) {
       await claimInvite(code)
-        .then(() => pendingInvite.forget(user.userId))
+        .then(() => {
+          pendingInvite.forget(user.userId)
+          void services.models?.invalidateUserFeatures()
+        })
         .catch(error => console.warn('[Velmora] claim-invite falhou:', error))
     }
     const { admin, role } = await ask(bootstrap, {})
@@ -122,18 +130,42 @@ const askForInvite = async (user: User) => {
 /** Everything behind the sign-in. It comes while the person signs in. */
 export const inside = { loaded: Promise.resolve<unknown>(undefined) }
 
+/**
+ * Brings back whoever was signed in when the page closed: what the device knows of them shows at once, and everything
+ * else comes to life behind it.
+ */
+export const comeBack = async (last: User) => {
+  await inside.loaded
+  state.currentUser = last
+  let shown = false
+  for (const tenant of tenants.rows) if ((await tenant.recall?.(last)) === true) shown = true
+  if (shown) set({ shown: false, booting: null })
+  const user = await identified(last)
+  // They may have signed out meanwhile.
+  if (state.currentUser !== last) return
+  if (user?.userId !== last.userId) {
+    boot()
+    stopAll()
+    clear()
+    await storage.delete(KEY).catch(() => {})
+  }
+  if (!user) return showAuthScreen()
+  if (user !== last) await setSession(user)
+  await loginSuccess()
+}
+
 /** Brings the page to life for the signed-in person. Nobody waits for it: the page is usable when the cover goes. */
 export const loginSuccess = async () => {
   const user = state.currentUser
   if (!user) return
   const stillHere = () => state.currentUser === user
-  boot(t('Sincronizando suas threads…'))
+  if (state.gate.shown) boot(t('Sincronizando suas threads…'))
   await inside.loaded
   for (const tenant of tenants.rows) {
     await tenant.begin?.(user)
     if (!stillHere()) return
   }
-  hideGate()
+  if (state.gate.shown) hideGate()
   if (user.lang || user.country) {
     await setLanguage(user.lang, user.country)
     i18nSavePref()
@@ -142,10 +174,20 @@ export const loginSuccess = async () => {
   if (stillHere()) for (const tenant of tenants.rows) void tenant.shown?.(user)
 }
 
+const stopAll = () => {
+  for (const tenant of tenants.rows.toReversed()) tenant.end?.()
+}
+
+const clear = () => {
+  closeAllDialogs()
+  clearAccountState()
+  showScreen('grid')
+}
+
 /** Signs out. Everything of the account stops before it is cleared, so that nothing late lands in the emptied page. */
 export const doLogout = async () => {
   boot()
-  for (const tenant of tenants.rows.toReversed()) tenant.end?.()
+  stopAll()
   if (fbAuthAvailable()) await fbLogout()
   await storage.delete(KEY).catch(() => {})
   windows.postMessage(null)
@@ -157,8 +199,6 @@ export const doLogout = async () => {
   } catch {
     // Where storage is blocked, none of them was kept.
   }
-  closeAllDialogs()
-  clearAccountState()
-  showScreen('grid')
+  clear()
   showAuthScreen()
 }

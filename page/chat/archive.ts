@@ -5,9 +5,10 @@ import { html, redraw } from '../kernel/markup'
 import { showScreen } from '../kernel/screen'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
+import { bringThread } from '../threads/load'
 import { addLog } from '../threads/log'
 import { saveThread } from '../threads/store'
-import { activeThread, dateText, getThreadKind, type Thread, threadById } from '../threads/thread'
+import { activeThread, dateText, getThreadKind, type Thread } from '../threads/thread'
 
 const archive = (thread: Thread) => {
   thread.archived = true
@@ -17,11 +18,16 @@ const archive = (thread: Thread) => {
   else redraw()
 }
 
-/** Asks before a thread leaves the grid, and offers a copy of it first. */
-export const confirmArchiveThread = (id: number) => {
-  const thread = threadById(id)
+/** Asks before a thread leaves the grid, and offers a copy of it first. Resolves when that is answered. */
+export const confirmArchiveThread = async (id: number) => {
+  const thread = await bringThread(id)
   if (!thread) return
+  await new Promise<void>(done => askToArchive(thread, done))
+}
+
+const askToArchive = (thread: Thread, onClose: () => void) => {
   const close = openDialog({
+    onClose,
     title: t('Arquivar Thread'),
     look: 'asks',
     body: () => html`<p class="muted">Tem certeza que deseja arquivar esta thread? Você pode baixá-la antes.</p>`,
@@ -31,7 +37,7 @@ export const confirmArchiveThread = (id: number) => {
           ? html`<button
               class="btn quiet"
               @click=${() => {
-                void downloadThreadHtml(id)
+                void downloadThreadHtml(thread.id)
                 close()
               }}
             >${icon('download')}<span>Baixar thread</span></button>`
@@ -50,12 +56,12 @@ export const confirmArchiveThread = (id: number) => {
 }
 
 export const archiveCurrentThread = () => {
-  if (state.activeThreadId != null) confirmArchiveThread(state.activeThreadId)
+  if (state.activeThreadId != null) void confirmArchiveThread(state.activeThreadId)
 }
 
 /** A copy as a page, from the card or the archive dialog. Answers whether it was made. */
 export const downloadThreadHtml = async (id: number): Promise<boolean> => {
-  const thread = threadById(id)
+  const thread = await bringThread(id)
   if (!thread || !(await services.exporting?.vxExportarThread(thread))) return false
   thread.lastDownloaded = dateText()
   void saveThread(thread)

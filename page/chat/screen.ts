@@ -4,8 +4,8 @@ import { screens, showScreen } from '../kernel/screen'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { pieces } from '../kernel/table'
+import { bringThread } from '../threads/load'
 import { continueThread, onThreadChange } from '../threads/open'
-import { threadById } from '../threads/thread'
 import { chatHeader } from './header'
 import './header-folder'
 import { messageList } from './list'
@@ -25,12 +25,16 @@ const remember = () => {
   }
 }
 
-const resume = () => {
+/** Answers whether there was a thread to come back to. */
+const resume = async () => {
   try {
-    const thread = threadById(Number(sessionStorage.getItem(RESUME)))
-    if (thread && !thread.archived && state.view === 'grid') continueThread(thread.id)
+    const thread = await bringThread(Number(sessionStorage.getItem(RESUME)))
+    if (!thread || thread.archived || state.view !== 'grid') return false
+    continueThread(thread.id)
+    return true
   } catch {
     // Then the grid stays.
+    return false
   }
 }
 
@@ -50,4 +54,4 @@ screens.add({
   },
 })
 onThreadChange(remember)
-onAccount({ name: 'resume', order: 50, shown: resume, end: () => showScreen('grid') })
+onAccount({ name: 'resume', order: 50, recall: resume, shown: resume, end: () => showScreen('grid') })

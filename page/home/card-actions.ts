@@ -6,16 +6,19 @@ import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { fileStorage } from '../kernel/storage'
 import { acharParDe, acharThreadPorCodigo } from '../threads/branch'
+import { listedThreads } from '../threads/cards'
 import { threadCode } from '../threads/code'
 import { filesOnlyIn } from '../threads/files'
+import { allRead, bringThread } from '../threads/load'
 import { addLog } from '../threads/log'
 import { dropThread, saveThread } from '../threads/store'
 import { type Thread, threadById } from '../threads/thread'
 import { recountNow } from './grid-recount'
 
-const change = (id: number, edit: (thread: Thread) => void) => {
+/** Does something to a thread and keeps it. One that is still to be read comes first. */
+export const changeThread = (id: number, edit: (thread: Thread) => void) => {
   const thread = threadById(id)
-  if (!thread) return
+  if (!thread) return void bringThread(id).then(found => found && changeThread(id, edit))
   edit(thread)
   void saveThread(thread)
   recountNow()
@@ -23,33 +26,38 @@ const change = (id: number, edit: (thread: Thread) => void) => {
 }
 
 export const updateThread = (id: number, field: 'title' | 'desc', text: string) =>
-  change(id, thread => {
+  changeThread(id, thread => {
     thread[field] = text
   })
 
 export const toggleFav = (id: number) =>
-  change(id, thread => {
+  changeThread(id, thread => {
     thread.fav = !thread.fav
   })
 
 /** An origin and its private branch rise and fall together. */
 export const togglePin = (id: number) =>
-  change(id, thread => {
+  changeThread(id, thread => {
     thread.pinned = !thread.pinned
-    const other = acharParDe(thread)
-    if (!other) return
-    other.pinned = thread.pinned
-    void saveThread(other)
+    const alike = () => {
+      const other = acharParDe(thread)
+      if (!other || !!other.pinned === !!thread.pinned) return
+      other.pinned = thread.pinned
+      void saveThread(other)
+      redraw()
+    }
+    if (state.cards.length) void allRead().then(alike)
+    else alike()
   })
 
 /** Files a thread under a folder; without an id it belongs to none. */
 export const assignThreadToFolder = (id: number, folderId?: string | null) =>
-  change(id, thread => {
+  changeThread(id, thread => {
     thread.folder = folderId || null
   })
 
 export const restoreThread = (id: number) =>
-  change(id, thread => {
+  changeThread(id, thread => {
     thread.archived = false
     addLog(thread, 'restore', 'Thread restaurada')
   })
@@ -66,14 +74,16 @@ const clearUp = async (thread: Thread, files: string[]) => {
 
 /** Deletes a thread for good, here and in the cloud. Its private branch stays: that goes only when it is deleted itself. */
 export const deleteThread = async (id: number) => {
-  const asked = threadById(id)
+  const asked = listedThreads().find(thread => thread.id === id)
   if (!asked) return
   const text = asked.archived
     ? 'Excluir permanentemente a thread "{titulo}"?\n\nEsta ação não pode ser desfeita. As mensagens e o histórico serão perdidos.'
     : 'Excluir permanentemente a thread "{titulo}"?\n\nEla NÃO está arquivada — você está pulando o arquivo. Esta ação não pode ser desfeita: mensagens, anexos e histórico serão perdidos.'
-  const yes = await sure(t(text, { titulo: asked.title }), t('Excluir'), true)
+  if (!(await sure(t(text, { titulo: asked.title }), t('Excluir'), true))) return
+  // Its files go with it, unless another thread shows them.
+  await allRead()
   // While the question stood there, the thread may have gone elsewhere.
-  const thread = yes && threadById(id)
+  const thread = threadById(id)
   if (!thread) return
   const origin = acharThreadPorCodigo(thread.branchOf?.code)
   if (origin?.privateBranch?.code === threadCode(thread)) {

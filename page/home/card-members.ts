@@ -2,9 +2,9 @@ import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html } from '../kernel/markup'
 import { coopInitials, coopSafeColor, coopSafeUrl } from '../kernel/person'
-import type { Thread } from '../threads/thread'
+import type { Listed } from '../threads/cards'
 
-type Member = NonNullable<Thread['coopMembers']>[number]
+type Member = NonNullable<Listed['coopMembers']>[number]
 
 const face = (member: Member) => {
   const name = member.name || t('Participante')
@@ -18,7 +18,7 @@ const face = (member: Member) => {
 }
 
 /** Who works on the thread together, as they were when the room was last open. */
-export const coopMembers = (thread: Thread) => {
+export const coopMembers = (thread: Listed) => {
   const members = Array.isArray(thread.coopMembers) ? thread.coopMembers : []
   if (!members.length) {
     return thread.coopRoom ? html`<span class="stack" title="Thread colaborativa (co-op)">${icon('users')}</span>` : ''

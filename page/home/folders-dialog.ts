@@ -5,16 +5,18 @@ import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { FOLDER_ICONS, saveFolders } from '../threads/folder'
+import { allRead } from '../threads/load'
 
 const COLOURS = ['#7c6ff7', '#3a9b8e', '#c79a3a', '#4a7ab0', '#c17a3a', '#d6688a', '#5fa85f']
 
 /** Asks for the name and the icon of a new folder. */
 export const openFolderModal = () => {
   let chosen = FOLDER_ICONS[0]
-  const saveFolder = (event: Event) => {
+  const saveFolder = async (event: Event) => {
     event.preventDefault()
     const name = (event.target as HTMLFormElement).querySelector('input')!.value.trim()
     if (!name) return void tell(t('Digite um nome para a pasta.'))
+    await allRead()
     const color = COLOURS[state.folders.length % COLOURS.length]
     state.folders.push({ id: `f_${Date.now()}`, name, icon: chosen, color })
     void saveFolders()

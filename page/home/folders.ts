@@ -6,6 +6,7 @@ import { html, redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { type Folder, folderById, folderDisplayName, saveFolders } from '../threads/folder'
+import { allRead } from '../threads/load'
 import { openNewThread } from '../threads/open'
 import { saveThread } from '../threads/store'
 import { openFolderModal } from './folders-dialog'
@@ -24,7 +25,9 @@ const deleteFolder = async (folder: Folder) => {
   const text = t('Remover a pasta "{nome}"? As threads não serão apagadas, apenas desvinculadas.', {
     nome: folderDisplayName(folder),
   })
-  if (!(await sure(text, t('Remover'), true)) || !folderById(folder.id)) return
+  if (!(await sure(text, t('Remover'), true))) return
+  await allRead()
+  if (!folderById(folder.id)) return
   state.folders = state.folders.filter(one => one.id !== folder.id)
   void services.sync?.removeFolderFromSync(folder.id)
   void saveFolders()

@@ -1,5 +1,5 @@
 import { i18nLocale, t } from '../kernel/language'
-import { type Thread, threadDateMs } from '../threads/thread'
+import { dateOf, type Listed } from '../threads/cards'
 
 /** A group of the grid: threads that were used at about the same time, in the order of the list. */
 export interface Drawer {
@@ -7,7 +7,7 @@ export interface Drawer {
   name: string
   /** Lower stands first. */
   order: number
-  threads: Thread[]
+  threads: Listed[]
 }
 
 const HOUR = 3_600_000
@@ -44,10 +44,10 @@ export const threadDateBucket = (time: number, present: number): Omit<Drawer, 't
   }
 }
 
-export const threadDrawers = (threads: Thread[], present = Date.now()): Drawer[] => {
+export const threadDrawers = (threads: Listed[], present = Date.now()): Drawer[] => {
   const drawers = new Map<string, Drawer>()
   for (const thread of threads) {
-    const bucket = threadDateBucket(threadDateMs(thread), present)
+    const bucket = threadDateBucket(dateOf(thread), present)
     let drawer = drawers.get(bucket.key)
     if (!drawer) drawers.set(bucket.key, (drawer = Object.assign(bucket, { threads: [] })))
     drawer.threads.push(thread)

@@ -5,9 +5,6 @@ import { state } from '../kernel/state'
 import { folderById, folderDisplayName } from '../threads/folder'
 import type { ThreadFilter } from './grid'
 
-/** The tag that was chosen from the cloud: it names the grid for as long as it is what is searched. */
-let chosenTag = ''
-
 const TITLES = {
   active: 'Todas as Threads',
   archived: 'Threads Arquivadas',
@@ -17,7 +14,7 @@ const TITLES = {
 
 /** What the top bar calls the grid. */
 export const gridTitle = () => {
-  if (chosenTag && state.currentSearch === chosenTag) return t('Tag: {tag}', { tag: chosenTag })
+  if (state.currentTag) return t('Tag: {tag}', { tag: state.currentTag })
   if (state.currentFilter !== 'folder') return t(TITLES[state.currentFilter])
   return folderDisplayName(folderById(state.currentFolder)) || t('Pasta')
 }
@@ -36,10 +33,11 @@ const toTop = () => {
   redraw(() => document.querySelector('.scroller')?.scrollTo(0, 0))
 }
 
-const show = (filter: ThreadFilter, folder: string | null = null, search = '') => {
+const show = (filter: ThreadFilter, folder: string | null = null, tag = '') => {
   state.currentFilter = filter
   state.currentFolder = folder
-  state.currentSearch = search
+  state.currentTag = tag
+  state.currentSearch = tag
   showScreen('grid')
   toTop()
 }
@@ -48,13 +46,12 @@ export const setFilter = (filter: Exclude<ThreadFilter, 'folder'>) => show(filte
 
 export const filterByFolder = (id: string) => show('folder', id)
 
-export const searchByTag = (tag: string) => {
-  chosenTag = tag
-  show('active', null, tag)
-}
+/** Shows the threads that have exactly this tag. */
+export const searchByTag = (tag: string) => show('active', null, tag)
 
 /** Searches as the person types. A text brings the grid back from an open thread; clearing it doesn't. */
 export const handleSearch = (text: string) => {
+  state.currentTag = ''
   state.currentSearch = text
   if (text && state.view === 'chat') showScreen('grid')
   toTop()

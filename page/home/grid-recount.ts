@@ -43,7 +43,7 @@ export const recounted = <T>(work: () => T, depends: () => unknown[] = () => [])
   let value: T
   let known: unknown[] = []
   return (): T => {
-    const now = [recount(), state.threads, state.threads.length, state.i18nLang, ...depends()]
+    const now = [recount(), state.threads, state.threads.length, state.cards, state.i18nLang, ...depends()]
     if (now.some((one, index) => one !== known[index])) {
       known = now
       value = work()

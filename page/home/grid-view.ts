@@ -1,4 +1,3 @@
-import { logText } from '../threads/log'
 import './grid.css'
 import { ref } from 'lit-html/directives/ref.js'
 import { repeat } from 'lit-html/directives/repeat.js'
@@ -7,8 +6,9 @@ import { fmtDateTime, t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { screens } from '../kernel/screen'
 import { state } from '../kernel/state'
+import { dateOf, type Listed, lastLogOf } from '../threads/cards'
+import { logText } from '../threads/log'
 import { continueThread, deactivate, openNewThread } from '../threads/open'
-import { type Thread, threadDateMs } from '../threads/thread'
 import { renderThreadCard } from './card'
 import { getFilteredThreads } from './grid'
 import { type Drawer, threadDrawers } from './grid-drawers'
@@ -54,7 +54,7 @@ let held: { drawers: Drawer[]; chosen: string } | null = null
 
 /** While somebody types in a card, or chooses its folder, no card moves. */
 const drawersNow = () => {
-  const edited = document.activeElement?.matches('.card :is(textarea, select, .tag-text)')
+  const edited = document.activeElement?.matches('.card :is(input, select, .tag-text)')
   const same = JSON.stringify(chosen())
   if (!edited || held?.chosen !== same) held = { drawers: sorted(), chosen: same }
   return held.drawers
@@ -69,7 +69,7 @@ const newThreadTile = () => html`<button class="card new" title="Nova thread" @c
   ${icon('plus')}<span>Nova thread</span>
 </button>`
 
-const blocks = (threads: Thread[], before: number, end: unknown) => {
+const blocks = (threads: Listed[], before: number, end: unknown) => {
   const rows = []
   for (let at = 0; at < threads.length; at += BLOCK) {
     const some = threads.slice(at, at + BLOCK)
@@ -139,9 +139,14 @@ const emptyState = () => {
   </div>`
 }
 
+/** Threads that are still being read may hold what is searched. */
+const reading = () =>
+  html`<p class="row muted" role="status">${icon('loader-circle', 'ic-spin')}<span>Lendo suas conversas…</span></p>`
+
 const cards = () => {
   if (state.currentFilter === 'tags' && !state.currentSearch) return renderTagsView()
   const drawers = drawersNow()
+  if (state.currentSearch && state.cards.length) return html`${reading()} ${drawers.map(one => drawer(one, 0))}`
   if (!drawers.length) return emptyState()
   let before = 0
   return drawers.map(one => {
@@ -155,14 +160,14 @@ const cards = () => {
 const renderLastThreadSummary = () => {
   const thread = threadSummary().recent[0]
   if (!thread) return html`<p class="ready">Tudo pronto pra começar! Que tal criar sua primeira thread?</p>`
-  const last = thread.logs.length ? logText(thread.logs.at(-1)!) : t('Nenhuma ação recente')
+  const last = lastLogOf(thread)
   return html`<section class="continue" id="lastThreadSummary">
     ${icon('clock')}
     <div class="grow">
       <strong class="cut">${thread.title}</strong>
-      <div class="muted"><span>Última ação:</span> ${last} · ${fmtDateTime(threadDateMs(thread))}</div>
+      <div class="muted"><span>Última ação:</span> ${last ? logText(last) : t('Nenhuma ação recente')} · ${fmtDateTime(dateOf(thread))}</div>
     </div>
-    <button class="btn go" @click=${() => continueThread(thread.id)}>Continuar</button>
+    <button class="btn go" aria-label="${t('Continuar')}: ${thread.title}" @click=${() => continueThread(thread.id)}>Continuar</button>
   </section>`
 }
 

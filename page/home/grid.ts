@@ -1,6 +1,5 @@
 import { accountState, state } from '../kernel/state'
-import { threadCode } from '../threads/code'
-import { type Thread, threadDateMs } from '../threads/thread'
+import { dateOf, type Listed, listedThreads, shownCode } from '../threads/cards'
 import { searchTest } from './search'
 
 export type ThreadFilter = 'active' | 'archived' | 'favorites' | 'tags' | 'folder'
@@ -10,11 +9,13 @@ declare module '../kernel/state' {
     currentFilter: ThreadFilter
     /** The folder that the grid shows; null unless the filter is "folder". */
     currentFolder: string | null
+    /** The tag whose threads the grid shows, until something else is searched. */
+    currentTag: string
   }
 }
-accountState(() => ({ currentFilter: 'active', currentFolder: null }))
+accountState(() => ({ currentFilter: 'active', currentFolder: null, currentTag: '' }))
 
-const isShown = (thread: Thread) => {
+const isShown = (thread: Listed) => {
   if (state.currentFilter === 'archived') return !!thread.archived
   if (thread.archived) return false
   if (state.currentFilter === 'favorites') return !!thread.fav
@@ -22,10 +23,10 @@ const isShown = (thread: Thread) => {
 }
 
 /** Each private branch right after its origin; one whose origin is not in the list keeps its place. */
-export const agruparRamosJuntoDaOrigem = (threads: Thread[]): Thread[] => {
+export const agruparRamosJuntoDaOrigem = (threads: Listed[]): Listed[] => {
   if (!threads.some(thread => thread.branchOf)) return threads
-  const codes = new Set(threads.map(threadCode))
-  const branches = new Map<string, Thread[]>()
+  const codes = new Set(threads.map(shownCode))
+  const branches = new Map<string, Listed[]>()
   const rest = threads.filter(thread => {
     const origin = thread.branchOf?.code
     if (!origin || !codes.has(origin)) return true
@@ -33,8 +34,8 @@ export const agruparRamosJuntoDaOrigem = (threads: Thread[]): Thread[] => {
     return false
   })
   // A branch that was made Synced later can have a branch of its own.
-  const family = (thread: Thread): Thread[] => {
-    const code = threadCode(thread)
+  const family = (thread: Listed): Listed[] => {
+    const code = shownCode(thread)
     const own = branches.get(code) ?? []
     branches.delete(code)
     return [thread, ...own.flatMap(family)]
@@ -43,11 +44,12 @@ export const agruparRamosJuntoDaOrigem = (threads: Thread[]): Thread[] => {
 }
 
 /** The threads of the chosen filter and search: pinned ones first, then by when somebody last wrote in them. */
-export const getFilteredThreads = (): Thread[] => {
-  const found = searchTest(state.currentSearch, state.searchScope)
-  const dated = state.threads
+export const getFilteredThreads = (): Listed[] => {
+  const { currentTag: tag, currentSearch, searchScope } = state
+  const found = tag ? ({ tags }: Listed) => tags.includes(tag) : searchTest(currentSearch, searchScope)
+  const dated = listedThreads()
     .filter(thread => isShown(thread) && found(thread))
-    .map(thread => ({ thread, pinned: thread.pinned ? 1 : 0, date: threadDateMs(thread) || 0 }))
+    .map(thread => ({ thread, pinned: thread.pinned ? 1 : 0, date: dateOf(thread) || 0 }))
   dated.sort((a, b) => b.pinned - a.pinned || b.date - a.date)
   return agruparRamosJuntoDaOrigem(dated.map(({ thread }) => thread))
 }

@@ -1,2 +1,3 @@
 import './grid-view'
+import './new-thread'
 import './side'

@@ -13,6 +13,7 @@ const field = () => document.querySelector<HTMLInputElement>('#searchInput')
 
 const pickSearchScope = (scope: SearchScope) => {
   state.searchScope = scope
+  state.currentTag = ''
   menu.toggle(false)
   field()?.focus()
 }

@@ -1,4 +1,5 @@
 import { accountState, state } from '../kernel/state'
+import { isWhole, type Listed } from '../threads/cards'
 import { folderDisplayName } from '../threads/folder'
 import type { ChatMessage } from '../threads/message'
 import type { Thread } from '../threads/thread'
@@ -51,23 +52,25 @@ export const prepareSearch = async () => {
 }
 
 /** The test that a thread must pass to be found. Letter case doesn't count, accents do. */
-export const searchTest = (search: string, scope: SearchScope): ((thread: Thread) => boolean) => {
+export const searchTest = (search: string, scope: SearchScope): ((thread: Listed) => boolean) => {
   if (!search) return () => true
   const wanted = search.toLowerCase()
   const pattern = new RegExp(search.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'), 'i')
   const has = (text?: string) => !!text && text.toLowerCase().includes(wanted)
   const folders = new Set(state.folders.filter(one => has(folderDisplayName(one))).map(({ id }) => id))
 
-  const card = (thread: Thread) => has(thread.title) || has(thread.desc)
-  const tags = (thread: Thread) => thread.tags.some(has)
-  const folder = (thread: Thread) => folders.has(thread.folder!)
-  const date = (thread: Thread) => has(thread.updatedAt)
-  const talk = (thread: Thread) =>
-    talkOf(thread)?.includes(wanted) ??
-    thread.messages.some(message => isSaid(message) && pattern.test(message.content!))
+  const card = (thread: Listed) => has(thread.title) || has(thread.desc)
+  const tags = (thread: Listed) => thread.tags.some(has)
+  const folder = (thread: Listed) => folders.has(thread.folder!)
+  const date = (thread: Listed) => has(thread.updatedAt)
+  // Of a thread that is still to be read nobody knows yet what was said in it.
+  const talk = (thread: Listed) =>
+    isWhole(thread) &&
+    (talkOf(thread)?.includes(wanted) ??
+      thread.messages.some(message => isSaid(message) && pattern.test(message.content!)))
   const tests = {
-    geral: (thread: Thread) => card(thread) || tags(thread) || folder(thread) || date(thread) || talk(thread),
-    threads: (thread: Thread) => card(thread) || talk(thread),
+    geral: (thread: Listed) => card(thread) || tags(thread) || folder(thread) || date(thread) || talk(thread),
+    threads: (thread: Listed) => card(thread) || talk(thread),
     tags,
     projetos: folder,
     data: date,

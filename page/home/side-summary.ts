@@ -1,26 +1,25 @@
-import { state } from '../kernel/state'
-import { type Thread, threadDateMs } from '../threads/thread'
+import { dateOf, type Listed, listedThreads } from '../threads/cards'
 import { recounted } from './grid-recount'
 
 /** What the sidebar says about all threads. Archived ones don't count. */
 export interface Summary {
   /** The ten that somebody wrote in last, the newest first. */
-  recent: Thread[]
+  recent: Listed[]
   favorites: number
   inFolder: Map<string, number>
 }
 
 const MOST = 10
 
-export const summaryOf = (threads: Thread[]): Summary => {
-  const recent: { thread: Thread; date: number }[] = []
+export const summaryOf = (threads: Listed[]): Summary => {
+  const recent: { thread: Listed; date: number }[] = []
   const inFolder = new Map<string, number>()
   let favorites = 0
   for (const thread of threads) {
     if (thread.archived) continue
     if (thread.fav) favorites++
     if (thread.folder) inFolder.set(thread.folder, (inFolder.get(thread.folder) ?? 0) + 1)
-    const date = threadDateMs(thread) || 0
+    const date = dateOf(thread) || 0
     let place = recent.length
     while (place > 0 && recent[place - 1].date < date) place--
     if (place === MOST) continue
@@ -30,4 +29,4 @@ export const summaryOf = (threads: Thread[]): Summary => {
   return { recent: recent.map(({ thread }) => thread), favorites, inFolder }
 }
 
-export const threadSummary = recounted(() => summaryOf(state.threads))
+export const threadSummary = recounted(() => summaryOf(listedThreads()))

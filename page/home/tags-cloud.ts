@@ -1,12 +1,12 @@
 import './tags-cloud.css'
 import { icon } from '../kernel/icon'
 import { html } from '../kernel/markup'
-import { state } from '../kernel/state'
+import { listedThreads } from '../threads/cards'
 import { searchByTag } from './grid-filter'
 import { recounted } from './grid-recount'
 import { tagCounts } from './tags'
 
-const counts = recounted(() => tagCounts(state.threads))
+const counts = recounted(() => tagCounts(listedThreads()))
 
 /** Every tag with how often it is used; one click searches it. */
 export const renderTagsView = () => {

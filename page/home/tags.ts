@@ -1,7 +1,7 @@
-import type { Thread } from '../threads/thread'
+import type { Listed } from '../threads/cards'
 
 /** How often each tag stands on the threads that aren't archived, the commonest first. */
-export const tagCounts = (threads: Thread[]): [tag: string, count: number][] => {
+export const tagCounts = (threads: Listed[]): [tag: string, count: number][] => {
   const counts = new Map<string, number>()
   for (const thread of threads) {
     if (!thread.archived) for (const tag of thread.tags) counts.set(tag, (counts.get(tag) ?? 0) + 1)

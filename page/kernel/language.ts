@@ -93,7 +93,8 @@ export const setLanguage = async (lang?: string | null, country?: string | null)
       console.warn('[Velmora] Idioma indisponível:', error)
     }
   }
-  if (mine !== asked) return
+  // Drawing everything anew for the same language would take what the person has under their hands.
+  if (mine !== asked || (next === state.i18nLang && (country || state.i18nCountry) === state.i18nCountry)) return
   state.i18nLang = next
   state.i18nCountry = country || state.i18nCountry
   document.documentElement.lang = i18nLocale()

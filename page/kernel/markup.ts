@@ -60,12 +60,13 @@ export const redraw = (then?: () => void) => {
 
 type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
 
-/** Elements under names that they keep when they are made anew. */
+/** Elements under names that they keep when they are made anew, within the record that they show. */
 const named = <T extends Element>(elements: Iterable<T>) => {
   const times = new Map<string, number>()
   return new Map(
     [...elements].map(element => {
-      const name = [element.tagName, element.id, element.getAttribute('name'), element.className].join(' ')
+      const record = element.closest<HTMLElement>('[data-id]')?.dataset.id
+      const name = [record, element.tagName, element.id, element.getAttribute('name'), element.className].join(' ')
       times.set(name, (times.get(name) ?? 0) + 1)
       return [`${name} ${times.get(name)}`, element]
     }),

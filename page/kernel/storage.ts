@@ -167,16 +167,19 @@ export const storage = {
     }
   },
   /**
-   * Every record whose key begins with the prefix, in one read. Where the database worked before, a failed read is an
-   * error: taken for "nothing there", the next save would replace what it holds.
+   * Every record whose key begins with the prefix, or just the next ones after the key `last`. Where the database worked
+   * before, a failed read is an error: taken for "nothing there", the next save would replace what it holds.
    */
-  async all(prefix: string): Promise<KvRecord[]> {
+  async all(prefix: string, last = '', many?: number): Promise<KvRecord[]> {
     try {
-      return await settled((await open()).transaction('kv').objectStore('kv').getAll(beginning(prefix)))
+      const keys = last ? IDBKeyRange.bound(last, `${prefix}\uffff`, true) : beginning(prefix)
+      return await settled((await open()).transaction('kv').objectStore('kv').getAll(keys, many))
     } catch (error) {
       if (localStorage.getItem(WORKED)) throw error
       return Object.keys(localStorage)
-        .filter(key => key.startsWith(prefix))
+        .filter(key => key.startsWith(prefix) && key > last)
+        .sort()
+        .slice(0, many)
         .map(key => ({ key, value: localStorage.getItem(key)! }))
     }
   },

@@ -52,6 +52,8 @@ let timer = 0
 const userFeaturesAuthenticated = () =>
   session != null && state.currentUser?.userId === session && fbAuthAvailable() && currentIdentity()?.uid === session
 
+export const isFeaturesSession = ({ userId }: User) => session === userId
+
 /** Begins a session for this person, or ends it. What is under way for the last one is dropped. */
 export const userFeaturesSessionChanged = (user?: User) => {
   const another = session != null
@@ -120,6 +122,8 @@ const scheduleUserFeaturesRefresh = () => {
 /** What the account may use: asked anew when the last answer is five minutes old. Never rejects. */
 export const loadUserFeatures = async (): Promise<AccountFeatures | null> => {
   installUserFeaturesRefresh()
+  // Right after the page's start nobody knows yet whether they are still signed in.
+  if (session != null && !currentIdentity()) await (await initFirebase())?.auth.authStateReady()
   if (!userFeaturesAuthenticated()) return null
   if (flight) return flight.answer
   if (document.hidden || Date.now() - lastStart < USER_FEATURES_TTL) {

@@ -1,6 +1,6 @@
 import { onAccount } from '../account/lifetime'
 import { services } from '../kernel/services'
-import { invalidateUserFeatures, loadUserFeatures, userFeaturesSessionChanged } from './features'
+import { invalidateUserFeatures, isFeaturesSession, loadUserFeatures, userFeaturesSessionChanged } from './features'
 import { restoreLocalLlmCatalog } from './local-server'
 import { restoreSettings } from './settings'
 
@@ -24,7 +24,11 @@ services.models = models
 onAccount({
   name: 'models',
   order: 10,
-  begin: userFeaturesSessionChanged,
+  recall: userFeaturesSessionChanged,
+  begin(user) {
+    if (!isFeaturesSession(user)) userFeaturesSessionChanged(user)
+    void loadUserFeatures()
+  },
   shown: loadUserFeatures,
   end: () => userFeaturesSessionChanged(),
 })

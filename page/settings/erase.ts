@@ -11,6 +11,7 @@ import { storageKey } from '../threads/device'
 import { keepDraft } from '../threads/drafts'
 import { filesOnlyIn } from '../threads/files'
 import { DEFAULT_FOLDERS, saveFolders } from '../threads/folder'
+import { allRead } from '../threads/load'
 import { dropThread } from '../threads/store'
 import { getThreadKind } from '../threads/thread'
 import { closeSettingsModal } from './dialog'
@@ -36,6 +37,20 @@ const during = async (what: 'cache' | 'all', failure: string, work: () => Promis
   await tell(text)
 }
 
+/** Whether the cloud can be reached. Right after the page's start that takes a moment, unless the device is offline. */
+const cloudIsThere = async (what: 'cache' | 'all') => {
+  const isThere = () => !!services.sync?.threadSyncAvailable()
+  if (isThere()) return true
+  erasing.what = what
+  redraw()
+  for (let tries = 0; tries < 40 && !isThere() && navigator.onLine; tries++) {
+    await new Promise(next => setTimeout(next, 200))
+  }
+  erasing.what = ''
+  redraw()
+  return isThere()
+}
+
 /**
  * Makes this device's copy of the Synced threads and the folders equal to the cloud's. Each record is replaced where it
  * stands and never removed first, so that nothing depends on the connection lasting, and files and drafts keep their
@@ -44,13 +59,14 @@ const during = async (what: 'cache' | 'all', failure: string, work: () => Promis
 export const confirmClearLocalCache = async () => {
   const { sync } = services
   if (!state.currentUser || erasing.what) return
-  if (!sync?.threadSyncAvailable()) {
+  if (!sync || !(await cloudIsThere('cache'))) {
     return tell(
       t(
         'A sincronização não está disponível agora (sem conexão ou sem login).\n\nSem ela NÃO dá para rebaixar as threads — limpar o cache agora apagaria os dados de vez. Conecte-se e tente novamente.',
       ),
     )
   }
+  await allRead()
   const vault = state.threads.filter(thread => getThreadKind(thread) === 'cofre')
   const question = t(
     'Descartar a cópia local e baixar tudo de novo da nuvem?\n\nNada é perdido: as threads sincronizadas voltam do servidor.\nPreservados neste aparelho: {n} thread(s) em Modo Cofre e os anexos/imagens.',
@@ -67,6 +83,7 @@ export const confirmClearLocalCache = async () => {
 
 /** Erases the account's threads, folders, files and drafts on this device. */
 const eraseHere = async () => {
+  await allRead()
   const { threads } = state
   const files = new Set(threads.flatMap(thread => filesOnlyIn(thread, [])))
   for (const thread of threads) keepDraft(thread.id, '')
@@ -86,7 +103,7 @@ export const confirmWipeEverything = async () => {
   const { sync } = services
   if (!user || erasing.what) return
   const hosted = fbAuthAvailable()
-  if (hosted && !sync?.threadSyncAvailable()) {
+  if (hosted && !(await cloudIsThere('all'))) {
     return tell(
       t(
         'Sem conexão com a nuvem não dá para apagar todos os dados: as threads sincronizadas continuariam lá e voltariam para este aparelho.\n\nNada foi apagado. Conecte-se e tente novamente.',

@@ -2,7 +2,9 @@ import { now } from '../kernel/clock'
 import { sure, tell } from '../kernel/dialog'
 import { t } from '../kernel/language'
 import { state } from '../kernel/state'
+import { type Listed, shownCode } from './cards'
 import { threadCode } from './code'
+import { allRead } from './load'
 import { storedForm } from './message'
 import { continueThread, makeThread } from './open'
 import { addThread, saveThread } from './store'
@@ -26,9 +28,9 @@ export const hexParaRgba = (hex: string, alpha: number) => {
 }
 
 /** The colour that a pair shares, from stored data alone: solid on the origin, translucent on the branch. */
-export const corDoPar = (thread: Thread): string | null => {
+export const corDoPar = (thread: Listed): string | null => {
   if (!thread.branchOf && !thread.privateBranch) return null
-  const key = thread.branchOf?.code ?? threadCode(thread)
+  const key = thread.branchOf?.code ?? shownCode(thread)
   let hash = 0
   for (let at = 0; at < key.length; at++) hash = (Math.imul(hash, 31) + key.charCodeAt(at)) >>> 0
   const colour = PAIR_COLOURS[hash % PAIR_COLOURS.length]
@@ -70,7 +72,8 @@ export const oferecerRamoPrivado = async (origin: Thread) => {
 }
 
 /** Opens the other side of a pair, or says why it isn't here. */
-export const abrirVinculo = (code: string, target: 'origem' | 'ramo') => {
+export const abrirVinculo = async (code: string, target: 'origem' | 'ramo') => {
+  await allRead()
   const thread = acharThreadPorCodigo(code)
   if (thread) return continueThread(thread.id)
   void tell(

@@ -39,11 +39,17 @@ export const failed = (error: unknown) => {
   coopToast(t('Não foi possível salvar neste aparelho. Libere espaço e tente de novo; não feche esta janela.'))
 }
 
+const followers: (() => void)[] = []
+
+/** Calls back whenever this window has written something of the account. */
+export const onWritten = (follow: () => void) => void followers.push(follow)
+
 /** Replaces records as `storage.change` does, and tells the other windows. Answers whether the device took them. */
 export const write = async (keys: string[], change: Parameters<typeof storage.change>[1]) => {
   try {
     await storage.change(keys, change)
     windows?.postMessage({ keys } satisfies News)
+    for (const follow of followers) follow()
     return true
   } catch (error) {
     failed(error)

@@ -1,25 +1,52 @@
 import { onAccount } from '../account/lifetime'
 import { sure } from '../kernel/dialog'
 import { t } from '../kernel/language'
-import { loadData } from './load'
+import { state } from '../kernel/state'
+import { keepCardsLater, keepCardsNow, recallCards } from './cards'
+import { onWritten, ready } from './device'
+import { loadData, loadDocuments } from './load'
 import { deactivate, keepPrompt } from './open'
 
-/** Reads the account's threads, until the device gives them or the person goes on without. */
-const load = async () => {
-  while (!(await loadData())) {
+const untilRead = async () => {
+  while (!ready() && !(await loadData())) {
     const again = await sure(
       t(
         'Não foi possível ler seus dados neste aparelho. Nada foi apagado.\n\nFeche outras janelas do Velmora e tente de novo.',
       ),
       t('Tentar de novo'),
     )
-    if (!again) return
+    if (!again) break
   }
+  state.cards = []
+  keepCardsLater()
 }
 
-onAccount({ name: 'threads', order: 20, begin: load, end: deactivate })
+let loading: Promise<void> | undefined
 
-addEventListener('pagehide', keepPrompt)
-addEventListener('visibilitychange', () => document.hidden && keepPrompt())
+/** Reads the account's threads, until the device gives them or the person goes on without. */
+const load = () => {
+  loading ??= untilRead().finally(() => {
+    loading = undefined
+  })
+  return loading
+}
+
+/** The cards stand there at once; the threads come behind them. */
+const recall = async () => {
+  const [shown] = await Promise.all([recallCards(), loadDocuments()])
+  void load()
+  return shown
+}
+
+onAccount({ name: 'threads', order: 20, recall, begin: load, end: deactivate })
+
+onWritten(keepCardsLater)
+
+const keepAll = () => {
+  keepPrompt()
+  keepCardsNow()
+}
+addEventListener('pagehide', keepAll)
+addEventListener('visibilitychange', () => document.hidden && keepAll())
 // A title or description that is being edited is stored when its field is left: a reload leaves it, while there is time.
 addEventListener('beforeunload', () => (document.activeElement as HTMLElement | null)?.blur())

@@ -5,48 +5,68 @@ import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { storage } from '../kernel/storage'
-import { failed, parsed, storageKey } from './device'
-import { DEFAULT_FOLDERS } from './folder'
+import { failed, parsed, ready, storageKey } from './device'
+import { DEFAULT_FOLDERS, type Folder } from './folder'
 import { adopt, followMissed } from './store'
-import type { Thread } from './thread'
+import { type Thread, threadById } from './thread'
 import { isVirginThread } from './virgin'
 
-/**
- * Reads the signed-in account's data. Answers false when the device refused: then what is in memory stays unsaved, and
- * nothing that is stored can be lost.
- */
-export const loadData = async (): Promise<boolean> => {
+/** Takes up the account's folders and settings: two records, which the page's first drawing needs. */
+export const loadDocuments = async () => {
+  const account = state.currentUser?.userId
+  const [folders, settings] = [storageKey('pendrel-folders'), storageKey('pendrel-settings')]
+  const found = (await Promise.all([storage.all(folders), storage.all(settings)])).flat()
+  if (state.currentUser?.userId !== account) return
+  const document = <T>(key: string) => {
+    const record = found.find(one => one.key === key)
+    return record && parsed<T>(key, record.value)
+  }
+  state.folders = (document<Folder[]>(folders) ?? structuredClone(DEFAULT_FOLDERS)).map(folder => ({
+    ...folder,
+    icon: iconeLucide(folder.icon),
+  }))
+  services.models?.restoreSettings(document<object>(settings))
+}
+
+/** So many records are read at a time, and so many milliseconds are spent on them before the page has its turn. */
+const SLICE = 100
+const TURN = 8
+
+/** Reads all threads of the device, in turns that nobody feels. */
+const readThreads = async () => {
+  const prefix = `${storageKey('pendrel-threads')}/`
+  const threads: Thread[] = []
+  let damaged = 0
+  let begun = performance.now()
+  let records: Awaited<ReturnType<typeof storage.all>> = []
+  do {
+    records = await storage.all(prefix, records.at(-1)?.key, SLICE)
+    for (const { key, value } of records) {
+      const thread = adopt(key, value)
+      if (!thread) damaged++
+      // Another window may be writing in it by now.
+      else if (isVirginThread(thread) && !threadById(thread.id))
+        storage.change([key], ([now]) => [now === value ? null : undefined]).catch(failed)
+      else threads.push(thread)
+      if (performance.now() - begun < TURN) continue
+      await new Promise(next => setTimeout(next))
+      begun = performance.now()
+    }
+  } while (records.length === SLICE)
+  return { threads, damaged }
+}
+
+const read = async (): Promise<boolean> => {
   const account = state.currentUser?.userId
   if (account == null) return false
-  const prefix = `${storageKey('pendrel-threads')}/`
   try {
-    const [threads, settings, folders] = await Promise.all([
-      storage.all(prefix),
-      storage.all(storageKey('pendrel-settings')),
-      storage.all(storageKey('pendrel-folders')),
-    ])
+    if (!state.folders.length) await loadDocuments()
+    const { threads, damaged } = await readThreads()
     if (state.currentUser?.userId !== account) return false
-    let damaged = 0
-    const kept: Thread[] = []
-    for (const { key, value } of threads) {
-      const thread = adopt(key, value)
-      // Another window may be writing in it by now.
-      if (!thread) damaged++
-      else if (isVirginThread(thread))
-        storage.change([key], ([now]) => [now === value ? null : undefined]).catch(failed)
-      else kept.push(thread)
-    }
-    state.threads = kept.sort((a, b) => a.id - b.id)
-    const document = <T>(records: { key: string; value: string }[], key: string) => {
-      const record = records.find(one => one.key === key)
-      return record && parsed<T>(key, record.value)
-    }
-    const stored = document<typeof state.folders>(folders, storageKey('pendrel-folders'))
-    state.folders = (stored ?? structuredClone(DEFAULT_FOLDERS)).map(folder => ({
-      ...folder,
-      icon: iconeLucide(folder.icon),
-    }))
-    services.models?.restoreSettings(document<object>(settings, storageKey('pendrel-settings')))
+    // What the person began or opened meanwhile is there already, and may have changed.
+    const here = new Map(state.threads.map(thread => [thread.id, thread]))
+    for (const thread of threads) if (!here.has(thread.id)) here.set(thread.id, thread)
+    state.threads = [...here.values()].sort((a, b) => a.id - b.id)
     state.loadedFor = account
     if (damaged) {
       coopToast(t('{n} threads deste aparelho não puderam ser lidas. Elas foram deixadas como estão.', { n: damaged }))
@@ -58,4 +78,32 @@ export const loadData = async (): Promise<boolean> => {
     console.error('[Velmora] Falha ao ler os dados deste aparelho:', error)
     return false
   }
+}
+
+let reading: Promise<boolean> | undefined
+
+/**
+ * Reads the signed-in account's data. Answers false when the device refused: then what is in memory stays unsaved, and
+ * nothing that is stored can be lost.
+ */
+export const loadData = (): Promise<boolean> => {
+  reading ??= read().finally(() => {
+    reading = undefined
+  })
+  return reading
+}
+
+/** Waits for the threads that are still being read. Whatever depends on all of them asks this first. */
+export const allRead = async () => ready() || !!(await reading)
+
+/** A thread of the account, read from the device by itself while the others are still on their way. */
+export const bringThread = async (id: number): Promise<Thread | undefined> => {
+  if (threadById(id) || ready()) return threadById(id)
+  const account = state.currentUser?.userId
+  const key = `${storageKey('pendrel-threads')}/${id}`
+  const found = await storage.get(key)
+  if (state.currentUser?.userId !== account || !found || ready()) return threadById(id)
+  const thread = adopt(key, found.value)
+  if (thread && !state.threads.includes(thread)) state.threads.push(thread)
+  return thread
 }

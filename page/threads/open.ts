@@ -6,6 +6,7 @@ import { state } from '../kernel/state'
 import { keepTyped, takeDraft } from './drafts'
 import { folderById, folderDisplayName } from './folder'
 import { applyThreadKind } from './kind'
+import { bringThread } from './load'
 import { newMessage } from './message'
 import { addThread, dropThread, storeThread } from './store'
 import { dateText, greeting, newId, type Thread, threadById, wholeThread } from './thread'
@@ -96,10 +97,10 @@ export const openNewThread = (folderId?: string | null) => {
   return thread
 }
 
-/** Opens a thread of this device. An id that nobody has opens nothing. */
+/** Opens a thread of this device, which may still have to be read. An id that nobody has opens nothing. */
 export const continueThread = (id: number) => {
   const thread = threadById(id)
-  if (!thread) return
+  if (!thread) return void bringThread(id).then(found => found && continueThread(id))
   if (!thread.messages.length) {
     // The same identity on every device, so that two of them don't end up with two greetings.
     thread.messages.push({

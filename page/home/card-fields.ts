@@ -1,0 +1,100 @@
+import { noChange } from 'lit-html'
+import { Directive, directive, type PropertyPart } from 'lit-html/directive.js'
+import { html } from '../kernel/markup'
+import { state } from '../kernel/state'
+import type { Listed } from '../threads/cards'
+import { folderById, folderDisplayName } from '../threads/folder'
+import { assignThreadToFolder, updateThread } from './card-actions'
+import { limitWords } from './title-words'
+
+/**
+ * The text of a field that is edited in place: `.value=${typed(text)}`. A field that has the focus belongs to the
+ * person who types; it takes the stored text again once it was left.
+ */
+class Typed extends Directive {
+  render(text: string) {
+    return text
+  }
+
+  override update({ element, name }: PropertyPart, [text]: [string]) {
+    const field = element as unknown as Record<string, string>
+    if (document.activeElement !== element && field[name] !== text) field[name] = text
+    return noChange
+  }
+}
+export const typed = directive(Typed)
+
+/** Enter keeps what was typed, Escape gives it up. */
+const leaveOnKey = (stored: string) => (event: KeyboardEvent) => {
+  if (event.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return
+  event.preventDefault()
+  const field = event.target as HTMLInputElement
+  if (event.key === 'Escape') field.value = stored
+  field.blur()
+}
+
+/** What stood in the title before the last key. */
+let before = ''
+
+const limitTitle = (event: InputEvent) => {
+  const field = event.target as HTMLInputElement
+  const limited = event.isComposing ? null : limitWords(before, field.value)
+  if (!limited) return
+  field.value = limited.text
+  field.setSelectionRange(limited.caret, limited.caret)
+}
+
+/** An empty title is no name, so the last one stays. */
+const storeTitle = ({ id, title }: Listed, event: Event) => {
+  const field = event.target as HTMLInputElement
+  const text = field.value.trim()
+  if (text && text !== title) updateThread(id, 'title', text)
+  else field.value = title
+}
+
+export const titleField = (thread: Listed) => html`<input
+  class="title"
+  maxlength="120"
+  autocomplete="off"
+  spellcheck="false"
+  aria-label="Título"
+  title=${thread.title}
+  .value=${typed(thread.title)}
+  @beforeinput=${(event: InputEvent) => {
+    if (!event.isComposing) before = (event.target as HTMLInputElement).value
+  }}
+  @input=${limitTitle}
+  @compositionend=${limitTitle}
+  @keydown=${leaveOnKey(thread.title)}
+  @change=${(event: Event) => storeTitle(thread, event)}
+/>`
+
+export const aboutField = ({ id, desc }: Listed) => {
+  const line = desc.replace(/\s*\n\s*/g, ' ')
+  return html`<input
+    class="about"
+    maxlength="140"
+    autocomplete="off"
+    placeholder="Descrição"
+    aria-label="Descrição"
+    title=${desc}
+    .value=${typed(line)}
+    @keydown=${leaveOnKey(line)}
+    @change=${(event: Event) => updateThread(id, 'desc', (event.target as HTMLInputElement).value)}
+  />`
+}
+
+export const folderField = ({ id, folder }: Listed) => {
+  const own = folderById(folder)
+  return html`<label class="folder-pick ${own ? '' : 'none'}" style=${own ? `--folder: ${own.color}` : ''}>
+    <select
+      aria-label="Pasta"
+      @change=${(event: Event) => assignThreadToFolder(id, (event.target as HTMLSelectElement).value)}
+    >
+      <option value="" .selected=${!own}>Sem pasta</option>
+      ${state.folders.map(
+        one => html`<option value=${one.id} .selected=${one === own}>${folderDisplayName(one)}</option>`,
+      )}
+    </select>
+  </label>`
+}
