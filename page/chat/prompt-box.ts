@@ -87,7 +87,7 @@ const sendButton = () => {
  * measured, and marks the file ids.
  */
 const layer = () =>
-  html`<div class="prompt-highlight" id="promptHighlight" aria-hidden="true">${state.promptText
+  html`<div class="prompt-highlight" id="promptHighlight" dir="auto" aria-hidden="true">${state.promptText
     .split(FILE_ID)
     .map((part, at) => (at % 2 ? html`<mark class="fid-token">${part}</mark>` : part))}\u200b</div>`
 
@@ -107,6 +107,7 @@ export const promptBox = () => html`<div class="prompt-place">
       <textarea
         id="promptInput"
         rows="1"
+        dir="auto"
         placeholder=${promptPlaceholder()}
         aria-label=${t('Digite seu prompt...')}
         .value=${live(state.promptText)}

@@ -69,7 +69,7 @@ export const newMessage = (fields: Omit<ChatMessage, 'mid'>): ChatMessage =>
   ({ mid: Date.now().toString(36) + letters(), ...fields }) as ChatMessage
 
 /** Whether nothing of this answer ever came. */
-export const hasFailed = ({ failure, content }: ChatMessage) => !!failure && failure === content
+export const hasFailed = ({ failure, content }: Partial<ChatMessage>) => !!failure && failure === content
 
 /** How each message that is being written is stored meanwhile. */
 const unfinished = new WeakMap<ChatMessage, () => ChatMessage>()
