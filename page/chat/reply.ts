@@ -56,7 +56,8 @@ const write = async (turn: Turn, history: ApiMessage[], message: ChatMessage, ol
         turn.grew()
       },
     })
-    if (isFull) arrived.failure = t('A resposta chegou ao tamanho máximo deste modelo. Peça para ele continuar.')
+    if (isFull && arrived.content?.trim())
+      arrived.failure = t('A resposta chegou ao tamanho máximo deste modelo. Peça para ele continuar.')
     if (sources) arrived.sources = sources
     if (knowledge) arrived.knowledge = knowledge
     if (!arrived.content?.trim() && turn.stands()) {
