@@ -10,7 +10,7 @@ import { promptPlaceholder } from '../threads/modes'
 import { onThreadChange } from '../threads/open'
 import { activeThread } from '../threads/thread'
 import { aiChip, trackerSwitch } from './ai-chip'
-import { hasPrompt, promptField } from './prompt'
+import { hasPrompt, promptField, promptParts } from './prompt'
 import { sendMessage } from './send'
 import { answersHere } from './turn'
 
@@ -100,8 +100,14 @@ const focusField = (event: Event) => {
   if (!(event.target as Element).closest('button, select, textarea, .ai-popover')) promptField()?.focus()
 }
 
+const parts = () => {
+  const thread = activeThread()
+  return thread && promptParts.rows.map(part => part.view?.(thread))
+}
+
 export const promptBox = () => html`<div class="prompt-place">
   <div class="prompt" @click=${focusField}>
+    ${parts()}
     <div class="prompt-text">
       ${layer()}
       <textarea

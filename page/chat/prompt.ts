@@ -22,6 +22,8 @@ export const promptParts = newTable<
     waits(thread: Thread): boolean
     /** Puts it into the message, once nothing refuses the prompt any more. Then nothing waits. */
     join(prompt: Prompt): void
+    /** Shows it in the box, above the text. */
+    view?(thread: Thread): unknown
   }
 >()
 

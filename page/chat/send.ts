@@ -81,7 +81,8 @@ export const sendMessage = async (given?: string) => {
 
   if (!given) for (const part of promptParts.rows) if (part.waits(thread)) part.join(prompt)
   const time = dateText()
-  thread.activities.push({ summary: inShort(text), timestamp: time, messageIndex: thread.messages.length })
+  const summary = inShort(text || (message.attachedFiles ?? []).map(({ name }) => name).join(', '))
+  thread.activities.push({ summary, timestamp: time, messageIndex: thread.messages.length })
   addLog(thread, 'prompt', 'Prompt enviado')
   thread.messages.push(message)
   // Whoever sends something wants to see it, wherever they were reading.
