@@ -134,6 +134,24 @@ test('archived threads come back, and deleted ones never do', async () => {
   await expect.poll(titles).toHaveLength(2)
 })
 
+test('the cards stand there before anybody has answered, and the browser goes back from a thread to them', async () => {
+  const unanswered = /identitytoolkit|securetoken/
+  await page.route(unanswered, () => {})
+  await page.reload()
+  await card('Reforma')
+    .getByRole('button', { name: /^Abrir: / })
+    .click()
+  await page.getByLabel('Título da thread').waitFor()
+  await page.reload()
+  await page.getByLabel('Título da thread').waitFor()
+  await page.goBack()
+  await card('Reforma').getByLabel('Descrição').fill('Escrita cedo')
+  await card('Reforma').getByLabel('Descrição').press('Enter')
+  await page.unroute(unanswered)
+  await page.reload()
+  await expect.poll(() => card('Reforma').getByLabel('Descrição').inputValue()).toBe('Escrita cedo')
+})
+
 test('on a narrow screen a finger pulls the drawers out from the edges, and pushes them back', async () => {
   await page.setViewportSize({ width: 390, height: 800 })
   await page.getByRole('button', { name: 'Abrir menu' }).waitFor()

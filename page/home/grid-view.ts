@@ -9,6 +9,7 @@ import { state } from '../kernel/state'
 import { dateOf, type Listed, lastLogOf } from '../threads/cards'
 import { logText } from '../threads/log'
 import { continueThread, deactivate, openNewThread } from '../threads/open'
+import { keepWayBack } from './back'
 import { renderThreadCard } from './card'
 import { getFilteredThreads } from './grid'
 import { type Drawer, threadDrawers } from './grid-drawers'
@@ -178,6 +179,7 @@ screens.add({
   name: 'grid',
   // Whoever comes back here has left the thread.
   enter: deactivate,
+  leave: keepWayBack,
   top: () => html`<h1 class="wide cut" id="gridTitle">${gridTitle()}</h1>${searchField()}`,
   main: () => html`<div
     class="scroller"
