@@ -33,7 +33,7 @@ const interrupted = (message: ChatMessage, old?: ChatMessage) => {
  * Has the model write into a message, and answers whether a reply came. One that broke off keeps what had arrived, and
  * says what happened; unless more had, the `old` reply comes back.
  */
-const write = async (turn: Turn, history: ApiMessage[], message: ChatMessage, old?: ChatMessage) => {
+export const write = async (turn: Turn, history: ApiMessage[], message: ChatMessage, old?: ChatMessage) => {
   const { thread, request, signal } = turn
   turn.open(message, () => interrupted(message, old))
   void storeThread(thread)

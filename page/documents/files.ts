@@ -3,6 +3,9 @@ import { redraw } from '../kernel/markup'
 import { saveThread } from '../threads/store'
 import { dateText, type Thread, type ThreadAttachment } from '../threads/thread'
 
+/** Characters of a document that stay with its thread. */
+export const KEPT_TEXT = 60_000
+
 /** A file's record as it stands now: news from elsewhere may have put another object in its place. */
 export const fileOf = (thread: Thread, fid: string) => thread.attachments.find(file => file.fid === fid)
 

@@ -1,14 +1,27 @@
 import { onAccount } from '../account/lifetime'
 import { messageKinds } from '../chat/bubble'
+import { threadPanel } from '../chat/panel'
 import { promptParts } from '../chat/prompt'
 import { promptTools } from '../chat/prompt-box'
 import { promptGates } from '../chat/send'
 import { t } from '../kernel/language'
 import { coopToast } from '../kernel/notice'
+import { services } from '../kernel/services'
+import { filesPanel } from './panel'
 import { addButton, promptFiles } from './prompt-files'
 import { goOnReading, stopAllReading } from './reading'
+import { saveToFiles } from './saving'
 import { sentFiles } from './sent-files'
 import { joinFiles, stagedFiles } from './staged'
+
+declare module '../kernel/services' {
+  interface Services {
+    documents?: {
+      saveToFiles: typeof saveToFiles
+    }
+  }
+}
+services.documents = { saveToFiles }
 
 promptParts.add({
   name: 'files',
@@ -17,6 +30,7 @@ promptParts.add({
   join: joinFiles,
   view: promptFiles,
 })
+threadPanel.add({ name: 'files', order: 10, view: filesPanel })
 promptTools.add({ name: 'file', order: 5, view: addButton })
 
 promptGates.add({

@@ -1,7 +1,7 @@
 import { promptField } from '../chat/prompt'
-import { state } from '../kernel/state'
 import { activeThread } from '../threads/thread'
-import { addFiles } from './reading'
+import { addFiles } from './adding'
+import { chooseAction, chooseThread } from './choices'
 import { stage } from './staged'
 
 /** Files that are to go with the next prompt of the open thread, which keeps them. */
@@ -43,13 +43,29 @@ addEventListener('paste', event => {
   receberArquivosNaBarra(files.map(file => nomearArquivoColado(file)))
 })
 
-/** The place that would take what is dragged, marked while it hangs above. */
-let target: Element | null = null
-const mark = (element: Element | null) => {
-  if (element === target) return
-  target?.classList.remove('dragover')
-  target = element
-  target?.classList.add('dragover')
+interface Place {
+  /** Marked while files hang above. */
+  element: Element | null
+  take(files: File[]): void
+}
+
+/** Who takes files that fall there. Under a dialog, nobody does. */
+const placeAt = (at: Element): Place | null => {
+  if (document.querySelector('dialog[open], .app[inert]')) return null
+  const zone = at.closest('.right')?.querySelector('.drop')
+  if (zone) return { element: zone, take: chooseAction }
+  const prompt = promptField()?.closest('.prompt')
+  return prompt && activeThread()
+    ? { element: prompt, take: receberArquivosNaBarra }
+    : { element: null, take: chooseThread }
+}
+
+let marked: Element | null = null
+const mark = (element: Element | null = null) => {
+  if (element === marked) return
+  marked?.classList.remove('dragover')
+  marked = element
+  marked?.classList.add('dragover')
 }
 
 const hasFiles = ({ dataTransfer }: DragEvent) => !!dataTransfer?.types.includes('Files')
@@ -58,13 +74,14 @@ const hasFiles = ({ dataTransfer }: DragEvent) => !!dataTransfer?.types.includes
 addEventListener('dragover', event => {
   if (!hasFiles(event) || event.defaultPrevented) return
   event.preventDefault()
-  mark(state.view === 'chat' && !document.querySelector('dialog[open]') ? document.querySelector('.prompt') : null)
-  event.dataTransfer!.dropEffect = target ? 'copy' : 'none'
+  const place = placeAt(event.target as Element)
+  mark(place?.element)
+  event.dataTransfer!.dropEffect = place ? 'copy' : 'none'
 })
-addEventListener('dragleave', event => !event.relatedTarget && mark(null))
+addEventListener('dragleave', event => !event.relatedTarget && mark())
 addEventListener('drop', event => {
   if (!hasFiles(event) || event.defaultPrevented) return
   event.preventDefault()
-  if (target) receberArquivosNaBarra([...event.dataTransfer!.files])
-  mark(null)
+  mark()
+  placeAt(event.target as Element)?.take([...event.dataTransfer!.files])
 })
