@@ -22,14 +22,12 @@ export const promptParts = newTable<
     waits(thread: Thread): boolean
     /** Puts it into the message, once nothing refuses the prompt any more. Then nothing waits. */
     join(prompt: Prompt): void
-    /** Shows it in the box, above the text. */
-    view?(thread: Thread): unknown
   }
 >()
 
-/** Whether the thread's next prompt would say anything. */
+/** Whether the thread's next prompt would say anything. Without a thread, it begins one. */
 export const hasPrompt = (thread?: Thread) =>
-  !!thread && (!!state.promptText.trim() || promptParts.rows.some(part => part.waits(thread)))
+  !!state.promptText.trim() || (!!thread && promptParts.rows.some(part => part.waits(thread)))
 
 export const promptField = () => document.getElementById('promptInput') as HTMLTextAreaElement | null
 

@@ -34,11 +34,8 @@ const load = () => {
 /** The cards stand there at once; the threads come behind them. */
 const recall = async () => {
   const [shown] = await Promise.all([recallCards(), loadDocuments()])
-  const loaded = load()
-  if (shown) return true
-  // They were never listed here, or not by this version.
-  await loaded
-  return state.threads.length > 0
+  void load()
+  return shown
 }
 
 onAccount({ name: 'threads', order: 20, recall, begin: load, end: deactivate })
