@@ -162,27 +162,22 @@ test('a reply ends in the thread that asked, whatever is open by then, and is na
   await reads('O começo')
   await newThread(page, 'Viagem')
   await send(page, 'Pergunta da segunda')
-  await page.getByText('A thread "Receitas" ainda está sendo respondida. Clique aqui para abrir.').click()
-  await reads('O começo')
-  await openThread(page, 'Viagem')
-  await expect.poll(() => promptBox(page).inputValue()).toBe('Pergunta da segunda')
+  const notice = page.getByText('A thread "Receitas" ainda está sendo respondida. Clique aqui para abrir.')
+  await notice.waitFor()
   asked.say(' e o fim.')
   asked.end()
+  await notice.click()
+  await reads('O começo e o fim.')
+  await replyEnds(page)
+  await expect.poll(all).not.toContain('segunda')
+
   api.answer = says('Resposta da segunda.')
-  // Until the first reply has ended, the prompt stays in the box.
-  await expect
-    .poll(async () => {
-      await promptBox(page).press('Enter')
-      return promptBox(page).inputValue()
-    })
-    .toBe('')
+  await openThread(page, 'Viagem')
+  await expect.poll(() => promptBox(page).inputValue()).toBe('Pergunta da segunda')
+  await promptBox(page).press('Enter')
   await reads('Resposta da segunda.')
   await replyEnds(page)
   await expect.poll(all).not.toContain('O começo')
-
-  await openThread(page, 'Receitas')
-  await reads('O começo e o fim.')
-  await expect.poll(all).not.toContain('segunda')
 })
 
 /** Whether this device's database holds a text. */

@@ -134,6 +134,24 @@ test('archived threads come back, and deleted ones never do', async () => {
   await expect.poll(titles).toHaveLength(2)
 })
 
+test('the cards stand there before anybody has answered, and the browser goes back from a thread to them', async () => {
+  const unanswered = /identitytoolkit|securetoken/
+  await page.route(unanswered, () => {})
+  await page.reload()
+  await card('Reforma')
+    .getByRole('button', { name: /^Abrir: / })
+    .click()
+  await page.getByLabel('Título da thread').waitFor()
+  await page.reload()
+  await page.getByLabel('Título da thread').waitFor()
+  await page.goBack()
+  await card('Reforma').getByLabel('Descrição').fill('Escrita cedo')
+  await card('Reforma').getByLabel('Descrição').press('Enter')
+  await page.unroute(unanswered)
+  await page.reload()
+  await expect.poll(() => card('Reforma').getByLabel('Descrição').inputValue()).toBe('Escrita cedo')
+})
+
 test('on a narrow screen a finger pulls the drawers out from the edges, and pushes them back', async () => {
   await page.setViewportSize({ width: 390, height: 800 })
   await page.getByRole('button', { name: 'Abrir menu' }).waitFor()
@@ -156,13 +174,13 @@ test('on a narrow screen a finger pulls the drawers out from the edges, and push
   await expect.poll(pullOut).toBe(1)
   await swipe(200, 100)
   await expect.poll(isOut).toBe(0)
-  await swipe(385, 200)
-  await page.locator('.right-open').getByText('Chat aberto').waitFor()
-  await swipe(100, 300)
-  await expect.poll(() => page.locator('.right-open').count()).toBe(0)
-  // From the middle, and scrolling.
-  await swipe(100, 300)
-  await swipe(10, 100, 120)
+  // From the middle, scrolling, and towards a side that this screen doesn't have.
+  for (const [from, to, down] of [
+    [100, 300, 0],
+    [10, 100, 120],
+    [385, 200, 0],
+  ])
+    await swipe(from, to, down)
   await page.getByRole('button', { name: 'Abrir menu' }).click()
   await expect.poll(isOut).toBe(1)
   await page.keyboard.press('Escape')

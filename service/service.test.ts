@@ -143,7 +143,10 @@ test('a wrong setting, a taken port and a folder that cannot be written end the 
     [{ PORT: port, VELMORA_DATA: folder }, new RegExp(`^Velmora can't start\\. Port ${port} is taken.*\\n$`)],
     [{ PORT: '0', VELMORA_DATA: folder }, /^Velmora can't start\. Another Velmora is at work in .*\n$/],
     // Where accounts and data live in this process, it is alone whatever store it has.
-    [{ PORT: '0', VELMORA_DATA: folder, DATABASE_URL: 'file:x.db' }, /^Velmora can't start\. Another Velmora .*\n$/],
+    [
+      { PORT: '0', VELMORA_DATA: folder, DATABASE_URL: `file:${join(folder, 'x.db')}` },
+      /^Velmora can't start\. Another Velmora .*\n$/,
+    ],
     [{ PORT: '0', VELMORA_DATA: join(folder, 'b'), DATABASE_URL: 'segredo' }, /^(?!.*segredo).*DATABASE_URL.*\n$/],
     [{ PORT: '0', VELMORA_DATA: damaged }, /^Velmora can't start\. The database .*malformed.*\n$/],
     [{ PORT: '0', VELMORA_DATA: join(folder, 'c'), ...hosted }, /^(?!.*segredo).*FIREBASE_SERVICE_ACCOUNT.*\n$/],

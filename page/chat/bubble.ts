@@ -170,7 +170,7 @@ const userBubble = (message: ChatMessage, at: number, loved: boolean) => {
   if (message.coopAuthor && message.coopColor) {
     return html`<div class="user-wrap coop-wrap">
       <div class="coop-row">
-        <div class="bubble user coop-authored">${words(message, at)}</div>
+        <div class="bubble user coop-authored" dir="auto">${words(message, at)}</div>
         <span class="face coop-row-avatar" style="background: ${coopSafeColor(message.coopColor) || 'var(--accent)'}; color: #fff">${coopInitials(message.coopName)}</span>
       </div>
       <div class="bubble-time coop-signature">
@@ -183,7 +183,7 @@ const userBubble = (message: ChatMessage, at: number, loved: boolean) => {
   return html`<div class="user-wrap">
     <div class="user-row">
       ${message.isHtml ? nothing : heart(message, loved)}
-      <div class="bubble user" data-message-index=${at}>${words(message, at)}</div>
+      <div class="bubble user" dir="auto" data-message-index=${at}>${words(message, at)}</div>
     </div>
     ${time ? html`<div class="bubble-time">${time}</div>` : nothing}
   </div>`

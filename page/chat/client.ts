@@ -11,6 +11,7 @@ import type { ApiMessage } from './history'
 import type { ModelRequest } from './request'
 import { newReply, type Reply, readStream, withoutThoughts } from './stream'
 import { framed } from './system-prompt'
+import { withPictures } from './vision'
 
 /** Ends every request of the signed-in account. */
 let session = new AbortController()
@@ -65,7 +66,8 @@ export const askCloud = async <Body extends GenericSchema>(
  * Sends a conversation to a model. Nothing of a thread reaches one by any other way, and nothing of a Vault thread
  * leaves for the cloud here, whatever is selected or shows on the screen.
  */
-const ask = async (request: ModelRequest, messages: ApiMessage[], stream: boolean, signal: AbortSignal) => {
+const ask = async (wanted: ModelRequest, history: ApiMessage[], stream: boolean, signal: AbortSignal) => {
+  const { request, messages } = await withPictures(wanted, history)
   const { thread, provider, model, temperature, effort, tracker, search } = request
   if (request.channel === 'local') {
     const body = { model, stream, enable_thinking: (stream && tracker) || undefined, temperature, messages }

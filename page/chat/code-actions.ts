@@ -22,9 +22,9 @@ export const copyCodeFromBlock = async (button: HTMLElement) => {
   }, 2000)
 }
 
-export const offerFile = (name: string, type: string, text: string) => {
+export const offerFile = (name: string, type: string, content: BlobPart) => {
   const link = document.createElement('a')
-  link.href = URL.createObjectURL(new Blob([text], { type }))
+  link.href = URL.createObjectURL(new Blob([content], { type }))
   link.download = name
   link.click()
   // The browser has taken the file over by then, however large it is.

@@ -8,6 +8,8 @@ import type { Thread } from '../threads/thread'
 export interface ApiMessage {
   role: 'system' | 'user' | 'assistant'
   content: string
+  /** Keys of the pictures that go with it, for a model that sees. */
+  imageRefs?: string[]
 }
 
 /** How many characters of a conversation go with a request. */
@@ -23,10 +25,11 @@ const isRead = (message: ChatMessage) =>
 const fileHeader = (file: { name: string; type: string }) => `[Arquivo anexado: "${file.name}" (${file.type})]`
 
 const apiMessage = (message: ChatMessage, signed: (text: string) => string): ApiMessage => {
-  const { attachedFiles, fileRef, promptText, content = '' } = message
+  const { attachedFiles, fileRef, promptText, imageRefs, content = '' } = message
   if (attachedFiles) {
     const files = attachedFiles.map(file => fileHeader(file) + (file.content ? `\nConteúdo:\n${file.content}` : ''))
-    return { role: 'user', content: signed([...files, promptText].filter(Boolean).join('\n\n')) }
+    const text = signed([...files, promptText].filter(Boolean).join('\n\n'))
+    return { role: 'user', content: text, ...(imageRefs && { imageRefs }) }
   }
   if (fileRef) {
     return {

@@ -3,8 +3,11 @@ import { addLog } from '../threads/log'
 import './preview.css'
 import { extractHtmlSegment } from '../content/html'
 import { openDialog } from '../kernel/dialog'
+import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
+import { services } from '../kernel/services'
+import { base64ToArrayBuffer } from '../kernel/storage'
 import { escapeHtml } from '../kernel/text'
 import { saveThread } from '../threads/store'
 import { activeThread, getThreadKind } from '../threads/thread'
@@ -16,6 +19,29 @@ const isPage = (text: string) => /^\s*<[a-z!?]/i.test(text) || !!extractHtmlSegm
 
 const hasScripts = (code: string) => /<script|\son\w+\s*=|javascript:/i.test(code)
 
+/** What a previewed text is as a file: the picture in it, a drawing, or a page. */
+const madeOf = (text: string) => {
+  const [, type, data] =
+    text.match(/^\s*data:(image\/[\w.+-]+);base64,([A-Za-z\d+/=\s]+)$/i) ??
+    text.match(/<img\b[^>]*?\ssrc=["']data:(image\/[\w.+-]+);base64,([A-Za-z\d+/=\s]+)["']/i) ??
+    []
+  if (data) return new Blob([base64ToArrayBuffer(data.replace(/\s/g, ''))], { type: type.toLowerCase() })
+  const isDrawing = /^\s*<svg[\s>]/i.test(text) && !/<html[\s>]|<!doctype/i.test(text)
+  return new Blob([text], { type: isDrawing ? 'image/svg+xml' : 'text/html' })
+}
+
+/** A text as a page of its own. Where it is private, its scripts run only if the person allowed it. */
+export const previewFrame = (code: string, isPrivate: boolean, runs = !isPrivate) => {
+  const fill = ({ currentTarget }: Event) =>
+    (currentTarget as HTMLIFrameElement).contentWindow?.postMessage({ code, isPrivate, runs }, '*')
+  return html`<iframe
+    title=${t('Preview')}
+    src="/preview.html"
+    sandbox="allow-scripts allow-forms allow-modals ${isPrivate ? '' : 'allow-popups'}"
+    @load=${{ once: true, handleEvent: fill }}
+  ></iframe>`
+}
+
 /**
  * Shows a text as a page of its own. Its frame has no origin, so it reaches nothing of the program. That of a Vault thread
  * reaches no address, and runs no scripts until the person allows it: no policy keeps those from calling other people.
@@ -25,15 +51,21 @@ const showPreview = (text: string) => {
   const code = isPage(text) ? text : `<pre style="white-space: pre-wrap; font-size: 14px">${escapeHtml(text)}</pre>`
   const isPrivate = getThreadKind(activeThread()) === 'cofre'
   let runs = !isPrivate
-  const fill = ({ currentTarget }: Event) =>
-    (currentTarget as HTMLIFrameElement).contentWindow?.postMessage({ code, isPrivate, runs }, '*')
   const run = () => {
     runs = true
     redraw()
   }
+  const thread = activeThread()
+  const { documents } = services
   close = openDialog({
     title: t('Preview'),
     look: 'wide preview',
+    footer:
+      thread && documents
+        ? () => html`<button class="btn" type="button" @click=${() => documents.saveToFiles(thread, madeOf(text))}>
+            ${icon('save')}<span>Salvar em Arquivos da Thread</span>
+          </button>`
+        : undefined,
     body: () =>
       html`${
         runs || !hasScripts(code)
@@ -42,15 +74,7 @@ const showPreview = (text: string) => {
             Esta thread é privada, e scripts poderiam enviar o que está nela. Por isso eles não rodam.
             <button class="btn small" type="button" @click=${run}>Executar scripts</button>
           </p>`
-      }${keyed(
-        runs,
-        html`<iframe
-        title=${t('Preview')}
-        src="/preview.html"
-        sandbox="allow-scripts allow-forms allow-modals ${isPrivate ? '' : 'allow-popups'}"
-        @load=${{ once: true, handleEvent: fill }}
-      ></iframe>`,
-      )}`,
+      }${keyed(runs, previewFrame(code, isPrivate, runs))}`,
     onClose() {
       close = undefined
     },

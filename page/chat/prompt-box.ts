@@ -10,7 +10,7 @@ import { promptPlaceholder } from '../threads/modes'
 import { onThreadChange } from '../threads/open'
 import { activeThread } from '../threads/thread'
 import { aiChip, trackerSwitch } from './ai-chip'
-import { hasPrompt, promptField } from './prompt'
+import { hasPrompt, promptField, promptParts } from './prompt'
 import { sendMessage } from './send'
 import { answersHere } from './turn'
 
@@ -23,8 +23,7 @@ const FILE_ID = /([fp]id#[a-z0-9]{5})/i
 
 /** Who opens a thread goes on writing in it. On a phone, the keyboard would cover what they came to read. */
 onThreadChange(thread => {
-  if (!thread || !matchMedia('(hover: hover)').matches) return
-  redraw(() => state.view === 'chat' && promptField()?.focus({ preventScroll: true }))
+  if (thread && matchMedia('(hover: hover)').matches) redraw(() => promptField()?.focus({ preventScroll: true }))
 })
 
 let typing: ReturnType<typeof setTimeout> | undefined
@@ -88,7 +87,7 @@ const sendButton = () => {
  * measured, and marks the file ids.
  */
 const layer = () =>
-  html`<div class="prompt-highlight" id="promptHighlight" aria-hidden="true">${state.promptText
+  html`<div class="prompt-highlight" id="promptHighlight" dir="auto" aria-hidden="true">${state.promptText
     .split(FILE_ID)
     .map((part, at) => (at % 2 ? html`<mark class="fid-token">${part}</mark>` : part))}\u200b</div>`
 
@@ -101,13 +100,20 @@ const focusField = (event: Event) => {
   if (!(event.target as Element).closest('button, select, textarea, .ai-popover')) promptField()?.focus()
 }
 
+const parts = () => {
+  const thread = activeThread()
+  return thread && promptParts.rows.map(part => part.view?.(thread))
+}
+
 export const promptBox = () => html`<div class="prompt-place">
   <div class="prompt" @click=${focusField}>
+    ${parts()}
     <div class="prompt-text">
       ${layer()}
       <textarea
         id="promptInput"
         rows="1"
+        dir="auto"
         placeholder=${promptPlaceholder()}
         aria-label=${t('Digite seu prompt...')}
         .value=${live(state.promptText)}

@@ -22,12 +22,14 @@ export const promptParts = newTable<
     waits(thread: Thread): boolean
     /** Puts it into the message, once nothing refuses the prompt any more. Then nothing waits. */
     join(prompt: Prompt): void
+    /** Shows it in the box, above the text. */
+    view?(thread: Thread): unknown
   }
 >()
 
-/** Whether the thread's next prompt would say anything. Without a thread, it begins one. */
+/** Whether the thread's next prompt would say anything. */
 export const hasPrompt = (thread?: Thread) =>
-  !!state.promptText.trim() || (!!thread && promptParts.rows.some(part => part.waits(thread)))
+  !!thread && (!!state.promptText.trim() || promptParts.rows.some(part => part.waits(thread)))
 
 export const promptField = () => document.getElementById('promptInput') as HTMLTextAreaElement | null
 

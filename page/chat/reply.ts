@@ -33,7 +33,7 @@ const interrupted = (message: ChatMessage, old?: ChatMessage) => {
  * Has the model write into a message, and answers whether a reply came. One that broke off keeps what had arrived, and
  * says what happened; unless more had, the `old` reply comes back.
  */
-const write = async (turn: Turn, history: ApiMessage[], message: ChatMessage, old?: ChatMessage) => {
+export const write = async (turn: Turn, history: ApiMessage[], message: ChatMessage, old?: ChatMessage) => {
   const { thread, request, signal } = turn
   turn.open(message, () => interrupted(message, old))
   void storeThread(thread)
@@ -56,7 +56,8 @@ const write = async (turn: Turn, history: ApiMessage[], message: ChatMessage, ol
         turn.grew()
       },
     })
-    if (isFull) arrived.failure = t('A resposta chegou ao tamanho máximo deste modelo. Peça para ele continuar.')
+    if (isFull && arrived.content?.trim())
+      arrived.failure = t('A resposta chegou ao tamanho máximo deste modelo. Peça para ele continuar.')
     if (sources) arrived.sources = sources
     if (knowledge) arrived.knowledge = knowledge
     if (!arrived.content?.trim() && turn.stands()) {

@@ -3,7 +3,6 @@ import { newTable, type Row } from '../kernel/table'
 import { needsKind } from '../threads/kind'
 import { addLog } from '../threads/log'
 import { newMessage } from '../threads/message'
-import { beginOpenChat } from '../threads/open'
 import { saveThread } from '../threads/store'
 import { activeThread, dateText } from '../threads/thread'
 import { exigirEscolhaDeTipo } from './kind-chooser'
@@ -72,10 +71,9 @@ const passes = async (prompt: Prompt) => {
  */
 export const sendMessage = async (given?: string) => {
   if (answersHere()) return abortAIStream()
-  const open = activeThread()
-  if (asking || (open && state.answering === open) || !(given || hasPrompt(open))) return
+  const thread = activeThread()
+  if (!thread || asking || state.answering === thread || !(given || hasPrompt(thread))) return
   if (state.answering) return tellTaken()
-  const thread = open ?? beginOpenChat()
   const text = (given ?? state.promptText).trim()
   const message = newMessage({ role: 'user', content: text, ts: Date.now() })
   const prompt: Prompt = { thread, text, message }
@@ -83,7 +81,8 @@ export const sendMessage = async (given?: string) => {
 
   if (!given) for (const part of promptParts.rows) if (part.waits(thread)) part.join(prompt)
   const time = dateText()
-  thread.activities.push({ summary: inShort(text), timestamp: time, messageIndex: thread.messages.length })
+  const summary = inShort(text || (message.attachedFiles ?? []).map(({ name }) => name).join(', '))
+  thread.activities.push({ summary, timestamp: time, messageIndex: thread.messages.length })
   addLog(thread, 'prompt', 'Prompt enviado')
   thread.messages.push(message)
   // Whoever sends something wants to see it, wherever they were reading.

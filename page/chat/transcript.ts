@@ -4,7 +4,7 @@ import type { Thread } from '../threads/thread'
 
 /** The words of a message. A card's are those that the model reads in its place. */
 const wordsOf = ({ promptText, isHtml, content = '' }: ChatMessage) =>
-  (promptText ?? (isHtml ? plainText(content) : content)).replace(/\s+/g, ' ').trim()
+  ((!isHtml && content) || (promptText ?? plainText(content))).replace(/\s+/g, ' ').trim()
 
 /** What people and models said to each other, as far as it still counts. */
 export const saidIn = (thread: Thread) =>

@@ -3,7 +3,7 @@ import { mdInline, renderMarkdown } from '../content/markdown'
 import { segments } from '../content/markers'
 import { t } from '../kernel/language'
 import { escapeHtml } from '../kernel/text'
-import type { ChatMessage } from '../threads/message'
+import { type ChatMessage, hasFailed } from '../threads/message'
 
 /*
  * A conversation as a page that needs no program to be read. Its class names are a file format: exports of today and of years
@@ -74,7 +74,10 @@ const vxExportFontes = ({ sources, knowledge }: Partial<ChatMessage>) => {
 
 /** What somebody said; nothing when that is nothing. */
 export const conversationRow = (message: Partial<ChatMessage>) => {
-  const body = vxExportRich(message.content ?? '')
+  const { failure } = message
+  // An answer that isn't whole says so here too.
+  const remark = failure && !hasFailed(message) ? `<p class="md-p"><i>${escapeHtml(failure)}</i></p>` : ''
+  const body = vxExportRich(message.content ?? '') + remark
   if (!body.trim() && !message.resumo) return ''
   const side = message.role === 'user' ? 'user' : 'ai'
   const author = side === 'user' ? message.coopName || t('Você') : 'Velmora'

@@ -13,7 +13,7 @@ const face = (member: Member) => {
   return html`<span
     class="face ${away ? 'away' : ''}"
     title=${away ? t('{nome} (desconectado)', { nome: name }) : name}
-    style=${photo ? `background-image: url("${photo}")` : `background-color: ${coopSafeColor(member.color) || 'var(--accent)'}`}
+    style=${photo ? `background-image: url("${photo}")` : `--face: ${coopSafeColor(member.color) || 'var(--accent)'}`}
   >${photo ? '' : coopInitials(member.name)}</span>`
 }
 

@@ -127,6 +127,8 @@ const footer = (thread: Listed) => {
 export const renderThreadCard = (thread: Listed) => {
   const { id, title, fav, pinned, branchOf } = thread
   const pair = corDoPar(thread)
+  const marks = [...(services.exporting ? [thread.lastDownloaded] : []), fav, pinned]
+  const first = marks.findIndex(Boolean)
   const classes = [
     pinned && 'pinned-card',
     pair && 'tem-par',
@@ -144,7 +146,7 @@ export const renderThreadCard = (thread: Listed) => {
   >
     <header>
       ${titleField(thread)}
-      <span class="marks" style="--marks: ${services.exporting ? 3 : 2}">
+      <span class="marks" style="--marks: ${first < 0 ? marks.length : first}">
       ${services.exporting ? downloadButton(thread) : ''}
       ${mark(thread, 'heart', 'heart', t('Favorito'), !!fav, () => toggleFav(id))}
       ${mark(thread, 'pin', 'pin', t('Fixar'), !!pinned, event => pin(id, event))}

@@ -44,7 +44,7 @@ const folderRow = (folder: Folder) => {
   const on = state.view === 'grid' && state.currentFolder === folder.id
   return html`<div class="folder-item">
     <button class="nav ${on ? 'on' : ''}" aria-current=${on} @click=${() => filterByFolder(folder.id)}>
-      <span style="display: contents; color: ${folder.color}">${icon(folder.icon)}</span>
+      <span class="folder-icon" style="--folder: ${folder.color}">${icon(folder.icon)}</span>
       <span class="cut">${folderDisplayName(folder)}</span>
       <small>${threadSummary().inFolder.get(folder.id) ?? 0}</small>
     </button>

@@ -8,14 +8,14 @@ import { screens } from '../kernel/screen'
 import { state } from '../kernel/state'
 import { dateOf, type Listed, lastLogOf } from '../threads/cards'
 import { logText } from '../threads/log'
-import { continueThread, openNewThread } from '../threads/open'
+import { continueThread, deactivate, openNewThread } from '../threads/open'
+import { keepWayBack } from './back'
 import { renderThreadCard } from './card'
 import { getFilteredThreads } from './grid'
 import { type Drawer, threadDrawers } from './grid-drawers'
 import { gridPlace, gridTitle, gridViewTitle } from './grid-filter'
 import { whenNear } from './grid-near'
 import { recounted } from './grid-recount'
-import { enterOpenChat, openChat } from './open-chat'
 import { searchField } from './search-field'
 import { threadSummary } from './side-summary'
 import { renderTagsView } from './tags-cloud'
@@ -177,9 +177,9 @@ const scroller = (element?: Element) => element && queueMicrotask(() => element.
 
 screens.add({
   name: 'grid',
-  enter: enterOpenChat,
-  right: openChat,
-  opensRight: { icon: 'message-circle', label: 'Chat aberto' },
+  // Whoever comes back here has left the thread.
+  enter: deactivate,
+  leave: keepWayBack,
   top: () => html`<h1 class="wide cut" id="gridTitle">${gridTitle()}</h1>${searchField()}`,
   main: () => html`<div
     class="scroller"

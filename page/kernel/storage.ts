@@ -92,6 +92,8 @@ export const storage = {
     try {
       const transaction = (await open()).transaction('kv', 'readwrite')
       transaction.objectStore('kv').put({ key, value: String(value) })
+      // It ends on disk even if the window closes now.
+      transaction.commit()
       await stored(transaction)
       forget(key)
     } catch (error) {

@@ -3,15 +3,48 @@ import { BACKEND_URL } from '../account/settings'
 import { copyResponse } from '../chat/actions'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
-import { html, nothing } from '../kernel/markup'
+import { html, nothing, redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
+import { services } from '../kernel/services'
 import type { ChatMessage } from '../threads/message'
+import { activeThread } from '../threads/thread'
 
 /** The whole address of a message's picture: the service gives the part that is the same by whatever name it is reached. */
 export const pictureAddress = ({ genImageUrl = '' }: ChatMessage) =>
   new URL(genImageUrl, BACKEND_URL || location.href).href
 
 const isGone = ({ currentTarget }: Event) => (currentTarget as Element).closest('.chat-gen-img')!.classList.add('gone')
+
+/** The messages whose picture is being fetched, and those that were saved since the page came. */
+const saving = new WeakMap<ChatMessage, 'now' | 'done'>()
+
+const saveGenImageToThread = async (message: ChatMessage) => {
+  const thread = activeThread()
+  if (!thread) return
+  const tell = (at?: 'now' | 'done') => {
+    if (at) saving.set(message, at)
+    else saving.delete(message)
+    redraw()
+  }
+  tell('now')
+  try {
+    const answer = await fetch(pictureAddress(message)).catch(() => null)
+    if (!answer?.ok) throw new Error(t('Não foi possível baixar a imagem (link pode ter expirado).'))
+    tell((await services.documents!.saveToFiles(thread, await answer.blob())) ? 'done' : undefined)
+  } catch (error) {
+    tell()
+    coopToast((error as Error).message)
+  }
+}
+
+const saveButton = (message: ChatMessage) => {
+  if (!services.documents) return nothing
+  const at = saving.get(message)
+  return html`<button class="btn small" ?disabled=${!!at} @click=${() => saveGenImageToThread(message)}>
+    ${at === 'now' ? icon('loader-circle', 'ic-spin') : icon(at ? 'check' : 'download')}
+    <span>${at === 'now' ? t('Salvando...') : at ? t('Salvo nos arquivos') : t('Salvar nos arquivos')}</span>
+  </button>`
+}
 
 /** A picture, with room kept for it while it is made and while it loads. */
 export const pictureCard = (message: ChatMessage) => {
@@ -25,7 +58,7 @@ export const pictureCard = (message: ChatMessage) => {
   return html`<section class="chat-gen-img" style=${shape}>
     <img src=${pictureAddress(message)} alt="Imagem gerada" @error=${isGone}>
     <div class="chat-gen-place lost">${icon('image-off')}<span>Esta imagem não pôde ser carregada.</span></div>
-    <footer>${icon('info')}<span>Link válido por 24h — salve para guardar.</span></footer>
+    <footer>${saveButton(message)}${icon('info')}<span>Link válido por 24h — salve para guardar.</span></footer>
   </section>`
 }
 

@@ -44,11 +44,6 @@ settingsTabs.add({
     redraw()
   },
   view: () => html`
-    <h3>IA por modo</h3>
-    <p class="muted settings-note">
-      Escolha qual IA roda cada tipo de tarefa. Se ficar no padrão, vale o que a sua equipe definiu (ou a primeira API ativa).
-    </p>
-    ${modeRows(unreachable)}
     <h3>Minhas APIs</h3>
     <p class="muted settings-note">
       Cadastre as suas próprias chaves de IA (OpenAI, DeepSeek, OpenRouter, Gemini...). A chave fica guardada cifrada no servidor — nunca no navegador — e cada API ativa entra no seletor de IA do chat.
@@ -57,5 +52,10 @@ settingsTabs.add({
     <details class="settings-fold">
       <summary>Ainda sem chave? Veja onde contratar APIs alternativas</summary>
       ${apiDirectory()}
-    </details>`,
+    </details>
+    <h3>IA por modo</h3>
+    <p class="muted settings-note">
+      Escolha qual IA roda cada tipo de tarefa. Se ficar no padrão, vale o que a sua equipe definiu (ou a primeira API ativa).
+    </p>
+    ${modeRows(unreachable)}`,
 })

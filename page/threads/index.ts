@@ -34,8 +34,11 @@ const load = () => {
 /** The cards stand there at once; the threads come behind them. */
 const recall = async () => {
   const [shown] = await Promise.all([recallCards(), loadDocuments()])
-  void load()
-  return shown
+  const loaded = load()
+  if (shown) return true
+  // They were never listed here, or not by this version.
+  await loaded
+  return state.threads.length > 0
 }
 
 onAccount({ name: 'threads', order: 20, recall, begin: load, end: deactivate })

@@ -50,10 +50,13 @@ export const setThreadKind = (kind: ThreadKind) => {
   if (kind === 'cofre' && thread.mode === 'imagem') thread.mode = 'texto'
   void saveThread(thread)
   applyThreadKind()
+  if (kind === 'sync') return coopToast(t('Thread Sincronizada: usando a IA na nuvem.'))
+  const notice = t('Modo Cofre ativado: IA local e privada. Nada sai deste aparelho.')
+  // The cloud's copy is not taken back: other devices of the person work with it.
   coopToast(
-    kind === 'cofre'
-      ? t('Modo Cofre ativado: IA local e privada. Nada sai deste aparelho.')
-      : t('Thread Sincronizada: usando a IA na nuvem.'),
+    thread.sentTs
+      ? `${notice} ${t('O que já foi sincronizado continua na sua conta e nos seus outros aparelhos.')}`
+      : notice,
   )
 }
 

@@ -1,5 +1,18 @@
 import type { WantedPicture } from '../../common/pictures'
 
+/** A file that went with a prompt. */
+export interface AttachedFile {
+  name: string
+  /** What its kind is called: "PDF". */
+  type: string
+  /** Its text as models read it. */
+  content: string | null
+  /** Where this device keeps a picture's bytes. */
+  storageId?: string
+  /** The text is only a part of the document's. */
+  partly?: boolean
+}
+
 /**
  * One entry of a conversation, stored as it stands with its thread. Only `role` and `mid` are always there: a field that
  * a writer does not set is absent, and readers test for presence.
@@ -35,7 +48,7 @@ export interface ChatMessage {
   resumo?: string
   /** What the model reads in place of the card. */
   promptText?: string
-  attachedFiles?: { name: string; type: string; content: string | null }[]
+  attachedFiles?: AttachedFile[]
   /** Keys of the prompt's pictures in the device's file store. */
   imageRefs?: string[]
   /** The single file of an older card; only read. */
@@ -69,7 +82,7 @@ export const newMessage = (fields: Omit<ChatMessage, 'mid'>): ChatMessage =>
   ({ mid: Date.now().toString(36) + letters(), ...fields }) as ChatMessage
 
 /** Whether nothing of this answer ever came. */
-export const hasFailed = ({ failure, content }: ChatMessage) => !!failure && failure === content
+export const hasFailed = ({ failure, content }: Partial<ChatMessage>) => !!failure && failure === content
 
 /** How each message that is being written is stored meanwhile. */
 const unfinished = new WeakMap<ChatMessage, () => ChatMessage>()

@@ -10,11 +10,18 @@ export interface ThreadAttachment {
   name: string
   type: string
   date?: string
+  /** What people name it by in their prompts, and the program everywhere; no other file of the thread has it. */
   fid?: string
+  /** The beginning of its text; all of it has `contentLength` characters. */
   content?: string | null
+  contentLength?: number
   extracting?: boolean
+  /** Why there is no text, or what is odd about it: Portuguese sentences, for `t`. */
   extractError?: string
-  storageId?: string
+  extractNote?: string
+  storageId?: string | null
+  /** It was saved from a reply. */
+  generated?: boolean
   analysisStatus?: 'analyzed' | 'stored'
   [field: string]: unknown
 }

@@ -3,7 +3,7 @@ import type { KnowledgeGraph, KnowledgeHealth } from '../../common/knowledge'
 /** Several graphs as one: the first to name a concept describes it, and no relation leads to nothing. */
 export const mergeGraphs = (graphs: KnowledgeGraph[]): KnowledgeGraph => {
   const nodes = new Map<string, KnowledgeGraph['nodes'][number]>()
-  for (const one of graphs.flatMap(graph => graph.nodes)) if (!nodes.has(one.id)) nodes.set(one.id, one)
+  for (const one of graphs.flatMap(graph => graph.nodes)) if (one.id && !nodes.has(one.id)) nodes.set(one.id, one)
   const edges = new Map<string, KnowledgeGraph['edges'][number]>()
   for (const edge of graphs.flatMap(graph => graph.edges)) {
     const { source, target, relation } = edge

@@ -195,6 +195,12 @@ const subjectOf = (text: string) => {
   return line.length > 60 ? `${line.slice(0, 60).replace(/\s+\S*$/, '')}…` : line
 }
 
+/** What the person wrote, without the files that stand before it. */
+const withoutFiles = (text: string) =>
+  text.startsWith('[Arquivo anexado')
+    ? text.replace(/^[\s\S]*\nReferências de ID neste prompt:\n(fid#.*\n?)+/, '')
+    : text
+
 const SETUP = `MODEL_API_OPENAI='{"baseUrl":"https://api.openai.com/v1","apiKey":"sk-…"}' npm start`
 
 /** Of a longer text it reads the beginning only: others are waiting to be served. */
@@ -208,7 +214,7 @@ export const demonstrate = (messages: ModelMessage[]): { reasoning: string; answ
   const last = own.at(-1)
   const asked = last ? textOf(last).trim().slice(0, LONGEST) : ''
   const count = wordsIn(asked).length
-  const subject = subjectOf(asked) || words.untitled
+  const subject = subjectOf(withoutFiles(asked)) || words.untitled
   const pictures = last ? picturesOf(last) : 0
   const known = system.map(textOf).find(isKnowledge)
   const quote = known ? quoteFrom(known, asked) : ''

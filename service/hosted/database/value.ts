@@ -115,7 +115,8 @@ const serverValue = async (wanted: unknown, path: Path, old: Old, now: number): 
 }
 
 /**
- * What a client sent for a path, as it is kept: server values worked out, lists as maps, empty parts gone. Priorities are accepted and not kept.
+ * What a client sent for a path, as it is kept: server values worked out, lists as maps, empty parts gone. Priorities
+ * are accepted and not kept.
  */
 export const received = async (input: unknown, path: Path, old: Old, now: number): Promise<Value | null> => {
   if (input === null || input === undefined) return null

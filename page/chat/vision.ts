@@ -1,0 +1,104 @@
+import type { ModelMessage } from '../../common/chat'
+import { t } from '../kernel/language'
+import { coopToast } from '../kernel/notice'
+import { accountState, state } from '../kernel/state'
+import { fileStorage, fileToBase64 } from '../kernel/storage'
+import { isLocal } from '../models/settings'
+import { getThreadKind } from '../threads/thread'
+import type { ApiMessage } from './history'
+import type { ModelRequest } from './request'
+
+declare module '../kernel/state' {
+  interface State {
+    /** Pictures as models take them, by their keys in the file store. */
+    pictureAddresses: Map<string, Promise<string | null>>
+  }
+}
+accountState(() => ({ pictureAddresses: new Map() }))
+
+/** Why a request's pictures stay behind. */
+export const noVision = ({ thread }: ModelRequest) =>
+  getThreadKind(thread) === 'cofre'
+    ? t('Imagens são lidas na nuvem, e esta thread é privada (Modo Cofre): só o texto vai para o seu servidor local.')
+    : t(
+        'Nenhuma API com modo vision configurada. Ative uma API com vision (ex.: DeepSeek, GPT-4o, Gemini) em Configurações → APIs.',
+      )
+
+/** The same request to a model that sees: of the chosen API, or else of the first one that has any. Null without one. */
+export const resolverAlvoVision = (request: ModelRequest): ModelRequest | null => {
+  if (getThreadKind(request.thread) === 'cofre') return null
+  const seeing = state.localSettings.providers.filter(one => one.vision && !isLocal(one))
+  const target = seeing.find(one => one.provider === request.provider) ?? seeing[0]
+  if (!target) return null
+  const { provider, visionModel, model, models } = target
+  return { ...request, channel: 'cloud', provider, model: visionModel || model || models[0] || '' }
+}
+
+/** Every API takes these, up to this size. */
+const COMMON = /^image\/(png|jpeg|webp|gif)$/
+const LARGEST = 2_000_000
+/** Models make larger pictures smaller themselves. */
+const WIDEST = 2048
+
+const smaller = async (file: Blob) => {
+  const picture = new Image()
+  picture.src = URL.createObjectURL(file)
+  try {
+    await picture.decode()
+    const { naturalWidth: width, naturalHeight: height } = picture
+    const scale = Math.min(1, WIDEST / Math.max(width, height))
+    const canvas = new OffscreenCanvas(Math.max(1, width * scale), Math.max(1, height * scale))
+    const drawing = canvas.getContext('2d')!
+    // What is see-through would come out black.
+    drawing.fillStyle = '#fff'
+    drawing.fillRect(0, 0, canvas.width, canvas.height)
+    drawing.drawImage(picture, 0, 0, canvas.width, canvas.height)
+    return await canvas.convertToBlob({ type: 'image/jpeg', quality: 0.9 })
+  } finally {
+    URL.revokeObjectURL(picture.src)
+  }
+}
+
+const readPicture = async (key: string) => {
+  const file = await fileStorage.getFile(key)
+  if (!file) return null
+  return fileToBase64(COMMON.test(file.type) && file.size <= LARGEST ? file : await smaller(file))
+}
+
+/** Its address as data; null where this device doesn't have it, or nobody can read it. */
+const addressOf = (key: string) => {
+  const known = state.pictureAddresses
+  if (!known.has(key))
+    known.set(
+      key,
+      readPicture(key).catch(() => null),
+    )
+  return known.get(key)!
+}
+
+/** So many pictures of a conversation go with a request, the newest ones. */
+const MOST = 10
+
+/** A conversation with its pictures, and the request that shows them to a model which sees. */
+export const withPictures = async (
+  request: ModelRequest,
+  messages: ApiMessage[],
+): Promise<{ request: ModelRequest; messages: ModelMessage[] }> => {
+  const plain = messages.map(({ role, content }) => ({ role, content }))
+  const keys = messages.flatMap(({ imageRefs }) => imageRefs ?? []).slice(-MOST)
+  if (!keys.length) return { request, messages: plain }
+  const target = resolverAlvoVision(request)
+  if (!target) {
+    if (messages.findLast(({ role }) => role === 'user')?.imageRefs) coopToast(noVision(request))
+    return { request, messages: plain }
+  }
+  const addresses = new Map(await Promise.all(keys.map(async key => [key, await addressOf(key)] as const)))
+  const seen = messages.map(({ role, content, imageRefs = [] }): ModelMessage => {
+    const urls = imageRefs.flatMap(key => addresses.get(key) ?? [])
+    if (!urls.length) return { role, content }
+    const pictures = urls.map(url => ({ type: 'image_url' as const, image_url: { url } }))
+    return { role, content: [{ type: 'text', text: content }, ...pictures] }
+  })
+  const some = [...addresses.values()].some(Boolean)
+  return some ? { request: target, messages: seen } : { request, messages: plain }
+}

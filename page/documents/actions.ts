@@ -1,0 +1,32 @@
+import { copyText } from '../chat/actions'
+import { offerFile } from '../chat/code-actions'
+import { t } from '../kernel/language'
+import { redraw } from '../kernel/markup'
+import { coopToast } from '../kernel/notice'
+import { saveThread } from '../threads/store'
+import type { Thread, ThreadAttachment } from '../threads/thread'
+import { storedFile } from './reading'
+
+export const downloadSavedFile = async (file: ThreadAttachment) => {
+  const stored = await storedFile(file)
+  // It was added on another device, which has its bytes.
+  if (!stored) return coopToast(t('Arquivo não encontrado. Pode ter sido removido.'))
+  offerFile(file.name, stored.type || 'application/octet-stream', stored)
+}
+
+export const copyAttachmentContent = async (thread: Thread, file: ThreadAttachment) => {
+  if (!file.content) return coopToast(t('Sem conteúdo para copiar.'))
+  if (!(await copyText(file.content))) return
+  coopToast(t('Conteúdo copiado!'))
+  if (file.analysisStatus !== 'stored') return
+  file.analysisStatus = 'analyzed'
+  void saveThread(thread)
+  redraw()
+}
+
+export const copyFileId = async ({ fid = '' }: ThreadAttachment, { currentTarget }: Event) => {
+  const button = currentTarget as Element
+  if (!(await copyText(fid))) return
+  button.classList.add('copied')
+  setTimeout(() => button.classList.remove('copied'), 1200)
+}

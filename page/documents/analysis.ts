@@ -1,0 +1,155 @@
+import { shortened } from '../../common/extract/document'
+import { failed, write } from '../chat/reply'
+import { showStatus } from '../chat/status'
+import { type Turn, takeTurn, tellTaken } from '../chat/turn'
+import { noVision, resolverAlvoVision } from '../chat/vision'
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { html, redraw } from '../kernel/markup'
+import { coopToast } from '../kernel/notice'
+import { services } from '../kernel/services'
+import { state } from '../kernel/state'
+import { addLog } from '../threads/log'
+import { type ChatMessage, newMessage } from '../threads/message'
+import { saveThread } from '../threads/store'
+import type { Thread, ThreadAttachment } from '../threads/thread'
+import { untilRead } from './adding'
+import { readFileContent } from './extract'
+import { changeFile, fileOf, isPicture, lookOf } from './files'
+import { storedFile } from './reading'
+
+/** Characters of a document that one analysis reads, and that the conversation keeps for what is asked later. */
+const ANALYSIS_READ_MAX = 150_000
+const ANALYSIS_PERSIST_MAX = 60_000
+/** Characters that are copied into the chat. */
+const COPIED = 12_000
+
+/** All of a document's text. Its record holds the beginning, which is enough where the rest can't be read. */
+const textFor = async ({ signal }: Turn, file: ThreadAttachment) => {
+  const { content = null, contentLength = 0 } = file
+  if (!content || contentLength <= content.length) return content
+  const whole = await storedFile(file)
+  const read = whole && (await readFileContent(whole, { signal }).catch(() => null))
+  return read?.text || content
+}
+
+/** Puts a file into the conversation, where all later prompts find it. */
+const showFile = (thread: Thread, file: ThreadAttachment, text: string | null) => {
+  const { name, storageId } = file
+  const picture = isPicture(file) && storageId ? { storageId } : {}
+  const partly = (text?.length ?? 0) > ANALYSIS_PERSIST_MAX
+  const content = text && shortened(text, ANALYSIS_PERSIST_MAX).text
+  const message = newMessage({
+    role: 'user',
+    content: '',
+    ts: Date.now(),
+    promptText: `[Documento anexado para análise: "${name}"]`,
+    attachedFiles: [{ name, type: lookOf(file).label, content, ...picture, ...(partly && { partly }) }],
+    ...(picture.storageId && { imageRefs: [picture.storageId] }),
+  })
+  thread.messages.push(message)
+}
+
+const answer = (thread: Thread, content = '') => {
+  const message = newMessage({ role: 'ai', content, ts: Date.now() })
+  thread.messages.push(message)
+  return message
+}
+
+/** What a file that gave no text says about itself. */
+const nothingIn = ({ name, extractError }: ThreadAttachment) =>
+  [t('Não foi possível extrair texto de **"{name}"**.', { name }), extractError && t(extractError)]
+    .filter(Boolean)
+    .join(' ')
+
+/** Has the model read one file, and answers its message once that is done. */
+const analyseOne = async (turn: Turn, file: ThreadAttachment, text: string | null): Promise<ChatMessage | null> => {
+  const { thread, request } = turn
+  const { name } = file
+  const isSeen = isPicture(file)
+  if (isSeen ? !file.storageId : !text) {
+    answer(thread, isSeen ? t('Não foi possível ler a imagem "{name}".', { name }) : nothingIn(file))
+    return null
+  }
+  showFile(thread, file, text)
+  const message = answer(thread)
+  if (isSeen && !resolverAlvoVision(request)) {
+    Object.assign(message, failed(noVision(request)))
+    return null
+  }
+  const question = isSeen
+    ? `Analise esta imagem ("${name}") e descreva: o que aparece, texto visível, cores, estilo e qualquer detalhe relevante.`
+    : `Analise e memorize as informações principais do arquivo "${name}":\n\n${shortened(text!, ANALYSIS_READ_MAX).text}`
+  const asked = { role: 'user' as const, content: question, ...(isSeen && { imageRefs: [file.storageId!] }) }
+  return (await write(turn, [asked], message)) ? message : null
+}
+
+/** Says which file is about to be read, until the answered function is called. */
+const tellReading = (thread: Thread, name = '') => {
+  const view = () =>
+    html`<p class="file-status" role="status">${icon('loader-circle', 'ic-spin')}<span>${t('lendo...')}</span> ${name}</p>`
+  return showStatus({ thread, view })
+}
+
+const logAction = (thread: Thread, action: 'analisar' | 'copiar', names: string[]) => {
+  if (names.length) addLog(thread, 'file', 'Ação "{acao}" em {nomes}', { acao: action, nomes: names.join(', ') })
+}
+
+/** Has the model read files of a thread, one after another, and tell in the thread what is in them. */
+export const analyseFiles = async (thread: Thread, ids: string[]) => {
+  if (services.coop?.coopGuestBloqueiaPrompt()) return
+  if (state.answering) return tellTaken()
+  await takeTurn(thread, async turn => {
+    let last: ChatMessage | null = null
+    const names: string[] = []
+    for (const fid of ids) {
+      if (turn.signal.aborted || !turn.stands()) break
+      const told = tellReading(thread, fileOf(thread, fid)?.name)
+      await untilRead(fid)
+      const file = fileOf(thread, fid)
+      const text = file && (await textFor(turn, file))
+      told()
+      if (!file || turn.signal.aborted || !turn.stands()) continue
+      const message = await analyseOne(turn, file, text ?? null)
+      if (!message) continue
+      changeFile(thread, fid, { analysisStatus: 'analyzed' })
+      names.push(file.name)
+      last = message
+    }
+    logAction(thread, 'analisar', names)
+    return last
+  })
+}
+
+/** Writes what files say into the conversation. */
+export const copyFilesToChat = async (thread: Thread, ids: string[]) => {
+  const names: string[] = []
+  for (const fid of ids) {
+    await untilRead(fid)
+    const file = fileOf(thread, fid)
+    if (!file) continue
+    const { name, content } = file
+    if (!content) {
+      answer(thread, t('Sem conteúdo extraído de "{name}".', { name }))
+      continue
+    }
+    const text = shortened(content, COPIED, Math.max(file.contentLength ?? 0, content.length)).text
+    answer(thread, `${t('**Conteúdo extraído: {name}**', { name })}\n\n${text}`)
+    changeFile(thread, fid, { analysisStatus: 'analyzed' })
+    names.push(name)
+  }
+  logAction(thread, 'copiar', names)
+  void saveThread(thread)
+  redraw()
+}
+
+/** Keeps files for later. */
+export const keepFiles = (thread: Thread, ids: string[]) => {
+  const names = ids.flatMap(fid => {
+    changeFile(thread, fid, { analysisStatus: 'stored' })
+    return fileOf(thread, fid)?.name ?? []
+  })
+  addLog(thread, 'file', 'Guardado: {nomes}', { nomes: names.join(', ') })
+  void saveThread(thread)
+  coopToast(t('Arquivos guardados na thread.'))
+}

@@ -1,0 +1,94 @@
+import { openDialog } from '../kernel/dialog'
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { html, nothing } from '../kernel/markup'
+import { coopToast } from '../kernel/notice'
+import { services } from '../kernel/services'
+import { dateOf, listedThreads } from '../threads/cards'
+import { bringThread } from '../threads/load'
+import { continueThread, makeThread } from '../threads/open'
+import { addThread } from '../threads/store'
+import { activeThread, type Thread } from '../threads/thread'
+import { addFiles } from './adding'
+import { analyseFiles, copyFilesToChat, keepFiles } from './analysis'
+import { stage } from './staged'
+
+const named = (files: File[]) => files.map(({ name }) => name).join(', ')
+
+/** Has documents go to a knowledge base, and analyses in the chat what is left for it. */
+const analyseForBase = async (thread: Thread, ids: string[]) => {
+  const left = await services.knowledge!.takeDocuments!(thread, ids)
+  if (!left) coopToast(t('Arquivos guardados na thread.'))
+  else if (left.length) await analyseFiles(thread, left)
+}
+
+/** Asks what to do with files that come to the open thread. Leaving without an answer adds none. */
+export const chooseAction = (files: File[]) => {
+  const thread = activeThread()
+  if (!files.length) return
+  if (!thread) return chooseThread(files)
+  const choice = (name: string, label: string, act: (thread: Thread, ids: string[]) => unknown, first = false) => {
+    const take = () => {
+      close()
+      void act(thread, addFiles(thread, files))
+    }
+    return html`<button class="btn" type="button" ?autofocus=${first} @click=${take}>${icon(name)}<span>${label}</span></button>`
+  }
+  const close = openDialog({
+    title: t('O que fazer com o(s) arquivo(s)?'),
+    look: 'file-choices',
+    body: () => html`<p class="muted cut" title=${named(files)}>${named(files)}</p>
+      ${choice('brain', t('Analisar com IA'), analyseFiles, true)}
+      ${
+        services.knowledge?.takeDocuments
+          ? choice('database', t('Analisar e enviar para base de conhecimento'), analyseForBase)
+          : nothing
+      }
+      ${choice('copy', t('Copiar conteúdo (extrair texto)'), copyFilesToChat)}
+      ${choice('save', t('Apenas guardar (sem analisar)'), keepFiles)}`,
+  })
+}
+
+/** Opens a thread with these files, ready to be asked about. */
+const openWith = (thread: Thread, files: File[]) => {
+  continueThread(thread.id)
+  stage(thread, addFiles(thread, files))
+}
+
+/** Asks which thread files are for, when none is open. */
+export const chooseThread = (files: File[]) => {
+  if (!files.length) return
+  const begin = () => {
+    close()
+    const thread = makeThread({ title: t('Nova Thread (com arquivos)') })
+    addThread(thread)
+    openWith(thread, files)
+  }
+  const take = async (id: number) => {
+    close()
+    const thread = await bringThread(id)
+    if (thread) openWith(thread, files)
+  }
+  const threads = listedThreads()
+    .filter(({ archived }) => !archived)
+    .sort((a, b) => (dateOf(b) || 0) - (dateOf(a) || 0))
+  const close = openDialog({
+    title: t('Arquivos recebidos'),
+    look: 'file-choices',
+    body: () => html`<p class="muted">O que deseja fazer com os arquivos arrastados?</p>
+      <button class="btn go" type="button" autofocus @click=${begin}>
+        ${icon('plus')}<span>Criar nova thread com esses arquivos</span>
+      </button>
+      ${
+        threads.length
+          ? html`<h3>Adicionar a uma thread existente:</h3>
+              <ul>${threads.map(
+                ({ id, title }) => html`<li>
+                <button class="btn quiet" type="button" @click=${() => take(id)}><span class="cut">${title}</span></button>
+              </li>`,
+              )}</ul>`
+          : nothing
+      }`,
+    footer: () => html`<button class="btn" type="button" @click=${() => close()}>Cancelar</button>`,
+  })
+}

@@ -1,0 +1,53 @@
+import { onAccount } from '../account/lifetime'
+import { messageKinds } from '../chat/bubble'
+import { threadPanel } from '../chat/panel'
+import { promptParts } from '../chat/prompt'
+import { promptTools } from '../chat/prompt-box'
+import { promptGates } from '../chat/send'
+import { t } from '../kernel/language'
+import { coopToast } from '../kernel/notice'
+import { services } from '../kernel/services'
+import { filesPanel } from './panel'
+import { addButton, promptFiles } from './prompt-files'
+import { goOnReading, stopAllReading } from './reading'
+import { saveToFiles } from './saving'
+import { sentFiles } from './sent-files'
+import { joinFiles, stagedFiles } from './staged'
+
+declare module '../kernel/services' {
+  interface Services {
+    documents?: {
+      saveToFiles: typeof saveToFiles
+    }
+  }
+}
+services.documents = { saveToFiles }
+
+promptParts.add({
+  name: 'files',
+  order: 10,
+  waits: thread => stagedFiles(thread).length > 0,
+  join: joinFiles,
+  view: promptFiles,
+})
+threadPanel.add({ name: 'files', order: 10, view: filesPanel })
+promptTools.add({ name: 'file', order: 5, view: addButton })
+
+promptGates.add({
+  name: 'files',
+  order: 45,
+  keeps({ thread }) {
+    const reads = stagedFiles(thread).some(file => file.extracting)
+    if (reads) coopToast(t('Aguarde: o arquivo ainda está sendo lido.'))
+    return reads
+  },
+})
+
+messageKinds.add({
+  name: 'files',
+  order: 90,
+  draws: ({ attachedFiles, isHtml }) => !!attachedFiles && !isHtml,
+  view: sentFiles,
+})
+
+onAccount({ name: 'documents', order: 50, shown: goOnReading, end: stopAllReading })

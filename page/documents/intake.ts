@@ -1,0 +1,87 @@
+import { promptField } from '../chat/prompt'
+import { activeThread } from '../threads/thread'
+import { addFiles } from './adding'
+import { chooseAction, chooseThread } from './choices'
+import { stage } from './staged'
+
+/** Files that are to go with the next prompt of the open thread, which keeps them. */
+export const receberArquivosNaBarra = (files: File[]) => {
+  const thread = activeThread()
+  if (!files.length || !thread) return
+  stage(thread, addFiles(thread, files))
+  promptField()?.focus()
+}
+
+/** Lets the person choose files of their device; none when they leave without. */
+export const chooseFiles = () =>
+  new Promise<File[]>(done => {
+    const input = document.createElement('input')
+    input.type = 'file'
+    input.multiple = true
+    input.onchange = () => done([...(input.files ?? [])])
+    input.oncancel = () => done([])
+    input.click()
+  })
+
+const two = (number: number) => String(number).padStart(2, '0')
+
+/** A picture from the clipboard has no name that tells it from others. */
+export const nomearArquivoColado = (file: File, date = new Date()) => {
+  if (file.name && file.name !== 'image.png' && file.name !== 'blob') return file
+  const type = file.type || 'image/png'
+  const day = `${date.getFullYear()}${two(date.getMonth() + 1)}${two(date.getDate())}`
+  const time = `${two(date.getHours())}${two(date.getMinutes())}${two(date.getSeconds())}`
+  return new File([file], `colado-${day}-${time}.${type.split('/')[1]?.split('+')[0] || 'png'}`, { type })
+}
+
+addEventListener('paste', event => {
+  if (event.target !== promptField()) return
+  const items = [...(event.clipboardData?.items ?? [])].filter(({ kind }) => kind === 'file')
+  const files = items.flatMap(item => item.getAsFile() ?? [])
+  if (!files.length) return
+  event.preventDefault()
+  receberArquivosNaBarra(files.map(file => nomearArquivoColado(file)))
+})
+
+interface Place {
+  /** Marked while files hang above. */
+  element: Element | null
+  take(files: File[]): void
+}
+
+/** Who takes files that fall there. Under a dialog, nobody does. */
+const placeAt = (at: Element): Place | null => {
+  if (document.querySelector('dialog[open], .app[inert]')) return null
+  const zone = at.closest('.right')?.querySelector('.drop')
+  if (zone) return { element: zone, take: chooseAction }
+  const prompt = promptField()?.closest('.prompt')
+  return prompt && activeThread()
+    ? { element: prompt, take: receberArquivosNaBarra }
+    : { element: null, take: chooseThread }
+}
+
+let marked: Element | null = null
+const mark = (element: Element | null = null) => {
+  if (element === marked) return
+  marked?.classList.remove('dragover')
+  marked = element
+  marked?.classList.add('dragover')
+}
+
+const hasFiles = ({ dataTransfer }: DragEvent) => !!dataTransfer?.types.includes('Files')
+
+// Wherever files fall, the browser never leaves the page for them.
+addEventListener('dragover', event => {
+  if (!hasFiles(event) || event.defaultPrevented) return
+  event.preventDefault()
+  const place = placeAt(event.target as Element)
+  mark(place?.element)
+  event.dataTransfer!.dropEffect = place ? 'copy' : 'none'
+})
+addEventListener('dragleave', event => !event.relatedTarget && mark())
+addEventListener('drop', event => {
+  if (!hasFiles(event) || event.defaultPrevented) return
+  event.preventDefault()
+  mark()
+  placeAt(event.target as Element)?.take([...event.dataTransfer!.files])
+})

@@ -1,0 +1,132 @@
+import './panel.css'
+import { icon } from '../kernel/icon'
+import { i18nLocale, t } from '../kernel/language'
+import { html, nothing } from '../kernel/markup'
+import { activeThread, type Thread, type ThreadAttachment } from '../threads/thread'
+import { copyAttachmentContent, copyFileId, downloadSavedFile } from './actions'
+import { analyseFiles } from './analysis'
+import { chooseAction } from './choices'
+import { idOf, isPicture, lookOf } from './files'
+import { chooseFiles } from './intake'
+import { hidePreview, showPreview } from './preview'
+import { fileTile, readingText } from './prompt-files'
+import { readAgain } from './reading'
+import { sendFileCardToChat } from './staged'
+import { removeAttachment } from './store'
+
+const action = (name: string, label: string, act: (event: Event) => unknown, look = '') =>
+  html`<button class="icon ${look}" type="button" title=${label} aria-label=${label} @click=${act}>${icon(name)}</button>`
+
+const counts = new WeakMap<ThreadAttachment, { content: string; words: number }>()
+
+/** A long text is counted once. */
+const wordsIn = (file: ThreadAttachment, content: string) => {
+  let known = counts.get(file)
+  if (known?.content !== content) counts.set(file, (known = { content, words: content.match(/\S+/g)?.length ?? 0 }))
+  return known!.words.toLocaleString(i18nLocale())
+}
+
+/** What came of reading a file. */
+const badge = (file: ThreadAttachment) => {
+  const { extracting, extractError, extractNote, content } = file
+  if (extracting) return html`<span>${icon('loader-circle', 'ic-spin')}${readingText(file)}</span>`
+  if (extractError)
+    return html`<span class="says-bad" title=${t(extractError)}>${icon('circle-alert')}${t('erro')}</span>`
+  if (isPicture(file)) return html`<span>${icon('eye')}${t('imagem')}</span>`
+  if (!content) return html`<span>${t('sem texto')}</span>`
+  const words = `~${wordsIn(file, content)} ${t('palavras')}`
+  return extractNote
+    ? html`<span class="says-warn" title=${t(extractNote)}>${icon('info')}${words}</span>`
+    : html`<span>${icon('check')}${words}</span>`
+}
+
+const state = ({ analysisStatus }: ThreadAttachment) => {
+  if (!analysisStatus) return nothing
+  const label = analysisStatus === 'analyzed' ? t('Analisado') : t('Guardado (não analisado)')
+  return html`<i class="file-state ${analysisStatus}" role="img" title=${label} aria-label=${label}></i>`
+}
+
+/** What can be done next with a file that was only kept, or that could not be read. */
+const next = (thread: Thread, file: ThreadAttachment) => {
+  if (file.extractError) {
+    return html`<p class="file-reason">${t(file.extractError)}</p>
+      ${
+        file.storageId
+          ? html`<div class="file-next"><button class="btn quiet small" type="button" @click=${() => readAgain(thread, idOf(thread, file))}>
+              ${icon('refresh-cw')}<span>Tentar de novo</span>
+            </button></div>`
+          : nothing
+      }`
+  }
+  if (file.analysisStatus !== 'stored' || file.extracting) return nothing
+  return html`<div class="file-next">
+    <button class="btn quiet small" type="button" @click=${() => analyseFiles(thread, [idOf(thread, file)])}>
+      ${icon('brain')}<span>Analisar agora</span>
+    </button>
+    ${
+      file.content
+        ? html`<button class="btn quiet small" type="button" @click=${() => copyAttachmentContent(thread, file)}>
+            ${icon('copy')}<span>Copiar conteúdo</span>
+          </button>`
+        : nothing
+    }
+  </div>`
+}
+
+const row = (thread: Thread, file: ThreadAttachment) => {
+  const { name, fid, date, content, extracting, storageId } = file
+  const look = lookOf(file)
+  return html`<li class="file-row" style="--kind: ${look.color}">
+    <span
+      class="file-thumb"
+      @pointerenter=${(event: PointerEvent) => event.pointerType === 'mouse' && showPreview(event.currentTarget as Element, file)}
+      @pointerleave=${hidePreview}
+    >${fileTile(file)}${state(file)}</span>
+    <div class="grow">
+      <span class="cut" title=${name}>${name}</span>
+      <div class="file-facts"><b>${t(look.label)}</b><span>${date}</span></div>
+      <div class="file-facts">
+        ${
+          fid
+            ? html`<button
+                class="file-id"
+                type="button"
+                title="ID do arquivo — use no prompt para referenciar"
+                aria-label=${`${t('Copiar ID')}: ${fid}`}
+                @click=${(event: Event) => copyFileId(file, event)}
+              >${fid}${icon('copy')}${icon('check')}</button>`
+            : nothing
+        }
+        ${badge(file)}
+      </div>
+      ${next(thread, file)}
+    </div>
+    <div class="file-acts">
+      ${extracting ? nothing : action('file-plus', t('Adicionar arquivo ao prompt'), () => sendFileCardToChat(thread, file), 'file-add')}
+      ${content && !extracting ? action('copy', t('Copiar texto extraído'), () => copyAttachmentContent(thread, file)) : nothing}
+      ${storageId && !extracting ? action('download', t('Baixar arquivo original'), () => downloadSavedFile(file)) : nothing}
+      ${action('trash-2', t('Remover'), () => removeAttachment(thread, file), 'danger')}
+    </div>
+  </li>`
+}
+
+export const dropZone = (label: string, take: (files: File[]) => unknown) => html`<button
+  class="drop"
+  type="button"
+  @click=${async () => take(await chooseFiles())}
+>${icon('upload')}<strong>${label}</strong><span>Ou selecione arquivos</span></button>`
+
+/** The files of the open thread. */
+export const filesPanel = () => {
+  const thread = activeThread()
+  if (!thread) return nothing
+  return html`<section class="panel files-panel" id="filesContent">
+    <h2>${icon('paperclip')}<span>Arquivos da Thread</span></h2>
+    ${dropZone(t('Arraste PDFs, imagens ou docs'), chooseAction)}
+    ${
+      thread.attachments.length
+        ? html`<ul>${thread.attachments.map(file => row(thread, file))}</ul>`
+        : html`<p class="faint">Nenhum arquivo anexado ainda.</p>`
+    }
+  </section>`
+}

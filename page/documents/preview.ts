@@ -1,0 +1,47 @@
+import { keyed } from 'lit-html/directives/keyed.js'
+import { previewFrame } from '../chat/preview'
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { draw, html } from '../kernel/markup'
+import { activeThread, getThreadKind, type ThreadAttachment } from '../threads/thread'
+import { isPicture } from './files'
+import { showStored } from './sent-files'
+
+/** Characters of a text that show. */
+const SHOWN = 600
+
+let element: HTMLElement | null = null
+
+const note = (name: string, text: string, look = '') => html`<p class="muted">${icon(name, look)}${text}</p>`
+
+const inside = (file: ThreadAttachment) => {
+  const { name, content, storageId, extracting, extractError, generated } = file
+  if (isPicture(file) && storageId) {
+    return html`<div><img alt=${name} ${showStored(storageId)}>${note('image', t('Imagem não disponível para prévia.'))}</div>`
+  }
+  // What was saved from a preview is a page or a drawing, and shows as such.
+  if (generated && content) return previewFrame(content, getThreadKind(activeThread()) === 'cofre')
+  if (content) return html`<pre>${content.slice(0, SHOWN)}${content.length > SHOWN ? '…' : ''}</pre>`
+  if (extracting) return note('loader-circle', t('extraindo conteúdo...'), 'ic-spin')
+  return note('file', extractError ? t(extractError) : t('Sem prévia de texto disponível.'))
+}
+
+/** Shows what is in a file, left of its place in the list. */
+export const showPreview = (place: Element, file: ThreadAttachment) => {
+  if (!element) {
+    element = document.createElement('div')
+    element.className = 'file-preview'
+    // In the top layer no panel cuts it off.
+    element.popover = 'manual'
+    document.body.append(element)
+  }
+  draw(element, keyed(file, html`<strong class="cut">${file.name}</strong>${inside(file)}`))
+  element.showPopover()
+  const scale = (place as HTMLElement).currentCSSZoom ?? 1
+  const { left, top } = place.getBoundingClientRect()
+  const lowest = innerHeight / scale - element.offsetHeight - 10
+  element.style.left = `${Math.max(10, left / scale - 280)}px`
+  element.style.top = `${Math.max(10, Math.min(top / scale - 10, lowest))}px`
+}
+
+export const hidePreview = () => element?.hidePopover()

@@ -1,0 +1,59 @@
+import './files.css'
+import { promptField } from '../chat/prompt'
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { html, nothing } from '../kernel/markup'
+import { coopToast } from '../kernel/notice'
+import type { Thread, ThreadAttachment } from '../threads/thread'
+import { lookOf } from './files'
+import { chooseFiles, receberArquivosNaBarra } from './intake'
+import { progressOf } from './reading'
+import { stagedFiles, unstage } from './staged'
+
+/** The picture that stands for a file, in the colour of its kind. */
+export const fileTile = (file: { name: string; type?: string }, name = lookOf(file).icon, look = '') =>
+  html`<span class="file-tile" style="--kind: ${lookOf(file).color}">${icon(name, look)}</span>`
+
+/** How far the reading of a file is, in words. */
+export const readingText = ({ fid }: ThreadAttachment) => {
+  const done = progressOf(fid)
+  return done ? `${t('lendo...')} ${Math.floor(done * 100)}%` : t('lendo...')
+}
+
+/** Writes a file's id where the person is writing. */
+const insertFidFromChip = (fid = '') => {
+  const field = promptField()
+  if (!field) return
+  field.setRangeText(`${fid} `, field.selectionStart, field.selectionEnd, 'end')
+  field.dispatchEvent(new Event('input', { bubbles: true }))
+  field.focus()
+  coopToast(t('ID {id} inserido no prompt.', { id: fid }))
+}
+
+const chip = (thread: Thread, file: ThreadAttachment) => {
+  const { name, fid, extracting, extractError } = file
+  const hint = extractError ? t(extractError) : t('Clique para inserir o ID ({id}) no prompt', { id: fid ?? '—' })
+  return html`<div class="prompt-file ${extractError ? 'bad' : ''}">
+    <button type="button" title=${hint} @click=${() => insertFidFromChip(fid)}>
+      ${extracting ? fileTile(file, 'loader-circle', 'ic-spin') : fileTile(file, extractError ? 'circle-alert' : undefined)}
+      <span class="grow"><span class="cut">${name}</span><small class="cut">${
+        extracting ? readingText(file) : extractError ? t(extractError) : fid
+      }</small></span>
+    </button>
+    <button class="icon" type="button" title="Remover" aria-label=${`${t('Remover')}: ${name}`} @click=${() => unstage(thread, fid)}>
+      ${icon('x')}
+    </button>
+  </div>`
+}
+
+export const promptFiles = (thread: Thread) => {
+  const files = stagedFiles(thread)
+  return files.length ? html`<div class="prompt-files">${files.map(file => chip(thread, file))}</div>` : nothing
+}
+
+export const addButton = () => html`<button
+  class="icon add-file"
+  title="Adicionar arquivo"
+  aria-label="Adicionar arquivo"
+  @click=${async () => receberArquivosNaBarra(await chooseFiles())}
+>${icon('paperclip')}</button>`

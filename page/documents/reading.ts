@@ -1,0 +1,83 @@
+import { REASONS, shortened } from '../../common/extract/document'
+import { redraw } from '../kernel/markup'
+import { state } from '../kernel/state'
+import { fileStorage } from '../kernel/storage'
+import { allRead } from '../threads/load'
+import type { Thread, ThreadAttachment } from '../threads/thread'
+import { readFileContent } from './extract'
+import { changeFile, fileOf, KEPT_TEXT } from './files'
+
+/** What this window reads, by the files' ids: how much of it is done, and what stops it. */
+const underway = new Map<string, { done: number; abort: AbortController }>()
+
+/** How much of a file is read, from 0 to 1; undefined while it waits. */
+export const progressOf = (fid?: string) => underway.get(fid ?? '')?.done
+
+export const stopReading = (fid?: string) => underway.get(fid ?? '')?.abort.abort()
+
+export const stopAllReading = () => {
+  for (const { abort } of underway.values()) abort.abort()
+}
+
+/** A stored file as it was added; null where this device has no bytes of it. */
+export const storedFile = async ({ name, type, storageId }: ThreadAttachment) => {
+  const bytes = storageId && (await fileStorage.getFile(storageId).catch(() => null))
+  return bytes ? new File([bytes], name, { type: bytes.type || type }) : null
+}
+
+const read = async (thread: Thread, fid: string, added?: File) => {
+  const record = fileOf(thread, fid)
+  // It was removed, or another window has read it meanwhile.
+  if (!record?.extracting) return
+  const file = added ?? (await storedFile(record))
+  if (!file) {
+    // The device that has its bytes reads it; without a key nobody has.
+    if (!record.storageId) changeFile(thread, fid, { extracting: false, extractError: REASONS.gone })
+    return
+  }
+  const reading = { done: 0, abort: new AbortController() }
+  underway.set(fid, reading)
+  redraw()
+  const onProgress = (done: number) => {
+    reading.done = done
+    redraw()
+  }
+  try {
+    const { text, reason } = await readFileContent(file, { signal: reading.abort.signal, onProgress })
+    changeFile(thread, fid, {
+      extracting: false,
+      content: text && shortened(text, KEPT_TEXT).text,
+      contentLength: text?.length ?? 0,
+      ...(reason && { [text ? 'extractNote' : 'extractError']: reason }),
+    })
+  } catch (error) {
+    // Stopped: it was removed, or the person signed out, and it is read again when they are back.
+    if (!reading.abort.signal.aborted) throw error
+  } finally {
+    underway.delete(fid)
+  }
+}
+
+let last: Promise<unknown> = Promise.resolve()
+
+/** One file is read at a time, in all windows together. A window that closes makes way for the next. */
+export const readInTurn = (thread: Thread, fid: string, added?: File): Promise<unknown> => {
+  const work = () => read(thread, fid, added)
+  // Pages that came over plain http have no locks.
+  if (navigator.locks) return navigator.locks.request('velmora-reading', work)
+  last = last.then(work, work)
+  return last
+}
+
+export const readAgain = (thread: Thread, fid: string) => {
+  const begun = { extracting: true, extractError: undefined, extractNote: undefined }
+  if (changeFile(thread, fid, begun)) void readInTurn(thread, fid)
+}
+
+/** Goes on with what was being read when the page closed. */
+export const goOnReading = async () => {
+  if (!(await allRead())) return
+  for (const thread of state.threads) {
+    for (const { fid, extracting } of thread.attachments) if (fid && extracting) void readInTurn(thread, fid)
+  }
+}

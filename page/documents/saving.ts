@@ -1,0 +1,53 @@
+import { shortened } from '../../common/extract/document'
+import { vxPrompt } from '../kernel/dialog'
+import { t } from '../kernel/language'
+import { redraw } from '../kernel/markup'
+import { coopToast } from '../kernel/notice'
+import { addLog } from '../threads/log'
+import { saveThread } from '../threads/store'
+import type { Thread } from '../threads/thread'
+import { addRecord, KEPT_TEXT } from './files'
+import { keepBytes } from './store'
+
+const ENDINGS: Record<string, string> = {
+  'image/jpeg': 'jpg',
+  'image/webp': 'webp',
+  'image/gif': 'gif',
+  'image/bmp': 'bmp',
+  'image/svg+xml': 'svg',
+  'text/html': 'html',
+}
+
+/** Keeps something that a model made with its thread, under a name that the person gives. Answers whether they did. */
+export const saveToFiles = async (thread: Thread, made: Blob): Promise<boolean> => {
+  const type = made.type.split(';')[0]
+  const isText = type === 'text/html' || type === 'image/svg+xml'
+  const ending = ENDINGS[type] ?? 'png'
+  const day = new Date().toISOString().slice(0, 10)
+  const asked = isText
+    ? await vxPrompt(t('Nome do arquivo:'), `gerado-${day}.${ending}`)
+    : await vxPrompt(t('Nome da imagem:'), `imagem-gerada-${day}.${ending}`)
+  if (!asked?.trim()) return false
+  const name = asked.includes('.') ? asked.trim() : `${asked.trim()}.${ending}`
+  const text = isText ? await made.text() : null
+  const storageId = await keepBytes(await made.arrayBuffer(), { name, type }, 'gen')
+  if (!storageId && !text) {
+    coopToast(t('Este aparelho não tem espaço para guardar o arquivo.'))
+    return false
+  }
+  addRecord(
+    thread,
+    { name, type },
+    {
+      content: text && shortened(text, KEPT_TEXT).text,
+      contentLength: text?.length ?? made.size,
+      storageId,
+      generated: true,
+    },
+  )
+  addLog(thread, 'file', isText ? 'Arquivo gerado salvo: {nome}' : 'Imagem gerada salva: {nome}', { nome: name })
+  redraw()
+  await saveThread(thread)
+  coopToast(t('"{nome}" salvo em Arquivos da Thread.', { nome: name }))
+  return true
+}

@@ -1,0 +1,40 @@
+import { ref } from 'lit-html/directives/ref.js'
+import { t } from '../kernel/language'
+import { html, nothing } from '../kernel/markup'
+import { fileStorage } from '../kernel/storage'
+import type { AttachedFile, ChatMessage } from '../threads/message'
+import { fileTile } from './prompt-files'
+
+const shown = new WeakMap<Element, string>()
+
+/** Fills a picture element from this device's file store. Another device has the bytes, and shows the name alone. */
+export const showStored = (key: string) =>
+  ref(element => {
+    if (!element || shown.get(element) === key) return
+    shown.set(element, key)
+    const picture = element as HTMLImageElement
+    const gone = () => picture.parentElement?.classList.add('gone')
+    fileStorage.getFile(key).then(bytes => {
+      if (!bytes) return gone()
+      picture.src = URL.createObjectURL(bytes)
+      picture.onload = () => URL.revokeObjectURL(picture.src)
+      picture.onerror = gone
+    }, gone)
+  })
+
+const card = (file: AttachedFile) => {
+  const { name, type, storageId, partly } = file
+  const label = html`<span class="grow">
+    <span class="cut" title=${name}>${name}</span>
+    <small>${t(type)}${partly ? ` · ${t('memorizado parcialmente')}` : ''}</small>
+  </span>`
+  return storageId
+    ? html`<div class="sent-file picture">
+        <img alt=${name} ${showStored(storageId)}>${fileTile({ name })}${label}
+      </div>`
+    : html`<div class="sent-file">${fileTile({ name })}${label}</div>`
+}
+
+/** A prompt with the files that went with it. */
+export const sentFiles = ({ attachedFiles = [], content }: ChatMessage) =>
+  html`<div class="sent-files">${attachedFiles.map(card)}</div>${content || nothing}`

@@ -1,0 +1,80 @@
+import { shortened } from '../../common/extract/document'
+import type { Prompt } from '../chat/prompt'
+import { t } from '../kernel/language'
+import { redraw } from '../kernel/markup'
+import { coopToast } from '../kernel/notice'
+import { accountState, state } from '../kernel/state'
+import type { Thread, ThreadAttachment } from '../threads/thread'
+import { fileOf, idOf, isPicture, lookOf } from './files'
+
+declare module '../kernel/state' {
+  interface State {
+    /** The files that go with each thread's next prompt, by their ids. */
+    staged: WeakMap<Thread, string[]>
+  }
+}
+accountState(() => ({ staged: new WeakMap() }))
+
+/** A file that was removed from its thread goes with no prompt. */
+export const stagedFiles = (thread: Thread): ThreadAttachment[] =>
+  (state.staged.get(thread) ?? []).flatMap(fid => fileOf(thread, fid) ?? [])
+
+export const stage = (thread: Thread, ids: string[]) => {
+  state.staged.set(thread, [...new Set([...(state.staged.get(thread) ?? []), ...ids])])
+  redraw()
+}
+
+export const unstage = (thread: Thread, fid?: string) => {
+  state.staged.set(
+    thread,
+    (state.staged.get(thread) ?? []).filter(one => one !== fid),
+  )
+  redraw()
+}
+
+/** Lets one of the thread's files go with its next prompt. */
+export const sendFileCardToChat = (thread: Thread, file: ThreadAttachment) => {
+  if (file.extracting) return coopToast(t('Aguarde: o arquivo ainda está sendo lido.'))
+  if (stagedFiles(thread).includes(file)) return coopToast(t('Este arquivo já está anexado ao prompt.'))
+  stage(thread, [idOf(thread, file)])
+}
+
+/** Characters of documents that one prompt carries. */
+const PROMPT_TEXT = 60_000
+
+/** What each file may take of them: a short one leaves the rest of its share to the longer ones. */
+const shares = (files: ThreadAttachment[]) => {
+  const found = new Map<ThreadAttachment, number>()
+  const lengthOf = ({ content }: ThreadAttachment) => content?.length ?? 0
+  let left = PROMPT_TEXT
+  for (const file of files.toSorted((a, b) => lengthOf(a) - lengthOf(b))) {
+    const share = Math.floor(left / (files.length - found.size))
+    found.set(file, share)
+    left -= Math.min(share, lengthOf(file))
+  }
+  return found
+}
+
+const textOf = ({ content, contentLength, extractError }: ThreadAttachment, limit: number) => {
+  // A model that isn't told takes the file for an empty one.
+  if (extractError) return `[${extractError}]`
+  return content && content.length > limit ? shortened(content, limit, contentLength).text : (content ?? null)
+}
+
+/** Puts the files into the message that is about to be sent. */
+export const joinFiles = ({ thread, text, message }: Prompt) => {
+  const files = stagedFiles(thread)
+  const limits = shares(files)
+  message.attachedFiles = files.map(file => ({
+    name: file.name,
+    type: lookOf(file).label,
+    content: textOf(file, limits.get(file)!),
+    ...(isPicture(file) && file.storageId && { storageId: file.storageId }),
+  }))
+  const pictures = message.attachedFiles.flatMap(({ storageId }) => storageId ?? [])
+  if (pictures.length) message.imageRefs = pictures
+  const legend = files.map(({ fid, name }) => `${fid} = arquivo "${name}"`)
+  message.promptText =
+    `Referências de ID neste prompt:\n${legend.join('\n')}\n\n${message.promptText ?? text}`.trimEnd()
+  state.staged.delete(thread)
+}

@@ -1,0 +1,55 @@
+import { REASONS } from '../../common/extract/document'
+import { redraw } from '../kernel/markup'
+import { state } from '../kernel/state'
+import { fileStorage } from '../kernel/storage'
+import { addLog } from '../threads/log'
+import { saveThread } from '../threads/store'
+import type { Thread, ThreadAttachment } from '../threads/thread'
+import { changeFile, isPicture } from './files'
+import { stopReading } from './reading'
+
+const LARGEST = 100 * 1024 * 1024
+
+/** Puts a file's bytes into this device's store, and answers their key; null where it has no room. */
+export const keepBytes = async (bytes: ArrayBuffer, { name, type }: { name: string; type: string }, mark: string) => {
+  const key = `file_${Date.now()}_${mark}_${name}`
+  try {
+    await fileStorage.save(key, bytes, { name, type })
+    return key
+  } catch (error) {
+    console.error('[fileStorage.save]', (error as Error).message)
+    return null
+  }
+}
+
+/** Stores a file that was just added, and answers whether there is something to read in it. */
+export const storeFile = async (thread: Thread, fid: string, file: File, place: number) => {
+  const refuse = (extractError: string) => void changeFile(thread, fid, { extracting: false, extractError })
+  if (file.size > LARGEST) return refuse(REASONS.huge)
+  // What was moved away meanwhile, or is a folder, gives no bytes.
+  const bytes = await file.arrayBuffer().catch(() => null)
+  if (!bytes) return refuse(REASONS.gone)
+  const storageId = await keepBytes(bytes, file, String(place))
+  if (!storageId && isPicture(file)) return refuse('Este aparelho não tem espaço para guardar o arquivo.')
+  const stays = changeFile(thread, fid, { storageId, ...(isPicture(file) && { extracting: false }) })
+  if (!stays && storageId) await fileStorage.delete(storageId)
+  return stays && !isPicture(file)
+}
+
+/** Whether a prompt or a file of any thread still shows these bytes. */
+const isShown = (key: string) =>
+  state.threads.some(
+    ({ attachments, messages }) =>
+      attachments.some(({ storageId }) => storageId === key) ||
+      messages.some(({ imageRefs }) => imageRefs?.includes(key)),
+  )
+
+export const removeAttachment = (thread: Thread, file: ThreadAttachment) => {
+  stopReading(file.fid)
+  thread.attachments.splice(thread.attachments.indexOf(file), 1)
+  addLog(thread, 'remove', 'Arquivo removido: {nome}', { nome: file.name })
+  void saveThread(thread)
+  redraw()
+  // Bytes that stay behind cost room, and nothing else.
+  if (file.storageId && !isShown(file.storageId)) fileStorage.delete(file.storageId).catch(() => {})
+}
