@@ -39,3 +39,13 @@ export const conversation = (page: Page) => page.locator('#messages')
 
 /** The button that stops shows for as long as a reply runs. */
 export const replyEnds = (page: Page) => page.getByRole('button', { name: 'Enviar', exact: true }).waitFor()
+
+/** Tells the program where the person's own model server is. */
+export const useOwnServer = async (page: Page, { url, models }: { url: string; models: string[] }) => {
+  await page.getByRole('button', { name: 'Configurações' }).click()
+  await page.getByRole('tab', { name: 'Servidor local' }).click()
+  await page.getByLabel('Endereço do servidor local').fill(url)
+  await page.getByRole('button', { name: 'Testar conexão' }).last().click()
+  await page.getByText(`Conectado! Modelos: ${models.join(', ')}`).waitFor()
+  await page.getByRole('button', { name: 'Fechar' }).click()
+}

@@ -49,6 +49,7 @@ const addCards = () =>
               { mid: 'a', role: 'user', isHtml: true, content: `${card}<script>document.title='mau'</script>` },
               { mid: 'b', role: 'mcp', servidor: 'mapas', status: 'auto', tool: 'rota', resultado: '12 km' },
               { mid: 'c', role: 'ai', inactive: true, content: 'Ideia retirada' },
+              { mid: 'e', role: 'ai', content: 'Imagem gerada: um balão', genImageUrl: '/icon.svg' },
               { mid: 'd', role: 'user', isWorkspaceContext: true, content: 'Arquivo do disco' },
             )
             kv.put({ key, value: JSON.stringify({ ...thread, copy: 'outra' }) })
@@ -88,7 +89,8 @@ test('a thread leaves as one page that opens from disk, with its pictures, code 
     expect(text).toContain(part)
   }
   expect(text).not.toContain('Arquivo do disco')
-  expect(await file.locator('.vx-raw img[src^="data:"]').evaluate((one: HTMLImageElement) => one.naturalWidth)).toBe(80)
+  const widths = (images: (HTMLElement | SVGElement)[]) => images.map(one => (one as HTMLImageElement).naturalWidth > 0)
+  expect(await file.locator('img[src^="data:"]').evaluateAll(widths)).toEqual([true, true])
   expect(await file.title()).toBe('Roteiro de Lisboa · Velmora')
   expect(asked.filter(url => url.startsWith('http'))).toEqual([])
 

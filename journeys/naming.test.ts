@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
-import { conversation, newThread, openThread, promptBox, replyEnds, send } from './conversation'
+import { conversation, newThread, openThread, promptBox, replyEnds, send, useOwnServer } from './conversation'
 import { ana, newDevice, type Running, signUp, startVelmora, temporaryFolder } from './kit'
 import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
 
@@ -84,12 +84,7 @@ test('a thread follows its own instruction', async () => {
 })
 
 test('a Vault thread is named by the person’s own server', async () => {
-  await page.getByRole('button', { name: 'Configurações' }).click()
-  await page.getByRole('tab', { name: 'Servidor local' }).click()
-  await page.getByLabel('Endereço do servidor local').fill(own.url)
-  await page.getByRole('button', { name: 'Testar conexão' }).last().click()
-  await page.getByText('Conectado! Modelos: llama-casa').waitFor()
-  await page.getByRole('button', { name: 'Fechar' }).click()
+  await useOwnServer(page, own)
   const before = api.asked.length
   await newThread(page, 'Nova Thread', 'Modo Cofre')
   await send(page, 'O que ver em Lisboa?')

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { conversation, newThread, replyEnds, send } from './conversation'
+import { conversation, newThread, replyEnds, send, useOwnServer } from './conversation'
 import { ana, newDevice, signUp, startVelmora, temporaryFolder } from './kit'
 import { says, startScriptedApi } from './scripted-api'
 
@@ -27,12 +27,7 @@ test('nothing of a Vault thread reaches the service, whether its own model serve
     'Modo Cofre precisa do servidor local. Configure o endereço em Configurações → Servidor local e ligue o Ollama.',
   )
 
-  await page.getByRole('button', { name: 'Configurações' }).click()
-  await page.getByRole('tab', { name: 'Servidor local' }).click()
-  await page.getByLabel('Endereço do servidor local').fill(own.url)
-  await page.getByRole('button', { name: 'Testar conexão' }).last().click()
-  await page.getByText('Conectado! Modelos: llama-casa').waitFor()
-  await page.getByRole('button', { name: 'Fechar' }).click()
+  await useOwnServer(page, own)
 
   own.answer = says('Fica **entre nós**, segredo seu.')
   const before = [...requests]

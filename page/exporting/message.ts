@@ -1,3 +1,4 @@
+import { WEB_URL } from '../account/settings'
 import { cleanCard } from '../content/clean'
 import { fileStorage } from '../kernel/storage'
 import { escapeHtml } from '../kernel/text'
@@ -35,7 +36,10 @@ const asAddress = (bytes: Blob) =>
 const LARGEST = 10_000_000
 
 /** The page has its pictures in itself: those of this device's file store, and what still stands behind an address. */
-const withPictures = async (card: DocumentFragment) => {
+const withPictures = async (markup: string) => {
+  const template = document.createElement('template')
+  template.innerHTML = markup
+  const { content: card } = template
   for (const place of card.querySelectorAll<HTMLElement>('[data-img-storage]')) {
     const file = await fileStorage.getFile(place.dataset.imgStorage!).catch(() => null)
     place.querySelector('.cimg-loading')?.remove()
@@ -46,22 +50,15 @@ const withPictures = async (card: DocumentFragment) => {
   }
   for (const picture of card.querySelectorAll<HTMLImageElement>('img[src^="http"], img[src^="/"]')) {
     try {
-      const answer = await fetch(picture.src)
+      const address = new URL(picture.getAttribute('src')!, WEB_URL)
+      const answer = await fetch(address, { signal: AbortSignal.timeout(15_000) })
       const bytes = await answer.blob()
       if (answer.ok && /^image\//.test(bytes.type) && bytes.size < LARGEST) picture.src = await asAddress(bytes)
     } catch {
       // Its server doesn't give it to other pages. The export shows it for as long as it stands there.
     }
   }
-}
-
-const vxExportRaw = async (markup: string) => {
-  const template = document.createElement('template')
-  template.innerHTML = cleanCard(markup)
-  // What its buttons did needs the program.
-  for (const button of template.content.querySelectorAll('button')) button.remove()
-  await withPictures(template.content)
-  return `<div class="vx-raw">${template.innerHTML}</div>`
+  return template.innerHTML
 }
 
 const systemRow = (content: string, inactive?: boolean) =>
@@ -78,6 +75,10 @@ export const vxExportMessage = async (message: ChatMessage): Promise<string> => 
     return systemRow(`<div class="vx-sys">${text(line, 'upload')}</div>`, inactive)
   }
   // A plan's text is no markup, whatever its message says.
-  if (isHtml && !estrutura) return systemRow(await vxExportRaw(content), inactive)
-  return conversationRow(message)
+  if (isHtml && !estrutura) {
+    return systemRow(`<div class="vx-raw">${await withPictures(cleanCard(content))}</div>`, inactive)
+  }
+  if (!message.genImageUrl) return conversationRow(message)
+  const { href } = new URL(message.genImageUrl, WEB_URL)
+  return withPictures(conversationRow(message, `<img src="${escapeHtml(href)}" alt="">`))
 }

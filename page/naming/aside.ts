@@ -15,8 +15,12 @@ export const makeWay = () => {
 /** Whether a side job would hold nobody up. */
 export const hasTime = (thread: Thread) => !state.answering || fixRequest(thread).channel === 'cloud'
 
-/** Asks the thread's model for something that nobody waits for. */
-export const askAside = (thread: Thread, messages: ApiMessage[]) => {
+/**
+ * Gives what asks a thread's model for something that nobody waits for. The channel and the model are those of now, however
+ * many questions the job has.
+ */
+export const asideFor = (thread: Thread) => {
   const request = fixRequest(thread)
-  return callLocalLLM(messages, request, request.channel === 'local' ? atHome.signal : undefined)
+  const signal = request.channel === 'local' ? atHome.signal : undefined
+  return (messages: ApiMessage[]) => callLocalLLM(messages, request, signal)
 }

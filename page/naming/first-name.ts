@@ -4,7 +4,7 @@ import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { saveThread } from '../threads/store'
 import type { Thread } from '../threads/thread'
-import { askAside, hasTime } from './aside'
+import { asideFor, hasTime } from './aside'
 import { inLanguage, META_FORM, readMeta } from './meta'
 
 /** Also with something behind it, as a thread that was begun with files has. */
@@ -30,7 +30,7 @@ export const maybeUpdateThreadDescription = async (thread: Thread) => {
       'título curto',
       'tag curta em minúsculas, sem #',
     )}\n\nConversa:\n${transcript(said.slice(0, 6), 2500).slice(0, 2500)}`
-    const meta = readMeta(await askAside(thread, inLanguage(prompt)))
+    const meta = readMeta(await asideFor(thread)(inLanguage(prompt)))
     if (!meta || !state.threads.includes(thread)) return
     // The person may have written some of it meanwhile.
     if (!thread.desc.trim()) thread.desc = meta.desc

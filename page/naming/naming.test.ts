@@ -13,16 +13,19 @@ import { isThreadMetaRequest } from './wish'
 vi.stubGlobal('document', { hidden: true })
 vi.mock('../chat/client', () => ({ callLocalLLM: vi.fn(), stopRequests() {} }))
 
-/** The prompts that the model got, and what it answers to each. */
+/** The prompts that the model got, which one that was, and what it answers to each. */
 const prompts: string[] = []
+const asked = new Set<string>()
 let answer: (prompt: string) => string | Promise<string>
-vi.mocked(callLocalLLM).mockImplementation(async ([{ content }]) => {
+vi.mocked(callLocalLLM).mockImplementation(async ([{ content }], { model }) => {
   prompts.push(content)
+  asked.add(model)
   return answer(content)
 })
 
 beforeEach(() => {
   prompts.length = 0
+  asked.clear()
   state.threads = []
 })
 
@@ -108,14 +111,29 @@ test('the summary comes with each eighth message', async () => {
   expect(known(thread)).toEqual(upTo(8))
 })
 
-test('400 messages are summed up in stretches, and what was withdrawn leaves the summary', async () => {
-  answer = lists
+test('400 messages are summed up in stretches, and what was withdrawn leaves the summary, whichever model goes on', async () => {
+  state.localSettings.providers = [
+    {
+      id: 'a',
+      provider: 'a',
+      name: 'A',
+      model: 'um',
+      models: ['um', 'dois'],
+    } as (typeof state.localSettings.providers)[0],
+  ]
+  Object.assign(state, { currentProviderId: 'a', currentModelId: 'um', userFeatures: {} })
+  // The person picks another model while the first one is at it.
+  answer = prompt => {
+    state.currentModelId = 'dois'
+    return lists(prompt)
+  }
   const thread = talk(400)
   for (const message of thread.messages) message.content += ' palavra'.repeat(60)
   await atualizarResumoThread(thread)
   expect(prompts.length).toBeGreaterThan(2)
   expect(Math.max(...prompts.map(prompt => prompt.length))).toBeLessThan(60_000)
   expect(known(thread)).toEqual(upTo(400))
+  expect([...asked]).toEqual(['um'])
 
   // Two go, and two others come in their place.
   for (const message of thread.messages.slice(-2)) message.inactive = true
@@ -123,6 +141,7 @@ test('400 messages are summed up in stretches, and what was withdrawn leaves the
   maybeAtualizarResumoThread(thread)
   await atualizarResumoThread(thread)
   expect(known(thread)).toEqual([...upTo(398), 501, 502])
+  expect([...asked]).toEqual(['um', 'dois'])
 })
 
 test('what a person wrote into the summary stays', async () => {

@@ -11,7 +11,7 @@ import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { accountState, state } from '../kernel/state'
 import { activeThread, type Thread } from '../threads/thread'
-import { askAside } from './aside'
+import { asideFor } from './aside'
 import { inLanguage } from './meta'
 import { type Option, parseInsightJSON } from './options'
 
@@ -107,7 +107,7 @@ export const generateInsights = async () => {
   state.insightPanel = panel
   followEnd()
   try {
-    const answer = await askAside(thread, inLanguage(question(thread)))
+    const answer = await asideFor(thread)(inLanguage(question(thread)))
     const options = parseInsightJSON(answer).slice(0, 5)
     if (options.length) panel.options = options
     else panel.text = answer.slice(0, 800) || t('A IA não respondeu nada.')

@@ -6,7 +6,7 @@ import { same } from '../threads/changes'
 import type { ChatMessage } from '../threads/message'
 import { saveThread } from '../threads/store'
 import type { Thread } from '../threads/thread'
-import { askAside, hasTime } from './aside'
+import { asideFor, hasTime } from './aside'
 
 /** How many new messages make an update. */
 const RESUMO_CADENCIA = 8
@@ -34,7 +34,7 @@ const question = (before: string, added: ChatMessage[]) =>
 const missing = (thread: Thread) => saidIn(thread).length - (thread.autoResumo?.ate ?? 0)
 
 /** Takes the next stretch into the summary, and answers whether that was possible. */
-const goOn = async (thread: Thread) => {
+const goOn = async (thread: Thread, ask: ReturnType<typeof asideFor>) => {
   forgetWithdrawn(thread)
   const before = thread.autoResumo
   const said = saidIn(thread)
@@ -43,7 +43,7 @@ const goOn = async (thread: Thread) => {
   for (let size = 0; to < said.length && size < STRETCH; to++) size += Math.min(1500, said[to].content?.length ?? 0)
   if (to === from) return false
   const prompt = question(before?.texto ?? '', said.slice(from, to))
-  const texto = (await askAside(thread, [{ role: 'user', content: prompt }])).trim().slice(0, LONGEST)
+  const texto = (await ask([{ role: 'user', content: prompt }])).trim().slice(0, LONGEST)
   // Meanwhile the person may have written it, or withdrawn what it is about.
   if (texto.length < 40 || !state.threads.includes(thread) || !same(thread.autoResumo, before)) return false
   thread.autoResumo = { texto, ate: to, ultima: said[to - 1].mid, em: now() }
@@ -57,7 +57,8 @@ let _resumoFlight: Promise<void> | null = null
 
 const catchUp = async (thread: Thread) => {
   try {
-    while ((await goOn(thread)) && missing(thread) >= RESUMO_CADENCIA);
+    const ask = asideFor(thread)
+    while ((await goOn(thread, ask)) && missing(thread) >= RESUMO_CADENCIA);
   } catch {
     // What there is stays, and the thread's next answer tries again.
   }

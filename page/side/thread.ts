@@ -46,7 +46,7 @@ const thread = ({ token, title, desc, updatedAt, messages }: PublicThreadSnapsho
       </div>
       <span class="vx-readonly">${FIXED.note}</span>
     </section>
-    <section class="vx-chat">${unsafeHTML(messages.map(conversationRow).join(''))}</section>
+    <section class="vx-chat">${unsafeHTML(messages.map(message => conversationRow(message)).join(''))}</section>
     <footer class="vx-made">
       ${FIXED.made}<a href="/" target="_blank" rel="noopener">${texts.readMore}</a>
     </footer>
