@@ -83,7 +83,7 @@ test('a thread follows its own instruction', async () => {
   expect(told()).not.toContain('Só em rimas')
 })
 
-test('a Vault thread is named by the person’s own server', async () => {
+test('a Vault thread is named by the person’s own server, and another one learns from it there', async () => {
   await useOwnServer(page, own)
   const before = api.asked.length
   await newThread(page, 'Nova Thread', 'Modo Cofre')
@@ -91,5 +91,13 @@ test('a Vault thread is named by the person’s own server', async () => {
   await expect.poll(title).toBe('Viagem a Lisboa')
   // The answer comes first there.
   expect(own.asked.map(one => !!one.body.stream)).toEqual([true, false])
+
+  await newThread(page, 'Outra viagem', 'Modo Cofre')
+  await page.getByRole('button', { name: 'Mais ações' }).click()
+  await page.getByRole('button', { name: 'Importar conhecimento' }).click()
+  const source = page.getByRole('listitem').filter({ hasText: 'Viagem a Lisboa' })
+  await source.getByRole('button', { name: 'Importar' }).click()
+  await reads('Conhecimento importado: "Viagem a Lisboa"')
+  expect(own.asked.at(-1)?.question).toContain('Usuário: O que ver em Lisboa?')
   expect(api.asked).toHaveLength(before)
 })

@@ -4,7 +4,7 @@ import type { Thread } from '../threads/thread'
 
 /** The words of a message. A card's are those that the model reads in its place. */
 const wordsOf = ({ promptText, isHtml, content = '' }: ChatMessage) =>
-  ((!isHtml && content) || (promptText ?? plainText(content))).replace(/\s+/g, ' ').trim()
+  (!isHtml && content) || (promptText ?? plainText(content))
 
 /** What people and models said to each other, as far as it still counts. */
 export const saidIn = (thread: Thread) =>
@@ -15,11 +15,14 @@ export const saidIn = (thread: Thread) =>
       !message.isStreaming &&
       !message.isCofreBlock &&
       !hasFailed(message) &&
-      wordsOf(message),
+      /\S/.test(wordsOf(message)),
   )
 
 /** Messages as lines that name who speaks, each no longer than this. */
 export const transcript = (messages: ChatMessage[], longest: number) =>
   messages
-    .map(message => `${message.role === 'user' ? 'Usuário' : 'Assistente'}: ${wordsOf(message).slice(0, longest)}`)
+    .map(message => {
+      const words = wordsOf(message).replace(/\s+/g, ' ').trim()
+      return `${message.role === 'user' ? 'Usuário' : 'Assistente'}: ${words.slice(0, longest)}`
+    })
     .join('\n')

@@ -1,5 +1,5 @@
 import './import-dialog.css'
-import { saidIn } from '../chat/transcript'
+import { guard } from 'lit-html/directives/guard.js'
 import { openDialog } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
@@ -10,13 +10,14 @@ import { importMemoryFromFile, importThreadKnowledge } from './importing'
 
 /** What was last asked in a thread. */
 const lastWords = (thread: Thread) => {
-  const text = saidIn(thread).findLast(({ role }) => role === 'user')?.content ?? ''
-  return text.length > 80 ? `${text.slice(0, 80)}…` : text || t('Sem mensagens')
+  const asked = thread.messages.findLast(({ role, isHtml, content }) => role === 'user' && !isHtml && content)
+  const text = asked?.content ?? t('Sem mensagens')
+  return text.length > 80 ? `${text.slice(0, 80)}…` : text
 }
 
 /** Lets the person choose what to bring into a thread: another one, or a file that was saved. */
 export const openImportModal = (target: Thread) => {
-  const others = state.threads.filter(thread => thread !== target && !thread.archived)
+  const others = state.threads.filter(thread => thread !== target && !thread.archived).reverse()
   const row = (source: Thread) => html`<li>
     <div class="grow">
       <strong class="cut">${source.title}</strong>
@@ -49,7 +50,12 @@ export const openImportModal = (target: Thread) => {
       </label>
       <p class="faint">Recupera uma thread exportada anteriormente como HTML</p>
       <h3>Ou importe de outra thread:</h3>
-      ${others.length ? html`<ul>${others.map(row)}</ul>` : html`<p class="muted">Nenhuma outra thread disponível.</p>`}`,
+      ${
+        // Thousands of them are drawn once, and not with every redraw of the page.
+        others.length
+          ? guard([state.i18nLang], () => html`<ul>${others.map(row)}</ul>`)
+          : html`<p class="muted">Nenhuma outra thread disponível.</p>`
+      }`,
     footer: () => html`<button class="btn" @click=${() => close()}>Cancelar</button>`,
   })
 }

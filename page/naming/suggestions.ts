@@ -1,9 +1,9 @@
-import { saidIn, transcript } from '../chat/transcript'
 import './suggestions.css'
-import { followEnd } from '../chat/list-scroll'
+import { followEnd, standStill } from '../chat/list-scroll'
 import type { Prompt } from '../chat/prompt'
 import { sendMessage } from '../chat/send'
 import { showStatus } from '../chat/status'
+import { saidIn, transcript } from '../chat/transcript'
 import { tellTaken } from '../chat/turn'
 import { tell } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
@@ -90,8 +90,8 @@ const question = (thread: Thread) =>
     1200,
   )}`
 
-/** Offers ways to go on with the open thread. */
-export const generateInsights = async () => {
+/** Offers ways to go on with the open thread; `move` says what the list does as they come. */
+const offer = async (move: () => void) => {
   const thread = activeThread()
   if (!thread || state.answering) return
   if (!saidIn(thread).some(({ role }) => role === 'user')) {
@@ -105,7 +105,7 @@ export const generateInsights = async () => {
     }),
   }
   state.insightPanel = panel
-  followEnd()
+  move()
   try {
     const answer = await asideFor(thread)(inLanguage(question(thread)))
     const options = parseInsightJSON(answer).slice(0, 5)
@@ -115,15 +115,17 @@ export const generateInsights = async () => {
     panel.text = t('Erro: {msg}', { msg: (error as Error).message })
   }
   if (state.insightPanel !== panel) return
-  followEnd()
+  move()
   redraw()
 }
 
-/** After an answer to one of them come the next ones, once the person had a moment to see it. */
+const generateInsights = () => offer(followEnd)
+
+/** After an answer to one of them come the next ones, below what the person reads. */
 export const goOnWithInsights = (thread: Thread) => {
   if (state.insightModeActive !== thread) return
   setTimeout(() => {
-    if (state.insightModeActive === thread && activeThread() === thread) void generateInsights()
+    if (state.insightModeActive === thread && activeThread() === thread) void offer(standStill)
   }, 400)
 }
 
