@@ -47,6 +47,12 @@ const addCards = () =>
             const card = `<div class="chat-img-card" data-img-storage="foto" data-img-mime="image/svg+xml"><span class="cimg-loading"></span>praia.svg</div>`
             thread.messages.push(
               { mid: 'a', role: 'user', isHtml: true, content: `${card}<script>document.title='mau'</script>` },
+              {
+                mid: 'f',
+                role: 'user',
+                content: 'Onde é?',
+                attachedFiles: [{ name: 'mapa.svg', type: 'SVG', storageId: 'foto' }],
+              },
               { mid: 'b', role: 'mcp', servidor: 'mapas', status: 'auto', tool: 'rota', resultado: '12 km' },
               { mid: 'c', role: 'ai', inactive: true, content: 'Ideia retirada' },
               { mid: 'e', role: 'ai', content: 'Imagem gerada: um balão', genImageUrl: '/icon.svg' },
@@ -85,12 +91,12 @@ test('a thread leaves as one page that opens from disk, with its pictures, code 
   const file = await reader.newPage()
   await file.goto(pathToFileURL(exported).href)
   const text = await file.locator('.vx-chat').innerText()
-  for (const part of ['Monte um roteiro', 'Três dias em Lisboa', 'praia.svg', '12 km', 'Ideia retirada']) {
+  for (const part of ['Monte um roteiro', 'Três dias em Lisboa', 'praia.svg', 'mapa.svg', '12 km', 'Ideia retirada']) {
     expect(text).toContain(part)
   }
   expect(text).not.toContain('Arquivo do disco')
   const widths = (images: (HTMLElement | SVGElement)[]) => images.map(one => (one as HTMLImageElement).naturalWidth > 0)
-  expect(await file.locator('img[src^="data:"]').evaluateAll(widths)).toEqual([true, true])
+  expect(await file.locator('img[src^="data:"]').evaluateAll(widths)).toEqual([true, true, true])
   expect(await file.title()).toBe('Roteiro de Lisboa · Velmora')
   expect(asked.filter(url => url.startsWith('http'))).toEqual([])
 

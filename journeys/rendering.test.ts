@@ -167,13 +167,9 @@ test('stars, favourites and a rewind stay with the thread', async () => {
   await list.getByText('5 mensagem(ns) ocultada(s)').waitFor()
   api.answer = says('Resposta nova')
   await send(page, 'de novo')
-  await replyEnds(page)
-  expect(
-    api.asked
-      .at(-1)!
-      .body.messages.map(({ content }) => content)
-      .join(),
-  ).not.toContain('Resposta dois')
+  await list.getByText('Resposta nova').waitFor()
+  const { messages } = api.asked.findLast(({ body }) => body.stream)!.body
+  expect(messages.map(({ content }) => content).join()).not.toContain('Resposta dois')
   await list.getByRole('button', { name: /Resposta dois/ }).click()
   await second.getByRole('button', { name: 'Copiar' }).waitFor()
   await expect.poll(() => second.locator('.bubble-rating .active').count()).toBe(4)

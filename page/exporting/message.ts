@@ -45,7 +45,7 @@ const withPictures = async (markup: string) => {
     place.querySelector('.cimg-loading')?.remove()
     if (!file) continue
     const picture = document.createElement('img')
-    picture.src = await asAddress(new Blob([file], { type: place.dataset.imgMime || 'image/png' }))
+    picture.src = await asAddress(new Blob([file], { type: place.dataset.imgMime || file.type }))
     place.prepend(picture)
   }
   for (const picture of card.querySelectorAll<HTMLImageElement>('img[src^="http"], img[src^="/"]')) {
@@ -64,6 +64,16 @@ const withPictures = async (markup: string) => {
 const systemRow = (content: string, inactive?: boolean) =>
   `<div class="vx-msg sys${inactive ? ' inactive' : ''}">${content}</div>`
 
+/** What came with a message, to stand above its words: a picture that was made, or the files of a prompt. */
+const companions = ({ genImageUrl, attachedFiles = [] }: ChatMessage) => {
+  if (genImageUrl) return `<img src="${escapeHtml(new URL(genImageUrl, WEB_URL).href)}" alt="">`
+  const cards = attachedFiles.map(
+    ({ name, storageId }) =>
+      `<div${storageId ? ` data-img-storage="${escapeHtml(storageId)}"` : ''}>${escapeHtml(name)}</div>`,
+  )
+  return cards.length ? `<div class="msg-attachments">${cards.join('')}</div>` : ''
+}
+
 /** One message as a row of the page; nothing for one that shows nothing. */
 export const vxExportMessage = async (message: ChatMessage): Promise<string> => {
   const { role, content = '', isHtml, estrutura, inactive } = message
@@ -78,7 +88,6 @@ export const vxExportMessage = async (message: ChatMessage): Promise<string> => 
   if (isHtml && !estrutura) {
     return systemRow(`<div class="vx-raw">${await withPictures(cleanCard(content))}</div>`, inactive)
   }
-  if (!message.genImageUrl) return conversationRow(message)
-  const { href } = new URL(message.genImageUrl, WEB_URL)
-  return withPictures(conversationRow(message, `<img src="${escapeHtml(href)}" alt="">`))
+  const above = companions(message)
+  return above ? withPictures(conversationRow(message, above)) : conversationRow(message)
 }

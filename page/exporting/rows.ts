@@ -72,12 +72,12 @@ const vxExportFontes = ({ sources, knowledge }: Partial<ChatMessage>) => {
   return parts && `<div class="vx-sources">${parts}</div>`
 }
 
-/** What somebody said, behind a picture that came with it; nothing when that is nothing. */
-export const conversationRow = (message: Partial<ChatMessage>, picture = '') => {
+/** What somebody said, below the markup of what came with it; nothing when that is nothing. */
+export const conversationRow = (message: Partial<ChatMessage>, above = '') => {
   const { failure } = message
   // An answer that isn't whole says so here too.
   const remark = failure && !hasFailed(message) ? `<p class="md-p"><i>${escapeHtml(failure)}</i></p>` : ''
-  const body = picture + vxExportRich(message.content ?? '') + remark
+  const body = above + vxExportRich(message.content ?? '') + remark
   if (!body.trim() && !message.resumo) return ''
   const side = message.role === 'user' ? 'user' : 'ai'
   const author = side === 'user' ? message.coopName || t('Você') : 'Velmora'

@@ -21,8 +21,11 @@ export const publicMessages = (thread: Thread): PublicMessage[] =>
   thread.messages
     .filter(isPublic)
     .map(storedForm)
-    .map(({ role, isHtml, estrutura, content = '' }) => ({
+    .map(({ role, isHtml, estrutura, attachedFiles = [], content = '' }) => ({
       role: role as PublicMessage['role'],
-      content: isHtml && !estrutura ? textOf(content) : content,
+      content:
+        isHtml && !estrutura
+          ? textOf(content)
+          : [attachedFiles.map(({ name }) => name).join(', '), content].filter(Boolean).join('\n\n'),
     }))
     .filter(({ content }) => content.trim())
