@@ -69,9 +69,13 @@ const answerAgain = (message: ChatMessage) => {
 
 const actions = (message: ChatMessage, loved: boolean, rating: number) => html`<div class="bubble-actions">
   <button class="icon" title="Copiar" aria-label="Copiar" @click=${() => (kindOf(message)?.copy ?? copyResponse)(message)}>${icon('copy')}</button>
-  <button class="icon" title="Nova resposta" aria-label="Nova resposta" @click=${() => answerAgain(message)}>
-    ${icon('refresh-cw')}
-  </button>
+  ${
+    kindOf(message)?.again === null
+      ? nothing
+      : html`<button class="icon" title="Nova resposta" aria-label="Nova resposta" @click=${() => answerAgain(message)}>
+          ${icon('refresh-cw')}
+        </button>`
+  }
   ${heart(message, loved)} ${stars(message, rating)}
   ${
     message.sources?.length
@@ -114,9 +118,9 @@ interface MessageKind extends Row {
   alone?: boolean
   /** Classes of the bubble around it. */
   look?: string
-  /** What "Copiar" and "Nova resposta" do, where that isn't what they do with a text. */
+  /** What "Copiar" and "Nova resposta" do, where that isn't what they do with a text. Null: it is no answer to a prompt. */
   copy?(message: ChatMessage): unknown
-  again?(message: ChatMessage): unknown
+  again?: ((message: ChatMessage) => unknown) | null
 }
 export const messageKinds = newTable<MessageKind>()
 

@@ -128,13 +128,13 @@ export const callLocalLLMStream = async (
   return reply
 }
 
-/** Asks for one whole reply: for the side jobs, such as naming a thread. */
-export const callLocalLLM = async (
-  messages: ApiMessage[],
-  request: ModelRequest,
-  signal = session.signal,
-): Promise<string> => {
-  const answer = await ask(request, framed(messages, request), false, AbortSignal.any([signal, session.signal]))
+/** Asks with these messages alone, and waits for the whole answer. */
+export const askPlainly = async (messages: ApiMessage[], request: ModelRequest, signal: AbortSignal) => {
+  const answer = await ask(request, messages, false, AbortSignal.any([signal, session.signal]))
   const { choices } = await answer.json()
   return withoutThoughts(choices?.[0]?.message?.content ?? '')
 }
+
+/** Asks for one whole reply: for the side jobs, such as naming a thread. */
+export const callLocalLLM = (messages: ApiMessage[], request: ModelRequest, signal = session.signal): Promise<string> =>
+  askPlainly(framed(messages, request), request, signal)

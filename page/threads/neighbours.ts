@@ -21,18 +21,6 @@ declare module '../kernel/services' {
       onEnterChat(): void
       onLeaveChat(): void
     }
-    /** What documents and pages taught, by thread and by project. */
-    knowledge?: {
-      kbActiveProjectId(thread: Thread): string | null
-      /** What this device's own graph knows about a question; empty when nothing. */
-      consultarGrafoLocal(thread: Thread, question: string): Promise<string>
-      forgetThread(thread: Thread): Promise<void>
-      /**
-       * Asks where files of a thread shall go, and takes those that a base can hold. Answers the ids of the others, for the
-       * chat; null when the person left without a choice. Missing where nothing takes them.
-       */
-      takeDocuments?(thread: Thread, ids: string[]): Promise<string[] | null>
-    }
     skills?: {
       /** The answer style that was learnt or chosen, with its own blank line in front. */
       getStyleDirectiveBlock(): string

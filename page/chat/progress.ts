@@ -1,0 +1,44 @@
+import './progress.css'
+import { ref } from 'lit-html/directives/ref.js'
+import { icon } from '../kernel/icon'
+import { html, nothing } from '../kernel/markup'
+
+/** Long work, as one line that says what happens at this moment. */
+export interface Progress {
+  icon: string
+  /** Already translated. */
+  text: string
+  /** When it began, in ms. */
+  began: number
+  /** Seconds that it may still take. */
+  eta?: number
+  isLong?: boolean
+}
+
+/** Counts the seconds by itself: nothing else is drawn again for them. */
+const seconds = (began: number) => {
+  let timer = 0
+  const show = (element?: Element) => {
+    clearInterval(timer)
+    if (!element) return
+    const write = () => {
+      element.textContent = `${Math.max(0, Math.round((Date.now() - began) / 1000))}s`
+    }
+    write()
+    timer = window.setInterval(write, 1000)
+  }
+  return html`<span class="sys-timer" ${ref(show)}></span>`
+}
+
+/** `act` stands at its end: what stops it. */
+export const progressLine = ({ icon: name, text, began, eta, isLong }: Progress, act: unknown = nothing) =>
+  html`<div class="sys-status">
+    ${icon(name, name === 'loader-circle' ? 'ic-spin' : '')} ${seconds(began)}
+    <span class="sys-txt" role="status">${text}</span>
+    ${eta ? html`<span class="sys-eta">${`~${eta}s`}</span>` : nothing} ${act}
+    ${
+      isLong
+        ? html`<span class="sys-long">aguenta aí, o arquivo é longo — estou analisando todos os dados dele</span>`
+        : nothing
+    }
+  </div>`

@@ -1,0 +1,69 @@
+import { clearKnowledge, type KnowledgeDocument, removeDocument } from '../../common/knowledge'
+import { ask } from '../account/ask'
+import { exigirEscolhaDeTipo } from '../chat/kind-chooser'
+import { sure, tell } from '../kernel/dialog'
+import { t } from '../kernel/language'
+import { needsKind } from '../threads/kind'
+import type { Thread } from '../threads/thread'
+import { analyse, type Place } from './analysis'
+import { type Base, loadBase, ownBase, staysHere } from './bases'
+import { askKnowledgeDest } from './destination'
+import { knowledgeDelete } from './device-graph'
+import { pageName, refusalOf } from './files'
+
+/** Nothing leaves a thread before the person has said what kind it is. */
+const mayLearn = (thread: Thread) => {
+  if (needsKind(thread)) exigirEscolhaDeTipo()
+  return !needsKind(thread)
+}
+
+/** Has documents analysed, one after the other, for the base that the person chooses. */
+export const knowledgeHandleFiles = async (thread: Thread, files: File[]) => {
+  if (!files.length || !mayLearn(thread)) return
+  for (const file of files) {
+    const refusal = refusalOf(file)
+    if (refusal) return tell(files.length > 1 ? `${refusal}\n\n${file.name}` : refusal)
+  }
+  const names = files.map(({ name }) => name)
+  const place: Place | null = staysHere(thread) ? { scope: 'thread' } : await askKnowledgeDest(thread, names)
+  if (place) await Promise.all(files.map(file => analyse(thread, { name: file.name, file }, place)))
+}
+
+/** Has the page at an address analysed. Of a thread that stays on this device, only the address leaves, if the person says so. */
+export const knowledgeAnalisarUrl = async (thread: Thread, url: string, given?: Place) => {
+  if (!mayLearn(thread)) return null
+  let place = given ?? null
+  if (staysHere(thread)) {
+    const text = t(
+      'Ler esta página fora deste aparelho?\n\n{url}\n\nO servidor da Velmora abre o endereço, e a IA na nuvem resume a página. Nada mais desta thread sai daqui, e nada fica guardado lá.',
+      { url },
+    )
+    place = (await sure(text, t('Ler a página'))) ? { scope: 'chat' } : null
+  } else place ??= await askKnowledgeDest(thread, [url.length > 120 ? `${url.slice(0, 120)}…` : url])
+  return place && analyse(thread, { name: pageName(url), url }, place)
+}
+
+/** Takes a document and what it taught out of a base. */
+export const kbRemoveDoc = async (base: Base, { key: docKey }: KnowledgeDocument) => {
+  if (base.scope === 'device') return
+  const text = t('Remover este documento e o conhecimento extraído dele da base?')
+  if (!(await sure(text, t('Remover'), true))) return
+  try {
+    await ask(removeDocument, { ...base, docKey })
+  } catch (error) {
+    await tell(t('Não foi possível remover o documento: ') + (error as Error).message)
+  }
+  await loadBase(base)
+}
+
+/** Everything that a thread learnt goes. */
+export const knowledgeClearBase = async (thread: Thread) => {
+  if (!(await sure(t('Remover todo o conhecimento desta thread?'), t('Limpar base'), true))) return
+  const base = ownBase(thread)
+  try {
+    await (base.scope === 'device' ? knowledgeDelete(base.threadId) : ask(clearKnowledge, base))
+  } catch (error) {
+    await tell(t('Não foi possível limpar a base: ') + (error as Error).message)
+  }
+  await loadBase(base)
+}

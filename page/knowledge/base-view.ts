@@ -1,0 +1,20 @@
+import type { KnowledgeStatus } from '../../common/knowledge'
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { html } from '../kernel/markup'
+import { type Base, knownBase, loadBase } from './bases'
+import { documentList } from './documents'
+
+/** Something that could not be asked, with the way to ask again. */
+export const problem = (text: string, again: () => unknown) => html`<p class="kb-end says-bad" role="alert">
+  ${icon('circle-alert')}<span class="grow">${text}</span>
+  <button class="btn small" @click=${again}>Tentar de novo</button>
+</p>`
+
+/** What is known of a base; a failure never looks like an empty one. */
+export const baseView = (base: Base, facts: (status: KnowledgeStatus) => unknown) => {
+  const { status, failure } = knownBase(base)
+  if (failure) return problem(t('Erro: ') + failure, () => loadBase(base))
+  if (!status) return html`<p class="row faint">${icon('loader-circle', 'ic-spin')}<span>Carregando base...</span></p>`
+  return html`${facts(status)} ${documentList(base, status)}`
+}

@@ -1,0 +1,66 @@
+import { type KnowledgeBase, type KnowledgeStatus, knowledgeStatus } from '../../common/knowledge'
+import { ask } from '../account/ask'
+import { redraw } from '../kernel/markup'
+import { accountState, state } from '../kernel/state'
+import { providerFor } from '../threads/kind'
+import { getThreadKind, type Thread } from '../threads/thread'
+import { deviceStatus } from './device-graph'
+
+/** Where knowledge lies: in a base of the service, or in a thread's graph on this device. */
+export type Base = KnowledgeBase | { scope: 'device'; threadId: number }
+
+/** What this page knows of a base. */
+interface Known {
+  status?: KnowledgeStatus
+  /** Why the last question had no answer. */
+  failure?: string
+  /** The question that is under way. An answer to an earlier one no longer counts. */
+  asked?: Promise<KnowledgeStatus>
+}
+
+declare module '../kernel/state' {
+  interface State {
+    knownBases: Record<string, Known>
+  }
+}
+accountState(() => ({ knownBases: {} }))
+
+/** A thread's knowledge is found by the id that it was created with, on every device. Copies begin without any. */
+export const knowledgeId = ({ bornId, id }: Thread) => bornId ?? id
+
+/**
+ * Whether what a thread learns stays on this device: always in a Vault thread, and where this device's own server answers
+ * because the account has no other API.
+ */
+export const staysHere = (thread: Thread) =>
+  getThreadKind(thread) === 'cofre' || (state.providersRegistroCarregado && providerFor(thread)?.provider === 'local')
+
+/** The base of the thread alone. */
+export const ownBase = (thread: Thread): Base => ({
+  scope: staysHere(thread) ? 'device' : 'thread',
+  threadId: knowledgeId(thread),
+})
+
+const nameOf = (base: Base) => (base.scope === 'project' ? base.projectId : `${base.scope} ${base.threadId}`)
+
+/** Asks again what a base holds. What was known stays in sight meanwhile. */
+export const loadBase = async (base: Base) => {
+  const known = (state.knownBases[nameOf(base)] ??= {})
+  const asked = base.scope === 'device' ? deviceStatus(base.threadId) : ask(knowledgeStatus, base)
+  known.asked = asked
+  redraw()
+  const answer = await asked.then(
+    status => ({ status, failure: undefined }),
+    (error: Error) => ({ failure: error.message }),
+  )
+  if (known.asked !== asked) return
+  Object.assign(known, answer, { asked: undefined })
+  redraw()
+}
+
+/** For views: what is known of a base, which is asked for when it shows for the first time. */
+export const knownBase = (base: Base): Known => {
+  const known = state.knownBases[nameOf(base)]
+  if (!known) queueMicrotask(() => state.knownBases[nameOf(base)] ?? loadBase(base))
+  return known ?? {}
+}

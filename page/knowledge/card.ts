@@ -1,0 +1,129 @@
+import '../chat/card.css'
+import './card.css'
+import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
+import type { UploadResult } from '../../common/knowledge'
+import { processAIContent } from '../content/content'
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { draw, html, nothing } from '../kernel/markup'
+import { type ChatMessage, newMessage } from '../threads/message'
+import { type KnowledgeMap, mapOf } from './map'
+
+/** What an analysis found, as its message carries it. */
+export interface AnalysisCard {
+  name: string
+  /** Of a web page. */
+  url?: string
+  /** Where the knowledge went; `project` is the name of that base. */
+  scope: UploadResult['scope']
+  project?: string
+  /** Concepts and relations. */
+  nodes: number
+  edges: number
+  /** Characters: those of the document, and those that were analysed. */
+  charsTotal: number
+  charsAnalyzed: number
+  resumo: string
+  map?: KnowledgeMap
+}
+
+declare module '../threads/message' {
+  interface ChatMessage {
+    analysis?: AnalysisCard
+  }
+}
+
+/** What was learnt, in one sentence. */
+const statsOf = ({ name, scope, project: proj, nodes: n, edges: m, charsTotal, charsAnalyzed }: AnalysisCard) => {
+  const stats =
+    scope === 'chat'
+      ? t('analisada para o chat (sem guardar na base).')
+      : scope === 'thread'
+        ? t('"{name}" entrou na base desta thread: {n} conceitos, {m} relações.', { name, n, m })
+        : proj
+          ? t('"{name}" entrou na base do projeto "{proj}": {n} conceitos, {m} relações.', { name, proj, n, m })
+          : t('"{name}" entrou na base do projeto: {n} conceitos, {m} relações.', { name, n, m })
+  return stats + partText(charsAnalyzed, charsTotal)
+}
+
+/** Says how much of a text was analysed, when that isn't all. */
+export const partText = (analysed: number, total: number) =>
+  analysed < total ? t(' Texto parcial: {a}/{b} caracteres.', { a: analysed, b: total }) : ''
+
+const TYPES: Record<string, () => string> = {
+  processo: () => t('Processo'),
+  produto: () => t('Produto'),
+  tech: () => t('Tecnologia'),
+  pessoa: () => t('Pessoa'),
+}
+
+const mapView = ({ groups, most, relations, moreRelations }: KnowledgeMap) => html`<div class="kb-map">
+  <h4 class="chat-card-part">${icon('network')}<span>Mapa do conhecimento extraído</span></h4>
+  <dl>
+    ${groups.map(
+      ({ type, concepts, more }) => html`<dt>${TYPES[type]?.() ?? t('Conceito')}</dt>
+        <dd>
+          ${concepts.map(({ label, summary }) => html`<span class="chip" title=${summary}><span class="cut">${label}</span></span>`)}
+          ${more ? html`<span class="chip">+${more}</span>` : nothing}
+        </dd>`,
+    )}
+  </dl>
+  ${
+    most.length
+      ? html`<h4 class="chat-card-part">${icon('chart-column')}<span>Conceitos mais conectados</span></h4>
+        <div class="kb-most">
+          ${most.map(
+            ({ label, degree }) => html`<span class="cut">${label}</span>
+              <i style="--part: ${Math.round((100 * degree) / most[0].degree)}%"></i><b>${degree}</b>`,
+          )}
+        </div>`
+      : nothing
+  }
+  ${
+    relations.length
+      ? html`<ul class="kb-links">
+          ${relations.map(([source, relation, target]) => html`<li>${source} <em>${relation}</em> ${target}</li>`)}
+          ${moreRelations ? html`<li><em>… +${moreRelations} ${t('relações na base')}</em></li>` : nothing}
+        </ul>`
+      : nothing
+  }
+</div>`
+
+const cardView = (card: AnalysisCard) => {
+  const [before, after] = t('Análise de {file} — {stats}', { stats: statsOf(card) }).split('{file}')
+  return html`<section class="chat-card kb-chat-block">
+    <header>
+      ${icon(card.url ? 'link' : 'brain')}
+      <span class="kb-chat-title">${before}<strong>${card.name}</strong>${after}${
+        card.url ? html`<br /><small>${card.url}</small>` : nothing
+      }</span>
+    </header>
+    <div class="chat-card-body">
+      ${card.resumo ? html`<div class="kb-chat-resumo prose">${unsafeHTML(processAIContent(card.resumo))}</div>` : nothing}
+      ${card.map ? mapView(card.map) : nothing}
+    </div>
+  </section>`
+}
+
+export const analysisView = (message: ChatMessage) => cardView(message.analysis!)
+
+/** The message that an analysis leaves in its thread. Models, exports and older pages read its markup. */
+export const analysisMessage = (
+  { nodes, edges, scope, charsTotal, charsAnalyzed, resumo, visao }: UploadResult,
+  about: Pick<AnalysisCard, 'name' | 'url' | 'project'>,
+) => {
+  const analysis: AnalysisCard = {
+    ...about,
+    scope,
+    nodes,
+    edges,
+    charsTotal,
+    charsAnalyzed,
+    resumo,
+    map: mapOf(visao),
+  }
+  const host = document.createElement('div')
+  draw(host, cardView(analysis))
+  const content = host.innerHTML.replace(/<!--.*?-->/gs, '')
+  return newMessage({ role: 'ai', isHtml: true, isAnalysis: true, content, ts: Date.now(), analysis })
+}

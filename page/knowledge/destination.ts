@@ -1,0 +1,65 @@
+import './destination.css'
+import { openDialog } from '../kernel/dialog'
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { html, nothing, redraw } from '../kernel/markup'
+import { state } from '../kernel/state'
+import type { Thread } from '../threads/thread'
+import type { Place } from './analysis'
+import { projectById } from './projects'
+
+/** Asks where the knowledge of these documents should go; null when the person leaves. */
+export const askKnowledgeDest = (thread: Thread, names: string[]) =>
+  new Promise<Place | null>(done => {
+    let scope: Place['scope'] = 'thread'
+    let projectId = projectById(thread.projectId)?.id ?? state.kbProjects[0]?.id
+    let answer: Place | null = null
+    const choose = (next: typeof scope) => {
+      scope = next
+      redraw()
+    }
+    const choice = (name: typeof scope, symbol: string, label: string, about: string, more: unknown = nothing) =>
+      html`<label class="kd-choice">
+        <input type="radio" name="kd" ?autofocus=${name === 'thread'} .checked=${scope === name} @change=${() => choose(name)} />
+        ${icon(symbol)}<span class="grow"><strong>${label}</strong><small>${about}</small>${more}</span>
+      </label>`
+    const projects = () => html`<select
+      class="field"
+      aria-label=${t('Base do projeto')}
+      @focus=${() => choose('project')}
+      @change=${(event: Event) => {
+        projectId = (event.currentTarget as HTMLSelectElement).value
+      }}
+    >
+      ${state.kbProjects.map(({ id, name }) => html`<option value=${id} ?selected=${id === projectId}>${name}</option>`)}
+    </select>`
+    const leave = openDialog({
+      title: t('Destino do documento'),
+      body: () => html`<p class="muted kd-names">${names.join(', ')}</p>
+        ${
+          projectId
+            ? choice(
+                'project',
+                'layers',
+                t('Base do projeto'),
+                state.kbScope === 'org'
+                  ? t('Compartilhada com a equipe no projeto escolhido.')
+                  : t('Base pessoal no projeto escolhido.'),
+                projects(),
+              )
+            : nothing
+        }
+        ${choice('thread', 'brain', t('Base desta thread'), t('Só você vê. Enriquece as respostas desta conversa.'))}
+        ${choice('chat', 'message-square', t('Só analisar e enviar para o chat'), t('Não guarda na base de conhecimento.'))}`,
+      footer: () => html`
+        <button class="btn" @click=${() => leave()}>Cancelar</button>
+        <button
+          class="btn go"
+          @click=${() => {
+            answer = scope === 'project' ? { scope, projectId } : { scope }
+            leave()
+          }}
+        >Continuar</button>`,
+      onClose: () => done(answer),
+    })
+  })

@@ -1,0 +1,65 @@
+import type { Thread } from '../threads/thread'
+import { knowledgeId } from './bases'
+import { type DeviceGraph, knowledgeGet } from './device-graph'
+
+const KNOWLEDGE_STOPWORDS = new Set(
+  `das dos uma uns umas para por com sem sob sobre entre até após antes depois que não mais muito pouco também como mas nem
+  ainda então assim porque quando onde qual quais quem cujo cuja isso isto aquilo ele ela eles elas nós vós você vocês meu
+  minha seu sua nosso nossa este esta esse essa aquele aquela foi são ser tem têm está estão era foram será pode devem deve
+  vai vão tinha`.split(/\s+/),
+)
+
+const CHINESE = /\p{Script=Han}/u
+
+/** The words that say what a question is about. Chinese ones are short. */
+const wordsOf = (question: string) =>
+  [...new Intl.Segmenter(undefined, { granularity: 'word' }).segment(question.toLowerCase())]
+    .filter(({ isWordLike }) => isWordLike)
+    .map(({ segment }) => segment)
+    .filter(word => word.length > (CHINESE.test(word) ? 1 : 2) && !KNOWLEDGE_STOPWORDS.has(word))
+
+const CONCEPTS = 5
+const RELATIONS = 12
+const LONGEST = 1500
+
+/** What a graph knows about a question, for a model to read; empty when nothing. */
+export const answerFrom = ({ nodes, edges }: Pick<DeviceGraph, 'nodes' | 'edges'>, question: string) => {
+  const words = wordsOf(question)
+  const score = ({ label, summary = '' }: DeviceGraph['nodes'][number]) =>
+    words.reduce(
+      (sum, word) =>
+        sum + (label.toLowerCase().includes(word) ? 2 : 0) + (summary.toLowerCase().includes(word) ? 1 : 0),
+      0,
+    )
+  const best = nodes
+    .map(node => ({ node, points: score(node) }))
+    .filter(({ points }) => points)
+    .sort((a, b) => b.points - a.points)
+    .slice(0, CONCEPTS)
+    .map(({ node }) => node)
+  if (!best.length) return ''
+
+  const byId = new Map(nodes.map(node => [node.id, node]))
+  const top = new Set(best.map(({ id }) => id))
+  const related = edges.filter(({ source, target }) => top.has(source) || top.has(target))
+  const around = new Set(related.flatMap(({ source, target }) => [source, target]).filter(id => !top.has(id)))
+  const neighbours = [...around].slice(0, CONCEPTS).flatMap(id => byId.get(id) ?? [])
+  const concepts = [...best, ...neighbours].map(({ label, summary }) => label + (summary ? ` (${summary})` : ''))
+  const nameOf = (id: string) => byId.get(id)?.label ?? id
+  const relations = related
+    .slice(0, RELATIONS)
+    .map(({ source, relation, target }) => `${nameOf(source)} → "${relation || '?'}" → ${nameOf(target)}`)
+  const text = [
+    '[CONHECIMENTO DESTA CONVERSA]',
+    `Conceitos: ${concepts.join('; ')}`,
+    ...(relations.length ? [`Relações: ${relations.join('; ')}`] : []),
+    'Use este contexto quando pertinente.',
+  ].join('\n')
+  return text.length > LONGEST ? `${text.slice(0, LONGEST - 3)}...` : text
+}
+
+/** What this device's own graph of a thread knows about a question. */
+export const consultarGrafoLocal = async (thread: Thread, question: string) => {
+  const graph = await knowledgeGet(knowledgeId(thread))
+  return graph ? answerFrom(graph, question) : ''
+}

@@ -1,0 +1,115 @@
+import type { KnowledgeGraph, UploadProgress } from '../../common/knowledge'
+import { askPlainly } from '../chat/client'
+import { fixRequest } from '../chat/request'
+import { readFileContent } from '../documents/extract'
+import { t } from '../kernel/language'
+import type { Thread } from '../threads/thread'
+import { knowledgeId } from './bases'
+import { type DeviceGraph, knowledgeGet, knowledgeSave } from './device-graph'
+
+/** Characters that a small model reads at once, and how many such parts of a document it reads. */
+const PART = 2000
+const PARTS = 15
+/** How long a model may think about one part, in ms. */
+const PATIENCE = 600_000
+
+/** Where a text that is too long is best cut: behind a line, a sentence or a word. */
+const cutIn = (text: string, longest: number) =>
+  Math.max(
+    ...['\n', '. ', ' '].map(mark => text.lastIndexOf(mark, longest - 1) + 1).filter(at => at > longest / 2),
+    0,
+  ) || longest
+
+/** A text in parts of at most this many characters, cut at its paragraphs where that can be. */
+export const knowledgeChunkText = (text: string, longest = PART): string[] => {
+  const parts: string[] = []
+  let part = ''
+  for (let paragraph of text.replace(/\r\n?/g, '\n').split(/\n{2,}/)) {
+    if (part && part.length + 2 + paragraph.length > longest) {
+      parts.push(part)
+      part = ''
+    }
+    while (paragraph.length > longest) {
+      const end = cutIn(paragraph, longest)
+      parts.push(paragraph.slice(0, end))
+      paragraph = paragraph.slice(end)
+    }
+    part = part ? `${part}\n\n${paragraph}` : paragraph
+  }
+  return [...parts, part].map(one => one.trim()).filter(Boolean)
+}
+
+const question = (
+  text: string,
+) => `Analise o texto abaixo e extraia todas as entidades (conceitos, pessoas, processos, produtos, tecnologias) e as relações entre elas.
+
+Responda SOMENTE com JSON válido, sem markdown, neste formato:
+{"nodes":[{"id":"slug-unico","label":"Nome","type":"conceito|pessoa|processo|produto|tech","summary":"uma frase"}],"edges":[{"source":"slug","target":"slug","relation":"verbo curto"}]}
+
+Texto:
+${text}`
+
+const isText = (value: unknown) => typeof value === 'string' && !!value
+
+/** What a model answered, as far as it has the form that it was asked for; null when that is nothing. */
+export const readGraph = (answer: string): KnowledgeGraph | null => {
+  try {
+    const { nodes, edges } = JSON.parse(answer.slice(answer.indexOf('{'), answer.lastIndexOf('}') + 1))
+    return {
+      nodes: nodes.filter((node: KnowledgeGraph['nodes'][number]) => isText(node?.id) && isText(node.label)),
+      edges: (edges ?? []).filter(
+        (edge: KnowledgeGraph['edges'][number]) => isText(edge?.source) && isText(edge.target),
+      ),
+    }
+  } catch {
+    return null
+  }
+}
+
+const edgeKey = ({ source, target, relation }: KnowledgeGraph['edges'][number]) => `${source}|${target}|${relation}`
+
+/** Adds what is new. What was known of a concept stays as it is. */
+export const joinGraphs = (...graphs: KnowledgeGraph[]): KnowledgeGraph => {
+  const nodes = new Map<string, KnowledgeGraph['nodes'][number]>()
+  const edges = new Map<string, KnowledgeGraph['edges'][number]>()
+  for (const graph of graphs) {
+    for (const node of graph.nodes) if (!nodes.has(node.id)) nodes.set(node.id, node)
+    for (const edge of graph.edges) if (!edges.has(edgeKey(edge))) edges.set(edgeKey(edge), edge)
+  }
+  return { nodes: [...nodes.values()], edges: [...edges.values()] }
+}
+
+/** Has this device's own model server read a document into the thread's graph. Nothing of it goes anywhere else. */
+export const learnHere = async (
+  thread: Thread,
+  file: File,
+  { signal, tell }: { signal: AbortSignal; tell: (progress: UploadProgress) => void },
+) => {
+  tell({ fase: 'abrindo' })
+  const { text, reason } = await readFileContent(file, { signal })
+  if (!text?.trim()) throw new Error(t(reason ?? 'Não foi possível extrair texto do arquivo.'))
+  const parts = knowledgeChunkText(text)
+  const request = { ...fixRequest(thread), temperature: 0.1 }
+  const found: KnowledgeGraph[] = []
+  let read = 0
+  for (const [at, part] of parts.slice(0, PARTS).entries()) {
+    tell({ fase: 'conceitos', feito: at + 1, total: parts.length })
+    const patience = AbortSignal.any([signal, AbortSignal.timeout(PATIENCE)])
+    const graph = readGraph(await askPlainly([{ role: 'user', content: question(part) }], request, patience))
+    if (!graph) continue
+    found.push(graph)
+    read += part.length
+  }
+  if (!found.length) {
+    throw new Error(t('O modelo do seu servidor local não conseguiu analisar este texto. Tente com outro modelo.'))
+  }
+  tell({ fase: 'salvando' })
+  const threadId = knowledgeId(thread)
+  const before: Partial<DeviceGraph> = (await knowledgeGet(threadId)) ?? {}
+  const { nodes, edges } = joinGraphs({ nodes: before.nodes ?? [], edges: before.edges ?? [] }, ...found)
+  const updatedAt = new Date().toISOString()
+  const docs = [...(before.docs ?? []), { name: file.name, date: updatedAt, size: file.size }]
+  await knowledgeSave({ threadId, nodes, edges, docs, updatedAt })
+  const charsTotal = parts.reduce((sum, part) => sum + part.length, 0)
+  return { nodes: nodes.length, edges: edges.length, scope: 'thread' as const, charsTotal, charsAnalyzed: read }
+}

@@ -1,0 +1,58 @@
+import type { KnowledgeHealth, KnowledgeStatus } from '../../common/knowledge'
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { html, nothing } from '../kernel/markup'
+import { dateText } from '../threads/thread'
+
+const percent = (part: number) => (part * 100).toFixed(1)
+
+const fact = (symbol: string, text: string) => html`<span>${icon(symbol)}<span>${text}</span></span>`
+
+const types = ({ byType }: KnowledgeHealth) => {
+  const counts = Object.entries(byType).map(([type, count]) => `${type}: ${count}`)
+  return counts.length ? html`<div class="types">${counts.join(' · ')}</div>` : nothing
+}
+
+/** What a base is made of, for whoever looks after it. */
+export const baseFacts = ({ health, meta }: KnowledgeStatus) => {
+  if (!meta) return html`<p class="muted">Nenhum conhecimento nesta thread ainda.</p>`
+  const { nodes, edges, updatedAt } = meta
+  const data = updatedAt ? dateText(Date.parse(updatedAt)).slice(0, 10) : '—'
+  return html`<div class="kb-facts">
+    ${fact('network', t('{n} conceitos · {m} relações · atualizado {data}', { n: nodes, m: edges, data }))}
+    ${
+      health?.nodes
+        ? html`${fact(
+            'activity',
+            t('Saúde: {n} isolado(s) · {m} componente(s) · densidade {d}%', {
+              n: health.orphanNodes,
+              m: health.components,
+              d: percent(health.density),
+            }),
+          )}
+          ${types(health)}`
+        : nothing
+    }
+  </div>`
+}
+
+/** The same in short, beside a conversation. Only a project's base counts how often it helped. */
+export const panelFacts = ({ health, stats }: KnowledgeStatus, isProject: boolean) => {
+  if (!health) {
+    return html`<p class="faint">${
+      isProject
+        ? t('A base deste projeto ainda não tem documentos.')
+        : t('A base desta thread ainda não tem documentos.')
+    }</p>`
+  }
+  const { nodes: n, edges: m, density, orphanNodes, components } = health
+  return html`<div class="kb-facts">
+    ${fact('network', t('{n} conceitos · {m} relações · densidade {d}%', { n, m, d: percent(density) }))}
+    ${fact('activity', t('Saúde: {n} isolado(s) · {m} componente(s)', { n: orphanNodes, m: components }))} ${types(health)}
+    ${
+      isProject
+        ? fact('target', t('Eficácia: {n} acertos · {m} sem contexto', { n: stats.hits, m: stats.misses }))
+        : nothing
+    }
+  </div>`
+}

@@ -1,0 +1,70 @@
+import { clearKnowledge } from '../../common/knowledge'
+import { ask } from '../account/ask'
+import { onAccount } from '../account/lifetime'
+import { copyResponse } from '../chat/actions'
+import { messageKinds } from '../chat/bubble'
+import { threadActions, threadHeader } from '../chat/header'
+import { threadPanel } from '../chat/panel'
+import { isMobileLayout } from '../kernel/frame'
+import { icon } from '../kernel/icon'
+import { html, nothing } from '../kernel/markup'
+import { services } from '../kernel/services'
+import { onThreadChange } from '../threads/open'
+import { activeThread, type Thread } from '../threads/thread'
+import { stopAnalyses } from './analysis'
+import { knowledgeId } from './bases'
+import { analysisView } from './card'
+import { knowledgeDelete } from './device-graph'
+import { consultarGrafoLocal } from './device-question'
+import { openKnowledgeModal } from './dialog'
+import { knowledgePanel, renderKnowledgeBasePanel } from './panel'
+
+const knowledge = {
+  kbActiveProjectId: ({ projectId }: Thread) => projectId ?? null,
+  consultarGrafoLocal,
+  /** What a deleted thread learnt goes with it, wherever it lies: its kind may have changed meanwhile. */
+  async forgetThread(thread: Thread) {
+    await stopAnalyses(thread)
+    const threadId = knowledgeId(thread)
+    await Promise.all([knowledgeDelete(threadId), ask(clearKnowledge, { scope: 'thread', threadId })])
+  },
+}
+
+declare module '../kernel/services' {
+  interface Services {
+    /** What documents and pages taught, by thread and by project. */
+    knowledge?: typeof knowledge
+  }
+}
+services.knowledge = knowledge
+
+threadPanel.add({ name: 'knowledge', order: 20, view: knowledgePanel })
+threadHeader.add({
+  name: 'knowledge',
+  order: 80,
+  view() {
+    const thread = activeThread()
+    if (!thread || isMobileLayout()) return nothing
+    return html`<button class="icon" title="Conhecimento" aria-label="Conhecimento" @click=${() => openKnowledgeModal(thread)}>
+      ${icon('brain')}
+    </button>`
+  },
+})
+threadActions.add({
+  name: 'knowledge',
+  order: 20,
+  icon: 'brain',
+  label: 'Conhecimento',
+  act: openKnowledgeModal,
+  when: isMobileLayout,
+})
+messageKinds.add({
+  name: 'analysis',
+  draws: ({ analysis }) => !!analysis,
+  view: analysisView,
+  copy: message => copyResponse({ ...message, content: message.analysis!.resumo }),
+  again: null,
+})
+
+onThreadChange(thread => thread && renderKnowledgeBasePanel(thread))
+onAccount({ name: 'knowledge', order: 50, end: () => void stopAnalyses() })

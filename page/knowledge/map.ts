@@ -1,0 +1,43 @@
+import type { KnowledgeGraph } from '../../common/knowledge'
+
+/** What a card shows of a document's graph. It is stored with the message, so it holds no more than that. */
+export interface KnowledgeMap {
+  /** Concepts by their type, and how many more there are. */
+  groups: { type: string; concepts: { label: string; summary: string }[]; more: number }[]
+  /** The concepts that most relations lead to. */
+  most: { label: string; degree: number }[]
+  relations: [source: string, relation: string, target: string][]
+  moreRelations: number
+}
+
+const TYPES = ['conceito', 'processo', 'produto', 'tech', 'pessoa']
+const CHIPS = 12
+const MOST = 5
+const RELATIONS = 10
+
+/** The map of a graph; undefined for one that holds nothing. */
+export const mapOf = ({ nodes, edges }: KnowledgeGraph): KnowledgeMap | undefined => {
+  if (!nodes.length && !edges.length) return undefined
+  const labels = new Map(nodes.map(({ id, label }) => [id, label || id]))
+  const degrees = new Map<string, number>()
+  for (const id of edges.flatMap(({ source, target }) => [source, target])) {
+    if (labels.has(id)) degrees.set(id, (degrees.get(id) ?? 0) + 1)
+  }
+  const most = [...degrees].sort(([, a], [, b]) => b - a).slice(0, MOST)
+  return {
+    groups: TYPES.flatMap(type => {
+      const all = nodes.filter(node => node.type === type)
+      const concepts = all.slice(0, CHIPS).map(({ id, label, summary }) => ({ label: label || id, summary }))
+      return all.length ? { type, concepts, more: all.length - concepts.length } : []
+    }),
+    most: most.length > 1 ? most.map(([id, degree]) => ({ label: labels.get(id)!, degree })) : [],
+    relations: edges
+      .slice(0, RELATIONS)
+      .map(({ source, relation, target }) => [
+        labels.get(source) ?? source,
+        relation || '→',
+        labels.get(target) ?? target,
+      ]),
+    moreRelations: Math.max(0, edges.length - RELATIONS),
+  }
+}

@@ -1,0 +1,67 @@
+import './panel.css'
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { html, nothing } from '../kernel/markup'
+import { state } from '../kernel/state'
+import { needsKind } from '../threads/kind'
+import { activeThread, type Thread } from '../threads/thread'
+import { baseView, problem } from './base-view'
+import { type Base, loadBase, ownBase, staysHere } from './bases'
+import { openKnowledgeModal } from './dialog'
+import { panelFacts } from './facts'
+import { linkProject, loadProjects, projectById } from './projects'
+
+/** The base that a thread's answers draw on, as the person chose. */
+export const chosenBase = (thread: Thread): Base =>
+  thread.projectId && !staysHere(thread) ? { scope: 'project', projectId: thread.projectId } : ownBase(thread)
+
+/** Brings everything that shows of the open thread's knowledge up to date. */
+export const renderKnowledgeBasePanel = async (thread = activeThread()) => {
+  if (!thread || needsKind(thread)) return
+  void loadBase(chosenBase(thread))
+  if (!staysHere(thread)) await loadProjects()
+}
+
+const scopeLine = ({ projectId }: Thread) => {
+  if (!projectId) return t('Base desta thread (padrão)')
+  const scope = state.kbScope === 'org' ? t('Base compartilhada da empresa') : t('Base pessoal')
+  const name = projectById(projectId)?.name
+  return name ? `${scope} · ${name}` : scope
+}
+
+const chooser = (thread: Thread) => html`
+  <div class="kb-scope">${icon('layers')}<span class="cut">${scopeLine(thread)}</span></div>
+  <select
+    class="field"
+    aria-label="Base de Conhecimento"
+    @change=${(event: Event) => linkProject((event.currentTarget as HTMLSelectElement).value || null)}
+  >
+    <option value="" ?selected=${!thread.projectId}>Base desta thread (padrão)</option>
+    ${state.kbProjects.map(
+      ({ id, name }) => html`<option value=${id} ?selected=${id === thread.projectId}>${name}</option>`,
+    )}
+  </select>`
+
+const detail = (thread: Thread) => {
+  if (needsKind(thread)) return html`<p class="faint">A base desta thread ainda não tem documentos.</p>`
+  const base = chosenBase(thread)
+  return html`
+    ${staysHere(thread) ? nothing : chooser(thread)}
+    ${state.kbFailure && !staysHere(thread) ? problem(t('Não foi possível carregar os projetos: ') + state.kbFailure, loadProjects) : nothing}
+    ${baseView(base, status => panelFacts(status, base.scope === 'project'))}`
+}
+
+export const knowledgePanel = () => {
+  const thread = activeThread()
+  return html`<section class="panel kb-panel" id="knowledgeBasePanelContent">
+    <h2>${icon('layers')}<span>Base de Conhecimento</span></h2>
+    ${
+      thread
+        ? html`${detail(thread)}
+            <button class="btn quiet small" @click=${() => openKnowledgeModal(thread)}>
+              ${icon('plus')}<span>Adicionar documentos</span>
+            </button>`
+        : nothing
+    }
+  </section>`
+}

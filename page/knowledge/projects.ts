@@ -1,0 +1,47 @@
+import { type KnowledgeProject, listProjects } from '../../common/knowledge'
+import { ask } from '../account/ask'
+import { redraw } from '../kernel/markup'
+import { accountState, state } from '../kernel/state'
+import { saveThread } from '../threads/store'
+import { activeThread } from '../threads/thread'
+
+declare module '../kernel/state' {
+  interface State {
+    /** The bases that this person's threads may share, as they were last loaded. */
+    kbProjects: KnowledgeProject[]
+    /** Whether they are an organisation's or the person's own; empty until that is known. */
+    kbScope: 'org' | 'user' | ''
+    kbCanManage: boolean
+    /** Why they could not be loaded. */
+    kbFailure: string
+  }
+}
+accountState(() => ({ kbProjects: [], kbScope: '', kbCanManage: false, kbFailure: '' }))
+
+export const projectById = (id?: string | null) => state.kbProjects.find(project => project.id === id)
+
+/** Loads them again. The open thread lets go of one that is gone. */
+export const loadProjects = async () => {
+  const { currentUser: user } = state
+  try {
+    const { projects, scope, canManage } = await ask(listProjects, {})
+    if (state.currentUser !== user) return
+    // Something in between may answer in the service's place.
+    if (!Array.isArray(projects)) throw new Error('/projects/list')
+    Object.assign(state, { kbProjects: projects, kbScope: scope, kbCanManage: canManage, kbFailure: '' })
+    const thread = activeThread()
+    if (thread?.projectId && !projectById(thread.projectId)) linkProject(null)
+  } catch (error) {
+    if (state.currentUser === user) state.kbFailure = (error as Error).message
+  }
+  redraw()
+}
+
+/** Has the open thread draw on a project's base, or on its own alone. */
+export const linkProject = (id: string | null) => {
+  const thread = activeThread()
+  if (!thread) return
+  thread.projectId = id
+  void saveThread(thread)
+  redraw()
+}

@@ -1,0 +1,62 @@
+import type { InferInput } from 'valibot'
+import { type UploadLine, type UploadProgress, type UploadResult, uploadDocument } from '../../common/knowledge'
+import { refusalText } from '../account/ask'
+import { askCloud } from '../chat/client'
+import type { ModelRequest } from '../chat/request'
+import { t } from '../kernel/language'
+import { services } from '../kernel/services'
+import { state } from '../kernel/state'
+
+/** How long the service may take for the whole document to arrive, and then between two lines of its answer; in ms. */
+const ARRIVAL = 300_000
+const SILENCE = 45_000
+
+const silent = () => new Error(t('A análise parou de responder. Tente de novo.'))
+
+/** A line that nobody can read is none. */
+const parsed = (line: string): UploadLine | null => {
+  try {
+    return JSON.parse(line)
+  } catch {
+    return null
+  }
+}
+
+async function* linesOf(body: ReadableStream<Uint8Array>) {
+  const reader = body.pipeThrough(new TextDecoderStream() as ReadableWritablePair<string, Uint8Array>).getReader()
+  let rest = ''
+  for (;;) {
+    const { done, value } = await reader.read()
+    if (done) break
+    const lines = (rest + value).split('\n')
+    rest = lines.pop()!
+    yield* lines
+  }
+  yield rest
+}
+
+/** Has the service analyse a document or a page. Work that says nothing for too long is given up. */
+export const upload = async (
+  body: Omit<InferInput<typeof uploadDocument.body>, 'lang'>,
+  request: ModelRequest,
+  { signal, tell }: { signal: AbortSignal; tell: (progress: UploadProgress) => void },
+): Promise<UploadResult> => {
+  const quiet = new AbortController()
+  let waiting = setTimeout(() => quiet.abort(silent()), ARRIVAL)
+  try {
+    const lang = (services.coop?.hostLang() ?? state.i18nLang) as InferInput<typeof uploadDocument.body>['lang']
+    const answer = await askCloud(uploadDocument, { ...body, lang }, request, AbortSignal.any([signal, quiet.signal]))
+    for await (const text of linesOf(answer.body!)) {
+      clearTimeout(waiting)
+      waiting = setTimeout(() => quiet.abort(silent()), SILENCE)
+      const line = parsed(text)
+      if (!line) continue
+      if ('error' in line) throw new Error(refusalText(line))
+      if ('fim' in line) return line
+      tell(line)
+    }
+  } finally {
+    clearTimeout(waiting)
+  }
+  throw new Error(t('Resposta incompleta do servidor.'))
+}
