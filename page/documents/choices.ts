@@ -17,7 +17,7 @@ const named = (files: File[]) => files.map(({ name }) => name).join(', ')
 
 /** Has documents go to a knowledge base, and analyses in the chat what is left for it. */
 const analyseForBase = async (thread: Thread, ids: string[]) => {
-  const left = await services.knowledge!.takeDocuments!(thread, ids)
+  const left = await services.knowledge!.takeDocuments(thread, ids)
   if (!left) coopToast(t('Arquivos guardados na thread.'))
   else if (left.length) await analyseFiles(thread, left)
 }
@@ -40,7 +40,7 @@ export const chooseAction = (files: File[]) => {
     body: () => html`<p class="muted cut" title=${named(files)}>${named(files)}</p>
       ${choice('brain', t('Analisar com IA'), analyseFiles, true)}
       ${
-        services.knowledge?.takeDocuments
+        services.knowledge
           ? choice('database', t('Analisar e enviar para base de conhecimento'), analyseForBase)
           : nothing
       }

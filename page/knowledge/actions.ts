@@ -1,6 +1,10 @@
 import { clearKnowledge, type KnowledgeDocument, removeDocument } from '../../common/knowledge'
 import { ask } from '../account/ask'
 import { exigirEscolhaDeTipo } from '../chat/kind-chooser'
+import { addFiles, untilRead } from '../documents/adding'
+import { analyseFiles } from '../documents/analysis'
+import { changeFile, fileOf } from '../documents/files'
+import { storedFile } from '../documents/reading'
 import { sure, tell } from '../kernel/dialog'
 import { t } from '../kernel/language'
 import { needsKind } from '../threads/kind'
@@ -17,6 +21,40 @@ const mayLearn = (thread: Thread) => {
   return !needsKind(thread)
 }
 
+/** A thread whose knowledge stays on this device has one place for it. */
+const askPlace = (thread: Thread, names: string[]): Place | Promise<Place | null> =>
+  staysHere(thread) ? { scope: 'thread' } : askKnowledgeDest(thread, names)
+
+/**
+ * Takes files of a thread into the base that the person chooses. Answers the ids of those that are for the chat; null when
+ * they left without a choice.
+ */
+export const takeDocuments = async (thread: Thread, ids: string[]) => {
+  await Promise.all(ids.map(untilRead))
+  const files = await Promise.all(
+    ids.map(async fid => {
+      const record = fileOf(thread, fid)
+      const file = record && (await storedFile(record))
+      return { fid, file: file && !refusalOf(file) ? file : null }
+    }),
+  )
+  const documents = files.flatMap(({ fid, file }) => (file ? { fid, file } : []))
+  const place = documents.length
+    ? await askPlace(
+        thread,
+        documents.map(({ file }) => file.name),
+      )
+    : { scope: 'chat' }
+  if (!place) return null
+  if (place.scope === 'chat') return ids
+  for (const { fid, file } of documents) {
+    void analyse(thread, { name: file.name, file }, place as Place).then(
+      found => found && changeFile(thread, fid, { analysisStatus: 'analyzed' }),
+    )
+  }
+  return files.flatMap(({ fid, file }) => (file ? [] : fid))
+}
+
 /** Has documents analysed, one after the other, for the base that the person chooses. */
 export const knowledgeHandleFiles = async (thread: Thread, files: File[]) => {
   if (!files.length || !mayLearn(thread)) return
@@ -24,8 +62,11 @@ export const knowledgeHandleFiles = async (thread: Thread, files: File[]) => {
     const refusal = refusalOf(file)
     if (refusal) return tell(files.length > 1 ? `${refusal}\n\n${file.name}` : refusal)
   }
-  const names = files.map(({ name }) => name)
-  const place: Place | null = staysHere(thread) ? { scope: 'thread' } : await askKnowledgeDest(thread, names)
+  const place = await askPlace(
+    thread,
+    files.map(({ name }) => name),
+  )
+  if (place?.scope === 'chat') return analyseFiles(thread, addFiles(thread, files))
   if (place) await Promise.all(files.map(file => analyse(thread, { name: file.name, file }, place)))
 }
 

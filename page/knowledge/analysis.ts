@@ -147,7 +147,8 @@ export const analyse = async (thread: Thread, source: Source, place: Place) => {
   try {
     const found = await work
     analysis.result = resultText(found)
-    hide()
+    // Its card says the same.
+    if ('fim' in found) hide()
     setTimeout(leave, 3000, analysis)
     const base = baseOf(thread, place)
     if (base) void loadBase(base)

@@ -11,6 +11,7 @@ import { html, nothing } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { onThreadChange } from '../threads/open'
 import { activeThread, type Thread } from '../threads/thread'
+import { takeDocuments } from './actions'
 import { stopAnalyses } from './analysis'
 import { knowledgeId } from './bases'
 import { analysisView } from './card'
@@ -20,6 +21,7 @@ import { openKnowledgeModal } from './dialog'
 import { knowledgePanel, renderKnowledgeBasePanel } from './panel'
 
 const knowledge = {
+  takeDocuments,
   kbActiveProjectId: ({ projectId }: Thread) => projectId ?? null,
   consultarGrafoLocal,
   /** What a deleted thread learnt goes with it, wherever it lies: its kind may have changed meanwhile. */

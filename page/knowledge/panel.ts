@@ -7,7 +7,6 @@ import { needsKind } from '../threads/kind'
 import { activeThread, type Thread } from '../threads/thread'
 import { baseView, problem } from './base-view'
 import { type Base, loadBase, ownBase, staysHere } from './bases'
-import { openKnowledgeModal } from './dialog'
 import { panelFacts } from './facts'
 import { linkProject, loadProjects, projectById } from './projects'
 
@@ -58,9 +57,9 @@ export const knowledgePanel = () => {
     ${
       thread
         ? html`${detail(thread)}
-            <button class="btn quiet small" @click=${() => openKnowledgeModal(thread)}>
-              ${icon('plus')}<span>Adicionar documentos</span>
-            </button>`
+            <p class="kb-hint">${icon('paperclip')}
+              <span>Para adicionar documentos, anexe um arquivo em "Arquivos da Thread" e escolha esta base como destino.</span>
+            </p>`
         : nothing
     }
   </section>`
