@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 
 /** Goes back to the grid, if a thread is open. */
-const toGrid = async (page: Page) => {
+export const toGrid = async (page: Page) => {
   const back = page.getByRole('button', { name: 'Voltar', exact: true })
   if (await back.count()) await back.first().click()
 }

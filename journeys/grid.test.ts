@@ -174,13 +174,13 @@ test('on a narrow screen a finger pulls the drawers out from the edges, and push
   await expect.poll(pullOut).toBe(1)
   await swipe(200, 100)
   await expect.poll(isOut).toBe(0)
-  // From the middle, scrolling, and towards a side that this screen doesn't have.
-  for (const [from, to, down] of [
-    [100, 300, 0],
-    [10, 100, 120],
-    [385, 200, 0],
-  ])
-    await swipe(from, to, down)
+  await swipe(385, 200)
+  await page.locator('.right-open').getByText('Chat aberto').waitFor()
+  await swipe(100, 300)
+  await expect.poll(() => page.locator('.right-open').count()).toBe(0)
+  // From the middle, and scrolling.
+  await swipe(100, 300)
+  await swipe(10, 100, 120)
   await page.getByRole('button', { name: 'Abrir menu' }).click()
   await expect.poll(isOut).toBe(1)
   await page.keyboard.press('Escape')

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { conversation, newThread, replyEnds, send, useOwnServer } from './conversation'
+import { conversation, newThread, replyEnds, send, toGrid, useOwnServer } from './conversation'
 import { ana, newDevice, signUp, startVelmora, temporaryFolder } from './kit'
 import { says, startScriptedApi } from './scripted-api'
 
@@ -75,6 +75,17 @@ test('nothing of a Vault thread reaches the service, whether its own model serve
   await expect.poll(() => page.frames().at(-1)!.getByText('parado').count()).toBe(1)
   await page.getByRole('button', { name: 'Executar scripts' }).click()
   await expect.poll(() => page.frames().at(-1)!.getByText('rodou').count()).toBe(1)
+
+  await page.getByRole('button', { name: 'Fechar' }).click()
+
+  // Whoever takes their own server on the start screen begins a private thread there.
+  await toGrid(page)
+  await page.getByText('Chat aberto').waitFor()
+  await page.getByTitle('Modo, IA e ferramentas').click()
+  await page.getByRole('group', { name: 'Qwen Local' }).getByRole('option').click()
+  own.answer = says('Também entre nós.')
+  await send(page, 'Segredo na tela inicial')
+  await reads('Também entre nós.')
 
   expect([...requests, ...frames].filter(sent => /segredo|diagnóstico|entre nós|\/chat/i.test(sent))).toEqual([])
   expect(frames).not.toEqual([])

@@ -7,6 +7,7 @@ import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { bringThread } from '../threads/load'
 import { addLog } from '../threads/log'
+import { deactivate } from '../threads/open'
 import { saveThread } from '../threads/store'
 import { activeThread, dateText, getThreadKind, type Thread } from '../threads/thread'
 
@@ -14,8 +15,10 @@ const archive = (thread: Thread) => {
   thread.archived = true
   addLog(thread, 'archive', 'Thread arquivada')
   void saveThread(thread)
-  if (state.activeThreadId === thread.id) showScreen('grid')
-  else redraw()
+  if (state.activeThreadId === thread.id) {
+    deactivate()
+    showScreen('grid')
+  } else redraw()
 }
 
 /** Asks before a thread leaves the grid, and offers a copy of it first. Resolves when that is answered. */

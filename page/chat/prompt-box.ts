@@ -23,7 +23,8 @@ const FILE_ID = /([fp]id#[a-z0-9]{5})/i
 
 /** Who opens a thread goes on writing in it. On a phone, the keyboard would cover what they came to read. */
 onThreadChange(thread => {
-  if (thread && matchMedia('(hover: hover)').matches) redraw(() => promptField()?.focus({ preventScroll: true }))
+  if (!thread || !matchMedia('(hover: hover)').matches) return
+  redraw(() => state.view === 'chat' && promptField()?.focus({ preventScroll: true }))
 })
 
 let typing: ReturnType<typeof setTimeout> | undefined

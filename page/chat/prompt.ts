@@ -27,9 +27,9 @@ export const promptParts = newTable<
   }
 >()
 
-/** Whether the thread's next prompt would say anything. */
+/** Whether the thread's next prompt would say anything. Without a thread, it begins one. */
 export const hasPrompt = (thread?: Thread) =>
-  !!thread && (!!state.promptText.trim() || promptParts.rows.some(part => part.waits(thread)))
+  !!state.promptText.trim() || (!!thread && promptParts.rows.some(part => part.waits(thread)))
 
 export const promptField = () => document.getElementById('promptInput') as HTMLTextAreaElement | null
 

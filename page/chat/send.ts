@@ -3,6 +3,7 @@ import { newTable, type Row } from '../kernel/table'
 import { needsKind } from '../threads/kind'
 import { addLog } from '../threads/log'
 import { newMessage } from '../threads/message'
+import { beginOpenChat } from '../threads/open'
 import { saveThread } from '../threads/store'
 import { activeThread, dateText } from '../threads/thread'
 import { exigirEscolhaDeTipo } from './kind-chooser'
@@ -71,9 +72,10 @@ const passes = async (prompt: Prompt) => {
  */
 export const sendMessage = async (given?: string) => {
   if (answersHere()) return abortAIStream()
-  const thread = activeThread()
-  if (!thread || asking || state.answering === thread || !(given || hasPrompt(thread))) return
+  const open = activeThread()
+  if (asking || (open && state.answering === open) || !(given || hasPrompt(open))) return
   if (state.answering) return tellTaken()
+  const thread = open ?? beginOpenChat()
   const text = (given ?? state.promptText).trim()
   const message = newMessage({ role: 'user', content: text, ts: Date.now() })
   const prompt: Prompt = { thread, text, message }

@@ -1,13 +1,15 @@
 import { promptField } from '../chat/prompt'
+import { state } from '../kernel/state'
+import { beginOpenChat } from '../threads/open'
 import { activeThread } from '../threads/thread'
 import { addFiles } from './adding'
 import { chooseAction, chooseThread } from './choices'
 import { stage } from './staged'
 
-/** Files that are to go with the next prompt of the open thread, which keeps them. */
+/** Files that are to go with the next prompt of the open thread, which keeps them. Without a thread, they begin one. */
 export const receberArquivosNaBarra = (files: File[]) => {
-  const thread = activeThread()
-  if (!files.length || !thread) return
+  if (!files.length) return
+  const thread = activeThread() ?? beginOpenChat()
   stage(thread, addFiles(thread, files))
   promptField()?.focus()
 }
@@ -55,7 +57,8 @@ const placeAt = (at: Element): Place | null => {
   const zone = at.closest('.right')?.querySelector('.drop')
   if (zone) return { element: zone, take: chooseAction }
   const prompt = promptField()?.closest('.prompt')
-  return prompt && activeThread()
+  // The start screen has one beside the threads.
+  return prompt && (state.view === 'chat' || at.closest('.right')?.contains(prompt))
     ? { element: prompt, take: receberArquivosNaBarra }
     : { element: null, take: chooseThread }
 }

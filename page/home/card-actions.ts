@@ -11,6 +11,7 @@ import { threadCode } from '../threads/code'
 import { filesOnlyIn } from '../threads/files'
 import { allRead, bringThread } from '../threads/load'
 import { addLog } from '../threads/log'
+import { deactivate } from '../threads/open'
 import { dropThread, saveThread } from '../threads/store'
 import { type Thread, threadById } from '../threads/thread'
 import { recountNow } from './grid-recount'
@@ -94,6 +95,7 @@ export const deleteThread = async (id: number) => {
   abortAIStream(thread)
   const files = filesOnlyIn(thread, state.threads)
   const dropped = dropThread(thread)
+  if (state.activeThreadId === id) deactivate()
   redraw()
   await Promise.all([dropped, clearUp(thread, files)])
 }

@@ -8,7 +8,7 @@ import { screens } from '../kernel/screen'
 import { state } from '../kernel/state'
 import { dateOf, type Listed, lastLogOf } from '../threads/cards'
 import { logText } from '../threads/log'
-import { continueThread, deactivate, openNewThread } from '../threads/open'
+import { continueThread, openNewThread } from '../threads/open'
 import { keepWayBack } from './back'
 import { renderThreadCard } from './card'
 import { getFilteredThreads } from './grid'
@@ -16,6 +16,7 @@ import { type Drawer, threadDrawers } from './grid-drawers'
 import { gridPlace, gridTitle, gridViewTitle } from './grid-filter'
 import { whenNear } from './grid-near'
 import { recounted } from './grid-recount'
+import { enterOpenChat, openChat } from './open-chat'
 import { searchField } from './search-field'
 import { threadSummary } from './side-summary'
 import { renderTagsView } from './tags-cloud'
@@ -177,9 +178,10 @@ const scroller = (element?: Element) => element && queueMicrotask(() => element.
 
 screens.add({
   name: 'grid',
-  // Whoever comes back here has left the thread.
-  enter: deactivate,
+  enter: enterOpenChat,
   leave: keepWayBack,
+  right: openChat,
+  opensRight: { icon: 'message-circle', label: 'Chat aberto' },
   top: () => html`<h1 class="wide cut" id="gridTitle">${gridTitle()}</h1>${searchField()}`,
   main: () => html`<div
     class="scroller"

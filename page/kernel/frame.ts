@@ -73,7 +73,7 @@ export const brand = (size = '') =>
 export const page = () => {
   const screen = screens.get(state.view)
   const right = screen?.right && (isMobileLayout() || showsPanel()) ? screen.right : undefined
-  const panelLabel = isMobileLayout() ? t('Abrir painel') : t('Painel da direita')
+  const panelLabel = t(screen?.opensRight?.label ?? (isMobileLayout() ? 'Abrir painel' : 'Painel da direita'))
   const cover = pieces(frame.cover).filter(Boolean)
   return html`
     <div class="app ${right ? '' : 'two'} ${state.drawer && `${state.drawer}-open`}" ?inert=${cover.length > 0}>
@@ -94,7 +94,7 @@ export const page = () => {
           ${
             screen?.right &&
             html`<button class="icon" title=${panelLabel} aria-label=${panelLabel} aria-expanded=${!!right && !isMobileLayout()} @click=${togglePanel}>
-              ${icon('layers')}
+              ${icon(screen?.opensRight?.icon ?? 'layers')}
             </button>`
           }
           ${pieces(frame.corner)}

@@ -9,6 +9,8 @@ export interface Screen extends Row {
   main: () => unknown
   /** The right panel; a screen without one takes the whole width. */
   right?: () => unknown
+  /** What the button that opens that panel says of it, if there is more to say. */
+  opensRight?: { icon: string; label: string }
   /** Runs when it comes up, and when it goes. */
   enter?: () => void
   leave?: () => void

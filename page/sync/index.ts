@@ -9,7 +9,7 @@ import { fileStorage } from '../kernel/storage'
 import { keepDraft } from '../threads/drafts'
 import { filesOnlyIn } from '../threads/files'
 import { applyThreadKind } from '../threads/kind'
-import { continueThread } from '../threads/open'
+import { activate, deactivate } from '../threads/open'
 import { onNewsOf } from '../threads/store'
 import './account'
 
@@ -18,8 +18,9 @@ onNewsOf((thread, gone) => {
   redraw()
   if (!gone) return open ? applyThreadKind() : undefined
   const twin = state.threads.find(one => one !== thread && one.syncId && one.syncId === thread.syncId)
-  if (open && twin) continueThread(twin.id)
+  if (open && twin) activate(twin)
   else if (open) {
+    deactivate()
     showScreen('grid')
     coopToast(t('A thread "{titulo}" foi excluída em outro aparelho ou janela.', { titulo: thread.title }))
   }

@@ -1,8 +1,8 @@
 import { now } from '../kernel/clock'
 import { t } from '../kernel/language'
-import { redraw } from '../kernel/markup'
 import { showScreen } from '../kernel/screen'
-import { state } from '../kernel/state'
+import { accountState, state } from '../kernel/state'
+import { cloudProviderId, getCurrentProvider } from '../models/providers'
 import { keepTyped, takeDraft } from './drafts'
 import { folderById, folderDisplayName } from './folder'
 import { applyThreadKind } from './kind'
@@ -11,6 +11,16 @@ import { newMessage } from './message'
 import { addThread, dropThread, storeThread } from './store'
 import { dateText, greeting, newId, type Thread, threadById, wholeThread } from './thread'
 import { isVirginThread } from './virgin'
+
+declare module '../kernel/state' {
+  interface State {
+    /** The thread that was begun from a prompt alone. The start screen goes on showing it. */
+    openChat: Thread | null
+    /** What was typed while no thread is open. */
+    loosePrompt: string
+  }
+}
+accountState(() => ({ openChat: null, loosePrompt: '' }))
 
 const followers: ((thread: Thread | null) => void)[] = []
 
@@ -53,7 +63,8 @@ export const discardVirginThreads = (exceptId?: number) => {
 
 /** Keeps what was typed and not sent with the thread that it was typed in. */
 export const keepPrompt = () => {
-  if (threadById(state.activeThreadId)) keepTyped(state.activeThreadId!, state.promptText)
+  if (state.activeThreadId == null) state.loosePrompt = state.promptText
+  else if (threadById(state.activeThreadId)) keepTyped(state.activeThreadId, state.promptText)
 }
 
 /** Makes this the open thread: from now on, what is typed and chosen belongs to it. It shows on whatever screen is up. */
@@ -72,29 +83,48 @@ export const activate = (thread: Thread) => {
 export const deactivate = () => {
   if (state.activeThreadId == null) return
   keepPrompt()
-  state.promptText = ''
+  state.promptText = state.loosePrompt
   discardVirginThreads()
   state.activeThreadId = null
   state.currentChatMessages = []
   state.currentThreadAttachments = []
-  redraw()
+  // The next prompt begins a thread of its own, and owes nothing to the mode or the server of this one.
+  applyThreadKind()
   for (const follow of followers) follow(null)
+}
+
+const begin = (fields: Partial<Thread>) => {
+  const messages = [newMessage({ role: 'ai', greeting: true, content: greeting() })]
+  const thread = makeThread({ ...fields, messages })
+  addThread(thread)
+  void storeThread(thread)
+  activate(thread)
+  return thread
 }
 
 /** Makes a thread in this folder, or in the one that the grid shows, and opens it. */
 export const openNewThread = (folderId?: string | null) => {
   const id = folderId ?? state.currentFolder ?? null
   const folder = folderById(id)
-  const thread = makeThread({
-    title: folder ? `${t('Nova Thread')} — ${folderDisplayName(folder)}` : t('Nova Thread'),
-    folder: id,
-    messages: [newMessage({ role: 'ai', greeting: true, content: greeting() })],
-  })
-  addThread(thread)
-  void storeThread(thread)
-  activate(thread)
+  const title = folder ? `${t('Nova Thread')} — ${folderDisplayName(folder)}` : t('Nova Thread')
+  const thread = begin({ title, folder: id })
   showScreen('chat')
   return thread
+}
+
+/**
+ * Makes the thread of a prompt that was written while none is open, as everything is chosen for it. It is a Synced one, unless
+ * the person took their own server where they could have had the cloud. The screen stays.
+ */
+export const beginOpenChat = () => {
+  const { promptText, currentMode: mode, trackerEnabled: tracker } = state
+  const { imageAspectRatio: imageRatio, imageResolution: imageRes } = state
+  const isPrivate = getCurrentProvider()?.provider === 'local' && !!cloudProviderId()
+  const kind = isPrivate ? 'cofre' : 'sync'
+  state.openChat = begin({ kind, folder: state.currentFolder ?? null, mode, tracker, imageRatio, imageRes })
+  state.promptText = promptText
+  state.loosePrompt = ''
+  return state.openChat
 }
 
 /** Opens a thread of this device, which may still have to be read. An id that nobody has opens nothing. */

@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest'
+import { conversation, newThread, openThread, promptBox, replyEnds, send, toGrid } from './conversation'
+import { ana, newDevice, signUp, startVelmora, temporaryFolder } from './kit'
+
+test.each([
+  ['a computer', {}],
+  ['a phone', { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true }],
+])('on %s, the chat of the start screen becomes a thread with its first prompt', async (_, device) => {
+  const service = await startVelmora({ VELMORA_DATA: temporaryFolder() })
+  const page = await (await newDevice(device)).newPage()
+  await signUp(page, service.url, ana, service.invite)
+  const isPhone = 'isMobile' in device
+  const show = async () => isPhone && (await page.getByRole('button', { name: 'Chat aberto' }).click())
+  const reads = (text: string) => conversation(page).getByText(text, { exact: true }).first().waitFor()
+
+  // What stands in its box stays there while the person looks something up elsewhere.
+  await show()
+  await promptBox(page).fill('Viagem para o Jalapão')
+  if (isPhone) await page.keyboard.press('Escape')
+  await newThread(page, 'Outro assunto')
+  expect(await promptBox(page).inputValue()).toBe('')
+  await toGrid(page)
+  await show()
+  expect(await promptBox(page).inputValue()).toBe('Viagem para o Jalapão')
+
+  await promptBox(page).press('Enter')
+  await reads('Viagem para o Jalapão')
+  await replyEnds(page)
+  await page.getByRole('button', { name: 'Abrir thread' }).click()
+  await page.getByRole('button', { name: 'Nova resposta' }).waitFor()
+  await send(page, 'E em agosto')
+  await replyEnds(page)
+
+  // The start screen goes on with it, until the person begins another one.
+  await toGrid(page)
+  await show()
+  await reads('E em agosto')
+  await page.getByRole('button', { name: 'Nova conversa' }).click()
+  await page.getByText('Comece uma conversa — a thread é criada ao enviar.').waitFor()
+  if (isPhone) await page.keyboard.press('Escape')
+  await openThread(page, 'Viagem para o Jalapão')
+  await reads('E em agosto')
+})

@@ -1,0 +1,59 @@
+import './open-chat.css'
+import { messageList } from '../chat/list'
+import { promptField } from '../chat/prompt'
+import { promptBox } from '../chat/prompt-box'
+import { closeDrawers, isMobileLayout } from '../kernel/frame'
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { html, redraw } from '../kernel/markup'
+import { state } from '../kernel/state'
+import { activate, continueThread, deactivate } from '../threads/open'
+import { activeThread, type Thread } from '../threads/thread'
+
+/** Whoever comes back to the grid has left every thread but the one that its chat shows. */
+export const enterOpenChat = () => {
+  const { openChat } = state
+  if (openChat && !openChat.archived && state.threads.includes(openChat)) activate(openChat)
+  else deactivate()
+}
+
+/** The conversation so far stays as the thread that it is. */
+const openChatNovaConversa = () => {
+  state.openChat = null
+  deactivate()
+  redraw(() => promptField()?.focus())
+}
+
+const openWhole = ({ id }: Thread) => {
+  closeDrawers()
+  continueThread(id)
+}
+
+const button = (picture: string, label: string, title: string, act: () => void) =>
+  html`<button class="icon" title=${t(title)} aria-label=${t(label)} @click=${act}>${icon(picture)}</button>`
+
+/**
+ * The chat of the start screen: an ordinary thread, made by its first prompt, in the chat's own list and prompt box. What is
+ * done with single messages is done in the whole thread.
+ */
+export const openChat = () => {
+  if (isMobileLayout() && state.drawer !== 'right') return ''
+  const thread = activeThread()
+  return html`<div class="open-chat ${thread ? '' : 'new'}">
+    <h2>
+      <span class="grow">Chat aberto</span>
+      ${
+        thread &&
+        html`
+        ${button('arrow-up-right', 'Abrir thread', 'Abrir a conversa na thread completa', () => openWhole(thread))}
+        ${button('plus', 'Nova conversa', 'Começar uma nova conversa', openChatNovaConversa)}`
+      }
+    </h2>
+    ${
+      thread
+        ? messageList()
+        : html`<div class="none">${icon('message-circle')}<p>Comece uma conversa — a thread é criada ao enviar.</p></div>`
+    }
+    ${promptBox()}
+  </div>`
+}
