@@ -17,6 +17,7 @@ import { giveVersions } from './hosted/versions'
 import { openKnowledge } from './knowledge'
 import { watchMemory } from './memory'
 import { addChat } from './models/chat'
+import { addCompletions } from './models/completions'
 import { addImages } from './models/image'
 import { openModels } from './models/offer'
 import { addOwnApis } from './models/own-apis'
@@ -132,6 +133,7 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
     addOwnApis(app, backend, models)
     addChat(app, backend, models, await openKnowledge(app, backend, models))
     await addImages(app, backend, models)
+    addCompletions(app, backend, models)
     await addPublishing(app, backend)
     if (identity) app.route('/', identity.routes)
   }

@@ -54,6 +54,10 @@ const accepted = async (answer: Response, { epoch }: ModelRequest) => {
   throw await aiServerError(answer.status, await answer.text().catch(() => ''), epoch)
 }
 
+/** Asks the person's own model server. */
+export const askOwnServer = async (body: object, request: ModelRequest, signal: AbortSignal) =>
+  accepted(await askLocalServer(request, body, signal), request)
+
 /** Asks the service for what a model makes of a thread. Nothing of a Vault thread leaves here, whatever is selected. */
 export const askCloud = async <Body extends GenericSchema>(
   route: Route<Body>,
@@ -71,7 +75,7 @@ const ask = async (wanted: ModelRequest, history: ApiMessage[], stream: boolean,
   const { thread, provider, model, temperature, effort, tracker, search } = request
   if (request.channel === 'local') {
     const body = { model, stream, enable_thinking: (stream && tracker) || undefined, temperature, messages }
-    return accepted(await askLocalServer(request, body, signal), request)
+    return askOwnServer(body, request, signal)
   }
   const body = {
     stream,

@@ -5,8 +5,10 @@ import { state } from '../kernel/state'
 
 /** A failed request; the message is for people. */
 export type RequestError = Error & {
-  /** The chosen model has left the account's catalogue. */
-  code?: 'MODEL_CATALOG_STALE'
+  /** The chosen model has left the account's catalogue, or can't call tools. */
+  code?: 'MODEL_CATALOG_STALE' | 'AGENT_SEM_SUPORTE_TOOLS'
+  /** What the service or the local server answered with. */
+  status?: number
 }
 
 const STALE = 'MODEL_CATALOG_STALE'
@@ -51,7 +53,7 @@ const reloadCatalogue = (epoch: number) => {
 
 /** The error of a refused request. When the model is gone, the selectors show the fresh catalogue before it is told. */
 export const aiServerError = async (status: number, body: string, epoch: number): Promise<RequestError> => {
-  const error: RequestError = new Error(serverErrorMessage(status, body))
+  const error: RequestError = Object.assign(new Error(serverErrorMessage(status, body)), { status })
   if (status === 409 && parsed(body)?.error === STALE) {
     error.code = STALE
     if (epoch === state.featuresEpoch) await reloadCatalogue(epoch)

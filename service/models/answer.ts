@@ -1,5 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Readable } from 'node:stream'
+import type { Completion, Turn } from '../../common/completions'
 import { Refusal } from '../api/route'
 import { complaintIn, refusalOf } from './complaint'
 import { nonsense, readText } from './outside'
@@ -26,7 +27,7 @@ interface Choice {
   finish_reason?: string | null
 }
 
-const read = (json: string): { error?: unknown; choices?: Choice[] } | null => {
+const read = (json: string): { error?: unknown; choices?: Choice[]; usage?: Completion['usage'] } | null => {
   try {
     return JSON.parse(json)
   } catch {
@@ -34,14 +35,23 @@ const read = (json: string): { error?: unknown; choices?: Choice[] } | null => {
   }
 }
 
-/** The text of an answer that comes whole. */
-export const readWhole = async (answer: IncomingMessage, key?: string): Promise<string> => {
+const readMessage = async (answer: IncomingMessage, key?: string) => {
   const text = await readText(answer, 32 * 1024 * 1024)
   const whole = read(text)
   if (whole?.error) throw refusalOf(400, complaintIn(text, key))
-  const message = whole?.choices?.[0]?.message
+  const { message, finish_reason } = whole?.choices?.[0] ?? {}
   if (!message) throw nonsense()
-  return wordsIn(message.content)
+  return { message, finish_reason, usage: whole?.usage }
+}
+
+/** The text of an answer that comes whole. */
+export const readWhole = async (answer: IncomingMessage, key?: string): Promise<string> =>
+  wordsIn((await readMessage(answer, key)).message.content)
+
+/** An answer that comes whole, with everything that the model put into it. */
+export const readCompletion = async (answer: IncomingMessage, key?: string): Promise<Completion> => {
+  const { message, finish_reason, usage } = await readMessage(answer, key)
+  return { choices: [{ message: message as Turn, finish_reason }], usage }
 }
 
 /** Turns what an API streams into the lines that the page reads, chunk by chunk. */

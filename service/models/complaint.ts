@@ -33,7 +33,11 @@ export const refusalOf = (status: number, complaint: string): Refusal => {
     )
   }
   if (status === 429) return new Refusal(429, 'Esta API recebeu pedidos demais. Espere um pouco e tente de novo.')
-  if (status === 404 || (status < 500 && /model.*(not (found|exist)|does not exist|unknown)/i.test(complaint))) {
+  const isOfTools = /\btools?\b/i.test(complaint)
+  if (
+    (status === 404 && !isOfTools) ||
+    (status < 500 && /model.*(not (found|exist)|does not exist|unknown)/i.test(complaint))
+  ) {
     return new Refusal(424, 'A API não conhece este modelo. Escolha outro modelo ou confira o endereço da API.')
   }
   if (status >= 500) return new Refusal(424, 'A API está com problemas agora ({n}).', { n: status })

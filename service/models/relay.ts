@@ -1,5 +1,6 @@
 import type { IncomingMessage } from 'node:http'
 import type { ModelMessage } from '../../common/chat'
+import type { Tool } from '../../common/completions'
 import type { ModelProvider } from '../../common/models'
 import { complaintIn, refusalOf } from './complaint'
 import { textOf } from './message'
@@ -16,6 +17,8 @@ export interface Ask {
   /** Whether the model reasons before it answers. */
   tracker: boolean
   search: boolean
+  tools?: Tool[]
+  max_tokens?: number
 }
 
 type Body = Record<string, unknown> & { messages: ModelMessage[] }
@@ -48,6 +51,13 @@ const thinkHard = (body: Body) => {
   return true
 }
 
+/** Some models call tools only when they are told not to reason first, even where nobody asked them to. */
+const callWithoutThought = (body: Body) => {
+  if (!body.tools || body.reasoning_effort !== undefined) return false
+  body.reasoning_effort = 'none'
+  return true
+}
+
 /** System messages after the conversation join its last question: some models take them at the beginning only. */
 const foldReminders = (body: Body) => {
   const begin = body.messages.findIndex(message => message.role !== 'system')
@@ -71,6 +81,8 @@ const foldReminders = (body: Body) => {
  * whether there was anything to mend.
  */
 const WAYS_OUT: { complaint: RegExp; mend: (body: Body) => boolean }[] = [
+  { complaint: /reasoning.?effort/i, mend: callWithoutThought },
+  { complaint: /max_tokens/i, mend: without('max_tokens') },
   { complaint: /temperature/i, mend: without('temperature') },
   // Some models know only one depth.
   { complaint: /reasoning|effort/i, mend: thinkHard },
@@ -91,8 +103,8 @@ export const askApi = async (
   ask: Ask,
   { silence, signal }: { silence: number; signal?: AbortSignal },
 ): Promise<IncomingMessage> => {
-  const { model, stream, messages, temperature } = ask
-  const body: Body = { model, stream, messages, temperature, ...DIALECTS[provider.thinking](ask) }
+  const { model, stream, messages, temperature, tools, max_tokens } = ask
+  const body: Body = { model, stream, messages, temperature, tools, max_tokens, ...DIALECTS[provider.thinking](ask) }
   if (ask.search && provider.nativeSearch && provider.thinking === 'qwen') body.enable_search = true
   const name = `${provider.id} ${model}`
   const mended = new Set(learnt.get(name))

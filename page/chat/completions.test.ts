@@ -1,0 +1,37 @@
+import { expect, test } from 'vitest'
+import type { Tool, Turn } from '../../common/completions'
+import { startScriptedApi } from '../../journeys/scripted-api'
+import { llmCompletionsOnce } from './completions'
+import type { ModelRequest } from './request'
+
+const api = await startScriptedApi()
+const request = { channel: 'local', provider: 'local', model: 'qwen', localUrl: api.url, thread: null } as ModelRequest
+const tools: Tool[] = [{ type: 'function', function: { name: 'agenda' } }]
+const messages: Turn[] = [{ role: 'user', content: 'Oi' }]
+const signal = new AbortController().signal
+
+test('the turn of a model comes as it wrote it; one that says nothing is an empty turn', async () => {
+  const message = { role: 'assistant', content: '', tool_calls: [{ id: 'c1' }] }
+  api.answer = asked => asked.refuse(200, { choices: [{ message, finish_reason: 'tool_calls' }] })
+  expect(await llmCompletionsOnce(messages, tools, request, { signal, maxTokens: 50 })).toEqual({
+    message,
+    finishReason: 'tool_calls',
+    usage: null,
+  })
+  expect(api.asked.at(-1)!.body).toEqual({ stream: false, model: 'qwen', messages, max_tokens: 50, tools })
+  api.answer = asked => asked.refuse(200, { usage: { total_tokens: 3 } })
+  expect(await llmCompletionsOnce(messages, [], request, { signal })).toEqual({
+    message: { role: 'assistant', content: '' },
+    finishReason: '',
+    usage: { total_tokens: 3 },
+  })
+})
+
+test('a model that refuses tools is told apart, but only where it was given some', async () => {
+  api.answer = asked => asked.refuse(400, { error: { message: 'This model has no Tool support' } })
+  await expect(llmCompletionsOnce(messages, tools, request, { signal })).rejects.toMatchObject({
+    code: 'AGENT_SEM_SUPORTE_TOOLS',
+    message: 'Este modelo não suporta chamada de ferramentas.',
+  })
+  await expect(llmCompletionsOnce(messages, [], request, { signal })).rejects.toThrow('This model has no Tool support')
+})

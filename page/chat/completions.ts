@@ -1,0 +1,45 @@
+import { type Completion, completeWithTools, type Tool, type Turn } from '../../common/completions'
+import { t } from '../kernel/language'
+import { askCloud, askOwnServer } from './client'
+import type { RequestError } from './errors'
+import type { ModelRequest } from './request'
+
+/** A model's turn in a conversation with tools. */
+export interface AgentTurn {
+  /** As the model wrote it, with its `tool_calls`: it goes back so with the next request. */
+  message: Turn
+  finishReason: string
+  usage: Record<string, unknown> | null
+}
+
+interface Options {
+  signal: AbortSignal
+  maxTokens?: number
+}
+
+/** Asks for the next turn of a conversation in which the model may call tools. Nothing is framed, cut or asked for twice. */
+export const llmCompletionsOnce = async (
+  messages: Turn[],
+  tools: Tool[],
+  request: ModelRequest,
+  { signal, maxTokens }: Options,
+): Promise<AgentTurn> => {
+  const { provider, model, temperature, channel } = request
+  const rest = { messages, temperature, max_tokens: maxTokens, tools: tools.length ? tools : undefined }
+  const ask = () =>
+    channel === 'local'
+      ? askOwnServer({ stream: false, model, ...rest }, request, signal)
+      : askCloud(completeWithTools, { provider, model: model || undefined, ...rest }, request, signal)
+  const answer = await ask().catch((error: RequestError) => {
+    if (error.status !== 400 || !tools.length || !/tool|ferramenta/i.test(error.message)) throw error
+    const unable = new Error(t('Este modelo não suporta chamada de ferramentas.'))
+    throw Object.assign(unable, { code: 'AGENT_SEM_SUPORTE_TOOLS' } satisfies Partial<RequestError>)
+  })
+  const { choices, usage }: Completion = await answer.json()
+  const { message, finish_reason } = choices?.[0] ?? {}
+  return {
+    message: message ?? { role: 'assistant', content: '' },
+    finishReason: finish_reason ?? '',
+    usage: usage ?? null,
+  }
+}

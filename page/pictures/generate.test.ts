@@ -1,0 +1,50 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { WantedPicture } from '../../common/pictures'
+import type { ModelRequest } from '../chat/request'
+import { generateImage } from './generate'
+
+/** What the service says to each question: "lost" is none at all. */
+let answers: string[] = []
+let asked: string[] = []
+vi.mock('../chat/client', () => ({
+  async askCloud({ path }: { path: string }) {
+    asked.push(path)
+    if (path === '/image') return Response.json({ task_id: 'tarefa', provider: 'wan' })
+    const status = answers.shift() ?? 'RUNNING'
+    if (status === 'lost') throw new Error('Falha de conexão.')
+    return Response.json({ status, imageUrl: status === 'SUCCEEDED' ? '/pictures/1' : undefined })
+  },
+}))
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  asked = []
+})
+
+const make = async (wanted: WantedPicture) => {
+  const options = { signal: new AbortController().signal, began() {} }
+  const made = generateImage(wanted, {} as ModelRequest, options).catch((error: Error) => error.message)
+  await vi.runAllTimersAsync()
+  return made
+}
+const wanted = (): WantedPicture => ({ prompt: 'Um gato', size: '1280*1280', provider: '', model: '' })
+
+test.each<[string[], string | RegExp, number]>([
+  [['RUNNING', 'lost', 'SUCCEEDED'], '/pictures/1', 3],
+  [['RUNNING', 'FAILED'], /falhou/, 2],
+  [[], /demorando/, 24],
+])('with %j the picture ends as %s after %i questions', async (said, end, questions) => {
+  answers = said
+  expect(await make(wanted())).toMatch(end)
+  expect(asked).toHaveLength(1 + questions)
+})
+
+test('who comes back gets the picture that was begun', async () => {
+  const slow = wanted()
+  answers = []
+  await make(slow)
+  answers = ['SUCCEEDED']
+  asked = []
+  expect(await make(slow)).toBe('/pictures/1')
+  expect(asked).toEqual(['/image-status'])
+})

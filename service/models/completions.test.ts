@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest'
+import { startScriptedApi } from '../../journeys/scripted-api'
+import { startTrial } from './trial'
+
+const api = await startScriptedApi()
+const { newPerson } = await startTrial({
+  MODEL_API_AGENTE: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: api.models }),
+})
+const ana = await newPerson()
+
+const called = {
+  role: 'assistant',
+  content: null,
+  reasoning_content: 'Preciso da agenda.',
+  tool_calls: [{ id: 'c1', type: 'function', function: { name: 'agenda', arguments: '{"dia":3}' } }],
+}
+const ask = {
+  provider: 'agente',
+  tools: [{ type: 'function', function: { name: 'agenda', parameters: { type: 'object' } } }],
+  messages: [
+    { role: 'user', content: 'O que tenho hoje?' },
+    called,
+    { role: 'tool', tool_call_id: 'c1', content: '[]' },
+  ],
+}
+
+test('what a model calls comes whole, and goes back to it as it was', async () => {
+  api.answer = asked => {
+    // Some models call tools only without reasoning, and say so.
+    if (asked.body.reasoning_effort !== 'none') {
+      return asked.refuse(400, { error: { message: "Function tools need reasoning_effort 'none'" } })
+    }
+    asked.refuse(200, { choices: [{ message: called, finish_reason: 'tool_calls' }], usage: { total_tokens: 9 } })
+  }
+  expect(await ana.call('/v1/chat/agent-completions', ask)).toEqual({
+    status: 200,
+    body: { choices: [{ message: called, finish_reason: 'tool_calls' }], usage: { total_tokens: 9 } },
+  })
+  expect(api.asked.at(-1)!.body).toMatchObject({ stream: false, tools: ask.tools, messages: ask.messages })
+})
+
+test.each([400, 404])('a model without tools is told apart from one that is gone (%i)', async status => {
+  api.answer = asked => asked.refuse(status, { error: { message: 'No endpoints found that support tool use' } })
+  expect(await ana.call('/v1/chat/agent-completions', { ...ask, model: 'modelo-b' })).toMatchObject({
+    status: 400,
+    body: { error: expect.stringContaining('tool') },
+  })
+})

@@ -1,0 +1,32 @@
+import type { Hono } from 'hono'
+import type { ModelMessage } from '../../common/chat'
+import { completeWithTools } from '../../common/completions'
+import { type Backend, post, Refusal } from '../api/route'
+import { readCompletion } from './answer'
+import { modelOf, stale } from './chat'
+import type { Models } from './offer'
+import { askApi } from './relay'
+import { whileWaited } from './waiting'
+
+/** Room for what tools gave back. */
+const LIMIT = 48 * 1024 * 1024
+
+/** The turns of an agent: a model that calls tools, which the page carries out. */
+export const addCompletions = (app: Hono, backend: Backend, models: Models) => {
+  const silence = backend.settings.MODEL_SILENCE_SECONDS * 1000
+
+  post(app, backend, completeWithTools, { limit: LIMIT }, async (request, caller, context) => {
+    const api = await models.find(caller, request.provider)
+    if (!api) throw stale()
+    if (api === 'demonstration') throw new Refusal(400, 'A API recusou o pedido: {texto}', { texto: 'no tools' })
+    const ask = {
+      ...request,
+      model: modelOf(api.provider, request.model),
+      messages: request.messages as ModelMessage[],
+      stream: false,
+      tracker: false,
+      search: false,
+    }
+    return whileWaited(context, async signal => readCompletion(await askApi(api, ask, { silence, signal }), api.key))
+  })
+}
