@@ -1,6 +1,18 @@
 import { expect, test } from 'vitest'
 import { newThread } from './conversation'
-import { ana, bruno, fillSignUp, logOut, newDevice, signIn, signUp, startVelmora, temporaryFolder } from './kit'
+import {
+  ana,
+  bruno,
+  fillSignUp,
+  logOut,
+  newDevice,
+  register,
+  signIn,
+  signUp,
+  skipQuestions,
+  startVelmora,
+  temporaryFolder,
+} from './kit'
 
 test('a first administrator signs up with the printed code, a second person stands apart, and all is there after a restart', async () => {
   const VELMORA_DATA = temporaryFolder()
@@ -89,7 +101,7 @@ test('what stops a sign-in or a sign-up is said in the form, and the fields stay
   await says('Código de convite inválido. Peça um convite ao administrador.')
   await page.getByLabel('Código de convite').fill(` ${velmora.invite.toLowerCase()} `)
   await page.getByRole('button', { name: 'Criar conta' }).click()
-  await page.getByTitle('Ana Prado').waitFor()
+  await skipQuestions(page)
 
   await logOut(page)
   await fillSignUp(page, ana, velmora.invite)
@@ -118,13 +130,13 @@ test('without hosted services an account lives on the device and opens with a si
   await page.getByRole('alert').getByText('Código incorreto.').waitFor()
   // Typed over the wrong one.
   await typeCode(code)
-  await page.getByTitle('Ana Prado').waitFor()
+  await skipQuestions(page)
   await page.locator('.person .face').click()
   await page.getByRole('button', { name: 'Meu perfil' }).click()
   expect(await page.getByLabel('Sobre você').inputValue()).toBe('')
   await page.keyboard.press('Escape')
   await page.reload()
-  await page.getByTitle('Ana Prado').waitFor()
+  await page.getByRole('button', { name: 'Pular tour' }).click()
   await logOut(page)
   await signIn(page, velmora.url, { ...ana, email: ana.email.toUpperCase() })
   expect(requests).toEqual([])
@@ -178,8 +190,7 @@ test('a full local storage stops neither the sign-up nor the sync', async () => 
   })
   // The vendor's client finds out only at its start that it has to do without.
   await page.reload()
-  await fillSignUp(page, ana, velmora.invite)
-  await page.getByTitle('Ana Prado').waitFor()
+  await register(page, ana, velmora.invite)
   await newThread(page, 'Mesmo assim')
   const other = await (await newDevice()).newPage()
   await signIn(other, velmora.url, ana)

@@ -135,10 +135,25 @@ export const fillSignUp = async (page: Page, person: Person, invite: string) => 
 
 const inside = (page: Page) => page.locator('#loginOverlay').waitFor({ state: 'detached' })
 
+export const skipQuestions = (page: Page) => page.getByRole('button', { name: 'Pular', exact: true }).click()
+
+/**
+ * Fills in the sign-up, and skips the first questions. The tour, which would come with the next start of the page, counts
+ * as taken on another device.
+ */
+export const register = async (page: Page, person: Person, invite: string) => {
+  const account = page.waitForResponse(/accounts:signUp/)
+  await fillSignUp(page, person, invite)
+  const { localId, idToken } = await (await account).json()
+  await skipQuestions(page)
+  const profile = new URL(`/users/${localId}/profile.json?auth=${idToken}`, page.url())
+  await page.request.patch(String(profile), { data: { toured: true } })
+  await inside(page)
+}
+
 export const signUp = async (page: Page, url: string, person: Person, invite: string) => {
   await page.goto(url)
-  await fillSignUp(page, person, invite)
-  await inside(page)
+  await register(page, person, invite)
 }
 
 export const signIn = async (page: Page, url: string, person: Person) => {

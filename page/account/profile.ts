@@ -23,7 +23,7 @@ const squarePhoto = async (file: File) => {
 }
 
 /** Writes the profile where the account lives, and makes it the signed-in person's. */
-const saveProfile = async (user: User, fields: Partial<User>) => {
+export const saveProfile = async (user: User, fields: Partial<User>) => {
   if (fbAuthAvailable()) void fbSaveProfile(String(user.userId), fields)
   else {
     const users = await getUsers()
@@ -62,7 +62,11 @@ export const openProfileModal = () => {
     const data = new FormData(event.target as HTMLFormElement)
     const text = (name: string) => String(data.get(name) ?? '').trim()
     const fields: Partial<User> = { context: text('context'), lang: text('lang'), country: text('country') }
-    if (text('name')) fields.name = text('name')
+    if (text('name') && text('name') !== user.name) {
+      fields.name = text('name')
+      // The name that was typed last is the one that shows.
+      fields.nickname = null
+    }
     if (photo !== user.avatar) fields.avatar = photo
     await setLanguage(fields.lang, fields.country)
     i18nSavePref()

@@ -23,7 +23,10 @@ export const coopToast = (text: string, action?: () => void) => {
     toast.classList.remove('show')
     toast.onclick = null
   }
-  toast.textContent = text
+  // A button, for those who use the keyboard.
+  const words = document.createElement(action ? 'button' : 'span')
+  words.textContent = text
+  toast.replaceChildren(words)
   toast.classList.toggle('acts', !!action)
   toast.onclick = action
     ? () => {

@@ -73,5 +73,5 @@ frame.sideFoot.add({
   name: 'settings',
   order: 10,
   view: () =>
-    html`<button class="nav" @click=${() => openSettingsModal()}>${icon('settings')}<span class="cut">Configurações</span></button>`,
+    html`<button class="nav" id="settingsBtn" @click=${() => openSettingsModal()}>${icon('settings')}<span class="cut">Configurações</span></button>`,
 })

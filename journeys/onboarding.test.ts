@@ -1,0 +1,125 @@
+import type { BrowserContextOptions, Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { ana, bruno, fillSignUp, newDevice, type Running, signIn, startVelmora, temporaryFolder } from './kit'
+
+const press = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true }).click()
+
+const tour = (page: Page) => page.locator('#onbTour')
+
+const PHONE: BrowserContextOptions = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true }
+
+/** What an account's profile holds, as the live database answers its owner. */
+const profile = async (page: Page, { url }: Running) => {
+  const token = await page.evaluate(async () => {
+    const database = await new Promise<IDBDatabase>(done => {
+      const opening = indexedDB.open('firebaseLocalStorageDb')
+      opening.onsuccess = () => done(opening.result)
+    })
+    const all = database.transaction('firebaseLocalStorage').objectStore('firebaseLocalStorage').getAll()
+    await new Promise(done => {
+      all.onsuccess = done
+    })
+    database.close()
+    const { uid, stsTokenManager } = all.result[0].value
+    return { uid, idToken: stsTokenManager.accessToken }
+  })
+  const answer = await page.request.get(`${url}/users/${token.uid}/profile.json?auth=${token.idToken}`)
+  return answer.json()
+}
+
+test('a new account is led to a first thread that knows it, and shown around; what was left in the middle comes again', async () => {
+  const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
+  const page = await (await newDevice(PHONE)).newPage()
+  await page.goto(velmora.url)
+  await fillSignUp(page, ana, velmora.invite)
+  await press(page, 'Marketing')
+  await press(page, 'Continuar')
+  await page.getByText('Escolha um ou mais.').waitFor()
+
+  await page.reload()
+  const next = page.getByRole('button', { name: 'Continuar', exact: true })
+  await page.getByLabel('Como gostaria de ser chamado(a)?').fill('   ')
+  await press(page, 'Designer')
+  await expect.poll(() => next.isDisabled()).toBe(true)
+  await page.getByLabel('Como gostaria de ser chamado(a)?').fill('Aninha')
+  await next.click()
+  for (const goal of [/^Colaborar/, /^Programar/, /^Gerar/, /^Programar/]) await press(page, goal)
+  await press(page, 'Concluir')
+
+  const thread = page.getByLabel('Título da thread')
+  await expect.poll(() => thread.inputValue()).toBe('Bem-vindo(a), Aninha!')
+  const told = '• Papel: Designer\n• Objetivos: Colaborar com o time (CO-OP), Gerar imagens e criativos'
+  await expect.poll(() => page.locator('#messages').innerText()).toContain(told)
+  await expect.poll(() => profile(page, velmora)).toMatchObject({ nickname: 'Aninha', onboarded: true })
+  expect(await profile(page, velmora)).not.toHaveProperty('toured')
+
+  await page.getByText('Quer um tour guiado rápido').click()
+  await tour(page).getByText('1 / 6').waitFor()
+  await press(page, 'Próximo')
+  await press(page, 'Próximo')
+  await tour(page)
+    .getByText(/^Três modos/)
+    .waitFor()
+
+  // It comes by itself where it wasn't finished, from its beginning, and makes no second thread.
+  await page.reload()
+  await tour(page).getByText('1 / 6').waitFor()
+  for (let step = 1; step < 6; step++) await press(page, 'Próximo')
+  await tour(page)
+    .getByRole('button', { name: /^Modo Cofre/ })
+    .click()
+  await press(page, 'Concluir tour')
+  await expect.poll(() => thread.inputValue()).toBe('Bem-vindo(a), Aninha!')
+  await page.getByTitle(/^Privada: IA local/).waitFor()
+  await expect.poll(() => profile(page, velmora)).toMatchObject({ toured: true, touredAt: expect.any(Number) })
+  await press(page, 'Voltar')
+  await expect.poll(() => page.getByRole('article').count()).toBe(1)
+})
+
+test('in another language the questions are answered with the keyboard, and the account keeps the answers as everybody’s', async () => {
+  const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
+  const page = await (await newDevice()).newPage()
+  await page.goto(velmora.url)
+  await page.getByRole('button', { name: 'Criar conta' }).click()
+  await page.getByLabel('Idioma').selectOption('English')
+  await page.getByLabel('Name', { exact: true }).fill(bruno.name)
+  await page.getByLabel('Email').fill(bruno.email)
+  await page.getByLabel('Password', { exact: true }).fill(bruno.password)
+  await page.getByLabel('Confirm password').fill(bruno.password)
+  await page.getByLabel('Invite code').fill(velmora.invite)
+  await page.keyboard.press('Enter')
+
+  const reach = async (name: string) => {
+    const button = page.getByRole('button', { name, exact: true })
+    await expect.poll(() => button.isEnabled()).toBe(true)
+    const isThere = () => button.evaluate(element => element === document.activeElement)
+    for (let tab = 0; tab < 60 && !(await isThere()); tab++) await page.keyboard.press('Tab')
+    expect(await isThere()).toBe(true)
+    await page.keyboard.press('Enter')
+  }
+  await reach('Project manager')
+  await reach('Continue')
+  await reach('Generate images and creative assets')
+  await reach('Finish')
+  await expect.poll(() => page.getByLabel('Thread title').inputValue()).toBe('Welcome, Bruno Melo!')
+  await expect
+    .poll(() => profile(page, velmora))
+    .toMatchObject({
+      onboard: { role: 'Gestor(a) de Projetos', goal: ['Gerar imagens e criativos'] },
+    })
+
+  await reach('Want a quick guided tour of the interface? Just click here.')
+  await tour(page)
+    .getByText(/^Your conversations live here!/)
+    .waitFor()
+  await reach('Next')
+  await reach('Skip tour')
+  await expect.poll(() => page.getByLabel('Thread title').inputValue()).toBe('Welcome, Bruno Melo!')
+
+  // Another device asks nothing again.
+  const other = await (await newDevice()).newPage()
+  await signIn(other, velmora.url, bruno)
+  await other.getByTitle('Bruno Melo').waitFor()
+  await other.waitForTimeout(1000)
+  expect(await other.locator('#onbOverlay, #onbTour').count()).toBe(0)
+})

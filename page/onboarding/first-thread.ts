@@ -1,0 +1,34 @@
+import type { User } from '../account/user'
+import { t } from '../kernel/language'
+import { showScreen } from '../kernel/screen'
+import { state } from '../kernel/state'
+import { newMessage } from '../threads/message'
+import { activate, makeThread } from '../threads/open'
+import { addThread, storeThread } from '../threads/store'
+import type { Answers } from './wizard-steps'
+
+/** Opens the thread that an empty account begins with: it already knows what the person told. */
+export const makeFirstThread = (user: User, { nickname, role, goal }: Answers) => {
+  if (state.threads.length) return
+  const nome = nickname.trim()
+  const told = [`${t('Papel')}: ${t(role)}`, `${t('Objetivos')}: ${goal.map(one => t(one)).join(', ')}`]
+  const context = told.join('; ')
+  // Threads that are made from now on know it too. What somebody wrote about themselves says more.
+  user.context ||= context
+  const greeting = [
+    t('Oi, {nome}! Preparei esta thread com base no que você me contou no onboarding:', { nome }),
+    ...told.map(line => `• ${line}`),
+    '',
+    t('É só escrever aqui embaixo — to pronto pra ajudar!'),
+  ]
+  const thread = makeThread({
+    title: t('Bem-vindo(a), {nome}!', { nome }),
+    onbSeed: true,
+    userContext: { name: nome, context },
+    messages: [newMessage({ role: 'ai', greeting: true, content: greeting.join('\n') })],
+  })
+  addThread(thread)
+  void storeThread(thread)
+  activate(thread)
+  showScreen('chat')
+}

@@ -1,0 +1,28 @@
+import { fbAuthAvailable } from '../account/hosted'
+import { onAccount } from '../account/lifetime'
+import { saveProfile } from '../account/profile'
+import { fbLoadProfile, type User } from '../account/user'
+import { state } from '../kernel/state'
+
+/** People see their threads before the tour begins. */
+const LOOK_AROUND = 800
+
+/**
+ * Decides what a person sees on arrival: a new account the wizard, and whoever hasn't had it the tour. The profile is
+ * read again for this: another device may have been faster, and while it can't be read nobody is asked anything twice.
+ */
+const welcome = async (user: User) => {
+  if (user.guest || (user.onboarded && user.toured)) return
+  const profile = fbAuthAvailable() ? await fbLoadProfile(String(user.userId)) : user
+  if (!profile || state.currentUser !== user) return
+  user.onboarded = !!profile.onboarded
+  user.toured = !!profile.toured
+  if (!user.onboarded && !state.threads.length) return (await import('./wizard')).openWizard()
+  // It was there before the wizard was.
+  if (!user.onboarded) await saveProfile(user, { onboarded: true })
+  if (user.toured) return
+  const { startTour } = await import('./tour')
+  setTimeout(() => state.currentUser === user && !user.toured && !state.tour && startTour(), LOOK_AROUND)
+}
+
+onAccount({ name: 'onboarding', order: 60, shown: welcome })

@@ -1,0 +1,111 @@
+import './picks.css'
+import './tour.css'
+import { saveProfile } from '../account/profile'
+import { toggleThreadKind } from '../chat/kind-chooser'
+import { frame } from '../kernel/frame'
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { html, redraw } from '../kernel/markup'
+import { showScreen } from '../kernel/screen'
+import { services } from '../kernel/services'
+import { accountState, state } from '../kernel/state'
+import { setThreadKind } from '../threads/kind'
+import { restoreThreadMode } from '../threads/modes'
+import { continueThread, openNewThread } from '../threads/open'
+import { activeThread, getThreadKind, type ThreadKind } from '../threads/thread'
+import { placeTip } from './tour-place'
+import { TOUR, type TourStep } from './tour-steps'
+
+declare module '../kernel/state' {
+  interface State {
+    /** The guided tour, while it shows: its steps, and which one is on screen. */
+    tour: { steps: TourStep[]; at: number } | null
+  }
+}
+accountState(() => ({ tour: null }))
+
+const firstThread = () => state.threads.find(thread => thread.onbSeed && !thread.archived)
+
+/** The chat needs a thread: the one that the wizard made, or else a new one. */
+const showChat = () => {
+  if (state.view === 'chat') return
+  const thread = firstThread() ?? activeThread()
+  if (thread) continueThread(thread.id)
+  else openNewThread()
+}
+
+const go = (at: number) => {
+  const tour = state.tour!
+  const { screen, mode } = tour.steps[at]
+  if (screen === 'grid') showScreen('grid')
+  if (screen === 'chat') showChat()
+  restoreThreadMode()
+  if (mode) state.currentMode = mode
+  tour.at = at
+  redraw(() => document.getElementById('onbTourNext')?.focus())
+}
+
+export const startTour = () => {
+  state.tour = { steps: TOUR.filter(({ feature }) => !feature || services[feature]), at: 0 }
+  go(0)
+}
+
+/** Skipped or finished: it doesn't come again by itself. */
+const end = () => {
+  const user = state.currentUser!
+  state.tour = null
+  restoreThreadMode()
+  if (!user.toured) {
+    const marks = { toured: true, touredAt: Date.now() }
+    Object.assign(user, marks)
+    saveProfile(user, marks).catch(error => console.warn('[Velmora] Tour:', error))
+  }
+  const thread = firstThread()
+  if (thread && thread !== activeThread()) continueThread(thread.id)
+  redraw()
+}
+
+/** A thread that has a kind changes it as it does by its badge, which asks before a private one leaves the device. */
+const chooseKind = (kind: ThreadKind) => {
+  const chosen = activeThread()?.kind
+  if (!chosen) setThreadKind(kind)
+  else if (chosen !== kind) void toggleThreadKind()
+}
+
+const kindChoice = (kind: ThreadKind, picture: string, name: string) => html`<button
+  class="pick"
+  aria-pressed=${getThreadKind(activeThread()) === kind}
+  @click=${() => chooseKind(kind)}
+><span class="row">${icon(picture)}${t(name)}</span></button>`
+
+const tour = () => {
+  if (!state.tour) return
+  const { steps, at } = state.tour
+  const { anchor, text, example, choosesKind } = steps[at]
+  // What it points at is drawn with it.
+  queueMicrotask(() => placeTip(anchor))
+  return html`<div class="tour" id="onbTour">
+    <div class="tour-hole"></div>
+    <section class="tour-tip ${choosesKind ? 'wide-tip' : ''}" role="dialog" aria-labelledby="onbTourText">
+      <p id="onbTourText" aria-live="polite">${t(text)}</p>
+      ${example && html`<p class="tour-example">${icon('lightbulb')}<span>${t(example)}</span></p>`}
+      ${
+        choosesKind
+          ? html`<div class="picks many">
+              ${kindChoice('sync', 'cloud', 'Sincronizada')} ${kindChoice('cofre', 'lock', 'Modo Cofre')}
+            </div>`
+          : ''
+      }
+      <div class="tour-foot">
+        <span>${at + 1} / ${steps.length}</span>
+        <button class="btn small quiet" @click=${end}>Pular tour</button>
+        <button class="btn small quiet" ?disabled=${at === 0} @click=${() => go(at - 1)}>Voltar</button>
+        <button class="btn small go" id="onbTourNext" @click=${() => (at + 1 < steps.length ? go(at + 1) : end())}>
+          ${at + 1 < steps.length ? t('Próximo') : t('Concluir tour')}
+        </button>
+      </div>
+    </section>
+  </div>`
+}
+frame.cover.add({ name: 'tour', order: 20, view: tour })
+addEventListener('resize', () => state.tour && redraw())

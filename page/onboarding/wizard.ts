@@ -1,0 +1,124 @@
+import './picks.css'
+import './wizard.css'
+import { saveProfile } from '../account/profile'
+import { frame } from '../kernel/frame'
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { html, redraw } from '../kernel/markup'
+import { coopToast } from '../kernel/notice'
+import { accountState, state } from '../kernel/state'
+import { makeFirstThread } from './first-thread'
+import { startTour } from './tour'
+import { type Answers, WIZARD } from './wizard-steps'
+
+declare module '../kernel/state' {
+  interface State {
+    /** The first steps of a new account, while they show. */
+    wizard: { step: number; answers: Answers } | null
+  }
+}
+accountState(() => ({ wizard: null }))
+
+/** The keyboard and screen readers begin at the top of each step. */
+const go = (step: number) => {
+  state.wizard!.step = step
+  redraw(() => document.getElementById('onbCard')?.focus())
+}
+
+export const openWizard = () => {
+  const { nickname, name } = state.currentUser!
+  state.wizard = { step: 0, answers: { nickname: nickname || name || '', role: '', goal: [] } }
+  go(0)
+}
+
+/** What was told goes to the account, and nothing else: a skip leaves no answers. */
+const finish = (skipped: boolean) => {
+  const user = state.currentUser!
+  const { answers } = state.wizard!
+  const { role, goal } = answers
+  state.wizard = null
+  const marks = { onboarded: true, nickname: answers.nickname.trim() || null }
+  const told = skipped ? marks : { ...marks, onboard: { role, goal, at: Date.now() } }
+  Object.assign(user, told)
+  if (!skipped) {
+    makeFirstThread(user, answers)
+    coopToast(t('Quer um tour guiado rápido da interface? É só clicar aqui.'), startTour)
+  }
+  saveProfile(user, told).catch(error => console.warn('[Velmora] Onboarding:', error))
+  redraw()
+}
+
+const pick = (answers: Answers, field: keyof Answers, choice: string) => {
+  const { goal } = answers
+  if (field !== 'goal') answers[field] = choice
+  else answers.goal = goal.includes(choice) ? goal.filter(one => one !== choice) : [...goal, choice]
+  redraw()
+}
+
+const nicknameField = (answers: Answers) => html`<input
+  class="field"
+  id="onbNickname"
+  maxlength="40"
+  autocomplete="nickname"
+  .value=${answers.nickname}
+  @input=${(event: Event) => {
+    answers.nickname = (event.target as HTMLInputElement).value
+    redraw()
+  }}
+/>`
+
+const question = (answers: Answers, { field, ask, note, choices }: (typeof WIZARD)[number]['questions'][number]) => {
+  if (!choices)
+    return html`<div class="question">
+      <label for="onbNickname">${t(ask)}</label>
+      ${nicknameField(answers)}
+      <p>${note && t(note)}</p>
+    </div>`
+  const given = answers[field]
+  return html`<fieldset class="question">
+    <legend>${t(ask)}</legend>
+    ${note && html`<p>${t(note)}</p>`}
+    <div class="picks ${Array.isArray(given) ? 'many' : ''}">
+      ${choices.map(
+        choice => html`<button
+          class="pick"
+          aria-pressed=${Array.isArray(given) ? given.includes(choice) : given === choice}
+          @click=${() => pick(answers, field, choice)}
+        ><span>${t(choice)}</span>${icon('check')}</button>`,
+      )}
+    </div>
+  </fieldset>`
+}
+
+const wizard = () => {
+  if (!state.wizard) return
+  const { step, answers } = state.wizard
+  const { questions } = WIZARD[step]
+  const isLast = step === WIZARD.length - 1
+  const isAnswered = questions.every(({ field }) => `${answers[field]}`.trim())
+  return html`<div class="modal-overlay welcome" id="onbOverlay">
+    <section class="modal" id="onbCard" tabindex="-1" role="dialog" aria-modal="true" aria-labelledby="onbTitle">
+      <header>
+        <h2 id="onbTitle">Bem-vindo(a) ao Velmora!</h2>
+        <div class="step-dots">
+          ${WIZARD.map(
+            ({ name }, at) =>
+              html`<i title=${t(name)} class=${at <= step ? 'on' : ''} aria-current=${at === step ? 'step' : 'false'}></i>`,
+          )}
+        </div>
+        <p>Leva só um minuto para deixar tudo com a sua cara.</p>
+      </header>
+      <div class="modal-body">${questions.map(one => question(answers, one))}</div>
+      <div class="modal-buttons">
+        <button class="btn quiet" @click=${() => finish(true)}>Pular</button>
+        <span class="grow"></span>
+        ${step > 0 ? html`<button class="btn" @click=${() => go(step - 1)}>Voltar</button>` : ''}
+        <button class="btn go" id="onbNextBtn" ?disabled=${!isAnswered} @click=${() => (isLast ? finish(false) : go(step + 1))}>
+          ${isLast ? t('Concluir') : t('Continuar')}
+        </button>
+      </div>
+      <p class="beta-note">Este sistema está em beta e pode sofrer alterações até o lançamento oficial do software.</p>
+    </section>
+  </div>`
+}
+frame.cover.add({ name: 'wizard', order: 10, view: wizard })
