@@ -9,11 +9,15 @@ const MOST = 24
 
 const pause = (signal: AbortSignal) =>
   new Promise<void>((done, fail) => {
-    const waking = setTimeout(done, EVERY)
-    signal.addEventListener('abort', () => {
+    const stop = () => {
       clearTimeout(waking)
       fail(signal.reason)
-    })
+    }
+    const waking = setTimeout(() => {
+      signal.removeEventListener('abort', stop)
+      done()
+    }, EVERY)
+    signal.addEventListener('abort', stop, { once: true })
   })
 
 /**
