@@ -77,6 +77,11 @@ export const importThreadKnowledge = async (source: Thread, target: Thread) => {
     redraw()
     return saveThread(target)
   }
+  if (services.knowledge?.hasCloudBase(target)) {
+    const isLearnt = await services.knowledge.learnThread(source, target, said)
+    if (isLearnt) addLog(target, 'import', 'Conhecimento importado de "{titulo}"', { titulo })
+    return void saveThread(target)
+  }
   return note(target, {
     question: `Extraia da conversa abaixo o mais importante, em tópicos: decisões tomadas, conceitos explicados, código produzido e qualquer dado relevante. Seja direto e conciso: no máximo 300 palavras.\n\nConversa da thread "${titulo}":\n${transcript(said, 5000).slice(0, 5000)}`,
     head: t('Conhecimento importado: "{titulo}"', { titulo }),

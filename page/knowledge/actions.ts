@@ -11,6 +11,7 @@ import { needsKind } from '../threads/kind'
 import type { Thread } from '../threads/thread'
 import { analyse, type Place } from './analysis'
 import { type Base, loadBase, ownBase, staysHere } from './bases'
+import { forgetCards } from './card'
 import { askKnowledgeDest } from './destination'
 import { knowledgeDelete } from './device-graph'
 import { pageName, refusalOf } from './files'
@@ -85,12 +86,13 @@ export const knowledgeAnalisarUrl = async (thread: Thread, url: string, given?: 
 }
 
 /** Takes a document and what it taught out of a base. */
-export const kbRemoveDoc = async (base: Base, { key: docKey }: KnowledgeDocument) => {
+export const kbRemoveDoc = async (base: Base, { key: docKey, name }: KnowledgeDocument) => {
   if (base.scope === 'device') return
   const text = t('Remover este documento e o conhecimento extraído dele da base?')
   if (!(await sure(text, t('Remover'), true))) return
   try {
     await ask(removeDocument, { ...base, docKey })
+    forgetCards(base, name)
   } catch (error) {
     await tell(t('Não foi possível remover o documento: ') + (error as Error).message)
   }
@@ -103,6 +105,7 @@ export const knowledgeClearBase = async (thread: Thread) => {
   const base = ownBase(thread)
   try {
     await (base.scope === 'device' ? knowledgeDelete(base.threadId) : ask(clearKnowledge, base))
+    forgetCards(base)
   } catch (error) {
     await tell(t('Não foi possível limpar a base: ') + (error as Error).message)
   }

@@ -22,6 +22,9 @@ export interface Source {
   name: string
   file?: File
   url?: string
+  /** What people read in the place of its analysis, and the most parts that are analysed. */
+  docMd?: string
+  maxChunks?: number
 }
 
 /** Where the knowledge goes; "chat" keeps it nowhere. */
@@ -96,17 +99,21 @@ const hear = (analysis: Analysis) => (progress: UploadProgress) => {
 }
 
 /** Has the service analyse it, and leaves what was found in the thread. */
-const learnThere = async (analysis: Analysis, { name, file, url }: Source, place: Place) => {
+const learnThere = async (analysis: Analysis, { name, file, ...source }: Source, place: Place) => {
   const { thread, stop } = analysis
+  const { url } = source
   const content = file && arrayBufferToBase64(await file.arrayBuffer())
   const where = { ...place, ...(place.scope === 'thread' && { threadId: knowledgeId(thread) }) }
-  const body = { ...where, filename: name, mimeType: file?.type || 'application/octet-stream', content, url }
+  const body = { ...source, ...where, filename: name, mimeType: file?.type || 'application/octet-stream', content }
   // Of a thread whose knowledge stays here, only an address that the person agreed to comes this way.
   const request = fixRequest(url && staysHere(thread) ? null : thread)
   const found = await upload(body, request, { signal: stop.signal, tell: hear(analysis) })
   if (!state.threads.includes(thread)) return found
-  const project = place.scope === 'project' ? projectById(place.projectId)?.name : undefined
-  thread.messages.push(analysisMessage(found, { name, url, project }))
+  const project = place.scope === 'project' && {
+    projectId: place.projectId,
+    project: projectById(place.projectId)?.name,
+  }
+  thread.messages.push(analysisMessage(found, { name, url, ...project }))
   if (place.scope !== 'chat') addLog(thread, 'file', 'Base de conhecimento: {nome}', { nome: name })
   void saveThread(thread)
   return found

@@ -6,7 +6,10 @@ import { processAIContent } from '../content/content'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { draw, html, nothing } from '../kernel/markup'
+import { state } from '../kernel/state'
 import { type ChatMessage, newMessage } from '../threads/message'
+import { saveThread } from '../threads/store'
+import { type Base, knowledgeId } from './bases'
 import { type KnowledgeMap, mapOf } from './map'
 
 /** What an analysis found, as its message carries it. */
@@ -14,8 +17,9 @@ export interface AnalysisCard {
   name: string
   /** Of a web page. */
   url?: string
-  /** Where the knowledge went; `project` is the name of that base. */
+  /** Where the knowledge went, with the name that a project's base had then. */
   scope: UploadResult['scope']
+  projectId?: string
   project?: string
   /** Concepts and relations. */
   nodes: number
@@ -89,7 +93,7 @@ const mapView = ({ groups, most, relations, moreRelations }: KnowledgeMap) => ht
   }
 </div>`
 
-const cardView = (card: AnalysisCard) => {
+const cardView = (card: AnalysisCard, isGone = false) => {
   const [before, after] = t('Análise de {file} — {stats}', { stats: statsOf(card) }).split('{file}')
   return html`<section class="chat-card kb-chat-block">
     <header>
@@ -97,6 +101,7 @@ const cardView = (card: AnalysisCard) => {
       <span class="kb-chat-title">${before}<strong>${card.name}</strong>${after}${
         card.url ? html`<br /><small>${card.url}</small>` : nothing
       }</span>
+      ${isGone ? html`<span class="chip kb-gone">Removido da base</span>` : nothing}
     </header>
     <div class="chat-card-body">
       ${card.resumo ? html`<div class="kb-chat-resumo prose">${unsafeHTML(processAIContent(card.resumo))}</div>` : nothing}
@@ -105,12 +110,28 @@ const cardView = (card: AnalysisCard) => {
   </section>`
 }
 
-export const analysisView = (message: ChatMessage) => cardView(message.analysis!)
+export const analysisView = ({ analysis, isAnalysis }: ChatMessage) => cardView(analysis!, !isAnalysis)
+
+/** What a base no longer knows stays for people to read, but no model reads it any more. */
+export const forgetCards = (base: Base, name?: string) => {
+  for (const thread of state.threads) {
+    if (base.scope !== 'project' && knowledgeId(thread) !== base.threadId) continue
+    const cards = thread.messages.filter(
+      ({ isAnalysis, analysis }) =>
+        isAnalysis &&
+        analysis?.scope === base.scope &&
+        (base.scope !== 'project' || analysis.projectId === base.projectId) &&
+        (!name || analysis.name === name),
+    )
+    for (const card of cards) delete card.isAnalysis
+    if (cards.length) void saveThread(thread)
+  }
+}
 
 /** The message that an analysis leaves in its thread. Models, exports and older pages read its markup. */
 export const analysisMessage = (
   { nodes, edges, scope, charsTotal, charsAnalyzed, resumo, visao }: UploadResult,
-  about: Pick<AnalysisCard, 'name' | 'url' | 'project'>,
+  about: Pick<AnalysisCard, 'name' | 'url' | 'projectId' | 'project'>,
 ) => {
   const analysis: AnalysisCard = {
     ...about,

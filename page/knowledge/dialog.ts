@@ -2,14 +2,17 @@ import './dialog.css'
 import { openDialog, tell } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
-import { html, nothing } from '../kernel/markup'
+import { html, nothing, redraw } from '../kernel/markup'
+import { state } from '../kernel/state'
 import type { Thread } from '../threads/thread'
 import { knowledgeAnalisarUrl, knowledgeClearBase, knowledgeHandleFiles } from './actions'
 import { analysesOf, analysisLine } from './analysis'
 import { baseView } from './base-view'
 import { knownBase, loadBase, ownBase, staysHere } from './bases'
+import { knowledgeShowExport } from './export'
 import { baseFacts } from './facts'
 import { ACCEPTED } from './files'
+import { knowledgeCreateBase, knowledgePromote } from './project-actions'
 
 const dropZone = (thread: Thread) => {
   const mark = (event: DragEvent, over: boolean) => {
@@ -75,19 +78,66 @@ const documentsTab = (thread: Thread) => html`
   <div class="kb-runs">${analysesOf(thread).map(analysisLine)}</div>
   <div class="kb-holds">${baseView(ownBase(thread), baseFacts)}</div>`
 
-/** The documents of a thread: gives it more, and takes them away again. */
+const MOST = 20
+
+/** Other threads, whose conversations and bases this one can take over. */
+const importTab = (thread: Thread, began: () => void) => {
+  const others = state.threads.filter(one => one !== thread && one.messages.some(({ greeting }) => !greeting))
+  const take = async (source: Thread) => {
+    began()
+    const { importThreadKnowledge } = await import('../exporting/importing')
+    void importThreadKnowledge(source, thread)
+  }
+  if (!others.length) return html`<p class="muted">Nenhuma outra thread com conteúdo.</p>`
+  return html`<p class="muted">Selecione uma thread para importar tags e resumo.</p>
+    <ul class="kb-threads">
+      ${others.slice(0, MOST).map(
+        one => html`<li>
+          <span class="grow">
+            <strong class="cut">${one.title || t('Sem título')}</strong>
+            <small class="faint">${t('{n} mensagens', { n: one.messages.length })}</small>
+          </span>
+          <button class="btn small" @click=${() => take(one)}>${icon('brain')}<span>Importar</span></button>
+        </li>`,
+      )}
+    </ul>`
+}
+
+/** What can be done with a thread's whole base. */
+const baseActions = (thread: Thread) => {
+  const base = ownBase(thread)
+  const isThere = !!knownBase(base).status?.meta
+  const isShared = base.scope !== 'device'
+  return html`
+    <button class="btn quiet says-bad" ?disabled=${!isThere} @click=${() => knowledgeClearBase(thread)}>Limpar base</button>
+    ${isShared && state.kbCanManage ? html`<button class="btn quiet" @click=${() => knowledgeCreateBase()}>Nova base</button>` : nothing}
+    ${isShared && isThere ? html`<button class="btn" @click=${() => knowledgeShowExport(base)}>Exportar base</button>` : nothing}
+    ${
+      isShared && isThere && thread.projectId
+        ? html`<button class="btn" @click=${() => knowledgePromote(thread)}>Promover para o projeto</button>`
+        : nothing
+    }`
+}
+
+/** What a thread knows: gives it more, shares it, and takes it away again. */
 export const openKnowledgeModal = (thread: Thread) => {
+  let imports = false
+  const show = (other: boolean) => {
+    imports = other
+    redraw()
+  }
   void loadBase(ownBase(thread))
   openDialog({
     get title() {
       return t('Conhecimento da Thread')
     },
     look: 'knowledge',
-    body: () => documentsTab(thread),
-    footer: () => html`<button
-      class="btn quiet says-bad"
-      ?disabled=${!knownBase(ownBase(thread)).status?.meta}
-      @click=${() => knowledgeClearBase(thread)}
-    >Limpar base</button>`,
+    body: () => html`
+      <div class="seg">
+        <button class=${imports ? '' : 'active'} aria-pressed=${!imports} @click=${() => show(false)}>Documentos</button>
+        <button class=${imports ? 'active' : ''} aria-pressed=${imports} @click=${() => show(true)}>De outra thread</button>
+      </div>
+      ${imports ? importTab(thread, () => show(false)) : documentsTab(thread)}`,
+    footer: () => (imports ? nothing : baseActions(thread)),
   })
 }

@@ -13,15 +13,21 @@ import { onThreadChange } from '../threads/open'
 import { activeThread, type Thread } from '../threads/thread'
 import { takeDocuments } from './actions'
 import { stopAnalyses } from './analysis'
-import { knowledgeId } from './bases'
+import { knowledgeId, staysHere } from './bases'
 import { analysisView } from './card'
+import { learnThread } from './conversation'
 import { knowledgeDelete } from './device-graph'
 import { consultarGrafoLocal } from './device-question'
 import { openKnowledgeModal } from './dialog'
 import { knowledgePanel, renderKnowledgeBasePanel } from './panel'
+import { loadProjects } from './projects'
+import './settings'
 
 const knowledge = {
   takeDocuments,
+  /** Whether the service keeps what this thread learns. */
+  hasCloudBase: (thread: Thread) => !staysHere(thread),
+  learnThread,
   kbActiveProjectId: ({ projectId }: Thread) => projectId ?? null,
   consultarGrafoLocal,
   /** What a deleted thread learnt goes with it, wherever it lies: its kind may have changed meanwhile. */
@@ -69,4 +75,4 @@ messageKinds.add({
 })
 
 onThreadChange(thread => thread && renderKnowledgeBasePanel(thread))
-onAccount({ name: 'knowledge', order: 50, end: () => void stopAnalyses() })
+onAccount({ name: 'knowledge', order: 50, shown: loadProjects, end: () => void stopAnalyses() })

@@ -7,7 +7,7 @@ import { needsKind } from '../threads/kind'
 import { activeThread, type Thread } from '../threads/thread'
 import { baseView, problem } from './base-view'
 import { type Base, loadBase, ownBase, staysHere } from './bases'
-import { panelFacts } from './facts'
+import { baseFacts, panelFacts } from './facts'
 import { linkProject, loadProjects, projectById } from './projects'
 
 /** The base that a thread's answers draw on, as the person chose. */
@@ -41,12 +41,19 @@ const chooser = (thread: Thread) => html`
     )}
   </select>`
 
+/** A thread whose knowledge stays on this device has no other base to choose. */
+const ownKnowledge = (thread: Thread) => html`<p class="kb-hint">${icon('lock')}
+    <span>A base de conhecimento por projeto está disponível no modo nuvem (provedor local em uso).</span>
+  </p>
+  ${baseView(ownBase(thread), baseFacts)}`
+
 const detail = (thread: Thread) => {
   if (needsKind(thread)) return html`<p class="faint">A base desta thread ainda não tem documentos.</p>`
+  if (staysHere(thread)) return ownKnowledge(thread)
   const base = chosenBase(thread)
   return html`
-    ${staysHere(thread) ? nothing : chooser(thread)}
-    ${state.kbFailure && !staysHere(thread) ? problem(t('Não foi possível carregar os projetos: ') + state.kbFailure, loadProjects) : nothing}
+    ${chooser(thread)}
+    ${state.kbFailure ? problem(t('Não foi possível carregar os projetos: ') + state.kbFailure, loadProjects) : nothing}
     ${baseView(base, status => panelFacts(status, base.scope === 'project'))}`
 }
 

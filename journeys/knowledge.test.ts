@@ -1,0 +1,174 @@
+import { readFileSync } from 'node:fs'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { conversation, newThread, openThread, replyEnds, send } from './conversation'
+import { ana, newDevice, signUp, startVelmora, temporaryFolder } from './kit'
+import { type Asked, says, startScriptedApi } from './scripted-api'
+
+/** What a model makes of a part of any document. */
+const lesson = {
+  resumo: 'Regras da piscina do condomínio.',
+  nodes: [
+    { id: 'piscina', label: 'Piscina', type: 'conceito', summary: 'Aquecida só aos sábados.' },
+    { id: 'sindico', label: 'Carlos Lima', type: 'pessoa', summary: 'O síndico.' },
+  ],
+  edges: [{ source: 'sindico', target: 'piscina', relation: 'cuida da' }],
+  perguntas: {},
+}
+
+/** Whether it is asked to analyse a document, and not by a person. */
+const analyses = ({ question }: Asked) => /^(Documento:|Analise o texto abaixo)/.test(question)
+
+const told = ({ body }: Asked) => JSON.stringify(body.messages)
+
+const RULES = '# Regras\n\nA piscina é aquecida somente aos sábados de junho a agosto.'
+const rules = { name: 'regras.md', mimeType: 'text/markdown', buffer: Buffer.from(RULES) }
+
+const openKnowledge = (page: Page) => page.getByRole('button', { name: 'Conhecimento', exact: true }).click()
+const dialog = (page: Page) => page.getByRole('dialog', { name: 'Conhecimento da Thread' })
+const close = (page: Page) => dialog(page).getByRole('button', { name: 'Fechar', exact: true }).click()
+
+/** Lets a file fall where the dialog takes files. */
+const drop = async (page: Page, file: { name: string; mimeType: string; buffer: Buffer }) => {
+  const given = await page.evaluateHandle(
+    ({ name, type, bytes }) => {
+      const data = new DataTransfer()
+      data.items.add(new File([Uint8Array.from(atob(bytes), one => one.charCodeAt(0))], name, { type }))
+      return data
+    },
+    { name: file.name, type: file.mimeType, bytes: file.buffer.toString('base64') },
+  )
+  await dialog(page).locator('.kb-drop').dispatchEvent('drop', { dataTransfer: given })
+}
+
+test('a thread learns from a dropped PDF, answers from it, shares it with another thread, and forgets it', async () => {
+  const api = await startScriptedApi()
+  const service = await startVelmora({
+    VELMORA_DATA: temporaryFolder(),
+    MODEL_API_COMUM: JSON.stringify({ baseUrl: `${api.url}/v1`, models: api.models }),
+  })
+  const page = await (await newDevice()).newPage()
+  await signUp(page, service.url, ana, service.invite)
+  let goOn = () => {}
+  const seen = new Promise<void>(done => {
+    goOn = done
+  })
+  api.answer = async asked => {
+    if (analyses(asked)) await seen
+    says(analyses(asked) ? JSON.stringify(lesson) : 'Respondido.')(asked)
+  }
+
+  await newThread(page, 'Migração')
+  await openKnowledge(page)
+  const pdf = readFileSync('common/extract/fixtures/riscos-virada.pdf')
+  await drop(page, { name: 'riscos.pdf', mimeType: 'application/pdf', buffer: pdf })
+  await page.getByRole('button', { name: 'Continuar' }).click()
+  await dialog(page).getByText('lendo as partes do documento').waitFor()
+  await conversation(page).getByText('lendo as partes do documento').waitFor()
+  goOn()
+  await dialog(page).getByText('Pronto! 2 conceitos, 1 relações.').waitFor()
+  await dialog(page).getByTitle('Abrir a análise em .md').click()
+  await page.getByRole('dialog', { name: 'riscos.pdf' }).getByText(lesson.resumo).waitFor()
+  await page.getByRole('dialog', { name: 'riscos.pdf' }).getByRole('button', { name: 'Fechar' }).click()
+  await close(page)
+  await conversation(page).getByText('"riscos.pdf" entrou na base desta thread: 2 conceitos, 1 relações.').waitFor()
+
+  /** What the model is told with a question. */
+  const ask = async (question: string) => {
+    await send(page, question)
+    await expect.poll(() => api.asked.some(asked => asked.question === question)).toBe(true)
+    await replyEnds(page)
+    return told(api.asked.find(asked => asked.question === question)!)
+  }
+  const source = conversation(page).locator('.knowledge-chip').getByText('riscos.pdf')
+  expect(await ask('Quais são os riscos da virada?')).toContain('segundo fornecedor homologado')
+  await source.waitFor()
+
+  await openKnowledge(page)
+  await page.getByRole('button', { name: 'Nova base' }).click()
+  await page.getByLabel('Nome da nova base de conhecimento:').last().fill('Virada 2027')
+  await page.getByRole('button', { name: 'Salvar' }).click()
+  await close(page)
+  const chosen = page.getByRole('combobox', { name: 'Base de Conhecimento' })
+  await chosen.selectOption('Virada 2027')
+  await page.getByText('A base deste projeto ainda não tem documentos.').waitFor()
+  await openKnowledge(page)
+  await page.getByRole('button', { name: 'Promover para o projeto' }).click()
+  await page.getByRole('button', { name: 'Compartilhar' }).click()
+  await page.getByText('Promovido! Base do projeto agora tem 2 conceitos.').waitFor()
+  await page.getByRole('button', { name: 'OK' }).click()
+  await close(page)
+
+  await newThread(page, 'Compras')
+  await chosen.selectOption('Virada 2027')
+  expect(await ask('O que fazer quando o fornecedor atrasa?')).toContain('segundo fornecedor homologado')
+  await source.waitFor()
+
+  await openThread(page, 'Migração')
+  await chosen.selectOption('Base desta thread (padrão)')
+  await page.getByRole('button', { name: 'Remover da base: riscos.pdf' }).click()
+  await page.getByRole('button', { name: 'Remover', exact: true }).last().click()
+  await page.getByText('A base desta thread ainda não tem documentos.').waitFor()
+  const left = await ask('E o fornecedor, o que fazer com ele?')
+  expect(left).not.toContain('segundo fornecedor homologado')
+  expect(left).not.toContain(lesson.resumo)
+})
+
+test('a Vault thread learns from a document by its own model server, and only an address that the person agreed to leaves', async () => {
+  const [cloud, own] = await Promise.all([startScriptedApi(), startScriptedApi(['llama-casa'])])
+  const service = await startVelmora({
+    VELMORA_DATA: temporaryFolder(),
+    MODEL_API_NUVEM: JSON.stringify({ baseUrl: `${cloud.url}/v1`, models: cloud.models }),
+  })
+  const page = await (await newDevice()).newPage()
+  const sent: string[] = []
+  page.on('request', request => {
+    if (request.url().startsWith(service.url)) sent.push(`${request.url()} ${request.postData() ?? ''}`)
+  })
+  page.on('websocket', socket => socket.on('framesent', ({ payload }) => sent.push(String(payload))))
+  await signUp(page, service.url, ana, service.invite)
+  await page.getByRole('button', { name: 'Configurações' }).click()
+  await page.getByRole('tab', { name: 'Servidor local' }).click()
+  await page.getByLabel('Endereço do servidor local').fill(own.url)
+  await page.getByRole('button', { name: 'Testar conexão' }).last().click()
+  await page.getByText('Conectado! Modelos: llama-casa').waitFor()
+  await page.getByRole('button', { name: 'Fechar' }).click()
+
+  own.answer = asked => says(analyses(asked) ? `\`\`\`json\n${JSON.stringify(lesson)}\n\`\`\`` : 'Respondido.')(asked)
+  await newThread(page, 'Condomínio', 'Modo Cofre')
+  await openKnowledge(page)
+  await drop(page, rules)
+  await dialog(page).getByText('Pronto! 2 conceitos, 1 relações.').waitFor()
+  await dialog(page).getByText('regras.md').waitFor()
+  await close(page)
+  const ask = async (question: string) => {
+    await send(page, question)
+    await expect.poll(() => own.asked.some(asked => asked.question === question)).toBe(true)
+    await replyEnds(page)
+    return told(own.asked.find(asked => asked.question === question)!)
+  }
+  expect(await ask('Quem cuida da piscina?')).toContain('Carlos Lima → \\"cuida da\\" → Piscina')
+
+  await openKnowledge(page)
+  await page.getByRole('button', { name: 'Limpar base' }).click()
+  await page.getByRole('button', { name: 'Limpar base' }).last().click()
+  await dialog(page).getByText('Nenhum conhecimento nesta thread ainda.').waitFor()
+
+  const address = 'https://exemplo.invalid/regras'
+  const readPage = async (answer: string) => {
+    await dialog(page).getByLabel('URL').fill(address)
+    await dialog(page).getByRole('button', { name: 'Analisar URL' }).click()
+    await page.getByRole('button', { name: answer }).last().click()
+  }
+  await readPage('Cancelar')
+  expect(sent.filter(one => /piscina|regras|Carlos|\/knowledge/i.test(one))).toEqual([])
+  await readPage('Ler a página')
+  await dialog(page).getByRole('alert').getByText('exemplo.invalid-regras.url').waitFor()
+  await close(page)
+  expect(await ask('E a piscina, agora?')).not.toContain('Carlos Lima')
+  const left = sent.filter(one => /piscina|regras|Carlos|\/knowledge/i.test(one))
+  expect(left.map(one => JSON.parse(one.slice(one.indexOf('{'))))).toEqual([
+    { scope: 'chat', filename: 'exemplo.invalid-regras.url', url: address, mimeType: expect.any(String), lang: 'pt' },
+  ])
+  expect(cloud.asked).toEqual([])
+})

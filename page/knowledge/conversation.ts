@@ -1,0 +1,42 @@
+import { transferKnowledge } from '../../common/knowledge'
+import { ask } from '../account/ask'
+import { plainText } from '../content/plain'
+import { t } from '../kernel/language'
+import { coopToast } from '../kernel/notice'
+import type { ChatMessage } from '../threads/message'
+import type { Thread } from '../threads/thread'
+import { analyse } from './analysis'
+import { knowledgeId, loadBase, ownBase } from './bases'
+
+const LONGEST = 500_000
+
+const wordsOf = ({ content = '', promptText, isHtml }: ChatMessage) =>
+  (isHtml ? (promptText ?? plainText(content)) : content).trim()
+
+/** A conversation as a document. */
+export const transcriptOf = ({ title }: Thread, messages: ChatMessage[]) => {
+  const text = [
+    `# Conversa importada: ${title}`,
+    `- Thread de origem: ${title}\n- Importada em: ${new Date().toISOString()}\n- Mensagens: ${messages.length}`,
+    ...messages.map(message => `## ${message.role === 'user' ? 'Usuário' : 'Assistente'}\n\n${wordsOf(message)}`),
+  ].join('\n\n')
+  return text.length > LONGEST ? `${text.slice(0, LONGEST)}\n\n…(truncado por tamanho)` : text
+}
+
+/** Has a thread learn what was said in another one, and what that one had learnt itself. */
+export const learnThread = async (source: Thread, target: Thread, said: ChatMessage[]) => {
+  const name = `Conversa importada - ${(source.title || 'thread').replace(/[\\/:*?"<>|]/g, '-').slice(0, 80)}.md`
+  const docMd = transcriptOf(source, said)
+  const file = new File([docMd], name, { type: 'text/markdown' })
+  const found = await analyse(target, { name, file, docMd, maxChunks: 40 }, { scope: 'thread' })
+  if (!found) return false
+  try {
+    const ids = { fromThreadId: knowledgeId(source), toThreadId: knowledgeId(target) }
+    const { nodes: n, edges: m } = await ask(transferKnowledge, ids)
+    if (n) coopToast(t('Base de conhecimento da thread importada: {n} conceitos, {m} relações.', { n, m }))
+    void loadBase(ownBase(target))
+  } catch (error) {
+    coopToast(t('Base de conhecimento não repassada: ') + (error as Error).message)
+  }
+  return true
+}

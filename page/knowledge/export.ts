@@ -1,0 +1,104 @@
+import './export.css'
+import { exportKnowledge, type KnowledgeDocument } from '../../common/knowledge'
+import { ask } from '../account/ask'
+import { openDialog, tell } from '../kernel/dialog'
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { html, nothing, redraw } from '../kernel/markup'
+import { state } from '../kernel/state'
+import { type Base, knownBase, loadBase } from './bases'
+import { knowledgeCreateBase } from './project-actions'
+
+const NEW = '__new__'
+
+const source = (base: Base) =>
+  base.scope === 'project'
+    ? ({ fromScope: 'project', fromProjectId: base.projectId } as const)
+    : ({ fromScope: 'thread', fromThreadId: base.threadId } as const)
+
+/** Copies documents, with what they taught, from a base into a project's. Begins with one of them ticked, or with all. */
+export const knowledgeShowExport = (base: Base, only?: string) => {
+  const left = new Set<string>()
+  let to = ''
+  let busy = false
+  const docs = () => (knownBase(base).status?.meta?.docs ?? []).filter(({ key }) => key)
+  const ticked = () => docs().filter(({ key }) => !left.has(key))
+  const tickAll = (on: boolean) => {
+    left.clear()
+    if (!on) for (const { key } of docs()) left.add(key)
+    redraw()
+  }
+  for (const { key } of docs()) if (only && key !== only) left.add(key)
+
+  const run = async () => {
+    const chosen = ticked().map(({ key }) => key)
+    if (!to) return tell(t('Escolha a base de destino.'))
+    if (!chosen.length) return tell(t('Selecione ao menos um conhecimento para exportar.'))
+    const toProjectId = to === NEW ? await knowledgeCreateBase(t('Nome da nova base:')) : to
+    if (!toProjectId) return
+    // Should the copy fail, the next attempt goes into the base that was just made.
+    to = toProjectId
+    busy = true
+    redraw()
+    try {
+      const docKeys = chosen.length < docs().length ? chosen : undefined
+      const { nodes: n, edges: m, docs: d } = await ask(exportKnowledge, { ...source(base), toProjectId, docKeys })
+      close()
+      void loadBase({ scope: 'project', projectId: toProjectId })
+      await tell(
+        t('Exportação concluída! {n} conceitos, {m} relações e {d} documento(s) copiados para a base de destino.', {
+          n,
+          m,
+          d,
+        }),
+      )
+    } catch (error) {
+      busy = false
+      redraw()
+      await tell(t('Falha ao exportar: ') + (error as Error).message)
+    }
+  }
+
+  const row = ({ key, name }: KnowledgeDocument) => html`<li>
+    <label>
+      <input
+        type="checkbox"
+        .checked=${!left.has(key)}
+        @change=${() => {
+          if (!left.delete(key)) left.add(key)
+          redraw()
+        }}
+      />
+      ${icon('file-text')}<span class="cut">${name}</span>
+    </label>
+  </li>`
+
+  const close = openDialog({
+    title: t('Exportar base'),
+    look: 'kb-export',
+    body: () => html`
+      <p class="muted">${base.scope === 'project' ? t('Origem: base do projeto vinculado') : t('Origem: base desta thread')}</p>
+      <div class="row">
+        <h3 class="grow">Conhecimentos a exportar:</h3>
+        <button class="btn quiet small" @click=${() => tickAll(true)}>marcar todos</button>
+        <button class="btn quiet small" @click=${() => tickAll(false)}>limpar</button>
+      </div>
+      ${docs().length ? html`<ul>${docs().map(row)}</ul>` : html`<p class="faint">Nenhum documento nesta base.</p>`}
+      <select
+        class="field"
+        aria-label="Base de destino"
+        @change=${(event: Event) => {
+          to = (event.currentTarget as HTMLSelectElement).value
+        }}
+      >
+        <option value="">Escolha a base de destino...</option>
+        ${state.kbProjects.map(({ id, name }) => html`<option value=${id} ?selected=${id === to}>${name}</option>`)}
+        ${state.kbCanManage ? html`<option value=${NEW}>＋ Criar nova base…</option>` : nothing}
+      </select>`,
+    footer: () => html`
+      <button class="btn" @click=${() => close()}>Cancelar</button>
+      <button class="btn go" ?disabled=${busy} @click=${run}>
+        ${busy ? icon('loader-circle', 'ic-spin') : nothing}<span>Exportar</span>
+      </button>`,
+  })
+}

@@ -1,0 +1,77 @@
+import { clearKnowledge, createProject, deleteProject, promoteKnowledge, renameProject } from '../../common/knowledge'
+import { ask } from '../account/ask'
+import { sure, tell, vxPrompt } from '../kernel/dialog'
+import { t } from '../kernel/language'
+import { coopToast } from '../kernel/notice'
+import type { Thread } from '../threads/thread'
+import { knowledgeId, loadBase } from './bases'
+import { forgetCards } from './card'
+import { loadProjects, projectById } from './projects'
+
+/** Does something with a project; the lists show what came of it, and a failure is told. Null means that there was one. */
+const change = async <T>(work: () => Promise<T>, failure = ''): Promise<T | null> => {
+  try {
+    return await work()
+  } catch (error) {
+    await tell(failure + (error as Error).message)
+    return null
+  } finally {
+    await loadProjects()
+  }
+}
+
+/** Makes a base under the name that the person gives, and answers its id, if there is one now. */
+export const knowledgeCreateBase = async (question = t('Nome da nova base de conhecimento:')) => {
+  const name = (await vxPrompt(question))?.trim()
+  if (!name) return undefined
+  const made = await change(() => ask(createProject, { name }), t('Falha ao criar a base: '))
+  if (made) coopToast(t('Base "{nome}" criada! Ela já aparece no seletor de bases da thread.', { nome: name }))
+  return made?.id
+}
+
+export const renameBase = async (projectId: string) => {
+  const before = projectById(projectId)?.name ?? ''
+  const name = (await vxPrompt(t('Novo nome do projeto:'), before))?.trim()
+  if (name && name !== before) await change(() => ask(renameProject, { projectId, name }))
+}
+
+/** Its documents and what they taught go; the project stays. */
+export const clearBase = async (projectId: string) => {
+  const text = t('Remover todo o conhecimento da base deste projeto?')
+  if (!(await sure(text, t('Limpar base'), true))) return
+  const done = await change(async () => {
+    await ask(clearKnowledge, { scope: 'project', projectId })
+    forgetCards({ scope: 'project', projectId })
+    return true
+  })
+  if (done) coopToast(t('Base do projeto limpa.'))
+  void loadBase({ scope: 'project', projectId })
+}
+
+/** The open thread lets go of it with the new list; others do when they are opened. */
+export const deleteBase = async (projectId: string) => {
+  const nome = projectById(projectId)?.name ?? projectId
+  const text = t('Apagar o projeto "{nome}" e toda a sua base de conhecimento? Não há como desfazer.', { nome })
+  if (!(await sure(text, t('Apagar projeto'), true))) return
+  await change(async () => {
+    await ask(deleteProject, { projectId })
+    forgetCards({ scope: 'project', projectId })
+  })
+}
+
+/** Shares what a thread alone knew with the project that it is linked to. */
+export const knowledgePromote = async (thread: Thread) => {
+  const { projectId } = thread
+  if (!projectId) return
+  if (!(await sure(t('Compartilhar o conhecimento privado desta thread na base do projeto?'), t('Compartilhar'))))
+    return
+  const shared = await change(
+    () => ask(promoteKnowledge, { projectId, threadId: knowledgeId(thread) }),
+    t('Falha ao promover: '),
+  )
+  if (!shared) return
+  void loadBase({ scope: 'project', projectId })
+  await tell(
+    shared.aviso ? t(shared.aviso) : t('Promovido! Base do projeto agora tem {n} conceitos.', { n: shared.nodes }),
+  )
+}

@@ -1,0 +1,44 @@
+import './settings.css'
+import type { KnowledgeProject } from '../../common/knowledge'
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { html, nothing } from '../kernel/markup'
+import { state } from '../kernel/state'
+import { settingsTabs } from '../settings/dialog'
+import { problem } from './base-view'
+import { clearBase, deleteBase, knowledgeCreateBase, renameBase } from './project-actions'
+import { loadProjects } from './projects'
+
+const row = ({ id, name }: KnowledgeProject) => {
+  const action = (symbol: string, label: string, act: (id: string) => unknown) =>
+    html`<button class="icon" title=${label} aria-label=${`${label}: ${name}`} @click=${() => act(id)}>${icon(symbol)}</button>`
+  return html`<li>
+    ${icon('folder')}<span class="grow cut" title=${name}>${name}</span>
+    ${action('pen', t('Renomear'), renameBase)} ${action('eraser', t('Limpar base'), clearBase)}
+    ${action('trash-2', t('Apagar projeto'), deleteBase)}
+  </li>`
+}
+
+/** A person's own bases. Those of an organisation are looked after in its console. */
+settingsTabs.add({
+  name: 'conhecimento',
+  label: 'Base de Conhecimento',
+  order: 25,
+  icon: 'library',
+  when: () => state.kbScope === 'user',
+  onShow: () => void loadProjects(),
+  view: () => html`
+    <h3>Meus projetos de conhecimento</h3>
+    <p class="muted settings-note">
+      Organize sua base pessoal em projetos. Os documentos entram pelo painel de arquivos do chat: ao anexar um arquivo, escolha enviar para a base do projeto.
+    </p>
+    ${state.kbFailure ? problem(t('Erro: ') + state.kbFailure, loadProjects) : nothing}
+    ${
+      state.kbProjects.length
+        ? html`<ul class="kb-projects">${state.kbProjects.map(row)}</ul>`
+        : html`<p class="faint">Nenhum projeto ainda. Crie o primeiro para organizar sua base pessoal.</p>`
+    }
+    <button class="btn kb-new" @click=${() => knowledgeCreateBase(t('Nome do novo projeto:'))}>
+      ${icon('plus')}<span>Novo projeto</span>
+    </button>`,
+})
