@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 
 /** Goes back to the grid, if a thread is open. */
 export const toGrid = async (page: Page) => {
@@ -48,4 +48,25 @@ export const useOwnServer = async (page: Page, { url, models }: { url: string; m
   await page.getByRole('button', { name: 'Testar conexão' }).last().click()
   await page.getByText(`Conectado! Modelos: ${models.join(', ')}`).waitFor()
   await page.getByRole('button', { name: 'Fechar' }).click()
+}
+
+export interface Dropped {
+  name: string
+  type?: string
+  bytes: Buffer
+}
+
+/** Drops files on an element, as a person does who drags them from a folder. */
+export const dropFiles = async (target: Locator, files: Dropped[]) => {
+  const sent = files.map(({ name, type = '', bytes }) => ({ name, type, data: bytes.toString('base64') }))
+  await target.evaluate((element, sent) => {
+    const dataTransfer = new DataTransfer()
+    for (const { name, type, data } of sent) {
+      const bytes = Uint8Array.from(atob(data), character => character.charCodeAt(0))
+      dataTransfer.items.add(new File([bytes], name, { type }))
+    }
+    for (const step of ['dragover', 'drop']) {
+      element.dispatchEvent(new DragEvent(step, { dataTransfer, bubbles: true, cancelable: true }))
+    }
+  }, sent)
 }
