@@ -15,36 +15,36 @@ import { saveThread } from '../threads/store'
 import type { Thread, ThreadAttachment } from '../threads/thread'
 import { untilRead } from './adding'
 import { readFileContent } from './extract'
-import { changeFile, fileOf, isPicture, lookOf } from './files'
+import { changeFile, fileOf, isPicture, KEPT_TEXT, lookOf } from './files'
 import { storedFile } from './reading'
 
-/** Characters of a document that one analysis reads, and that the conversation keeps for what is asked later. */
+/** Characters of a document that one analysis reads. */
 const ANALYSIS_READ_MAX = 150_000
-const ANALYSIS_PERSIST_MAX = 60_000
 /** Characters that are copied into the chat. */
 const COPIED = 12_000
 
-/** All of a document's text. Its record holds the beginning, which is enough where the rest can't be read. */
+/** Whether a document's record holds only the beginning of its text. */
+const isPart = ({ contentLength = 0 }: ThreadAttachment) => contentLength > KEPT_TEXT
+
+/** A document's text as it is analysed. The beginning is enough where the rest can't be read. */
 const textFor = async ({ signal }: Turn, file: ThreadAttachment) => {
-  const { content = null, contentLength = 0 } = file
-  if (!content || contentLength <= content.length) return content
+  const { content = null } = file
+  if (!content || !isPart(file)) return content
   const whole = await storedFile(file)
-  const read = whole && (await readFileContent(whole, { signal }).catch(() => null))
+  const read = whole && (await readFileContent(whole, { most: ANALYSIS_READ_MAX, signal }).catch(() => null))
   return read?.text || content
 }
 
 /** Puts a file into the conversation, where all later prompts find it. */
-const showFile = (thread: Thread, file: ThreadAttachment, text: string | null) => {
-  const { name, storageId } = file
+const showFile = (thread: Thread, file: ThreadAttachment) => {
+  const { name, content = null, storageId } = file
   const picture = isPicture(file) && storageId ? { storageId } : {}
-  const partly = (text?.length ?? 0) > ANALYSIS_PERSIST_MAX
-  const content = text && shortened(text, ANALYSIS_PERSIST_MAX).text
   const message = newMessage({
     role: 'user',
     content: '',
     ts: Date.now(),
     promptText: `[Documento anexado para análise: "${name}"]`,
-    attachedFiles: [{ name, type: lookOf(file).label, content, ...picture, ...(partly && { partly }) }],
+    attachedFiles: [{ name, type: lookOf(file).label, content, ...picture, ...(isPart(file) && { partly: true }) }],
     ...(picture.storageId && { imageRefs: [picture.storageId] }),
   })
   thread.messages.push(message)
@@ -71,7 +71,7 @@ const analyseOne = async (turn: Turn, file: ThreadAttachment, text: string | nul
     answer(thread, isSeen ? t('Não foi possível ler a imagem "{name}".', { name }) : nothingIn(file))
     return null
   }
-  showFile(thread, file, text)
+  showFile(thread, file)
   const message = answer(thread)
   if (isSeen && !resolverAlvoVision(request)) {
     Object.assign(message, failed(noVision(request)))
@@ -79,7 +79,7 @@ const analyseOne = async (turn: Turn, file: ThreadAttachment, text: string | nul
   }
   const question = isSeen
     ? `Analise esta imagem ("${name}") e descreva: o que aparece, texto visível, cores, estilo e qualquer detalhe relevante.`
-    : `Analise e memorize as informações principais do arquivo "${name}":\n\n${shortened(text!, ANALYSIS_READ_MAX).text}`
+    : `Analise e memorize as informações principais do arquivo "${name}":\n\n${text}`
   const asked = { role: 'user' as const, content: question, ...(isSeen && { imageRefs: [file.storageId!] }) }
   return (await write(turn, [asked], message)) ? message : null
 }

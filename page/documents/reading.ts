@@ -1,4 +1,4 @@
-import { REASONS, shortened } from '../../common/extract/document'
+import { REASONS } from '../../common/extract/document'
 import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { fileStorage } from '../kernel/storage'
@@ -43,11 +43,12 @@ const read = async (thread: Thread, fid: string, added?: File) => {
     redraw()
   }
   try {
-    const { text, reason } = await readFileContent(file, { signal: reading.abort.signal, onProgress })
+    const { signal } = reading.abort
+    const { text, length, reason } = await readFileContent(file, { most: KEPT_TEXT, signal, onProgress })
     changeFile(thread, fid, {
       extracting: false,
-      content: text && shortened(text, KEPT_TEXT).text,
-      contentLength: text?.length ?? 0,
+      content: text,
+      contentLength: length,
       ...(reason && { [text ? 'extractNote' : 'extractError']: reason }),
     })
   } catch (error) {

@@ -30,7 +30,7 @@ export const saveToFiles = async (thread: Thread, made: Blob): Promise<boolean> 
   if (!asked?.trim()) return false
   const name = asked.includes('.') ? asked.trim() : `${asked.trim()}.${ending}`
   const text = isText ? await made.text() : null
-  const storageId = await keepBytes(await made.arrayBuffer(), { name, type }, 'gen')
+  const storageId = await keepBytes(made, name, 'gen')
   if (!storageId && !text) {
     coopToast(t('Este aparelho não tem espaço para guardar o arquivo.'))
     return false

@@ -10,11 +10,11 @@ import { stopReading } from './reading'
 
 const LARGEST = 100 * 1024 * 1024
 
-/** Puts a file's bytes into this device's store, and answers their key; null where it has no room. */
-export const keepBytes = async (bytes: ArrayBuffer, { name, type }: { name: string; type: string }, mark: string) => {
+/** Puts a file's bytes into this device's store, and answers their key; null where it doesn't take them. */
+export const keepBytes = async (bytes: Blob, name: string, mark: string) => {
   const key = `file_${Date.now()}_${mark}_${name}`
   try {
-    await fileStorage.save(key, bytes, { name, type })
+    await fileStorage.save(key, bytes, { name, type: bytes.type })
     return key
   } catch (error) {
     console.error('[fileStorage.save]', (error as Error).message)
@@ -26,10 +26,7 @@ export const keepBytes = async (bytes: ArrayBuffer, { name, type }: { name: stri
 export const storeFile = async (thread: Thread, fid: string, file: File, place: number) => {
   const refuse = (extractError: string) => void changeFile(thread, fid, { extracting: false, extractError })
   if (file.size > LARGEST) return refuse(REASONS.huge)
-  // What was moved away meanwhile, or is a folder, gives no bytes.
-  const bytes = await file.arrayBuffer().catch(() => null)
-  if (!bytes) return refuse(REASONS.gone)
-  const storageId = await keepBytes(bytes, file, String(place))
+  const storageId = await keepBytes(file, file.name, String(place))
   if (!storageId && isPicture(file)) return refuse('Este aparelho não tem espaço para guardar o arquivo.')
   const stays = changeFile(thread, fid, { storageId, ...(isPicture(file) && { extracting: false }) })
   if (!stays && storageId) await fileStorage.delete(storageId)

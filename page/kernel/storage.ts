@@ -8,8 +8,8 @@ export interface KvRecord {
 /** The bytes of a thread's file. */
 export interface FileRecord {
   id: string
-  /** Older records hold base64 text; every reader accepts both. */
-  data: ArrayBuffer | string
+  /** A large buffer would stop the page while it is copied, and a blob never does. Older records hold the others. */
+  data: Blob | ArrayBuffer | string
   meta: { name?: string; type?: string }
   savedAt: number
 }
@@ -189,7 +189,7 @@ export const storage = {
 
 /** The bytes of people's files. There is no second place for them: when the database refuses, the caller is told. */
 export const fileStorage = {
-  async save(id: string, data: ArrayBuffer | string, meta: FileRecord['meta']) {
+  async save(id: string, data: FileRecord['data'], meta: FileRecord['meta']) {
     const transaction = (await open()).transaction('files', 'readwrite')
     transaction.objectStore('files').put({ id, data, meta, savedAt: Date.now() } satisfies FileRecord)
     await stored(transaction)

@@ -1,6 +1,6 @@
 import { getFileCategory } from '../../../common/extract/category'
 import { type DocumentText, REASONS } from '../../../common/extract/document'
-import type { FromWorker } from './worker'
+import type { FromWorker, ToWorker } from './worker'
 
 export { FILE_TYPE_META, type FileCategory, getFileCategory } from '../../../common/extract/category'
 export type { DocumentText } from '../../../common/extract/document'
@@ -9,6 +9,18 @@ const MAX_BYTES = 100 * 1024 * 1024
 
 /** How long a reader may go without getting on. */
 const MAX_SILENCE = 60_000
+
+export interface FileText extends DocumentText {
+  /** Characters of the whole text. */
+  length: number
+}
+
+interface Options {
+  /** Characters that are wanted; a longer text ends by saying how much of it is missing. */
+  most?: number
+  onProgress?: (done: number) => void
+  signal?: AbortSignal
+}
 
 /**
  * The text of a file. A file that can't be read, or not all of it, gives a `reason` and no error; only a stop through
@@ -19,12 +31,13 @@ const MAX_SILENCE = 60_000
  */
 export const readFileContent = async (
   file: File,
-  { onProgress, signal }: { onProgress?: (done: number) => void; signal?: AbortSignal } = {},
-): Promise<DocumentText> => {
+  { most = Number.POSITIVE_INFINITY, onProgress, signal }: Options = {},
+): Promise<FileText> => {
   signal?.throwIfAborted()
   const category = getFileCategory(file)
-  if (category === 'image') return { text: null, category }
-  if (file.size > MAX_BYTES) return { text: null, category, reason: REASONS.huge }
+  const nothing = (reason?: string): FileText => ({ text: null, category, length: 0, reason })
+  if (category === 'image') return nothing()
+  if (file.size > MAX_BYTES) return nothing(REASONS.huge)
 
   const worker = new Worker(new URL('./worker.ts', import.meta.url), { type: 'module' })
   let stop = () => {}
@@ -36,7 +49,7 @@ export const readFileContent = async (
       signal?.addEventListener('abort', stop)
       const wait = () => {
         clearTimeout(silence)
-        silence = window.setTimeout(() => resolve({ text: null, category, reason: REASONS.endless }), MAX_SILENCE)
+        silence = window.setTimeout(() => resolve(nothing(REASONS.endless)), MAX_SILENCE)
       }
       wait()
       worker.onmessage = ({ data }: MessageEvent<FromWorker>) => {
@@ -44,10 +57,13 @@ export const readFileContent = async (
         if ('done' in data) onProgress?.(data.done)
         else if ('piece' in data) text += data.piece
         // The PDF reader greets whoever began its thread, too.
-        else if ('result' in data) resolve({ ...data.result, text: data.result.text === null ? null : text })
+        else if ('result' in data) {
+          const { result, length } = data
+          resolve({ ...result, length, text: result.text === null ? null : text })
+        }
       }
-      worker.onerror = () => resolve({ text: null, category, reason: REASONS.notLoaded })
-      worker.postMessage(file)
+      worker.onerror = () => resolve(nothing(REASONS.notLoaded))
+      worker.postMessage({ file, most } satisfies ToWorker)
     })
   } finally {
     clearTimeout(silence)
