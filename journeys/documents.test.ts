@@ -10,6 +10,7 @@ import {
   promptBox,
   replyEnds,
   send,
+  useOwnServer,
 } from './conversation'
 import { ana, newDevice, signUp, startVelmora, temporaryFolder } from './kit'
 import { says, startScriptedApi } from './scripted-api'
@@ -81,12 +82,7 @@ test('files of a Vault thread are read, asked about and analysed, and nothing of
   })
   page.on('websocket', socket => socket.on('framesent', ({ payload }) => sent.push(String(payload))))
   await signUp(page, service.url, ana, service.invite)
-  await page.getByRole('button', { name: 'Configurações' }).click()
-  await page.getByRole('tab', { name: 'Servidor local' }).click()
-  await page.getByLabel('Endereço do servidor local').fill(own.url)
-  await page.getByRole('button', { name: 'Testar conexão' }).last().click()
-  await page.getByText('Conectado! Modelos: llama-casa').waitFor()
-  await page.getByRole('button', { name: 'Fechar' }).click()
+  await useOwnServer(page, own)
 
   own.answer = says('Entendi o documento.')
   await newThread(page, 'Consulta', 'Modo Cofre')

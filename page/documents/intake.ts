@@ -1,4 +1,7 @@
+import './drop.css'
 import { promptField } from '../chat/prompt'
+import { icon } from '../kernel/icon'
+import { html } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { beginOpenChat } from '../threads/open'
 import { activeThread } from '../threads/thread'
@@ -24,6 +27,13 @@ export const chooseFiles = () =>
     input.oncancel = () => done([])
     input.click()
   })
+
+/** A place that files can be dropped on, and a button that lets the person choose some. */
+export const dropZone = (label: string, take: (files: File[]) => unknown) => html`<button
+  class="drop"
+  type="button"
+  @click=${async () => take(await chooseFiles())}
+>${icon('upload')}<strong>${label}</strong><span>Ou selecione arquivos</span></button>`
 
 const two = (number: number) => String(number).padStart(2, '0')
 
@@ -54,13 +64,11 @@ interface Place {
 /** Who takes files that fall there. Under a dialog, nobody does. */
 const placeAt = (at: Element): Place | null => {
   if (document.querySelector('dialog[open], .app[inert]')) return null
-  const zone = at.closest('.right')?.querySelector('.drop')
-  if (zone) return { element: zone, take: chooseAction }
-  const prompt = promptField()?.closest('.prompt')
-  // The start screen has one beside the threads.
-  return prompt && (state.view === 'chat' || at.closest('.right')?.contains(prompt))
-    ? { element: prompt, take: receberArquivosNaBarra }
-    : { element: null, take: chooseThread }
+  const inChat = state.view === 'chat'
+  const panel = at.closest('.right')
+  if (panel && inChat) return { element: panel.querySelector('.drop'), take: chooseAction }
+  const prompt = (inChat ? document : panel)?.querySelector('.prompt')
+  return prompt ? { element: prompt, take: receberArquivosNaBarra } : { element: null, take: chooseThread }
 }
 
 let marked: Element | null = null

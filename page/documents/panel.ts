@@ -7,7 +7,7 @@ import { copyAttachmentContent, copyFileId, downloadSavedFile } from './actions'
 import { analyseFiles } from './analysis'
 import { chooseAction } from './choices'
 import { idOf, isPicture, lookOf } from './files'
-import { chooseFiles } from './intake'
+import { dropZone } from './intake'
 import { hidePreview, showPreview } from './preview'
 import { fileTile, readingText } from './prompt-files'
 import { readAgain } from './reading'
@@ -109,12 +109,6 @@ const row = (thread: Thread, file: ThreadAttachment) => {
     </div>
   </li>`
 }
-
-export const dropZone = (label: string, take: (files: File[]) => unknown) => html`<button
-  class="drop"
-  type="button"
-  @click=${async () => take(await chooseFiles())}
->${icon('upload')}<strong>${label}</strong><span>Ou selecione arquivos</span></button>`
 
 /** The files of the open thread. */
 export const filesPanel = () => {

@@ -2,6 +2,7 @@ import './open-chat.css'
 import { messageList } from '../chat/list'
 import { promptField } from '../chat/prompt'
 import { promptBox } from '../chat/prompt-box'
+import { dropZone, receberArquivosNaBarra } from '../documents/intake'
 import { closeDrawers, isMobileLayout } from '../kernel/frame'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
@@ -52,7 +53,11 @@ export const openChat = () => {
     ${
       thread
         ? messageList()
-        : html`<div class="none">${icon('message-circle')}<p>Comece uma conversa — a thread é criada ao enviar.</p></div>`
+        : html`<div class="none">
+            ${icon('message-circle')}
+            <p>Comece uma conversa — a thread é criada ao enviar.</p>
+            ${dropZone(t('Arraste um arquivo aqui'), receberArquivosNaBarra)}
+          </div>`
     }
     ${promptBox()}
   </div>`
