@@ -2,12 +2,13 @@ import { resolve } from 'node:path'
 import { defineConfig } from 'vitest/config'
 import { contract } from './tools/build/contract.ts'
 import { icons } from './tools/build/icons.ts'
+import { offline } from './tools/build/offline.ts'
 import { words } from './tools/build/words.ts'
 
 /** The page's build and the tests. The service's own build stands in tools/build/service.ts. */
 export default defineConfig({
   root: resolve(import.meta.dirname, 'page'),
-  plugins: [contract(), icons(), words()],
+  plugins: [contract(), icons(), words(), offline()],
   build: {
     rolldownOptions: {
       input: ['index.html', 'side/thread.html'].map(name => resolve(import.meta.dirname, 'page', name)),

@@ -103,6 +103,8 @@ export const newDevice = async (options: Parameters<Browser['newContext']>[0] = 
   const context = await (await browser).newContext({
     locale: 'pt-BR',
     viewport: { width: 1440, height: 900 },
+    // Requests that a worker answers can't be watched or changed by a test.
+    serviceWorkers: 'block',
     ...options,
   })
   context.setDefaultTimeout(15_000)

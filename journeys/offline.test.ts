@@ -1,0 +1,100 @@
+import { once } from 'node:events'
+import { cpSync, readdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join, resolve } from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { newThread } from './conversation'
+import { ana, newDevice, signUp, startVelmora, temporaryFolder } from './kit'
+
+const DIST = process.env.VELMORA_DIST ?? 'dist'
+
+/** Starts the service on a build in which every file of the page has another name, as after any change of the code. */
+const startNextVersion = async (environment: Record<string, string>) => {
+  const place = temporaryFolder()
+  const folder = join(place, 'dist')
+  cpSync(DIST, folder, { recursive: true })
+  symlinkSync(resolve('node_modules'), join(place, 'node_modules'))
+  const page = join(folder, 'page')
+  const renamed = (text: string) => text.replace(/(?<=-[\w-]{8})(?=\.(js|css|woff2)\b)/g, 'next')
+  for (const name of readdirSync(page, { recursive: true, encoding: 'utf8' })) {
+    const path = join(page, name)
+    if (!/\.(js|css|html)$/.test(name)) continue
+    writeFileSync(path, renamed(readFileSync(path, 'utf8')).replace("VERSION = '", "VERSION = 'next"))
+  }
+  const assets = join(page, 'assets')
+  for (const name of readdirSync(assets)) renameSync(join(assets, name), join(assets, renamed(name)))
+  process.env.VELMORA_DIST = folder
+  try {
+    return await startVelmora(environment)
+  } finally {
+    process.env.VELMORA_DIST = DIST
+  }
+}
+
+/** The versions that the device keeps whole. */
+const versions = (page: Page) =>
+  page.evaluate(async () => {
+    const whole: string[] = []
+    for (const name of await caches.keys()) if (await (await caches.open(name)).match('/')) whole.push(name)
+    return whole
+  })
+
+const script = (page: Page) => page.locator('script[type=module]').getAttribute('src')
+
+test('the program starts without a network, and a new version comes with the next load while open pages keep theirs', async () => {
+  const VELMORA_DATA = temporaryFolder()
+  const first = await startVelmora({ VELMORA_DATA })
+  const device = await newDevice({ serviceWorkers: 'allow' })
+  const page = await device.newPage()
+  await signUp(page, first.url, ana, first.invite)
+  await newThread(page, 'Feita na rede')
+  await expect.poll(async () => (await versions(page)).length).toBe(1)
+  const old = await script(page)
+
+  const models = createServer((_, answer) => answer.setHeader('Access-Control-Allow-Origin', '*').end('[]'))
+  await once(models.listen(0, '127.0.0.1'), 'listening')
+  const address = `http://127.0.0.1:${(models.address() as AddressInfo).port}/api/tags`
+  const isAlive = () =>
+    page.evaluate(
+      url =>
+        fetch(url)
+          .then(answer => answer.ok)
+          .catch(() => false),
+      address,
+    )
+  expect(await isAlive()).toBe(true)
+  models.closeAllConnections()
+  models.close()
+  expect(await isAlive()).toBe(false)
+
+  await first.stop()
+  await page.goto(`${first.url}/index.html`)
+  await expect.poll(() => page.getByLabel('Título da thread').inputValue()).toBe('Feita na rede')
+
+  const next = await startNextVersion({ VELMORA_DATA, PORT: new URL(first.url).port })
+  // What an open page never needed so far is still that page's own.
+  await page.getByRole('button', { name: 'Ana Prado' }).click()
+  await page.getByRole('button', { name: 'Meu perfil' }).click()
+  await page.getByLabel('Idioma').selectOption('Español')
+  await page.getByRole('heading', { name: 'Mi perfil' }).waitFor()
+  expect(await script(page)).toBe(old)
+
+  await page.reload()
+  await page.getByRole('button', { name: 'Ana Prado' }).waitFor()
+  expect(await script(page)).not.toBe(old)
+  await expect.poll(async () => (await versions(page)).length).toBe(2)
+
+  await next.stop()
+  await page.reload()
+  await expect.poll(() => page.getByLabel('Título da thread').inputValue()).toBe('Feita na rede')
+  expect(await script(page)).not.toBe(old)
+
+  // With its last page, the old version goes.
+  await page.close()
+  const again = await device.newPage()
+  await again.goto(first.url)
+  await again.getByRole('article', { name: 'Feita na rede' }).waitFor()
+  await expect.poll(async () => (await versions(again)).length).toBe(1)
+})
