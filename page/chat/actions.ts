@@ -61,7 +61,7 @@ export const rateResponse = (message: ChatMessage, stars: number) => {
   if (!thread || at < 0) return
   thread.ratings[at] = stars
   keep(thread)
-  if (message.role === 'ai') services.skills?.styleRegisterRating(message.content ?? '', stars)
+  if (message.role === 'ai') services.skills?.styleRegisterRating(stars, message.content ?? '', thread)
 }
 
 export const toggleFavoriteMessage = (message: ChatMessage) => {

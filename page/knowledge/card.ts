@@ -7,6 +7,8 @@ import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { draw, html, nothing } from '../kernel/markup'
 import { state } from '../kernel/state'
+import { skillsAtivasNomes } from '../skills/prompt'
+import { skillsSelo } from '../skills/seal'
 import { type ChatMessage, newMessage } from '../threads/message'
 import { saveThread } from '../threads/store'
 import { type Base, knowledgeId } from './bases'
@@ -28,6 +30,8 @@ export interface AnalysisCard {
   charsTotal: number
   charsAnalyzed: number
   resumo: string
+  /** Names of the skills that were on. */
+  skills?: string[]
   map?: KnowledgeMap
 }
 
@@ -104,7 +108,7 @@ const cardView = (card: AnalysisCard, isGone = false) => {
       ${isGone ? html`<span class="chip kb-gone">Removido da base</span>` : nothing}
     </header>
     <div class="chat-card-body">
-      ${card.resumo ? html`<div class="kb-chat-resumo prose">${unsafeHTML(processAIContent(card.resumo))}</div>` : nothing}
+      ${skillsSelo(card.skills)} ${card.resumo ? html`<div class="kb-chat-resumo prose">${unsafeHTML(processAIContent(card.resumo))}</div>` : nothing}
       ${card.map ? mapView(card.map) : nothing}
     </div>
   </section>`
@@ -141,6 +145,7 @@ export const analysisMessage = (
     charsTotal,
     charsAnalyzed,
     resumo,
+    skills: skillsAtivasNomes('analise'),
     map: mapOf(visao),
   }
   const host = document.createElement('div')

@@ -6,6 +6,7 @@ import type { ModelRequest } from '../chat/request'
 import { t } from '../kernel/language'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
+import { skillsDiretivaParaAnalise } from '../skills/prompt'
 
 /** How long the service may take for the whole document to arrive, and then between two lines of its answer; in ms. */
 const ARRIVAL = 300_000
@@ -45,7 +46,9 @@ export const upload = async (
   let waiting = setTimeout(() => quiet.abort(silent()), ARRIVAL)
   try {
     const lang = (services.coop?.hostLang() ?? state.i18nLang) as InferInput<typeof uploadDocument.body>['lang']
-    const answer = await askCloud(uploadDocument, { ...body, lang }, request, AbortSignal.any([signal, quiet.signal]))
+    const skillsTexto = skillsDiretivaParaAnalise('analise') || undefined
+    const asked = { skillsTexto, ...body, lang }
+    const answer = await askCloud(uploadDocument, asked, request, AbortSignal.any([signal, quiet.signal]))
     for await (const text of linesOf(answer.body!)) {
       clearTimeout(waiting)
       waiting = setTimeout(() => quiet.abort(silent()), SILENCE)

@@ -21,10 +21,5 @@ declare module '../kernel/services' {
       onEnterChat(): void
       onLeaveChat(): void
     }
-    skills?: {
-      /** The answer style that was learnt or chosen, with its own blank line in front. */
-      getStyleDirectiveBlock(): string
-      styleRegisterRating(text: string, stars: number): void
-    }
   }
 }

@@ -1,0 +1,173 @@
+import { readFileSync } from 'node:fs'
+import type { BrowserContext, Page } from 'playwright-core'
+import { beforeAll, expect, test } from 'vitest'
+import { conversation, newThread, replyEnds, send } from './conversation'
+import { ana, bruno, logOut, newDevice, type Running, signIn, signUp, startVelmora, temporaryFolder } from './kit'
+import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
+
+let api: ScriptedApi
+let velmora: Running
+let home: BrowserContext
+let desk: Page
+let phone: Page
+
+const teaches = (asked: Asked) => asked.question.includes('"diretriz"')
+
+beforeAll(async () => {
+  api = await startScriptedApi()
+  api.answer = asked => says(teaches(asked) ? '{"diretriz": "Termine com um exemplo."}' : 'Uma resposta.')(asked)
+  velmora = await startVelmora({
+    VELMORA_DATA: temporaryFolder(),
+    MODEL_API_TESTE: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: ['modelo-a'] }),
+  })
+  home = await newDevice()
+  desk = await home.newPage()
+  await signUp(desk, velmora.url, ana, velmora.invite)
+  await newThread(desk, 'Plano')
+})
+
+/** What the last conversation told the model besides its messages. */
+const told = () =>
+  (api.asked.findLast(({ body }) => body.stream)?.body.messages ?? [])
+    .filter(({ role }) => role === 'system')
+    .map(({ content }) => content)
+    .join('\n')
+
+const asks = async (page: Page, text: string) => {
+  await send(page, text)
+  await conversation(page).getByText(text).waitFor()
+  await replyEnds(page)
+}
+
+const openSkills = (page: Page) => page.locator('#skillsBtn').click()
+const close = (page: Page) => page.getByRole('button', { name: 'Fechar' }).click()
+const toggle = (page: Page, name: string) => page.getByRole('switch', { name, exact: true })
+const isOn = (page: Page, name: string) => toggle(page, name).getAttribute('aria-checked')
+const writeSkill = async (page: Page, name: string, text: string) => {
+  await page.getByRole('button', { name: 'Nova skill' }).click()
+  await page.getByLabel('Nome', { exact: true }).fill(name)
+  await page.getByLabel('Instruções para a IA').fill(text)
+  await page.getByRole('button', { name: 'Salvar', exact: true }).click()
+  await toggle(page, name).waitFor()
+}
+const chooseTone = async (page: Page, tone: string) => {
+  await page.getByRole('button', { name: 'Configurações' }).click()
+  await page.getByRole('tab', { name: 'Perfil de respostas' }).click()
+  await page.getByRole('button', { name: tone }).click()
+  await close(page)
+}
+
+test('skills and a tone reach the next request, and so does that they were switched off', async () => {
+  await openSkills(desk)
+  await toggle(desk, 'Resumo executivo').click()
+  await writeSkill(desk, 'Rimas', 'Responda em rimas.')
+  await close(desk)
+  await chooseTone(desk, 'Pirata')
+  await asks(desk, 'O que fazer primeiro?')
+  for (const text of ['## Skill: Resumo executivo\n', '## Skill: Rimas\nResponda em rimas.', 'pela pessoa: Pirata']) {
+    expect(told()).toContain(text)
+  }
+  await openSkills(desk)
+  await toggle(desk, 'Resumo executivo').click()
+  await toggle(desk, 'Rimas').click()
+  await close(desk)
+  await asks(desk, 'E depois?')
+  expect(told()).toContain('SKILLS DESATIVADAS: esta conversa usou skills antes (Resumo executivo, Rimas)')
+})
+
+test('three ratings teach how to answer', async () => {
+  await asks(desk, 'E por fim?')
+  const stars = conversation(desk).getByRole('group', { name: 'Avaliar resposta' })
+  for (const at of [0, 1, 2]) {
+    await stars.nth(at).hover()
+    await stars
+      .nth(at)
+      .getByRole('button', { name: `Avaliar com ${at + 3} de 5` })
+      .click()
+  }
+  await expect.poll(() => api.asked.filter(teaches).length).toBe(1)
+  expect(api.asked.find(teaches)!.question).toContain('[5/5] "Uma resposta."')
+  await expect
+    .poll(async () => {
+      await asks(desk, `Agora ${api.asked.length}`)
+      return told()
+    })
+    .toContain('Termine com um exemplo.')
+})
+
+test('two devices keep what either changed, also without a connection', async () => {
+  phone = await (await newDevice()).newPage()
+  await signIn(phone, velmora.url, ana)
+  await newThread(phone, 'Do telefone')
+  await openSkills(phone)
+  await expect.poll(() => isOn(phone, 'Rimas')).toBe('false')
+
+  await home.setOffline(true)
+  await openSkills(desk)
+  await writeSkill(desk, 'Da mesa', 'Cite a mesa.')
+  await toggle(desk, 'Revisão jurídica').click()
+  await phone.getByRole('button', { name: 'Excluir: Rimas' }).click()
+  await phone.getByRole('button', { name: 'Excluir', exact: true }).click()
+  await writeSkill(phone, 'Do telefone', 'Cite o telefone.')
+  await toggle(phone, 'Foco em decisão').click()
+  await close(phone)
+  // What waits outlives the window.
+  await home.setOffline(false)
+  await desk.reload()
+  await desk.locator('#skillsBtn').waitFor()
+  await openSkills(desk)
+  await toggle(desk, 'Do telefone').waitFor()
+  await expect.poll(() => toggle(desk, 'Rimas').count()).toBe(0)
+
+  await phone.reload()
+  await phone.locator('#skillsBtn').waitFor()
+  for (const page of [desk, phone]) {
+    if (page === phone) await openSkills(page)
+    await toggle(page, 'Da mesa').waitFor()
+    for (const name of ['Da mesa', 'Do telefone', 'Revisão jurídica', 'Foco em decisão']) {
+      await expect.poll(() => isOn(page, name)).toBe('true')
+    }
+    await close(page)
+  }
+  await asks(phone, 'Quem é você?')
+  expect(told()).toContain('pela pessoa: Pirata')
+  expect(told()).toContain('Termine com um exemplo.')
+})
+
+test('skills go to another account as a file, and nothing else does', async () => {
+  await openSkills(desk)
+  const [file] = await Promise.all([
+    desk.waitForEvent('download'),
+    desk.getByRole('button', { name: 'Exportar' }).click(),
+  ])
+  const written = JSON.parse(readFileSync(await file.path(), 'utf8'))
+  expect(written.skills.map(({ nome }: { nome: string }) => nome)).toEqual([
+    'Revisão jurídica',
+    'Foco em decisão',
+    'Do telefone',
+    'Da mesa',
+  ])
+  expect(Object.keys(written.skills[0])).toEqual(['nome', 'descricao', 'contexto', 'instrucoes'])
+  await close(desk)
+  await logOut(desk)
+
+  await desk.reload()
+  await signUp(desk, velmora.url, bruno, velmora.invite)
+  await newThread(desk, 'De Bruno')
+  await openSkills(desk)
+  await desk.getByText('Nenhuma ainda. Crie a primeira').waitFor()
+  expect(await isOn(desk, 'Revisão jurídica')).toBe('false')
+  const picks = (text: string) =>
+    desk
+      .locator('.modal-buttons input[type=file]')
+      .setInputFiles({ name: 'skills.json', mimeType: 'application/json', buffer: Buffer.from(text) })
+  await picks('{"skills": [')
+  await desk.getByRole('dialog', { name: /^Arquivo inválido: / }).waitFor()
+  await desk.getByRole('button', { name: 'OK' }).click()
+  const hostile = { id: 'builtin_riscos', builtin: true, nome: '<img src=x onerror=alert(1)>', instrucoes: 'Oi' }
+  await picks(JSON.stringify({ ...written, skills: [written.skills[3], hostile, null, 7, { nome: 'Vazia' }] }))
+  await desk.getByText('2 skill(s) importada(s).').waitFor()
+  await toggle(desk, 'Da mesa').waitFor()
+  await toggle(desk, hostile.nome).waitFor()
+  expect(await desk.getByRole('switch').count()).toBe(11)
+})

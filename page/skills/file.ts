@@ -1,0 +1,36 @@
+import { offerFile } from '../chat/code-actions'
+import { tell } from '../kernel/dialog'
+import { t } from '../kernel/language'
+import { coopToast } from '../kernel/notice'
+import { addSkills, skillsTodas } from './store'
+
+/** Every skill goes with each request: nobody has megabytes of them. */
+const LARGEST = 1024 * 1024
+
+/** Saves the person's own skills, and the built-in ones that are on, as a file for another account. */
+export const skillsExportar = () => {
+  const skills = skillsTodas()
+    .filter(({ builtin, ativa }) => !builtin || ativa)
+    .map(({ nome, descricao, contexto, instrucoes }) => ({ nome, descricao, contexto, instrucoes }))
+  if (!skills.length) return tell(t('Nada para exportar: ative ao menos uma skill.'))
+  const file = { tipo: 'velmora-skills', versao: 1, exportadoEm: new Date().toISOString(), skills }
+  offerFile('velmora-skills.json', 'application/json', JSON.stringify(file, null, 2))
+}
+
+/** The skills that a file has. Fails when it is no such file. */
+export const skillsIn = (text: string): unknown[] => {
+  const parsed = JSON.parse(text)
+  const skills = Array.isArray(parsed) ? parsed : (parsed.skills ?? [])
+  if (!Array.isArray(skills)) throw new Error(t('"skills" não é uma lista.'))
+  return skills
+}
+
+export const importSkills = async (file: File) => {
+  try {
+    if (file.size > LARGEST) throw new Error(t('o limite é 1 MB.'))
+    const added = addSkills(skillsIn(await file.text())).length
+    coopToast(added ? t('{n} skill(s) importada(s).', { n: added }) : t('Nenhuma skill válida no arquivo.'))
+  } catch (error) {
+    await tell(t('Arquivo inválido: ') + (error as Error).message)
+  }
+}

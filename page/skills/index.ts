@@ -1,0 +1,55 @@
+import { threadActions, threadHeader } from '../chat/header'
+import { briefings } from '../chat/history'
+import { isMobileLayout } from '../kernel/frame'
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { html, nothing } from '../kernel/markup'
+import { services } from '../kernel/services'
+import { activeThread } from '../threads/thread'
+import { skillsAbrirModal } from './manager'
+import { skillsTextoParaPrompt } from './prompt'
+import { skillsTodas } from './store'
+import { getStyleDirectiveBlock, styleRegisterRating } from './style'
+import './style-tab'
+
+const skills = { getStyleDirectiveBlock, styleRegisterRating }
+
+declare module '../kernel/services' {
+  interface Services {
+    /** How the person wants to be answered: by their instructions, and in their style. */
+    skills?: typeof skills
+  }
+}
+services.skills = skills
+
+briefings.add({
+  name: 'skills',
+  order: 10,
+  text: thread => skillsTextoParaPrompt('analise', thread),
+})
+
+const skillsBtn = () => {
+  if (!activeThread() || isMobileLayout()) return nothing
+  const n = skillsTodas().filter(({ ativa }) => ativa).length
+  const label = n
+    ? t('Skills: {n} ativa(s) — clique para gerenciar', { n })
+    : t('Skills: instruções permanentes para a IA (nenhuma ativa)')
+  return html`<button
+    class="icon skills-btn ${n ? 'on' : ''}"
+    id="skillsBtn"
+    data-tour="skills"
+    title=${label}
+    aria-label=${label}
+    @click=${skillsAbrirModal}
+  >${icon('lightbulb')}${n ? html`<span class="count">${n}</span>` : nothing}</button>`
+}
+
+threadHeader.add({ name: 'skills', order: 70, view: skillsBtn })
+threadActions.add({
+  name: 'skills',
+  order: 15,
+  icon: 'lightbulb',
+  label: 'Skills',
+  act: skillsAbrirModal,
+  when: isMobileLayout,
+})

@@ -1,0 +1,212 @@
+import './manager.css'
+import { openDialog, tell } from '../kernel/dialog'
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { html, nothing, redraw } from '../kernel/markup'
+import { coopToast } from '../kernel/notice'
+import { state } from '../kernel/state'
+import { openThreadContextModal } from '../naming/directive'
+import { activeThread } from '../threads/thread'
+import type { Skill } from './catalogue'
+import { importSkills, skillsExportar } from './file'
+import {
+  addSkills,
+  changeSkill,
+  type SkillText,
+  saveExtra,
+  skillById,
+  skillsAlternar,
+  skillsExcluir,
+  skillsTodas,
+} from './store'
+
+/** What the dialog shows: all skills, one that is written, or what the person adds to a built-in one. */
+type Pane = 'list' | { edits: Skill | null } | { extends: string }
+let pane: Pane = 'list'
+let leave = () => {}
+
+const show = (next: Pane) => {
+  pane = next
+  redraw(() => document.querySelector<HTMLElement>('.modal.skills [data-first]')?.focus())
+}
+
+const labelOf = (contexto: Skill['contexto']) =>
+  contexto === 'estrutura'
+    ? t('Modo Estrutura')
+    : contexto === 'analise'
+      ? t('Análise e chat')
+      : t('Estrutura + análise')
+
+const skillsAbrirEditor = (id: string | null) => {
+  const skill = state._skillsLista.find(one => one.id === id) ?? null
+  // Another device may have deleted it.
+  if (id && !skill) {
+    return coopToast(t('Skill nativa não é editável — só ligar/desligar. Crie uma skill própria para personalizar.'))
+  }
+  show({ edits: skill })
+}
+
+const row = ({ id, nome, descricao, contexto, builtin, ativa }: ReturnType<typeof skillsTodas>[number]) => {
+  const name = builtin ? t(nome) : nome
+  const button = (label: string, drawing: string, act: () => unknown) =>
+    html`<button class="icon" title=${label} aria-label="${label}: ${name}" @click=${act}>${icon(drawing)}</button>`
+  return html`<li class=${ativa ? 'on' : ''} data-id=${id}>
+    <button
+      class="switch"
+      role="switch"
+      aria-checked=${ativa}
+      aria-label=${name}
+      title=${ativa ? t('Clique para desativar') : t('Clique para ativar')}
+      @click=${() => skillsAlternar(id, !ativa)}
+    ></button>
+    <div class="grow">
+      <strong>${name}</strong> <small class="faint">${labelOf(contexto)}</small>
+      ${state._skillsExtras[id] ? html`<span class="chip accent">+info</span>` : nothing}
+      <p class="muted">${builtin ? t(descricao) : descricao}</p>
+    </div>
+    ${
+      builtin
+        ? button(t('Incrementar com infos suas'), 'plus', () => show({ extends: id }))
+        : html`${button(t('Editar'), 'pen', () => skillsAbrirEditor(id))}
+          ${button(t('Excluir'), 'trash-2', () => skillsExcluir(id))}`
+    }
+  </li>`
+}
+
+const list = () => {
+  const all = skillsTodas()
+  const own = all.filter(({ builtin }) => !builtin)
+  const thread = activeThread()
+  return html`
+    <p class="muted">
+      Skills são instruções permanentes que entram no prompt da IA quando ativas. São texto puro, sem código: dizem como a IA deve trabalhar para você.
+    </p>
+    ${
+      thread
+        ? html`<button
+            class="btn small"
+            @click=${() => {
+              leave()
+              openThreadContextModal(thread)
+            }}
+          >${icon('notebook-pen')}<span>Instrução desta thread</span></button>`
+        : nothing
+    }
+    <h3>Skills nativas</h3>
+    <ul>${all.filter(({ builtin }) => builtin).map(row)}</ul>
+    <h3>Minhas skills</h3>
+    ${
+      own.length
+        ? html`<ul>${own.map(row)}</ul>`
+        : html`<p class="faint">Nenhuma ainda. Crie a primeira — é só texto, sem código.</p>`
+    }`
+}
+
+const save = async (event: Event, skill: Skill | null) => {
+  event.preventDefault()
+  const fields = Object.fromEntries(new FormData(event.currentTarget as HTMLFormElement)) as unknown as SkillText
+  const text = {
+    nome: fields.nome.trim(),
+    descricao: fields.descricao.trim(),
+    contexto: fields.contexto,
+    instrucoes: fields.instrucoes.trim(),
+  }
+  if (!text.nome || !text.instrucoes) return tell(t('Preencha pelo menos o nome e as instruções.'))
+  if (skill) changeSkill(skill, text)
+  else addSkills([text])
+  show('list')
+  coopToast(t('Skill "{nome}" salva.', { nome: text.nome }))
+}
+
+const editor = (skill: Skill | null) => html`<form id="skillsEditor" @submit=${(event: Event) => save(event, skill)}>
+  <label><span>Nome</span>
+    <input class="field" name="nome" data-first autocomplete="off" placeholder="Ex.: Tom executivo" .defaultValue=${skill?.nome ?? ''} />
+  </label>
+  <label><span>Descrição curta (aparece na lista)</span>
+    <input
+      class="field"
+      name="descricao"
+      autocomplete="off"
+      placeholder="Ex.: Respostas sempre abrem com a conclusão."
+      .defaultValue=${skill?.descricao ?? ''}
+    />
+  </label>
+  <label><span>Onde se aplica</span>
+    <select class="field" name="contexto">
+      <option value="ambos">Estrutura + análise (tudo)</option>
+      <option value="estrutura" ?selected=${skill?.contexto === 'estrutura'}>Só Modo Estrutura (montagem do plano)</option>
+      <option value="analise" ?selected=${skill?.contexto === 'analise'}>Só análise e chat (respostas, execuções e análise de documentos)</option>
+    </select>
+  </label>
+  <label><span>Instruções para a IA</span>
+    <textarea
+      class="field"
+      name="instrucoes"
+      rows="7"
+      placeholder="Escreva como se estivesse instruindo a IA diretamente. Ex.: Em respostas longas, abra sempre com um resumo de 3 linhas antes de desenvolver."
+      .defaultValue=${skill?.instrucoes ?? ''}
+    ></textarea>
+  </label>
+</form>`
+
+const extraEditor = (id: string) => html`<form
+  id="skillsEditor"
+  @submit=${(event: Event) => {
+    event.preventDefault()
+    saveExtra(id, String(new FormData(event.currentTarget as HTMLFormElement).get('extra')))
+    show('list')
+  }}
+>
+  <label><span>Texto seu que complementa esta skill nativa — entra no prompt junto com as instruções dela. Deixe vazio para remover.</span>
+    <textarea
+      class="field"
+      name="extra"
+      rows="5"
+      data-first
+      placeholder="Ex.: com viés em leis do Canadá"
+      .defaultValue=${state._skillsExtras[id] ?? ''}
+    ></textarea>
+  </label>
+</form>`
+
+const listButtons = () => html`
+  <label class="btn quiet">
+    ${icon('upload')}<span>Importar (.json)</span>
+    <input
+      type="file"
+      accept=".json,application/json"
+      @change=${(event: Event) => {
+        const field = event.currentTarget as HTMLInputElement
+        const [file] = field.files ?? []
+        // The same file can be chosen again.
+        field.value = ''
+        if (file) void importSkills(file)
+      }}
+    />
+  </label>
+  <button class="btn quiet" @click=${skillsExportar}>${icon('download')}<span>Exportar</span></button>
+  <span class="grow"></span>
+  <button class="btn go" @click=${() => skillsAbrirEditor(null)}>${icon('plus')}<span>Nova skill</span></button>`
+
+const editorButtons = () => html`
+  <button class="btn" @click=${() => show('list')}>Voltar</button>
+  <button class="btn go" form="skillsEditor">Salvar</button>`
+
+const titleOf = (shown: Pane) => {
+  if (shown === 'list') return t('Skills')
+  if ('edits' in shown) return shown.edits ? t('Editar skill') : t('Nova skill')
+  return `${t(skillById(shown.extends)?.nome ?? shown.extends)} — ${t('acréscimo seu')}`
+}
+
+/** All skills: to switch on and off, to write, and to pass on as a file. */
+export const skillsAbrirModal = () => {
+  pane = 'list'
+  leave = openDialog({
+    get title() {
+      return titleOf(pane)
+    },
+    look: 'skills',
+    body: () => (pane === 'list' ? list() : 'edits' in pane ? editor(pane.edits) : extraEditor(pane.extends)),
+    footer: () => (pane === 'list' ? listButtons() : editorButtons()),
+  })
+}

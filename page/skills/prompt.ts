@@ -1,0 +1,66 @@
+import { saidIn } from '../chat/transcript'
+import { t } from '../kernel/language'
+import { coopToast } from '../kernel/notice'
+import { state } from '../kernel/state'
+import type { Thread } from '../threads/thread'
+import { skillsAtivasPara } from './store'
+
+type Context = Parameters<typeof skillsAtivasPara>[0]
+
+export const skillsAtivasNomes = (contexto: Context) => skillsAtivasPara(contexto).map(({ nome }) => nome)
+
+const instructions = (contexto: Context) =>
+  skillsAtivasPara(contexto).flatMap(({ id, nome, instrucoes }) => {
+    const extra = state._skillsExtras[id]
+    return [
+      '',
+      `## Skill: ${nome}`,
+      instrucoes,
+      ...(extra ? [`ACRÉSCIMO DA PESSOA (vale junto com esta skill): ${extra}`] : []),
+    ]
+  })
+
+const EVOLUTION = [
+  '',
+  'EVOLUÇÃO — a primeira análise com estas skills já foi entregue acima:',
+  '1. Responda com naturalidade, sem repetir a análise completa nem reaplicar cada critério do zero.',
+  '2. Se o pedido tiver relação com a primeira análise, abra com uma ou duas linhas sobre o que mudou ou evoluiu desde então: novidade, confirmação ou divergência.',
+  '3. Só refaça a análise completa quando a pessoa pedir isso com todas as letras, como em "refaça a análise" ou "analise tudo de novo".',
+]
+
+const switchedOff = ({ skillsUsadasNomes }: Thread) =>
+  `SKILLS DESATIVADAS: esta conversa usou skills antes (${skillsUsadasNomes?.join(', ') || 'skills'}), e a pessoa as desligou.
+Não siga mais as instruções delas, nem a persona, o estilo ou o formato que pediam: respostas anteriores os seguiram, mas a partir de agora volte ao comportamento padrão do Velmora.`
+
+/**
+ * What a request tells the model of the person's skills; undefined when there is nothing to say. The thread remembers that it
+ * was told, so that later answers build on the first one, and notice when skills were switched off.
+ */
+export const skillsTextoParaPrompt = (contexto: Context, thread?: Thread | null): string | undefined => {
+  const names = skillsAtivasNomes(contexto)
+  if (!names.length) return thread?.skillsJaUsadas ? switchedOff(thread) : undefined
+  // A request that came to nothing has delivered no first analysis.
+  const isFirst = !thread?.skillsJaUsadas || !saidIn(thread).some(({ role, greeting }) => role === 'ai' && !greeting)
+  if (thread) {
+    thread.skillsJaUsadas = true
+    thread.skillsUsadasNomes = names
+    if (isFirst) {
+      const text = t('Skills: este envio faz a análise inicial — os próximos evoluem a partir dela, sem repetir tudo.')
+      setTimeout(coopToast, 600, text)
+    }
+  }
+  return [
+    'SKILLS ATIVAS — instruções permanentes da pessoa que pediu. Aplique-as além das demais regras:',
+    ...instructions(contexto),
+    ...(isFirst ? [] : EVOLUTION),
+  ].join('\n')
+}
+
+/** The same for the analysis of a document, which is a first one each time. */
+export const skillsDiretivaParaAnalise = (contexto: Context): string =>
+  skillsAtivasPara(contexto).length
+    ? [
+        'SKILLS ATIVAS — instruções permanentes da pessoa que pediu. Aplique-as também nesta análise de documento:',
+        ...instructions(contexto),
+      ].join('\n')
+    : ''

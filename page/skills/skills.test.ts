@@ -1,0 +1,57 @@
+import { beforeEach, expect, test } from 'vitest'
+import { state } from '../kernel/state'
+import { newMessage } from '../threads/message'
+import { type Thread, wholeThread } from '../threads/thread'
+import { SKILLS_BUILTIN, type Skill } from './catalogue'
+import { skillsIn } from './file'
+import { skillsDiretivaParaAnalise, skillsTextoParaPrompt } from './prompt'
+import { skillsNormalizar, skillsTodas } from './store'
+
+const skill = (nome: string, fields: Partial<Skill> = {}) =>
+  skillsNormalizar({ id: `sk_${nome}`, nome, instrucoes: `Siga ${nome}.`, ...fields })!
+
+const said = (...roles: string[]) => wholeThread({ messages: roles.map(role => newMessage({ role, content: role })) })
+
+beforeEach(() => {
+  Object.assign(state, { _skillsLista: [], _skillsPrefs: {}, _skillsExtras: {} })
+})
+
+test('built-in skills begin off, and those of the person on', () => {
+  state._skillsLista = [skill('a'), skill('b')]
+  state._skillsPrefs = { sk_b: false, builtin_decisao: true }
+  expect(skillsTodas().flatMap(({ id, ativa }) => (ativa ? id : []))).toEqual(['builtin_decisao', 'sk_a'])
+  expect(SKILLS_BUILTIN).toHaveLength(9)
+})
+
+test.each<[string, Partial<Skill>, boolean, boolean]>([
+  ['for plans', { contexto: 'estrutura' }, true, false],
+  ['for answers', { contexto: 'analise' }, false, true],
+  ['for whatever a newer build knows', { contexto: 'outro' as 'ambos' }, true, true],
+  ['without instructions', { instrucoes: ' ' }, false, false],
+])('a skill %s reaches only those', (_, fields, plans, answers) => {
+  state._skillsLista = [skill('a', fields)]
+  expect([!!skillsTextoParaPrompt('estrutura'), !!skillsTextoParaPrompt('analise')]).toEqual([plans, answers])
+})
+
+test('a thread hears of skills anew only once something was answered with them, and when they are switched off', () => {
+  state._skillsPrefs = { builtin_juridico: true }
+  state._skillsExtras = { builtin_juridico: 'com viés em leis do Canadá' }
+  const thread: Thread = said('user')
+  const first = skillsTextoParaPrompt('analise', thread)
+  expect(first).toContain('## Skill: Revisão jurídica\nObserve')
+  expect(first).toContain('ACRÉSCIMO DA PESSOA (vale junto com esta skill): com viés em leis do Canadá')
+  expect(skillsTextoParaPrompt('analise', thread)).toBe(first)
+  thread.messages.push(newMessage({ role: 'ai', content: 'Análise' }))
+  expect(skillsTextoParaPrompt('analise', thread)).toContain('EVOLUÇÃO')
+  expect(skillsDiretivaParaAnalise('analise')).not.toContain('EVOLUÇÃO')
+
+  state._skillsPrefs = {}
+  expect(skillsTextoParaPrompt('analise', thread)).toMatch(/^SKILLS DESATIVADAS.*\(Revisão jurídica\)/)
+  expect(skillsTextoParaPrompt('analise', said('user'))).toBeUndefined()
+})
+
+test('a skills file is a list or holds one', () => {
+  expect(skillsIn('[{"nome":"a"}]')).toEqual(skillsIn('{"tipo":"x","skills":[{"nome":"a"}]}'))
+  expect(skillsIn('{}')).toEqual([])
+  for (const text of ['{', 'null', '{"skills":"a"}', '']) expect(() => skillsIn(text)).toThrow()
+})

@@ -1,0 +1,152 @@
+import { now } from '../kernel/clock'
+import { sure } from '../kernel/dialog'
+import { t } from '../kernel/language'
+import { coopToast } from '../kernel/notice'
+import { state } from '../kernel/state'
+import { accountValue } from './account-value'
+import { SKILLS_BUILTIN, type Skill, type SkillContext } from './catalogue'
+
+declare module '../kernel/state' {
+  interface State {
+    /** The person's own skills, in their order. */
+    _skillsLista: Skill[]
+    /** Which skills were switched on or off. Without an entry, a built-in one is off, and one of the person's own is on. */
+    _skillsPrefs: Record<string, boolean>
+    /** What the person added to built-in skills. */
+    _skillsExtras: Record<string, string>
+  }
+}
+
+const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
+const timeOf = (value: unknown) => (typeof value === 'number' && value > 0 ? value : 0)
+
+/** Makes a whole record of whatever it is given; null of what is none. */
+export const skillsNormalizar = (value: unknown): Skill | null => {
+  if (!value || typeof value !== 'object') return null
+  const { id, nome, descricao, contexto, instrucoes, builtin, criadoEm, atualizadoEm } = value as Partial<Skill>
+  return {
+    id: textOf(id),
+    nome: textOf(nome),
+    descricao: textOf(descricao),
+    contexto: contexto === 'estrutura' || contexto === 'analise' ? contexto : 'ambos',
+    instrucoes: textOf(instrucoes),
+    builtin: !!builtin,
+    criadoEm: timeOf(criadoEm),
+    atualizadoEm: timeOf(atualizadoEm),
+  }
+}
+
+/** The live database takes no other names. */
+const isName = (id: string) => /^[^.#$/[\]]+$/.test(id)
+
+/** What stands under names, as far as it is of this type. */
+const entriesOf = <T>(value: unknown, type: 'boolean' | 'string') =>
+  Object.fromEntries(Object.entries(value ?? {}).filter(([id, one]) => isName(id) && typeof one === type)) as Record<
+    string,
+    T
+  >
+
+const changeList = accountValue<'_skillsLista', { saved: Skill[] } | { removed: string; at: number }>('_skillsLista', {
+  path: 'skills',
+  key: 'vx_skills',
+  // The database gives a list with gaps back as a map.
+  read: stored =>
+    Object.values(stored ?? {}).flatMap(one => {
+      const skill = skillsNormalizar(one)
+      return skill && isName(skill.id) && !skill.builtin ? skill : []
+    }),
+  apply(list, change) {
+    if ('removed' in change) return list.filter(one => one.id !== change.removed || one.atualizadoEm > change.at)
+    const next = [...list]
+    for (const skill of change.saved) {
+      const at = next.findIndex(({ id }) => id === skill.id)
+      if (at < 0) next.push(skill)
+      // Of two edits the later one stands, in whatever order they come.
+      else if (next[at].atualizadoEm <= skill.atualizadoEm) next[at] = skill
+    }
+    return next
+  },
+})
+
+/** Null takes an entry away. */
+const changeEntry = <T>(entries: Record<string, T>, { id, value }: { id: string; value: T | null }) => {
+  const { [id]: _, ...others } = entries
+  return value === null ? others : { ...others, [id]: value }
+}
+
+const changeSwitch = accountValue<'_skillsPrefs', { id: string; value: boolean | null }>('_skillsPrefs', {
+  path: 'skillPrefs/builtinAtivas',
+  key: 'vx_skills_builtin_ativas',
+  read: stored => entriesOf(stored, 'boolean'),
+  apply: changeEntry,
+})
+
+const changeExtra = accountValue<'_skillsExtras', { id: string; value: string | null }>('_skillsExtras', {
+  path: 'skillPrefs/builtinExtras',
+  key: 'vx_skills_builtin_extras',
+  read: stored => entriesOf(stored, 'string'),
+  apply: changeEntry,
+})
+
+/** Every skill with whether it is on: the built-in ones, then the person's own. */
+export const skillsTodas = () =>
+  [...SKILLS_BUILTIN, ...state._skillsLista].map(skill => ({
+    ...skill,
+    ativa: state._skillsPrefs[skill.id] ?? !skill.builtin,
+  }))
+
+export const skillById = (id: string) => skillsTodas().find(skill => skill.id === id)
+
+/** The skills that a request of this context follows. */
+export const skillsAtivasPara = (contexto: Exclude<SkillContext, 'ambos'>) =>
+  skillsTodas().filter(skill => skill.ativa && skill.instrucoes && [contexto, 'ambos'].includes(skill.contexto))
+
+/** What the person writes of a skill. */
+export type SkillText = Pick<Skill, 'nome' | 'descricao' | 'contexto' | 'instrucoes'>
+
+const letters = () => Math.random().toString(36).slice(2, 7).padEnd(5, '0')
+
+/** Adds skills, which are on from then on. Those without a name or instructions are left out. Answers the new ones. */
+export const addSkills = (texts: unknown[]): Skill[] => {
+  const time = now()
+  const saved = texts.flatMap(text => {
+    const skill = skillsNormalizar(text)
+    if (!skill?.nome || !skill.instrucoes) return []
+    const id = `sk_${time.toString(36)}_${letters()}`
+    return { ...skill, id, builtin: false, criadoEm: time, atualizadoEm: time }
+  })
+  if (saved.length) changeList({ saved })
+  return saved
+}
+
+/** Makes a skill that somebody else wrote for the person; null without a name or instructions. */
+export const skillsCriarProgramatica = (
+  nome: string,
+  descricao: string,
+  contexto: string,
+  instrucoes: string,
+): Skill | null => {
+  const [skill] = addSkills([{ nome, descricao, contexto, instrucoes }])
+  if (skill) changeSwitch({ id: skill.id, value: true })
+  return skill ?? null
+}
+
+export const changeSkill = (skill: Skill, text: SkillText) =>
+  changeList({ saved: [{ ...skill, ...text, atualizadoEm: Math.max(now(), skill.atualizadoEm + 1) }] })
+
+export const saveExtra = (id: string, text: string) => changeExtra({ id, value: text.trim() || null })
+
+export const skillsAlternar = (id: string, on: boolean) => {
+  const skill = skillById(id)
+  if (!skill) return
+  changeSwitch({ id, value: on || (skill.builtin ? null : false) })
+  const nome = skill.builtin ? t(skill.nome) : skill.nome
+  coopToast(on ? t('Skill "{nome}" ativada.', { nome }) : t('Skill "{nome}" desativada.', { nome }))
+}
+
+export const skillsExcluir = async (id: string) => {
+  const skill = state._skillsLista.find(one => one.id === id)
+  if (!skill || !(await sure(t('Excluir a skill "{nome}"?', { nome: skill.nome }), t('Excluir'), true))) return
+  changeList({ removed: id, at: now() })
+  changeSwitch({ id, value: null })
+}

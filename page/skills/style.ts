@@ -1,0 +1,148 @@
+import { callLocalLLM } from '../chat/client'
+import { fixRequest } from '../chat/request'
+import { now } from '../kernel/clock'
+import { state } from '../kernel/state'
+import { getThreadKind, type Thread } from '../threads/thread'
+import { accountValue } from './account-value'
+import { STYLE_PRESETS } from './tones'
+
+/** A rated reply: its stars, its beginning, and when it was rated, in ms. */
+interface Sample {
+  r: number
+  t: string
+  ts: number
+}
+
+/** How the model speaks to one person: as they chose, and as their stars have taught. */
+export interface StyleProfile {
+  /** The last ones, the oldest first. */
+  samples: Sample[]
+  /** What was learnt, in words for the model. */
+  directive: string
+  /** All ratings since the profile began. */
+  count: number
+  /** Those since something was last learnt. */
+  sinceRegen: number
+  /** Id of the chosen way of speaking; empty for the usual one. */
+  tone: string
+}
+
+declare module '../kernel/state' {
+  interface State {
+    styleProfile: StyleProfile
+  }
+}
+
+const STYLE_MAX_SAMPLES = 40
+const STYLE_REGEN_EVERY = 3
+export const STYLE_MIN_SAMPLES = 3
+
+type Change = { rated: Sample } | { learnt: string } | { tone: string } | { forgotten: true }
+
+const numberOf = (value: unknown) => Math.max(0, Number(value) || 0)
+const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
+
+const read = (stored: unknown): StyleProfile => {
+  const { samples, directive, count, sinceRegen, tone } = (stored ?? {}) as Partial<StyleProfile>
+  return {
+    samples: Array.isArray(samples) ? samples.filter(one => one && typeof one.t === 'string') : [],
+    directive: textOf(directive),
+    count: numberOf(count),
+    sinceRegen: numberOf(sinceRegen),
+    tone: textOf(tone),
+  }
+}
+
+const change = accountValue<'styleProfile', Change>('styleProfile', {
+  path: 'styleProfile',
+  key: 'velmora-style-profile',
+  read,
+  apply(profile, change) {
+    if ('tone' in change) return { ...profile, tone: change.tone }
+    if ('learnt' in change) return { ...profile, directive: change.learnt, sinceRegen: 0 }
+    if ('forgotten' in change) return { ...read(null), tone: profile.tone }
+    const { samples, count, sinceRegen } = profile
+    if (samples.some(({ ts }) => ts === change.rated.ts)) return profile
+    return {
+      ...profile,
+      samples: [...samples, change.rated].slice(-STYLE_MAX_SAMPLES),
+      count: count + 1,
+      sinceRegen: sinceRegen + 1,
+    }
+  },
+})
+
+export const setStyleTone = (id: string) => {
+  if (STYLE_PRESETS.some(tone => tone.id === id)) change({ tone: id })
+}
+
+/** Takes away everything that was learnt. The chosen way of speaking stays. */
+export const forgetStyle = () => change({ forgotten: true })
+
+const group = (title: string, samples: Sample[]) =>
+  samples.length ? `=== ${title} ===\n${samples.map(({ r, t }) => `[${r}/5] "${t.slice(0, 300)}"`).join('\n')}\n` : ''
+
+/** What the model is asked to learn from; null while the ratings say nothing. */
+export const learningPrompt = (samples: Sample[]): string | null => {
+  const good = samples.filter(({ r }) => r >= 4).slice(-8)
+  const bad = samples.filter(({ r }) => r <= 2).slice(-8)
+  const fair = samples.filter(({ r }) => r === 3).slice(-4)
+  if (!good.length && !bad.length) return null
+  return [
+    'Uma pessoa avaliou com estrelas as respostas de um assistente de IA (1 = péssima, 5 = excelente). Analise os padrões do que ela gosta e do que rejeita: tom, tamanho, formato, uso de listas, emojis, exemplos e nível técnico.\n',
+    group('Respostas BEM avaliadas (4-5 estrelas)', good),
+    group('Respostas MAL avaliadas (1-2 estrelas)', bad),
+    group('Respostas medianas (3 estrelas)', fair),
+    'Responda SOMENTE com JSON válido, nesta forma:\n{"diretriz": "instruções no imperativo sobre como responder para agradar esta pessoa, em no máximo 90 palavras, sem mencionar estrelas nem avaliações"}',
+  ]
+    .filter(Boolean)
+    .join('\n')
+}
+
+/** The directive in a model's answer; empty when there is none. */
+export const directiveIn = (answer: string): string => {
+  try {
+    const { diretriz } = JSON.parse(answer.slice(answer.indexOf('{'), answer.lastIndexOf('}') + 1))
+    return textOf(diretriz).trim().slice(0, 900)
+  } catch {
+    return ''
+  }
+}
+
+const styleRegenerateDirective = async () => {
+  const { currentUser: user } = state
+  const prompt = learningPrompt(state.styleProfile.samples)
+  if (!prompt) return
+  // It is about all threads, so none gives its own instruction to it.
+  const answer = await callLocalLLM([{ role: 'user', content: prompt }], fixRequest(null))
+  const learnt = directiveIn(answer)
+  if (learnt && state.currentUser === user) change({ learnt })
+}
+
+/** Learns from the stars that somebody gave to a reply. What is said in a Vault thread teaches nothing. */
+export const styleRegisterRating = (rating: number, aiText: string, thread: Thread) => {
+  const t = aiText
+    .replace(/<[^>]*>/g, ' ')
+    .replace(/\s+/g, ' ')
+    .trim()
+    .slice(0, 600)
+  if (!(rating >= 1 && rating <= 5) || !t || getThreadKind(thread) === 'cofre') return
+  change({ rated: { r: Math.round(rating), t, ts: now() } })
+  const { samples, sinceRegen } = state.styleProfile
+  if (sinceRegen < STYLE_REGEN_EVERY || samples.length < STYLE_MIN_SAMPLES) return
+  // The next rating tries again.
+  styleRegenerateDirective().catch(error => console.warn('[Velmora] Estilo não aprendido:', error))
+}
+
+/** What every request says of the way to speak, with its own blank line in front; empty when nothing is known. */
+export const getStyleDirectiveBlock = (): string => {
+  const { tone, directive } = state.styleProfile
+  const chosen = STYLE_PRESETS.find(({ id }) => id === tone)
+  const parts = [
+    chosen?.prompt && `=== Estilo de fala escolhido pela pessoa: ${chosen.label} ===\n${chosen.prompt}`,
+    directive.trim() &&
+      `=== Preferências de estilo desta pessoa (aprendidas com o uso) ===\n${directive.trim()}\n(Se algo conflitar com o estilo escolhido acima, o estilo escolhido vence.)`,
+  ].filter(Boolean)
+  if (!parts.length) return ''
+  return `\n\n${parts.join('\n\n')}\n(Aplique naturalmente, sem comentar que está seguindo preferências.)`
+}
