@@ -4,9 +4,10 @@ import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
+import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { checkLocalServerOnline, needsKind, setThreadKind } from '../threads/kind'
-import { activeThread, getThreadKind, type ThreadKind } from '../threads/thread'
+import { activeThread, getThreadKind, type Thread, type ThreadKind } from '../threads/thread'
 import { promptField } from './prompt'
 
 export const toggleThreadKind = async () => {
@@ -102,6 +103,12 @@ export const exigirEscolhaDeTipo = () => {
     chooser.classList.add('tkc-pedindo')
   }
   coopToast(t('Escolha primeiro: Sincronizada (nuvem) ou Modo Cofre (só neste aparelho).'))
+}
+
+/** Whether anything of a thread may go to a model now. If not, the person learns why. */
+export const mayAsk = (thread: Thread) => {
+  if (needsKind(thread)) exigirEscolhaDeTipo()
+  return !needsKind(thread) && !services.coop?.coopGuestBloqueiaPrompt()
 }
 
 /** The kind of the open thread; a click changes it. */

@@ -3,7 +3,7 @@ import { type ChatMessage, hasFailed } from '../threads/message'
 import type { Thread } from '../threads/thread'
 
 /** The words of a message. A card's are those that the model reads in its place. */
-const wordsOf = ({ promptText, isHtml, content = '' }: ChatMessage) =>
+export const wordsOf = ({ promptText, isHtml, content = '' }: ChatMessage) =>
   (!isHtml && content) || (promptText ?? plainText(content))
 
 /** What people and models said to each other, as far as it still counts. */

@@ -1,5 +1,5 @@
 import { shortened } from '../../common/extract/document'
-import { exigirEscolhaDeTipo } from '../chat/kind-chooser'
+import { mayAsk } from '../chat/kind-chooser'
 import { failed, write } from '../chat/reply'
 import { showStatus } from '../chat/status'
 import { type Turn, takeTurn, tellTaken } from '../chat/turn'
@@ -8,9 +8,7 @@ import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
-import { services } from '../kernel/services'
 import { state } from '../kernel/state'
-import { needsKind } from '../threads/kind'
 import { addLog } from '../threads/log'
 import { type ChatMessage, newMessage } from '../threads/message'
 import { saveThread } from '../threads/store'
@@ -99,11 +97,9 @@ const logAction = (thread: Thread, action: 'analisar' | 'copiar', names: string[
 
 /** Has the model read files of a thread, one after another, and tell in the thread what is in them. */
 export const analyseFiles = async (thread: Thread, ids: string[]) => {
-  if (services.coop?.coopGuestBloqueiaPrompt()) return
   // What can't begin now is offered in the list.
   for (const fid of ids) changeFile(thread, fid, { analysisStatus: 'stored' })
-  // Nothing leaves a thread before the person has said what kind it is.
-  if (needsKind(thread)) return exigirEscolhaDeTipo()
+  if (!mayAsk(thread)) return
   if (state.answering) return tellTaken()
   await takeTurn(thread, async turn => {
     let last: ChatMessage | null = null

@@ -1,5 +1,5 @@
 import { callLocalLLM } from '../chat/client'
-import { exigirEscolhaDeTipo } from '../chat/kind-chooser'
+import { mayAsk } from '../chat/kind-chooser'
 import { saidIn, transcript } from '../chat/transcript'
 import { takeTurn, tellTaken } from '../chat/turn'
 import { writeWhole } from '../chat/whole'
@@ -8,7 +8,6 @@ import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
-import { needsKind } from '../threads/kind'
 import { addLog } from '../threads/log'
 import { newMessage } from '../threads/message'
 import { saveThread } from '../threads/store'
@@ -30,8 +29,7 @@ const isOpen = (thread: Thread) => {
     tellTaken()
     return false
   }
-  if (needsKind(thread)) exigirEscolhaDeTipo()
-  return !needsKind(thread) && !services.coop?.coopGuestBloqueiaPrompt()
+  return mayAsk(thread)
 }
 
 interface Knowledge {

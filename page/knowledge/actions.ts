@@ -1,13 +1,12 @@
 import { clearKnowledge, type KnowledgeDocument, removeDocument } from '../../common/knowledge'
 import { ask } from '../account/ask'
-import { exigirEscolhaDeTipo } from '../chat/kind-chooser'
+import { mayAsk } from '../chat/kind-chooser'
 import { addFiles, untilRead } from '../documents/adding'
 import { analyseFiles } from '../documents/analysis'
 import { changeFile, fileOf } from '../documents/files'
 import { storedFile } from '../documents/reading'
 import { sure, tell } from '../kernel/dialog'
 import { t } from '../kernel/language'
-import { needsKind } from '../threads/kind'
 import type { Thread } from '../threads/thread'
 import { analyse, type Place } from './analysis'
 import { type Base, loadBase, ownBase, staysHere } from './bases'
@@ -16,15 +15,15 @@ import { askKnowledgeDest } from './destination'
 import { knowledgeDelete } from './device-graph'
 import { pageName, refusalOf } from './files'
 
-/** Nothing leaves a thread before the person has said what kind it is. */
-const mayLearn = (thread: Thread) => {
-  if (needsKind(thread)) exigirEscolhaDeTipo()
-  return !needsKind(thread)
+/** Asks where the knowledge of these files should go. A thread whose knowledge stays on this device has one place for it. */
+const askPlace = async (thread: Thread, files: File[]): Promise<Place | null> => {
+  if (!mayAsk(thread)) return null
+  if (staysHere(thread)) return { scope: 'thread' }
+  return askKnowledgeDest(
+    thread,
+    files.map(({ name }) => name),
+  )
 }
-
-/** A thread whose knowledge stays on this device has one place for it. */
-const askPlace = (thread: Thread, names: string[]): Place | Promise<Place | null> =>
-  staysHere(thread) ? { scope: 'thread' } : askKnowledgeDest(thread, names)
 
 /**
  * Takes files of a thread into the base that the person chooses. Answers the ids of those that are for the chat; null when
@@ -32,56 +31,47 @@ const askPlace = (thread: Thread, names: string[]): Place | Promise<Place | null
  */
 export const takeDocuments = async (thread: Thread, ids: string[]) => {
   await Promise.all(ids.map(untilRead))
-  const files = await Promise.all(
-    ids.map(async fid => {
-      const record = fileOf(thread, fid)
-      const file = record && (await storedFile(record))
-      return { fid, file: file && !refusalOf(file) ? file : null }
-    }),
-  )
-  const documents = files.flatMap(({ fid, file }) => (file ? { fid, file } : []))
-  const place = documents.length
-    ? await askPlace(
-        thread,
-        documents.map(({ file }) => file.name),
-      )
-    : { scope: 'chat' }
+  const documents = new Map<string, File>()
+  for (const fid of ids) {
+    const record = fileOf(thread, fid)
+    const file = record && (await storedFile(record))
+    if (file && !refusalOf(file)) documents.set(fid, file)
+  }
+  if (!documents.size) return ids
+  const place = await askPlace(thread, [...documents.values()])
   if (!place) return null
   if (place.scope === 'chat') return ids
-  for (const { fid, file } of documents) {
-    void analyse(thread, { name: file.name, file }, place as Place).then(
+  for (const [fid, file] of documents) {
+    void analyse(thread, { name: file.name, file }, place).then(
       found => found && changeFile(thread, fid, { analysisStatus: 'analyzed' }),
     )
   }
-  return files.flatMap(({ fid, file }) => (file ? [] : fid))
+  return ids.filter(fid => !documents.has(fid))
 }
 
 /** Has documents analysed, one after the other, for the base that the person chooses. */
 export const knowledgeHandleFiles = async (thread: Thread, files: File[]) => {
-  if (!files.length || !mayLearn(thread)) return
   for (const file of files) {
     const refusal = refusalOf(file)
     if (refusal) return tell(files.length > 1 ? `${refusal}\n\n${file.name}` : refusal)
   }
-  const place = await askPlace(
-    thread,
-    files.map(({ name }) => name),
-  )
+  const place = files.length ? await askPlace(thread, files) : null
   if (place?.scope === 'chat') return analyseFiles(thread, addFiles(thread, files))
   if (place) await Promise.all(files.map(file => analyse(thread, { name: file.name, file }, place)))
 }
 
 /** Has the page at an address analysed. Of a thread that stays on this device, only the address leaves, if the person says so. */
-export const knowledgeAnalisarUrl = async (thread: Thread, url: string, given?: Place) => {
-  if (!mayLearn(thread)) return null
-  let place = given ?? null
-  if (staysHere(thread)) {
-    const text = t(
-      'Ler esta página fora deste aparelho?\n\n{url}\n\nO servidor da Velmora abre o endereço, e a IA na nuvem resume a página. Nada mais desta thread sai daqui, e nada fica guardado lá.',
-      { url },
-    )
-    place = (await sure(text, t('Ler a página'))) ? { scope: 'chat' } : null
-  } else place ??= await askKnowledgeDest(thread, [url.length > 120 ? `${url.slice(0, 120)}…` : url])
+export const knowledgeAnalisarUrl = async (thread: Thread, url: string) => {
+  if (!mayAsk(thread)) return null
+  const text = t(
+    'Ler esta página fora deste aparelho?\n\n{url}\n\nO servidor da Velmora abre o endereço, e a IA na nuvem resume a página. Nada mais desta thread sai daqui, e nada fica guardado lá.',
+    { url },
+  )
+  const place: Place | null = !staysHere(thread)
+    ? await askKnowledgeDest(thread, [url.length > 120 ? `${url.slice(0, 120)}…` : url])
+    : (await sure(text, t('Ler a página')))
+      ? { scope: 'chat' }
+      : null
   return place && analyse(thread, { name: pageName(url), url }, place)
 }
 

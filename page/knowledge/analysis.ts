@@ -45,6 +45,8 @@ interface Analysis {
   result?: string
   failure?: string
   ended?: Promise<unknown>
+  /** Takes its line out of the conversation. */
+  hide?: () => void
 }
 
 declare module '../kernel/state' {
@@ -58,6 +60,7 @@ export const analysesOf = (thread: Thread) => state.analyses.filter(analysis => 
 
 const leave = (analysis: Analysis) => {
   analysis.stop.abort()
+  analysis.hide?.()
   state.analyses = state.analyses.filter(one => one !== analysis)
   redraw()
 }
@@ -136,36 +139,35 @@ const baseOf = (thread: Thread, place: Place): Base | null =>
  * Analyses a document or a page for a thread, whichever one is open by then. Answers what was found; null when nothing
  * was, which its line has told.
  */
-export const analyse = async (thread: Thread, source: Source, place: Place) => {
+export const analyse = async (thread: Thread, source: Source, place: Place): Promise<Found | null> => {
   const analysis: Analysis = { thread, name: source.name, began: Date.now(), stop: new AbortController() }
   const { signal } = analysis.stop
   state.analyses.push(analysis)
-  const hide = showStatus({
-    thread,
-    view: () => (state.analyses.includes(analysis) ? analysisLine(analysis) : nothing),
-  })
+  analysis.hide = showStatus({ thread, view: () => analysisLine(analysis) })
   const work = inTurn<Found>(async () => {
     signal.throwIfAborted()
     return source.file && staysHere(thread)
       ? learnHere(thread, source.file, { signal, tell: hear(analysis) })
       : learnThere(analysis, source, place)
   })
-  analysis.ended = work.catch(() => {})
-  try {
-    const found = await work
+  const ended = work.catch((error: Error) => {
+    analysis.failure = error.message
+    return null
+  })
+  analysis.ended = ended
+  const found = await ended
+  // Stopped, or its account has gone.
+  if (!state.analyses.includes(analysis)) return null
+  if (found) {
     analysis.result = resultText(found)
     // Its card says the same.
-    if ('fim' in found) hide()
+    if ('fim' in found) analysis.hide()
     setTimeout(leave, 3000, analysis)
     const base = baseOf(thread, place)
     if (base) void loadBase(base)
-    return found
-  } catch (error) {
-    if (signal.aborted) hide()
-    else analysis.failure = (error as Error).message
-    redraw()
-    return null
   }
+  redraw()
+  return found
 }
 
 /** Ends what runs for a thread, or for all. What is being saved can't be stopped: its end is waited for. */

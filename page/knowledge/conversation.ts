@@ -1,6 +1,6 @@
 import { transferKnowledge } from '../../common/knowledge'
 import { ask } from '../account/ask'
-import { plainText } from '../content/plain'
+import { wordsOf } from '../chat/transcript'
 import { t } from '../kernel/language'
 import { coopToast } from '../kernel/notice'
 import type { ChatMessage } from '../threads/message'
@@ -10,15 +10,14 @@ import { knowledgeId, loadBase, ownBase } from './bases'
 
 const LONGEST = 500_000
 
-const wordsOf = ({ content = '', promptText, isHtml }: ChatMessage) =>
-  (isHtml ? (promptText ?? plainText(content)) : content).trim()
-
 /** A conversation as a document. */
 export const transcriptOf = ({ title }: Thread, messages: ChatMessage[]) => {
   const text = [
     `# Conversa importada: ${title}`,
     `- Thread de origem: ${title}\n- Importada em: ${new Date().toISOString()}\n- Mensagens: ${messages.length}`,
-    ...messages.map(message => `## ${message.role === 'user' ? 'Usuário' : 'Assistente'}\n\n${wordsOf(message)}`),
+    ...messages.map(
+      message => `## ${message.role === 'user' ? 'Usuário' : 'Assistente'}\n\n${wordsOf(message).trim()}`,
+    ),
   ].join('\n\n')
   return text.length > LONGEST ? `${text.slice(0, LONGEST)}\n\n…(truncado por tamanho)` : text
 }

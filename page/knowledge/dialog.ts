@@ -1,4 +1,5 @@
 import './dialog.css'
+import { mayAsk } from '../chat/kind-chooser'
 import { openDialog, tell } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
@@ -121,6 +122,7 @@ const baseActions = (thread: Thread) => {
 
 /** What a thread knows: gives it more, shares it, and takes it away again. */
 export const openKnowledgeModal = (thread: Thread) => {
+  if (!mayAsk(thread)) return
   let imports = false
   const show = (other: boolean) => {
     imports = other

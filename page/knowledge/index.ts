@@ -52,8 +52,8 @@ threadHeader.add({
   order: 80,
   view() {
     const thread = activeThread()
-    if (!thread || isMobileLayout()) return nothing
-    return html`<button class="icon" title="Conhecimento" aria-label="Conhecimento" @click=${() => openKnowledgeModal(thread)}>
+    if (!thread) return nothing
+    return html`<button class="icon wide" title="Conhecimento" aria-label="Conhecimento" @click=${() => openKnowledgeModal(thread)}>
       ${icon('brain')}
     </button>`
   },

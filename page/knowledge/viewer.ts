@@ -11,6 +11,7 @@ import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { activeThread } from '../threads/thread'
 import type { Base } from './bases'
+import { knowledgeShowExport } from './export'
 
 interface Analysis {
   md?: string
@@ -51,6 +52,7 @@ export const kbOpenDoc = async (base: Base, { name, key: docKey, md, resumo }: K
         ? analysisView(analysis)
         : html`<p class="row muted">${icon('loader-circle', 'ic-spin')}<span>Carregando...</span></p>`,
     footer: () => html`
+      <button class="btn quiet" @click=${() => knowledgeShowExport(base, docKey)}>Exportar base</button>
       ${
         original
           ? html`<button class="btn" @click=${() => downloadSavedFile(original)}>${icon('file')}<span>Arquivo original</span></button>`

@@ -1,0 +1,64 @@
+import { expect, test } from 'vitest'
+import { answerFrom } from './device-question'
+import { joinGraphs, knowledgeChunkText, readGraph } from './device-study'
+
+test('a text reaches a small model whole, in parts that it can read', () => {
+  const words = (count: number) => 'palavra '.repeat(count).trim()
+  expect(knowledgeChunkText('um\r\n\r\ndois\n\n\ntrês', 12)).toEqual(['um\n\ndois', 'três'])
+  for (const text of [words(1000), `${words(300)}\r\n\r\n${words(300)}`, 'x'.repeat(5000), '字'.repeat(4100)]) {
+    const parts = knowledgeChunkText(text)
+    expect(parts.every(({ length }) => length <= 2000)).toBe(true)
+    expect(parts.join('').replace(/\s/g, '')).toBe(text.replace(/\s/g, ''))
+  }
+  expect(knowledgeChunkText(words(1000)).every(part => part.endsWith('palavra'))).toBe(true)
+  expect(knowledgeChunkText(' \n\n ')).toEqual([])
+})
+
+const node = (id: string, label = id, summary = '') => ({ id, label, type: 'conceito' as const, summary })
+const edge = (source: string, target: string, relation = 'usa') => ({ source, target, relation })
+
+test.each([
+  ['plain JSON', '{"nodes":[{"id":"a","label":"A"}]}', 1],
+  ['fenced, with prose around it', 'Claro!\n```json\n{"nodes":[{"id":"a","label":"A"}],"edges":[]}\n```\nPronto.', 1],
+  ['nodes without a name', '{"nodes":[{"id":"a"},null,{"id":"b","label":7}],"edges":[null,{}]}', 0],
+  ['prose', 'Não há entidades.', null],
+  ['something else', '{"nodes":"nenhum"}', null],
+])('what a model answers: %s', (_, answer, nodes) => {
+  expect(readGraph(answer)?.nodes.length ?? null).toBe(nodes)
+})
+
+test('reading a document again changes nothing of what was known', () => {
+  const known = { nodes: [node('a', 'Primeiro')], edges: [edge('a', 'b')] }
+  const again = { nodes: [node('a', 'Outro'), node('b')], edges: [edge('a', 'b'), edge('b', 'a')] }
+  const joined = joinGraphs(known, again)
+  expect(joined).toEqual({ nodes: [node('a', 'Primeiro'), node('b')], edges: [edge('a', 'b'), edge('b', 'a')] })
+  expect(joinGraphs(joined, again)).toEqual(joined)
+})
+
+const graph = {
+  nodes: [
+    node('piscina', 'Piscina', 'Aquecida aos sábados.'),
+    node('sindico', 'Síndico', 'Cuida da piscina.'),
+    node('vaga', 'Vaga'),
+    node('pool-ru', 'Бассейн', 'Тёплый по субботам.'),
+    node('pool-zh', '游泳池', '周六加热。'),
+  ],
+  edges: [edge('sindico', 'piscina', 'cuida'), edge('sindico', 'ninguem', '')],
+}
+
+test.each([
+  ['Quando a piscina é aquecida?', ['Piscina (Aquecida aos sábados.); Síndico', 'Síndico → "cuida" → Piscina']],
+  ['E a vaga?', ['Conceitos: Vaga\nUse este contexto']],
+  ['Когда бассейн тёплый?', ['Бассейн (Тёплый по субботам.)']],
+  ['游泳池什么时候加热？', ['游泳池 (周六加热。)']],
+])('the graph answers: %s', (question, parts) => {
+  const text = answerFrom(graph, question)
+  expect(text).toMatch(/^\[CONHECIMENTO DESTA CONVERSA\]\n/)
+  for (const part of parts) expect(text).toContain(part)
+})
+
+test('a question about something else gets nothing, and no answer grows beyond its room', () => {
+  for (const question of ['', 'de em um', 'E o elevador?']) expect(answerFrom(graph, question)).toBe('')
+  const long = { nodes: [node('a', 'Piscina', 'x'.repeat(2000))], edges: [] }
+  expect(answerFrom(long, 'piscina')).toMatch(/^.{1497}\.\.\.$/s)
+})

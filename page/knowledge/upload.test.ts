@@ -1,0 +1,77 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { fixRequest } from '../chat/request'
+import { state } from '../kernel/state'
+import { pageName, refusalOf, sizeText } from './files'
+import { mapOf } from './map'
+import { upload } from './upload'
+
+vi.mock('../account/settings', () => ({ settings: {}, BACKEND_URL: 'http://servico' }))
+Object.assign(state, { userFeatures: {}, featuresEpoch: 1, LOCAL_LLM_URL: '' })
+
+afterEach(() => {
+  vi.unstubAllGlobals()
+  vi.useRealTimers()
+})
+
+/** The service answers with these pieces; with `hangs` it says nothing more, and never ends. */
+const send = (pieces: string[], hangs = false) => {
+  vi.stubGlobal('fetch', async (_: string, { signal }: RequestInit) => {
+    const body = new ReadableStream({
+      start(page) {
+        signal!.addEventListener('abort', () => page.error(signal!.reason))
+        for (const piece of pieces) page.enqueue(new TextEncoder().encode(piece))
+        if (!hangs) page.close()
+      },
+    })
+    return new Response(body)
+  })
+  const tell = vi.fn()
+  const body = { scope: 'thread' as const, threadId: 1, filename: 'a.md', content: '' }
+  return { tell, result: upload(body, fixRequest(null), { signal: new AbortController().signal, tell }) }
+}
+
+test('progress is told line by line, however the answer is cut', async () => {
+  const { tell, result } = send([
+    '{"fase":"abr',
+    'indo"}\n\nisto não é JSON\n{"fase":"texto","words":3}\n{"fim":true,"nodes":2}',
+  ])
+  expect(await result).toEqual({ fim: true, nodes: 2 })
+  expect(tell.mock.calls).toEqual([[{ fase: 'abrindo' }], [{ fase: 'texto', words: 3 }]])
+})
+
+test('an error, an early end and a long silence end an upload with a reason', async () => {
+  await expect(send(['{"error":"O arquivo {n} está vazio.","values":{"n":1}}\n']).result).rejects.toThrow(
+    'O arquivo 1 está vazio.',
+  )
+  await expect(send(['{"fase":"texto"}\n']).result).rejects.toThrow('Resposta incompleta do servidor.')
+  vi.useFakeTimers()
+  const hung = expect(send(['{"fase":"texto"}\n'], true).result).rejects.toThrow('A análise parou de responder.')
+  await vi.advanceTimersByTimeAsync(46_000)
+  await hung
+})
+
+test('what a base takes, and what its documents are called', () => {
+  const largest = 5 * 1024 * 1024
+  const refused = (name: string, size = 1) => refusalOf({ name, size }).split(/[ .]/)[0]
+  expect([refused('RELATORIO.PDF'), refused('notas'), refused('a.png')]).toEqual(['', 'Formato', 'Formato'])
+  expect([refused('a.md', largest), refused('a.md', largest + 1)]).toEqual(['', 'Arquivo'])
+  expect([0, 1023, 1024, 1_048_064, 1_048_576].map(sizeText)).toEqual(['', '1023 B', '1 KB', '1024 KB', '1.0 MB'])
+  const names = ['https://www.exemplo.com/', 'https://exemplo.com/docs//intro/?a=1#b', `https://a.b/${'x'.repeat(60)}`]
+  expect(names.map(pageName)).toEqual(['exemplo.com.url', 'exemplo.com-docs-intro.url', `a.b-${'x'.repeat(40)}.url`])
+})
+
+test('a card shows the beginning of a large graph, and says how much more there is', () => {
+  const nodes = Array.from({ length: 15 }, (_, at) => ({
+    id: `${at}`,
+    label: `C${at}`,
+    type: 'tech' as const,
+    summary: '',
+  }))
+  const edges = Array.from({ length: 12 }, (_, at) => ({ source: '0', target: `${at + 1}`, relation: 'usa' }))
+  const map = mapOf({ nodes, edges })!
+  expect(map.groups).toMatchObject([{ type: 'tech', more: 3 }])
+  expect(map.groups[0].concepts).toHaveLength(12)
+  expect(map.most[0]).toEqual({ label: 'C0', degree: 12 })
+  expect([map.most.length, map.relations.length, map.moreRelations]).toEqual([5, 10, 2])
+  expect(mapOf({ nodes: [], edges: [] })).toBeUndefined()
+})
