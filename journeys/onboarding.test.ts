@@ -54,7 +54,9 @@ test('a new account is led to a first thread that knows it, and shown around; wh
   expect(await profile(page, velmora)).not.toHaveProperty('toured')
 
   await page.getByText('Quer um tour guiado rápido').click()
-  await tour(page).getByText('1 / 6').waitFor()
+  await tour(page)
+    .getByText(/^1 \/ /)
+    .waitFor()
   await press(page, 'Próximo')
   await press(page, 'Próximo')
   await tour(page)
@@ -63,11 +65,12 @@ test('a new account is led to a first thread that knows it, and shown around; wh
 
   // It comes by itself where it wasn't finished, from its beginning, and makes no second thread.
   await page.reload()
-  await tour(page).getByText('1 / 6').waitFor()
-  for (let step = 1; step < 6; step++) await press(page, 'Próximo')
   await tour(page)
-    .getByRole('button', { name: /^Modo Cofre/ })
-    .click()
+    .getByText(/^1 \/ /)
+    .waitFor()
+  const kind = tour(page).getByRole('button', { name: /^Modo Cofre/ })
+  while (!(await kind.isVisible())) await press(page, 'Próximo')
+  await kind.click()
   await press(page, 'Concluir tour')
   await expect.poll(() => thread.inputValue()).toBe('Bem-vindo(a), Aninha!')
   await page.getByTitle(/^Privada: IA local/).waitFor()

@@ -21,11 +21,10 @@ const corner = () => {
       title=${name}
       aria-label=${name}
       aria-expanded=${menu.open}
+      data-initials=${user.avatar ? '' : coopInitials(name)}
       style=${photoStyle(user.avatar)}
       @click=${() => menu.toggle()}
-    >
-      ${user.avatar ? '' : coopInitials(name)}
-    </button>
+    ></button>
     ${
       menu.open
         ? html`<div class="menu">

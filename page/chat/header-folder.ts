@@ -31,7 +31,7 @@ const drawing = (folder?: Folder) =>
 const folderMenu = () => {
   const current = folderById(activeThread()?.folder)
   const entry = (folder?: Folder) => html`<button
-    aria-current=${folder === current}
+    aria-current=${(folder?.id ?? null) === (activeThread()?.folder ?? null)}
     @click=${() => {
       assignThreadFolderFromChat(folder)
       menu.toggle(false)

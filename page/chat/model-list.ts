@@ -60,7 +60,7 @@ export const modelList = (pickProvider: (id: string) => void, leave: () => void)
     // An API that doesn't tell all its models may have a chosen one that is on no list.
     const all = isCurrent && model && !models.includes(model) ? [...models, model] : models
     return html`<div role="group" aria-label=${provider.name}>
-      <h3>${provider.name}</h3>
+      <h3 aria-hidden="true">${provider.name}</h3>
       ${(all.length ? all : ['']).map(id => {
         const isChosen = isCurrent && id === model
         return html`<button

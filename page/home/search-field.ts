@@ -38,7 +38,7 @@ export const searchField = () => {
     <button
       class="scope"
       title="Onde buscar"
-      aria-label="Onde buscar"
+      aria-label=${`${t('Onde buscar')}: ${t(scope.name)}`}
       aria-haspopup="true"
       aria-expanded=${menu.open}
       @click=${() => menu.toggle()}

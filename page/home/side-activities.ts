@@ -31,7 +31,7 @@ const entries = (logs: LogEntry[]) => {
     )}
     ${
       logs.length > FEW
-        ? html`<button class="nav sub" @click=${toggleActivitiesExpand}>
+        ? html`<button class="nav sub stays" @click=${toggleActivitiesExpand}>
             ${
               sidebarActivitiesExpanded
                 ? html`${icon('chevron-up')}<span>Ver menos</span>`

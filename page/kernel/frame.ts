@@ -4,6 +4,7 @@ import { icon } from './icon'
 import { keep, kept } from './kept'
 import { t } from './language'
 import { html, redraw } from './markup'
+import { panelStyle, resizer } from './resizer'
 import { screens } from './screen'
 import { deviceState, state } from './state'
 import { newTable, type Piece, pieces } from './table'
@@ -76,12 +77,12 @@ export const page = () => {
   const panelLabel = t(screen?.opensRight?.label ?? (isMobileLayout() ? 'Abrir painel' : 'Painel da direita'))
   const cover = pieces(frame.cover).filter(Boolean)
   return html`
-    <div class="app ${right ? '' : 'two'} ${state.drawer && `${state.drawer}-open`}" ?inert=${cover.length > 0}>
+    <div class="app ${right ? '' : 'two'} ${state.drawer && `${state.drawer}-open`}" style=${panelStyle()} ?inert=${cover.length > 0}>
       <nav
         class="side"
         tabindex="-1"
         aria-label="Velmora"
-        @click=${(event: Event) => (event.target as Element).closest('.nav') && closeDrawers()}
+        @click=${(event: Event) => (event.target as Element).closest('.nav:not(.stays), .folder-item') && closeDrawers()}
       >
         ${brand()} ${pieces(frame.side)}
         <div class="grow"></div>
@@ -101,7 +102,7 @@ export const page = () => {
         </div>
       </header>
       <main class="main" ?inert=${!!state.drawer}>${screen?.main()}</main>
-      ${right && html`<aside class="right" tabindex="-1">${right()}</aside>`}
+      ${right && html`${resizer()}<aside class="right" tabindex="-1">${right()}</aside>`}
       ${state.drawer && html`<div class="dim" @click=${leaveDrawer}></div>`}
     </div>
     ${cover} ${dialogs()}`

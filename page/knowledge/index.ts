@@ -53,7 +53,7 @@ threadHeader.add({
   view() {
     const thread = activeThread()
     if (!thread) return nothing
-    return html`<button class="icon wide" title="Conhecimento" aria-label="Conhecimento" @click=${() => openKnowledgeModal(thread)}>
+    return html`<button class="icon wide" data-tour="knowledge" title="Conhecimento" aria-label="Conhecimento" @click=${() => openKnowledgeModal(thread)}>
       ${icon('brain')}
     </button>`
   },

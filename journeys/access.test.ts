@@ -1,0 +1,81 @@
+import axe from 'axe-core'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { newThread, replyEnds, send, toGrid } from './conversation'
+import { ana, fillSignUp, newDevice, startVelmora, temporaryFolder } from './kit'
+
+/** What keeps somebody from using the screen that shows. */
+const barriers = async (page: Page) => {
+  await page.evaluate(axe.source)
+  // Colours that still change are no colours to judge.
+  await page.evaluate(() => Promise.allSettled(document.getAnimations().map(animation => animation.finished)))
+  const { violations } = await page.evaluate(() => (window as unknown as { axe: typeof axe }).axe.run())
+  return violations
+    .filter(({ impact }) => impact === 'serious' || impact === 'critical')
+    .flatMap(({ id, nodes }) => nodes.map(({ target, html }) => `${id}: ${target} ${html.slice(0, 200)}`))
+}
+
+const press = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true }).first().click()
+const menu = (page: Page, name: string) => page.locator('.side').getByRole('button', { name, exact: true }).click()
+
+test.each([
+  ['a computer', {}],
+  ['a phone', { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true }],
+])('no screen on %s has barriers, light or dark', async (_, device) => {
+  const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
+  const page = await (await newDevice(device)).newPage()
+  const isPhone = 'isMobile' in device
+  const found: Record<string, string[]> = {}
+  const look = async (name: string) => {
+    const all = await barriers(page)
+    if (all.length) found[name] = all
+  }
+  const side = async (name: string) => {
+    if (isPhone) await press(page, 'Abrir menu')
+    await menu(page, name)
+  }
+
+  await page.goto(velmora.url)
+  await page.getByLabel('E-mail').waitFor()
+  await look('sign-in')
+  await fillSignUp(page, ana, velmora.invite)
+  await press(page, 'Designer')
+  await look('first question')
+  await press(page, 'Continuar')
+  await press(page, /^Gerar/)
+  await press(page, 'Concluir')
+  await page.getByText('Quer um tour guiado rápido').click()
+  await press(page, 'Próximo')
+  await look('tour')
+  await press(page, 'Pular tour')
+
+  await newThread(page, 'Uma conversa')
+  await send(page, 'Olá')
+  await replyEnds(page)
+  await look('thread')
+  await page.getByTitle('Modo, IA e ferramentas').click()
+  await look('models')
+  await page.keyboard.press('Escape')
+  await toGrid(page)
+  await look('grid')
+  for (const filter of ['Favoritos', 'Tags', 'Arquivados', 'Threads']) {
+    await side(filter)
+    await look(filter)
+  }
+  await side('Configurações')
+  for (const tab of await page.getByRole('tab').all()) {
+    await tab.click()
+    await look(`settings, ${await tab.innerText()}`)
+  }
+  await press(page, 'Fechar')
+  await press(page, 'Ana Prado')
+  await press(page, 'Meu perfil')
+  await look('profile')
+  await page.keyboard.press('Escape')
+
+  await press(page, 'Alternar claro/escuro')
+  await look('dark grid')
+  await page.getByRole('button', { name: 'Abrir: Uma conversa' }).click()
+  await look('dark thread')
+  expect(found).toEqual({})
+})

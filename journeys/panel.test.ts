@@ -1,0 +1,36 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { newThread } from './conversation'
+import { ana, newDevice, signUp, startVelmora, temporaryFolder } from './kit'
+
+const edges = (page: Page) =>
+  page.evaluate(() => {
+    const box = (selector: string) => document.querySelector(selector)!.getBoundingClientRect()
+    return { panel: box('.right').width, gap: box('.right').left - box('#chatHeader').right }
+  })
+
+test('the right panel is as wide as the person makes it, and the thread’s buttons end beside it', async () => {
+  const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
+  const page = await (await newDevice()).newPage()
+  await signUp(page, velmora.url, ana, velmora.invite)
+  await newThread(page, 'Larga')
+  const divider = page.getByRole('separator', { name: 'Arraste para redimensionar' })
+  const own = (await edges(page)).panel
+  const drag = async (by: number) => {
+    const { x, y, width } = (await divider.boundingBox())!
+    await page.mouse.move(x + width / 2, y + 200)
+    await page.mouse.down()
+    await page.mouse.move(x + width / 2 + by, y + 200, { steps: 4 })
+    await page.mouse.up()
+  }
+  await drag(-100)
+  await expect.poll(() => edges(page)).toEqual({ panel: own + 100, gap: 12 })
+  await page.reload()
+  await expect.poll(() => edges(page)).toEqual({ panel: own + 100, gap: 12 })
+  await drag(2000)
+  await expect.poll(() => edges(page)).toEqual({ panel: 240, gap: 12 })
+  await divider.press('ArrowLeft')
+  await expect.poll(() => edges(page)).toEqual({ panel: 256, gap: 12 })
+  await divider.dblclick()
+  await expect.poll(() => edges(page)).toEqual({ panel: own, gap: 12 })
+})
