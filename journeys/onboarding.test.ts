@@ -126,3 +126,15 @@ test('in another language the questions are answered with the keyboard, and the 
   await other.waitForTimeout(1000)
   expect(await other.locator('#onbOverlay, #onbTour').count()).toBe(0)
 })
+
+test('a new account on the desktop edition is asked nothing', async () => {
+  const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
+  const desktop = await newDevice()
+  await desktop.addInitScript('window.velmoraDesktop = { isDesktop: true }')
+  const page = await desktop.newPage()
+  await page.goto(velmora.url)
+  await fillSignUp(page, ana, velmora.invite)
+  await page.getByTitle('Ana Prado').waitFor()
+  await expect.poll(() => profile(page, velmora)).toMatchObject({ onboarded: true, toured: true })
+  expect(await page.locator('#onbOverlay, #onbTour').count()).toBe(0)
+})

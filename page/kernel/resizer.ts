@@ -13,6 +13,8 @@ declare module './state' {
 const WIDTH = 'velmora-w-right'
 const LEAST = 240
 const MOST = 820
+/** What the style gives it on most windows. */
+const OWN = 368
 const STEP = 16
 
 const within = (width: number) => Math.round(Math.min(MOST, Math.max(LEAST, width)))
@@ -74,7 +76,7 @@ export const resizer = () => html`<div
   aria-orientation="vertical"
   aria-valuemin=${LEAST}
   aria-valuemax=${MOST}
-  aria-valuenow=${state.panelWidth ?? LEAST}
+  aria-valuenow=${state.panelWidth ?? OWN}
   aria-label="Arraste para redimensionar"
   title="Arraste para redimensionar"
   @pointerdown=${grab}

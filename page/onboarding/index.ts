@@ -17,6 +17,9 @@ const welcome = async (user: User) => {
   if (!profile || state.currentUser !== user) return
   user.onboarded = !!profile.onboarded
   user.toured = !!profile.toured
+  // Who has installed the desktop edition knows what it is for.
+  if ('velmoraDesktop' in window)
+    return saveProfile(user, { onboarded: true, toured: true, touredAt: profile.touredAt ?? Date.now() })
   if (!user.onboarded && !state.threads.length) return (await import('./wizard')).openWizard()
   // It was there before the wizard was.
   if (!user.onboarded) await saveProfile(user, { onboarded: true })
