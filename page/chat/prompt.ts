@@ -13,6 +13,8 @@ export interface Prompt {
   message: ChatMessage
   /** Fields that the answer's message will have besides its own. */
   reply?: Partial<ChatMessage>
+  /** A button put it together: what sounds like a command in it is none. */
+  isMade?: boolean
 }
 
 /** What features add to a prompt: files, pictures, a tool's result. A prompt may consist of them alone. */

@@ -1,3 +1,4 @@
+import type { AiMode } from '../../common/models'
 import { state } from '../kernel/state'
 import { aiModo } from '../models/modes'
 import { getCurrentModel, getCurrentProvider, modeloCatalogoValido } from '../models/providers'
@@ -29,8 +30,8 @@ export interface ModelRequest {
   epoch: number
 }
 
-/** The request of a thread as everything stands now. */
-export const fixRequest = (thread: Thread | null): ModelRequest => {
+/** The request of a thread as everything stands now. `work` is a kind of work that may have an AI of its own. */
+export const fixRequest = (thread: Thread | null, work?: AiMode): ModelRequest => {
   const provider = providerFor(thread)
   const channel = provider?.provider === 'local' ? 'local' : 'cloud'
   const mode = (thread ? thread.mode : state.currentMode) ?? 'texto'
@@ -47,9 +48,10 @@ export const fixRequest = (thread: Thread | null): ModelRequest => {
     localUrl: state.LOCAL_LLM_URL.replace(/\/+$/, ''),
     epoch: state.featuresEpoch,
   }
-  // The account may have an AI of its own for code. It never takes the place of the person's own server.
-  const code = mode === 'codigo' && channel === 'cloud' ? aiModo('codigo') : null
-  if (!code?.p) return request
-  const chosen = state.localSettings.providers.find(one => one.provider === code.p)
-  return { ...request, provider: code.p, model: code.m || modeloCatalogoValido(chosen), temperature: undefined }
+  // The account may have an AI of its own for code too. None takes the place of the person's own server.
+  const kind = work ?? (mode === 'codigo' ? mode : undefined)
+  const own = kind && channel === 'cloud' ? aiModo(kind) : null
+  if (!own?.p) return request
+  const chosen = state.localSettings.providers.find(one => one.provider === own.p)
+  return { ...request, provider: own.p, model: own.m || modeloCatalogoValido(chosen), temperature: undefined }
 }

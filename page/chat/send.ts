@@ -2,7 +2,7 @@ import { state } from '../kernel/state'
 import { newTable, type Row } from '../kernel/table'
 import { needsKind } from '../threads/kind'
 import { addLog } from '../threads/log'
-import { newMessage } from '../threads/message'
+import { type ChatMessage, newMessage } from '../threads/message'
 import { beginOpenChat } from '../threads/open'
 import { saveThread } from '../threads/store'
 import { activeThread, dateText } from '../threads/thread'
@@ -68,17 +68,17 @@ const passes = async (prompt: Prompt) => {
 
 /**
  * Sends what stands in the prompt box; while the thread is answered, stops that. What is refused stays in the box. Other words
- * than those, `given` by a button, leave the box as it is.
+ * than those, `given` by a button, leave the box as it is; `fields` are what their message has besides them.
  */
-export const sendMessage = async (given?: string) => {
+export const sendMessage = async (given?: string, fields?: Partial<ChatMessage>) => {
   if (answersHere()) return abortAIStream()
   const open = activeThread()
   if (asking || (open && state.answering === open) || !(given || hasPrompt(open))) return
   if (state.answering) return tellTaken()
   const thread = open ?? beginOpenChat()
   const text = (given ?? state.promptText).trim()
-  const message = newMessage({ role: 'user', content: text, ts: Date.now() })
-  const prompt: Prompt = { thread, text, message }
+  const message = newMessage({ ...fields, role: 'user', content: text, ts: Date.now() })
+  const prompt: Prompt = { thread, text, message, isMade: !!fields }
   if (!(await passes(prompt)) || !state.threads.includes(thread)) return
 
   if (!given) for (const part of promptParts.rows) if (part.waits(thread)) part.join(prompt)

@@ -1,3 +1,4 @@
+import type { AiMode } from '../../common/models'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
@@ -112,13 +113,13 @@ const storeSoon = (mine: Running) => {
 }
 
 /** Where the thread's requests may go now; null when its channel is closed, which is told in the thread. */
-const openChannel = async (thread: Thread): Promise<ModelRequest | null> => {
-  let request = fixRequest(thread)
+const openChannel = async (thread: Thread, kind?: AiMode): Promise<ModelRequest | null> => {
+  let request = fixRequest(thread, kind)
   if (request.channel === 'local' && getThreadKind(thread) !== 'cofre' && !state.providersRegistroCarregado) {
     // The account's APIs come a moment after the page. What failed to load once is asked for again.
     await services.models?.loadUserFeatures()
     if (!state.providersRegistroCarregado) await services.models?.invalidateUserFeatures()
-    request = fixRequest(thread)
+    request = fixRequest(thread, kind)
   }
   const { ok } = await enforceThreadChannel(thread)
   return ok && state.threads.includes(thread) ? request : null
@@ -136,14 +137,14 @@ const publish = async (thread: Thread, answered: Answered) => {
 /**
  * Takes the window's one turn for a thread, whatever the person looks at meanwhile: asks whether its channel is open, runs
  * the work, saves and publishes what came of it, and gives the turn back. Answers false when the turn was taken already,
- * or the thread's channel is closed.
+ * or the thread's channel is closed. `kind` is for work that may have an AI of its own.
  */
-export const takeTurn = async (thread: Thread, work: Work): Promise<boolean> => {
+export const takeTurn = async (thread: Thread, work: Work, kind?: AiMode): Promise<boolean> => {
   if (state.answering) return false
   state.isCheckingChannel = true
   state.answering = thread
   redraw()
-  const request = await openChannel(thread)
+  const request = await openChannel(thread, kind)
   // The account has gone, and the next one's turn is none of ours.
   if (state.answering !== thread) return false
   state.isCheckingChannel = false

@@ -27,8 +27,8 @@ promptGates.add({
   name: 'rename',
   order: 50,
   keeps(prompt) {
-    const { thread, text } = prompt
-    if (!isThreadMetaRequest(text) || promptParts.rows.some(part => part.waits(thread))) return false
+    const { thread, text, isMade } = prompt
+    if (isMade || !isThreadMetaRequest(text) || promptParts.rows.some(part => part.waits(thread))) return false
     void handleThreadMetaUpdate(prompt)
     return true
   },

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
 import { i18nAiDirective } from '../../page/chat/reply-language'
 import { state } from '../../page/kernel/state'
+import { ESTRUTURA_DIRECTIVE } from '../../page/structure/directives'
+import { parseEstruturaJson } from '../../page/structure/parse'
 import { demonstrate, demonstrateWhole } from './demonstration'
 
 test.each([
@@ -59,4 +61,17 @@ test('side jobs get the form that they read', () => {
   expect(whole(`RESUMO ANTERIOR:\n- Férias\n\nTURNOS NOVOS A INCORPORAR:\n${talk}`)).toBe(
     '- Férias\n- Planejar a viagem para Lisboa\n- E o hotel',
   )
+})
+
+test('who wants a plan gets one, and it goes on with the one before', () => {
+  const plan = (question: string, ...known: string[]) =>
+    parseEstruturaJson(
+      demonstrateWhole([
+        { role: 'user', content: question },
+        ...known.map(content => ({ role: 'system' as const, content })),
+        { role: 'system', content: ESTRUTURA_DIRECTIVE },
+      ]),
+    )
+  expect(plan('Mudar de casa')).toMatchObject({ tema: '', resumo: expect.stringContaining('Mudar de casa') })
+  expect(plan('Quero aprofundar os riscos', 'Temas/ramos já mapeados: Objetivo, Riscos.')?.tema).toBe('Riscos')
 })

@@ -2,6 +2,7 @@ import { Readable } from 'node:stream'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { ModelMessage } from '../../common/chat'
 import { isKnowledge, quoteFrom } from '../knowledge/context'
+import { PLANS, type PlanWords, planFor, wantsPlan } from './demonstration-plan'
 import { picturesOf, textOf } from './message'
 
 /** What the demonstration model says, by language. `{…}` is filled in from the request. */
@@ -21,6 +22,7 @@ interface Words {
   summary: string
   thoughts: string[]
   untitled: string
+  plan: PlanWords
 }
 
 const WORDS: Record<'pt' | 'en' | 'es' | 'ru' | 'zh', Words> = {
@@ -53,6 +55,7 @@ const WORDS: Record<'pt' | 'en' | 'es' | 'ru' | 'zh', Words> = {
       'Não sou uma IA, então não vou inventar uma resposta: vou mostrar como a conversa funciona e como ligar um modelo.',
     ],
     untitled: 'Primeira conversa',
+    plan: PLANS.pt,
   },
   en: {
     asked: /ingl[eê]s|english|английск|英语|英文/i,
@@ -82,6 +85,7 @@ const WORDS: Record<'pt' | 'en' | 'es' | 'ru' | 'zh', Words> = {
       "I'm not an AI, so I won't make up an answer: I'll show how the conversation works and how to connect a model.",
     ],
     untitled: 'First conversation',
+    plan: PLANS.en,
   },
   es: {
     asked: /espa[nñ]h?ol|spanish|испанск|西班牙语/i,
@@ -112,6 +116,7 @@ const WORDS: Record<'pt' | 'en' | 'es' | 'ru' | 'zh', Words> = {
       'No soy una IA, así que no voy a inventar una respuesta: voy a mostrar cómo funciona la conversación y cómo conectar un modelo.',
     ],
     untitled: 'Primera conversación',
+    plan: PLANS.es,
   },
   ru: {
     asked: /russ[oai]|ruso|русск|俄语/i,
@@ -141,6 +146,7 @@ const WORDS: Record<'pt' | 'en' | 'es' | 'ru' | 'zh', Words> = {
       'Я не ИИ и не стану выдумывать ответ: покажу, как устроена беседа и как подключить модель.',
     ],
     untitled: 'Первая беседа',
+    plan: PLANS.ru,
   },
   zh: {
     asked: /chin[eê]s|mandarim|chinese|китайск|中文|汉语/i,
@@ -166,6 +172,7 @@ const WORDS: Record<'pt' | 'en' | 'es' | 'ru' | 'zh', Words> = {
       '我不是 AI，不会编造答案：我会展示对话如何运作，以及如何接入模型。',
     ],
     untitled: '第一次对话',
+    plan: PLANS.zh,
   },
 }
 
@@ -209,7 +216,8 @@ const LONGEST = 1_000_000
 /** The whole reply by rule: the request's words decide its heading, its example and its numbers. */
 export const demonstrate = (messages: ModelMessage[]): { reasoning: string; answer: string } => {
   const system = messages.filter(message => message.role === 'system')
-  const words = wordsFor(system.filter(message => !isKnowledge(textOf(message))))
+  const instructions = system.filter(message => !isKnowledge(textOf(message)))
+  const words = wordsFor(instructions)
   const own = messages.filter(message => message.role === 'user')
   const last = own.at(-1)
   const asked = last ? textOf(last).trim().slice(0, LONGEST) : ''
@@ -220,6 +228,7 @@ export const demonstrate = (messages: ModelMessage[]): { reasoning: string; answ
   const quote = known ? quoteFrom(known, asked) : ''
   const fill = (text: string) => text.replaceAll('{subject}', subject).replaceAll('{words}', String(count))
   const reasoning = words.thoughts.map((thought, at) => `${at + 1}. ${fill(thought)}`).join('\n')
+  if (wantsPlan(instructions)) return { reasoning, answer: planFor(words.plan, subject, asked, instructions) }
   const setup = words.steps.map((step, at) => `${at + 1}. ${step}`).join('\n')
   const closing = `[[RESUMO]]${words.summary}[[/RESUMO]]`
 
@@ -261,6 +270,7 @@ export const demonstrate = (messages: ModelMessage[]): { reasoning: string; answ
  * the form of the answer that they read, and quote the conversation line by line.
  */
 export const demonstrateWhole = (messages: ModelMessage[]): string => {
+  if (wantsPlan(messages)) return demonstrate(messages).answer
   const asked = textOf(messages.findLast(message => message.role === 'user') ?? messages[0])
   const words = wordsFor(messages.filter(message => message.role === 'system'))
   const said = [...asked.matchAll(/^Usuário: (.+)$/gm)].map(([, text]) => subjectOf(text)).filter(Boolean)

@@ -1,0 +1,143 @@
+import '../chat/card.css'
+import './card.css'
+import { live } from 'lit-html/directives/live.js'
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { html, nothing, redraw } from '../kernel/markup'
+import { services } from '../kernel/services'
+import { state } from '../kernel/state'
+import type { ChatMessage } from '../threads/message'
+import { editPlan, saveEdits } from './edit'
+import { makingLine, refazerEstrutura } from './make'
+import { type Branch, planOf, type StructurePlan } from './plan'
+import { executarEstrutura, executarRamoEstrutura, runName } from './run'
+
+const written = (event: Event) => (event.currentTarget as HTMLTextAreaElement).value
+
+/** A text of the plan, which people read and write in the same place. */
+const field = (
+  { value, label, rows = 1, look = '' }: { value: string; label: string; rows?: number; look?: string },
+  write: (value: string) => void,
+) => html`<textarea
+  class="estrutura-field prose ${look}"
+  dir="auto"
+  rows=${rows}
+  placeholder=${label}
+  aria-label=${label}
+  .value=${live(value)}
+  @input=${(event: Event) => write(written(event))}
+></textarea>`
+
+const branch = (message: ChatMessage, { nome, detalhe }: Branch, at: number) => {
+  const write = (change: Partial<Branch>) =>
+    editPlan(message, ({ ramos }) => ({
+      ramos: ramos.map((one, place) => (place === at ? { ...one, ...change } : one)),
+    }))
+  const answer = (event: Event) => {
+    event.preventDefault()
+    void executarRamoEstrutura(message, at)
+  }
+  return html`<details class="estrutura-ramo" open>
+    <summary class="chat-card-part">
+      ${icon('git-branch')}<span class="cut prose" dir="auto">${nome}</span>
+      <button class="btn quiet small" title="Executar só este ramo" ?disabled=${!!state.answering} @click=${answer}>
+        ${icon('play')}<span>Responder só este ramo</span>
+      </button>
+      ${icon('chevron-down', 'turns')}
+    </summary>
+    <input
+      class="estrutura-field prose nome"
+      dir="auto"
+      title="Nome do ramo"
+      aria-label="Nome do ramo"
+      placeholder="Nome curto do ângulo (ex.: Técnico, Riscos)"
+      .value=${live(nome)}
+      @input=${(event: Event) => write({ nome: written(event) })}
+    >
+    ${field({ value: detalhe, label: t('O que este ângulo vai analisar...'), rows: 2, look: 'detalhe' }, detalhe =>
+      write({ detalhe }),
+    )}
+  </details>`
+}
+
+const items = (message: ChatMessage, plan: StructurePlan, name: 'perguntas' | 'passos', label: string) =>
+  html`<ol class="estrutura-list">${plan[name].map(
+    (value, at) =>
+      html`<li>${field({ value, label }, text =>
+        editPlan(message, now => ({ [name]: now[name].map((one, place) => (place === at ? text : one)) })),
+      )}</li>`,
+  )}</ol>`
+
+const badge = (name: string, text: string, title?: string) =>
+  html`<span class="chip" title=${title ?? nothing}>${icon(name)}<span class="cut">${text}</span></span>`
+
+const badges = ({ continuacao, skills, executado }: StructurePlan) => [
+  continuacao
+    ? badge('link', t('continuação'), t('Estrutura focada no novo pedido, com o conhecimento das anteriores'))
+    : nothing,
+  skills?.length
+    ? badge('wand-sparkles', skills.join(' · '), t('Skills ativas quando esta estrutura foi gerada'))
+    : nothing,
+  executado ? badge('check', t('executado: {o_que}', { o_que: runName(executado) })) : nothing,
+]
+
+const again = (message: ChatMessage) => {
+  if (!services.coop?.coopGuestBloqueiaPrompt()) void refazerEstrutura(message)
+}
+
+const actions = (message: ChatMessage) => {
+  const waits = !!state.answering
+  return html`<footer>
+    <button class="btn small go" ?disabled=${waits} @click=${() => executarEstrutura(message)}>
+      ${icon('play')}<span>Executar análise completa</span>
+    </button>
+    <button class="btn small quiet" ?disabled=${waits} @click=${() => again(message)}>
+      ${icon('refresh-cw')}<span>Refazer estrutura</span>
+    </button>
+  </footer>`
+}
+
+/** A plan as a card on which every text can be written in. While another one is made in its place, it waits. */
+export const renderEstruturaCard = (message: ChatMessage) => {
+  const plan = planOf(message)
+  if (!plan.ramos.length) return makingLine()
+  return html`<section
+    class="chat-card estrutura-card"
+    @change=${() => {
+      saveEdits()
+      redraw()
+    }}
+  >
+    <header>
+      ${icon('layers')}<span><strong>Modo Estrutura</strong> — ${t('revise, edite e execute')}</span>
+      ${badges(plan)}
+    </header>
+    <div class="chat-card-body" ?inert=${!!message.isStreaming}>
+      <h4 class="chat-card-part">${icon('target')}<span>Resumo da abordagem</span></h4>
+      ${field({ value: plan.resumo, label: t('1 a 3 frases com a abordagem geral'), rows: 2 }, resumo =>
+        editPlan(message, () => ({ resumo })),
+      )}
+      <h4 class="chat-card-part">${icon('git-branch')}<span>Ramos de análise</span></h4>
+      ${plan.ramos.map((one, at) => branch(message, one, at))}
+      ${
+        plan.perguntas.length
+          ? html`<h4 class="chat-card-part">${icon('circle-help')}<span>Checkpoints de decisão</span></h4>
+              ${items(message, plan, 'perguntas', t('Pergunta-chave a responder antes de decidir'))}`
+          : nothing
+      }
+      ${
+        plan.passos.length
+          ? html`<h4 class="chat-card-part">${icon('footprints')}<span>Próximos passos</span></h4>
+              ${items(message, plan, 'passos', t('Próximo passo sugerido'))}`
+          : nothing
+      }
+    </div>
+    ${message.isStreaming ? html`<footer>${makingLine()}</footer>` : actions(message)}
+  </section>`
+}
+
+/** The prompt that carries out a plan: what was asked, with the plan folded under it. */
+export const runPrompt = ({ content = '' }: ChatMessage) => {
+  const [asked, ...rest] = content.split('\n')
+  return html`<details class="estrutura-run"><summary>${asked}${icon('chevron-down')}</summary>${rest.join('\n')}</details>`
+}

@@ -1,0 +1,53 @@
+import { messageKinds } from '../chat/bubble'
+import { promptTools } from '../chat/prompt-box'
+import { requestAIResponse } from '../chat/reply'
+import { promptRoutes } from '../chat/send'
+import { answerFollowers } from '../chat/turn'
+import { state } from '../kernel/state'
+import { renderEstruturaCard, runPrompt } from './card'
+import { parseEstruturaCommand } from './command'
+import { TEMPLATE_DIRECTIVE } from './directives'
+import { refazerEstrutura, requestEstruturaResponse } from './make'
+import { structureSwitch, toggleEstruturaMode } from './mode'
+import { noteRun } from './run'
+
+promptTools.add({ name: 'structure', order: 25, view: structureSwitch })
+document.addEventListener('keydown', event => {
+  if (!(event.ctrlKey || event.metaKey) || !event.shiftKey || event.key.toLowerCase() !== 'm') return
+  event.preventDefault()
+  toggleEstruturaMode()
+})
+
+promptRoutes.add(
+  // Before the pictures: whatever the thread's mode, a plan is carried out in words.
+  {
+    name: 'plan-run',
+    order: 10,
+    takes: ({ message }) => !!message.runs,
+    run: prompt => requestAIResponse(prompt.thread, prompt),
+  },
+  {
+    name: 'template',
+    order: 30,
+    takes: ({ text }) => parseEstruturaCommand(text)?.cmd === 'template',
+    run: prompt => requestAIResponse(prompt.thread, { ...prompt, directive: TEMPLATE_DIRECTIVE }),
+  },
+  {
+    name: 'plan',
+    order: 40,
+    takes: ({ text }) => state.estruturaModeActive || parseEstruturaCommand(text)?.cmd === 'estrutura',
+    run: requestEstruturaResponse,
+  },
+)
+
+messageKinds.add(
+  {
+    name: 'plan',
+    draws: ({ estrutura }) => !!estrutura,
+    view: renderEstruturaCard,
+    look: 'estrutura-wrap',
+    again: refazerEstrutura,
+  },
+  { name: 'plan-run', draws: ({ runs }) => !!runs, view: runPrompt },
+)
+answerFollowers.add({ name: 'plan', order: 10, follow: noteRun })

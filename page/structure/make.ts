@@ -1,0 +1,127 @@
+import { callLocalLLM } from '../chat/client'
+import { stoppedEarly } from '../chat/errors'
+import { type ApiMessage, construirApiMessagesChat } from '../chat/history'
+import { progressLine } from '../chat/progress'
+import type { Prompt } from '../chat/prompt'
+import { failed } from '../chat/reply'
+import { type Turn, takeTurn } from '../chat/turn'
+import { t } from '../kernel/language'
+import { redraw } from '../kernel/markup'
+import { coopToast } from '../kernel/notice'
+import { skillsAtivasNomes, skillsTextoParaPrompt } from '../skills/prompt'
+import { addLog } from '../threads/log'
+import { type ChatMessage, newMessage, replaceFields } from '../threads/message'
+import { storeThread } from '../threads/store'
+import { activeThread, type Thread } from '../threads/thread'
+import { parseEstruturaCommand } from './command'
+import { continuation, ESTRUTURA_DIRECTIVE } from './directives'
+import { parseEstruturaJson } from './parse'
+import { estruturaDeDados, planOf, plansIn, setPlan } from './plan'
+
+/** A model that takes longer has got lost. */
+const LONGEST = 120_000
+
+const NO_JSON =
+  'A resposta acima não veio em JSON válido. Responda AGORA somente o JSON no formato pedido — sem markdown, sem cercas, sem comentários.'
+
+/** Has a model plan what these messages ask for. If what it writes is no plan, it is told so once. */
+const gerarEstrutura = async ({ thread, request }: Turn, messages: ChatMessage[], signal: AbortSignal) => {
+  const latest = plansIn(messages).at(-1)
+  const told = [
+    skillsTextoParaPrompt('estrutura', thread),
+    latest && continuation(planOf(latest)),
+    ESTRUTURA_DIRECTIVE,
+  ].filter(text => !!text)
+  const question: ApiMessage[] = [
+    ...construirApiMessagesChat(thread, messages),
+    ...told.map(text => ({ role: 'system' as const, content: text! })),
+  ]
+  const answer = await callLocalLLM(question, request, signal)
+  const plan = parseEstruturaJson(answer)
+  if (plan) return plan
+  const said = answer.slice(0, 600) || '(resposta vazia)'
+  const again = await callLocalLLM(
+    [...question, { role: 'assistant', content: said }, { role: 'user', content: NO_JSON }],
+    request,
+    signal,
+  )
+  return parseEstruturaJson(again)
+}
+
+const PHASES = [
+  'metaprompting em andamento',
+  'metaprompting em andamento · mapeando o pedido',
+  'separando o pedido em temas e ramos de análise',
+  'levantando perguntas-chave',
+  'ligando decisões e próximos passos',
+]
+const PHASE = 4000
+
+/** When the plan that is being made was begun. */
+let began = 0
+
+export const makingLine = () => {
+  const phase = Math.floor((Date.now() - began) / PHASE) % PHASES.length
+  return progressLine({ icon: 'network', text: t(PHASES[phase]), began })
+}
+
+/** Has the plan of a message made, in the thread that asked. Where that fails, the one that it had stays. */
+const make = (thread: Thread, message: ChatMessage) =>
+  takeTurn(
+    thread,
+    async turn => {
+      const old = planOf(message).ramos.length ? { ...message } : undefined
+      if (!thread.messages.includes(message)) thread.messages.push(message)
+      delete message.failure
+      turn.open(message, () => old ?? { ...message, ...failed(stoppedEarly()) })
+      void storeThread(thread)
+      began = Date.now()
+      const moving = setInterval(redraw, PHASE)
+      redraw()
+
+      const before = thread.messages.slice(0, thread.messages.indexOf(message))
+      const late = AbortSignal.timeout(LONGEST)
+      let failure = t('O Modo Estrutura não conseguiu montar o plano desta vez. Tente reenviar o pedido.')
+      const plan = await gerarEstrutura(turn, before, AbortSignal.any([turn.signal, late]))
+        .catch(({ message }: Error) => {
+          if (turn.signal.aborted) failure = stoppedEarly()
+          else {
+            const erro = late.aborted ? t('o plano não ficou pronto a tempo. Tente reenviar o pedido.') : message
+            failure = t('Modo Estrutura: {erro}', { erro })
+          }
+        })
+        .finally(() => clearInterval(moving))
+      if (!turn.stands()) return null
+      turn.close(message)
+      if (plan) {
+        setPlan(message, {
+          ...planOf(message),
+          ...plan,
+          executado: '',
+          continuacao: plansIn(before).length > 0,
+          skills: skillsAtivasNomes('estrutura'),
+        })
+        addLog(thread, 'comment', 'Estrutura gerada (Modo Estrutura)')
+      } else if (old) {
+        replaceFields(message, old)
+        if (!turn.signal.aborted) coopToast(failure)
+      } else Object.assign(message, failed(failure))
+      // A newer copy of the thread may have come from elsewhere without it.
+      if (!thread.messages.includes(message)) thread.messages.push(message)
+      return null
+    },
+    'estrutura',
+  )
+
+/** Answers a prompt with a plan. */
+export const requestEstruturaResponse = ({ thread, text, reply }: Prompt) => {
+  const prompt = parseEstruturaCommand(text)?.clean ?? text
+  const estrutura = estruturaDeDados({ prompt })
+  return make(thread, newMessage({ ...reply, role: 'ai', isHtml: true, content: '', ts: Date.now(), estrutura }))
+}
+
+/** Asks for another plan in the place of this one. */
+export const refazerEstrutura = async (message: ChatMessage) => {
+  const thread = activeThread()
+  if (thread) await make(thread, message)
+}

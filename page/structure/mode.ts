@@ -1,0 +1,40 @@
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { html, redraw } from '../kernel/markup'
+import { coopToast } from '../kernel/notice'
+import { accountState, state } from '../kernel/state'
+
+declare module '../kernel/state' {
+  interface State {
+    /** Prompts get a plan before an answer, in all threads, until the person switches it off or reloads the page. */
+    estruturaModeActive: boolean
+  }
+}
+accountState(() => ({ estruturaModeActive: false }))
+
+export const setEstruturaMode = (on: boolean) => {
+  state.estruturaModeActive = on
+  redraw()
+  coopToast(
+    on
+      ? t('Modo Estrutura ligado — primeiro o plano, depois a execução. Fica ligado até você desligar.')
+      : t('Modo Estrutura desligado.'),
+  )
+}
+
+export const toggleEstruturaMode = () => setEstruturaMode(!state.estruturaModeActive)
+
+export const structureSwitch = () => {
+  const on = state.estruturaModeActive
+  return html`<button
+    class="chip structure-switch ${on ? 'accent' : ''}"
+    id="estruturaToggleBtn"
+    title=${
+      on
+        ? t('Modo Estrutura ON — a IA estrutura antes de responder; fica ligado até você desligar (Ctrl+Shift+M)')
+        : t('Modo Estrutura OFF: estruturar antes de responder (Ctrl+Shift+M)')
+    }
+    aria-pressed=${on}
+    @click=${toggleEstruturaMode}
+  >${icon('layers')}<span>Estrutura</span></button>`
+}

@@ -1,0 +1,45 @@
+import type { Branch, StructurePlan } from './plan'
+
+const parsed = (json: string): unknown => {
+  try {
+    return JSON.parse(json)
+  } catch {
+    return undefined
+  }
+}
+
+/** The object in a model's answer, with the slips mended that models make in JSON. */
+const objectIn = (answer: string) => {
+  // Whatever stands around it is a fence or a remark.
+  const json = answer.slice(answer.indexOf('{'), answer.lastIndexOf('}') + 1)
+  const closed = json.replace(/,(?=[ \t\r\n]*[}\]])/g, '')
+  const value = parsed(json) ?? parsed(closed) ?? parsed(closed.replace(/[\r\n\t]/g, ' '))
+  return value && typeof value === 'object' ? (value as Record<string, unknown>) : null
+}
+
+const text = (value: unknown) => (typeof value === 'object' ? '' : String(value ?? '').trim())
+const texts = (value: unknown) => (Array.isArray(value) ? value.map(text).filter(Boolean) : [])
+
+const branch = (item: unknown): Branch => {
+  if (typeof item !== 'object' || !item) return { nome: text(item), detalhe: '' }
+  const { nome, titulo, detalhe, descricao } = item as Record<string, unknown>
+  return { nome: text(nome) || text(titulo) || 'Ramo', detalhe: text(detalhe) || text(descricao) }
+}
+
+/** What a model's answer says of a plan; null when it is none. */
+export const parseEstruturaJson = (
+  answer: string,
+): Pick<StructurePlan, 'resumo' | 'tema' | 'ramos' | 'perguntas' | 'passos'> | null => {
+  const found = objectIn(answer)
+  if (!found) return null
+  const resumo = text(found.resumo)
+  const ramos = (Array.isArray(found.ramos) ? found.ramos : []).map(branch).filter(({ nome }) => nome)
+  if (!resumo && !ramos.length) return null
+  return {
+    resumo: resumo || 'Estrutura gerada para o pedido.',
+    tema: text(found.tema),
+    ramos: ramos.length ? ramos : [{ nome: 'Análise', detalhe: '' }],
+    perguntas: texts(found.perguntas),
+    passos: texts(found.passos),
+  }
+}

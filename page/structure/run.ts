@@ -1,0 +1,56 @@
+import { sendMessage } from '../chat/send'
+import { type Answered, tellTaken } from '../chat/turn'
+import { t } from '../kernel/language'
+import { redraw } from '../kernel/markup'
+import { state } from '../kernel/state'
+import type { ChatMessage } from '../threads/message'
+import { saveThread } from '../threads/store'
+import { estruturaParaTexto, planOf } from './plan'
+
+declare module '../threads/message' {
+  interface ChatMessage {
+    /** This prompt carries out a plan: that of which message, and what the plan says once it is done. */
+    runs?: { mid: string; executado: string }
+  }
+}
+
+/** How such a prompt begins, in older threads too. */
+export const PLAY = '▶️'
+
+const run = (message: ChatMessage, executado: string, words: string) => {
+  if (state.answering) return tellTaken()
+  return sendMessage(`${PLAY} ${words}\n${estruturaParaTexto(planOf(message))}`, {
+    runs: { mid: message.mid, executado },
+  })
+}
+
+export const executarEstrutura = (message: ChatMessage) =>
+  run(
+    message,
+    'completa',
+    'Executar análise completa da estrutura abaixo — responda cada ramo com um título próprio e consolide a conclusão ao final.\n',
+  )
+
+export const executarRamoEstrutura = (message: ChatMessage, at: number) => {
+  const { nome, detalhe } = planOf(message).ramos[at]
+  return run(
+    message,
+    `ramo: ${nome}`,
+    `Responda SOMENTE o ramo "${nome}" da estrutura combinada${detalhe && ` (${detalhe})`}. Profundidade completa neste ângulo.\n\nContexto da estrutura:`,
+  )
+}
+
+/** What of a plan was carried out, for people. */
+export const runName = (executado: string) =>
+  executado === 'completa' ? t('completa') : t('ramo: {nome}', { nome: executado.replace(/^ramo: /, '') })
+
+/** A plan is carried out once the answer has come. */
+export const noteRun = ({ request: { thread }, message }: Answered) => {
+  const before = thread!.messages.slice(0, thread!.messages.indexOf(message))
+  const runs = before.findLast(({ role }) => role === 'user')?.runs
+  const planned = runs && before.find(({ mid }) => mid === runs.mid)
+  if (!planned?.estrutura) return
+  planned.estrutura = { ...planOf(planned), executado: runs!.executado }
+  void saveThread(thread!)
+  redraw()
+}
