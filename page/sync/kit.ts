@@ -212,6 +212,8 @@ export const expectRest = (windows: Window[]) => {
     const [shown, stored] = shownAndStored(window)
     expect(shown, window.browser.name).toEqual(stored)
     expect(Object.keys(shown)).toHaveLength(window.state.threads.length)
+    // Nothing waits to be deleted.
+    expect([...window.browser.disk.keys()].filter(key => key.startsWith('pendrel-deletions:'))).toEqual([])
   }
   const synced = windows.map(({ state }) => state.threads.filter(thread => !isApart(thread)))
   for (const threads of synced) {
