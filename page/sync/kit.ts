@@ -207,7 +207,7 @@ const shownAndStored = ({ browser, state }: Window) => {
 }
 
 /** Fails unless every window shows the same, all of it is sent, and all is stored as it is shown. */
-export const expectRest = (windows: Window[]) => {
+const expectRest = (windows: Window[]) => {
   for (const window of windows) {
     const [shown, stored] = shownAndStored(window)
     expect(shown, window.browser.name).toEqual(stored)

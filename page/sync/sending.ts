@@ -18,11 +18,13 @@ const told = new WeakSet<Thread | Session>()
 /** Threads that are too big for the cloud, with the time of that state: they wait for their next change. */
 const tooBig = new WeakMap<Thread, number>()
 
+const isUnsent = ({ unsent, sentTs }: Thread) => !!unsent || !sentTs
+
 /** What the cloud has yet to hear, whoever was to tell it. What is being written to the device now comes after that. */
 const unsentThreads = ({ changed, writing }: Session) =>
   state.threads.filter(
     thread =>
-      (thread.unsent || !thread.sentTs) &&
+      isUnsent(thread) &&
       !writing.has(thread.syncId!) &&
       (changed.has(thread) || !isUnwritten(thread)) &&
       tooBig.get(thread) !== thread.updatedTs &&
@@ -89,6 +91,8 @@ const sendAll = async (session: Session) => {
   const work = async () => {
     for (let thread = waiting.pop(); thread; thread = waiting.pop()) {
       if (session.ended || !session.online) return
+      // Another window may have sent it since.
+      if (!isUnsent(thread)) continue
       await attempt(sendThread(session, thread), 'falha ao subir threads (o app segue funcionando local)', thread)
     }
   }
