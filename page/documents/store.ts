@@ -1,4 +1,5 @@
 import { REASONS } from '../../common/extract/document'
+import { now } from '../kernel/clock'
 import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { fileStorage } from '../kernel/storage'
@@ -44,6 +45,8 @@ const isShown = (key: string) =>
 export const removeAttachment = (thread: Thread, file: ThreadAttachment) => {
   stopReading(file.fid)
   thread.attachments.splice(thread.attachments.indexOf(file), 1)
+  // Other devices hear of it by this entry.
+  if (file.fid) thread.removed = { ...thread.removed, [file.fid]: now() }
   addLog(thread, 'remove', 'Arquivo removido: {nome}', { nome: file.name })
   void saveThread(thread)
   redraw()

@@ -129,3 +129,20 @@ test('whoever changes a thread only has to save it', () => {
   expect(new Set(thread.messages.map(({ mid }) => mid)).size).toBe(3)
   expect(thread.unsent?.messages).toHaveLength(2)
 })
+
+test('files that two devices added meanwhile are all there, read where one has read them, and a removed one stays away', () => {
+  const file = (fid: string, extracting = false) => ({ name: fid, type: 'text/plain', fid, extracting })
+  const mine = threadOf('q1', { attachments: [file('fid#aaaaa'), file('fid#bbbbb', true), file('fid#ccccc')] })
+  const theirs = threadOf('q1', {
+    attachments: [file('fid#bbbbb'), file('fid#ddddd')],
+    removed: { 'fid#aaaaa': 10 },
+    updatedTs: 99,
+  })
+  for (const joined of [joinThreads(mine, theirs), joinThreads(theirs, mine)]) {
+    expect(joined.attachments.map(({ name, extracting }) => [name, extracting]).sort()).toEqual([
+      ['fid#bbbbb', false],
+      ['fid#ccccc', false],
+      ['fid#ddddd', false],
+    ])
+  }
+})

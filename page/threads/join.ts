@@ -1,6 +1,6 @@
 import { clockOf, hiddenClockOf, plainFields, printOf, same } from './changes'
 import type { ChatMessage } from './message'
-import type { Thread, Unsent } from './thread'
+import type { Thread, ThreadAttachment, Unsent } from './thread'
 
 /** The messages that follow each of the common ones; those before the first stand under ''. */
 const runs = (messages: ChatMessage[], common: Set<string>) => {
@@ -65,11 +65,20 @@ const replaced = <T extends Placed>(
 const starsOf = (thread: Thread) =>
   Object.entries(thread.ratings).map(([at, stars]) => ({ messageIndex: Number(at), stars }))
 
+/** The files of both copies, in the versions of the standing one, unless only the other's has been read. */
+const filesOf = (standing: Thread, other: Thread, removed: Record<string, number>) => {
+  const others = new Map(other.attachments.map(file => [file.fid, file]))
+  const known = new Set(standing.attachments.map(({ fid }) => fid))
+  const read = (file: ThreadAttachment) => (file.extracting && others.get(file.fid)) || file
+  const more = other.attachments.filter(({ fid }) => fid && !known.has(fid))
+  return [...standing.attachments.map(read), ...more].filter(file => !removed[file.fid ?? ''])
+}
+
 /**
  * Makes one thread of two copies, of which `theirs` is held by others too: the cloud's, or what another window stored.
  *
  * No message of either is lost, unless one of them says that it was taken out after its last change. Of two versions of a
- * message the later one stands. Of the other fields theirs stand, except those that were changed here only, or here last.
+ * message the later one stands, and files are kept like messages. Of the other fields theirs stand, except those that were changed here only, or here last.
  * `changed` says which these are, with the print of what they held before; without it the later copy's stand.
  *
  * The result's `unsent` says what theirs lacks.
@@ -90,6 +99,8 @@ export const joinThreads = (mine: Thread, theirs: Thread, changed?: Record<strin
   }
 
   const removed = laterOf(theirs.removed, mine.removed)
+  thread.attachments = stands('attachments') ? filesOf(mine, theirs, removed) : filesOf(theirs, mine, removed)
+  if (!same(thread.attachments, theirs.attachments)) fields.attachments = printOf(theirs.attachments)
   const ahead: string[] = []
   const own = new Map(mine.messages.map(message => [message.mid, message]))
   const common = new Set(theirs.messages.map(({ mid }) => mid).filter(mid => own.has(mid)))

@@ -113,7 +113,7 @@ export interface Thread {
    * before where a clock is slow. Absent until it had one.
    */
   sentTs?: number
-  /** Messages that were taken out, by their `mid`, with the time: an absence alone says nothing to other devices. */
+  /** Messages and files that were taken out, by their `mid` or `fid`, with the time: an absence alone says nothing to other devices. */
   removed?: Record<string, number>
   /** Only on this device: there are changes that the cloud has not confirmed yet. */
   unsent?: Unsent

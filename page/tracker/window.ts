@@ -1,4 +1,5 @@
 import './window.css'
+import { wordsOf } from '../chat/transcript'
 import { openDialog, tell } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
@@ -34,7 +35,7 @@ const LONGEST = 140
 const questionNode = (question?: ChatMessage) => {
   const files = trackerAttachmentsInfo(question)
   if (!question && !files) return ''
-  const text = (question?.promptText ?? question?.content ?? '').replace(/\s+/g, ' ')
+  const text = question ? wordsOf(question) : ''
   return html`<li style="--kind: #1a8a4f">
     <div class="head"><span class="badge">${icon('circle-help')}</span><strong>Pergunta</strong></div>
     <p>${text.slice(0, LONGEST)}${text.length > LONGEST ? '…' : ''}</p>
