@@ -41,6 +41,20 @@ const drop = async (page: Page, file: { name: string; mimeType: string; buffer: 
   await dialog(page).locator('.kb-drop').dispatchEvent('drop', { dataTransfer: given })
 }
 
+/** How many threads' graphs this device keeps. */
+const graphs = (page: Page) =>
+  page.evaluate(
+    () =>
+      new Promise<number>(done => {
+        const opening = indexedDB.open('velmora-knowledge')
+        opening.onsuccess = () => {
+          const counting = opening.result.transaction('graphs').objectStore('graphs').count()
+          counting.onsuccess = () => done(counting.result)
+          opening.result.close()
+        }
+      }),
+  )
+
 test('a thread learns from a dropped PDF, answers from it, shares it with another thread, and forgets it', async () => {
   const api = await startScriptedApi()
   const service = await startVelmora({
@@ -171,4 +185,19 @@ test('a Vault thread learns from a document by its own model server, and only an
     { scope: 'chat', filename: 'exemplo.invalid-regras.url', url: address, mimeType: expect.any(String), lang: 'pt' },
   ])
   expect(cloud.asked).toEqual([])
+
+  // What a thread learnt goes with it, whatever is open by then.
+  await openKnowledge(page)
+  await drop(page, rules)
+  await dialog(page).getByText('Pronto! 2 conceitos, 1 relações.').waitFor()
+  await close(page)
+  expect(await graphs(page)).toBe(1)
+  await newThread(page, 'Outra')
+  await page.getByRole('button', { name: 'Voltar', exact: true }).click()
+  const card = page.getByLabel('Condomínio', { exact: true })
+  await card.hover()
+  await card.getByTitle('Arquivar ou excluir').click()
+  await card.getByRole('button', { name: /Excluir/ }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Excluir' }).click()
+  await expect.poll(() => graphs(page)).toBe(0)
 })

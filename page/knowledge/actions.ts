@@ -63,16 +63,17 @@ export const knowledgeHandleFiles = async (thread: Thread, files: File[]) => {
 /** Has the page at an address analysed. Of a thread that stays on this device, only the address leaves, if the person says so. */
 export const knowledgeAnalisarUrl = async (thread: Thread, url: string) => {
   if (!mayAsk(thread)) return null
+  const source = { name: pageName(url), url }
+  if (!staysHere(thread)) {
+    const place = await askKnowledgeDest(thread, [url.length > 120 ? `${url.slice(0, 120)}…` : url])
+    return place && analyse(thread, source, place)
+  }
   const text = t(
     'Ler esta página fora deste aparelho?\n\n{url}\n\nO servidor da Velmora abre o endereço, e a IA na nuvem resume a página. Nada mais desta thread sai daqui, e nada fica guardado lá.',
     { url },
   )
-  const place: Place | null = !staysHere(thread)
-    ? await askKnowledgeDest(thread, [url.length > 120 ? `${url.slice(0, 120)}…` : url])
-    : (await sure(text, t('Ler a página')))
-      ? { scope: 'chat' }
-      : null
-  return place && analyse(thread, { name: pageName(url), url }, place)
+  if (!(await sure(text, t('Ler a página')))) return null
+  return analyse(thread, { ...source, isAgreed: true }, { scope: 'chat' })
 }
 
 /** Takes a document and what it taught out of a base. */

@@ -22,6 +22,8 @@ export interface Source {
   name: string
   file?: File
   url?: string
+  /** The person agreed that this address leaves a thread of which nothing else does. */
+  isAgreed?: boolean
   /** What people read in the place of its analysis, and the most parts that are analysed. */
   docMd?: string
   maxChunks?: number
@@ -44,7 +46,7 @@ interface Analysis {
   /** How it ended, in words. A failure stands there until the person has seen it. */
   result?: string
   failure?: string
-  ended?: Promise<unknown>
+  ended?: Promise<Found | null>
   /** Takes its line out of the conversation. */
   hide?: () => void
 }
@@ -102,21 +104,19 @@ const hear = (analysis: Analysis) => (progress: UploadProgress) => {
 }
 
 /** Has the service analyse it, and leaves what was found in the thread. */
-const learnThere = async (analysis: Analysis, { name, file, ...source }: Source, place: Place) => {
+const learnThere = async (analysis: Analysis, { name, file, isAgreed, ...source }: Source, place: Place) => {
   const { thread, stop } = analysis
-  const { url } = source
   const content = file && arrayBufferToBase64(await file.arrayBuffer())
   const where = { ...place, ...(place.scope === 'thread' && { threadId: knowledgeId(thread) }) }
   const body = { ...source, ...where, filename: name, mimeType: file?.type || 'application/octet-stream', content }
-  // Of a thread whose knowledge stays here, only an address that the person agreed to comes this way.
-  const request = fixRequest(url && staysHere(thread) ? null : thread)
-  const found = await upload(body, request, { signal: stop.signal, tell: hear(analysis) })
+  // A request of a Vault thread is refused, and this one is the person's own.
+  const found = await upload(body, fixRequest(isAgreed ? null : thread), { signal: stop.signal, tell: hear(analysis) })
   if (!state.threads.includes(thread)) return found
   const project = place.scope === 'project' && {
     projectId: place.projectId,
     project: projectById(place.projectId)?.name,
   }
-  thread.messages.push(analysisMessage(found, { name, url, ...project }))
+  thread.messages.push(analysisMessage(found, { name, url: source.url, ...project }))
   if (place.scope !== 'chat') addLog(thread, 'file', 'Base de conhecimento: {nome}', { nome: name })
   void saveThread(thread)
   return found
@@ -150,12 +150,11 @@ export const analyse = async (thread: Thread, source: Source, place: Place): Pro
       ? learnHere(thread, source.file, { signal, tell: hear(analysis) })
       : learnThere(analysis, source, place)
   })
-  const ended = work.catch((error: Error) => {
+  analysis.ended = work.catch((error: Error) => {
     analysis.failure = error.message
     return null
   })
-  analysis.ended = ended
-  const found = await ended
+  const found = await analysis.ended
   // Stopped, or its account has gone.
   if (!state.analyses.includes(analysis)) return null
   if (found) {

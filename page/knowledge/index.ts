@@ -1,5 +1,6 @@
 import { clearKnowledge } from '../../common/knowledge'
 import { ask } from '../account/ask'
+import { fbAuthAvailable } from '../account/hosted'
 import { onAccount } from '../account/lifetime'
 import { copyResponse } from '../chat/actions'
 import { messageKinds } from '../chat/bubble'
@@ -34,7 +35,11 @@ const knowledge = {
   async forgetThread(thread: Thread) {
     await stopAnalyses(thread)
     const threadId = knowledgeId(thread)
-    await Promise.all([knowledgeDelete(threadId), ask(clearKnowledge, { scope: 'thread', threadId })])
+    await Promise.all([
+      knowledgeDelete(threadId),
+      // Who has no hosted account has no base there either.
+      fbAuthAvailable() && ask(clearKnowledge, { scope: 'thread', threadId }),
+    ])
   },
 }
 

@@ -23,7 +23,8 @@ const row = ({ id, name }: KnowledgeProject) => {
 settingsTabs.add({
   name: 'conhecimento',
   label: 'Base de Conhecimento',
-  order: 25,
+  // It comes once the service has said whose the bases are. At the end, no other tab moves for it.
+  order: 90,
   icon: 'library',
   when: () => state.kbScope === 'user',
   onShow: () => void loadProjects(),

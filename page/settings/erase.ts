@@ -81,11 +81,13 @@ export const confirmClearLocalCache = async () => {
   })
 }
 
-/** Erases the account's threads, folders, files and drafts on this device. */
+/** Erases the account's threads with what they learnt, and its folders, files and drafts on this device. */
 const eraseHere = async () => {
   await allRead()
   const { threads } = state
   const files = new Set(threads.flatMap(thread => filesOnlyIn(thread, [])))
+  // One by one: a browser refuses thousands of requests at once.
+  for (const thread of threads) await services.knowledge?.forgetThread(thread)
   for (const thread of threads) keepDraft(thread.id, '')
   await Promise.all(threads.map(dropThread))
   // Records that nobody could read have no thread in memory.
