@@ -48,15 +48,19 @@ test('three files are dropped and asked about, and the thread still knows them a
   await replyEnds(page)
   await openThread(page, 'Contrato')
 
-  const toldAbout = (question: string) => {
-    const asked = api.asked.findLast(({ body }) => body.stream && JSON.stringify(body.messages).includes(question))!
-    return JSON.stringify(asked.body.messages)
+  const toldAbout = async (question: string) => {
+    const told = () =>
+      api.asked
+        .map(({ body }) => (body.stream ? JSON.stringify(body.messages) : ''))
+        .findLast(one => one.includes(question))
+    await expect.poll(told).toBeTruthy()
+    return told()!
   }
   await send(page, 'Quem cuida da praia?')
   await replyEnds(page)
-  expect(toldAbout('Bom dia')).not.toContain('guarda-vidas')
+  expect(await toldAbout('Bom dia')).not.toContain('guarda-vidas')
   for (const part of ['O guarda-vidas cuida da praia', 'data:image/png;base64,', 'converta para .xlsx']) {
-    expect(toldAbout('Quem cuida da praia?')).toContain(part)
+    expect(await toldAbout('Quem cuida da praia?')).toContain(part)
   }
 
   await page.reload()
@@ -65,7 +69,7 @@ test('three files are dropped and asked about, and the thread still knows them a
   await send(page, 'E no inverno?')
   await replyEnds(page)
   for (const part of ['O guarda-vidas cuida da praia', 'data:image/png;base64,']) {
-    expect(toldAbout('E no inverno?')).toContain(part)
+    expect(await toldAbout('E no inverno?')).toContain(part)
   }
 })
 

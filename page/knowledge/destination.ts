@@ -31,7 +31,7 @@ export const askKnowledgeDest = (thread: Thread, names: string[]) =>
         projectId = (event.currentTarget as HTMLSelectElement).value
       }}
     >
-      ${state.kbProjects.map(({ id, name }) => html`<option value=${id} ?selected=${id === projectId}>${name}</option>`)}
+      ${state.kbProjects.map(({ id, name }) => html`<option value=${id} .selected=${id === projectId}>${name}</option>`)}
     </select>`
     const leave = openDialog({
       title: t('Destino do documento'),

@@ -83,7 +83,9 @@ const MOST = 20
 
 /** Other threads, whose conversations and bases this one can take over. */
 const importTab = (thread: Thread, began: () => void) => {
-  const others = state.threads.filter(one => one !== thread && one.messages.some(({ greeting }) => !greeting))
+  const others = state.threads
+    .filter(one => one !== thread && one.messages.some(({ greeting }) => !greeting))
+    .toReversed()
   const take = async (source: Thread) => {
     began()
     const { importThreadKnowledge } = await import('../exporting/importing')

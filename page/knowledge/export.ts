@@ -92,7 +92,7 @@ export const knowledgeShowExport = (base: Base, only?: string) => {
         }}
       >
         <option value="">Escolha a base de destino...</option>
-        ${state.kbProjects.map(({ id, name }) => html`<option value=${id} ?selected=${id === to}>${name}</option>`)}
+        ${state.kbProjects.map(({ id, name }) => html`<option value=${id} .selected=${id === to}>${name}</option>`)}
         ${state.kbCanManage ? html`<option value=${NEW}>＋ Criar nova base…</option>` : nothing}
       </select>`,
     footer: () => html`

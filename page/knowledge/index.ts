@@ -58,9 +58,13 @@ threadHeader.add({
   view() {
     const thread = activeThread()
     if (!thread) return nothing
-    return html`<button class="icon wide" data-tour="knowledge" title="Conhecimento" aria-label="Conhecimento" @click=${() => openKnowledgeModal(thread)}>
-      ${icon('brain')}
-    </button>`
+    return html`<button
+      class="icon wide"
+      data-tour="knowledge"
+      title="Conhecimento"
+      aria-label="Conhecimento"
+      @click=${() => openKnowledgeModal(thread)}
+    >${icon('brain')}</button>`
   },
 })
 threadActions.add({

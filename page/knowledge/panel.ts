@@ -35,9 +35,9 @@ const chooser = (thread: Thread) => html`
     aria-label="Base de Conhecimento"
     @change=${(event: Event) => linkProject((event.currentTarget as HTMLSelectElement).value || null)}
   >
-    <option value="" ?selected=${!thread.projectId}>Base desta thread (padrão)</option>
+    <option value="" .selected=${!thread.projectId}>Base desta thread (padrão)</option>
     ${state.kbProjects.map(
-      ({ id, name }) => html`<option value=${id} ?selected=${id === thread.projectId}>${name}</option>`,
+      ({ id, name }) => html`<option value=${id} .selected=${id === thread.projectId}>${name}</option>`,
     )}
   </select>`
 
