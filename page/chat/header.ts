@@ -8,6 +8,7 @@ import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { showScreen } from '../kernel/screen'
 import { services } from '../kernel/services'
+import { accountState, state } from '../kernel/state'
 import { newTable, type Piece, pieces, type Row } from '../kernel/table'
 import { threadCode } from '../threads/code'
 import { onThreadChange } from '../threads/open'
@@ -46,13 +47,18 @@ threadActions.add(
   },
 )
 
-/** A title that is being typed: neither a redraw nor a name that a model gives meanwhile takes it away. */
-let typed: { thread: Thread; text: string } | null = null
+declare module '../kernel/state' {
+  interface State {
+    /** A title that is being typed: neither a redraw nor a name that a model gives meanwhile takes it away. */
+    typedTitle: { thread: Thread; text: string } | null
+  }
+}
+accountState(() => ({ typedTitle: null }))
 
 /** Gives the open thread the title that was typed. An empty one is no name, so the last one stays. */
 const updateChatTitle = () => {
-  const { thread, text } = typed ?? {}
-  typed = null
+  const { thread, text } = state.typedTitle ?? {}
+  state.typedTitle = null
   if (thread && text?.trim() && text.trim() !== thread.title) {
     thread.title = text.trim()
     void saveThread(thread)
@@ -68,10 +74,10 @@ const about = (thread: Thread) => {
 }
 
 const titleField = (thread: Thread) => {
-  const text = typed?.thread === thread ? typed.text : thread.title
+  const text = state.typedTitle?.thread === thread ? state.typedTitle.text : thread.title
   const key = (event: KeyboardEvent) => {
     if (event.isComposing) return
-    if (event.key === 'Escape') typed = null
+    if (event.key === 'Escape') state.typedTitle = null
     if (event.key === 'Escape' || event.key === 'Enter') (event.target as HTMLElement).blur()
   }
   // The unseen copy of the text gives the field its width.
@@ -82,7 +88,7 @@ const titleField = (thread: Thread) => {
       autocomplete="off"
       .value=${live(text)}
       @input=${(event: Event) => {
-        typed = { thread, text: (event.target as HTMLInputElement).value }
+        state.typedTitle = { thread, text: (event.target as HTMLInputElement).value }
         redraw()
       }}
       @keydown=${key}

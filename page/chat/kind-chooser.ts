@@ -5,7 +5,7 @@ import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
-import { state } from '../kernel/state'
+import { deviceState, state } from '../kernel/state'
 import { checkLocalServerOnline, needsKind, setThreadKind } from '../threads/kind'
 import { activeThread, getThreadKind, type Thread, type ThreadKind } from '../threads/thread'
 import { promptField } from './prompt'
@@ -20,24 +20,31 @@ export const toggleThreadKind = async () => {
   if ((await sure(text, t('Enviar para a nuvem'))) && activeThread() === thread) setThreadKind('sync')
 }
 
-let testing = false
+declare module '../kernel/state' {
+  interface State {
+    /** Somebody waits to hear whether their own model server answers. */
+    isTestingLocal: boolean
+  }
+}
+deviceState({ isTestingLocal: false })
 
 /** The button of the notice that a Vault thread shows when nothing was sent. */
 const recheckLocalServer = async () => {
-  if (testing) return
-  testing = true
+  if (state.isTestingLocal) return
+  state.isTestingLocal = true
   redraw()
   const online = await checkLocalServerOnline()
-  testing = false
+  state.isTestingLocal = false
   redraw()
   coopToast(
     online ? t('Servidor local online! Pode reenviar sua mensagem.') : t('Ainda offline. Confira o Ollama e a rede.'),
   )
 }
 
-export const recheckButton = () => html`<button class="btn small" ?disabled=${testing} @click=${recheckLocalServer}>
+export const recheckButton =
+  () => html`<button class="btn small" ?disabled=${state.isTestingLocal} @click=${recheckLocalServer}>
   ${
-    testing
+    state.isTestingLocal
       ? html`${icon('loader-circle', 'ic-spin')}<span>Testando...</span>`
       : html`${icon('refresh-cw')}<span>Testar conexão</span>`
   }

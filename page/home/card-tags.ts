@@ -1,12 +1,18 @@
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
+import { accountState, state } from '../kernel/state'
 import type { Listed } from '../threads/cards'
 import { changeThread } from './card-actions'
 import { typed } from './card-fields'
 
-/** The thread that has one chip more than tags: the new one, until the person leaves it. */
-let adding: number | null = null
+declare module '../kernel/state' {
+  interface State {
+    /** The thread whose card has one chip more than tags: the new one, until the person leaves it. */
+    tagAddedTo: number | null
+  }
+}
+accountState(() => ({ tagAddedTo: null }))
 
 const rowOf = (event: Event) => (event.target as Element).closest<HTMLElement>('.tags-container')!
 
@@ -14,7 +20,7 @@ const rowOf = (event: Event) => (event.target as Element).closest<HTMLElement>('
 const syncTagsFromCard = ({ id, tags: known }: Listed, row: HTMLElement, without?: Element | null) => {
   const chips = [...row.querySelectorAll('.tag-text')].filter(chip => chip !== without)
   const tags = chips.map(chip => chip.textContent!.trim().replace(/\s+/g, ' ')).filter(Boolean)
-  adding = null
+  state.tagAddedTo = null
   redraw()
   if (tags.join('\n') === known.join('\n')) return
   changeThread(id, thread => {
@@ -23,7 +29,7 @@ const syncTagsFromCard = ({ id, tags: known }: Listed, row: HTMLElement, without
 }
 
 const addTagToCard = ({ id }: Listed, row: HTMLElement) => {
-  adding = id
+  state.tagAddedTo = id
   redraw(() => {
     const chip = [...row.querySelectorAll<HTMLElement>('.tag-text')].at(-1)
     if (!chip) return
@@ -48,7 +54,7 @@ export const cardTags = (thread: Listed, first: unknown) => {
   const { id, tags } = thread
   return html`<div class="tags-container" id="cardTags-${id}">
     ${first}
-    ${(adding === id ? [...tags, t('nova tag')] : tags).map(
+    ${(state.tagAddedTo === id ? [...tags, t('nova tag')] : tags).map(
       (tag, at) => html`<span class="tag chip" data-thread-id=${id}>
         <span
           class="tag-text"

@@ -12,11 +12,10 @@ import { saveThread } from '../threads/store'
 import { openFolderModal } from './folders-dialog'
 import { filterByFolder, setFilter } from './grid-filter'
 import { threadSummary } from './side-summary'
-
-let foldersSectionOpen = true
+import './side-state'
 
 const toggleFoldersSection = () => {
-  foldersSectionOpen = !foldersSectionOpen
+  state.side.foldersSectionOpen = !state.side.foldersSectionOpen
   redraw()
 }
 
@@ -62,18 +61,18 @@ const folderRow = (folder: Folder) => {
 
 /** "Projetos" of the sidebar: the person's folders. */
 export const foldersSection = () => {
-  const label = foldersSectionOpen ? t('Ocultar projetos') : t('Mostrar projetos')
+  const label = state.side.foldersSectionOpen ? t('Ocultar projetos') : t('Mostrar projetos')
   return html`
     <button
       class="cap"
       title=${label}
-      aria-expanded=${foldersSectionOpen}
+      aria-expanded=${state.side.foldersSectionOpen}
       @click=${toggleFoldersSection}
     >
-      <span>Projetos</span><i class=${foldersSectionOpen ? 'open' : ''} id="foldersToggleIcon">${icon('plus')}</i>
+      <span>Projetos</span><i class=${state.side.foldersSectionOpen ? 'open' : ''} id="foldersToggleIcon">${icon('plus')}</i>
     </button>
     ${
-      foldersSectionOpen
+      state.side.foldersSectionOpen
         ? html`<div id="foldersSection">
             ${state.folders.length ? state.folders.map(folderRow) : html`<p class="faint">Nenhuma pasta</p>`}
             <button class="nav new-folder" @click=${openFolderModal}>${icon('folder-plus')}<span class="cut">Novo projeto</span></button>

@@ -5,7 +5,7 @@ import { icon } from '../kernel/icon'
 import { fmtDateTime, t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { screens } from '../kernel/screen'
-import { state } from '../kernel/state'
+import { deviceState, state } from '../kernel/state'
 import { dateOf, type Listed, lastLogOf } from '../threads/cards'
 import { logText } from '../threads/log'
 import { continueThread, openNewThread } from '../threads/open'
@@ -21,11 +21,16 @@ import { searchField } from './search-field'
 import { threadSummary } from './side-summary'
 import { renderTagsView } from './tags-cloud'
 
-/** Drawers that the person closed, in every view, until the page reloads. */
-const collapsedDrawers = new Set<string>()
+declare module '../kernel/state' {
+  interface State {
+    /** Drawers that the person closed, in every view, until the page reloads. */
+    collapsedDrawers: Set<string>
+  }
+}
+deviceState({ collapsedDrawers: new Set() })
 
 const toggleDrawer = (key: string) => {
-  if (!collapsedDrawers.delete(key)) collapsedDrawers.add(key)
+  if (!state.collapsedDrawers.delete(key)) state.collapsedDrawers.add(key)
   redraw()
 }
 
@@ -92,7 +97,7 @@ const blocks = (threads: Listed[], before: number, end: unknown) => {
 
 const drawer = (one: Drawer, before: number) => {
   const { key, threads } = one
-  const open = !collapsedDrawers.has(key)
+  const open = !state.collapsedDrawers.has(key)
   const head = () => html`<h2>
     <button aria-expanded=${open} @click=${() => toggleDrawer(key)}>
       ${icon(open ? 'chevron-down' : 'chevron-right')}${one.name} <span>${threads.length}</span>

@@ -2,17 +2,15 @@ import { icon } from '../kernel/icon'
 import { html, redraw } from '../kernel/markup'
 import { logText } from '../threads/log'
 import { activeThread, type LogEntry } from '../threads/thread'
-
-/** Both hold for all threads, until the page reloads. */
-let sidebarActivitiesCollapsed = true
-let sidebarActivitiesExpanded = false
+import './side-state'
+import { state } from '../kernel/state'
 
 const toggleSidebarActivities = () => {
-  sidebarActivitiesCollapsed = !sidebarActivitiesCollapsed
+  state.side.sidebarActivitiesCollapsed = !state.side.sidebarActivitiesCollapsed
   redraw()
 }
 const toggleActivitiesExpand = () => {
-  sidebarActivitiesExpanded = !sidebarActivitiesExpanded
+  state.side.sidebarActivitiesExpanded = !state.side.sidebarActivitiesExpanded
   redraw()
 }
 
@@ -21,7 +19,7 @@ const FEW = 3
 
 const entries = (logs: LogEntry[]) => {
   if (!logs.length) return html`<p class="faint">Nenhuma atividade.</p>`
-  const newest = logs.slice(sidebarActivitiesExpanded ? 0 : -FEW).reverse()
+  const newest = logs.slice(state.side.sidebarActivitiesExpanded ? 0 : -FEW).reverse()
   return html`
     ${newest.map(
       entry => html`<div class="activity">
@@ -33,7 +31,7 @@ const entries = (logs: LogEntry[]) => {
       logs.length > FEW
         ? html`<button class="nav sub stays" @click=${toggleActivitiesExpand}>
             ${
-              sidebarActivitiesExpanded
+              state.side.sidebarActivitiesExpanded
                 ? html`${icon('chevron-up')}<span>Ver menos</span>`
                 : html`${icon('chevron-down')}<span>Ver todas</span> (${logs.length})`
             }
@@ -47,8 +45,8 @@ export const activitiesSection = () => {
   const thread = activeThread()
   if (!thread) return ''
   return html`
-    <button class="cap" aria-expanded=${!sidebarActivitiesCollapsed} @click=${toggleSidebarActivities}>
-      <span>Atividades</span>${icon(sidebarActivitiesCollapsed ? 'chevron-right' : 'chevron-down')}
+    <button class="cap" aria-expanded=${!state.side.sidebarActivitiesCollapsed} @click=${toggleSidebarActivities}>
+      <span>Atividades</span>${icon(state.side.sidebarActivitiesCollapsed ? 'chevron-right' : 'chevron-down')}
     </button>
-    ${sidebarActivitiesCollapsed ? '' : html`<div id="sidebarActivities">${entries(thread.logs)}</div>`}`
+    ${state.side.sidebarActivitiesCollapsed ? '' : html`<div id="sidebarActivities">${entries(thread.logs)}</div>`}`
 }

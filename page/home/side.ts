@@ -10,11 +10,10 @@ import { setFilter } from './grid-filter'
 import { activitiesSection } from './side-activities'
 import { railToggle } from './side-rail'
 import { threadSummary } from './side-summary'
+import './side-state'
 
-let submenuOpen = false
-
-const toggleThreadSubmenu = (to = !submenuOpen) => {
-  submenuOpen = to
+const toggleThreadSubmenu = (to = !state.side.submenuOpen) => {
+  state.side.submenuOpen = to
   redraw()
 }
 
@@ -41,15 +40,15 @@ const threadsItem = () => {
         }}
       >${icon('messages-square')}<span class="cut">Threads</span></button>
       <button
-        class="icon ${submenuOpen ? 'open' : ''}"
+        class="icon ${state.side.submenuOpen ? 'open' : ''}"
         id="submenuArrow"
         title="Threads recentes"
         aria-label="Threads recentes"
-        aria-expanded=${submenuOpen}
+        aria-expanded=${state.side.submenuOpen}
         @click=${() => toggleThreadSubmenu()}
       >${icon('chevron-down')}</button>
     </div>
-    ${submenuOpen ? submenu() : ''}`
+    ${state.side.submenuOpen ? submenu() : ''}`
 }
 
 const filterItem = (filter: 'favorites' | 'tags' | 'archived', picture: string, name: string, count?: number) => {

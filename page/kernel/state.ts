@@ -1,5 +1,6 @@
 /**
- * Everything the page shows, as plain fields that are changed in place and followed by a save and a redraw.
+ * Everything the page shows, as plain fields that are changed in place and followed by a save and a redraw. What can be
+ * worked out from others is no field, and a variable of a module holds only a cache or work that runs.
  *
  * Each subject declares its own fields beside its code:
  *

@@ -1,6 +1,7 @@
 import { BACKEND_URL } from '../account/settings'
 import { html, redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
+import { accountState, state } from '../kernel/state'
 import { apiDirectory } from '../models/directory'
 import { loadUserFeatures } from '../models/features'
 import { settingsApiEdit } from './api-editor'
@@ -27,8 +28,13 @@ if (BACKEND_URL) {
   }
 }
 
-/** The account's features were asked for and didn't come. */
-let unreachable = false
+declare module '../kernel/state' {
+  interface State {
+    /** The account's features were asked for and didn't come. */
+    featuresUnreachable: boolean
+  }
+}
+accountState(() => ({ featuresUnreachable: false }))
 
 settingsTabs.add({
   name: 'ia',
@@ -39,8 +45,8 @@ settingsTabs.add({
   when: () => !!BACKEND_URL,
   async onShow() {
     void settingsApisListRefresh()
-    unreachable = false
-    unreachable = !(await loadUserFeatures())
+    state.featuresUnreachable = false
+    state.featuresUnreachable = !(await loadUserFeatures())
     redraw()
   },
   view: () => html`
@@ -57,5 +63,5 @@ settingsTabs.add({
     <p class="muted settings-note">
       Escolha qual IA roda cada tipo de tarefa. Se ficar no padrão, vale o que a sua equipe definiu (ou a primeira API ativa).
     </p>
-    ${modeRows(unreachable)}`,
+    ${modeRows(state.featuresUnreachable)}`,
 })

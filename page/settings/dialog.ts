@@ -5,6 +5,7 @@ import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
+import { deviceState, state } from '../kernel/state'
 import { newTable, type Row } from '../kernel/table'
 
 /** A tab of the settings. */
@@ -21,18 +22,24 @@ interface SettingsTab extends Row {
 
 export const settingsTabs = newTable<SettingsTab>()
 
-/** The tab that showed last, for as long as the page lives. */
-let shown = ''
+declare module '../kernel/state' {
+  interface State {
+    /** The tab that showed last, for as long as the page lives. */
+    settingsTab: string
+  }
+}
+deviceState({ settingsTab: '' })
+
 let leave: (() => void) | null = null
 
 const shownTabs = () => settingsTabs.rows.filter(tab => tab.when?.() ?? true)
-const current = () => shownTabs().find(tab => tab.name === shown) ?? shownTabs()[0]
+const current = () => shownTabs().find(tab => tab.name === state.settingsTab) ?? shownTabs()[0]
 
 /** Whether somebody looks at this tab now. */
 export const settingsTabShows = (id: string) => leave !== null && current().name === id
 
 export const switchSettingsTab = (id: string) => {
-  shown = id
+  state.settingsTab = id
   current().onShow?.()
   redraw(() => document.querySelector('.settings-tab')?.scrollTo(0, 0))
 }
@@ -40,7 +47,7 @@ export const switchSettingsTab = (id: string) => {
 export const closeSettingsModal = () => leave?.()
 
 export const openSettingsModal = (tab?: string) => {
-  if (tab) shown = tab
+  if (tab) state.settingsTab = tab
   void services.models?.loadUserFeatures()
   current().onShow?.()
   if (leave) return redraw()

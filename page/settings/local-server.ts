@@ -2,24 +2,32 @@ import './local-server.css'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
-import { state } from '../kernel/state'
+import { accountState, state } from '../kernel/state'
 import { refreshLocalLlmCatalog, saveLocalLlmUrl } from '../models/local-server'
 import { onCatalogo } from '../models/providers'
 import { settingsTabs } from './dialog'
 
-/** What was typed into the address field and isn't saved; null when the device's address stands there. */
-let typed: string | null = null
-const address = () => typed ?? state.LOCAL_LLM_URL
-let result: { look: '' | 'says-good' | 'says-bad'; icon: string; text: string } | null = null
+declare module '../kernel/state' {
+  interface State {
+    localServerForm: {
+      /** What was typed into the address field and isn't saved; null when the device's address stands there. */
+      typed: string | null
+      result: { look: '' | 'says-good' | 'says-bad'; icon: string; text: string } | null
+    }
+  }
+}
+accountState(() => ({ localServerForm: { typed: null, result: null } }))
 
-const say = (next: typeof result) => {
-  result = next
+const address = () => state.localServerForm.typed ?? state.LOCAL_LLM_URL
+
+const say = (next: typeof state.localServerForm.result) => {
+  state.localServerForm.result = next
   redraw()
 }
 
 const save = () => {
   saveLocalLlmUrl(address())
-  typed = null
+  state.localServerForm.typed = null
   say({ look: 'says-good', icon: 'check', text: state.LOCAL_LLM_URL ? t('Salvo.') : t('Endereço limpo.') })
 }
 
@@ -30,7 +38,7 @@ const testLocalLlmConnection = async () => {
   try {
     const models = await refreshLocalLlmCatalog(asked, () => address() === asked)
     if (!models) return
-    typed = null
+    state.localServerForm.typed = null
     const text = t('Conectado! Modelos: {models}', { models: models.join(', ') || t('nenhum modelo listado') })
     say({ look: 'says-good', icon: 'check', text })
   } catch {
@@ -40,8 +48,14 @@ const testLocalLlmConnection = async () => {
 }
 
 onCatalogo(registry => {
-  if (!registry) typed = null
+  if (!registry) state.localServerForm.typed = null
 })
+
+const testResult = (result: typeof state.localServerForm.result) => html`<p
+  id="localLlmTestResult"
+  role="status"
+  class="row ${result?.look}"
+>${result && html`${icon(result.icon, result.icon === 'loader-circle' ? 'ic-spin' : '')}<span>${result.text}</span>`}</p>`
 
 settingsTabs.add({
   name: 'local',
@@ -49,7 +63,7 @@ settingsTabs.add({
   order: 20,
   icon: 'server',
   onShow() {
-    result = null
+    state.localServerForm.result = null
   },
   view: () => html`
     <h3><label for="localLlmUrlInput">Endereço do servidor local</label></h3>
@@ -73,16 +87,14 @@ settingsTabs.add({
         placeholder="http://localhost:11434"
         .value=${address()}
         @input=${(event: Event) => {
-          typed = (event.currentTarget as HTMLInputElement).value
+          state.localServerForm.typed = (event.currentTarget as HTMLInputElement).value
           say(null)
         }}
       />
-      <button class="btn" type="button" ?disabled=${result?.icon === 'loader-circle'} @click=${testLocalLlmConnection}>
+      <button class="btn" type="button" ?disabled=${state.localServerForm.result?.icon === 'loader-circle'} @click=${testLocalLlmConnection}>
         Testar conexão
       </button>
       <button class="btn go">Salvar</button>
     </form>
-    <p id="localLlmTestResult" role="status" class="row ${result?.look}">
-      ${result && html`${icon(result.icon, result.icon === 'loader-circle' ? 'ic-spin' : '')}<span>${result.text}</span>`}
-    </p>`,
+    ${testResult(state.localServerForm.result)}`,
 })

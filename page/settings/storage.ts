@@ -3,22 +3,28 @@ import { fbAuthAvailable } from '../account/hosted'
 import { icon } from '../kernel/icon'
 import { i18nLocale, t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
+import { deviceState, state } from '../kernel/state'
 import { settingsTabs } from './dialog'
 import { confirmClearLocalCache, confirmWipeEverything, erasing } from './erase'
 
-/** How much the browser keeps for the page, in bytes; a text says why that is unknown. */
-let space: { usage: number; quota: number } | string | null = null
+declare module '../kernel/state' {
+  interface State {
+    /** How much the browser keeps for the page, in bytes; a text says why that is unknown. */
+    space: { usage: number; quota: number } | string | null
+  }
+}
+deviceState({ space: null })
 
 const refreshStorageInfo = async () => {
-  space = null
+  state.space = null
   redraw()
   try {
     const estimate = await navigator.storage?.estimate?.()
-    space = estimate
+    state.space = estimate
       ? { usage: estimate.usage ?? 0, quota: estimate.quota ?? 0 }
       : t('Estimativa não disponível neste navegador.')
   } catch (error) {
-    space = `${t('Erro: ')}${(error as Error).message}`
+    state.space = `${t('Erro: ')}${(error as Error).message}`
   }
   redraw()
 }
@@ -27,9 +33,9 @@ const megabytes = (bytes: number, digits: number) =>
   (bytes / 1_048_576).toLocaleString(i18nLocale(), { minimumFractionDigits: digits, maximumFractionDigits: digits })
 
 const bar = () => {
-  if (!space) return html`<p class="muted row">${icon('loader-circle', 'ic-spin')}<span>Atualizando...</span></p>`
-  if (typeof space === 'string') return html`<p class="says-bad">${space}</p>`
-  const { usage, quota } = space
+  if (!state.space) return html`<p class="muted row">${icon('loader-circle', 'ic-spin')}<span>Atualizando...</span></p>`
+  if (typeof state.space === 'string') return html`<p class="says-bad">${state.space}</p>`
+  const { usage, quota } = state.space
   const percent = quota ? Math.round((usage / quota) * 100) : 0
   return html`
     <progress class="space" max="100" value=${percent} aria-labelledby="spaceText"></progress>
