@@ -63,7 +63,7 @@ const stars = (
 
 const answerAgain = (message: ChatMessage) => {
   if (state.answering) return tellTaken()
-  if (services.coop?.coopGuestBloqueiaPrompt()) return
+  if (services.guests?.coopGuestBloqueiaPrompt()) return
   return (kindOf(message)?.again ?? requestNewResponse)(message)
 }
 

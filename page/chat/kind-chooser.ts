@@ -115,7 +115,7 @@ export const exigirEscolhaDeTipo = () => {
 /** Whether anything of a thread may go to a model now. If not, the person learns why. */
 export const mayAsk = (thread: Thread) => {
   if (needsKind(thread)) exigirEscolhaDeTipo()
-  return !needsKind(thread) && !services.coop?.coopGuestBloqueiaPrompt()
+  return !needsKind(thread) && !services.guests?.coopGuestBloqueiaPrompt()
 }
 
 /** The kind of the open thread; a click changes it. */

@@ -18,6 +18,12 @@ import { answersHere } from './turn'
 export const promptTools = newTable<Piece>()
 promptTools.add({ name: 'ai', order: 10, view: aiChip }, { name: 'tracker', order: 20, view: trackerSwitch })
 
+/** What stands on the upper edge of the box: what others do while the person writes. */
+export const promptEdge = newTable<Piece>()
+
+/** In a room one person asks at a time. */
+const isHeldUp = () => services.coop?.coopCanRequest(activeThread()) === false
+
 /** A file or folder of the thread that the text names by its id. */
 const FILE_ID = /([fp]id#[a-z0-9]{5})/i
 
@@ -78,7 +84,7 @@ const sendButton = () => {
     id="sendBtn"
     title="Enviar"
     aria-label="Enviar"
-    ?disabled=${isChecking || !hasPrompt(thread)}
+    ?disabled=${isChecking || !hasPrompt(thread) || isHeldUp()}
     @click=${pressed}
   >${isChecking ? icon('loader-circle', 'ic-spin') : icon('arrow-up')}</button>`
 }
@@ -107,6 +113,7 @@ const parts = () => {
 }
 
 export const promptBox = () => html`<div class="prompt-place">
+  ${pieces(promptEdge)}
   <div class="prompt" @click=${focusField}>
     ${parts()}
     <div class="prompt-text">
@@ -117,6 +124,7 @@ export const promptBox = () => html`<div class="prompt-place">
         dir="auto"
         placeholder=${promptPlaceholder()}
         aria-label=${t('Digite seu prompt...')}
+        ?disabled=${isHeldUp()}
         .value=${live(state.promptText)}
         @input=${typed}
         @scroll=${syncPromptHighlight}

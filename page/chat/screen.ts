@@ -1,7 +1,6 @@
 import { onAccount } from '../account/lifetime'
 import { html } from '../kernel/markup'
 import { screens, showScreen } from '../kernel/screen'
-import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { pieces } from '../kernel/table'
 import { bringThread } from '../threads/load'
@@ -44,14 +43,8 @@ screens.add({
   top: chatHeader,
   main: () => html`<div class="conversation">${messageList()} ${promptBox()}</div>`,
   right: () => pieces(threadPanel),
-  enter() {
-    remember()
-    services.coop?.onEnterChat()
-  },
-  leave() {
-    remember()
-    services.coop?.onLeaveChat()
-  },
+  enter: remember,
+  leave: remember,
 })
 onThreadChange(remember)
 onAccount({ name: 'resume', order: 50, recall: resume, shown: resume, end: () => showScreen('grid') })

@@ -140,7 +140,10 @@ const publish = async (thread: Thread, answered: Answered) => {
  * or the thread's channel is closed. `kind` is for work that may have an AI of its own.
  */
 export const takeTurn = async (thread: Thread, work: Work, kind?: AiMode): Promise<boolean> => {
-  if (state.answering) return false
+  if (state.answering) {
+    services.coop?.coopReleaseTurn()
+    return false
+  }
   state.isCheckingChannel = true
   state.answering = thread
   redraw()

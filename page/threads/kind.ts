@@ -44,8 +44,11 @@ onCatalogo(() => activeThread() && applyThreadKind())
 export const setThreadKind = (kind: ThreadKind) => {
   const thread = activeThread()
   if (!thread) return
+  if (kind === 'cofre') {
+    services.publishing?.withdraw(thread)
+    services.coop?.withdraw(thread)
+  }
   thread.kind = kind
-  if (kind === 'cofre') services.publishing?.withdraw(thread)
   // Pictures are only made in the cloud.
   if (kind === 'cofre' && thread.mode === 'imagem') thread.mode = 'texto'
   void saveThread(thread)

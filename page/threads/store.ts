@@ -227,6 +227,7 @@ export const dropThread = async (thread: Thread) => {
   homes.delete(thread)
   state.threads = state.threads.filter(one => one !== thread)
   services.publishing?.withdraw(thread)
+  services.coop?.withdraw(thread)
   if (!home) return
   const { key } = home
   dropping.add(key)

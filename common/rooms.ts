@@ -1,0 +1,2 @@
+/** A room's code is also what lets people in. It stands in paths and addresses, so nothing else may pass for one. */
+export const isRoomCode = (text: string) => /^[A-Z0-9]{4,8}$/.test(text)
