@@ -82,7 +82,7 @@ const badges = ({ continuacao, skills, executado }: StructurePlan) => [
 ]
 
 const again = (message: ChatMessage) => {
-  if (!services.coop?.coopGuestBloqueiaPrompt()) void refazerEstrutura(message)
+  if (!services.guests?.coopGuestBloqueiaPrompt()) void refazerEstrutura(message)
 }
 
 const actions = (message: ChatMessage) => {
