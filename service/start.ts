@@ -25,6 +25,7 @@ import { servePage } from './page'
 import { addPublishing } from './publishing'
 import { type Settings, SetupError } from './settings'
 import { claimFolder, openStore } from './store'
+import { addTasks } from './tasks'
 
 export interface Service {
   url: string
@@ -135,6 +136,7 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
     await addImages(app, backend, models)
     addCompletions(app, backend, models)
     await addPublishing(app, backend)
+    await addTasks(app, backend, models.outside)
     if (identity) app.route('/', identity.routes)
   }
   app.all('*', async c => {

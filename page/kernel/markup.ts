@@ -30,6 +30,13 @@ export const html = (strings: TemplateStringsArray, ...values: unknown[]): Templ
 /** Puts a view into a place of the page. Drawing again touches only what differs, so what is being typed survives. */
 export const draw = (host: HTMLElement, view: unknown) => render(view, host)
 
+/** A view as markup, for records that outlive the page. */
+export const markupOf = (view: unknown): string => {
+  const host = document.createElement('div')
+  draw(host, view)
+  return host.innerHTML.replace(/<!--.*?-->/gs, '')
+}
+
 let root: { host: HTMLElement; view: () => unknown } | null = null
 let waiting = false
 const after: (() => void)[] = []

@@ -5,7 +5,7 @@ import type { UploadResult } from '../../common/knowledge'
 import { processAIContent } from '../content/content'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
-import { draw, html, nothing } from '../kernel/markup'
+import { html, markupOf, nothing } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { skillsAtivasNomes } from '../skills/prompt'
 import { skillsSelo } from '../skills/seal'
@@ -148,8 +148,6 @@ export const analysisMessage = (
     skills: skillsAtivasNomes('analise'),
     map: mapOf(visao),
   }
-  const host = document.createElement('div')
-  draw(host, cardView(analysis))
-  const content = host.innerHTML.replace(/<!--.*?-->/gs, '')
+  const content = markupOf(cardView(analysis))
   return newMessage({ role: 'ai', isHtml: true, isAnalysis: true, content, ts: Date.now(), analysis })
 }

@@ -1,4 +1,5 @@
 import { aiLangSuffix } from '../chat/reply-language'
+import { jsonIn } from '../content/json-answer'
 
 /** How a thread is called, as far as a model's answer says. */
 export interface Meta {
@@ -23,10 +24,6 @@ const tagsIn = (list: unknown) => {
 
 /** Reads the names from an answer, whatever stands around them; null when there are none. */
 export const readMeta = (answer: string): Meta | null => {
-  try {
-    const { titulo, descricao, tags } = JSON.parse(answer.slice(answer.indexOf('{'), answer.lastIndexOf('}') + 1))
-    return { title: line(titulo, 60), desc: line(descricao, 140), tags: tagsIn(tags) }
-  } catch {
-    return null
-  }
+  const found = jsonIn(answer)
+  return found && { title: line(found.titulo, 60), desc: line(found.descricao, 140), tags: tagsIn(found.tags) }
 }

@@ -1,5 +1,6 @@
 import { callLocalLLM } from '../chat/client'
 import { fixRequest } from '../chat/request'
+import { jsonIn } from '../content/json-answer'
 import { now } from '../kernel/clock'
 import { state } from '../kernel/state'
 import { getThreadKind, type Thread } from '../threads/thread'
@@ -100,14 +101,7 @@ export const learningPrompt = (samples: Sample[]): string | null => {
 }
 
 /** The directive in a model's answer; empty when there is none. */
-export const directiveIn = (answer: string): string => {
-  try {
-    const { diretriz } = JSON.parse(answer.slice(answer.indexOf('{'), answer.lastIndexOf('}') + 1))
-    return textOf(diretriz).trim().slice(0, 900)
-  } catch {
-    return ''
-  }
-}
+export const directiveIn = (answer: string): string => textOf(jsonIn(answer)?.diretriz).trim().slice(0, 900)
 
 const styleRegenerateDirective = async () => {
   const { currentUser: user } = state

@@ -1,0 +1,155 @@
+import type { Page } from 'playwright-core'
+import { beforeAll, expect, test } from 'vitest'
+import { refuses, startVendors } from '../service/tasks/kit'
+import { conversation, newThread, openThread, replyEnds, send, useOwnServer } from './conversation'
+import { ana, newDevice, type Running, signUp, startVelmora, temporaryFolder } from './kit'
+import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
+
+let api: ScriptedApi
+let own: ScriptedApi
+let velmora: Running
+let page: Page
+
+const trello = 'api.trello.com/1'
+const vendors = await startVendors({
+  [`${trello}/members/me`]: { id: 'm1', fullName: 'Ana Prado', username: 'anaprado' },
+  [`${trello}/members/me/boards`]: [
+    { id: 'b1', name: 'Casa', lists: [{ id: 'l1', name: 'Um dia' }] },
+    {
+      id: 'b2',
+      name: 'Quadro pessoal',
+      lists: [
+        { id: 'l2', name: 'A fazer' },
+        { id: 'l3', name: 'Fazendo' },
+      ],
+    },
+  ],
+  [`${trello}/boards/b1/members`]: [],
+  [`${trello}/boards/b2/members`]: [
+    { id: 'm1', fullName: 'Ana Prado', username: 'anaprado' },
+    { id: 'm2', fullName: 'Bruna Melo Rocha', username: 'brunam' },
+  ],
+  [`POST ${trello}/cards`]: { id: 'c1', url: 'https://trello.com/c/abc' },
+  'nos.atlassian.net/rest/api/3/myself': refuses(401, 'Client must be authenticated to access this resource.'),
+})
+
+const draft = {
+  titulo: 'Reescrever a promessa da tela inicial',
+  descricao: '## Contexto\nOs leitores querem retomar a leitura.',
+  prazo: '2027-01-08',
+  responsavel: '@bruna melo',
+}
+const writesTasks = ({ question }: Asked) => question.startsWith('Transforme uma conversa em uma task')
+const answers = (asked: Asked) =>
+  says(writesTasks(asked) ? `Aqui está:\n${JSON.stringify(draft)}` : `Sobre "${asked.question.slice(0, 40)}": sim.`)(
+    asked,
+  )
+
+beforeAll(async () => {
+  ;[api, own] = await Promise.all([startScriptedApi(), startScriptedApi(['llama-casa'])])
+  api.answer = own.answer = answers
+  velmora = await startVelmora({
+    VELMORA_DATA: temporaryFolder(),
+    TASK_TOOLS_URL: vendors.url,
+    MODEL_API_TESTE: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: ['modelo-a'] }),
+  })
+  page = await (await newDevice()).newPage()
+  await signUp(page, velmora.url, ana, velmora.invite)
+})
+
+const card = () => conversation(page).locator('.task-card').last()
+const button = (name: string) => card().getByRole('button', { name, exact: true })
+const cards = () => vendors.heard.filter(({ path }) => path === `${trello}/cards`)
+
+test('who has no tool yet connects one, with keys that it takes', async () => {
+  await newThread(page, 'Leitura')
+  await send(page, 'O que os leitores querem?')
+  await replyEnds(page)
+  await send(page, '/task')
+  await conversation(page).getByText('Nenhum app de projetos conectado ainda.').waitFor()
+  await button('Abrir Integrações').click()
+
+  const dialog = page.getByRole('dialog')
+  await dialog.getByRole('button', { name: 'Jira' }).click()
+  await dialog.getByLabel('Domínio do Jira').fill('nos')
+  await dialog.getByRole('button', { name: 'Conectar', exact: true }).click()
+  await dialog.getByText('Preencha todos os campos.').waitFor()
+  await dialog.getByLabel('E-mail da conta Atlassian').fill(ana.email)
+  await dialog.getByLabel('API token').fill('velho')
+  await dialog.getByRole('button', { name: 'Conectar', exact: true }).click()
+  await dialog.getByText('O Jira recusou as credenciais.').waitFor()
+  expect(await dialog.getByLabel('API token').inputValue()).toBe('velho')
+
+  await dialog.getByRole('button', { name: 'Trello' }).click()
+  await dialog.getByLabel('API key do Trello').fill('chave')
+  await dialog.getByLabel('Token', { exact: true }).fill('senha')
+  await dialog.getByRole('button', { name: 'Conectar', exact: true }).click()
+  await dialog.getByText('Conectada como @anaprado.').waitFor()
+  expect(await dialog.getByLabel('Token', { exact: true }).inputValue()).toBe('')
+  await page.getByRole('button', { name: 'Fechar' }).click()
+})
+
+test('a conversation becomes a task, which the person corrects while the thread goes on', async () => {
+  await send(page, '/TASK   para a Bruna, até sexta')
+  await card().getByText('Analisei a conversa — task pronta para o Trello').waitFor()
+  await card().getByText('Bruna Melo Rocha').waitFor()
+  expect(await card().innerText()).toMatch(/Quadro pessoal \(quadro pessoal\)[\s\S]*08 de jan\./)
+  const asked = api.asked.find(writesTasks)!.question
+  expect(asked).toContain('"para a Bruna, até sexta"')
+  expect(asked).toContain('O que os leitores querem?')
+
+  await button('Editar').click()
+  await card().getByLabel('Título').fill('Nova promessa')
+  await card().getByLabel('Lista').selectOption('Fazendo')
+  // Another thread is opened, and the conversation goes on: nothing that was typed is lost.
+  await newThread(page, 'Outra')
+  await openThread(page, 'Leitura')
+  await send(page, 'E mais?')
+  await replyEnds(page)
+  expect(await card().getByLabel('Título').inputValue()).toBe('Nova promessa')
+  await button('Criar no Trello').click()
+  const link = card().getByRole('link', { name: 'Abrir no Trello' })
+  expect(await link.getAttribute('href')).toBe('https://trello.com/c/abc')
+  expect(cards().map(({ body }) => body)).toEqual([
+    { idList: 'l3', name: 'Nova promessa', desc: draft.descricao, idMembers: ['m2'], due: '2027-01-08T12:00:00.000Z' },
+  ])
+})
+
+test('without an answer nobody knows whether the task is there, and an old card makes none', async () => {
+  await send(page, '/task de novo')
+  await card().getByText('último usado').or(card().getByText('quadro pessoal')).first().waitFor()
+  vendors.script[`POST ${trello}/cards`] = 'hangs up'
+  await button('Criar no Trello').click()
+  await card().getByText('O Trello não confirmou a criação.').waitFor()
+  const before = cards().length
+  await button('Criar no Trello').click()
+  await page.getByRole('dialog', { name: 'Criar a task outra vez?' }).getByRole('button', { name: 'Cancelar' }).click()
+  expect(cards()).toHaveLength(before)
+
+  await page.reload()
+  await button('Criar no Trello').click()
+  await page.getByRole('dialog', { name: /^Este formulário expirou/ }).waitFor()
+  await page.getByRole('button', { name: 'OK' }).click()
+  expect(cards()).toHaveLength(before)
+})
+
+test('a Vault thread’s task is written at home, and leaves only when the person agrees', async () => {
+  vendors.script[`POST ${trello}/cards`] = { id: 'c2', url: 'javascript:alert(1)' }
+  await useOwnServer(page, own)
+  await newThread(page, 'Segredo', 'Modo Cofre')
+  const [cloud, home] = [api.asked.length, own.asked.length]
+  const before = cards().length
+  await send(page, '/task ligar para o médico')
+  await card().getByText(draft.titulo).waitFor()
+  expect(own.asked.slice(home).filter(writesTasks)).toHaveLength(1)
+  expect(api.asked).toHaveLength(cloud)
+  await button('Criar no Trello').click()
+  const question = page.getByRole('dialog', { name: 'Enviar esta task para o Trello?' })
+  await question.getByRole('button', { name: 'Cancelar' }).click()
+  expect(cards()).toHaveLength(before)
+  await button('Criar no Trello').click()
+  await question.getByRole('button', { name: 'Enviar' }).click()
+  await card().getByText('Task criada no Trello!').waitFor()
+  // An address that isn't one of the web is no link.
+  expect(await card().getByRole('link').count()).toBe(0)
+})

@@ -1,0 +1,143 @@
+import type { TaskProvider } from '../../common/tasks'
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { html } from '../kernel/markup'
+
+/** What the person gives to connect an account. */
+interface Field {
+  /** Its name in `TASK_CREDENTIALS`. */
+  k: string
+  label: string
+  type: 'text' | 'password'
+  /** Shown in the empty field. */
+  ph: string
+}
+
+/** A project tool as people see it. */
+export interface TaskApp {
+  id: TaskProvider
+  name: string
+  icon: string
+  color: string
+  fields: Field[]
+  /** Where what the fields take is found. */
+  help: () => unknown
+}
+
+const secret = (label: string, ph: string): Field => ({ k: 'token', label, type: 'password', ph })
+const to = (address: string, words: string) =>
+  html`<a href=${address} target="_blank" rel="noopener noreferrer">${words}</a>`
+
+export const TASK_APPS: TaskApp[] = [
+  {
+    id: 'trello',
+    name: 'Trello',
+    icon: 'square-kanban',
+    color: '#0079bf',
+    fields: [
+      { k: 'apiKey', label: 'API key do Trello', type: 'text', ph: 'Cole aqui a sua API key' },
+      secret('Token', 'Cole aqui o token gerado'),
+    ],
+    help: () => html`${to('https://trello.com/power-ups/admin', 'trello.com/power-ups/admin')}
+      <span>Crie um Power-Up com qualquer nome, abra a aba da API key e copie a chave. Depois siga o link Token ao lado dela e autorize: o código longo no fim é o token. O campo Secret não é o token.</span>`,
+  },
+  {
+    id: 'clickup',
+    name: 'ClickUp',
+    icon: 'list-checks',
+    color: '#7b68ee',
+    fields: [secret('Token pessoal (pk_...)', 'pk_...')],
+    help: () => html`${to('https://app.clickup.com/settings/apps', 'app.clickup.com/settings/apps')}
+      <span>Clique no seu avatar, depois em Settings → Apps → API Token → Generate. O token começa com pk_.</span>`,
+  },
+  {
+    id: 'asana',
+    name: 'Asana',
+    icon: 'loader-circle',
+    color: '#f06a6a',
+    fields: [secret('Personal Access Token', 'Cole o token do Asana')],
+    help: () => html`${to('https://app.asana.com/0/my-apps', 'app.asana.com/0/my-apps')}
+      <span>Clique em Create new token, dê um nome e copie o código.</span>`,
+  },
+  {
+    id: 'jira',
+    name: 'Jira',
+    icon: 'square-kanban',
+    color: '#2684ff',
+    fields: [
+      { k: 'domain', label: 'Domínio do Jira', type: 'text', ph: 'empresa.atlassian.net' },
+      { k: 'email', label: 'E-mail da conta Atlassian', type: 'text', ph: 'voce@empresa.com' },
+      secret('API token', 'Cole o API token'),
+    ],
+    help: () => html`${to('https://id.atlassian.com/manage-profile/security/api-tokens', 'id.atlassian.com')}
+      <span>Clique em Create API token (sem escopos) e copie o código. Use o mesmo e-mail com que você entra no Jira.</span>`,
+  },
+  {
+    id: 'monday',
+    name: 'Monday',
+    icon: 'columns-2',
+    color: '#ff3d57',
+    fields: [secret('Token de acesso pessoal', 'Cole o token do Monday')],
+    help: () =>
+      html`<span>Clique no seu avatar, depois em Developers → My access tokens → Show ou Generate. O responsável e o prazo vão para as colunas Pessoas e Data, quando o quadro tem essas colunas. A descrição vira o primeiro comentário do item.</span>`,
+  },
+  {
+    id: 'notion',
+    name: 'Notion',
+    icon: 'book',
+    color: '#787774',
+    fields: [secret('Internal Integration Secret', 'secret_... / ntn_...')],
+    help: () => html`${to('https://app.notion.com/developers/connections', 'app.notion.com/developers/connections')}
+      <span>Crie uma integração e copie o Secret dela. Depois, em cada base de dados que quiser usar, abra o menu de três pontos → Connections e adicione a integração. Só essas bases aparecem como quadros.</span>`,
+  },
+  {
+    id: 'todoist',
+    name: 'Todoist',
+    icon: 'circle-check',
+    color: '#e44332',
+    fields: [secret('API token', 'Cole o token do Todoist')],
+    help: () =>
+      html`${to('https://app.todoist.com/app/settings/integrations/developer', 'app.todoist.com/app/settings')}
+      <span>Em Configurações → Integrações → Desenvolvedor, copie o API token. Só projetos compartilhados têm responsáveis, então as tasks são criadas sem responsável.</span>`,
+  },
+  {
+    id: 'linear',
+    name: 'Linear',
+    icon: 'zap',
+    color: '#5e6ad2',
+    fields: [secret('Personal API key', 'lin_api_...')],
+    help: () => html`${to('https://linear.app/settings/account/security', 'linear.app/settings/account/security')}
+      <span>Em Personal API keys, clique em Create key. Os quadros são os times do Linear, e as listas são os estados (Backlog, Todo e outros).</span>`,
+  },
+  {
+    id: 'wrike',
+    name: 'Wrike',
+    icon: 'folder-tree',
+    color: '#08cf65',
+    fields: [secret('Permanent access token', 'Cole o token do Wrike')],
+    help: () => html`${to('https://www.wrike.com/appconsole.htm?#/api', 'www.wrike.com/appconsole.htm')}
+      <span>Em Apps & Integrations → API, crie um app e gere um Permanent access token.</span>`,
+  },
+]
+
+/** A tool that this build doesn't know has come from a newer one. */
+export const taskAppById = (id: string): Pick<TaskApp, 'name' | 'icon' | 'color'> =>
+  TASK_APPS.find(app => app.id === id) ?? { name: 'app', icon: 'network', color: '#7c6ff7' }
+
+/** A user name as people write it; an address or a full name as it stands. */
+export const accountName = (name: string) => (/^\S+$/.test(name) && !name.includes('@') ? `@${name}` : name)
+
+export const appIcon = ({ icon: name, color }: Pick<TaskApp, 'icon' | 'color'>) =>
+  html`<i class="task-app-icon" style="color: ${color}">${icon(name)}</i>`
+
+/** One button for each tool. */
+export const taskAppButtons = (activeId: string, pick: (app: TaskApp) => void) =>
+  html`<div class="task-apps-row" role="group" aria-label=${t('Apps de projetos')}>
+    ${TASK_APPS.map(
+      app => html`<button
+        class="btn small ${app.id === activeId ? 'active' : ''}"
+        aria-pressed=${app.id === activeId}
+        @click=${() => pick(app)}
+      >${appIcon(app)}<span>${app.name}</span></button>`,
+    )}
+  </div>`

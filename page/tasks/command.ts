@@ -1,0 +1,71 @@
+import { type TaskProvider, taskMeta, taskStatus } from '../../common/tasks'
+import { ask } from '../account/ask'
+import { followEnd } from '../chat/list-scroll'
+import { progressLine } from '../chat/progress'
+import { clearPrompt, type Prompt } from '../chat/prompt'
+import { showStatus } from '../chat/status'
+import { kept } from '../kernel/kept'
+import { t } from '../kernel/language'
+import { redraw } from '../kernel/markup'
+import { state } from '../kernel/state'
+import { type ChatMessage, newMessage } from '../threads/message'
+import { saveThread } from '../threads/store'
+import type { Thread } from '../threads/thread'
+import { taskAppById } from './apps'
+import { taskGenerateDraft } from './draft'
+import { beginFlow, LAST_APP } from './flow'
+import { cardFields } from './stored-card'
+
+const disabled = () => ({
+  content: t('O comando **/task** está desativado para a sua conta. Fale com o administrador.'),
+})
+
+/** Gets everything ready, and answers what the thread is told of it. */
+const prepare = async (
+  thread: Thread,
+  intent: string,
+): Promise<{ fields: Partial<ChatMessage>; shown?: (mid: string) => void }> => {
+  if (state.userFeatures.task === false) return { fields: disabled() }
+  const { feature, connected: isConnected, firstConnected, apps } = await ask(taskStatus, {})
+  if (!feature) return { fields: disabled() }
+  if (!isConnected) return { fields: cardFields({ step: 'unconnected' }) }
+  const connected = (Object.keys(apps) as TaskProvider[]).filter(id => apps[id]!.connected)
+  const app = connected.find(id => id === kept(LAST_APP)) ?? firstConnected!
+  const [meta, draft] = await Promise.all([ask(taskMeta, { provider: app }), taskGenerateDraft(thread, intent)])
+  if (!meta.boards.length) {
+    const text = t('A conta {app} conectada não tem nenhum quadro/projeto aberto. Crie um no {app} e tente de novo.', {
+      app: taskAppById(app).name,
+    })
+    return { fields: { content: text } }
+  }
+  const { titulo: title, descricao: desc } = draft
+  return {
+    fields: cardFields({ step: 'review', app, title, desc, fromOrg: meta.source === 'org' }),
+    shown: mid => void beginFlow({ thread, mid, app, connected, meta }, draft),
+  }
+}
+
+/** Makes a task ready out of a thread, and shows it there, whichever thread is open by then. */
+export const handleTaskCommand = async ({ thread, message }: Prompt, intent: string) => {
+  thread.messages.push(message)
+  followEnd()
+  void saveThread(thread)
+  clearPrompt(thread)
+  const began = Date.now()
+  const hide = showStatus({
+    thread,
+    view: () => progressLine({ icon: 'loader-circle', text: t('Preparando a task...'), began }),
+  })
+  const { fields, shown } = await prepare(thread, intent).catch(error => ({
+    fields: { content: t('Não consegui preparar a task: ') + error.message },
+    shown: undefined,
+  }))
+  hide()
+  // Deleted, or signed out.
+  if (!state.threads.includes(thread)) return
+  const answer = newMessage({ role: 'ai', ts: Date.now(), ...fields })
+  thread.messages.push(answer)
+  shown?.(answer.mid)
+  void saveThread(thread)
+  redraw()
+}

@@ -1,0 +1,95 @@
+import { createTask } from '../../common/tasks'
+import { fetchRoute, refusalText } from '../account/ask'
+import { sure, tell } from '../kernel/dialog'
+import { t } from '../kernel/language'
+import { redraw } from '../kernel/markup'
+import { state } from '../kernel/state'
+import { addLog } from '../threads/log'
+import { type ChatMessage, newMessage, replaceFields } from '../threads/message'
+import { saveThread } from '../threads/store'
+import { getThreadKind } from '../threads/thread'
+import { taskAppById } from './apps'
+import { rememberChoices, type TaskFlow } from './flow'
+import { cardFields } from './stored-card'
+
+/** Whether the person wants what may be more than they think. */
+const agrees = async (flow: TaskFlow) => {
+  const { name: app } = taskAppById(flow.app)
+  if (getThreadKind(flow.thread) === 'cofre') {
+    const question = t(
+      'Enviar esta task para o {app}?\n\nEsta thread é privada (Modo Cofre). O título, a descrição, o responsável e o prazo que estão no formulário saem deste aparelho e vão, pelo servidor do Velmora, para o {app}. O resto da conversa fica aqui.',
+      { app },
+    )
+    if (!(await sure(question, t('Enviar')))) return false
+  }
+  if (!flow.mayExist) return true
+  const question = t(
+    'Criar a task outra vez?\n\nA primeira tentativa ficou sem resposta e pode ter criado a task. Confira no {app} antes, para não ficar com duas.',
+    { app },
+  )
+  return sure(question, t('Criar outra vez'))
+}
+
+/** Has the task made. What became of it is unknown where the service, or the way to it, failed. */
+const create = async ({ app, listId, title, desc, memberId, due }: TaskFlow) => {
+  const task = { provider: app, listId, title, desc, memberIds: memberId ? [memberId] : [], ...(due && { due }) }
+  const answer = await fetchRoute(createTask, task).catch(() => null)
+  const read = await answer?.json().catch(() => null)
+  if (answer?.ok && read) return { made: read as { title: string; url: string } }
+  const { name: label } = taskAppById(app)
+  const unknown = t('O {app} não confirmou a criação. Veja lá se a task já existe antes de tentar de novo.', {
+    app: label,
+  })
+  return { failure: refusalText(read) ?? unknown, mayExist: !answer || answer.ok || answer.status >= 500 }
+}
+
+/** Puts something in the place of the card, or behind everything where that is gone. */
+const replaceCard = ({ thread, mid }: TaskFlow, fields: Partial<ChatMessage>) => {
+  const card = thread.messages.find(message => message.mid === mid)
+  const next = newMessage({ role: 'ai', ts: Date.now(), ...fields })
+  if (card) replaceFields(card, { ...next, mid })
+  else thread.messages.push(next)
+  void saveThread(thread)
+  redraw()
+}
+
+const end = (flow: TaskFlow) => {
+  if (state._taskFlow === flow) state._taskFlow = null
+}
+
+export const taskCreateNow = async (flow: TaskFlow) => {
+  const { thread, app } = flow
+  const say = (said: string) => {
+    flow.said = said
+    redraw()
+  }
+  flow.title = flow.title.trim()
+  if (!flow.title || !flow.listId) {
+    flow.isEditing = true
+    return say(flow.title ? t('Escolha a lista.') : t('Dê um título à task.'))
+  }
+  if (flow.busy || !(await agrees(flow)) || flow.busy || state._taskFlow !== flow) return
+  flow.busy = 'create'
+  say('')
+  const { made, failure, mayExist } = await create(flow)
+  // Signed out meanwhile.
+  if (!state.threads.includes(thread)) return
+  if (!made) {
+    flow.busy = undefined
+    flow.mayExist ||= mayExist
+    return say(failure)
+  }
+  rememberChoices(flow)
+  end(flow)
+  const { name: label } = taskAppById(app)
+  const title = made.title || flow.title
+  addLog(thread, 'task', 'Task criada no {app}: {titulo}', { app: label, titulo: title })
+  replaceCard(flow, cardFields({ step: 'made', app, title, url: made.url }))
+}
+
+export const taskCancelCard = (flow: TaskFlow) => {
+  end(flow)
+  replaceCard(flow, { content: t('Criação de task cancelada. Quando quiser, é só digitar /task de novo.') })
+}
+
+export const tellExpired = () => tell(t('Este formulário expirou. Digite /task de novo para recomeçar.'))

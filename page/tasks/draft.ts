@@ -1,0 +1,70 @@
+import { callLocalLLM } from '../chat/client'
+import { fixRequest } from '../chat/request'
+import { saidIn, transcript } from '../chat/transcript'
+import { jsonIn } from '../content/json-answer'
+import type { Thread } from '../threads/thread'
+
+/** What somebody asks for behind "/task", which may be nothing; null when they asked for no task. */
+export const intentIn = (text: string): string | null => (/^\/task(\s|$)/i.test(text) ? text.slice(5).trim() : null)
+
+/** A task as it was read from a conversation. */
+export interface TaskDraft {
+  titulo: string
+  /** Markdown. */
+  descricao: string
+  /** A day as YYYY-MM-DD, or empty. */
+  prazo: string
+  /** Who is to do it, as the conversation calls them; or empty. */
+  responsavel: string
+}
+
+const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
+
+/** The task in a model's answer; null when there is none. */
+export const draftIn = (answer: string): TaskDraft | null => {
+  const { titulo, descricao, prazo, responsavel } = jsonIn(answer) ?? {}
+  if (!textOf(titulo) && !textOf(descricao)) return null
+  const day = textOf(prazo)
+  const isDay = /^\d{4}-\d{2}-\d{2}$/.test(day) && !Number.isNaN(Date.parse(day))
+  const person = textOf(responsavel)
+  return {
+    titulo: textOf(titulo).slice(0, 120),
+    descricao: textOf(descricao),
+    prazo: isDay ? day : '',
+    responsavel: person.toLowerCase() === 'null' ? '' : person,
+  }
+}
+
+const question = (thread: Thread, intent: string) =>
+  `Transforme uma conversa em uma task pronta para uma ferramenta de gestão, como o Trello.
+${
+  intent
+    ? `A pessoa pediu a criação desta task: "${intent}"`
+    : 'A pessoa quer uma task com os próximos passos desta conversa.'
+}
+
+=== Conversa ===
+${transcript(saidIn(thread).slice(-24), 1500)}
+=== Fim da conversa ===
+
+Responda SOMENTE com JSON válido, sem Markdown em volta, exatamente nesta forma:
+{"titulo": "título curto e acionável, de no máximo 80 caracteres", "descricao": "Markdown com as seções ## Contexto (resumo da conversa), ## O que fazer (passos concretos) e ## Decisões e recomendações (o que a conversa já resolveu), terminando com a linha: — Gerado pelo Velmora a partir da thread.", "prazo": "AAAA-MM-DD", "responsavel": "nome"}
+- prazo: o prazo citado no pedido ou na conversa, também os relativos ("até sexta", "semana que vem"), calculado a partir da data atual; sem prazo, null.
+- responsavel: se a pessoa disse QUEM deve fazer a task (um nome ou um @usuário), o nome exatamente como foi citado; senão, null.`
+
+/**
+ * Has the thread's own model write the task: of a Vault thread, that is the one on the person's own server. It never fails:
+ * without an answer, the person writes it.
+ */
+export const taskGenerateDraft = async (thread: Thread, intent: string): Promise<TaskDraft> => {
+  const plain = { titulo: intent.slice(0, 120), descricao: '', prazo: '', responsavel: '' }
+  const asked = thread.messages.filter(({ role }) => role === 'user').length
+  if (asked < 2 && !intent) return plain
+  try {
+    const answer = await callLocalLLM([{ role: 'user', content: question(thread, intent) }], fixRequest(thread))
+    return draftIn(answer) ?? plain
+  } catch (error) {
+    console.warn('[Velmora] Task sem rascunho:', error)
+    return plain
+  }
+}

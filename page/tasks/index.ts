@@ -1,0 +1,32 @@
+import { copyText } from '../chat/actions'
+import { messageKinds } from '../chat/bubble'
+import { promptGates } from '../chat/send'
+import { t } from '../kernel/language'
+import { coopToast } from '../kernel/notice'
+import { taskView } from './card'
+import { handleTaskCommand } from './command'
+import './connections'
+import { intentIn } from './draft'
+
+promptGates.add({
+  name: 'task',
+  // A task may be about a thread's name, which then stays as it is.
+  order: 45,
+  keeps(prompt) {
+    const intent = intentIn(prompt.text)
+    if (intent === null) return false
+    void handleTaskCommand(prompt, intent)
+    return true
+  },
+})
+
+messageKinds.add({
+  name: 'task',
+  draws: ({ task }) => !!task,
+  view: taskView,
+  async copy({ task }) {
+    const { title = '', desc = '', url = '' } = task as Record<string, string | undefined>
+    if (await copyText([title, desc, url].filter(Boolean).join('\n\n'))) coopToast(t('Resposta copiada!'))
+  },
+  again: null,
+})

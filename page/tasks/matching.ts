@@ -1,0 +1,49 @@
+import type { TaskBoard, TaskMeta, TaskPerson } from '../../common/tasks'
+
+/** A name as people compare it: without accents, and in small letters. */
+export const taskNorm = (text: string) =>
+  text
+    .toLowerCase()
+    .normalize('NFD')
+    .replace(/[\u0300-\u036f]/g, '')
+    .trim()
+
+export const taskMatchBoard = (boards: TaskBoard[], nome = ''): TaskBoard | undefined => {
+  const wanted = taskNorm(nome)
+  if (wanted.length < 3) return undefined
+  const isNear = (name: string) => !!name && (name.includes(wanted) || wanted.includes(name))
+  return boards.find(({ name }) => taskNorm(name) === wanted) ?? boards.find(({ name }) => isNear(taskNorm(name)))
+}
+
+/** Why a board was chosen. */
+export type Motivo = 'empresa' | 'projeto' | 'pessoal' | 'ultimo' | 'primeiro'
+
+/** The board that a conversation most likely belongs to: `folder` is the name of its project, `last` the board used last. */
+export const taskPickBoard = (
+  { boards, orgName }: Pick<TaskMeta, 'boards' | 'orgName'>,
+  { folder, last }: { folder?: string; last?: string | null },
+): { board: TaskBoard; motivo: Motivo } => {
+  const found: [Motivo, TaskBoard | undefined][] = [
+    ['empresa', taskMatchBoard(boards, orgName)],
+    ['projeto', taskMatchBoard(boards, folder)],
+    ['pessoal', taskMatchBoard(boards, 'pessoal')],
+    ['ultimo', boards.find(({ id }) => id === last)],
+  ]
+  for (const [motivo, board] of found) if (board) return { board, motivo }
+  return { board: boards[0], motivo: 'primeiro' }
+}
+
+/** Whom a conversation means by a name. */
+export const personNamed = (members: TaskPerson[], cited: string): TaskPerson | undefined => {
+  const wanted = taskNorm(cited).replace(/^@/, '')
+  if (!wanted) return undefined
+  const people = members.map(member => ({
+    member,
+    name: taskNorm(member.fullName),
+    user: taskNorm(member.username),
+  }))
+  const found =
+    people.find(({ name, user }) => name === wanted || user === wanted) ??
+    people.find(({ name, user }) => name.includes(wanted) || (!!name && wanted.includes(name)) || user.includes(wanted))
+  return found?.member
+}

@@ -1,0 +1,94 @@
+import '../chat/card.css'
+import './card.css'
+import type { TaskProvider } from '../../common/tasks'
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { html, markupOf, nothing } from '../kernel/markup'
+import type { ChatMessage } from '../threads/message'
+import { appIcon, taskAppById } from './apps'
+
+/** What a message keeps of a task: one that is made ready, one that was made, or that there is no tool for it yet. */
+export type TaskCard =
+  | { step: 'review'; app: TaskProvider; title: string; desc: string; fromOrg: boolean }
+  | { step: 'made'; app: TaskProvider; title: string; url: string }
+  | { step: 'unconnected' }
+
+declare module '../threads/message' {
+  interface ChatMessage {
+    task?: TaskCard
+  }
+}
+
+const LONGEST = 280
+
+export const reviewHead = ({ app, fromOrg }: { app: TaskProvider; fromOrg: boolean }) => {
+  const known = taskAppById(app)
+  return html`<header>
+    ${appIcon(known)}
+    <span>
+      <strong>${t('Analisei a conversa — task pronta para o {app}', { app: known.name })}</strong>
+      ${fromOrg ? html`via conta da empresa` : html`via sua conta`}
+    </span>
+  </header>`
+}
+
+/** The beginning of a description, without its marks. */
+const beginningOf = (desc: string) => {
+  const text = desc
+    .slice(0, 2 * LONGEST)
+    .replace(/^#+ |\*\*/gm, '')
+    .replace(/\n\s*\n/g, '\n')
+  return text.length > LONGEST ? `${text.slice(0, LONGEST)}…` : text
+}
+
+export const taskSummary = ({ title, desc }: { title: string; desc: string }) => html`
+  <div class="chat-card-part task-title">
+    ${icon('target')}<span>${title.trim() || t('(sem título — clique em Editar)')}</span>
+  </div>
+  ${desc ? html`<p class="task-text">${beginningOf(desc)}</p>` : nothing}`
+
+const made = ({ app, title, url }: Extract<TaskCard, { step: 'made' }>) => {
+  const known = taskAppById(app)
+  return html`<section class="chat-card task-card">
+    <header>${icon('circle-check', 'says-good')}<strong>${t('Task criada no {app}!', { app: known.name })}</strong></header>
+    <div class="chat-card-body"><p>${title}</p></div>
+    ${
+      /^https?:\/\//i.test(url)
+        ? html`<footer>
+            <a class="btn small" href=${url} target="_blank" rel="noopener noreferrer">
+              ${appIcon(known)}<span>${t('Abrir no {app}', { app: known.name })}</span>
+            </a>
+          </footer>`
+        : nothing
+    }
+  </section>`
+}
+
+const unconnected = (act: unknown) => html`<section class="chat-card task-card">
+  <header>${icon('plug')}<strong>Nenhum app de projetos conectado ainda.</strong></header>
+  <div class="chat-card-body">
+    <p>
+      Para criar tasks daqui, conecte um dos apps disponíveis (Trello, ClickUp, Asana, Jira, Monday, Notion, Todoist, Linear ou Wrike) em Configurações → Integrações — ou peça ao admin da empresa para conectar a conta da equipe.
+    </p>
+  </div>
+  ${act}
+</section>`
+
+/** A card as it stands by itself. `act` are the buttons that it has while the page lives. */
+export const storedCard = (card: TaskCard, act: unknown = nothing) => {
+  if (card.step === 'made') return made(card)
+  if (card.step === 'unconnected') return unconnected(act)
+  return html`<section class="chat-card task-card">
+    ${reviewHead(card)}
+    <div class="chat-card-body">${taskSummary(card)}</div>
+    ${act}
+  </section>`
+}
+
+/** The fields of a card's message. Exports and other builds read its markup. */
+export const cardFields = (task: TaskCard): Partial<ChatMessage> => ({
+  isHtml: true,
+  content: markupOf(storedCard(task)),
+  task,
+  ...(task.step === 'review' && { taskCard: true }),
+})

@@ -1,0 +1,100 @@
+import * as v from 'valibot'
+import { Refusal } from '../api/route'
+import { type Outside, readText } from '../models/outside'
+import type { Answer, Ask, Credentials, Tool } from './tool'
+
+/** Somebody waits for each answer. */
+const PATIENCE = { silence: 20_000, within: 30_000 }
+
+/** The vendor's own words about what is wrong, whichever field of theirs holds them. */
+const wordsIn = (said: unknown): string => {
+  if (typeof said === 'string') return said
+  if (Array.isArray(said)) return said.map(wordsIn).filter(Boolean).join('; ')
+  if (typeof said !== 'object' || !said) return ''
+  const { extensions, message, errorMessages, errors, errorDescription, err, error } = said as Record<string, unknown>
+  const { userPresentableMessage } = (extensions ?? {}) as { userPresentableMessage?: string }
+  const fields =
+    errors && typeof errors === 'object' && !Array.isArray(errors)
+      ? Object.entries(errors).map(([field, text]) => `${field}: ${wordsIn(text)}`)
+      : errors
+  for (const words of [userPresentableMessage, message, errorDescription, [errorMessages, fields], err, error]) {
+    const text = wordsIn(words)
+    if (text) return text
+  }
+  return ''
+}
+
+/** Seconds until the tool takes requests again, where it says so. */
+const waitIn = ({ headers, body }: Answer) =>
+  Math.ceil(
+    Number(headers['retry-after'] ?? body?.error_extra?.retry_after ?? body?.errors?.[0]?.extensions?.retry_in_seconds),
+  )
+
+const refusalOf = ({ name: app }: Tool, answer: Answer) => {
+  const { status, body } = answer
+  if (status === 401) {
+    return new Refusal(424, 'O {app} recusou as credenciais. Confira se foram copiadas inteiras e conecte de novo.', {
+      app,
+    })
+  }
+  if (status === 429) {
+    const n = waitIn(answer)
+    return n > 0
+      ? new Refusal(429, 'O {app} recebeu pedidos demais. Tente de novo em {n} segundos.', { app, n })
+      : new Refusal(429, 'O {app} recebeu pedidos demais. Espere um pouco e tente de novo.', { app })
+  }
+  const texto = wordsIn(body).slice(0, 300) || `HTTP ${status}`
+  return status >= 500
+    ? new Refusal(424, 'O {app} está com problemas agora. Tente de novo em instantes.', { app })
+    : new Refusal(424, 'O {app} recusou o pedido: {texto}', { app, texto })
+}
+
+const parsed = (text: string) => {
+  try {
+    return JSON.parse(text)
+  } catch {
+    // Some refusals are plain words; a page of markup says nothing that helps.
+    return /^\s*</.test(text) ? '' : text
+  }
+}
+
+/** What asks a tool in somebody's name. `instead` is a server in the place of all vendors. */
+export const askerOf = (outside: Outside, tool: Tool, credentials: Credentials, instead?: string): Ask => {
+  const { name: app } = tool
+  const unknown = () =>
+    new Refusal(504, 'O {app} não confirmou a criação. Veja lá se a task já existe antes de tentar de novo.', { app })
+  const silent = () =>
+    new Refusal(424, 'Não foi possível falar com o {app} agora. Tente de novo em instantes.', { app })
+
+  return async (path, schema, { query = {}, body, form, makes } = {}) => {
+    const url = new URL(tool.base(credentials) + path)
+    for (const [name, value] of Object.entries(query)) {
+      if (value !== undefined) url.searchParams.set(name, String(value))
+    }
+    const headers = tool.headers(credentials)
+    if (form) headers['Content-Type'] = 'application/x-www-form-urlencoded'
+    const sent = form ? String(new URLSearchParams(form)) : body === undefined ? undefined : JSON.stringify(body)
+    const address = instead ? `${instead}/${url.host}${url.pathname}${url.search}` : url.href
+    const answer = await outside(address, {
+      method: sent === undefined ? 'GET' : 'POST',
+      body: sent,
+      headers,
+      ...PATIENCE,
+    })
+      .then(async answer => ({
+        status: answer.statusCode!,
+        headers: answer.headers,
+        body: parsed(await readText(answer)),
+      }))
+      .catch(error => {
+        if (!(error instanceof Refusal)) throw error
+        throw makes ? unknown() : silent()
+      })
+    const status = tool.statusOf?.(answer) ?? answer.status
+    if (status >= 500 && makes) throw unknown()
+    if (status < 200 || status > 299) throw refusalOf(tool, { ...answer, status })
+    const read = v.safeParse(schema, answer.body)
+    if (!read.success) throw makes ? unknown() : silent()
+    return read.output
+  }
+}

@@ -1,0 +1,121 @@
+import { TASK_CREDENTIALS, type TaskBoard, type TaskPerson, type TaskProvider } from '../../common/tasks'
+import { Refusal } from '../api/route'
+import type { KeyBox } from '../models/keys'
+import type { Outside } from '../models/outside'
+import type { Store } from '../store'
+import { askerOf } from './asking'
+import type { Ask, Credentials, Tool } from './tool'
+import { TOOLS } from './tools'
+
+/** Whose connection it is: a person's own, or the one that an organisation gives to its people. */
+export type ConnectionOwner = `person:${string}` | `org:${string}`
+
+/** An account of a tool that lets the service in. */
+export interface Connection {
+  provider: TaskProvider
+  tool: Tool
+  /** Whose account it is. */
+  me: TaskPerson
+  ask: Ask
+  credentials: Credentials
+  /** Every list in which tasks can be made. */
+  boards(): Promise<TaskBoard[]>
+}
+
+/** How long boards count as known, in ms: some tools allow few questions about them. */
+const FRESH = 60_000
+
+/** The accounts in project tools, of people and of organisations. Their credentials are encrypted and go to the tool alone. */
+export const openConnections = async ({
+  store,
+  keys,
+  outside,
+  instead,
+}: {
+  store: Store
+  keys: KeyBox
+  outside: Outside
+  instead?: string
+}) => {
+  await store.execute(
+    `create table if not exists task_connections (
+      owner text not null, provider text not null, sealed text not null, me text not null, primary key (owner, provider)
+    ) strict`,
+  )
+  const known = new Map<string, Promise<TaskBoard[]>>()
+
+  const boardsOf = (place: string, tool: Tool, ask: Ask) => {
+    const found = known.get(place) ?? tool.boards(ask)
+    if (known.has(place)) return found
+    known.set(place, found)
+    const forget = () => known.get(place) === found && known.delete(place)
+    // Who has none goes and makes one.
+    found.then(boards => (boards.length ? setTimeout(forget, FRESH).unref() : forget()), forget)
+    return found
+  }
+
+  /** Who the credentials belong to, as the tool says. */
+  const tryOut = async (tool: Tool, given: Credentials) => {
+    const hosts = tool.hosts ?? ['']
+    for (const [at, host] of hosts.entries()) {
+      const credentials = host ? { ...given, host } : given
+      try {
+        return { credentials, me: await tool.me(askerOf(outside, tool, credentials, instead)) }
+      } catch (error) {
+        if (at === hosts.length - 1) throw error
+      }
+    }
+    throw new Error(`${tool.name} has no address`)
+  }
+
+  return {
+    /** Whose accounts an owner has connected. */
+    async of(owner: ConnectionOwner): Promise<Map<TaskProvider, TaskPerson>> {
+      const sql = 'select provider, me from task_connections where owner = ?'
+      const { rows } = await store.execute({ sql, args: [owner] })
+      return new Map(rows.map(({ provider, me }) => [provider as TaskProvider, JSON.parse(String(me))]))
+    },
+    async open(owner: ConnectionOwner, provider: TaskProvider): Promise<Connection> {
+      const sql = 'select sealed, me from task_connections where owner = ? and provider = ?'
+      const [row] = (await store.execute({ sql, args: [owner, provider] })).rows
+      const tool = TOOLS[provider]
+      const place = `${owner}/${provider}`
+      const opened = row && keys.open(String(row.sealed), place)
+      if (!opened)
+        throw new Refusal(409, 'Conecte de novo a conta do {app} em Configurações → Integrações.', { app: tool.name })
+      const credentials: Credentials = JSON.parse(opened)
+      const ask = askerOf(outside, tool, credentials, instead)
+      return {
+        provider,
+        tool,
+        me: JSON.parse(String(row.me)),
+        ask,
+        credentials,
+        boards: () => boardsOf(place, tool, ask),
+      }
+    },
+    /** Keeps credentials once the tool has taken them, in the place of those before. */
+    async connect(owner: ConnectionOwner, provider: TaskProvider, fields: Record<string, string | undefined>) {
+      const names: readonly string[] = TASK_CREDENTIALS[provider]
+      if (names.some(name => !fields[name])) throw new Refusal(400, 'Preencha todos os campos.')
+      const given = Object.fromEntries(names.map(name => [name, fields[name]!]))
+      const { credentials, me } = await tryOut(TOOLS[provider], given)
+      const place = `${owner}/${provider}`
+      await store.execute({
+        sql: 'insert or replace into task_connections values (?, ?, ?, ?)',
+        args: [owner, provider, keys.seal(JSON.stringify(credentials), place), JSON.stringify(me)],
+      })
+      known.delete(place)
+      return me
+    },
+    async disconnect(owner: ConnectionOwner, provider: TaskProvider) {
+      await store.execute({
+        sql: 'delete from task_connections where owner = ? and provider = ?',
+        args: [owner, provider],
+      })
+      known.delete(`${owner}/${provider}`)
+    },
+  }
+}
+
+export type Connections = Awaited<ReturnType<typeof openConnections>>

@@ -1,0 +1,115 @@
+import { randomBytes } from 'node:crypto'
+import { join } from 'node:path'
+import type { Hono } from 'hono'
+import {
+  connectTasks,
+  createTask,
+  disconnectTasks,
+  preferTasks,
+  TASK_CREDENTIALS,
+  type TaskConnection,
+  type TaskPerson,
+  type TaskProvider,
+  type TaskSource,
+  taskMembers,
+  taskMeta,
+  taskStatus,
+} from '../../common/tasks'
+import { type Backend, type Caller, post, Refusal } from '../api/route'
+import { openKeyBox } from '../models/keys'
+import type { Outside } from '../models/outside'
+import { keptSecret } from '../secret'
+import { type ConnectionOwner, openConnections } from './connections'
+
+/** People tell accounts apart by what the tool shows of them. */
+const nameOf = (person?: TaskPerson) => person?.username || person?.fullName || ''
+
+/** Makes tasks in the project tools of people and their organisations. */
+export const addTasks = async (app: Hono, backend: Backend, outside: Outside) => {
+  const { store, settings } = backend
+  const secret = keptSecret(join(settings.data, 'secrets'), 'task-keys', () => randomBytes(32).toString('base64'))
+  const keys = openKeyBox(Buffer.from(secret, 'base64'))
+  const connections = await openConnections({ store, keys, outside, instead: settings.TASK_TOOLS_URL })
+  await store.execute(
+    `create table if not exists task_choices (
+      uid text not null, provider text not null, source text not null, primary key (uid, provider)
+    ) strict`,
+  )
+
+  const ownerOf = ({ uid, member }: Caller, source: TaskSource): ConnectionOwner | null =>
+    source === 'user' ? `person:${uid}` : member?.orgId ? `org:${member.orgId}` : null
+
+  /** What somebody has, by tool. One's own connection counts before the organisation's, unless they chose that. */
+  const appsOf = async (caller: Caller) => {
+    const org = ownerOf(caller, 'org')
+    const [own, ofOrg, choices] = await Promise.all([
+      connections.of(`person:${caller.uid}`),
+      org ? connections.of(org) : new Map<TaskProvider, TaskPerson>(),
+      store.execute({ sql: 'select provider, source from task_choices where uid = ?', args: [caller.uid] }),
+    ])
+    const chosen = new Map(choices.rows.map(({ provider, source }) => [provider, source]))
+    const connectionOf = (provider: TaskProvider): TaskConnection => {
+      const [hasOwn, hasOrg] = [own.has(provider), ofOrg.has(provider)]
+      const source = hasOwn && !(hasOrg && chosen.get(provider) === 'org') ? 'user' : hasOrg ? 'org' : undefined
+      return {
+        connected: !!source,
+        source,
+        hasOrg,
+        orgUsername: nameOf(ofOrg.get(provider)),
+        hasOwn,
+        ownUsername: nameOf(own.get(provider)),
+      }
+    }
+    return (Object.keys(TASK_CREDENTIALS) as TaskProvider[]).map(id => ({ id, ...connectionOf(id) }))
+  }
+
+  /** The connection that is in force for somebody. */
+  const inForce = async (caller: Caller, provider: TaskProvider) => {
+    const source = (await appsOf(caller)).find(({ id }) => id === provider)?.source ?? 'user'
+    return { source, ...(await connections.open(ownerOf(caller, source)!, provider)) }
+  }
+
+  post(app, backend, taskStatus, {}, async (_, caller) => {
+    const apps = await appsOf(caller)
+    const first = apps.find(({ connected }) => connected)?.id
+    return {
+      feature: true,
+      connected: !!first,
+      firstConnected: first,
+      apps: Object.fromEntries(apps.map(({ id, ...connection }) => [id, connection])),
+    }
+  })
+
+  post(app, backend, taskMeta, {}, async ({ provider }, caller) => {
+    const { boards, me, source } = await inForce(caller, provider)
+    return { boards: await boards(), orgName: '', me, source }
+  })
+
+  post(app, backend, taskMembers, {}, async ({ provider, boardId }, caller) => {
+    const { tool, ask } = await inForce(caller, provider)
+    return { members: await tool.members(ask, boardId) }
+  })
+
+  post(app, backend, createTask, { limit: 256 * 1024 }, async ({ provider, ...task }, caller) => {
+    const { tool, ask, credentials } = await inForce(caller, provider)
+    if (task.desc.length > (tool.longest ?? Number.POSITIVE_INFINITY)) {
+      throw new Refusal(400, 'A descrição é longa demais para o {app}: o limite é {n} caracteres.', {
+        app: tool.name,
+        n: tool.longest!,
+      })
+    }
+    return { title: task.title, url: await tool.create(ask, task, credentials) }
+  })
+
+  post(app, backend, connectTasks, {}, async ({ provider, ...fields }, { uid }) => ({
+    username: nameOf(await connections.connect(`person:${uid}`, provider, fields)),
+  }))
+
+  post(app, backend, disconnectTasks, {}, ({ provider }, { uid }) => connections.disconnect(`person:${uid}`, provider))
+
+  post(app, backend, preferTasks, {}, async ({ provider, use }, { uid }) => {
+    await store.execute({ sql: 'insert or replace into task_choices values (?, ?, ?)', args: [uid, provider, use] })
+  })
+
+  return connections
+}

@@ -1,0 +1,63 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { afterAll } from 'vitest'
+import { openOutside } from '../models/outside'
+import { askerOf } from './asking'
+import type { Credentials, Tool } from './tool'
+
+/** What a tool was asked. */
+export interface Heard {
+  method: string
+  query: Record<string, string>
+  headers: Record<string, string | string[] | undefined>
+  // biome-ignore lint/suspicious/noExplicitAny: tests say what they expect of it
+  body: any
+}
+
+interface Refused {
+  status: number
+  headers?: Record<string, string>
+  body: unknown
+}
+
+/** What the tools say, by host and path. A function answers by what was asked. */
+export type Script = Record<string, unknown>
+
+export const refuses = (status: number, body: unknown, headers = {}): Refused => ({ status, headers, body })
+
+/** A server that answers in the place of the vendors, as their documentation has it. */
+export const startVendors = async (script: Script = {}) => {
+  const heard: (Heard & { path: string })[] = []
+  const server = createServer(async (request, response) => {
+    const chunks: Buffer[] = []
+    for await (const chunk of request) chunks.push(chunk)
+    const text = Buffer.concat(chunks).toString()
+    const { pathname, searchParams } = new URL(request.url!, 'http://x')
+    const path = pathname.slice(1)
+    const isForm = /form/.test(request.headers['content-type'] ?? '')
+    const body = isForm ? Object.fromEntries(new URLSearchParams(text)) : text && JSON.parse(text)
+    const asked = { method: request.method!, headers: request.headers, query: Object.fromEntries(searchParams), body }
+    heard.push({ ...asked, path })
+    const written = vendors.script[`${request.method} ${path}`] ?? vendors.script[path] ?? refuses(404, 'Not found')
+    const answer = typeof written === 'function' ? written(asked) : written
+    if (answer === 'hangs up') return request.socket.destroy()
+    const { status, headers, body: said } = answer.status && 'body' in answer ? answer : refuses(200, answer)
+    response.writeHead(status, headers)
+    response.end(typeof said === 'string' ? said : JSON.stringify(said))
+  })
+  await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
+  const outside = openOutside(true)
+  afterAll(() => {
+    outside.close()
+    server.close()
+    server.closeAllConnections()
+  })
+  const vendors = {
+    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    script,
+    heard,
+    last: (path: string) => heard.findLast(one => one.path === path)!,
+    ask: (tool: Tool, credentials: Credentials) => askerOf(outside, tool, credentials, vendors.url),
+  }
+  return vendors
+}

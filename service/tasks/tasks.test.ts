@@ -1,0 +1,106 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { startTrial } from '../models/trial'
+import { refuses, startVendors } from './kit'
+
+const vendors = await startVendors()
+const { newPerson, folder, service } = await startTrial({ TASK_TOOLS_URL: vendors.url })
+const ana = await newPerson()
+const bruno = await newPerson()
+
+const trello = 'api.trello.com/1'
+const card = { provider: 'trello', listId: 'l', title: ' Ligar \n hoje ', desc: '', memberIds: [] }
+const works = {
+  [`${trello}/members/me`]: { id: 'm', fullName: 'Ana Prado', username: 'ana' },
+  [`${trello}/members/me/boards`]: [{ id: 'b', name: 'Site', lists: [{ id: 'l', name: 'A fazer' }] }],
+  [`POST ${trello}/cards`]: { url: 'https://trello.com/c/1' },
+}
+
+test('an account is connected once the tool has let it in, and belongs to whoever connected it', async () => {
+  const keys = { provider: 'trello', apiKey: 'chave-secreta', token: 'senha-secreta' }
+  vendors.script = { [`${trello}/members/me`]: refuses(401, 'invalid token') }
+  expect(await ana.call('/task/connect', keys)).toMatchObject({
+    status: 424,
+    body: { error: expect.stringMatching(/^O Trello recusou as credenciais/) },
+  })
+  expect(await ana.call('/task/connect', { ...keys, token: ' ' })).toMatchObject({ status: 400 })
+  expect((await ana.call('/task/status')).body).toMatchObject({ feature: true, connected: false })
+
+  vendors.script = works
+  expect((await ana.call('/task/connect', keys)).body).toEqual({ username: 'ana' })
+  expect((await ana.call('/task/status')).body).toMatchObject({
+    connected: true,
+    firstConnected: 'trello',
+    apps: { trello: { source: 'user', hasOwn: true, ownUsername: 'ana', hasOrg: false }, jira: { connected: false } },
+  })
+  expect((await ana.call('/task/meta', { provider: 'trello' })).body).toEqual({
+    boards: works[`${trello}/members/me/boards`],
+    me: works[`${trello}/members/me`],
+    source: 'user',
+    orgName: '',
+  })
+  expect((await bruno.call('/task/meta', { provider: 'trello' })).status).toBe(409)
+  const stored = ['velmora.db', 'velmora.db-wal'].map(name => {
+    try {
+      return readFileSync(join(folder, name), 'latin1')
+    } catch {
+      return ''
+    }
+  })
+  expect(stored.join('')).toContain('task_connections')
+  expect(stored.join('')).not.toContain('secreta')
+})
+
+test('whoever asks for a task hears whether it is there, isn’t, or may be', async () => {
+  expect((await ana.call('/task/create', card)).body).toEqual({ title: 'Ligar hoje', url: 'https://trello.com/c/1' })
+  const told = async (answer: unknown) => {
+    vendors.script = { ...works, [`POST ${trello}/cards`]: answer }
+    const { status, body } = await ana.call('/task/create', card)
+    return `${status} ${body.error}`
+  }
+  expect(await told(refuses(400, { message: 'invalid idList' }))).toBe('424 O Trello recusou o pedido: invalid idList')
+  expect(await told(refuses(429, {}, { 'retry-after': '8' }))).toMatch(/^429 .* em 8 segundos\.$/)
+  for (const answer of ['hangs up', refuses(502, '<html>'), refuses(200, '<html>')]) {
+    expect(await told(answer)).toMatch(/^504 O Trello não confirmou a criação/)
+  }
+  const long = await ana.call('/task/create', { ...card, desc: 'a'.repeat(16_385) })
+  expect(long).toMatchObject({ status: 400, body: { error: expect.stringContaining('16384') } })
+})
+
+test('people choose between their own account and their organisation’s', async () => {
+  vendors.script = works
+  const caio = await newPerson('member', 'nos')
+  await caio.call('/task/connect', { provider: 'trello', apiKey: 'k', token: 't' })
+  await service.backend.store.execute(
+    `insert into task_connections select 'org:nos', provider, sealed, '{"id":"o","username":"equipe"}' from task_connections
+      where owner = 'person:${caio.uid}'`,
+  )
+  const trelloOf = async () => (await caio.call('/task/status')).body.apps.trello
+  expect(await trelloOf()).toMatchObject({ source: 'user', hasOrg: true, orgUsername: 'equipe', hasOwn: true })
+  await caio.call('/task/prefer', { provider: 'trello', use: 'org' })
+  expect(await trelloOf()).toMatchObject({ source: 'org', connected: true })
+  // What was sealed for somebody opens for nobody else.
+  expect((await caio.call('/task/meta', { provider: 'trello' })).status).toBe(409)
+  expect((await bruno.call('/task/status')).body.connected).toBe(false)
+})
+
+test('an account that was disconnected is gone', async () => {
+  await ana.call('/task/disconnect', { provider: 'trello' })
+  expect((await ana.call('/task/status')).body.connected).toBe(false)
+  expect((await ana.call('/task/create', card)).status).toBe(409)
+})
+
+test('Wrike: the data centre that has the account is found once', async () => {
+  const me = { data: [{ id: 'W', firstName: 'Ana', lastName: 'Prado' }] }
+  vendors.script = {
+    'www.wrike.com/api/v4/contacts': refuses(401, {
+      error: 'not_authorized',
+      errorDescription: 'Access token is unknown',
+    }),
+    'app-eu.wrike.com/api/v4/contacts': me,
+    'app-eu.wrike.com/api/v4/spaces': { data: [] },
+  }
+  expect((await ana.call('/task/connect', { provider: 'wrike', token: 'T' })).body).toEqual({ username: 'Ana Prado' })
+  expect((await ana.call('/task/meta', { provider: 'wrike' })).body.boards).toEqual([])
+})

@@ -1,0 +1,50 @@
+import * as v from 'valibot'
+import { forEach, Id, listOf, MOST_BOARDS, Named, noonOf, parted, Text, type Tool, within } from '../tool'
+
+const User = v.pipe(
+  v.object({ id: Id, username: Text, email: Text }),
+  v.transform(({ id, username, email }) => ({ id, fullName: username, username: email })),
+)
+const Teams = v.object({ teams: listOf(v.object({ id: Id, members: listOf(v.object({ user: User })) })) })
+const Lists = v.object({ lists: listOf(Named) })
+const Folders = v.object({ folders: listOf(v.object({ name: Text, lists: listOf(Named) })) })
+
+/** Its boards are spaces, and their lists may stand in folders. */
+export const clickup: Tool = {
+  name: 'ClickUp',
+  base: () => 'https://api.clickup.com/api/v2',
+  headers: ({ token }) => ({ Authorization: token }),
+  // It also says 401 of what it doesn't know.
+  statusOf: ({ status, body }) => (body?.ECODE === 'OAUTH_027' ? 404 : status),
+  me: async ask => (await ask('/user', v.object({ user: User }))).user,
+  async boards(ask) {
+    const { teams } = await ask('/team', Teams)
+    const spaces = await forEach(teams, async team => {
+      const found = await ask(`/team/${team.id}/space`, v.object({ spaces: listOf(Named) }))
+      return found.spaces.map(({ id, name }) => ({ team: team.id, id, name }))
+    })
+    return forEach(spaces.flat().slice(0, MOST_BOARDS), async ({ team, id, name }) => {
+      const { lists } = await ask(`/space/${id}/list`, Lists)
+      const { folders } = await ask(`/space/${id}/folder`, Folders)
+      const inside = folders.flatMap(folder =>
+        folder.lists.map(list => ({ id: list.id, name: `${folder.name} / ${list.name}` })),
+      )
+      return { id: within(team, id), name, lists: [...lists, ...inside] }
+    })
+  },
+  // A list's own members leave out those who have it from their team.
+  async members(ask, boardId) {
+    const { teams } = await ask('/team', Teams)
+    return teams.find(({ id }) => id === parted(boardId)[0])?.members.map(({ user }) => user) ?? []
+  },
+  async create(ask, { listId, title, desc, memberIds, due }) {
+    const body = {
+      name: title,
+      markdown_content: desc,
+      assignees: memberIds.map(Number),
+      ...(due && { due_date: Date.parse(noonOf(due)), due_date_time: false }),
+    }
+    const path = `/list/${encodeURIComponent(listId)}/task`
+    return (await ask(path, v.object({ url: v.string() }), { body, makes: true })).url
+  },
+}

@@ -1,0 +1,89 @@
+import * as v from 'valibot'
+import { Refusal } from '../../api/route'
+import { blocksOf, type Span } from '../markdown'
+import { type Credentials, forEach, Id, listOf, MOST_BOARDS, parted, Text, type Tool, within } from '../tool'
+
+const User = v.pipe(
+  v.object({ accountId: Id, displayName: Text, emailAddress: Text }),
+  v.transform(({ accountId, displayName, emailAddress }) => ({
+    id: accountId,
+    fullName: displayName,
+    username: emailAddress,
+  })),
+)
+
+/** The vendor's own host for what the person typed: a whole address, the host, or just its first part. */
+const siteOf = ({ domain }: Credentials) => {
+  const name = /^(?:https:\/\/)?([a-z\d][a-z\d-]{0,62})(?:\.atlassian\.net)?(?:\/.*)?$/i.exec(domain)?.[1]
+  if (!name) throw new Refusal(400, 'O domínio do Jira tem a forma empresa.atlassian.net.')
+  return `https://${name.toLowerCase()}.atlassian.net`
+}
+
+const MARKS = { strong: 'strong', code: 'code' }
+const inline = (spans: Span[]) =>
+  spans.map(({ text, look, link }) => ({
+    type: 'text',
+    text,
+    ...(link && { marks: [{ type: 'link', attrs: { href: link } }] }),
+    ...(look && { marks: [{ type: MARKS[look] }] }),
+  }))
+
+/** It takes no text, but a document of this form. */
+export const documentOf = (markdown: string) => ({
+  type: 'doc',
+  version: 1,
+  content: blocksOf(markdown).map(block => {
+    if (block.kind === 'code') {
+      return { type: 'codeBlock', content: block.text ? [{ type: 'text', text: block.text }] : [] }
+    }
+    if (block.kind === 'list') {
+      const content = block.items.map(item => ({
+        type: 'listItem',
+        content: [{ type: 'paragraph', content: inline(item) }],
+      }))
+      return { type: block.ordered ? 'orderedList' : 'bulletList', content }
+    }
+    return block.kind === 'heading'
+      ? { type: 'heading', attrs: { level: block.level }, content: inline(block.spans) }
+      : { type: 'paragraph', content: inline(block.spans) }
+  }),
+})
+
+/** Its boards are projects, and their lists are kinds of issues: a new one always begins in the first state. */
+export const jira: Tool = {
+  name: 'Jira',
+  base: credentials => `${siteOf(credentials)}/rest/api/3`,
+  headers: ({ email, token }) => ({
+    Authorization: `Basic ${Buffer.from(`${email}:${token}`).toString('base64')}`,
+  }),
+  // A bad token can look like an empty site.
+  statusOf: ({ status, headers }) =>
+    /AUTHENTICATED_FAILED/.test(String(headers['x-seraph-loginreason'])) ? 401 : status,
+  me: ask => ask('/myself', User),
+  async boards(ask) {
+    const found = v.object({ values: listOf(v.object({ id: Id, key: v.string(), name: Text })) })
+    const query = { startAt: 0, maxResults: MOST_BOARDS, orderBy: '-lastIssueUpdatedTime' }
+    const { values } = await ask('/project/search', found, { query })
+    return forEach(values, async ({ id, key, name }) => {
+      const types = v.object({ issueTypes: listOf(v.object({ id: Id, name: Text, subtask: v.nullish(v.boolean()) })) })
+      const { issueTypes } = await ask(`/issue/createmeta/${id}/issuetypes`, types)
+      const lists = issueTypes.filter(({ subtask }) => !subtask)
+      return { id: key, name, lists: lists.map(list => ({ id: within(id, list.id), name: list.name })) }
+    })
+  },
+  members: (ask, boardId) =>
+    ask('/user/assignable/search', listOf(User), { query: { project: boardId, maxResults: 1000 } }),
+  async create(ask, { listId, title, desc, memberIds: [member], due }, credentials) {
+    const [project, issuetype] = parted(listId)
+    const fields = {
+      project: { id: project },
+      issuetype: { id: issuetype },
+      summary: title,
+      ...(desc.trim() && { description: documentOf(desc) }),
+      ...(member && { assignee: { id: member } }),
+      duedate: due,
+    }
+    const { key } = await ask('/issue', v.object({ key: v.string() }), { body: { fields }, makes: true })
+    return `${siteOf(credentials)}/browse/${key}`
+  },
+}

@@ -1,0 +1,53 @@
+import * as v from 'valibot'
+import { allPages, graph, Id, listOf, Named, parted, Text, type Tool, within } from '../tool'
+
+const User = v.pipe(
+  v.object({ id: Id, name: Text, displayName: Text }),
+  v.transform(({ id, name, displayName }) => ({ id, fullName: name, username: displayName })),
+)
+const Team = v.object({ id: Id, name: Text, states: v.object({ nodes: listOf(Named) }) })
+
+/** Its boards are teams, and their lists are the states of an issue. */
+export const linear: Tool = {
+  name: 'Linear',
+  base: () => 'https://api.linear.app/graphql',
+  headers: ({ token }) => ({ Authorization: token }),
+  statusOf({ status, body }) {
+    const code = body?.errors?.[0]?.extensions?.code
+    if (code === 'RATELIMITED') return 429
+    if (code === 'AUTHENTICATION_ERROR') return 401
+    return status === 200 && body?.errors?.length ? 400 : status
+  },
+  me: async ask => (await graph(ask, '{ viewer { id name displayName } }', v.object({ viewer: User }))).viewer,
+  boards: async ask => {
+    // Each list inside a list multiplies what a question costs.
+    const text = `query ($after: String) {
+      teams(first: 50, after: $after) {
+        nodes { id name states(first: 50) { nodes { id name } } } pageInfo { hasNextPage endCursor }
+      }
+    }`
+    const pageInfo = v.object({ hasNextPage: v.boolean(), endCursor: v.nullish(v.string()) })
+    const found = v.object({ teams: v.object({ nodes: listOf(Team), pageInfo }) })
+    const teams = await allPages<v.InferOutput<typeof Team>, string>(async after => {
+      const { nodes, pageInfo } = (await graph(ask, text, found, { after })).teams
+      return { entries: nodes, next: pageInfo.hasNextPage ? pageInfo.endCursor : null }
+    })
+    return teams.map(({ id, name, states }) => ({
+      id,
+      name,
+      lists: states.nodes.map(state => ({ id: within(id, state.id), name: state.name })),
+    }))
+  },
+  async members(ask, id) {
+    const text = 'query ($id: String!) { team(id: $id) { members(first: 250) { nodes { id name displayName } } } }'
+    const found = v.object({ team: v.object({ members: v.object({ nodes: listOf(User) }) }) })
+    return (await graph(ask, text, found, { id })).team.members.nodes
+  },
+  async create(ask, { listId, title, desc, memberIds, due }) {
+    const [teamId, stateId] = parted(listId)
+    const text = 'mutation ($input: IssueCreateInput!) { issueCreate(input: $input) { success issue { url } } }'
+    const input = { teamId, stateId, title, description: desc, assigneeId: memberIds[0], dueDate: due }
+    const made = v.object({ issueCreate: v.object({ issue: v.object({ url: v.string() }) }) })
+    return (await graph(ask, text, made, { input }, true)).issueCreate.issue.url
+  },
+}

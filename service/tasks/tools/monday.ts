@@ -1,0 +1,95 @@
+import * as v from 'valibot'
+import { Refusal } from '../../api/route'
+import { htmlOf } from '../markdown'
+import { allPages, graph, Id, listOf, parted, Text, type Tool, within } from '../tool'
+
+const User = v.pipe(
+  v.object({ id: Id, name: Text, email: Text }),
+  v.transform(({ id, name, email }) => ({ id, fullName: name, username: email })),
+)
+const Board = v.object({
+  id: Id,
+  name: Text,
+  type: Text,
+  groups: listOf(
+    v.pipe(
+      v.object({ id: Id, title: Text }),
+      v.transform(({ id, title }) => ({ id, name: title })),
+    ),
+  ),
+})
+
+const PAGE = 100
+const ITEM = `mutation ($board: ID!, $group: String, $name: String!, $columns: JSON) {
+  create_item(board_id: $board, group_id: $group, item_name: $name, column_values: $columns) { id url }
+}`
+
+/** Its lists are groups. People and days stand in columns that a board may have, and the text is the first comment. */
+export const monday: Tool = {
+  name: 'Monday',
+  base: () => 'https://api.monday.com/v2',
+  headers: ({ token }) => ({ Authorization: token, 'API-Version': '2026-10' }),
+  // Most refusals come as answers.
+  statusOf({ status, body }) {
+    const [error] = body?.errors ?? []
+    if (status !== 200 || !error) return status
+    const code = String(error.extensions?.code ?? '')
+    if (/auth/i.test(code)) return 401
+    return /limit|budget|complexity/i.test(code) ? 429 : 400
+  },
+  me: async ask => (await graph(ask, '{ me { id name email } }', v.object({ me: User }))).me,
+  async boards(ask) {
+    const text = `query ($page: Int!) {
+      boards(limit: ${PAGE}, page: $page, state: active, hierarchy_types: [classic, multi_level]) {
+        id name type groups { id title }
+      }
+    }`
+    const boards = await allPages<v.InferOutput<typeof Board>, number>(async (page = 1) => {
+      const found = await graph(ask, text, v.object({ boards: listOf(Board) }), { page })
+      return { entries: found.boards, next: found.boards.length < PAGE ? null : page + 1 }
+    })
+    return boards
+      .filter(({ type }) => type === 'board')
+      .map(({ id, name, groups }) => ({
+        id,
+        name,
+        lists: groups.map(group => ({ id: within(id, group.id), name: group.name })),
+      }))
+  },
+  async members(ask, boardId) {
+    const text = 'query ($ids: [ID!]) { boards(ids: $ids) { owners { id name email } subscribers { id name email } } }'
+    const found = v.object({ boards: listOf(v.object({ owners: listOf(User), subscribers: listOf(User) })) })
+    const { boards } = await graph(ask, text, found, { ids: [boardId] })
+    const people = boards.flatMap(({ owners, subscribers }) => [...owners, ...subscribers])
+    return people.filter(({ id }, at) => people.findIndex(one => one.id === id) === at)
+  },
+  async create(ask, { listId, title, desc, memberIds, due }) {
+    const [board, group] = parted(listId)
+    const wanted = v.object({ boards: listOf(v.object({ columns: listOf(v.object({ id: Id, type: Text })) })) })
+    const text = 'query ($ids: [ID!]) { boards(ids: $ids) { columns { id type } } }'
+    const { boards } = await graph(ask, text, wanted, { ids: [board] })
+    const columnOf = (type: string) => boards[0]?.columns.find(column => column.type === type)?.id
+    const [people, date] = [columnOf('people'), columnOf('date')]
+    const columns = {
+      ...(people &&
+        memberIds.length && {
+          [people]: { personsAndTeams: memberIds.map(id => ({ id: Number(id), kind: 'person' })) },
+        }),
+      ...(date && due && { [date]: { date: due } }),
+    }
+    const made = v.object({ create_item: v.object({ id: Id, url: v.string() }) })
+    const variables = { board, group, name: title, columns: JSON.stringify(columns) }
+    const { create_item: item } = await graph(ask, ITEM, made, variables, true)
+    if (!desc.trim()) return item.url
+    const comment = 'mutation ($id: ID!, $body: String!) { create_update(item_id: $id, body: $body) { id } }'
+    try {
+      await graph(ask, comment, v.object({ create_update: v.object({ id: Id }) }), { id: item.id, body: htmlOf(desc) })
+    } catch {
+      // The task is there: trying again would make another one.
+      throw new Refusal(504, 'O Monday criou a task sem a descrição. Copie-a para lá: {endereco}', {
+        endereco: item.url,
+      })
+    }
+    return item.url
+  },
+}

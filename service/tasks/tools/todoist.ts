@@ -1,0 +1,44 @@
+import * as v from 'valibot'
+import { type Ask, allPages, Id, listOf, parted, Text, type Tool, within } from '../tool'
+
+const Entry = v.object({ id: Id, name: Text, project_id: v.nullish(Id) })
+
+const all = (ask: Ask, path: string) =>
+  allPages<v.InferOutput<typeof Entry>, string>(async cursor => {
+    const page = v.object({ results: listOf(Entry), next_cursor: v.nullish(v.string()) })
+    const { results, next_cursor } = await ask(path, page, { query: { limit: 200, cursor } })
+    return { entries: results, next: next_cursor }
+  })
+
+/** Its boards are projects, and their lists are sections, of which a project may have none. */
+export const todoist: Tool = {
+  name: 'Todoist',
+  base: () => 'https://api.todoist.com/api/v1',
+  headers: ({ token }) => ({ Authorization: `Bearer ${token}` }),
+  longest: 16_383,
+  async me(ask) {
+    const { id, full_name, email } = await ask('/user', v.object({ id: Id, full_name: Text, email: Text }))
+    return { id, fullName: full_name, username: email }
+  },
+  async boards(ask) {
+    const [projects, sections] = await Promise.all([all(ask, '/projects'), all(ask, '/sections')])
+    return projects.map(({ id, name }) => ({
+      id,
+      name,
+      lists: [
+        { id, name },
+        ...sections
+          .filter(section => section.project_id === id)
+          .map(section => ({ id: within(id, section.id), name: section.name })),
+      ],
+    }))
+  },
+  // Only shared projects have somebody else to do it.
+  members: async () => [],
+  async create(ask, { listId, title, desc, due }) {
+    const [project_id, section] = parted(listId)
+    const body = { content: title, description: desc, project_id, section_id: section || undefined, due_date: due }
+    const { id } = await ask('/tasks', v.object({ id: Id }), { body, makes: true })
+    return `https://app.todoist.com/app/task/${id}`
+  },
+}

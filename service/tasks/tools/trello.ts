@@ -1,0 +1,24 @@
+import * as v from 'valibot'
+import { Id, listOf, Named, noonOf, Text, type Tool } from '../tool'
+
+const Member = v.object({ id: Id, fullName: Text, username: Text })
+
+export const trello: Tool = {
+  name: 'Trello',
+  base: () => 'https://api.trello.com/1',
+  // In the address, logs would keep them.
+  headers: ({ apiKey, token }) => ({
+    Authorization: `OAuth oauth_consumer_key="${apiKey}", oauth_token="${token}"`,
+  }),
+  longest: 16_384,
+  me: ask => ask('/members/me', Member),
+  boards: ask =>
+    ask('/members/me/boards', listOf(v.object({ id: Id, name: Text, lists: listOf(Named) })), {
+      query: { filter: 'open', lists: 'open' },
+    }),
+  members: (ask, boardId) => ask(`/boards/${encodeURIComponent(boardId)}/members`, listOf(Member)),
+  async create(ask, { listId, title, desc, memberIds, due }) {
+    const body = { idList: listId, name: title, desc, idMembers: memberIds, due: due && noonOf(due) }
+    return (await ask('/cards', v.object({ url: v.string() }), { body, makes: true })).url
+  },
+}
