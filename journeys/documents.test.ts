@@ -26,6 +26,22 @@ const picture = async (page: Page): Promise<Dropped> => ({
 /** Nothing in the prompt box is still being read. */
 const filesRead = (page: Page) => expect.poll(() => page.getByText('lendo...').count()).toBe(0)
 
+/** How many files this device keeps the bytes of. */
+const storedFiles = (page: Page) =>
+  page.evaluate(
+    () =>
+      new Promise<number>(done => {
+        const opening = indexedDB.open('Pendrel')
+        opening.onsuccess = () => {
+          const count = opening.result.transaction('files').objectStore('files').count()
+          count.onsuccess = () => {
+            opening.result.close()
+            done(count.result)
+          }
+        }
+      }),
+  )
+
 test('three files are dropped and asked about, and the thread still knows them after a reload', async () => {
   const api = await startScriptedApi()
   api.answer = says('Li tudo.')
@@ -36,41 +52,47 @@ test('three files are dropped and asked about, and the thread still knows them a
   const page = await (await newDevice()).newPage()
   await signUp(page, service.url, ana, service.invite)
   await newThread(page, 'Contrato')
+
+  // The page is closed before the reader has even begun, and goes on at the next start.
+  await page.route(/assets\/worker-/, () => {})
+  await dropFiles(conversation(page), [fixture('vendas.xlsx')])
+  const file = page.getByRole('listitem').filter({ hasText: 'vendas.xlsx' })
+  await file.getByText('lendo...').waitFor()
+  await expect.poll(() => storedFiles(page)).toBe(1)
+  await page.unroute(/assets\/worker-/)
+  await page.reload()
+  await file.getByText(/^~\d+ palavras$/).waitFor()
+
   await dropFiles(conversation(page), [await picture(page), fixture('contrato.docx'), fixture('antiga.xls')])
   await filesRead(page)
   // What can't be read says so at once, beside those that can.
   await page.getByRole('button', { name: /antiga\.xls \.xls antigo não suportado/ }).waitFor()
 
+  /** Asks, and answers all that the model was told with it. */
+  const ask = async (question: string) => {
+    const asked = () => api.asked.find(({ body }) => body.stream && JSON.stringify(body.messages).includes(question))
+    await send(page, question)
+    await expect.poll(asked).toBeDefined()
+    await replyEnds(page)
+    return JSON.stringify(asked()!.body.messages)
+  }
+
   // Another thread's prompt goes without them.
   await newThread(page, 'Outra')
   expect(await page.getByText('contrato.docx').count()).toBe(0)
-  await send(page, 'Bom dia')
-  await replyEnds(page)
-  await openThread(page, 'Contrato')
+  expect(await ask('Bom dia')).not.toContain('guarda-vidas')
 
-  const toldAbout = async (question: string) => {
-    const told = () =>
-      api.asked
-        .map(({ body }) => (body.stream ? JSON.stringify(body.messages) : ''))
-        .findLast(one => one.includes(question))
-    await expect.poll(told).toBeTruthy()
-    return told()!
-  }
-  await send(page, 'Quem cuida da praia?')
-  await replyEnds(page)
-  expect(await toldAbout('Bom dia')).not.toContain('guarda-vidas')
+  await openThread(page, 'Contrato')
+  const told = await ask('Quem cuida da praia?')
   for (const part of ['O guarda-vidas cuida da praia', 'data:image/png;base64,', 'converta para .xlsx']) {
-    expect(await toldAbout('Quem cuida da praia?')).toContain(part)
+    expect(told).toContain(part)
   }
 
   await page.reload()
   const shown = conversation(page).getByRole('img', { name: 'tela.png' })
   await expect.poll(() => shown.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(300)
-  await send(page, 'E no inverno?')
-  await replyEnds(page)
-  for (const part of ['O guarda-vidas cuida da praia', 'data:image/png;base64,']) {
-    expect(await toldAbout('E no inverno?')).toContain(part)
-  }
+  const toldAgain = await ask('E no inverno?')
+  for (const part of ['O guarda-vidas cuida da praia', 'data:image/png;base64,']) expect(toldAgain).toContain(part)
 })
 
 test('files of a Vault thread are read, asked about and analysed, and nothing of them leaves', async () => {

@@ -19,6 +19,9 @@ const isPage = (text: string) => /^\s*<[a-z!?]/i.test(text) || !!extractHtmlSegm
 
 const hasScripts = (code: string) => /<script|\son\w+\s*=|javascript:/i.test(code)
 
+const pageOf = (text: string) =>
+  isPage(text) ? text : `<pre style="white-space: pre-wrap; font-size: 14px">${escapeHtml(text)}</pre>`
+
 /** What a previewed text is as a file: the picture in it, a drawing, or a page. */
 const madeOf = (text: string) => {
   const [, type, data] =
@@ -27,7 +30,7 @@ const madeOf = (text: string) => {
     []
   if (data) return new Blob([base64ToArrayBuffer(data.replace(/\s/g, ''))], { type: type.toLowerCase() })
   const isDrawing = /^\s*<svg[\s>]/i.test(text) && !/<html[\s>]|<!doctype/i.test(text)
-  return new Blob([text], { type: isDrawing ? 'image/svg+xml' : 'text/html' })
+  return new Blob([isDrawing ? text : pageOf(text)], { type: isDrawing ? 'image/svg+xml' : 'text/html' })
 }
 
 /** A text as a page of its own. Where it is private, its scripts run only if the person allowed it. */
@@ -48,7 +51,7 @@ export const previewFrame = (code: string, isPrivate: boolean, runs = !isPrivate
  */
 const showPreview = (text: string) => {
   close?.()
-  const code = isPage(text) ? text : `<pre style="white-space: pre-wrap; font-size: 14px">${escapeHtml(text)}</pre>`
+  const code = pageOf(text)
   const isPrivate = getThreadKind(activeThread()) === 'cofre'
   let runs = !isPrivate
   const run = () => {
