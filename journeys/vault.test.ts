@@ -71,6 +71,7 @@ test('nothing of a Vault thread reaches the service, whether its own model serve
   own.answer = says("```html\n<p id=o>parado</p><script>o.textContent = 'rodou'</script>\n```")
   await send(page, 'Agora com um script')
   await replyEnds(page)
+  await conversation(page).getByText('rodou').first().waitFor()
   await page.getByRole('button', { name: 'Preview' }).last().click()
   await expect.poll(() => page.frames().at(-1)!.getByText('parado').count()).toBe(1)
   await page.getByRole('button', { name: 'Executar scripts' }).click()
