@@ -1,8 +1,9 @@
+import { readFile } from 'node:fs/promises'
 import type { Page } from 'playwright-core'
-import { expect, test } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
 import { conversation, newThread, openThread, replyEnds, send } from './conversation'
-import { ana, newDevice, signUp, startVelmora, temporaryFolder } from './kit'
-import { type Asked, says, startScriptedApi } from './scripted-api'
+import { ana, newDevice, type Running, signIn, signUp, startVelmora, temporaryFolder } from './kit'
+import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
 
 const card = (page: Page) => page.locator('.estrutura-card')
 const branchNames = (page: Page) =>
@@ -10,39 +11,77 @@ const branchNames = (page: Page) =>
     .getByTitle('Nome do ramo')
     .evaluateAll(fields => fields.map(field => (field as HTMLInputElement).value))
 
-test('a plan is asked for, edited, and carried out by branch and as a whole', async () => {
-  const service = await startVelmora({ VELMORA_DATA: temporaryFolder() })
-  const page = await (await newDevice()).newPage()
-  await signUp(page, service.url, ana, service.invite)
-  await newThread(page, 'Lançamento')
-  await page.keyboard.press('Control+Shift+M')
-  await send(page, 'Lançar o app de leitura')
-  await expect.poll(() => branchNames(page)).toEqual(['Objetivo', 'Caminhos', 'Riscos'])
-
-  await card(page).getByTitle('Nome do ramo').nth(1).fill('Canais')
-  await card(page).getByLabel('Próximo passo sugerido').first().fill('Escolher o canal')
-  // The pause after the last letter is over.
-  await page.waitForTimeout(1500)
-  await page.reload()
-  await expect.poll(() => branchNames(page)).toEqual(['Objetivo', 'Canais', 'Riscos'])
-
-  await card(page).getByRole('button', { name: 'Responder só este ramo' }).nth(1).click()
-  await card(page).getByText('executado: ramo: Canais').waitFor()
-  await conversation(page).locator('summary', { hasText: '▶️ Responda SOMENTE o ramo "Canais"' }).click()
-  await conversation(page).getByText('→ Escolher o canal').waitFor()
-  await card(page).getByRole('button', { name: 'Executar análise completa' }).click()
-  await card(page).getByText('executado: completa').waitFor()
-})
-
-test('a plan reaches the thread that asked, can be stopped, and counts as carried out only once an answer came', async () => {
-  const api = await startScriptedApi()
-  const service = await startVelmora({
+let api: ScriptedApi
+let service: Running
+beforeAll(async () => {
+  api = await startScriptedApi()
+  service = await startVelmora({
     VELMORA_DATA: temporaryFolder(),
     MODEL_API_A: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: ['modelo-a'] }),
   })
+})
+
+const isPlan = ({ body }: Asked) => JSON.stringify(body.messages).includes('MODO ESTRUTURA')
+
+const download = async (page: Page, button: string) => {
+  const [file] = await Promise.all([page.waitForEvent('download'), page.getByRole('button', { name: button }).click()])
+  return { name: file.suggestedFilename(), text: await readFile(await file.path(), 'utf8') }
+}
+
+test('a plan is asked for, edited, carried out by branch and as a whole, and its trail is kept as a page', async () => {
   const page = await (await newDevice()).newPage()
   await signUp(page, service.url, ana, service.invite)
-  const isPlan = ({ body }: Asked) => JSON.stringify(body.messages).includes('MODO ESTRUTURA')
+  const plan = {
+    resumo: 'Comparar os canais',
+    ramos: [{ nome: 'Público', detalhe: 'Quem lê' }, { nome: 'Canais' }],
+    passos: ['Listar'],
+  }
+  api.answer = asked => says(isPlan(asked) ? JSON.stringify(plan) : '**Feito** assim.')(asked)
+  await newThread(page, 'Lançar: o app?')
+  await page.keyboard.press('Control+Shift+M')
+  await send(page, 'Lançar o app de leitura')
+  await expect.poll(() => branchNames(page)).toEqual(['Público', 'Canais'])
+
+  await card(page).getByTitle('Nome do ramo').nth(1).fill('Parcerias')
+  await card(page).getByLabel('Próximo passo sugerido').fill('Escolher o canal')
+  // Leaving the field saves it.
+  await card(page).getByTitle('Nome do ramo').first().focus()
+  await page.waitForTimeout(300)
+  await page.reload()
+  await expect.poll(() => branchNames(page)).toEqual(['Público', 'Parcerias'])
+
+  await card(page).getByRole('button', { name: 'Responder só este ramo' }).nth(1).click()
+  await card(page).getByText('executado: ramo: Parcerias').waitFor()
+  await conversation(page).locator('summary', { hasText: '▶️ Responda SOMENTE o ramo "Parcerias"' }).click()
+  await conversation(page).getByText('→ Escolher o canal').waitFor()
+  await card(page).getByRole('button', { name: 'Executar análise completa' }).click()
+  await card(page).getByText('executado: completa').waitFor()
+
+  // The next plan knows of this one, and goes on with one of its branches.
+  Object.assign(plan, { tema: 'parcerias', ramos: ['Contrato'] })
+  await send(page, '/estruturar <b>as parcerias</b>')
+  await card(page).getByText('continuação').waitFor()
+  expect(JSON.stringify(api.asked.findLast(isPlan)!.body)).toContain('Temas/ramos já mapeados: Público, Parcerias.')
+
+  await card(page).last().getByRole('button', { name: 'Trilha' }).click()
+  const chart = page.getByRole('dialog').locator('.mermaid svg')
+  await chart.getByText('aprofunda').waitFor()
+  const markdown = await download(page, 'Baixar .md')
+  expect(markdown.name).toBe('Trilha-Estrutura-Lançar- o app-.md')
+  expect(markdown.text).toContain('E1R2 -->|"aprofunda"| E2')
+
+  // Anybody reads the page, without a network and without a script.
+  const exported = await download(page, 'Baixar .html')
+  const reader = await (await newDevice({ offline: true, javaScriptEnabled: false })).newPage()
+  await reader.setContent(exported.text)
+  await reader.locator('svg').getByText('aprofunda').waitFor()
+  expect(await reader.locator('body').innerText()).toContain('<b>as parcerias</b>')
+  expect(await reader.locator('.result b').innerText()).toBe('Feito')
+})
+
+test('a plan reaches the thread that asked, can be stopped, and counts as carried out only once an answer came', async () => {
+  const page = await (await newDevice()).newPage()
+  await signIn(page, service.url, ana)
   const plans: ((text: string) => void)[] = []
   const ended: Promise<void>[] = []
   api.answer = asked => {

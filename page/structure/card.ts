@@ -9,8 +9,9 @@ import { state } from '../kernel/state'
 import type { ChatMessage } from '../threads/message'
 import { editPlan, saveEdits } from './edit'
 import { makingLine, refazerEstrutura } from './make'
-import { type Branch, planOf, type StructurePlan } from './plan'
-import { executarEstrutura, executarRamoEstrutura, runName } from './run'
+import { type Branch, planOf, runName, type StructurePlan } from './plan'
+import { executarEstrutura, executarRamoEstrutura } from './run'
+import { abrirTrilhaEstruturas } from './trail-window'
 
 const written = (event: Event) => (event.currentTarget as HTMLTextAreaElement).value
 
@@ -33,31 +34,31 @@ const branch = (message: ChatMessage, { nome, detalhe }: Branch, at: number) => 
     editPlan(message, ({ ramos }) => ({
       ramos: ramos.map((one, place) => (place === at ? { ...one, ...change } : one)),
     }))
-  const answer = (event: Event) => {
-    event.preventDefault()
-    void executarRamoEstrutura(message, at)
-  }
-  return html`<details class="estrutura-ramo" open>
-    <summary class="chat-card-part">
-      ${icon('git-branch')}<span class="cut prose" dir="auto">${nome}</span>
-      <button class="btn quiet small" title="Executar só este ramo" ?disabled=${!!state.answering} @click=${answer}>
-        ${icon('play')}<span>Responder só este ramo</span>
-      </button>
-      ${icon('chevron-down', 'turns')}
-    </summary>
-    <input
-      class="estrutura-field prose nome"
-      dir="auto"
-      title="Nome do ramo"
-      aria-label="Nome do ramo"
-      placeholder="Nome curto do ângulo (ex.: Técnico, Riscos)"
-      .value=${live(nome)}
-      @input=${(event: Event) => write({ nome: written(event) })}
-    >
-    ${field({ value: detalhe, label: t('O que este ângulo vai analisar...'), rows: 2, look: 'detalhe' }, detalhe =>
-      write({ detalhe }),
-    )}
-  </details>`
+  return html`<div class="estrutura-ramo">
+    <button
+      class="btn quiet small"
+      title="Executar só este ramo"
+      ?disabled=${!!state.answering}
+      @click=${() => executarRamoEstrutura(message, at)}
+    >${icon('play')}<span>Responder só este ramo</span></button>
+    <details open>
+      <summary class="chat-card-part">
+        ${icon('git-branch')}<span class="cut prose" dir="auto">${nome}</span>${icon('chevron-down', 'turns')}
+      </summary>
+      <input
+        class="estrutura-field prose nome"
+        dir="auto"
+        title="Nome do ramo"
+        aria-label="Nome do ramo"
+        placeholder="Nome curto do ângulo (ex.: Técnico, Riscos)"
+        .value=${live(nome)}
+        @input=${(event: Event) => write({ nome: written(event) })}
+      >
+      ${field({ value: detalhe, label: t('O que este ângulo vai analisar...'), rows: 2, look: 'detalhe' }, detalhe =>
+        write({ detalhe }),
+      )}
+    </details>
+  </div>`
 }
 
 const items = (message: ChatMessage, plan: StructurePlan, name: 'perguntas' | 'passos', label: string) =>
@@ -94,6 +95,11 @@ const actions = (message: ChatMessage) => {
     <button class="btn small quiet" ?disabled=${waits} @click=${() => again(message)}>
       ${icon('refresh-cw')}<span>Refazer estrutura</span>
     </button>
+    <button
+      class="btn small quiet"
+      title="Fluxograma + etapas com todo o caminho e as decisões do modo estrutura"
+      @click=${() => abrirTrilhaEstruturas()}
+    >${icon('route')}<span>Trilha</span></button>
   </footer>`
 }
 

@@ -3,6 +3,8 @@ import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { accountState, state } from '../kernel/state'
+import { plansIn } from './plan'
+import { abrirTrilhaEstruturas } from './trail-window'
 
 declare module '../kernel/state' {
   interface State {
@@ -13,8 +15,10 @@ declare module '../kernel/state' {
 accountState(() => ({ estruturaModeActive: false }))
 
 export const setEstruturaMode = (on: boolean) => {
+  const was = state.estruturaModeActive
   state.estruturaModeActive = on
   redraw()
+  if (was && !on && plansIn(state.currentChatMessages).length) return abrirTrilhaEstruturas(true)
   coopToast(
     on
       ? t('Modo Estrutura ligado — primeiro o plano, depois a execução. Fica ligado até você desligar.')

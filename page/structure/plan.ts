@@ -1,3 +1,4 @@
+import { t } from '../kernel/language'
 import { type ChatMessage, hasFailed } from '../threads/message'
 
 export interface Branch {
@@ -64,6 +65,13 @@ export const estruturaParaTexto = ({ resumo, ramos, perguntas, passos }: Structu
     ...(perguntas.length ? ['Perguntas-chave:', ...perguntas.map(one => `  ? ${one}`)] : []),
     ...(passos.length ? ['Próximos passos:', ...passos.map(one => `  → ${one}`)] : []),
   ].join('\n')
+
+/** How the prompts begin that carry out a plan, in older threads too. */
+export const PLAY = '▶️'
+
+/** What of a plan was carried out, for people. */
+export const runName = (executado: string) =>
+  executado === 'completa' ? t('completa') : t('ramo: {nome}', { nome: executado.replace(/^ramo: /, '') })
 
 /** Gives a message another plan, with the text that stands for it elsewhere. */
 export const setPlan = (message: ChatMessage, plan: StructurePlan) => {

@@ -1,11 +1,10 @@
 import { sendMessage } from '../chat/send'
 import { type Answered, tellTaken } from '../chat/turn'
-import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import type { ChatMessage } from '../threads/message'
 import { saveThread } from '../threads/store'
-import { estruturaParaTexto, planOf } from './plan'
+import { estruturaParaTexto, PLAY, planOf } from './plan'
 
 declare module '../threads/message' {
   interface ChatMessage {
@@ -13,9 +12,6 @@ declare module '../threads/message' {
     runs?: { mid: string; executado: string }
   }
 }
-
-/** How such a prompt begins, in older threads too. */
-export const PLAY = '▶️'
 
 const run = (message: ChatMessage, executado: string, words: string) => {
   if (state.answering) return tellTaken()
@@ -39,10 +35,6 @@ export const executarRamoEstrutura = (message: ChatMessage, at: number) => {
     `Responda SOMENTE o ramo "${nome}" da estrutura combinada${detalhe && ` (${detalhe})`}. Profundidade completa neste ângulo.\n\nContexto da estrutura:`,
   )
 }
-
-/** What of a plan was carried out, for people. */
-export const runName = (executado: string) =>
-  executado === 'completa' ? t('completa') : t('ramo: {nome}', { nome: executado.replace(/^ramo: /, '') })
 
 /** A plan is carried out once the answer has come. */
 export const noteRun = ({ request: { thread }, message }: Answered) => {

@@ -1,0 +1,82 @@
+import './trail-window.css'
+import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
+import { offerFile } from '../chat/code-actions'
+import { openDialog } from '../kernel/dialog'
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { html, redraw } from '../kernel/markup'
+import { coopToast } from '../kernel/notice'
+import { activeThread, type Thread } from '../threads/thread'
+import { runName } from './plan'
+import { estruturasDaThread, nameOf, type Step, trilhaMermaid } from './trail'
+import { montarTrilhaMarkdown, trilhaEtapaMd, trilhaRenderMd } from './trail-markdown'
+
+/** The chart of a trail; undefined where it can't be drawn, and its text says the same. */
+const draw = (steps: Step[]): Promise<string | undefined> =>
+  import('./diagram').then(({ drawFlowchart }) => drawFlowchart(trilhaMermaid(steps))).catch(() => undefined)
+
+const fileName = (title: string) => `Trilha-Estrutura-${(title || 'thread').replace(/[\\/:*?"<>|]/g, '-').slice(0, 60)}`
+
+const baixarTrilhaHtml = async ({ title, messages }: Thread) => {
+  const steps = estruturasDaThread(messages)
+  const { montarTrilhaHTML } = await import('./trail-page')
+  const page = montarTrilhaHTML(title, steps, await draw(steps))
+  offerFile(`${fileName(title)}.html`, 'text/html;charset=utf-8', page)
+  coopToast(t('Trilha baixada (.html).'))
+}
+
+const stepView = ({ executado }: Step, name: string, at: number, text: string) => html`<details class="trail-step">
+  <summary>
+    ${icon('chevron-right', 'turns')}
+    <span class="cut prose" dir="auto"><b>${t('Etapa {n}', { n: at + 1 })}</b> · ${name}</span>
+    <span class="chip">
+      ${executado ? icon('check') : ''}<span class="cut">${executado ? runName(executado) : t('aguardando execução')}</span>
+    </span>
+  </summary>
+  <div class="prose">${unsafeHTML(text)}</div>
+</details>`
+
+/** Shows the way of the open thread through its plans, as it is now. `quiet`: nobody asked for it. */
+export const abrirTrilhaEstruturas = (quiet = false) => {
+  const thread = activeThread()
+  const steps = estruturasDaThread(thread?.messages ?? [])
+  if (!thread || !steps.length) {
+    if (!quiet) coopToast(t('Nenhuma estrutura nesta thread ainda.'))
+    return
+  }
+  const { title } = thread
+  const markdown = montarTrilhaMarkdown(title, steps)
+  const texts = steps.map((_, at) => trilhaRenderMd(trilhaEtapaMd(steps, at)))
+  let chart: unknown
+  void draw(steps).then(drawing => {
+    chart = drawing ? unsafeHTML(drawing) : html`<pre>${trilhaMermaid(steps)}</pre>`
+    redraw()
+  })
+  const close = openDialog({
+    title: t('Trilha — {titulo}', { titulo: title || 'thread' }),
+    look: 'wide trail',
+    body: () => html`
+      <details class="trail-step" open>
+        <summary>${icon('chevron-right', 'turns')}${icon('network')}<b>Fluxograma do caminho</b></summary>
+        <div class="mermaid" tabindex="0">${chart}</div>
+      </details>
+      ${steps.map((step, at) => stepView(step, nameOf(step, 80), at, texts[at]))}`,
+    footer: () => html`
+      <button
+        class="btn"
+        title="Documento estilizado com a identidade Velmora — tópicos em roxo e fluxograma renderizado"
+        @click=${() => baixarTrilhaHtml(thread)}
+      >${icon('file-code')}<span>Baixar .html</span></button>
+      <button
+        class="btn"
+        title="Versão em texto puro (dados) para ferramentas externas"
+        @click=${() => offerFile(`${fileName(title)}.md`, 'text/markdown;charset=utf-8', markdown)}
+      >${icon('download')}<span>Baixar .md</span></button>
+      <button class="btn go" @click=${() => close()}>Fechar</button>`,
+  })
+  coopToast(
+    quiet
+      ? t('Modo Estrutura desligado — trilha com o caminho e as decisões pronta (baixe o .md se quiser).')
+      : t('Trilha do Modo Estrutura: {n} etapa(s).', { n: steps.length }),
+  )
+}
