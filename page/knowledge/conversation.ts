@@ -24,11 +24,14 @@ export const transcriptOf = ({ title }: Thread, messages: ChatMessage[]) => {
 
 /** Has a thread learn what was said in another one, and what that one had learnt itself. */
 export const learnThread = async (source: Thread, target: Thread, said: ChatMessage[]) => {
-  const name = `Conversa importada - ${(source.title || 'thread').replace(/[\\/:*?"<>|]/g, '-').slice(0, 80)}.md`
-  const docMd = transcriptOf(source, said)
-  const file = new File([docMd], name, { type: 'text/markdown' })
-  const found = await analyse(target, { name, file, docMd, maxChunks: 40 }, { scope: 'thread' })
-  if (!found) return false
+  // Cards tell what the base knows.
+  const spoken = said.filter(({ isHtml }) => !isHtml)
+  if (spoken.length) {
+    const name = `Conversa importada - ${(source.title || 'thread').replace(/[\\/:*?"<>|]/g, '-').slice(0, 80)}.md`
+    const docMd = transcriptOf(source, spoken)
+    const file = new File([docMd], name, { type: 'text/markdown' })
+    if (!(await analyse(target, { name, file, docMd, maxChunks: 40 }, { scope: 'thread' }))) return false
+  }
   try {
     const ids = { fromThreadId: knowledgeId(source), toThreadId: knowledgeId(target) }
     const { nodes: n, edges: m } = await ask(transferKnowledge, ids)

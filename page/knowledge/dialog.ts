@@ -52,7 +52,7 @@ const analyseAddress = async (thread: Thread, event: Event) => {
   const text = field.value.trim()
   if (!text) return
   const address = /^https?:\/\//i.test(text) ? text : `https://${text}`
-  if (!URL.canParse(address)) return tell(t('URL inválida. Cole um endereço http/https completo.'))
+  if (/\s/.test(text) || !URL.canParse(address)) return tell(t('URL inválida. Cole um endereço http/https completo.'))
   if (await knowledgeAnalisarUrl(thread, address)) field.value = ''
 }
 
