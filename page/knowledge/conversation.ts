@@ -11,14 +11,10 @@ import { knowledgeId, loadBase, ownBase } from './bases'
 const LONGEST = 500_000
 
 /** A conversation as a document. */
-export const transcriptOf = ({ title }: Thread, messages: ChatMessage[]) => {
-  const text = [
-    `# Conversa importada: ${title}`,
-    `- Thread de origem: ${title}\n- Importada em: ${new Date().toISOString()}\n- Mensagens: ${messages.length}`,
-    ...messages.map(
-      message => `## ${message.role === 'user' ? 'Usuário' : 'Assistente'}\n\n${wordsOf(message).trim()}`,
-    ),
-  ].join('\n\n')
+const transcriptOf = (messages: ChatMessage[]) => {
+  const text = messages
+    .map(message => `## ${message.role === 'user' ? 'Usuário' : 'Assistente'}\n\n${wordsOf(message).trim()}`)
+    .join('\n\n')
   return text.length > LONGEST ? `${text.slice(0, LONGEST)}\n\n…(truncado por tamanho)` : text
 }
 
@@ -28,8 +24,16 @@ export const learnThread = async (source: Thread, target: Thread, said: ChatMess
   const spoken = said.filter(({ isHtml }) => !isHtml)
   if (spoken.length) {
     const name = `Conversa importada - ${(source.title || 'thread').replace(/[\\/:*?"<>|]/g, '-').slice(0, 80)}.md`
-    const docMd = transcriptOf(source, spoken)
-    const file = new File([docMd], name, { type: 'text/markdown' })
+    const text = transcriptOf(spoken)
+    // Without the date, so that the same conversation is the same document.
+    const file = new File([text], name, { type: 'text/markdown' })
+    const head = [
+      `# Conversa importada: ${source.title}\n`,
+      `- Thread de origem: ${source.title}`,
+      `- Importada em: ${new Date().toISOString()}`,
+      `- Mensagens: ${spoken.length}`,
+    ]
+    const docMd = `${head.join('\n')}\n\n${text}`
     if (!(await analyse(target, { name, file, docMd, maxChunks: 40 }, { scope: 'thread' }))) return false
   }
   try {
