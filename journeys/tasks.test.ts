@@ -30,6 +30,9 @@ const vendors = await startVendors({
     { id: 'm2', fullName: 'Bruna Melo Rocha', username: 'brunam' },
   ],
   [`POST ${trello}/cards`]: { id: 'c1', url: 'https://trello.com/c/abc' },
+  'api.todoist.com/api/v1/user': { id: 't', full_name: 'Ana', email: ana.email },
+  'api.todoist.com/api/v1/projects': { results: [{ id: 'p', name: 'Estudos' }] },
+  'api.todoist.com/api/v1/sections': { results: [] },
   'nos.atlassian.net/rest/api/3/myself': refuses(401, 'Client must be authenticated to access this resource.'),
 })
 
@@ -80,6 +83,11 @@ test('who has no tool yet connects one, with keys that it takes', async () => {
   await dialog.getByText('O Jira recusou as credenciais.').waitFor()
   expect(await dialog.getByLabel('API token').inputValue()).toBe('velho')
 
+  await dialog.getByRole('button', { name: 'Todoist' }).click()
+  await dialog.getByLabel('API token').fill('novo')
+  await dialog.getByRole('button', { name: 'Conectar', exact: true }).click()
+  await dialog.getByText(`Conectada como ${ana.email}.`).waitFor()
+
   await dialog.getByRole('button', { name: 'Trello' }).click()
   await dialog.getByLabel('API key do Trello').fill('chave')
   await dialog.getByLabel('Token', { exact: true }).fill('senha')
@@ -100,6 +108,10 @@ test('a conversation becomes a task, which the person corrects while the thread 
 
   await button('Editar').click()
   await card().getByLabel('Título').fill('Nova promessa')
+  await card().getByLabel(/^App/).selectOption('Todoist')
+  await card().getByText('task pronta para o Todoist').waitFor()
+  await card().getByLabel(/^App/).selectOption('Trello')
+  await card().getByText('task pronta para o Trello').waitFor()
   await card().getByLabel('Lista').selectOption('Fazendo')
   // Another thread is opened, and the conversation goes on: nothing that was typed is lost.
   await newThread(page, 'Outra')
@@ -127,6 +139,7 @@ test('without an answer nobody knows whether the task is there, and an old card 
   expect(cards()).toHaveLength(before)
 
   await page.reload()
+  await card().getByText('A criação desta task ficou sem resposta.').waitFor()
   await button('Criar no Trello').click()
   await page.getByRole('dialog', { name: /^Este formulário expirou/ }).waitFor()
   await page.getByRole('button', { name: 'OK' }).click()

@@ -1,20 +1,22 @@
 import { html } from '../kernel/markup'
-import { newTable, type Piece, pieces } from '../kernel/table'
+import { newTable, type Piece } from '../kernel/table'
 import { openSettingsModal, settingsTabs } from './dialog'
 
 /** What connects the account to other services: each has a part of one tab. */
-export const integrations = newTable<Piece & { onShow?: () => void }>()
+export const integrations = newTable<Piece & { when?: () => boolean; onShow?: () => void }>()
+
+const present = () => integrations.rows.filter(({ when }) => when?.() ?? true)
 
 settingsTabs.add({
   name: 'integracoes',
   label: 'Integrações',
   order: 40,
   icon: 'plug',
-  when: () => integrations.rows.length > 0,
+  when: () => present().length > 0,
   onShow() {
-    for (const { onShow } of integrations.rows) onShow?.()
+    for (const { onShow } of present()) onShow?.()
   },
-  view: () => html`${pieces(integrations)}`,
+  view: () => html`${present().map(({ view }) => view())}`,
 })
 
 export const openIntegrations = () => openSettingsModal('integracoes')

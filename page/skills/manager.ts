@@ -4,7 +4,7 @@ import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
-import { state } from '../kernel/state'
+import { accountState, state } from '../kernel/state'
 import { openThreadContextModal } from '../naming/directive'
 import { activeThread } from '../threads/thread'
 import type { Skill } from './catalogue'
@@ -22,11 +22,18 @@ import {
 
 /** What the dialog shows: all skills, one that is written, or what the person adds to a built-in one. */
 type Pane = 'list' | { edits: Skill | null } | { extends: string }
-let pane: Pane = 'list'
+
+declare module '../kernel/state' {
+  interface State {
+    skillsPane: Pane
+  }
+}
+accountState(() => ({ skillsPane: 'list' }))
+
 let leave = () => {}
 
 const show = (next: Pane) => {
-  pane = next
+  state.skillsPane = next
   redraw(() => document.querySelector<HTMLElement>('.modal.skills [data-first]')?.focus())
 }
 
@@ -200,13 +207,17 @@ const titleOf = (shown: Pane) => {
 
 /** All skills: to switch on and off, to write, and to pass on as a file. */
 export const skillsAbrirModal = () => {
-  pane = 'list'
+  state.skillsPane = 'list'
   leave = openDialog({
     get title() {
-      return titleOf(pane)
+      return titleOf(state.skillsPane)
     },
     look: 'skills',
-    body: () => (pane === 'list' ? list() : 'edits' in pane ? editor(pane.edits) : extraEditor(pane.extends)),
-    footer: () => (pane === 'list' ? listButtons() : editorButtons()),
+    body() {
+      const pane = state.skillsPane
+      if (pane === 'list') return list()
+      return 'edits' in pane ? editor(pane.edits) : extraEditor(pane.extends)
+    },
+    footer: () => (state.skillsPane === 'list' ? listButtons() : editorButtons()),
   })
 }

@@ -144,7 +144,17 @@ const liveCard = (flow: TaskFlow) => {
 export const taskView = ({ mid, task }: ChatMessage) => {
   const flow = state._taskFlow
   if (flow?.mid === mid) return liveCard(flow)
-  if (task!.step === 'review') return storedCard(task!, html`<footer>${createButton(task!.app, tellExpired)}</footer>`)
+  if (task!.step === 'review') {
+    const { app, asked } = task!
+    const note = t('A criação desta task ficou sem resposta. Veja no {app} se ela já existe antes de fazer outra.', {
+      app: taskAppById(app).name,
+    })
+    return storedCard(
+      task!,
+      html`${asked ? html`<p class="task-said">${note}</p>` : nothing}
+        <footer>${createButton(app, tellExpired)}</footer>`,
+    )
+  }
   return storedCard(
     task!,
     html`<footer><button class="btn small" @click=${openIntegrations}>${icon('plug')}<span>Abrir Integrações</span></button></footer>`,

@@ -10,10 +10,12 @@ import {
   taskStatus,
 } from '../../common/tasks'
 import { ask } from '../account/ask'
+import { BACKEND_URL } from '../account/settings'
 import { sure, tell } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
+import { accountState, state } from '../kernel/state'
 import { integrations } from '../settings/integrations'
 import { accountName, TASK_APPS, type TaskApp, taskAppButtons } from './apps'
 
@@ -25,12 +27,18 @@ interface Shown {
   /** How connecting goes. */
   said?: { text: string; look: '' | 'says-good' | 'says-bad' }
 }
-let shown: Shown = { app: TASK_APPS[0] }
+
+declare module '../kernel/state' {
+  interface State {
+    taskSettings: Shown
+  }
+}
+accountState(() => ({ taskSettings: { app: TASK_APPS[0] } }))
 
 /** Shows a tool, and asks how things stand. What was known of it stays until the answer comes. */
 const pickSettingsTaskApp = async (app: TaskApp, known: Partial<Shown> = {}) => {
   const mine: Shown = { app, ...known }
-  shown = mine
+  state.taskSettings = mine
   redraw()
   try {
     mine.status = await ask(taskStatus, {})
@@ -42,29 +50,29 @@ const pickSettingsTaskApp = async (app: TaskApp, known: Partial<Shown> = {}) => 
 
 /** Changes something about the connections of the tool that shows. */
 const change = async (work: () => Promise<unknown>) => {
-  const { app, status } = shown
+  const { app, status } = state.taskSettings
   try {
     await work()
-    if (shown.app === app) await pickSettingsTaskApp(app, { status })
+    if (state.taskSettings.app === app) await pickSettingsTaskApp(app, { status })
   } catch (error) {
     await tell((error as Error).message)
   }
 }
 
 const taskSetPref = (use: TaskSource) => {
-  const provider = shown.app.id
+  const provider = state.taskSettings.app.id
   return change(() => ask(preferTasks, { provider, use }))
 }
 
 const taskDisconnectApp = async () => {
-  const { id: provider, name: app } = shown.app
+  const { id: provider, name: app } = state.taskSettings.app
   const question = t('Desconectar a sua conta {app}?\n\nSe a empresa tiver uma conexão, ela volta a valer.', { app })
   if (await sure(question, t('Desconectar'), true)) await change(() => ask(disconnectTasks, { provider }))
 }
 
 const taskConnectApp = async (event: Event) => {
   event.preventDefault()
-  const mine = shown
+  const mine = state.taskSettings
   const { app, status } = mine
   const say = (text: string, look: NonNullable<Shown['said']>['look'] = '') => {
     mine.said = { text, look }
@@ -78,7 +86,7 @@ const taskConnectApp = async (event: Event) => {
     const { username } = await ask(connectTasks, { provider: app.id, ...Object.fromEntries(fields) })
     form.reset()
     const text = t('Conectado como {user}!', { user: accountName(username) })
-    if (shown === mine) await pickSettingsTaskApp(app, { status, said: { text, look: 'says-good' } })
+    if (state.taskSettings === mine) await pickSettingsTaskApp(app, { status, said: { text, look: 'says-good' } })
   } catch (error) {
     say((error as Error).message, 'says-bad')
   }
@@ -130,7 +138,7 @@ const connectForm = ({ hasOwn }: TaskConnection, { fields, help }: TaskApp) => h
     <button class="btn ${hasOwn ? '' : 'go'}">
       ${icon('plug')}${hasOwn ? html`<span>Reconectar</span>` : html`<span>Conectar</span>`}
     </button>
-    <span role="status" id="appConnResult" class=${shown.said?.look ?? ''}>${shown.said?.text}</span>
+    <span role="status" id="appConnResult" class=${state.taskSettings.said?.look ?? ''}>${state.taskSettings.said?.text}</span>
   </div>
 </form>`
 
@@ -164,7 +172,7 @@ const ownBox = (connection: TaskConnection, app: TaskApp) => {
 }
 
 const panel = () => {
-  const { app, status, failure } = shown
+  const { app, status, failure } = state.taskSettings
   if (failure) return html`<p class="says-bad" role="alert">${t('Erro: ')}${failure}</p>`
   if (!status) return html`<p class="muted">${icon('loader-circle', 'ic-spin')} <span>Verificando conexão...</span></p>`
   if (!status.feature)
@@ -176,13 +184,15 @@ const panel = () => {
 integrations.add({
   name: 'tasks',
   order: 10,
-  onShow: () => void pickSettingsTaskApp(shown.app),
+  // The service keeps the credentials: without one there is nothing to connect.
+  when: () => !!BACKEND_URL,
+  onShow: () => void pickSettingsTaskApp(state.taskSettings.app),
   view: () => html`<div class="task-settings">
     <h3>Apps de projetos — comando /task</h3>
     <p class="muted settings-note">
       Digite /task no chat para transformar a conversa em uma task pronta no app do seu time. Escolha o app e conecte a sua conta — as credenciais ficam guardadas no servidor seguro, nunca no navegador.
     </p>
-    ${taskAppButtons(shown.app.id, app => pickSettingsTaskApp(app, { status: shown.status }))}
+    ${taskAppButtons(state.taskSettings.app.id, app => pickSettingsTaskApp(app, { status: state.taskSettings.status }))}
     <div id="taskAppPanel">${panel()}</div>
   </div>`,
 })

@@ -43,9 +43,20 @@ const create = async ({ app, listId, title, desc, memberId, due }: TaskFlow) => 
   return { failure: refusalText(read) ?? unknown, mayExist: !answer || answer.ok || answer.status >= 500 }
 }
 
+const cardOf = ({ thread, mid }: TaskFlow) => thread.messages.find(message => message.mid === mid)
+
+/** Notes with the card whether its task may be there, for whoever sees it once this window is gone. */
+const noteAsked = (flow: TaskFlow, asked: boolean) => {
+  const card = cardOf(flow)
+  if (card?.task?.step !== 'review') return
+  card.task = { ...card.task, asked }
+  void saveThread(flow.thread)
+}
+
 /** Puts something in the place of the card, or behind everything where that is gone. */
-const replaceCard = ({ thread, mid }: TaskFlow, fields: Partial<ChatMessage>) => {
-  const card = thread.messages.find(message => message.mid === mid)
+const replaceCard = (flow: TaskFlow, fields: Partial<ChatMessage>) => {
+  const { thread, mid } = flow
+  const card = cardOf(flow)
   const next = newMessage({ role: 'ai', ts: Date.now(), ...fields })
   if (card) replaceFields(card, { ...next, mid })
   else thread.messages.push(next)
@@ -71,12 +82,14 @@ export const taskCreateNow = async (flow: TaskFlow) => {
   if (flow.busy || !(await agrees(flow)) || flow.busy || state._taskFlow !== flow) return
   flow.busy = 'create'
   say('')
+  noteAsked(flow, true)
   const { made, failure, mayExist } = await create(flow)
   // Signed out meanwhile.
   if (!state.threads.includes(thread)) return
   if (!made) {
     flow.busy = undefined
     flow.mayExist ||= mayExist
+    noteAsked(flow, !!flow.mayExist)
     return say(failure)
   }
   rememberChoices(flow)

@@ -90,11 +90,14 @@ const loadMembers = async (flow: TaskFlow) => {
 type Beginning = Pick<TaskFlow, 'thread' | 'mid' | 'app' | 'connected' | 'meta'>
 
 /** Begins with everything chosen. A task that was being made ready before can't be made any more. */
-export const beginFlow = (beginning: Beginning, draft: TaskDraft) => {
-  const { thread, meta } = beginning
+export const beginFlow = ({ thread, mid, app, connected, meta }: Beginning, draft: TaskDraft) => {
   const { board, motivo } = taskPickBoard(meta, { folder: folderById(thread.folder)?.name, last: kept(LAST_BOARD) })
   const flow: TaskFlow = {
-    ...beginning,
+    thread,
+    mid,
+    app,
+    connected,
+    meta,
     board,
     motivo,
     listId: '',

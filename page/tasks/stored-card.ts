@@ -9,7 +9,15 @@ import { appIcon, taskAppById } from './apps'
 
 /** What a message keeps of a task: one that is made ready, one that was made, or that there is no tool for it yet. */
 export type TaskCard =
-  | { step: 'review'; app: TaskProvider; title: string; desc: string; fromOrg: boolean }
+  | {
+      step: 'review'
+      app: TaskProvider
+      title: string
+      desc: string
+      fromOrg: boolean
+      /** Its creation was asked for, and no answer is known. */
+      asked?: boolean
+    }
   | { step: 'made'; app: TaskProvider; title: string; url: string }
   | { step: 'unconnected' }
 
