@@ -5,7 +5,6 @@ import { renderResumoBlock } from '../content/markers'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
-import { coopInitials, coopSafeColor } from '../kernel/person'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { newTable, type Row } from '../kernel/table'
@@ -13,6 +12,7 @@ import { type ChatMessage, hasFailed } from '../threads/message'
 import type { Thread } from '../threads/thread'
 import { copyResponse, rateResponse, toggleFavoriteMessage, toggleMessageActive } from './actions'
 import { showCard } from './cards'
+import { coopFace, inColorOf } from './face'
 import { recheckButton } from './kind-chooser'
 import { catchUp, showIn } from './live'
 import { requestNewResponse } from './reply'
@@ -142,14 +142,14 @@ const knowledge = (items: NonNullable<ChatMessage['knowledge']>) => html`<div cl
 </div>`
 
 const aiBubble = (message: ChatMessage, at: number, thread?: Thread, loved = false) => {
-  const color = message.coopReplyColor && (coopSafeColor(message.coopReplyColor) || 'var(--accent)')
+  const color = message.coopReplyColor
   const isPlain = message.isStreaming || message.greeting || hasFailed(message)
   const asker = services.coop?.coopParticipants().find(one => one.id === message.coopReplyTo)
-  return html`<div class="bubble ai ${message.isStreaming ? 'streaming' : ''} ${kindOf(message)?.look ?? ''}" data-message-index=${at}
-    style=${color ? `border-left: 4px solid ${color}; padding-left: 12px` : nothing}>
+  const look = [message.isStreaming && 'streaming', color && 'coop-reply', kindOf(message)?.look]
+  return html`<div class="bubble ai ${look.filter(Boolean).join(' ')}" data-message-index=${at} style=${color ? inColorOf(color) : nothing}>
     <div class="who">
       <strong>${getAILabel()}</strong>
-      ${color ? html`<span class="coop-reply-tag" style="background: ${color}">→ ${asker?.name ?? t('usuário')}</span>` : nothing}
+      ${color ? html`<span class="coop-name">→ ${asker?.name ?? t('usuário')}</span>` : nothing}
       <span class="bubble-time">${fmtMsgTime(message.ts)}</span>
       ${message.isStreaming ? html`<span class="streaming-badge">${icon('loader-circle', 'ic-spin')}<span>gerando...</span></span>` : nothing}
     </div>
@@ -175,7 +175,7 @@ const userBubble = (message: ChatMessage, at: number, loved: boolean) => {
     return html`<div class="user-wrap coop-wrap">
       <div class="coop-row">
         <div class="bubble user coop-authored" dir="auto">${words(message, at)}</div>
-        <span class="face coop-row-avatar" style="background: ${coopSafeColor(message.coopColor) || 'var(--accent)'}; color: #fff">${coopInitials(message.coopName)}</span>
+        ${coopFace({ name: message.coopName, color: message.coopColor, avatar: message.coopAvatar })}
       </div>
       <div class="bubble-time coop-signature">
         ${time ? html`<span class="coop-sig-time">${time}</span>` : nothing}

@@ -2,7 +2,7 @@ import { onAccount } from '../account/lifetime'
 import { html } from '../kernel/markup'
 import { screens, showScreen } from '../kernel/screen'
 import { state } from '../kernel/state'
-import { pieces } from '../kernel/table'
+import { newTable, type Piece, pieces } from '../kernel/table'
 import { bringThread } from '../threads/load'
 import { continueThread, onThreadChange } from '../threads/open'
 import { chatHeader } from './header'
@@ -10,6 +10,10 @@ import './header-folder'
 import { messageList } from './list'
 import { threadPanel } from './panel'
 import { promptBox } from './prompt-box'
+
+/** What stands above the messages of an open thread, and what has a place of its own beside them. */
+export const conversationHead = newTable<Piece>()
+export const conversationSide = newTable<Piece>()
 
 /** The thread that this tab shows: a reload comes back to it, and another tab has its own. */
 const RESUME = 'vx_resume_thread'
@@ -41,7 +45,8 @@ const resume = async () => {
 screens.add({
   name: 'chat',
   top: chatHeader,
-  main: () => html`<div class="conversation">${messageList()} ${promptBox()}</div>`,
+  main: () =>
+    html`<div class="conversation">${pieces(conversationHead)} ${messageList()} ${promptBox()}</div>${pieces(conversationSide)}`,
   right: () => pieces(threadPanel),
   enter: remember,
   leave: remember,

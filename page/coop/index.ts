@@ -2,10 +2,13 @@ import { onAccount } from '../account/lifetime'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import type { Thread } from '../threads/thread'
-import { coopEndSession, leaveSession } from './control'
+import { coopEndSession, coopJoinRoomSmart, leaveSession } from './control'
+import './edge'
 import './messages'
 import './people'
+import './presence'
 import { coopIsActive } from './session'
+import './talk'
 import { coopCanRequest, coopReleaseTurn } from './turn'
 import { coopPublishTyping } from './typing'
 
@@ -35,4 +38,16 @@ declare module '../kernel/services' {
 }
 services.coop = coop
 
-onAccount({ name: 'coop', order: 60, end: leaveSession })
+/** The room of the address that brought the person here. It leaves the address, or each reload would join again. */
+let invited = new URLSearchParams(location.search).get('coop')?.trim() ?? ''
+if (invited) history.replaceState(null, '', location.pathname)
+
+onAccount({
+  name: 'coop',
+  order: 60,
+  shown() {
+    if (invited) void coopJoinRoomSmart(invited)
+    invited = ''
+  },
+  end: leaveSession,
+})
