@@ -104,6 +104,15 @@ test('stars, favourites and prompts follow their messages', () => {
   expect(joined.activities.map(({ messageIndex }) => messageIndex)).toEqual([0, 2, 4])
 })
 
+test('prompts whose places have moved are sent even when both lists read the same', () => {
+  const activities = [{ summary: 'prompt', timestamp: '', messageIndex: 0 }]
+  const theirs = threadOf('q1 a2 q3', { activities })
+  const joined = joinThreads(threadOf('q3', { activities, updatedTs: 101 }), theirs)
+  expect(joined.activities.map(({ messageIndex }) => messageIndex)).toEqual([0, 2])
+  expect(joined.unsent?.fields).toHaveProperty('activities')
+  expect(joinThreads(theirs, joined, {}).unsent).toBeUndefined()
+})
+
 test('the open conversation keeps its list and its messages', () => {
   const thread = threadOf('q1 a2')
   const { messages, attachments } = thread

@@ -1,6 +1,6 @@
-import { clockOf, hiddenClockOf, plainFields, printOf, same } from './changes'
+import { changedFields, clockOf, hiddenClockOf, plainFields, printOf } from './changes'
 import type { ChatMessage } from './message'
-import type { Thread, ThreadAttachment, Unsent } from './thread'
+import type { Thread, ThreadAttachment } from './thread'
 
 /** The messages that follow each of the common ones; those before the first stand under ''. */
 const runs = (messages: ChatMessage[], common: Set<string>) => {
@@ -78,8 +78,9 @@ const filesOf = (standing: Thread, other: Thread, removed: Record<string, number
  * Makes one thread of two copies, of which `theirs` is held by others too: the cloud's, or what another window stored.
  *
  * No message of either is lost, unless one of them says that it was taken out after its last change. Of two versions of a
- * message the later one stands, and files are kept like messages. Of the other fields theirs stand, except those that were changed here only, or here last.
- * `changed` says which these are, with the print of what they held before; without it the later copy's stand.
+ * message the later one stands, and files are kept like messages. Of the other fields theirs stand, except those that were
+ * changed here only, or here last. `changed` says which these are, with the print of what they held before; without it the
+ * later copy's stand.
  *
  * The result's `unsent` says what theirs lacks.
  */
@@ -90,17 +91,14 @@ export const joinThreads = (mine: Thread, theirs: Thread, changed?: Record<strin
 
   const thread = { ...theirs, id: mine.id } as Thread
   if (mine.syncId === theirs.syncId && mine.sentTs! > (theirs.sentTs ?? 0)) thread.sentTs = mine.sentTs
-  const fields: Unsent['fields'] = {}
   for (const field of plainFields(mine, theirs)) {
     if (!stands(field)) continue
     if (mine[field] === undefined) delete thread[field]
     else thread[field] = mine[field]
-    if (!same(mine[field], theirs[field])) fields[field] = printOf(theirs[field])
   }
 
   const removed = laterOf(theirs.removed, mine.removed)
   thread.attachments = stands('attachments') ? filesOf(mine, theirs, removed) : filesOf(theirs, mine, removed)
-  if (!same(thread.attachments, theirs.attachments)) fields.attachments = printOf(theirs.attachments)
   const ahead: string[] = []
   const own = new Map(mine.messages.map(message => [message.mid, message]))
   const common = new Set(theirs.messages.map(({ mid }) => mid).filter(mid => own.has(mid)))
@@ -138,6 +136,7 @@ export const joinThreads = (mine: Thread, theirs: Thread, changed?: Record<strin
   thread.ratings = Object.fromEntries(join('ratings', starsOf).map(({ messageIndex, stars }) => [messageIndex, stars]))
 
   const more = Object.keys(removed).some(mid => removed[mid] > (theirs.removed?.[mid] ?? 0))
+  const fields = changedFields(thread, theirs)
   if (ahead.length || more || Object.keys(fields).length) {
     thread.unsent = { messages: ahead, fields }
     // A version that differs is later than the one it comes from.
