@@ -553,6 +553,33 @@ test('a full account can delete, but take nothing more', async () => {
   await expect(client.set(second('users/ana/threads/f'), thread)).rejects.toMatchObject({ code: 'QUOTA_EXCEEDED' })
 })
 
+test('a room counts as part of whoever began it', async () => {
+  const quotaOf = (uid: string) => (uid === 'ana' ? 20_000 : 3000)
+  const { port } = await serve({ rules: ownRules, quotaOf })
+  const [ana, bia] = ['ana', 'bia'].map(uid => connect(port, uid))
+  const enter = async (at: typeof ana, uid: string, code: string) =>
+    client.set(at(`rooms/${code}/participants/u_${uid}`), { name: uid, color: '#fff', online: true })
+  const say = (at: typeof ana, uid: string, code: string) =>
+    client.set(client.push(at(`rooms/${code}/chat`)), { by: `u_${uid}`, text: 'x'.repeat(2000), ts: 1 })
+  for (const [at, uid, code] of [
+    [ana, 'ana', 'ANAS'],
+    [bia, 'bia', 'BIAS'],
+  ] as const) {
+    await client.set(at(`rooms/${code}/meta`), { host: `u_${uid}` })
+    await enter(at, uid, code)
+  }
+  await say(bia, 'bia', 'BIAS')
+  await expect(say(bia, 'bia', 'BIAS')).rejects.toMatchObject({ code: 'QUOTA_EXCEEDED' })
+
+  // A guest takes up nothing of their own there, even when they lead by now.
+  await enter(bia, 'bia', 'ANAS')
+  await client.set(ana('rooms/ANAS/meta/host'), 'u_bia')
+  for (let lines = 0; lines < 8; lines++) await say(bia, 'bia', 'ANAS')
+  await expect(client.set(ana('users/ana/x'), 'x'.repeat(5000))).rejects.toMatchObject({ code: 'QUOTA_EXCEEDED' })
+  await client.remove(bia('rooms/ANAS'))
+  await client.set(ana('users/ana/x'), 'x'.repeat(15_000))
+})
+
 test('serves plain requests', async () => {
   const { live, address } = await serve()
   const ask = async (method: string, path: string, body?: unknown) => {

@@ -1,7 +1,7 @@
 import type { InStatement } from '@libsql/client'
 import type { Store } from '../../store'
 import { OVERHEAD, type Records } from './records'
-import { Refusal } from './value'
+import { Refusal, type Value } from './value'
 
 /** By how much the part of each account grows, or shrinks. */
 export type Growth = Map<string, number>
@@ -9,15 +9,36 @@ export type Growth = Map<string, number>
 /** Enough for 10,000 threads of 200 kB each. */
 export const QUOTA = 2 * 1024 ** 3
 
-const accountOf = (place: string) => /^users\/([^/]+)/.exec(place)?.[1]
+/** Where it is noted who began a room. No rule lets anybody look there. */
+const founderOf = (room: string) => `founders/${room}`
+
+/** Notes who begins a room. It counts as part of their account until it is gone, whoever writes in it or leads it. */
+export const noteFounders = async (
+  uid: string,
+  before: Records,
+  after: Records & { set(place: string, value: Value | null): void },
+  places: string[],
+) => {
+  for (const room of new Set(places.flatMap(place => /^rooms\/([^/]+)/.exec(place)?.[1] ?? []))) {
+    const host = [`rooms/${room}/meta/host`]
+    const [[had], [has]] = [await before.read(host), await after.read(host)]
+    if (!had !== !has) after.set(founderOf(room), has ? uid : null)
+  }
+}
+
+const accountOf = async (place: string, before: Records, after: Records) => {
+  const [, top, name] = /^(users|rooms)\/([^/]+)/.exec(place) ?? []
+  if (top !== 'rooms') return name
+  const founder = [founderOf(name!)]
+  return ((await after.read(founder))[0] ?? (await before.read(founder))[0]) as string | null
+}
 
 export const growthOf = async (before: Records, after: Records, places: string[]): Promise<Growth> => {
   const growth: Growth = new Map()
-  const owned = places.filter(accountOf)
-  const [old, next] = [await before.sizes(owned), await after.sizes(owned)]
-  for (const place of owned) {
-    const uid = accountOf(place)!
-    growth.set(uid, (growth.get(uid) ?? 0) + (next.get(place) ?? 0) - (old.get(place) ?? 0))
+  const [old, next] = [await before.sizes(places), await after.sizes(places)]
+  for (const place of places) {
+    const uid = await accountOf(place, before, after)
+    if (uid) growth.set(uid, (growth.get(uid) ?? 0) + (next.get(place) ?? 0) - (old.get(place) ?? 0))
   }
   return growth
 }

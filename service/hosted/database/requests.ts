@@ -1,6 +1,6 @@
 import { isLong, rest } from './breath'
 import type { Auth } from './expression'
-import { full, growthOf, type Quotas } from './quotas'
+import { full, growthOf, noteFounders, type Quotas } from './quotas'
 import type { Records } from './records'
 import type { Look, Rules } from './rules'
 import { hashAt, shapeAt, write } from './tree'
@@ -81,6 +81,7 @@ export const underRules = (rules: Rules, quotas: Quotas, now: () => number) => {
       const look: Look = (side, path) => shapeAt(side === 'old' ? before : draft, path)
       if (who !== SERVICE && !(await rules.mayWrite(who, changes, time, look))) throw denied()
       if (isStale) throw stale()
+      if (who !== SERVICE && who) await noteFounders(who.uid, before, draft, places)
       for (const [uid, by] of await growthOf(before, draft, places)) draft.growth.set(uid, by)
       if (who !== SERVICE) await quotas.check(draft.growth, before.growth)
       return changes
