@@ -20,6 +20,7 @@ import {
   coopRealtimeAvailable,
   coopSelfIdProvavel,
   coopThreadPodeSerCompartilhada,
+  hasOwnContent,
   MOST_PARTICIPANTS,
   ownName,
   type Participant,
@@ -123,9 +124,12 @@ export const coopReopenSession = async () => {
 
 /** The thread of this device that belongs to a room. One that its person has made private since doesn't go back. */
 const threadOfRoom = async (code: string) => {
-  const listed = listedThreads().find(one => one.coopRoom === code)
-  const thread = listed && (await bringThread(listed.id))
-  return thread && (thread.coopGuest || coopThreadPodeSerCompartilhada(thread)) ? thread : undefined
+  for (const { id } of listedThreads().filter(({ coopRoom }) => coopRoom === code)) {
+    const thread = await bringThread(id)
+    if (thread && (coopThreadPodeSerCompartilhada(thread) || (thread.coopGuest && !hasOwnContent(thread))))
+      return thread
+  }
+  return undefined
 }
 
 const newCopy = (code: string) => {
@@ -213,11 +217,16 @@ export const coopJoinRoomSmart = async (typed: string): Promise<boolean> => {
   return coopJoinSession(code)
 }
 
-/** Brings a joiner's copy to the kind that the people in the room allow. */
+/** The kind that the people in the room allow. What was added to a private copy stays here, whoever comes or goes. */
+const guestKind = (thread: Thread) =>
+  getThreadKind(thread) === 'cofre' && hasOwnContent(thread) ? 'cofre' : coopEffectiveKind()
+
+/** Brings a joiner's copy to its kind. */
 export const coopApplyGuestKind = () => {
   const thread = state.coopSession?.thread
-  const kind = coopEffectiveKind()
-  if (!thread?.coopGuest || getThreadKind(thread) === kind) return
+  if (!thread?.coopGuest) return
+  const kind = guestKind(thread)
+  if (getThreadKind(thread) === kind) return
   thread.kind = kind
   void saveThread(thread)
   if (thread === activeThread()) applyThreadKind()
@@ -243,7 +252,7 @@ export const coopEndSession = () => {
   const { thread } = session
   thread.updatedAt = dateText()
   if (thread.coopGuest) {
-    thread.kind = coopEffectiveKind()
+    thread.kind = guestKind(thread)
     if (thread.title.startsWith(t('Sessão CO-OP'))) {
       thread.title = `${t('Sessão compartilhada')} — ${new Date().toLocaleDateString()}`
     }

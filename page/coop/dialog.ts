@@ -154,7 +154,7 @@ const during = (session: CoopSession) => html`
   <ul>${session.participants.map(participant => person(session, participant))}</ul>
   ${session.simulated ? simulation(session) : nothing}`
 
-const isBranch = ({ privateBranch }: Thread) => !!privateBranch
+const isBranch = ({ branchOf }: Thread) => !!branchOf
 
 const tellPrivate = (thread: Thread) =>
   tell(

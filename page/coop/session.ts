@@ -1,5 +1,6 @@
 import { firebaseReady } from '../account/hosted'
 import { WEB_URL } from '../account/settings'
+import { saidIn } from '../chat/transcript'
 import { t } from '../kernel/language'
 import { accountState, state } from '../kernel/state'
 import { newTable, type Row } from '../kernel/table'
@@ -104,6 +105,10 @@ export const coopColorFor = (id?: string | null) => coopParticipant(id)?.color |
 
 /** Nothing of a Vault thread leaves this device, so it can't be shared. */
 export const coopThreadPodeSerCompartilhada = (thread?: Thread | null) => getThreadKind(thread) !== 'cofre'
+
+/** Whether a joiner's copy has what no room ever had: words that were written in it alone, or files. */
+export const hasOwnContent = (thread: Thread) =>
+  thread.attachments.length > 0 || saidIn(thread).some(({ coopAuthor, coopReplyTo }) => !coopAuthor && !coopReplyTo)
 
 /** A joiner's copy is only private while everybody in the room has a model server of their own. */
 export const coopEffectiveKind = (): ThreadKind => {
