@@ -13,7 +13,8 @@ import { noteRun } from './run'
 
 promptTools.add({ name: 'structure', order: 25, view: structureSwitch })
 document.addEventListener('keydown', event => {
-  if (!(event.ctrlKey || event.metaKey) || !event.shiftKey || event.key.toLowerCase() !== 'm') return
+  if (!state.currentUser || !(event.ctrlKey || event.metaKey) || !event.shiftKey) return
+  if (event.key.toLowerCase() !== 'm') return
   event.preventDefault()
   toggleEstruturaMode()
 })

@@ -45,7 +45,9 @@ const gerarEstrutura = async ({ thread, request }: Turn, messages: ChatMessage[]
     request,
     signal,
   )
-  return parseEstruturaJson(again)
+  const second = parseEstruturaJson(again)
+  if (!second) console.warn('[Modo Estrutura] JSON não aproveitável recebido:', again)
+  return second
 }
 
 const PHASES = [

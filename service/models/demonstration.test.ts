@@ -72,6 +72,9 @@ test('who wants a plan gets one, and it goes on with the one before', () => {
         { role: 'system', content: ESTRUTURA_DIRECTIVE },
       ]),
     )
-  expect(plan('Mudar de casa')).toMatchObject({ tema: '', resumo: expect.stringContaining('Mudar de casa') })
+  expect(plan('/estruturar Mudar de casa')).toMatchObject({
+    resumo: expect.stringContaining('"Mudar de casa"'),
+    tema: '',
+  })
   expect(plan('Quero aprofundar os riscos', 'Temas/ramos já mapeados: Objetivo, Riscos.')?.tema).toBe('Riscos')
 })

@@ -193,11 +193,12 @@ const wordsFor = (messages: ModelMessage[]): Words => {
 const wordsIn = (text: string): string[] =>
   text.match(/\p{Script=Han}|(?:(?!\p{Script=Han})[\p{L}\p{M}\p{N}])+/gu) ?? []
 
-/** The request's first sentence, short enough for a heading. */
+/** The request's first sentence, short enough for a heading; a command in front of it is for the page. */
 const subjectOf = (text: string) => {
   const [line = ''] = text
     .replace(/[#*_`[\]|<>]/g, '')
     .trim()
+    .replace(/^\/\w+\s+/, '')
     .split(/[\n.!?。！？]/)
   return line.length > 60 ? `${line.slice(0, 60).replace(/\s+\S*$/, '')}…` : line
 }
