@@ -1,3 +1,4 @@
+import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { newTable, type Row } from '../kernel/table'
 import { needsKind } from '../threads/kind'
@@ -46,6 +47,15 @@ promptRoutes.add({
 
 /** Those that follow a prompt that was just sent. Nobody waits for them. */
 export const promptFollowers = newTable<Row & { follow(prompt: Prompt): unknown }>()
+
+/** Puts a command into its thread, where something else than a reply answers it. A room reads it too. */
+export const sayCommand = ({ thread, message }: Prompt) => {
+  services.coop?.coopSay(thread, message)
+  thread.messages.push(message)
+  followEnd()
+  void saveThread(thread)
+  clearPrompt(thread)
+}
 
 /** What the list of prompts shows of one. */
 const inShort = (text: string) => {

@@ -4,7 +4,7 @@ import { state } from '../kernel/state'
 import type { Thread } from '../threads/thread'
 import { coopEndSession, coopJoinRoomSmart, leaveSession } from './control'
 import './edge'
-import './messages'
+import { coopSay } from './messages'
 import './people'
 import './presence'
 import { coopIsActive } from './session'
@@ -20,6 +20,7 @@ const coop = {
   /** Something was answered, or could not be: the next participant may ask. */
   coopReleaseTurn,
   coopPublishTyping,
+  coopSay,
   coopParticipants: () => state.coopSession?.participants ?? [],
   /** The language that the replies of the open thread's room come in. */
   hostLang: () => (coopIsActive() ? state.coopSession?.meta.hostLang : undefined),

@@ -9,6 +9,7 @@ import { saveThread } from '../threads/store'
 import type { Thread } from '../threads/thread'
 import { type Room, soon } from './room'
 import { type CoopSession, coopIsHost, coopSelf, coopThreadPodeSerCompartilhada, sessionParts } from './session'
+import { coopPublishTyping } from './typing'
 
 /** A message as the room keeps it. Its place there is a push key, so that all read them in one order. */
 interface RoomMessage {
@@ -99,14 +100,15 @@ export const publishMessages = async (session: CoopSession, messages: ChatMessag
   if (inOrder(thread)) keep(thread)
 }
 
-promptFollowers.add({
-  name: 'coop',
-  order: 10,
-  follow({ thread, message }) {
-    const { coopSession } = state
-    if (coopSession?.thread === thread) void publishMessages(coopSession, [message])
-  },
-})
+/** Says something of this person's in the session that runs on a thread, if one does. */
+export const coopSay = (thread: Thread, message: ChatMessage) => {
+  const { coopSession } = state
+  if (coopSession?.thread !== thread) return
+  coopPublishTyping('')
+  void publishMessages(coopSession, [coopTagOutgoing(message, coopSession)])
+}
+
+promptFollowers.add({ name: 'coop', order: 10, follow: ({ thread, message }) => coopSay(thread, message) })
 
 /** An answer goes to the room of the thread that asked, whatever is open when it ends. */
 answerFollowers.add({

@@ -74,16 +74,10 @@ const clearUp = async (thread: Thread, files: string[]) => {
 }
 
 /** Deletes a thread for good, here and in the cloud. Its private branch stays: that goes only when it is deleted itself. */
-export const deleteThread = async (id: number) => {
-  const asked = listedThreads().find(thread => thread.id === id)
-  if (!asked) return
-  const text = asked.archived
-    ? 'Excluir permanentemente a thread "{titulo}"?\n\nEsta ação não pode ser desfeita. As mensagens e o histórico serão perdidos.'
-    : 'Excluir permanentemente a thread "{titulo}"?\n\nEla NÃO está arquivada — você está pulando o arquivo. Esta ação não pode ser desfeita: mensagens, anexos e histórico serão perdidos.'
-  if (!(await sure(t(text, { titulo: asked.title }), t('Excluir'), true))) return
+export const removeThread = async (id: number) => {
   // Its files go with it, unless another thread shows them.
   await allRead()
-  // While the question stood there, the thread may have gone elsewhere.
+  // Meanwhile the thread may have gone elsewhere.
   const thread = threadById(id)
   if (!thread) return
   const origin = acharThreadPorCodigo(thread.branchOf?.code)
@@ -98,4 +92,14 @@ export const deleteThread = async (id: number) => {
   if (state.activeThreadId === id) deactivate()
   redraw()
   await Promise.all([dropped, clearUp(thread, files)])
+}
+
+/** Lets the person delete a thread. */
+export const deleteThread = async (id: number) => {
+  const thread = listedThreads().find(one => one.id === id)
+  if (!thread) return
+  const text = thread.archived
+    ? 'Excluir permanentemente a thread "{titulo}"?\n\nEsta ação não pode ser desfeita. As mensagens e o histórico serão perdidos.'
+    : 'Excluir permanentemente a thread "{titulo}"?\n\nEla NÃO está arquivada — você está pulando o arquivo. Esta ação não pode ser desfeita: mensagens, anexos e histórico serão perdidos.'
+  if (await sure(t(text, { titulo: thread.title }), t('Excluir'), true)) await removeThread(id)
 }

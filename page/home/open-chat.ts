@@ -1,6 +1,6 @@
 import './open-chat.css'
 import { messageList } from '../chat/list'
-import { promptField } from '../chat/prompt'
+import { clearPrompt, promptField } from '../chat/prompt'
 import { promptBox } from '../chat/prompt-box'
 import { dropZone, receberArquivosNaBarra } from '../documents/intake'
 import { closeDrawers, isMobileLayout } from '../kernel/frame'
@@ -10,6 +10,8 @@ import { html, redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { activate, continueThread, deactivate } from '../threads/open'
 import { activeThread, type Thread } from '../threads/thread'
+import { isVirginThread } from '../threads/virgin'
+import { removeThread } from './card-actions'
 
 /** Whoever comes back to the grid has left every thread but the one that its chat shows. */
 export const enterOpenChat = () => {
@@ -18,10 +20,18 @@ export const enterOpenChat = () => {
   else deactivate()
 }
 
-/** The conversation so far stays as the thread that it is. */
+/** A conversation stays as the thread that it is. Files alone are none: they go, and what was typed waits for the next one. */
 const openChatNovaConversa = () => {
+  const thread = activeThread()
+  const typed = state.promptText
+  const isUnused = !!thread && isVirginThread({ ...thread, kind: undefined, attachments: [] })
+  if (isUnused) clearPrompt(thread)
   state.openChat = null
   deactivate()
+  if (isUnused) {
+    state.promptText = typed
+    void removeThread(thread.id)
+  }
   redraw(() => promptField()?.focus())
 }
 

@@ -1,12 +1,11 @@
 import { callLocalLLM } from '../chat/client'
-import { followEnd } from '../chat/list-scroll'
-import { clearPrompt, type Prompt } from '../chat/prompt'
+import type { Prompt } from '../chat/prompt'
+import { sayCommand } from '../chat/send'
 import { saidIn, transcript } from '../chat/transcript'
 import { takeTurn } from '../chat/turn'
 import { writeWhole } from '../chat/whole'
 import { t } from '../kernel/language'
 import { addLog } from '../threads/log'
-import { saveThread } from '../threads/store'
 import type { Thread } from '../threads/thread'
 import { inLanguage, META_FORM, type Meta, readMeta } from './meta'
 
@@ -33,11 +32,9 @@ const rename = (thread: Thread, { title, desc, tags }: Meta) => {
 }
 
 /** Answers such a request with new names, in the place of a reply. */
-export const handleThreadMetaUpdate = ({ thread, text, message }: Prompt) => {
-  thread.messages.push(message)
-  followEnd()
-  void saveThread(thread)
-  clearPrompt(thread)
+export const handleThreadMetaUpdate = (prompt: Prompt) => {
+  const { thread, text } = prompt
+  sayCommand(prompt)
   return takeTurn(thread, async turn => {
     const work = async () => {
       const meta = readMeta(await callLocalLLM(inLanguage(question(thread, text)), turn.request, turn.signal))

@@ -1,8 +1,8 @@
 import { type TaskProvider, taskMeta, taskStatus } from '../../common/tasks'
 import { ask } from '../account/ask'
-import { followEnd } from '../chat/list-scroll'
 import { progressLine } from '../chat/progress'
-import { clearPrompt, type Prompt } from '../chat/prompt'
+import type { Prompt } from '../chat/prompt'
+import { sayCommand } from '../chat/send'
 import { showStatus } from '../chat/status'
 import { kept } from '../kernel/kept'
 import { t } from '../kernel/language'
@@ -46,11 +46,9 @@ const prepare = async (
 }
 
 /** Makes a task ready out of a thread, and shows it there, whichever thread is open by then. */
-export const handleTaskCommand = async ({ thread, message }: Prompt, intent: string) => {
-  thread.messages.push(message)
-  followEnd()
-  void saveThread(thread)
-  clearPrompt(thread)
+export const handleTaskCommand = async (prompt: Prompt, intent: string) => {
+  const { thread } = prompt
+  sayCommand(prompt)
   const began = Date.now()
   const hide = showStatus({
     thread,

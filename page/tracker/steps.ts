@@ -1,3 +1,4 @@
+import { t } from '../kernel/language'
 import { escapeHtml } from '../kernel/text'
 
 /** A stretch of a model's reasoning, by what it seems to do. */
@@ -42,7 +43,7 @@ export const trackerParseSteps = (reasoning: string): Step[] => {
   const ways = [/\n\s*\n/, /\n/, /(?<=[.!?])\s+/]
   const found = ways.reduce<string[]>((now, way) => (now.length > 1 ? now : blocks(reasoning, way)), [])
   const left = found.length - MAX + 1
-  if (left > 1) found.splice(12, left, `… (${left} passos intermediários omitidos)`)
+  if (left > 1) found.splice(12, left, t('… ({n} passos intermediários omitidos)', { n: left }))
   return found.map((text, at) => ({ text, kind: kindOf(text, at) }))
 }
 
