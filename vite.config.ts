@@ -11,7 +11,9 @@ export default defineConfig({
   plugins: [contract(), icons(), words(), offline()],
   build: {
     rolldownOptions: {
-      input: ['index.html', 'side/thread.html'].map(name => resolve(import.meta.dirname, 'page', name)),
+      input: ['index.html', 'coop-guest.html', 'side/thread.html'].map(name =>
+        resolve(import.meta.dirname, 'page', name),
+      ),
     },
     outDir: resolve(import.meta.dirname, 'dist/page'),
     emptyOutDir: true,

@@ -8,6 +8,7 @@ import { resetForeignInstall } from './kernel/storage'
 import './account/corner'
 import './account/gate'
 import { showAuthScreen } from './account/cover'
+import { comeInvited } from './account/invited'
 import { comeBack, inside, lastSession } from './account/session'
 
 // The sign-in shows without them.
@@ -20,8 +21,8 @@ const start = async () => {
   void startAppearance()
   setScreen(document.body, page)
   const last = await lastSession()
-  if (!last) return showAuthScreen()
-  await comeBack(last)
+  if (last) await comeBack(last)
+  else if (!(await comeInvited())) showAuthScreen()
 }
 
 void start()

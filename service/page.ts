@@ -82,7 +82,7 @@ export const servePage = (folder: string, settings: Settings) => {
     if (!statSync(path).isFile()) continue
     const type = TYPES[extname(name)] ?? 'application/octet-stream'
     let plain: Buffer = readFileSync(path)
-    if (name === 'index.html') {
+    if (name.endsWith('.html')) {
       const content = JSON.stringify(pageSettings(settings))
         .replaceAll('&', '&amp;')
         .replaceAll('"', '&quot;')

@@ -8,6 +8,8 @@ import { addInvites, foundingInvite } from './api/invites'
 import { openMembers } from './api/members'
 import { type Backend, newApi, Refusal } from './api/route'
 import { addressOf, networkOf, receiveFor } from './caller'
+import { addRooms } from './coop'
+import { openGuests } from './coop/guests'
 import { type LiveDatabase, openLiveDatabase } from './hosted/database'
 import { QUOTA } from './hosted/database/quotas'
 import { hostedVerifier, type Identity, openIdentity } from './hosted/identity'
@@ -99,6 +101,7 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
   )
 
   const members = await openMembers(store)
+  const guests = await openGuests(store)
   let identity: Identity | null = null
   let database: LiveDatabase | null = null
   let verify: Backend['verify']
@@ -106,8 +109,8 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
   else {
     identity = await openIdentity({ store, secretFolder: secrets, projectId: 'velmora', isMember: members.has })
     verify = identity.verify
-    // Anybody may sign up: who has no invitation yet gets room for a profile.
-    const quotaOf = (uid: string) => (members.has(uid) ? QUOTA : 16 * 1024)
+    // Anybody may sign up: who has no invitation yet gets room for a profile, and a room's guest for its conversation.
+    const quotaOf = (uid: string) => (members.has(uid) ? QUOTA : guests.has(uid) ? 16 * 1024 * 1024 : 16 * 1024)
     database = await openLiveDatabase({ store, rules, verify, quotaOf, memory })
   }
   const live = database ?? remoteDatabase(project!.databaseURL, settings.FIREBASE_SERVICE_ACCOUNT!)
@@ -123,13 +126,14 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
     database.attach(server)
   }
 
-  const backend: Backend = { settings, store, live, verify, members }
+  const backend: Backend = { settings, store, live, verify, members, guests }
   const models = await openModels(settings, store)
   const page = servePage(pageFolder, settings)
   const app = newApi()
   const device = settings.VELMORA_ACCOUNTS === 'device'
   if (!device) {
     addInvites(app, backend)
+    addRooms(app, backend)
     addFeatures(app, backend, models)
     addOwnApis(app, backend, models)
     addChat(app, backend, models, await openKnowledge(app, backend, models))

@@ -7,6 +7,8 @@ import { initFirebase } from './hosted'
 /** What the person's profile holds in the live database. Only ever changed field by field; null removes one. */
 export interface UserProfile {
   name?: string
+  /** Where a guest can be reached. */
+  email?: string
   avatar?: string | null
   /** What they wrote about themselves for the model. */
   context?: string
@@ -56,11 +58,11 @@ export const shownName = (user: User) => user.nickname || user.name || mailName(
 export const photoStyle = (photo?: string | null) => (photo ? `background-image: url("${photo}")` : '')
 
 export const fbToAppUser = (
-  identity: Pick<Identity, 'uid' | 'email' | 'displayName'>,
+  identity: Pick<Identity, 'uid' | 'email' | 'displayName'> & { isAnonymous?: boolean },
   profile: UserProfile | null = {},
 ): User => ({
   userId: identity.uid,
-  email: identity.email ?? '',
+  email: identity.email || profile?.email || '',
   name: profile?.name || identity.displayName || mailName(identity.email),
   avatar: profile?.avatar ?? null,
   context: profile?.context ?? '',
@@ -71,7 +73,7 @@ export const fbToAppUser = (
   onboard: profile?.onboard ?? null,
   toured: !!profile?.toured,
   touredAt: profile?.touredAt ?? null,
-  guest: !!profile?.guest,
+  guest: !!(identity.isAnonymous || profile?.guest),
 })
 
 /** The stored profile: empty when there is none yet, null when it could not be read. */

@@ -21,8 +21,11 @@ promptTools.add({ name: 'ai', order: 10, view: aiChip }, { name: 'tracker', orde
 /** What stands on the upper edge of the box: what others do while the person writes. */
 export const promptEdge = newTable<Piece>()
 
+/** A guest whose host has gone. */
+const isReader = () => !!services.guests?.coopGuestLockAtivo()
+
 /** In a room one person asks at a time. */
-const isHeldUp = () => services.coop?.coopCanRequest(activeThread()) === false
+const isHeldUp = () => services.coop?.coopCanRequest(activeThread()) === false || isReader()
 
 /** A file or folder of the thread that the text names by its id. */
 const FILE_ID = /([fp]id#[a-z0-9]{5})/i
@@ -122,7 +125,7 @@ export const promptBox = () => html`<div class="prompt-place">
         id="promptInput"
         rows="1"
         dir="auto"
-        placeholder=${promptPlaceholder()}
+        placeholder=${isReader() ? t('Crie sua conta gratuita para continuar a conversar') : promptPlaceholder()}
         aria-label=${t('Digite seu prompt...')}
         ?disabled=${isHeldUp()}
         .value=${live(state.promptText)}

@@ -27,6 +27,8 @@ export const frame = {
   corner: newTable<Piece>(),
   /** Over everything: the sign-in. While one of these draws something, the frame behind it rests. */
   cover: newTable<Piece>(),
+  /** Above the frame, which goes on: what waits in a corner of the window. */
+  float: newTable<Piece>(),
 }
 
 /** At first it is open only where there is room for it. */
@@ -105,5 +107,5 @@ export const page = () => {
       ${right && html`${resizer()}<aside class="right" tabindex="-1">${right()}</aside>`}
       ${state.drawer && html`<div class="dim" @click=${leaveDrawer}></div>`}
     </div>
-    ${cover} ${dialogs()}`
+    ${pieces(frame.float)} ${cover} ${dialogs()}`
 }

@@ -5,11 +5,11 @@ import { type Backend, post } from './route'
 
 /** What the page learns about an account: the models it may use, and which one serves which kind of work. */
 export const addFeatures = (app: Hono, backend: Backend, models: Models) => {
-  post(app, backend, features, { open: true }, async (_, caller) => ({
+  post(app, backend, features, { open: true, guests: true }, async (_, caller) => ({
     features: {},
     llmProviders: await models.offered(caller),
     promptExtra: '',
   }))
-  post(app, backend, choices, { open: true }, (_, caller) => models.chosen(caller))
+  post(app, backend, choices, { open: true, guests: true }, (_, caller) => models.chosen(caller))
   post(app, backend, saveChoices, {}, (chosen, { uid }) => models.choices.save(`person:${uid}`, chosen))
 }

@@ -4,6 +4,7 @@ import type { ContentfulStatusCode } from 'hono/utils/http-status'
 import * as v from 'valibot'
 import type { Refused, Route } from '../../common/route'
 import { filled } from '../../common/text'
+import type { Guests } from '../coop/guests'
 import type { LiveDatabase } from '../hosted/database'
 import type { IdentityOf } from '../hosted/identity'
 import { report } from '../log'
@@ -17,6 +18,7 @@ export interface Backend {
   store: Store
   live: Pick<LiveDatabase, 'get' | 'update' | 'transact'>
   members: Members
+  guests: Guests
   /** Whose token it is; null for an expired or forged one. */
   verify: (idToken: string) => Promise<IdentityOf | null>
 }
@@ -44,10 +46,19 @@ interface Options {
   limit?: number
   /** Also for accounts without an accepted invitation. */
   open?: boolean
+  /** Also for the guests of a room, who count as members while its host is there. */
+  guests?: boolean
 }
 
 /** What is said of a wrong body whose schema has no words of its own for it. */
 const unclear = new Refusal(400, 'O serviço não entendeu este pedido. Recarregue a página e tente de novo.')
+
+const notLetIn = (isGuest: boolean, isForGuests = false) =>
+  !isGuest
+    ? 'Sua conta ainda não tem um convite aceito. Peça um código ao administrador.'
+    : isForGuests
+      ? 'O anfitrião saiu da sala. Você pode continuar lendo, mas para promptar crie sua conta gratuita.'
+      : 'Convidados ainda não podem fazer isto. Crie sua conta gratuita para continuar.'
 
 type Session = { Variables: { caller: Caller } }
 
@@ -76,7 +87,7 @@ export const post = <R extends Route>(
   app: Hono,
   backend: Backend,
   { path, body }: R,
-  { limit = 64 * 1024, open }: Options,
+  { limit = 64 * 1024, open, guests }: Options,
   handle: Handler<R>,
 ) =>
   app.post(
@@ -86,9 +97,9 @@ export const post = <R extends Route>(
       const token = c.req.header('authorization')?.match(/^Bearer (.+)$/)?.[1]
       const identity = token ? await backend.verify(token) : null
       if (!identity) throw new Refusal(401, 'Entre na sua conta para continuar.')
-      const member = await backend.members.get(identity.uid)
-      if (!member && !open)
-        throw new Refusal(403, 'Sua conta ainda não tem um convite aceito. Peça um código ao administrador.')
+      const { uid } = identity
+      const member = (await backend.members.get(uid)) ?? (guests ? await backend.guests.get(uid, backend) : null)
+      if (!member && !open) throw new Refusal(403, notLetIn(backend.guests.has(uid), guests))
       c.set('caller', { ...identity, member })
       await next()
     },

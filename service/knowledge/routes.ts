@@ -21,7 +21,7 @@ import { mayManage, type Projects } from './projects'
 import { countConcepts, statusOf } from './status'
 
 const addProjects = (app: Hono, backend: Backend, projects: Projects) => {
-  post(app, backend, listProjects, {}, async (_, caller) => ({
+  post(app, backend, listProjects, { open: true }, async (_, caller) => ({
     projects: await projects.list(caller),
     scope: caller.member?.orgId ? 'org' : 'user',
     canManage: mayManage(caller),
@@ -52,7 +52,7 @@ export const addRoutes = (app: Hono, backend: Backend, projects: Projects) => {
 
   const gone = () => new Refusal(404, 'Este documento não está mais na base.')
 
-  post(app, backend, knowledgeStatus, {}, async (base, caller) => {
+  post(app, backend, knowledgeStatus, { open: true }, async (base, caller) => {
     const owner = await projects.reach(caller, base)
     return statusOf(store, owner, mayChange(caller, owner))
   })

@@ -32,7 +32,7 @@ const whole = (content: string) => ({ choices: [{ message: { role: 'assistant' a
 export const addChat = (app: Hono, backend: Backend, models: Models, knowledge: Knowledge) => {
   const silence = backend.settings.MODEL_SILENCE_SECONDS * 1000
 
-  post(app, backend, chat, { limit: LIMIT }, async (request, caller, context) => {
+  post(app, backend, chat, { limit: LIMIT, guests: true }, async (request, caller, context) => {
     if (!request.provider) throw new Refusal(400, 'Nenhuma IA escolhida. Escolha uma no seletor de IA do chat.')
     const api = await models.find(caller, request.provider)
     if (!api) throw stale()

@@ -12,7 +12,7 @@ const limit = 512 * 1024
 export const addOwnApis = (app: Hono, backend: Backend, { registry, outside }: Models) => {
   const mine = ({ uid }: Caller) => `person:${uid}` as const
 
-  post(app, backend, listApis, {}, async (_, caller) => ({
+  post(app, backend, listApis, { open: true }, async (_, caller) => ({
     providers: await registry.owned(mine(caller)),
   }))
   post(app, backend, probeApi, {}, async (asked, caller) => {

@@ -3,9 +3,9 @@ import type { Store } from '../../store'
 
 export interface Account {
   uid: string
-  /** In lower case. No two accounts have the same. */
+  /** In lower case. No two accounts have the same. Empty as long as the account has no credentials. */
   email: string
-  /** Made by `sealPassword`. */
+  /** Made by `sealPassword`. Empty together with the e-mail. */
   password: string
   name: string
   photo: string
@@ -33,8 +33,10 @@ export const openAccounts = async (store: Store) => {
     'write',
   )
 
-  const one = async (sql: string, args: (string | number | null)[]) =>
-    (await store.execute({ sql, args })).rows[0] as unknown as Account | undefined
+  const one = async (sql: string, args: (string | number | null)[]) => {
+    const row = (await store.execute({ sql, args })).rows[0] as unknown as Account | undefined
+    return row && { ...row, email: row.password && row.email }
+  }
 
   return {
     byUid: (uid: string) => one('select * from identity_accounts where uid = ?', [uid]),
@@ -42,13 +44,14 @@ export const openAccounts = async (store: Store) => {
     byEmail: (email: string) => one('select * from identity_accounts where email = ?', [email]),
 
     /** Fails with a broken constraint when the e-mail is taken, as `change` does. */
-    add: async (email: string, password: string, at: number) =>
-      (await one('insert into identity_accounts (uid, email, password, createdAt) values (?, ?, ?, ?) returning *', [
-        randomBytes(21).toString('base64url'),
-        email,
-        password,
-        at,
-      ]))!,
+    add: async (email: string, password: string, at: number) => {
+      const uid = randomBytes(21).toString('base64url')
+      // Without an e-mail the id stands in its place, which nobody can sign in with.
+      return (await one(
+        'insert into identity_accounts (uid, email, password, createdAt) values (?, ?, ?, ?) returning *',
+        [uid, email || uid, password, at],
+      ))!
+    },
 
     /** Fields that are left out stay. Undefined when the account was deleted or got other credentials meanwhile. */
     change: (

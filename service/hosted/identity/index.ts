@@ -12,7 +12,7 @@ import { type IdentityOf, lifetime, openTokens } from './tokens'
 
 export { hostedVerifier, type IdentityOf } from './tokens'
 
-/** The hosted identity service's stand-in: it answers the calls of the vendor's client for accounts with a password. */
+/** The hosted identity service's stand-in: it answers the calls of the vendor's client for accounts with a password, or with none yet. */
 export interface Identity {
   /**
    * Mounted at '/' of the service. The header `x-velmora-address` tells the caller's address; the service sets it, over
@@ -35,6 +35,12 @@ const answerError = (c: Context, status: 400 | 413, message: string) =>
 const text = (longest: number) => v.pipe(v.string(), v.maxLength(longest))
 
 const credentials = v.object({ email: v.optional(text(1000), ''), password: v.optional(text(1000), '') })
+
+const signUp = v.object({
+  idToken: v.optional(v.string()),
+  email: v.optional(text(1000)),
+  password: v.optional(text(1000)),
+})
 
 const signedIn = v.object({ idToken: v.string() })
 
@@ -137,13 +143,24 @@ export const openIdentity = async ({
   const calls = new Map([
     [
       'accounts:signUp',
-      call(credentials, async (request, address) => {
-        const email = emailFrom(request.email)
-        checkNewPassword(request.password)
+      call(signUp, async ({ idToken, email: typed, password = '' }, address) => {
+        const holder = idToken === undefined ? null : (await requireHolder(idToken)).account
+        if (holder?.email) throw refusal('OPERATION_NOT_ALLOWED')
+        // Somebody without credentials, who may add them to the same account later.
+        if (!holder && typed === undefined && !password) {
+          limitAddress(address)
+          return startSession(await accounts.add('', '', now()), seconds())
+        }
+        const email = emailFrom(typed ?? '')
+        checkNewPassword(password)
         limitAddress(address)
-        const sealed = await sealPassword(request.password)
+        const sealed = await sealPassword(password)
         await freeEmail(email)
-        const account = await accounts.add(email, sealed, now()).catch(emailTaken)
+        const account = await (holder
+          ? accounts.change(holder, { email, password: sealed })
+          : accounts.add(email, sealed, now())
+        ).catch(emailTaken)
+        if (!account) throw refusal('TOKEN_EXPIRED')
         return startSession(account, seconds())
       }),
     ],
@@ -173,7 +190,7 @@ export const openIdentity = async ({
               localId: uid,
               emailVerified: false,
               createdAt: String(createdAt),
-              providerUserInfo: [{ ...profile, providerId: 'password', rawId: email }],
+              providerUserInfo: email ? [{ ...profile, providerId: 'password', rawId: email }] : [],
             },
           ],
         }
@@ -188,6 +205,7 @@ export const openIdentity = async ({
         if (!newCredentials && displayName === undefined && photoUrl === undefined)
           throw refusal('OPERATION_NOT_ALLOWED')
         if (newCredentials) {
+          if (!account.email) throw refusal('OPERATION_NOT_ALLOWED')
           requireRecent(claims.auth_time)
           if (password !== undefined) checkNewPassword(password)
           limitAddress(address)
@@ -276,7 +294,7 @@ export const openIdentity = async ({
       const holder = await holderOf(idToken)
       if (typeof holder === 'string') return null
       const { account, claims } = holder
-      return { uid: account.uid, email: account.email, name: account.name || undefined, token: claims }
+      return { uid: account.uid, email: account.email || undefined, name: account.name || undefined, token: claims }
     },
   }
 }

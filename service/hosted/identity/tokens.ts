@@ -75,11 +75,12 @@ export const openTokens = (secretFolder: string, projectId: string, now: () => n
         ...(name && { name }),
         ...(photo && { picture: photo }),
         user_id: uid,
-        email,
-        email_verified: false,
+        ...(email && { email, email_verified: false }),
         auth_time: signedInAt,
         generation,
-        firebase: { identities: { email: [email] }, sign_in_provider: 'password' },
+        firebase: email
+          ? { identities: { email: [email] }, sign_in_provider: 'password' }
+          : { identities: {}, sign_in_provider: 'anonymous' },
       })
         .setProtectedHeader({ alg: 'ES256', typ: 'JWT' })
         .setSubject(uid)

@@ -1,0 +1,74 @@
+import type { Page } from 'playwright-core'
+import { beforeAll, expect, test } from 'vitest'
+import { conversation, newThread, promptBox, replyEnds, send } from './conversation'
+import { ana, newDevice, type Running, signIn, signUp, startVelmora, temporaryFolder } from './kit'
+import { says, startScriptedApi } from './scripted-api'
+
+let service: Running
+let host: Page
+let guest: Page
+
+beforeAll(async () => {
+  const api = await startScriptedApi()
+  api.answer = asked => says(asked.question.includes('rios') ? 'Sobre rios.' : 'Sobre lagos.')(asked)
+  service = await startVelmora({
+    VELMORA_DATA: temporaryFolder(),
+    MODEL_API_UMA: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: ['modelo-a'] }),
+  })
+  host = await (await newDevice()).newPage()
+  guest = await (await newDevice()).newPage()
+  await signUp(host, service.url, ana, service.invite)
+})
+
+const reads = (page: Page, text: string) => conversation(page).getByText(text).first().waitFor()
+
+test('a link brings somebody without an account into the room, who asks while the host is there and then stays', async () => {
+  await newThread(host, 'Nomes')
+  await host.getByRole('button', { name: 'Co-Op: colaborar nesta thread' }).click()
+  await host.getByRole('button', { name: 'Iniciar nova sessão CO-OP' }).click()
+  const field = host.locator('#shareInviteLinkInput')
+  await expect.poll(() => field.inputValue()).toMatch(/coop=\w{8}$/)
+  const link = await field.inputValue()
+  await host.getByRole('button', { name: 'Fechar' }).last().click()
+
+  await guest.goto(link)
+  await guest.getByLabel('Seu nome').fill('Caio')
+  await guest.getByLabel('Seu e-mail').fill('caio@exemplo.com')
+  await guest.getByRole('button', { name: 'Entrar como convidado' }).click()
+  await guest.getByText('Você está com acesso temporário de convidado').waitFor()
+  await guest.getByText('Você entrou na sala').waitFor()
+  await send(guest, 'rios')
+  await reads(guest, 'Sobre rios.')
+  await reads(host, 'Sobre rios.')
+  await replyEnds(guest)
+
+  // Who comes back is known.
+  await guest.goto(link)
+  await guest.getByText('Você entrou na sala').waitFor()
+  await reads(guest, 'Sobre rios.')
+
+  await host.context().setOffline(true)
+  await guest.getByText('Seu acesso de convidado ficou somente leitura.').waitFor()
+  await guest.getByRole('button', { name: 'Depois' }).last().click()
+  expect(await guest.locator('#promptInput').isDisabled()).toBe(true)
+  await host.context().setOffline(false)
+  await expect.poll(() => promptBox(guest).isEnabled()).toBe(true)
+
+  await guest.getByRole('button', { name: 'Criar minha conta' }).click()
+  await guest.getByLabel('Senha (mínimo 8 caracteres)').fill('senha do caio')
+  await guest.getByLabel('Confirmar senha').fill('senha do caio')
+  await guest.getByRole('dialog').getByRole('button', { name: 'Criar minha conta' }).click()
+  await guest.getByText('Conta criada! Bem-vindo ao Velmora.').waitFor()
+  await guest.getByRole('button', { name: 'Pular', exact: true }).click()
+  await host.getByRole('button', { name: 'Gerenciar sessão' }).click()
+  await host.getByRole('button', { name: 'Sair da sessão' }).click()
+  await send(guest, 'lagos')
+  await reads(guest, 'Sobre lagos.')
+
+  const elsewhere = await (await newDevice()).newPage()
+  await signIn(elsewhere, service.url, { name: 'Caio', email: 'caio@exemplo.com', password: 'senha do caio' })
+  await elsewhere
+    .getByLabel(/^Sessão compartilhada/)
+    .first()
+    .waitFor()
+})

@@ -1,0 +1,116 @@
+import './coop-guest.css'
+import { checkRoom } from '../../common/coop'
+import { isRoomCode } from '../../common/rooms'
+import { ask } from '../account/ask'
+import { initFirebase } from '../account/hosted'
+import { fbSaveProfile } from '../account/user'
+import { startAppearance } from '../kernel/appearance'
+import { brand } from '../kernel/frame'
+import { i18nLoadPref, t } from '../kernel/language'
+import { html, nothing, redraw, setScreen } from '../kernel/markup'
+
+/* Lets somebody without an account into a room. The program itself starts when they are in. */
+
+const asCode = (text: string | null) => text?.trim().toUpperCase() ?? ''
+
+const address = new URLSearchParams(location.search)
+const linked = asCode(address.get('room') ?? address.get('coop'))
+/** The room of the link; empty when it names none. */
+const room = isRoomCode(linked) ? linked : ''
+
+let title = ''
+let error = ''
+/** What the page is busy with. */
+let progress = ''
+
+const show = (said: { error?: string; progress?: string }) => {
+  error = said.error ?? ''
+  progress = said.progress ?? ''
+  redraw()
+}
+
+const goIn = (code: string) => location.replace(`/?coop=${code}`)
+
+const signIn = async () => {
+  const client = await initFirebase()
+  if (!client) throw new Error('offline')
+  await client.auth.authStateReady()
+  return client.auth.currentUser ?? (await client.identity.signInAnonymously(client.auth)).user
+}
+
+const enter = async (event: SubmitEvent) => {
+  event.preventDefault()
+  const data = new FormData(event.currentTarget as HTMLFormElement)
+  const name = String(data.get('name')).trim()
+  const email = String(data.get('email')).trim().toLowerCase()
+  const code = room || asCode(data.get('code') as string)
+  if (!name) return show({ error: t('Informe seu nome.') })
+  if (!/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(email)) return show({ error: t('Informe um e-mail válido.') })
+  if (!isRoomCode(code)) return show({ error: t('Informe o código da sala (8 caracteres).') })
+  show({ progress: t('Verificando a sala…') })
+  try {
+    const found = await ask(checkRoom, { code })
+    if (!found.hostOnline) {
+      return show({
+        error: t('O anfitrião não está na sala agora. Convidados só podem entrar enquanto ele estiver online.'),
+      })
+    }
+    title = found.title ?? ''
+  } catch (failure) {
+    return show({ error: (failure as Error).message })
+  }
+  show({ progress: t('Criando acesso temporário…') })
+  try {
+    const { uid, isAnonymous } = await signIn()
+    // Without it the guest has no name in the room, and can still take part.
+    if (isAnonymous) await fbSaveProfile(uid, { name: name.slice(0, 60), email, guest: true, createdAt: Date.now() })
+    show({ progress: t('Acesso criado — entrando no app…') })
+    goIn(code)
+  } catch (failure) {
+    console.warn('[guest] signUp falhou:', failure)
+    show({ error: t('Não foi possível criar o acesso temporário. Tente novamente.') })
+  }
+}
+
+const view = () => html`<main class="guest-entry">
+  <form novalidate @submit=${enter}>
+    ${brand()}
+    <h1 id="titulo">Você foi convidado para uma sessão CO-OP</h1>
+    <p class="muted" id="subtitulo">
+      Entre com seu e-mail e o código da sala. Você recebe um acesso temporário — sem criar conta agora — e pode colaborar enquanto o anfitrião estiver online.
+    </p>
+    ${
+      room
+        ? html`<p id="salaInfo"><span>Sala</span> <b class="chip accent" id="salaPill">${room}</b> ${title && `· ${title}`}</p>`
+        : nothing
+    }
+    <label for="nome">Seu nome</label>
+    <input class="field" id="nome" name="name" maxlength="60" autocomplete="name" />
+    <label for="email">Seu e-mail</label>
+    <input class="field" id="email" name="email" type="email" maxlength="120" autocomplete="email" />
+    ${
+      room
+        ? nothing
+        : html`<label for="codigo">Código da sala</label>
+            <input class="field code" id="codigo" name="code" maxlength="8" autocomplete="off" spellcheck="false" />`
+    }
+    <p class="says-bad" id="erro" role="alert" ?hidden=${!error}>${error}</p>
+    <button class="btn go" id="btnEntrar" ?disabled=${!!progress}>${progress || t('Entrar como convidado')}</button>
+    <p class="faint" id="nota">
+      Seu acesso termina quando o anfitrião sair da sala ou cancelar a sessão CO-OP. Dentro do app você pode criar sua conta oficial e manter tudo o que fez.
+    </p>
+  </form>
+</main>`
+
+const start = async () => {
+  await i18nLoadPref()
+  void startAppearance()
+  document.title = `${t('Convite CO-OP')} · Velmora`
+  setScreen(document.body, view)
+  // Whoever is known on this device needs no second way in.
+  const client = await initFirebase()
+  await client?.auth.authStateReady()
+  if (room && client?.auth.currentUser) goIn(room)
+}
+
+void start()
