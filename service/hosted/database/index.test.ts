@@ -656,3 +656,95 @@ test('a kill loses nothing that was acknowledged and leaves nothing half written
   expect(acknowledged.filter(key => !(key in one!))).toEqual([])
   expect(await live.get('online/ana')).toBe('gone')
 })
+
+test('a room is its members’, and the host’s', async () => {
+  const { port, live } = await serve({ rules: ownRules })
+  const nobody = connect(port)
+  const people = Object.fromEntries(['ana', 'bia', 'caio', 'rui'].map(uid => [uid, connect(port, uid)]))
+  const now = client.serverTimestamp()
+  const entry = { name: 'Alguém', color: '#7c6ff7', online: true, isHost: false, ts: now }
+  const message = (by: string, more = {}) => ({ role: 'user', content: 'Oi', coopAuthor: `u_${by}`, ts: now, ...more })
+  const chat = (by: string) => ({ by: `u_${by}`, byName: 'Eu', text: 'Oi', ts: now })
+  const turn = (by: string | null) => ({ holder: by && `u_${by}`, ts: now })
+  const card = (by: string, more = {}) => ({ owner: 'u_ana', resumo: 'Plano', updatedBy: `u_${by}`, ts: now, ...more })
+  const handOver = (from: string, to: string) => ({
+    'meta/host': `u_${to}`,
+    [`participants/u_${to}/isHost`]: true,
+    [`participants/u_${from}/isHost`]: false,
+  })
+  const isRefused = (attempt: Promise<unknown>) =>
+    attempt.then(
+      () => false,
+      error => /permission/i.test(error.message) || Promise.reject(error),
+    )
+
+  // Ana leads the room, Bia is in it, Caio was the host before and has left, Rui only knows the code.
+  const attempts: [who: string, place: string, written: unknown, allowed: boolean][] = [
+    ['caio', 'participants/u_caio', entry, false],
+    ['caio', 'meta', { host: 'u_ana' }, false],
+    ['caio', 'meta', { host: 'u_caio', threadTitle: 'x'.repeat(201) }, false],
+    ['caio', 'meta', { host: 'u_caio', hostLang: 'pt', threadTitle: 'Plano', createdAt: now }, true],
+    ['caio', 'participants/u_caio', { ...entry, isHost: true }, true],
+    ['ana', 'participants/u_ana', { ...entry, isHost: true }, false],
+    ['ana', 'participants/u_ana', entry, true],
+    ['bia', 'participants/u_bia', { ...entry, avatar: 'data:image/png;base64,AAAA' }, false],
+    ['bia', 'participants/u_bia', { ...entry, avatar: 'https://fotos.example/bia.png' }, true],
+    ['ana', '', handOver('caio', 'ana'), false],
+    ['caio', '', handOver('caio', 'rui'), false],
+    ['caio', '', handOver('caio', 'ana'), true],
+    ['caio', 'participants/u_caio/online', false, true],
+    ['caio', '', handOver('ana', 'caio'), false],
+    ['caio', '', null, false],
+    ['caio', 'code/session', { title: 'x' }, false],
+    ['bia', 'meta/host', 'u_bia', false],
+    ['bia', 'participants/u_ana/online', false, false],
+    ['bia', 'typing/u_ana', { text: 'x' }, false],
+    ['bia', 'typing/u_bia', { name: 'Bia', color: '#fff', text: 'x', ts: now }, true],
+    ['bia', 'typing/u_bia', { text: 'x'.repeat(2001) }, false],
+    ['rui', 'messages/m0', message('rui'), false],
+    ['bia', 'messages/m1', message('ana'), false],
+    ['bia', 'messages/m1', message('bia', { role: 'system' }), false],
+    ['bia', 'messages/m1', message('bia', { content: 'x'.repeat(20_001) }), false],
+    ['bia', 'messages/m1', message('bia'), true],
+    ['bia', 'messages/m1', message('bia', { content: 'Outra coisa' }), false],
+    ['ana', 'messages/m1', null, false],
+    ['rui', 'chat/l1', chat('rui'), false],
+    ['bia', 'chat/l1', chat('ana'), false],
+    ['bia', 'chat/l1', chat('bia'), true],
+    ['rui', 'turn', turn('rui'), false],
+    ['bia', 'turn', turn('ana'), false],
+    ['bia', 'turn', turn('bia'), true],
+    ['ana', 'turn', turn('ana'), false],
+    ['ana', 'turn', turn(null), false],
+    ['bia', 'participants/u_bia/online', false, true],
+    ['ana', 'turn', turn('ana'), true],
+    ['ana', 'turn', turn(null), true],
+    ['rui', 'estruturas/c1', card('rui'), false],
+    ['bia', 'estruturas/c1', card('bia', { passos: Array(13).fill('x') }), false],
+    ['bia', 'estruturas/c1', card('bia', { ramos: [{ nome: 'Um', detalhe: 'x' }], passos: Array(12).fill('x') }), true],
+    ['bia', 'code/events/e1', { type: 'x' }, false],
+    ['ana', 'code/events/e1', { type: 'x' }, true],
+    ['bia', 'code/suggestions/s1', { by: 'u_bia', text: 'x', ts: now, status: 'sent' }, false],
+    ['bia', 'code/suggestions/s1', { by: 'u_bia', text: 'x', ts: now, status: 'pending' }, true],
+    ['bia', 'code/suggestions/s1/status', 'sent', false],
+    ['ana', 'code/suggestions/s1/status', 'sent', true],
+    ['ana', 'whatever', 1, false],
+    ['ana', '', null, true],
+    // Nothing begins a removed room again but a new host.
+    ['bia', 'participants/u_bia/online', false, false],
+    ['bia', 'turn', turn(null), false],
+  ]
+  for (const [who, place, written, allowed] of attempts) {
+    const at = people[who](`rooms/SALA2345/${place}`)
+    const isMerge = written && !place
+    const attempt = isMerge ? client.update(at, written) : client.set(at, written)
+    expect(await isRefused(attempt), `${who}: ${place} ${JSON.stringify(written)}`.slice(0, 200)).toBe(!allowed)
+  }
+  expect(await live.get('rooms')).toBeNull()
+
+  await live.update({ 'rooms/SALA2345/meta/host': 'u_ana' })
+  expect(await value(people.rui('rooms/SALA2345/meta/host'))).toBe('u_ana')
+  expect(await isRefused(value(nobody('rooms/SALA2345/meta')))).toBe(true)
+  expect(await isRefused(value(people.ana('rooms')))).toBe(true)
+  expect(await isRefused(client.set(people.ana('rooms/sala/meta'), { host: 'u_ana' }))).toBe(true)
+})
