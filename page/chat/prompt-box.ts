@@ -49,7 +49,8 @@ const coopPublishTypingThrottled = (text: string) => {
   }
   typing ??= setTimeout(() => {
     typing = undefined
-    coop.coopPublishTyping(text)
+    // It may have been sent meanwhile.
+    coop.coopPublishTyping(state.promptText)
   }, 400)
 }
 

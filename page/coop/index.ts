@@ -1,11 +1,13 @@
 import { onAccount } from '../account/lifetime'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
+import type { ChatMessage } from '../threads/message'
 import type { Thread } from '../threads/thread'
 import { coopEndSession, coopJoinRoomSmart, leaveSession } from './control'
 import './edge'
-import { coopSay } from './messages'
+import { coopSay, publishMessages } from './messages'
 import './people'
+import { mayRunPlan, planChanged, planSharing } from './plans'
 import './presence'
 import { coopIsActive } from './session'
 import './talk'
@@ -24,6 +26,15 @@ const coop = {
   coopParticipants: () => state.coopSession?.participants ?? [],
   /** The language that the replies of the open thread's room come in. */
   hostLang: () => (coopIsActive() ? state.coopSession?.meta.hostLang : undefined),
+  /** A plan was made in a thread: in a room, everybody gets its card. */
+  planMade(thread: Thread, message: ChatMessage) {
+    if (state.coopSession?.thread !== thread) return
+    void publishMessages(state.coopSession, [message])
+    planChanged(message, true)
+  },
+  planChanged,
+  mayRunPlan,
+  planSharing,
   /** Nothing of this thread may be shared any more. */
   withdraw(thread: Thread) {
     if (coopIsActive(thread)) coopEndSession()

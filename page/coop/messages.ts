@@ -4,9 +4,11 @@ import { answerFollowers } from '../chat/turn'
 import { redraw } from '../kernel/markup'
 import { coopSafeColor, coopSafeUrl } from '../kernel/person'
 import { state } from '../kernel/state'
+import { estruturaDeDados, planOf, setPlan } from '../structure/plan'
 import { type ChatMessage, hasFailed, newMessage } from '../threads/message'
 import { saveThread } from '../threads/store'
 import type { Thread } from '../threads/thread'
+import { cardInRoom, coopEstruturaToDb } from './plans'
 import { type Room, soon } from './room'
 import { type CoopSession, coopIsHost, coopSelf, coopThreadPodeSerCompartilhada, sessionParts } from './session'
 import { coopPublishTyping } from './typing'
@@ -23,6 +25,10 @@ interface RoomMessage {
   coopAvatar?: string | null
   coopReplyTo?: string
   coopReplyColor?: string
+  /** A plan's card in the room, with what it says now. */
+  estruturaKey?: string
+  estruturaOwner?: unknown
+  estruturaSnapshot?: unknown
   ts?: number
 }
 
@@ -89,13 +95,25 @@ export const publishMessages = async (session: CoopSession, messages: ChatMessag
   const { live, at } = room
   const fresh = messages.filter(message => isShared(message) && !places.has(message.mid))
   for (let first = 0; first < fresh.length && !room.ended; first += AT_ONCE) {
-    const records: Record<string, RoomMessage> = {}
+    const records: Record<string, object> = {}
     for (const message of fresh.slice(first, first + AT_ONCE)) {
       const key = live.push(at('messages')).key!
       places.set(message.mid, key)
-      records[key] = recordOf(message, session)
+      records[`messages/${key}`] = recordOf(message, session)
+      if (!message.estrutura) continue
+      // Whoever asked for it in a room may run it.
+      const card = coopEstruturaToDb(planOf(message), session)
+      setPlan(message, { ...planOf(message), owner: card.owner, ownerName: card.ownerName })
+      message.estruturaKey ??= live.push(at('estruturas')).key!
+      records[`estruturas/${message.estruturaKey}`] = card
+      const { estruturaKey } = message
+      Object.assign(records[`messages/${key}`], {
+        estruturaKey,
+        estruturaOwner: card.owner,
+        estruturaSnapshot: card,
+      })
     }
-    await live.update(at('messages'), records).catch(error => console.warn('[coop] publish msg falhou:', error.message))
+    await live.update(at(), records).catch(error => console.warn('[coop] publish msg falhou:', error.message))
   }
   if (inOrder(thread)) keep(thread)
 }
@@ -128,7 +146,7 @@ const received = (key: string, sent: RoomMessage, selfId: string): ChatMessage |
   // An older program of the same person wrote it, and nobody can tell whether it is here.
   if (coopAuthor === selfId && mid === key) return null
   const replyColor = coopSafeColor(sent.coopReplyColor)
-  return {
+  const message: ChatMessage = {
     ...newMessage({ role, content: text(sent.content, LONGEST) }),
     mid,
     ts: typeof sent.ts === 'number' ? sent.ts : Date.now(),
@@ -140,6 +158,12 @@ const received = (key: string, sent: RoomMessage, selfId: string): ChatMessage |
     // This person's own message is whole where they wrote it: that version stands.
     ...(coopAuthor === selfId ? { changedTs: 0 } : { remote: true }),
   }
+  const card = text(sent.estruturaKey, 64)
+  if (card) {
+    Object.assign(message, { estruturaKey: card, isHtml: true })
+    setPlan(message, estruturaDeDados(cardInRoom(card) ?? sent.estruturaSnapshot))
+  }
+  return message
 }
 
 /** Brings the room's messages into the order that they have there, and answers whether they had another. */

@@ -2,7 +2,7 @@ import './presence.css'
 import { coopFace } from '../chat/face'
 import { threadActions, threadHeader } from '../chat/header'
 import { conversationHead } from '../chat/screen'
-import { frame } from '../kernel/frame'
+import { frame, isMobileLayout } from '../kernel/frame'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
@@ -11,7 +11,7 @@ import { saveThread } from '../threads/store'
 import { activeThread, type Thread } from '../threads/thread'
 import { coopReopenSession } from './control'
 import { openJoinCoopModal, openShareModal } from './dialog'
-import { coopIsActive, type Participant } from './session'
+import { coopIsActive, coopThreadPodeSerCompartilhada, type Participant } from './session'
 
 const face = (participant: Participant) =>
   coopFace(participant, participant.isHost ? `${participant.name} ${t('(anfitrião)')}` : participant.name)
@@ -56,10 +56,20 @@ frame.corner.add({
   name: 'join-room',
   order: 10,
   view: () =>
-    state.view === 'grid'
+    state.view === 'grid' && !isMobileLayout()
       ? html`<button class="icon" title="Entrar em sala CO-OP" aria-label="Entrar em sala CO-OP" @click=${openJoinCoopModal}>
           ${icon('user-plus')}
         </button>`
+      : nothing,
+})
+
+// A narrow bar has no room for it.
+frame.sideFoot.add({
+  name: 'join-room',
+  order: -10,
+  view: () =>
+    isMobileLayout()
+      ? html`<button class="nav" @click=${openJoinCoopModal}>${icon('user-plus')}<span class="cut">Entrar em sala CO-OP</span></button>`
       : nothing,
 })
 
@@ -91,6 +101,7 @@ const dismissReenter = (thread: Thread) => {
 const reenterBanner = () => {
   const thread = activeThread()
   if (!thread?.coopRoom || thread.coopBannerHidden || coopIsActive(thread)) return nothing
+  if (!thread.coopGuest && !coopThreadPodeSerCompartilhada(thread)) return nothing
   const { coopRoom: code } = thread
   return html`<div class="coop-reenter" id="coopReenterBanner">
     ${icon('users')}

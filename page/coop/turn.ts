@@ -7,7 +7,6 @@ import type { Thread } from '../threads/thread'
 import { coopTagOutgoing } from './messages'
 import { type Room, soon } from './room'
 import { type CoopSession, coopParticipant, sessionParts } from './session'
-import { coopPublishTyping } from './typing'
 
 /** Who asks the model now. Whoever has gone holds up nobody. */
 export const turnHolder = () => {
@@ -86,7 +85,6 @@ promptGates.add({
   async keeps(prompt) {
     const { coopSession: session } = state
     if (session?.thread !== prompt.thread) return false
-    coopPublishTyping('')
     try {
       if (!(await coopClaimTurn(session))) {
         coopToast(t('Aguarde: outro participante está com a vez. Você pode enviar uma sugestão.'))

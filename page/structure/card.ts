@@ -38,7 +38,7 @@ const branch = (message: ChatMessage, { nome, detalhe }: Branch, at: number) => 
     <button
       class="btn quiet small"
       title="Executar só este ramo"
-      ?disabled=${!!state.answering}
+      ?disabled=${!!state.answering || isLocked(message)}
       @click=${() => executarRamoEstrutura(message, at)}
     >${icon('play')}<span>Responder só este ramo</span></button>
     <details open>
@@ -72,6 +72,21 @@ const items = (message: ChatMessage, plan: StructurePlan, name: 'perguntas' | 'p
 const badge = (name: string, text: string, title?: string) =>
   html`<span class="chip" title=${title ?? nothing}>${icon(name)}<span class="cut">${text}</span></span>`
 
+const ownerBadge = (message: ChatMessage) => {
+  const sharing = services.coop?.planSharing(message)
+  if (!sharing) return nothing
+  return badge(
+    'users',
+    sharing.isMine ? t('você é o dono') : `${t('dono: ')}${sharing.ownerName || t('outro participante')}`,
+  )
+}
+
+const subtitle = (message: ChatMessage) => {
+  const sharing = services.coop?.planSharing(message)
+  if (!sharing) return t('revise, edite e execute')
+  return sharing.isLive ? t('todos editam, só o dono executa') : t('estrutura compartilhada da sala')
+}
+
 const badges = ({ continuacao, skills, executado }: StructurePlan) => [
   continuacao
     ? badge('link', t('continuação'), t('Estrutura focada no novo pedido, com o conhecimento das anteriores'))
@@ -86,7 +101,21 @@ const again = (message: ChatMessage) => {
   if (!services.guests?.coopGuestBloqueiaPrompt()) void refazerEstrutura(message)
 }
 
+/** Only its owner runs a plan that belongs to a room. */
+const isLocked = (message: ChatMessage) => services.coop?.mayRunPlan(message) === false
+
+const lockNote = (message: ChatMessage) => {
+  const sharing = services.coop?.planSharing(message)
+  const name = sharing?.ownerName || t('quem criou o card')
+  return html`<footer class="estrutura-lock">${icon('lock')}<span>
+    ${sharing?.isLive ? t('Seus ajustes já valem para todos.') : ''}
+    ${t('Só {nome} pode dar o OK e executar a análise.', { nome: name })}
+    ${sharing?.isLive ? '' : t('Se essa pessoa sair da sala, o anfitrião assume.')}
+  </span></footer>`
+}
+
 const actions = (message: ChatMessage) => {
+  if (isLocked(message)) return lockNote(message)
   const waits = !!state.answering
   return html`<footer>
     <button class="btn small go" ?disabled=${waits} @click=${() => executarEstrutura(message)}>
@@ -115,8 +144,8 @@ export const renderEstruturaCard = (message: ChatMessage) => {
     }}
   >
     <header>
-      ${icon('layers')}<span><strong>Modo Estrutura</strong> — ${t('revise, edite e execute')}</span>
-      ${badges(plan)}
+      ${icon('layers')}<span><strong>Modo Estrutura</strong> — ${subtitle(message)}</span>
+      ${ownerBadge(message)} ${badges(plan)}
     </header>
     <div class="chat-card-body" ?inert=${!!message.isStreaming}>
       <h4 class="chat-card-part">${icon('target')}<span>Resumo da abordagem</span></h4>

@@ -8,6 +8,7 @@ import { type Turn, takeTurn } from '../chat/turn'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
+import { services } from '../kernel/services'
 import { skillsAtivasNomes, skillsTextoParaPrompt } from '../skills/prompt'
 import { addLog } from '../threads/log'
 import { type ChatMessage, newMessage, replaceFields } from '../threads/message'
@@ -103,6 +104,7 @@ const make = (thread: Thread, message: ChatMessage) =>
           continuacao: plansIn(before).length > 0,
           skills: skillsAtivasNomes('estrutura'),
         })
+        services.coop?.planMade(thread, message)
         addLog(thread, 'comment', 'Estrutura gerada (Modo Estrutura)')
       } else if (old) {
         replaceFields(message, old)

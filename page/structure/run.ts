@@ -1,6 +1,7 @@
 import { sendMessage } from '../chat/send'
 import { type Answered, tellTaken } from '../chat/turn'
 import { redraw } from '../kernel/markup'
+import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import type { ChatMessage } from '../threads/message'
 import { saveThread } from '../threads/store'
@@ -43,6 +44,7 @@ export const noteRun = ({ request: { thread }, message }: Answered) => {
   const planned = runs && before.find(({ mid }) => mid === runs.mid)
   if (!planned?.estrutura) return
   planned.estrutura = { ...planOf(planned), executado: runs!.executado }
+  services.coop?.planChanged(planned, true)
   void saveThread(thread!)
   redraw()
 }

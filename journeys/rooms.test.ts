@@ -1,0 +1,137 @@
+import type { Page } from 'playwright-core'
+import { beforeAll, expect, test, vi } from 'vitest'
+import { conversation, newThread, promptBox, replyEnds, send, toGrid } from './conversation'
+import { ana, bruno, newDevice, type Person, type Running, signUp, startVelmora, temporaryFolder } from './kit'
+import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
+
+vi.setConfig({ testTimeout: 240_000, hookTimeout: 180_000 })
+
+const carla: Person = { name: 'Carla Nunes', email: 'carla@exemplo.com', password: 'mais uma senha boa 3' }
+
+let api: ScriptedApi
+let service: Running
+let host: Page
+let second: Page
+let third: Page
+
+/** The database notices a lost connection by itself, and the client tries again after a while. */
+const SOON = { timeout: 60_000 }
+
+beforeAll(async () => {
+  api = await startScriptedApi()
+  service = await startVelmora({
+    VELMORA_DATA: temporaryFolder(),
+    MODEL_API_UMA: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: ['modelo-a'] }),
+  })
+  ;[host, second, third] = await Promise.all([1, 2, 3].map(async () => (await newDevice()).newPage()))
+  await signUp(host, service.url, ana, service.invite)
+  await Promise.all([
+    signUp(second, service.url, bruno, service.invite),
+    signUp(third, service.url, carla, service.invite),
+  ])
+})
+
+const reads = (page: Page, text: string | RegExp) => conversation(page).getByText(text).first().waitFor(SOON)
+const everybodyReads = (text: string) => Promise.all([host, second, third].map(page => reads(page, text)))
+
+/** What was said, without the greeting that each device makes for itself. */
+const said = async (page: Page) =>
+  (await conversation(page).locator('.bubble.user, .bubble-content').allInnerTexts()).filter(text => !/^Oi!/.test(text))
+
+const faces = (page: Page, look = '') => page.locator(`#coopPresenceBar .coop-face${look}`)
+
+/** Holds the answer to the next question back until the test wants it. */
+const heldAnswer = () =>
+  new Promise<Asked>(done => {
+    api.answer = asked => (asked.body.stream ? done(asked) : says('Resumo.')(asked))
+  })
+
+test('three people work on one thread, each loses the network once, and all keep the conversation', async () => {
+  await newThread(host, 'Lançamento')
+  api.answer = says('Comecem pelo nome.')
+  await send(host, 'Por onde começamos?')
+  await replyEnds(host)
+  await host.getByRole('button', { name: 'Co-Op: colaborar nesta thread' }).click()
+  await host.getByRole('button', { name: 'Iniciar nova sessão CO-OP' }).click()
+  const field = host.getByLabel('Código da sala (compartilhe):')
+  await expect.poll(() => field.inputValue()).toMatch(/^[A-HJ-NP-Z2-9]{8}$/)
+  const code = await field.inputValue()
+  await host.getByRole('button', { name: 'Fechar' }).last().click()
+
+  await second.getByRole('button', { name: 'Entrar em sala CO-OP' }).click()
+  await second.getByLabel('Código da sala').fill(code.toLowerCase())
+  await second.getByRole('button', { name: 'Entrar na sala' }).click()
+  await third.goto(`${service.url}/?coop=${code}`)
+  await everybodyReads('Comecem pelo nome.')
+  for (const page of [host, second, third]) await expect.poll(() => faces(page).count(), SOON).toBe(3)
+
+  // One asks at a time, and the others see who.
+  const asked = heldAnswer()
+  await send(second, 'Sugira um nome')
+  const { end, say } = await asked
+  for (const page of [host, third]) {
+    await page.getByText('está enviando uma solicitação à IA. Aguarde a vez.').waitFor()
+    expect(await promptBox(page).isDisabled()).toBe(true)
+  }
+  say('Aurora.')
+  end()
+  await everybodyReads('Aurora.')
+
+  // Of two who ask at the same moment, one gets the turn and the other keeps the text.
+  await expect.poll(() => promptBox(host).isEnabled()).toBe(true)
+  const one = heldAnswer()
+  await promptBox(host).fill('Pergunta da Ana')
+  await promptBox(third).fill('Pergunta da Carla')
+  await Promise.all([host, third].map(page => promptBox(page).press('Enter')))
+  const first = await one
+  const [asks, waits] = first.question.includes('Ana') ? [host, third] : [third, host]
+  await expect.poll(() => promptBox(waits).isDisabled()).toBe(true)
+  expect(await promptBox(waits).inputValue()).toMatch(/^Pergunta da/)
+  first.say('Primeira resposta.')
+  first.end()
+  await everybodyReads('Primeira resposta.')
+  await replyEnds(asks)
+  api.answer = says('Segunda resposta.')
+  await expect.poll(() => promptBox(waits).isEnabled()).toBe(true)
+  await promptBox(waits).press('Enter')
+  await everybodyReads('Segunda resposta.')
+
+  // They talk beside it, and a line becomes a prompt.
+  await third.getByRole('button', { name: 'Chat da Sessão' }).click()
+  await third.getByLabel('Mensagem para a equipe...').fill('E um slogan?')
+  await third.getByLabel('Mensagem para a equipe...').press('Enter')
+  await expect.poll(() => second.locator('#coopChatBadge').innerText()).toBe('1')
+  await second.getByRole('button', { name: 'Chat da Sessão' }).click()
+  await second.locator('.coop-chat-line').hover()
+  await second.getByRole('button', { name: 'Usar como prompt para a IA' }).click()
+  expect(await promptBox(second).inputValue()).toBe('E um slogan?\n\n(sugestão de Carla Nunes)')
+  await promptBox(second).fill('')
+
+  for (const [at, away] of [third, second, host].entries()) {
+    const others = [host, second, third].filter(page => page !== away)
+    await away.context().setOffline(true)
+    for (const page of others) await expect.poll(() => faces(page, '.offline').count(), SOON).toBe(1)
+    api.answer = says(`Resposta ${at} sem um de nós.`)
+    await send(others[0], `Pergunta ${at} sem um de nós`)
+    await reads(others[1], `Resposta ${at} sem um de nós.`)
+    await away.context().setOffline(false)
+    await reads(away, `Resposta ${at} sem um de nós.`)
+    for (const page of [host, second, third]) await expect.poll(() => faces(page, '.offline').count(), SOON).toBe(0)
+  }
+
+  const whole = await said(host)
+  expect(whole).toHaveLength(14)
+  for (const page of [second, third]) expect(await said(page)).toEqual(whole)
+
+  await host.getByRole('button', { name: 'Gerenciar sessão' }).click()
+  await host.getByRole('button', { name: 'Sair da sessão' }).click()
+  for (const page of [second, third]) {
+    await page.getByText('O anfitrião encerrou a sessão CO-OP.').waitFor()
+    await expect.poll(() => faces(page).count()).toBe(0)
+    await toGrid(page)
+    await page.reload()
+  }
+  const kept = second.getByLabel(/^Sessão compartilhada/).first()
+  await kept.getByRole('button', { name: /^Abrir: / }).click()
+  expect(await said(second)).toEqual(whole)
+})
