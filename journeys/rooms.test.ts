@@ -25,10 +25,8 @@ beforeAll(async () => {
   })
   ;[host, second, third] = await Promise.all([1, 2, 3].map(async () => (await newDevice()).newPage()))
   await signUp(host, service.url, ana, service.invite)
-  await Promise.all([
-    signUp(second, service.url, bruno, service.invite),
-    signUp(third, service.url, carla, service.invite),
-  ])
+  await signUp(second, service.url, bruno, service.invite)
+  await signUp(third, service.url, carla, service.invite)
 })
 
 const reads = (page: Page, text: string | RegExp) => conversation(page).getByText(text).first().waitFor(SOON)

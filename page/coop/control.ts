@@ -81,7 +81,7 @@ export const coopStartSession = async (code?: string) => {
       t('Threads em Modo Cofre não podem entrar em sessões CO-OP:\n') + t('o conteúdo delas nunca sai deste aparelho.'),
     )
   }
-  coopEndSession()
+  leaveSession()
   const session = newSession(thread, { isHost: true })
   session.simulated = !coopRealtimeAvailable()
   state.coopSession = session
@@ -177,7 +177,7 @@ export const coopJoinSession = async (code: string): Promise<boolean> => {
     const known = place && (await threadOfRoom(code))
     if (state.currentUser !== user || !place) return false
     const { meta, color, isHost } = place
-    coopEndSession()
+    leaveSession()
     const thread = known ?? newCopy(code)
     const session = newSession(thread, { name: ownName(t('Convidado')), color, isHost })
     session.meta = meta
@@ -240,7 +240,7 @@ const dropSession = (removesRoom = false) => {
   redraw()
 }
 
-/** Leaves the session without a word: for a logout, which takes nobody else's room away. */
+/** Leaves the session without a word. Whoever signs out or goes to another room takes nobody's room away. */
 export const leaveSession = () => {
   if (state.coopSession) dropSession()
 }

@@ -23,15 +23,19 @@ accountState(() => ({ coopTalk: { shown: 'closed', seen: 0 } }))
 
 type Shown = typeof state.coopTalk.shown
 
+const turnTo = (shown: Shown) => {
+  const { coopTalk: talk, coopSession } = state
+  if (talk.shown === 'open') talk.seen = coopSession?.chatLog.length ?? 0
+  talk.shown = shown
+}
+
 const show = (shown: Shown) => {
-  state.coopTalk.shown = shown
+  turnTo(shown)
   redraw(() => shown === 'open' && document.getElementById('coopChatInput')?.focus())
 }
 
 // Whoever comes back to the thread finds the box closed.
-onThreadChange(() => {
-  state.coopTalk.shown = 'closed'
-})
+onThreadChange(() => turnTo('closed'))
 
 const send = (event: SubmitEvent) => {
   event.preventDefault()
@@ -94,7 +98,6 @@ const unread = ({ chatLog, selfId }: CoopSession) =>
 const box = (session: CoopSession) => {
   const { chatLog, selfId } = session
   const minimized = state.coopTalk.shown === 'minimized'
-  if (!minimized) state.coopTalk.seen = chatLog.length
   const button = (picture: string, label: string, to: Shown) =>
     html`<button class="icon" title=${t(label)} aria-label=${t(label)} @click=${() => show(to)}>${icon(picture)}</button>`
   return html`<section class="coop-chat-box ${minimized ? 'minimized' : ''}" id="coopChatBox" aria-label="Chat da Sessão">

@@ -1,3 +1,4 @@
+import { promptField } from '../chat/prompt'
 import { promptGates } from '../chat/send'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
@@ -100,6 +101,17 @@ promptGates.add({
   },
 })
 
+/** Who was writing when somebody took the turn goes on once it is free. */
+let wasWriting = false
+const keepFocus = () => {
+  if (document.activeElement === promptField()) wasWriting = true
+  redraw(() => {
+    if (!wasWriting || promptField()?.disabled) return
+    wasWriting = false
+    if (document.activeElement === document.body) promptField()?.focus()
+  })
+}
+
 sessionParts.add({
   name: 'turn',
   order: 30,
@@ -108,7 +120,7 @@ sessionParts.add({
     onEnd.push(
       live.onValue(at('turn'), turn => {
         session.turnHolder = turn.val()?.holder ?? null
-        redraw()
+        keepFocus()
       }),
       giveBack,
     )
