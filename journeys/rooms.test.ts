@@ -15,7 +15,7 @@ let second: Page
 let third: Page
 
 /** The database notices a lost connection by itself, and the client tries again after a while. */
-const SOON = { timeout: 60_000 }
+const SOON = { timeout: 30_000 }
 
 beforeAll(async () => {
   api = await startScriptedApi()
