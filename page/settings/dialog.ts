@@ -32,7 +32,15 @@ deviceState({ settingsTab: '' })
 
 let leave: (() => void) | null = null
 
-const shownTabs = () => settingsTabs.rows.filter(tab => tab.when?.() ?? true)
+let tabs: SettingsTab[] = []
+
+/** While the settings are open, a tab that comes later stands last: none moves away under the pointer. */
+const shownTabs = () => {
+  const now = settingsTabs.rows.filter(tab => tab.when?.() ?? true)
+  const before = leave ? tabs.filter(tab => now.includes(tab)) : []
+  tabs = [...before, ...now.filter(tab => !before.includes(tab))]
+  return tabs
+}
 const current = () => shownTabs().find(tab => tab.name === state.settingsTab) ?? shownTabs()[0]
 
 /** Whether somebody looks at this tab now. */
