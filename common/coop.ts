@@ -15,3 +15,32 @@ export const enterAsGuest = route('/coop/guest-enter', v.object({ code: Code }))
 
 /** Makes a guest who has an e-mail and a password by now a member. */
 export const becomeMember = route('/coop/guest-upgrade', v.object({})).answers()
+
+/** The people of the caller's organisation, without the caller. */
+export const listColleagues = route('/coop/company-members', v.object({})).answers<{
+  /** Null for who belongs to none. */
+  empresa: string | null
+  membros: Colleague[]
+}>()
+
+export interface Colleague {
+  uid: string
+  nome: string
+  email?: string
+}
+
+/** Asks a colleague into a room that the caller is in. */
+export const inviteColleague = route(
+  '/coop/invite',
+  v.object({ roomId: Code, uid: v.pipe(v.string(), v.regex(/^[\w-]{1,128}$/)) }),
+).answers<{ ok: true }>()
+
+/** What a colleague's account holds of it, by the room's code. */
+export interface Invitation {
+  /** Who invites. */
+  deNome?: string
+  /** The thread's title. */
+  titulo?: string
+  /** Only for a room about code. */
+  code?: true
+}

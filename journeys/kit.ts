@@ -162,12 +162,12 @@ export const signIn = async (page: Page, url: string, person: Person) => {
   await page.goto(url)
   await page.getByLabel('E-mail').fill(person.email)
   await page.getByLabel('Senha', { exact: true }).fill(person.password)
-  await page.getByRole('button', { name: 'Entrar' }).click()
+  await page.getByRole('button', { name: 'Entrar', exact: true }).click()
   await inside(page)
 }
 
 export const logOut = async (page: Page) => {
   await page.locator('.person .face').click()
   await page.getByRole('button', { name: 'Sair' }).click()
-  await page.getByRole('button', { name: 'Entrar' }).waitFor()
+  await page.getByRole('button', { name: 'Entrar', exact: true }).waitFor()
 }

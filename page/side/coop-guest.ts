@@ -4,7 +4,6 @@ import { isRoomCode } from '../../common/rooms'
 import { ask } from '../account/ask'
 import { initFirebase } from '../account/hosted'
 import { fbSaveProfile } from '../account/user'
-import { startAppearance } from '../kernel/appearance'
 import { brand } from '../kernel/frame'
 import { i18nLoadPref, t } from '../kernel/language'
 import { html, nothing, redraw, setScreen } from '../kernel/markup'
@@ -103,8 +102,9 @@ const view = () => html`<main class="guest-entry">
 </main>`
 
 const start = async () => {
+  // No choice was made on this device yet.
+  document.documentElement.classList.toggle('dark', matchMedia('(prefers-color-scheme: dark)').matches)
   await i18nLoadPref()
-  void startAppearance()
   document.title = `${t('Convite CO-OP')} · Velmora`
   setScreen(document.body, view)
   // Whoever is known on this device needs no second way in.

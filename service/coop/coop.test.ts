@@ -64,3 +64,25 @@ test('a guest becomes a member once the same account has an e-mail and a passwor
   expect((await call('/coop/guest-upgrade', {}, body.idToken)).status).toBe(200)
   expect(await asks(body.idToken)).toBe(200)
 })
+
+test('colleagues ask each other into their rooms, and nobody else', async () => {
+  const { live } = service.backend
+  const [bia, davi, rui] = [await newPerson('member', 'acme'), await newPerson('member', 'acme'), await newPerson()]
+  await live.update({ [`users/${davi.uid}/profile/name`]: 'Davi', 'rooms/JKLM': room(bia.uid, true) })
+  expect((await bia.call('/coop/company-members')).body).toEqual({
+    empresa: 'acme',
+    membros: [{ uid: davi.uid, nome: 'Davi' }],
+  })
+  expect((await rui.call('/coop/company-members')).body).toEqual({ empresa: null, membros: [] })
+
+  expect((await bia.call('/coop/invite', { roomId: 'JKLM', uid: davi.uid })).body).toEqual({ ok: true })
+  expect(await live.get(`users/${davi.uid}/coopInvites`)).toEqual({ JKLM: { deNome: 'Ana', titulo: 'Nomes' } })
+  for (const [who, uid] of [
+    [bia, rui.uid],
+    [rui, davi.uid],
+    [rui, ana.uid],
+    [davi, bia.uid],
+  ] as const) {
+    expect((await who.call('/coop/invite', { roomId: 'JKLM', uid })).status).toBe(403)
+  }
+})

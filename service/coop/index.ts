@@ -3,11 +3,13 @@ import { becomeMember, checkRoom, enterAsGuest } from '../../common/coop'
 import { type Backend, post, postForAll, Refusal } from '../api/route'
 import { ADDRESS } from '../caller'
 import { openAttempts } from '../hosted/identity/attempts'
+import { addColleagues } from './colleagues'
 import { isHostThere } from './guests'
 
 /** What rooms need besides the live database: who may come in without an invitation, and as what. */
 export const addRooms = (app: Hono, backend: Backend) => {
   const { live, members, guests } = backend
+  addColleagues(app, backend)
   const attempts = openAttempts(Date.now)
 
   postForAll(app, checkRoom, async ({ code }, c) => {

@@ -1,0 +1,21 @@
+import { onAccount } from '../account/lifetime'
+import { inviteWays } from '../coop/dialog'
+import { frame } from '../kernel/frame'
+import { coopInvites, coopWatchInvites } from './cards'
+import { colleagues } from './colleagues'
+
+inviteWays.add({ name: 'colleagues', order: 10, view: colleagues })
+
+frame.float.add({ name: 'coop-invites', order: 20, view: coopInvites })
+
+let stop: (() => void) | undefined
+
+onAccount({
+  name: 'coop-invites',
+  order: 70,
+  async shown(user) {
+    stop?.()
+    stop = await coopWatchInvites(user)
+  },
+  end: () => stop?.(),
+})

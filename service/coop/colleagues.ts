@@ -1,0 +1,46 @@
+import type { Hono } from 'hono'
+import { type Colleague, type Invitation, inviteColleague, listColleagues } from '../../common/coop'
+import { type Backend, post, Refusal } from '../api/route'
+
+/** More than anybody looks through. */
+const MOST = 500
+
+const text = (value: unknown) => (typeof value === 'string' ? value.slice(0, 200) : '')
+
+/** People of one organisation ask each other into their rooms. */
+export const addColleagues = (app: Hono, backend: Backend) => {
+  const { store, live, members } = backend
+
+  const named = async (uid: string): Promise<Colleague> => {
+    const [nome, email] = await Promise.all(
+      ['name', 'email'].map(async field => text(await live.get(`users/${uid}/profile/${field}`))),
+    )
+    return { uid, nome: nome || email, ...(email && { email }) }
+  }
+
+  post(app, backend, listColleagues, {}, async (_, { uid, member }) => {
+    const empresa = member?.orgId ?? null
+    const { rows } = await store.execute({
+      sql: 'select uid from members where org_id = ? and uid <> ? order by joined_at limit ?',
+      args: [empresa, uid, MOST],
+    })
+    const membros = await Promise.all(rows.map(row => named(String(row.uid))))
+    return { empresa, membros: membros.sort((one, other) => one.nome.localeCompare(other.nome)) }
+  })
+
+  post(app, backend, inviteColleague, {}, async ({ roomId, uid }, caller) => {
+    const orgId = caller.member?.orgId
+    if (!orgId || (await members.get(uid))?.orgId !== orgId) {
+      throw new Refusal(403, 'Só colegas da mesma empresa podem ser convidados por aqui.')
+    }
+    const [deNome, titulo, code] = await Promise.all(
+      [`participants/u_${caller.uid}/name`, 'meta/threadTitle', 'meta/code'].map(place =>
+        live.get(`rooms/${roomId}/${place}`),
+      ),
+    )
+    if (typeof deNome !== 'string') throw new Refusal(403, 'Entre na sala antes de convidar alguém.')
+    const invitation: Invitation = { deNome, titulo: text(titulo), ...(code === true && { code }) }
+    await live.update({ [`users/${uid}/coopInvites/${roomId}`]: invitation })
+    return { ok: true } as const
+  })
+}
