@@ -58,7 +58,7 @@ export const pictureCard = (message: ChatMessage) => {
   return html`<section class="chat-gen-img" style=${shape}>
     <img src=${pictureAddress(message)} alt="Imagem gerada" @error=${isGone}>
     <div class="chat-gen-place lost">${icon('image-off')}<span>Esta imagem não pôde ser carregada.</span></div>
-    <footer>${saveButton(message)}${icon('info')}<span>Link válido por 24h — salve para guardar.</span></footer>
+    <footer>${saveButton(message)}<p>${icon('info')}<span>Link válido por 24h — salve para guardar.</span></p></footer>
   </section>`
 }
 
