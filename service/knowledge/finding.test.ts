@@ -8,6 +8,7 @@ import { addDocument, type BaseOwner, baseOf, deleteBase } from './documents'
 import { findPassages } from './finding'
 import { cleanText, cutPassages } from './passages'
 import { openTables } from './tables'
+import { fold } from './words'
 
 const folder = mkdtempSync(join(tmpdir(), 'velmora-'))
 const store = await openStore(folder)
@@ -86,6 +87,12 @@ test.each([
       .join('')
       .replace(/\s/g, ''),
   ).toBe(text.replace(/\s/g, ''))
+})
+
+test('an endless run of marks on a letter holds nobody up', () => {
+  const marks = '\u0301\u0327'.repeat(100_000)
+  expect(cleanText(`Ação a${marks}`).length).toBeLessThan(50)
+  expect(fold(`Ação a${marks}`)).toBe('acao a')
 })
 
 test('a passage knows the headings that it stands under, whatever the line ends', () => {

@@ -1,3 +1,5 @@
+import { withFewMarks } from './words'
+
 /** A piece of a document, short enough to go with a question and long enough to be understood by itself. */
 export interface Passage {
   /** The headings that it stands under, the outermost first. */
@@ -43,7 +45,7 @@ const cut = (text: string, joints = JOINTS): string[] => {
 
 /** A text with plain line ends and without what no database and no model takes. */
 export const cleanText = (text: string) =>
-  text
+  withFewMarks(text)
     .replace(/\r\n?/g, '\n')
     .replace(/[\0\uFEFF\uFFFE\uFFFF]/g, '')
     .replace(/(?<![^\S\n])[^\S\n]+$/gm, '')

@@ -18,9 +18,12 @@ const COMMON = new Set(
   能 可 以 请 问`.split(/\s+/),
 )
 
+/** No letter has more marks than this. Putting a longer run in its order takes the square of its length. */
+export const withFewMarks = (text: string) => text.replace(/(\p{M}{30})\p{M}+/gu, '$1')
+
 /** As the index writes words: Latin letters without their accents. */
 export const fold = (text: string) =>
-  text
+  withFewMarks(text)
     .toLowerCase()
     .normalize('NFD')
     .replace(/(\p{Script=Latin})\p{M}+/gu, '$1')
