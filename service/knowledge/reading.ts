@@ -16,22 +16,28 @@ const READER = join(
 const MOST = 2
 /** Milliseconds without progress after which a document counts as unreadable. */
 const PATIENCE = 60_000
+/** Milliseconds for the whole of it: a small file can have thousands of pages that each take seconds. */
+const longest = ({ length }: Uint8Array) => 120_000 + (30_000 * length) / 2 ** 20
 
 let reading = 0
 const waiting: (() => void)[] = []
 
 const run = (asked: ToRead, signal: AbortSignal) =>
   new Promise<ReadText>((done, fail) => {
+    // The worker takes the bytes away.
+    const time = longest(asked.bytes)
     const worker = new Worker(READER, {
       workerData: asked,
       transferList: [asked.bytes.buffer],
       resourceLimits: { maxOldGenerationSizeMb: 1024 },
     })
     const unreadable = () => end(() => fail(new Refusal(400, 'O arquivo está danificado e não pôde ser lido.')))
+    const whole = setTimeout(unreadable, time)
     let patience = setTimeout(unreadable, PATIENCE)
     const stop = () => end(() => fail(signal.reason))
     const end = (settle: () => void) => {
       clearTimeout(patience)
+      clearTimeout(whole)
       signal.removeEventListener('abort', stop)
       void worker.terminate()
       settle()
