@@ -58,4 +58,5 @@ test.each([
     ['a'],
   ],
   [memory('{"messages":[]}'), '', []],
+  [memory(JSON.stringify({ messages: [], tags: Array(60).fill('a') })), '', Array(50).fill('a')],
 ])('a saved conversation is read from %j', (file, text, tags) => expect(readSaved(file)).toEqual({ text, tags }))

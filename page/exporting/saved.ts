@@ -4,6 +4,9 @@ export interface Saved {
   tags: string[]
 }
 
+/** Nobody gives a thread more, and each stands on its card. */
+const MOST_TAGS = 50
+
 /** The memory of an exported page. Anybody may have written it. */
 const remembered = (json: string): Saved | null => {
   try {
@@ -13,7 +16,9 @@ const remembered = (json: string): Saved | null => {
     )
     return {
       text: said.map(({ role, content }) => `${role === 'user' ? 'Usuário' : 'Assistente'}: ${content}`).join('\n\n'),
-      tags: Array.isArray(tags) ? tags.filter(tag => typeof tag === 'string' && tag.length <= 40) : [],
+      tags: Array.isArray(tags)
+        ? tags.filter(tag => typeof tag === 'string' && tag.length <= 40).slice(0, MOST_TAGS)
+        : [],
     }
   } catch {
     return null

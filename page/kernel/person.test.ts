@@ -18,6 +18,7 @@ test.each([
   [' https://exemplo.com/a.png ', 'https://exemplo.com/a.png'],
   ['//exemplo.com/a.png', '//exemplo.com/a.png'],
   ['https://exemplo.com/a.png") no-repeat, url("//evil.example', null],
+  ['//exemplo.com\n); position: fixed; inset: 0; background: url(//evil.example', null],
   ['data:image/png;base64,AAAA', null],
   ['javascript:alert(1)', null],
   [{}, null],

@@ -9,10 +9,10 @@ export const coopSafeColor = (value: unknown): string => {
   return /^(#[0-9a-f]{3,8}|(rgb|hsl)a?\([\d.,%\s]+\)|[a-z]{3,20})$/.test(text) ? text : ''
 }
 
-/** A photo's web address, or null. */
+/** A photo's web address, or null. A line's end would end it in a style too. */
 export const coopSafeUrl = (value: unknown): string | null => {
   const text = typeof value === 'string' ? value.trim() : ''
-  return /^(https?:)?\/\/[^'"\\<>]*$/i.test(text) ? text : null
+  return /^(https?:)?\/\/[^'"\\<>\p{Cc}]*$/iu.test(text) ? text : null
 }
 
 export const coopInitials = (name?: string) => (name ? name.trim().slice(0, 2).toUpperCase() : '?')
