@@ -6,10 +6,10 @@ import { listen, notStored, type Session, tryLater } from './session'
 /** So many threads come at a time: the page is drawn in between, and the device writes once for all of them. */
 const PAGE = 30
 
-/** The threads that the cloud has in a later version than this device, those first that changed last. */
+/** The threads that the cloud has in another version than this device, those first that changed last. */
 const missing = ({ versions, useless, deleting, writing }: Session) => {
   const known = threadsByName()
-  const isHere = (version: number, thread?: Thread) => !!thread && (isApart(thread) || thread.sentTs! >= version)
+  const isHere = (version: number, thread?: Thread) => !!thread && (isApart(thread) || thread.sentTs === version)
   return [...versions]
     .filter(([name, version]) => version > 0 && useless.get(name) !== version && !isHere(version, known.get(name)))
     .filter(([name]) => !deleting.has(name) && !writing.has(name))

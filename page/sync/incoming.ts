@@ -73,9 +73,11 @@ export const takeThreads = async (
     if (thread.syncId !== record.syncId) return false
     const { sentTs = 0, unsent } = thread
     const isNew = !known.has(record.syncId)
-    const isNews = record.sentTs! > sentTs || (record.sentTs === sentTs && (again || unsent || isNew))
+    // After the account was erased, a thread may come back under a lower version than it had.
+    const isLatest = record.sentTs! > sentTs || session.versions.get(record.syncId!) === record.sentTs
+    const isNews = record.sentTs === sentTs ? again || unsent || isNew : isLatest
     if (!isNews || session.ended || isApart(thread)) return false
-    becomeThread(thread, joinThreads(thread, record, changedHere(thread)))
+    becomeThread(thread, { ...joinThreads(thread, record, changedHere(thread)), sentTs: record.sentTs })
     return true
   })
   // What the cloud lacks goes up, whoever was to send it.

@@ -330,3 +330,22 @@ test('an answer that ends after a logout and a new sign-in is shown whole', asyn
   expect(desk.state.threads.map(textsOf)).toEqual([['first', 'whole']])
   await desk.close()
 })
+
+test('a thread that came back under a lower version, after an erasure, is taken in and goes on', async () => {
+  const [desk, phone] = [await openWindow(newBrowser('desk'), 'lower'), await openWindow(newBrowser('phone'), 'lower')]
+  const thread = await begin(desk, phone)
+  const version = thread.sentTs! - 500
+  const place = `users/lower/threads/${thread.syncId}`
+  await cloud.live.update({
+    [`${place}/title`]: 'back',
+    [`${place}/sentTs`]: version,
+    [`users/lower/versions/${thread.syncId}`]: version,
+  })
+  await vi.waitFor(() => expect(thread).toMatchObject({ title: 'back', sentTs: version }), 10_000)
+  await settle([desk, phone])
+  await Promise.all([say(desk, thread, 'desk'), say(phone, phone.state.threads[0], 'phone')])
+  await settle([desk, phone])
+  expect(textsOf(thread).sort()).toEqual(['desk', 'first', 'phone'])
+  await desk.close()
+  await phone.close()
+})
