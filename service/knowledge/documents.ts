@@ -1,6 +1,7 @@
 import { setImmediate as breathe } from 'node:timers/promises'
 import type { InStatement } from '@libsql/client'
 import type { KnowledgeGraph } from '../../common/knowledge'
+import { Refusal } from '../api/route'
 import type { Store } from '../store'
 import { mergeGraphs } from './graph'
 import { cleanText, cutPassages, type Passage } from './passages'
@@ -41,6 +42,21 @@ const changed = (base: number) => ({
 export const baseOf = async (store: Store, owner: BaseOwner): Promise<number | null> => {
   const { rows } = await store.execute({ sql: 'select id from knowledge_bases where owner = ?', args: [owner] })
   return rows.length ? Number(rows[0].id) : null
+}
+
+/** Characters that the documents of one account may have. Copies count too: a request of a few bytes makes them. */
+const MOST_TEXT = 1024 ** 3
+
+const takeRoom = async (store: Store, doc: number, { addedBy, md, resumo, passages }: NewDocument) => {
+  const size = passages.reduce((sum, { text, words }) => sum + text.length + words.length, md.length + resumo.length)
+  const { rowsAffected } = await store.execute({
+    sql: `insert into knowledge_sizes
+      select ?, ?, ? where (select total(size) from knowledge_sizes where account = ?) + ? <= ${MOST_TEXT}`,
+    args: [doc, addedBy, size, addedBy, size],
+  })
+  if (!rowsAffected) {
+    throw new Refusal(413, 'Seus documentos já ocupam todo o espaço das bases. Remova alguns e tente de novo.')
+  }
 }
 
 /** Passages written at once: the database works on the service's own thread, and meanwhile nobody is served. */
@@ -84,6 +100,7 @@ export const addDocument = async (store: Store, owner: BaseOwner, document: NewD
   })
   const doc = Number(rows[0].id)
   try {
+    await takeRoom(store, doc, document)
     await writePassages(store, base, doc, document)
     const [before, taken] = await store.batch(
       [

@@ -89,6 +89,17 @@ test.each([
   ).toBe(text.replace(/\s/g, ''))
 })
 
+test('an account adds as much as it has room for, and gets that back', async () => {
+  const room = 'insert into knowledge_sizes select 0, ?, ? - total(size) from knowledge_sizes where account = ?'
+  await store.execute({ sql: room, args: ['ana', 1024 ** 3 - 100, 'ana'] })
+  await expect(add('project:full', 'longo', 'Um texto. '.repeat(20))).rejects.toThrow('já ocupam todo o espaço')
+  expect(await add('project:full', 'curto', 'Um texto. '.repeat(9))).toBe(true)
+  await expect(add('project:full', 'outro', 'Um texto. '.repeat(9))).rejects.toThrow('já ocupam todo o espaço')
+  await deleteBase(store, 'project:full')
+  expect(await add('project:full', 'outro', 'Um texto. '.repeat(9))).toBe(true)
+  await store.execute('delete from knowledge_sizes where doc = 0')
+})
+
 test('an endless run of marks on a letter holds nobody up', () => {
   const marks = '\u0301\u0327'.repeat(100_000)
   expect(cleanText(`Ação a${marks}`).length).toBeLessThan(50)

@@ -22,6 +22,10 @@ const TABLES = [
   ) strict`,
   'create unique index if not exists knowledge_docs_key on knowledge_docs (base, key) where ready',
   'create index if not exists knowledge_docs_unready on knowledge_docs (date) where not ready',
+  `create table if not exists knowledge_sizes (
+    doc integer primary key, account text not null, size integer not null
+  ) strict`,
+  'create index if not exists knowledge_sizes_account on knowledge_sizes (account)',
   `create table if not exists concepts (
     doc integer not null, id text not null, label text not null, type text not null, summary text not null,
     primary key (doc, id)
@@ -60,6 +64,7 @@ export const erase = async (store: Store, doc: number) => {
     [
       remove('concepts where doc = ?'),
       remove('relations where doc = ?'),
+      remove('knowledge_sizes where doc = ?'),
       remove('knowledge_docs where not ready and id = ?'),
     ],
     'write',
