@@ -44,3 +44,25 @@ export interface Invitation {
   /** Only for a room about code. */
   code?: true
 }
+
+/** The team chats that take an invitation into one of their channels. */
+export const TEAM_CHATS = ['slack', 'teams', 'googlechat'] as const
+export type TeamChat = (typeof TEAM_CHATS)[number]
+
+/** For which chats this person's channel is known. Its address never comes back. */
+export const chatShareStatus = route('/chat-share/status', v.object({})).answers<{ apps: Record<TeamChat, boolean> }>()
+
+/** Keeps the incoming webhook of a channel; an empty one removes what was kept. */
+export const saveWebhook = route(
+  '/chat-share/save',
+  v.object({ plataforma: v.picklist(TEAM_CHATS), webhook: v.pipe(v.string(), v.trim(), v.maxLength(2000)) }),
+).answers()
+
+export const sendToChat = route(
+  '/chat-share/send',
+  v.object({
+    plataforma: v.picklist(TEAM_CHATS),
+    titulo: v.pipe(v.string(), v.maxLength(200)),
+    texto: v.pipe(v.string(), v.maxLength(2000)),
+  }),
+).answers()

@@ -2,10 +2,17 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { readSettings } from '../service/settings'
 import { startService } from '../service/start'
-import { newThread } from './conversation'
+import { startVendors } from '../service/tasks/kit'
+import { newThread, openThread } from './conversation'
 import { ana, atTheEnd, bruno, newDevice, signUp, temporaryFolder } from './kit'
 
-const settings = readSettings({ VELMORA_DATA: temporaryFolder(), PORT: '0', OLLAMA_HOST: '127.0.0.1:1' })
+const vendors = await startVendors({ 'POST hooks.slack.com/services/T': 'ok' })
+const settings = readSettings({
+  VELMORA_DATA: temporaryFolder(),
+  PORT: '0',
+  OLLAMA_HOST: '127.0.0.1:1',
+  TASK_TOOLS_URL: vendors.url,
+})
 const service = await startService(settings, 'dist/page')
 atTheEnd(() => service.close())
 
@@ -39,4 +46,29 @@ test('a colleague is asked into a room with one click, and comes in with another
     .first()
     .waitFor()
   expect(await card.count()).toBe(0)
+})
+
+test("an invitation goes into the team's channel once its webhook is known", async () => {
+  const host = await (await newDevice()).newPage()
+  await signUp(host, service.url, { ...ana, email: 'outra@exemplo.com' }, 'ACME')
+  await newThread(host, 'Nomes')
+  await startRoom(host)
+  const dialog = host.getByRole('dialog')
+  await dialog.getByRole('button', { name: 'Slack' }).click()
+  await host.getByText('Nenhum webhook do Slack ainda.').waitFor()
+  await dialog.getByRole('button', { name: 'Fechar' }).last().click()
+  await host.getByRole('button', { name: 'Voltar', exact: true }).first().click()
+
+  await host.getByRole('button', { name: 'Configurações' }).click()
+  await host.getByRole('tab', { name: 'Integrações' }).click()
+  await host.getByLabel('Webhook do canal: Slack').fill('https://hooks.slack.com/services/T')
+  await host.getByLabel('Webhook do canal: Slack').press('Enter')
+  await expect.poll(() => host.locator('#csBadge_slack').innerText()).toBe('Conectado')
+  await dialog.getByRole('button', { name: 'Fechar' }).last().click()
+
+  await openThread(host, 'Nomes')
+  await host.getByRole('button', { name: 'Gerenciar sessão' }).click()
+  await dialog.getByRole('button', { name: 'Slack' }).click()
+  await host.getByText('Convite enviado.').waitFor()
+  expect(vendors.heard[0].body.text).toMatch(/^Sessão CO-OP ativa no Velmora — "Nomes"\.\n.*\w{8}\n.*\?coop=\w{8}$/)
 })

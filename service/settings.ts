@@ -83,7 +83,7 @@ const Environment = v.object({
   MODEL_SILENCE_SECONDS: seconds('180'),
   /** The time between two looks at an API's own list of models. */
   MODEL_LIST_SECONDS: seconds('86400'),
-  /** One server in the place of all project tools, each below its own host's name: for trying things out. */
+  /** One server in the place of all project tools and team chats, each below its own host's name: for trying things out. */
   TASK_TOOLS_URL: text,
   EMAILJS_PUBLIC_KEY: text,
   EMAILJS_SERVICE_ID: text,

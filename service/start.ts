@@ -9,6 +9,7 @@ import { openMembers } from './api/members'
 import { type Backend, newApi, Refusal } from './api/route'
 import { addressOf, networkOf, receiveFor } from './caller'
 import { addRooms } from './coop'
+import { addChats } from './coop/chats'
 import { openGuests } from './coop/guests'
 import { type LiveDatabase, openLiveDatabase } from './hosted/database'
 import { QUOTA } from './hosted/database/quotas'
@@ -134,6 +135,7 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
   if (!device) {
     addInvites(app, backend)
     addRooms(app, backend)
+    await addChats(app, backend, models.outside)
     addFeatures(app, backend, models)
     addOwnApis(app, backend, models)
     addChat(app, backend, models, await openKnowledge(app, backend, models))

@@ -23,4 +23,9 @@ services.guests = guests
 frame.float.add({ name: 'guests', order: 10, view: banner })
 
 // Before anybody asks what the account may use.
-onAccount({ name: 'guests', order: 5, begin: finishUpgrade })
+onAccount({
+  name: 'guests',
+  order: 5,
+  // Until it succeeds they stay a guest, and the next start tries again.
+  begin: user => finishUpgrade(user).catch(error => console.warn('[Velmora] Conta de convidado:', error)),
+})

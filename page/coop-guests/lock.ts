@@ -2,7 +2,7 @@ import { enterAsGuest } from '../../common/coop'
 import { ask } from '../account/ask'
 import { promptGates } from '../chat/send'
 import type { Room } from '../coop/room'
-import { type CoopSession, coopParticipant, isHostOnline, sessionParts } from '../coop/session'
+import { type CoopSession, coopParticipant, sessionParts } from '../coop/session'
 import { t } from '../kernel/language'
 import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
@@ -10,7 +10,11 @@ import { state } from '../kernel/state'
 import { showBanner } from './banner'
 import { coopGuestOpenUpgrade } from './upgrade'
 
-const isInvited = ({ isOver }: CoopSession) => !isOver && isHostOnline()
+/** Whether a member leads the room and is there. A guest who was made the host lets in nobody. */
+const isInvited = ({ isOver, meta }: CoopSession) => {
+  const host = coopParticipant(meta.host)
+  return !isOver && !!host?.online && !host.guest
+}
 
 /** A guest asks the models only while the host is in the room. The service holds them to it too. */
 export const coopGuestLockAtivo = () =>

@@ -1,10 +1,17 @@
 import { onAccount } from '../account/lifetime'
 import { inviteWays } from '../coop/dialog'
 import { frame } from '../kernel/frame'
+import { integrations } from '../settings/integrations'
 import { coopInvites, coopWatchInvites } from './cards'
+import { chatShareAtualizarBadges, chatShareButtons, chatShareSettings } from './chats'
 import { colleagues } from './colleagues'
 
-inviteWays.add({ name: 'colleagues', order: 10, view: colleagues })
+inviteWays.add(
+  { name: 'colleagues', order: 10, view: colleagues },
+  { name: 'team-chats', order: 20, view: chatShareButtons },
+)
+
+integrations.add({ name: 'team-chats', order: 20, onShow: chatShareAtualizarBadges, view: chatShareSettings })
 
 frame.float.add({ name: 'coop-invites', order: 20, view: coopInvites })
 

@@ -1,0 +1,112 @@
+import { randomBytes } from 'node:crypto'
+import { join } from 'node:path'
+import type { Hono } from 'hono'
+import { chatShareStatus, saveWebhook, sendToChat, TEAM_CHATS, type TeamChat } from '../../common/coop'
+import { type Backend, post, Refusal } from '../api/route'
+import { openKeyBox } from '../models/keys'
+import { type Outside, readText } from '../models/outside'
+import { keptSecret } from '../secret'
+
+interface Chat {
+  name: string
+  /** Where its webhooks are. A person's text is sent nowhere else. */
+  hosts: RegExp
+  body(title: string, text: string): object
+}
+
+const SIGNS: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;' }
+
+const CHATS: Record<TeamChat, Chat> = {
+  slack: {
+    name: 'Slack',
+    hosts: /^hooks\.slack(-gov)?\.com$/,
+    body: (_, text) => ({ text: text.replace(/[&<>]/g, sign => SIGNS[sign]) }),
+  },
+  teams: {
+    name: 'Microsoft Teams',
+    hosts: /\.(environment\.api\.powerplatform\.com|logic\.azure\.com)$/,
+    // Plain text is taken too, and then shown nowhere.
+    body: (title, text) => ({
+      type: 'message',
+      attachments: [
+        {
+          contentType: 'application/vnd.microsoft.card.adaptive',
+          content: {
+            $schema: 'http://adaptivecards.io/schemas/adaptive-card.json',
+            type: 'AdaptiveCard',
+            version: '1.4',
+            body: [
+              { type: 'TextBlock', text: title, weight: 'Bolder', wrap: true },
+              ...text.split('\n').map(line => ({ type: 'TextBlock', text: line, wrap: true })),
+            ],
+          },
+        },
+      ],
+    }),
+  },
+  googlechat: { name: 'Google Chat', hosts: /^chat\.googleapis\.com$/, body: (_, text) => ({ text }) },
+}
+
+/** The address as it is kept, if the chat is at home there. */
+const checked = (webhook: string, { name: app, hosts }: Chat) => {
+  const url = URL.canParse(webhook) ? new URL(webhook) : null
+  if (url?.protocol === 'https:' && hosts.test(url.hostname) && !url.port && !url.username && !url.password) {
+    return url.href
+  }
+  throw new Refusal(400, 'Este endereço não é um webhook do {app}. Copie o endereço inteiro do canal.', { app })
+}
+
+/** Sends invitations to channels of team chats. Whoever has a webhook's address can write there, so it is encrypted. */
+export const addChats = async (app: Hono, backend: Backend, outside: Outside) => {
+  const { store, settings } = backend
+  const secret = keptSecret(join(settings.data, 'secrets'), 'webhook-keys', () => randomBytes(32).toString('base64'))
+  const keys = openKeyBox(Buffer.from(secret, 'base64'))
+  await store.execute(
+    'create table if not exists webhooks (uid text, chat text, sealed text not null, primary key (uid, chat)) strict',
+  )
+
+  post(app, backend, chatShareStatus, {}, async (_, { uid }) => {
+    const { rows } = await store.execute({ sql: 'select chat from webhooks where uid = ?', args: [uid] })
+    const known = new Set(rows.map(({ chat }) => chat))
+    return { apps: Object.fromEntries(TEAM_CHATS.map(id => [id, known.has(id)])) as Record<TeamChat, boolean> }
+  })
+
+  post(app, backend, saveWebhook, {}, async ({ plataforma, webhook }, { uid }) => {
+    const sealed = webhook && keys.seal(checked(webhook, CHATS[plataforma]), `${uid}/${plataforma}`)
+    await store.execute(
+      sealed
+        ? { sql: 'insert or replace into webhooks values (?, ?, ?)', args: [uid, plataforma, sealed] }
+        : { sql: 'delete from webhooks where uid = ? and chat = ?', args: [uid, plataforma] },
+    )
+  })
+
+  post(app, backend, sendToChat, {}, async ({ plataforma, titulo, texto }, { uid }) => {
+    const { name, body } = CHATS[plataforma]
+    const sql = 'select sealed from webhooks where uid = ? and chat = ?'
+    const [row] = (await store.execute({ sql, args: [uid, plataforma] })).rows
+    const webhook = row && keys.open(String(row.sealed), `${uid}/${plataforma}`)
+    if (!webhook)
+      throw new Refusal(
+        409,
+        'Nenhum webhook do {app} ainda. Configure o webhook em Configurações → Integrações antes de enviar.',
+        { app: name },
+      )
+    const { host, pathname, search } = new URL(webhook)
+    const address = settings.TASK_TOOLS_URL ? `${settings.TASK_TOOLS_URL}/${host}${pathname}${search}` : webhook
+    const sent = { method: 'POST', body: JSON.stringify(body(titulo, texto)), silence: 20_000, within: 30_000 } as const
+    const { status, said } = await outside(address, sent)
+      .then(async answer => ({ status: answer.statusCode!, said: await readText(answer, 64 * 1024) }))
+      .catch(error => {
+        if (!(error instanceof Refusal)) throw error
+        throw new Refusal(424, 'Não foi possível falar com o {app} agora. Tente de novo em instantes.', { app: name })
+      })
+    if (status >= 200 && status < 300) return
+    if (status === 429) {
+      throw new Refusal(429, 'O {app} recebeu pedidos demais. Espere um pouco e tente de novo.', { app: name })
+    }
+    console.warn(`[service] ${name}: ${status} ${said.slice(0, 100)}`)
+    throw new Refusal(424, 'O {app} recusou o convite. Confira se o webhook do canal ainda existe e salve-o de novo.', {
+      app: name,
+    })
+  })
+}
