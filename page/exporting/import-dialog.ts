@@ -17,7 +17,6 @@ const lastWords = (thread: Thread) => {
 
 /** Lets the person choose what to bring into a thread: another one, or a file that was saved. */
 export const openImportModal = (target: Thread) => {
-  const others = state.threads.filter(thread => thread !== target && !thread.archived).reverse()
   const row = (source: Thread) => html`<li>
     <div class="grow">
       <strong class="cut">${source.title}</strong>
@@ -35,6 +34,12 @@ export const openImportModal = (target: Thread) => {
       }}
     >Importar</button>
   </li>`
+  const list = () => {
+    const others = state.threads.filter(thread => thread !== target && !thread.archived).reverse()
+    return others.length
+      ? html`<ul>${others.map(row)}</ul>`
+      : html`<p class="muted">Nenhuma outra thread disponível.</p>`
+  }
   const picked = (event: Event) => {
     const file = (event.currentTarget as HTMLInputElement).files?.[0]
     if (!file) return
@@ -51,10 +56,8 @@ export const openImportModal = (target: Thread) => {
       <p class="faint">Recupera uma thread exportada anteriormente como HTML</p>
       <h3>Ou importe de outra thread:</h3>
       ${
-        // Thousands of them are drawn once, and not with every redraw of the page.
-        others.length
-          ? guard([state.i18nLang], () => html`<ul>${others.map(row)}</ul>`)
-          : html`<p class="muted">Nenhuma outra thread disponível.</p>`
+        // Thousands of them are drawn once they are read, and not with every redraw of the page.
+        guard([state.i18nLang, state.loadedFor], list)
       }`,
     footer: () => html`<button class="btn" @click=${() => close()}>Cancelar</button>`,
   })

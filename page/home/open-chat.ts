@@ -56,7 +56,11 @@ export const openChat = () => {
       ${
         thread &&
         html`
-        ${button('arrow-up-right', 'Abrir thread', 'Abrir a conversa na thread completa', () => openWhole(thread))}
+        ${
+          thread.messages.some(({ role }) => role === 'user')
+            ? button('arrow-up-right', 'Abrir thread', 'Abrir a conversa na thread completa', () => openWhole(thread))
+            : ''
+        }
         ${button('plus', 'Nova conversa', 'Começar uma nova conversa', openChatNovaConversa)}`
       }
     </h2>
