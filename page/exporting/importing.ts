@@ -1,5 +1,6 @@
 import { callLocalLLM } from '../chat/client'
 import { mayAsk } from '../chat/kind-chooser'
+import { followEnd } from '../chat/list-scroll'
 import { saidIn, transcript } from '../chat/transcript'
 import { takeTurn, tellTaken } from '../chat/turn'
 import { writeWhole } from '../chat/whole'
@@ -14,11 +15,12 @@ import { saveThread } from '../threads/store'
 import { getThreadKind, type Thread } from '../threads/thread'
 import { readSaved } from './saved'
 
-/** Adds the tags that a thread lacks, and answers them. */
+/** Adds the tags that a thread lacks, and answers them. What else comes of the import will stand at the thread's end. */
 const takeTags = (thread: Thread, tags: string[]) => {
   const added = [...new Set(tags)].filter(tag => !thread.tags.includes(tag))
   thread.tags = [...thread.tags, ...added]
   if (added.length) void saveThread(thread)
+  followEnd()
   redraw()
   return added
 }
