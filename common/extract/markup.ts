@@ -5,13 +5,13 @@ import { Unreadable } from './document'
 const MAX_DEPTH = 5000
 
 /** A parser for HTML, or for XML, that a document can't keep busy by its depth. */
-export const newParser = (handler: Partial<Handler>, xmlMode = false) => {
+export const newParser = (handler: Partial<Handler>, xmlMode = false, maxDepth = MAX_DEPTH) => {
   let depth = 0
   return new Parser(
     {
       ...handler,
       onopentagname(name) {
-        if (++depth > MAX_DEPTH) throw new Unreadable('damaged')
+        if (++depth > maxDepth) throw new Unreadable('damaged')
         handler.onopentagname?.(name)
       },
       onclosetag(name, isImplied) {

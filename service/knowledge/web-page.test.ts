@@ -41,6 +41,16 @@ test('an address is followed to another host, and its article is read in its own
 })
 
 test.each([
+  [5, false],
+  [4900, true],
+])('of a page that is %i levels deep, what stands around its article is read: %s', async (depth, isRead) => {
+  const page = `${'<div>'.repeat(depth)}<div class="sidebar">Loja</div><h2>Horário</h2><p>${paragraph}</p>`
+  const file = { name: 'a.url', url: 'x', type: 'text/html; charset=utf-8', bytes: new TextEncoder().encode(page) }
+  const { passages } = await readText(file, signal)
+  expect(passages.some(({ text }) => text.includes('Loja'))).toBe(isRead)
+})
+
+test.each([
   ['/nuvem', /rede interna/],
   ['/arquivo', /não pôde ser aberta/],
   ['/nada', /erro \(404\)/],
