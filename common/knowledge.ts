@@ -81,6 +81,8 @@ export const readAnalysis = route('/knowledge/doc', Document).answers<{ md: stri
 
 /** Everything that the base knows goes; a project itself stays. */
 export const clearKnowledge = route('/knowledge/delete', Base).answers()
+/** The same for each thread of the person who asks. */
+export const clearThreads = route('/knowledge/delete-threads', v.object({})).answers()
 
 export const removeDocument = route('/knowledge/remove-doc', Document).answers()
 

@@ -2,6 +2,7 @@ import { openDialog } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
+import { longList } from '../kernel/near'
 import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
 import { dateOf, listedThreads } from '../threads/cards'
@@ -82,11 +83,13 @@ export const chooseThread = (files: File[]) => {
       ${
         threads.length
           ? html`<h3>Adicionar a uma thread existente:</h3>
-              <ul>${threads.map(
+              <div>${longList(
+                threads,
+                44,
                 ({ id, title }) => html`<li>
                 <button class="btn quiet" type="button" @click=${() => take(id)}><span class="cut">${title}</span></button>
               </li>`,
-              )}</ul>`
+              )}</div>`
           : nothing
       }`,
     footer: () => html`<button class="btn" type="button" @click=${() => close()}>Cancelar</button>`,

@@ -3,6 +3,7 @@ import { now } from '../kernel/clock'
 import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { fileStorage } from '../kernel/storage'
+import { allRead } from '../threads/load'
 import { addLog } from '../threads/log'
 import { saveThread } from '../threads/store'
 import type { Thread, ThreadAttachment } from '../threads/thread'
@@ -34,13 +35,18 @@ export const storeFile = async (thread: Thread, fid: string, file: File, place: 
   return stays && !isPicture(file)
 }
 
-/** Whether a prompt or a file of any thread still shows these bytes. */
+/** Whether a prompt or a file of any thread still shows these bytes. Ask it when all threads are read. */
 const isShown = (key: string) =>
   state.threads.some(
     ({ attachments, messages }) =>
       attachments.some(({ storageId }) => storageId === key) ||
       messages.some(({ imageRefs }) => imageRefs?.includes(key)),
   )
+
+/** Bytes that stay behind cost room, and nothing else. */
+const dropBytes = async (key: string) => {
+  if ((await allRead()) && !isShown(key)) await fileStorage.delete(key).catch(() => {})
+}
 
 export const removeAttachment = (thread: Thread, file: ThreadAttachment) => {
   stopReading(file.fid)
@@ -50,6 +56,5 @@ export const removeAttachment = (thread: Thread, file: ThreadAttachment) => {
   addLog(thread, 'remove', 'Arquivo removido: {nome}', { nome: file.name })
   void saveThread(thread)
   redraw()
-  // Bytes that stay behind cost room, and nothing else.
-  if (file.storageId && !isShown(file.storageId)) fileStorage.delete(file.storageId).catch(() => {})
+  if (file.storageId) void dropBytes(file.storageId)
 }

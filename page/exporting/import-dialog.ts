@@ -1,9 +1,9 @@
 import './import-dialog.css'
-import { guard } from 'lit-html/directives/guard.js'
 import { openDialog } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html } from '../kernel/markup'
+import { longList } from '../kernel/near'
 import { state } from '../kernel/state'
 import type { Thread } from '../threads/thread'
 import { importMemoryFromFile, importThreadKnowledge } from './importing'
@@ -17,6 +17,14 @@ const lastWords = (thread: Thread) => {
 
 /** Lets the person choose what to bring into a thread: another one, or a file that was saved. */
 export const openImportModal = (target: Thread) => {
+  const list = () => {
+    // They are still being read from the device.
+    if (state.cards.length) {
+      return html`<p class="row muted" role="status">${icon('loader-circle', 'ic-spin')}<span>Lendo suas conversas…</span></p>`
+    }
+    const others = state.threads.filter(thread => thread !== target && !thread.archived).reverse()
+    return others.length ? longList(others, 84, row) : html`<p class="muted">Nenhuma outra thread disponível.</p>`
+  }
   const row = (source: Thread) => html`<li>
     <div class="grow">
       <strong class="cut">${source.title}</strong>
@@ -34,12 +42,6 @@ export const openImportModal = (target: Thread) => {
       }}
     >Importar</button>
   </li>`
-  const list = () => {
-    const others = state.threads.filter(thread => thread !== target && !thread.archived).reverse()
-    return others.length
-      ? html`<ul>${others.map(row)}</ul>`
-      : html`<p class="muted">Nenhuma outra thread disponível.</p>`
-  }
   const picked = (event: Event) => {
     const file = (event.currentTarget as HTMLInputElement).files?.[0]
     if (!file) return
@@ -55,10 +57,7 @@ export const openImportModal = (target: Thread) => {
       </label>
       <p class="faint">Recupera uma thread exportada anteriormente como HTML</p>
       <h3>Ou importe de outra thread:</h3>
-      ${
-        // Thousands of them are drawn once they are read, and not with every redraw of the page.
-        guard([state.i18nLang, state.loadedFor], list)
-      }`,
+      ${list()}`,
     footer: () => html`<button class="btn" @click=${() => close()}>Cancelar</button>`,
   })
 }

@@ -83,7 +83,7 @@ export const kbRemoveDoc = async (base: Base, { key: docKey, name }: KnowledgeDo
   if (!(await sure(text, t('Remover'), true))) return
   try {
     await ask(removeDocument, { ...base, docKey })
-    forgetCards(base, name)
+    await forgetCards(base, name)
   } catch (error) {
     await tell(t('Não foi possível remover o documento: ') + (error as Error).message)
   }
@@ -95,8 +95,8 @@ export const knowledgeClearBase = async (thread: Thread) => {
   if (!(await sure(t('Remover todo o conhecimento desta thread?'), t('Limpar base'), true))) return
   const base = ownBase(thread)
   try {
-    await (base.scope === 'device' ? knowledgeDelete(base.threadId) : ask(clearKnowledge, base))
-    forgetCards(base)
+    await (base.scope === 'device' ? knowledgeDelete([base.threadId]) : ask(clearKnowledge, base))
+    await forgetCards(base)
   } catch (error) {
     await tell(t('Não foi possível limpar a base: ') + (error as Error).message)
   }

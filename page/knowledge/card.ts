@@ -9,6 +9,7 @@ import { html, markupOf, nothing } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { skillsAtivasNomes } from '../skills/prompt'
 import { skillsSelo } from '../skills/seal'
+import { allRead } from '../threads/load'
 import { type ChatMessage, newMessage } from '../threads/message'
 import { saveThread } from '../threads/store'
 import { type Base, knowledgeId } from './bases'
@@ -117,7 +118,8 @@ const cardView = (card: AnalysisCard, isGone = false) => {
 export const analysisView = ({ analysis, isAnalysis }: ChatMessage) => cardView(analysis!, !isAnalysis)
 
 /** What a base no longer knows stays for people to read, but no model reads it any more. */
-export const forgetCards = (base: Base, name?: string) => {
+export const forgetCards = async (base: Base, name?: string) => {
+  await allRead()
   for (const thread of state.threads) {
     if (base.scope !== 'project' && knowledgeId(thread) !== base.threadId) continue
     const cards = thread.messages.filter(

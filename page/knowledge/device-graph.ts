@@ -40,7 +40,11 @@ export const knowledgeGet = (threadId: number): Promise<DeviceGraph | undefined>
 
 export const knowledgeSave = (graph: DeviceGraph) => within('readwrite', graphs => graphs.put(graph))
 
-export const knowledgeDelete = (threadId: number) => within('readwrite', graphs => graphs.delete(threadId))
+export const knowledgeDelete = (threadIds: number[]) =>
+  within('readwrite', graphs => {
+    for (const threadId of threadIds) graphs.delete(threadId)
+    return graphs.count()
+  })
 
 /** Told as the service tells of its bases. Single documents can't be taken out of a graph. */
 export const deviceStatus = async (threadId: number): Promise<KnowledgeStatus> => {

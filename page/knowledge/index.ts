@@ -1,5 +1,6 @@
-import { clearKnowledge } from '../../common/knowledge'
+import { clearKnowledge, clearThreads } from '../../common/knowledge'
 import { ask } from '../account/ask'
+import { newErrands } from '../account/errands'
 import { fbAuthAvailable } from '../account/hosted'
 import { onAccount } from '../account/lifetime'
 import { copyResponse } from '../chat/actions'
@@ -24,6 +25,8 @@ import { knowledgePanel, renderKnowledgeBasePanel } from './panel'
 import { loadProjects } from './projects'
 import './settings'
 
+const forgetThere = newErrands('velmora-forget', id => ask(clearKnowledge, { scope: 'thread', threadId: Number(id) }))
+
 const knowledge = {
   takeDocuments,
   /** Whether the service keeps what this thread learns. */
@@ -35,11 +38,15 @@ const knowledge = {
   async forgetThread(thread: Thread) {
     await stopAnalyses(thread)
     const threadId = knowledgeId(thread)
-    await Promise.all([
-      knowledgeDelete(threadId),
-      // Who has no hosted account has no base there either.
-      fbAuthAvailable() && ask(clearKnowledge, { scope: 'thread', threadId }),
-    ])
+    // Who has no hosted account has no base there either.
+    if (fbAuthAvailable()) forgetThere(String(threadId))
+    await knowledgeDelete([threadId])
+  },
+  /** Everything that the account's threads learnt goes, here and at the service. Rejects unless that confirmed it. */
+  async forgetThreads(threads: Thread[]) {
+    await stopAnalyses()
+    if (fbAuthAvailable()) await ask(clearThreads, {})
+    await knowledgeDelete(threads.map(knowledgeId))
   },
 }
 

@@ -41,7 +41,7 @@ export const clearBase = async (projectId: string) => {
   if (!(await sure(text, t('Limpar base'), true))) return
   const done = await change(async () => {
     await ask(clearKnowledge, { scope: 'project', projectId })
-    forgetCards({ scope: 'project', projectId })
+    await forgetCards({ scope: 'project', projectId })
     return true
   })
   if (done) coopToast(t('Base do projeto limpa.'))
@@ -55,7 +55,7 @@ export const deleteBase = async (projectId: string) => {
   if (!(await sure(text, t('Apagar projeto'), true))) return
   await change(async () => {
     await ask(deleteProject, { projectId })
-    forgetCards({ scope: 'project', projectId })
+    await forgetCards({ scope: 'project', projectId })
   })
 }
 

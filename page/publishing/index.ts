@@ -1,12 +1,10 @@
-import { onAccount } from '../account/lifetime'
 import { BACKEND_URL } from '../account/settings'
 import { threadActions, threadHeader } from '../chat/header'
 import { icon } from '../kernel/icon'
 import { html } from '../kernel/markup'
 import { services } from '../kernel/services'
-import { state } from '../kernel/state'
 import { activeThread, type Thread } from '../threads/thread'
-import { takeAway, withdraw } from './links'
+import { withdraw } from './links'
 
 declare module '../kernel/services' {
   interface Services {
@@ -41,6 +39,3 @@ threadHeader.add({
     </button>`
   },
 })
-
-onAccount({ name: 'publishing', order: 50, shown: takeAway })
-addEventListener('online', () => state.currentUser && takeAway())

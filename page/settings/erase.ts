@@ -86,8 +86,7 @@ const eraseHere = async () => {
   await allRead()
   const { threads } = state
   const files = new Set(threads.flatMap(thread => filesOnlyIn(thread, [])))
-  // One by one: a browser refuses thousands of requests at once.
-  for (const thread of threads) await services.knowledge?.forgetThread(thread)
+  await services.knowledge?.forgetThreads(threads)
   for (const thread of threads) keepDraft(thread.id, '')
   await Promise.all(threads.map(dropThread))
   // Records that nobody could read have no thread in memory.

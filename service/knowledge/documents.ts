@@ -163,6 +163,16 @@ export const deleteBase = async (store: Store, owner: BaseOwner) => {
   await retire(store, base, '', [], { sql: 'delete from knowledge_bases where id = ?', args: [base] })
 }
 
+/** The bases of all threads of a person. */
+export const threadBases = async (store: Store, uid: string) => {
+  const beginning = `thread:${uid}:`
+  const { rows } = await store.execute({
+    sql: 'select owner from knowledge_bases where substr(owner, 1, ?) = ?',
+    args: [beginning.length, beginning],
+  })
+  return rows.map(({ owner }) => owner as BaseOwner)
+}
+
 /** A document as it was added, with everything that it is made of. */
 export const readDocument = async (store: Store, id: number): Promise<NewDocument> => {
   const read = (sql: string) => ({ sql, args: [id] })

@@ -94,6 +94,18 @@ test('a thread learns from a document, answers from it, and forgets it whole', a
     expect(await count(table), table).toBe(0)
 })
 
+test('whoever erases everything leaves the threads of others alone', async () => {
+  api.answer = analyse
+  const [carla, davi] = [await newPerson(), await newPerson()]
+  for (const person of [carla, davi]) for (const threadId of [1, 2]) await upload(person, { scope: 'thread', threadId })
+  await carla.call('/knowledge/delete-threads', {})
+  const knows = async (person: Person, threadId: number) =>
+    !!(await person.call('/knowledge/status', { scope: 'thread', threadId })).body.meta
+  expect([await knows(carla, 1), await knows(carla, 2)]).toEqual([false, false])
+  expect([await knows(davi, 1), await knows(davi, 2)]).toEqual([true, true])
+  for (const threadId of [1, 2]) await davi.call('/knowledge/delete', { scope: 'thread', threadId })
+})
+
 test('members share the bases of their organisation, its administrators rule them, and strangers get nothing', async () => {
   api.answer = analyse
   const people = {

@@ -1,6 +1,7 @@
 import type { Hono } from 'hono'
 import {
   clearKnowledge,
+  clearThreads,
   createProject,
   deleteProject,
   exportKnowledge,
@@ -60,6 +61,10 @@ export const addRoutes = (app: Hono, backend: Backend, projects: Projects) => {
   post(app, backend, clearKnowledge, {}, async (base, caller) =>
     documents.deleteBase(store, await projects.reach(caller, base, true)),
   )
+
+  post(app, backend, clearThreads, {}, async (_, { uid }) => {
+    for (const base of await documents.threadBases(store, uid)) await documents.deleteBase(store, base)
+  })
 
   post(app, backend, readAnalysis, {}, async ({ docKey, ...base }, caller) => {
     const document = await find(await projects.reach(caller, base), docKey)

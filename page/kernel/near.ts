@@ -1,0 +1,80 @@
+import './near.css'
+import { noChange, nothing } from 'lit-html'
+import { AsyncDirective, directive } from 'lit-html/async-directive.js'
+import type { ElementPart } from 'lit-html/directive.js'
+import { draw, html } from './markup'
+
+const watched = new WeakMap<Element, Near>()
+const watchers = new WeakMap<Element, IntersectionObserver>()
+
+/** Each place that scrolls has one observer for all that stands in it. */
+const watcherIn = (root: Element) => {
+  let watcher = watchers.get(root)
+  if (!watcher) {
+    const tell = (entries: IntersectionObserverEntry[]) => {
+      for (const { target, isIntersecting } of entries) watched.get(target)?.move(isIntersecting)
+    }
+    watcher = new IntersectionObserver(tell, { root, rootMargin: '900px 0px' })
+    watchers.set(root, watcher)
+  }
+  return watcher
+}
+
+/**
+ * Draws what stands in an element only while the element is near the screen: `<div ${whenNear(view, atOnce)}>`, inside a
+ * `.scroller` or a dialog. A far one is empty, and its style gives it the room that it takes. What is being typed in stays.
+ */
+class Near extends AsyncDirective {
+  private element?: HTMLElement
+  private watcher?: IntersectionObserver
+  private near = false
+  private view: () => unknown = () => nothing
+
+  render(..._: [view: () => unknown, atOnce: boolean]) {
+    return noChange
+  }
+
+  override update({ element }: ElementPart, [view, atOnce]: [() => unknown, boolean]) {
+    this.view = view
+    if (!this.element) {
+      this.element = element as HTMLElement
+      this.near = atOnce
+      // The scroller around it stands in the page only after this drawing.
+      queueMicrotask(() => this.isConnected && this.watch())
+    }
+    this.show()
+    return noChange
+  }
+
+  private watch() {
+    const root = this.element!.closest('.scroller, .modal-body')
+    if (!root) return
+    watched.set(this.element!, this)
+    this.watcher = watcherIn(root)
+    this.watcher.observe(this.element!)
+  }
+
+  move(near: boolean) {
+    if (near === this.near || (!near && this.element!.contains(document.activeElement))) return
+    this.near = near
+    this.show()
+  }
+
+  private show() {
+    draw(this.element!, this.near ? this.view() : nothing)
+  }
+
+  override disconnected() {
+    this.watcher?.unobserve(this.element!)
+  }
+}
+export const whenNear = directive(Near)
+
+const BLOCK = 40
+
+/** A list that may have thousands of rows, each a `<li>` of about `height` pixels. Only those near the screen are drawn. */
+export const longList = <T>(all: T[], height: number, row: (one: T) => unknown) =>
+  Array.from({ length: Math.ceil(all.length / BLOCK) }, (_, at) => {
+    const some = all.slice(at * BLOCK, (at + 1) * BLOCK)
+    return html`<ul class="long-list" style="--height: ${some.length * height}px" ${whenNear(() => html`${some.map(row)}`, at === 0)}></ul>`
+  })
