@@ -3,7 +3,7 @@ import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { fileStorage } from '../kernel/storage'
 import { allRead } from '../threads/load'
-import type { Thread, ThreadAttachment } from '../threads/thread'
+import { parseLocaleDateMs, type Thread, type ThreadAttachment } from '../threads/thread'
 import { readFileContent } from './extract'
 import { changeFile, fileOf, KEPT_TEXT } from './files'
 
@@ -25,14 +25,20 @@ export const storedFile = async ({ name, type, storageId }: ThreadAttachment) =>
   return bytes ? new File([bytes], name, { type: bytes.type || type }) : null
 }
 
+/** How long another window may take to store a file that was just added, in ms. */
+const STORING = 60_000
+
 const read = async (thread: Thread, fid: string, added?: File) => {
   const record = fileOf(thread, fid)
   // It was removed, or another window has read it meanwhile.
   if (!record?.extracting) return
   const file = added ?? (await storedFile(record))
   if (!file) {
-    // The device that has its bytes reads it; without a key nobody has.
-    if (!record.storageId) changeFile(thread, fid, { extracting: false, extractError: REASONS.gone })
+    // The device that has its bytes reads it; without a key nobody has, once whoever added it had the time to store it.
+    const left = parseLocaleDateMs(record.date) + STORING - Date.now()
+    if (record.storageId) return
+    if (left > 0 && left <= STORING) setTimeout(readInTurn, left, thread, fid)
+    else changeFile(thread, fid, { extracting: false, extractError: REASONS.gone })
     return
   }
   const reading = { done: 0, abort: new AbortController() }

@@ -23,7 +23,7 @@ export const openImportModal = (target: Thread) => {
       return html`<p class="row muted" role="status">${icon('loader-circle', 'ic-spin')}<span>Lendo suas conversas…</span></p>`
     }
     const others = state.threads.filter(thread => thread !== target && !thread.archived).reverse()
-    return others.length ? longList(others, 84, row) : html`<p class="muted">Nenhuma outra thread disponível.</p>`
+    return others.length ? longList(others, 80, row) : html`<p class="muted">Nenhuma outra thread disponível.</p>`
   }
   const row = (source: Thread) => html`<li>
     <div class="grow">

@@ -1,6 +1,6 @@
 import { services } from '../kernel/services'
 import type { ChatMessage } from '../threads/message'
-import { saveThread } from '../threads/store'
+import { saveThread, willSave } from '../threads/store'
 import { activeThread, type Thread } from '../threads/thread'
 import { planOf, type StructurePlan, setPlan } from './plan'
 
@@ -24,6 +24,7 @@ export const editPlan = (message: ChatMessage, change: (plan: StructurePlan) => 
   if (!thread) return
   const plan = planOf(message)
   setPlan(message, { ...plan, ...change(plan) })
+  willSave(thread)
   services.coop?.planChanged(message)
   clearTimeout(pending?.timer)
   pending = { thread, timer: setTimeout(saveEdits, PAUSE) }

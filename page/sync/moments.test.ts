@@ -314,6 +314,22 @@ test('two windows that change different fields in one moment lose neither', asyn
   await other.close()
 })
 
+test('what is being written, and saved with the next pause, outlasts the news of another window', async () => {
+  const browser = newBrowser('desk')
+  const [one, other] = [await openWindow(browser, 'written'), await openWindow(browser, 'written')]
+  const thread = await begin(one, other)
+  thread.messages[0].content = 'first, rewritten'
+  one.willSave(thread)
+  await say(other, other.state.threads[0], 'more')
+  await pause(200)
+  expect(thread.messages[0].content).toBe('first, rewritten')
+  await one.saveThread(thread)
+  await settle([one, other])
+  expect(other.state.threads.map(textsOf)).toEqual([['first, rewritten', 'more']])
+  await one.close()
+  await other.close()
+})
+
 test('an answer that ends after a logout and a new sign-in is shown whole', async () => {
   const desk = await openWindow(newBrowser('desk'), 'logout')
   const thread = await begin(desk)

@@ -64,6 +64,9 @@ const changed = new WeakSet<Thread>()
 /** Whether a thread was changed here since this window last wrote it. */
 export const isUnwritten = (thread: Thread) => changed.has(thread)
 
+/** Says that a thread is being changed, and saved in a moment: until then, no news from elsewhere take its place. */
+export const willSave = (thread: Thread) => void changed.add(thread)
+
 /** Takes up what another window stored since this one last knew the record. Answers whether there was something. */
 const catchUp = (thread: Thread, { copy, record }: NonNullable<ReturnType<typeof readRecord>>): boolean => {
   const home = homes.get(thread)
