@@ -12,7 +12,7 @@ import { addRooms } from './coop'
 import { addChats } from './coop/chats'
 import { openGuests } from './coop/guests'
 import { type LiveDatabase, openLiveDatabase } from './hosted/database'
-import { QUOTA } from './hosted/database/quotas'
+import { QUOTA, ROOM_QUOTA } from './hosted/database/quotas'
 import { hostedVerifier, type Identity, openIdentity } from './hosted/identity'
 import { remoteDatabase } from './hosted/remote'
 import rules from './hosted/rules.json'
@@ -111,7 +111,10 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
     identity = await openIdentity({ store, secretFolder: secrets, projectId: 'velmora', isMember: members.has })
     verify = identity.verify
     // Anybody may sign up: who has no invitation yet gets room for a profile, and a room's guest for its conversation.
-    const quotaOf = (uid: string) => (members.has(uid) ? QUOTA : guests.has(uid) ? 16 * 1024 * 1024 : 16 * 1024)
+    const quotaOf = (part: string) => {
+      if (part.startsWith('rooms/')) return ROOM_QUOTA
+      return members.has(part) ? QUOTA : guests.has(part) ? 16 * 1024 * 1024 : 16 * 1024
+    }
     database = await openLiveDatabase({ store, rules, verify, quotaOf, memory })
   }
   const live = database ?? remoteDatabase(project!.databaseURL, settings.FIREBASE_SERVICE_ACCOUNT!)

@@ -554,7 +554,7 @@ test('a full account can delete, but take nothing more', async () => {
 })
 
 test('a room counts as part of whoever began it', async () => {
-  const quotaOf = (uid: string) => (uid === 'ana' ? 20_000 : 3000)
+  const quotaOf = (part: string) => ({ ana: 25_000, bia: 3000 })[part] ?? 20_000
   const { port } = await serve({ rules: ownRules, quotaOf })
   const [ana, bia] = ['ana', 'bia'].map(uid => connect(port, uid))
   const enter = async (at: typeof ana, uid: string, code: string) =>
@@ -575,7 +575,10 @@ test('a room counts as part of whoever began it', async () => {
   await enter(bia, 'bia', 'ANAS')
   await client.set(ana('rooms/ANAS/meta/host'), 'u_bia')
   for (let lines = 0; lines < 8; lines++) await say(bia, 'bia', 'ANAS')
-  await expect(client.set(ana('users/ana/x'), 'x'.repeat(5000))).rejects.toMatchObject({ code: 'QUOTA_EXCEEDED' })
+  await expect(client.set(ana('users/ana/x'), 'x'.repeat(10_000))).rejects.toMatchObject({ code: 'QUOTA_EXCEEDED' })
+  await say(bia, 'bia', 'ANAS')
+  await expect(say(bia, 'bia', 'ANAS')).rejects.toMatchObject({ code: 'QUOTA_EXCEEDED' })
+  await client.set(ana('users/ana/x'), 'x'.repeat(4000))
   await client.remove(bia('rooms/ANAS'))
   await client.set(ana('users/ana/x'), 'x'.repeat(15_000))
 })

@@ -46,8 +46,8 @@ export const openLiveDatabase = async (options: {
   rules: unknown
   /** Whose token it is; null when it has expired or was forged. */
   verify: (token: string) => Promise<{ uid: string; token: Record<string, unknown> } | null>
-  /** How many characters an account may store. */
-  quotaOf?: (uid: string) => number
+  /** How many characters an account may store, or a room, which is asked for as "rooms/<code>". */
+  quotaOf?: (part: string) => number
   /** Where the whole service counts what is unfinished. */
   memory?: Memory
   now?: () => number

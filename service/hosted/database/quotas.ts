@@ -3,11 +3,13 @@ import type { Store } from '../../store'
 import { OVERHEAD, type Records } from './records'
 import { Refusal, type Value } from './value'
 
-/** By how much the part of each account grows, or shrinks. */
+/** By how much the part of each account and each room grows, or shrinks: by account id, and as "rooms/<code>". */
 export type Growth = Map<string, number>
 
 /** Enough for 10,000 threads of 200 kB each. */
 export const QUOTA = 2 * 1024 ** 3
+/** No guest of a room can use up the account of whoever began it. */
+export const ROOM_QUOTA = QUOTA / 10
 
 /** Where it is noted who began a room. No rule lets anybody look there. */
 const founderOf = (room: string) => `founders/${room}`
@@ -26,19 +28,22 @@ export const noteFounders = async (
   }
 }
 
-const accountOf = async (place: string, before: Records, after: Records) => {
-  const [, top, name] = /^(users|rooms)\/([^/]+)/.exec(place) ?? []
-  if (top !== 'rooms') return name
+/** What a place counts towards. */
+const countsFor = async (place: string, before: Records, after: Records): Promise<string[]> => {
+  const [room, top, name] = /^(users|rooms)\/([^/]+)/.exec(place) ?? []
+  if (!room) return []
+  if (top === 'users') return [name!]
   const founder = [founderOf(name!)]
-  return ((await after.read(founder))[0] ?? (await before.read(founder))[0]) as string | null
+  const uid = (await after.read(founder))[0] ?? (await before.read(founder))[0]
+  return uid ? [uid as string, room] : []
 }
 
 export const growthOf = async (before: Records, after: Records, places: string[]): Promise<Growth> => {
   const growth: Growth = new Map()
   const [old, next] = [await before.sizes(places), await after.sizes(places)]
   for (const place of places) {
-    const uid = await accountOf(place, before, after)
-    if (uid) growth.set(uid, (growth.get(uid) ?? 0) + (next.get(place) ?? 0) - (old.get(place) ?? 0))
+    const by = (next.get(place) ?? 0) - (old.get(place) ?? 0)
+    for (const part of await countsFor(place, before, after)) growth.set(part, (growth.get(part) ?? 0) + by)
   }
   return growth
 }
