@@ -98,9 +98,6 @@ export const coopIsHost = () => {
   return session.meta.host ? session.meta.host === session.selfId : !!coopSelf()?.isHost
 }
 
-/** Whether whoever leads the room is there. */
-export const isHostOnline = () => !!coopParticipant(state.coopSession?.meta.host)?.online
-
 export const coopColorFor = (id?: string | null) => coopParticipant(id)?.color || COOP_COLORS[0]
 
 /** Nothing of a Vault thread leaves this device, so it can't be shared. */
