@@ -184,5 +184,8 @@ test('on a narrow screen a finger pulls the drawers out from the edges, and push
   await page.getByRole('button', { name: 'Abrir menu' }).click()
   await expect.poll(isOut).toBe(1)
   await page.keyboard.press('Escape')
+
+  // A wider window shows at once what it has room for.
   await page.setViewportSize({ width: 1440, height: 900 })
+  await page.locator('.right').getByText('Chat aberto').waitFor()
 })

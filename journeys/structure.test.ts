@@ -39,6 +39,7 @@ test('a plan is asked for, edited, carried out by branch and as a whole, and its
   api.answer = asked => says(isPlan(asked) ? JSON.stringify(plan) : '**Feito** assim.')(asked)
   await newThread(page, 'Lançar: o app?')
   await page.keyboard.press('Control+Shift+M')
+  await page.getByRole('button', { name: /· Estrutura$/ }).waitFor()
   await send(page, 'Lançar o app de leitura')
   await expect.poll(() => branchNames(page)).toEqual(['Público', 'Canais'])
 

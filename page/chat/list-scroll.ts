@@ -1,3 +1,5 @@
+import { activeThread } from '../threads/thread'
+
 /*
  * How the open conversation scrolls. It keeps to its end only while the person is there; their own scrolling always wins.
  */
@@ -63,8 +65,9 @@ export const scrollList = (element: HTMLElement, content: Element) => {
   element.addEventListener('pointerdown', hold, { passive: true })
 }
 
-/** Keeps to the end from the next change on. */
-export const followEnd = () => {
+/** Keeps to the end from the next change on. Of a thread that isn't open, there is nothing to see. */
+export const followEnd = (thread = activeThread()) => {
+  if (thread !== activeThread()) return
   leave()
   atEnd = true
 }

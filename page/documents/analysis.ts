@@ -1,5 +1,6 @@
 import { shortened } from '../../common/extract/document'
 import { mayAsk } from '../chat/kind-chooser'
+import { followEnd } from '../chat/list-scroll'
 import { failed, write } from '../chat/reply'
 import { showStatus } from '../chat/status'
 import { type Turn, takeTurn, tellTaken } from '../chat/turn'
@@ -101,6 +102,7 @@ export const analyseFiles = async (thread: Thread, ids: string[]) => {
   for (const fid of ids) changeFile(thread, fid, { analysisStatus: 'stored' })
   if (!mayAsk(thread)) return
   if (state.answering) return tellTaken()
+  followEnd(thread)
   await takeTurn(thread, async turn => {
     let last: ChatMessage | null = null
     const names: string[] = []
@@ -140,6 +142,7 @@ export const copyFilesToChat = async (thread: Thread, ids: string[]) => {
     changeFile(thread, fid, { analysisStatus: 'analyzed' })
     names.push(name)
   }
+  followEnd(thread)
   logAction(thread, 'copiar', names)
   void saveThread(thread)
   redraw()

@@ -17,21 +17,24 @@ import { stage } from './staged'
 const named = (files: File[]) => files.map(({ name }) => name).join(', ')
 
 /** Has documents go to a knowledge base, and analyses in the chat what is left for it. */
-const analyseForBase = async (thread: Thread, ids: string[]) => {
-  const left = await services.knowledge!.takeDocuments(thread, ids)
+const analyseForBase = async (thread: Thread, ids: string[], files: File[]) => {
+  const left = await services.knowledge!.takeDocuments(thread, ids, files)
   if (!left) coopToast(t('Arquivos guardados na thread.'))
   else if (left.length) await analyseFiles(thread, left)
 }
+
+/** Does something with files that were just added to a thread, under these ids. */
+type Act = (thread: Thread, ids: string[], files: File[]) => unknown
 
 /** Asks what to do with files that come to the open thread. Leaving without an answer adds none. */
 export const chooseAction = (files: File[]) => {
   const thread = activeThread()
   if (!files.length) return
   if (!thread) return chooseThread(files)
-  const choice = (name: string, label: string, act: (thread: Thread, ids: string[]) => unknown, first = false) => {
+  const choice = (name: string, label: string, act: Act, first = false) => {
     const take = () => {
       close()
-      void act(thread, addFiles(thread, files))
+      void act(thread, addFiles(thread, files), files)
     }
     return html`<button class="btn" type="button" ?autofocus=${first} @click=${take}>${icon(name)}<span>${label}</span></button>`
   }

@@ -43,7 +43,10 @@ const togglePanel = () => {
 
 const narrow = matchMedia('(max-width: 1024px)')
 export const isMobileLayout = () => narrow.matches
-narrow.addEventListener('change', () => closeDrawers())
+narrow.addEventListener('change', () => {
+  state.drawer = ''
+  redraw()
+})
 
 /** Where the focus was when a drawer opened. */
 let opener: HTMLElement | null = null

@@ -1,10 +1,9 @@
 import { clearKnowledge, type KnowledgeDocument, removeDocument } from '../../common/knowledge'
 import { ask } from '../account/ask'
 import { mayAsk } from '../chat/kind-chooser'
-import { addFiles, untilRead } from '../documents/adding'
+import { addFiles } from '../documents/adding'
 import { analyseFiles } from '../documents/analysis'
-import { changeFile, fileOf } from '../documents/files'
-import { storedFile } from '../documents/reading'
+import { changeFile } from '../documents/files'
 import { sure, tell } from '../kernel/dialog'
 import { t } from '../kernel/language'
 import type { Thread } from '../threads/thread'
@@ -26,17 +25,11 @@ const askPlace = async (thread: Thread, files: File[]): Promise<Place | null> =>
 }
 
 /**
- * Takes files of a thread into the base that the person chooses. Answers the ids of those that are for the chat; null when
- * they left without a choice.
+ * Takes files that were just added to a thread, under these ids, into the base that the person chooses. Answers the ids of
+ * those that are for the chat; null when they left without a choice.
  */
-export const takeDocuments = async (thread: Thread, ids: string[]) => {
-  await Promise.all(ids.map(untilRead))
-  const documents = new Map<string, File>()
-  for (const fid of ids) {
-    const record = fileOf(thread, fid)
-    const file = record && (await storedFile(record))
-    if (file && !refusalOf(file)) documents.set(fid, file)
-  }
+export const takeDocuments = async (thread: Thread, ids: string[], files: File[]) => {
+  const documents = new Map(ids.map((fid, at) => [fid, files[at]] as const).filter(([, file]) => !refusalOf(file)))
   if (!documents.size) return ids
   const place = await askPlace(thread, [...documents.values()])
   if (!place) return null

@@ -1,4 +1,5 @@
 import type { UploadProgress, UploadResult } from '../../common/knowledge'
+import { followEnd } from '../chat/list-scroll'
 import { progressLine } from '../chat/progress'
 import { fixRequest } from '../chat/request'
 import { showStatus } from '../chat/status'
@@ -143,6 +144,7 @@ export const analyse = async (thread: Thread, source: Source, place: Place): Pro
   const analysis: Analysis = { thread, name: source.name, began: Date.now(), stop: new AbortController() }
   const { signal } = analysis.stop
   state.analyses.push(analysis)
+  followEnd(thread)
   analysis.hide = showStatus({ thread, view: () => analysisLine(analysis) })
   const work = inTurn<Found>(async () => {
     signal.throwIfAborted()

@@ -37,7 +37,9 @@ export const baseFacts = ({ health, meta }: KnowledgeStatus) => {
 }
 
 /** The same in short, beside a conversation. Only a project's base counts how often it helped. */
-export const panelFacts = ({ health, stats }: KnowledgeStatus, isProject: boolean) => {
+export const panelFacts = ({ health, meta, stats }: KnowledgeStatus, isProject: boolean) => {
+  // A table of figures may teach no concept, and its passages can be found all the same.
+  if (!health && meta?.docs.length) return nothing
   if (!health) {
     return html`<p class="faint">${
       isProject

@@ -86,7 +86,7 @@ const list = () => {
   const thread = activeThread()
   return html`
     <p class="muted">
-      Skills são instruções permanentes que entram no prompt da IA quando ativas. São texto puro, sem código: dizem como a IA deve trabalhar para você.
+      Skills são instruções permanentes que entram no prompt da IA quando ativas. São texto puro, sem código: dizem como a IA deve trabalhar para você. As do contexto "Modo Estrutura" guiam a montagem do plano; as de "Análise e chat" valem nas respostas e execuções.
     </p>
     ${
       thread

@@ -1,8 +1,11 @@
+import { aiChoices } from '../chat/ai-chip'
 import { messageKinds } from '../chat/bubble'
 import { promptTools } from '../chat/prompt-box'
 import { requestAIResponse } from '../chat/reply'
 import { promptRoutes } from '../chat/send'
 import { answerFollowers } from '../chat/turn'
+import { t } from '../kernel/language'
+import { nothing } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { renderEstruturaCard, runPrompt } from './card'
 import { parseEstruturaCommand } from './command'
@@ -12,6 +15,12 @@ import { structureSwitch, toggleEstruturaMode } from './mode'
 import { noteRun } from './run'
 
 promptTools.add({ name: 'structure', order: 25, view: structureSwitch })
+aiChoices.add({
+  name: 'structure',
+  // Its switch stands beside the chip.
+  view: () => nothing,
+  says: () => (state.estruturaModeActive ? t('Estrutura') : undefined),
+})
 document.addEventListener('keydown', event => {
   if (!state.currentUser || !(event.ctrlKey || event.metaKey) || !event.shiftKey) return
   if (event.key.toLowerCase() !== 'm') return
