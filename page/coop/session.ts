@@ -98,8 +98,6 @@ export const coopIsHost = () => {
   return session.meta.host ? session.meta.host === session.selfId : !!coopSelf()?.isHost
 }
 
-export const coopColorFor = (id?: string | null) => coopParticipant(id)?.color || COOP_COLORS[0]
-
 /** Nothing of a Vault thread leaves this device, so it can't be shared. */
 export const coopThreadPodeSerCompartilhada = (thread?: Thread | null) => getThreadKind(thread) !== 'cofre'
 
