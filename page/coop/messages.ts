@@ -191,7 +191,8 @@ const takeIn = ({ thread, selfId }: CoopSession, arrived: [key: string, sent: Ro
   for (const [key, sent] of arrived) {
     const message = received(key, sent, selfId)
     if (!message) continue
-    if (!places.has(message.mid)) places.set(message.mid, key)
+    // Two may have brought the same one.
+    if (!(places.get(message.mid)! < key)) places.set(message.mid, key)
     if (here.has(message.mid) || thread.removed?.[message.mid]) continue
     here.add(message.mid)
     thread.messages.push(message)
@@ -200,7 +201,14 @@ const takeIn = ({ thread, selfId }: CoopSession, arrived: [key: string, sent: Ro
   if (inOrder(thread) || changed) keep(thread)
 }
 
-/** Follows the room's messages. The host adds what the conversation already held. */
+/** What this person said in the session, and what it was answered. */
+const ownIn = ({ thread, selfId }: CoopSession) =>
+  thread.messages.filter(({ coopAuthor, coopReplyTo }) => coopAuthor === selfId || coopReplyTo === selfId)
+
+/**
+ * Follows the room's messages. The host adds what the conversation already held, and everybody what a lost connection or a
+ * closed window kept from the room.
+ */
 const begin = (session: CoopSession, { live, at, onEnd }: Room) => {
   places = new Map()
   let arrived: [string, RoomMessage][] = []
@@ -217,10 +225,9 @@ const begin = (session: CoopSession, { live, at, onEnd }: Room) => {
       arrived.push([child.key!, child.val()])
     }),
   )
-  if (!coopIsHost()) return
   const told = new Promise<void>(done => void live.onValue(at('messages'), () => done(), { onlyOnce: true }))
   void soon(told).then(
-    () => publishMessages(session, session.thread.messages),
+    () => publishMessages(session, coopIsHost() ? session.thread.messages : ownIn(session)),
     error => console.warn('[coop] publish msg falhou:', error.message),
   )
 }
