@@ -56,7 +56,7 @@ frame.corner.add({
   name: 'join-room',
   order: 10,
   view: () =>
-    state.view === 'grid' && !isMobileLayout()
+    state.currentUser && state.view === 'grid' && !isMobileLayout()
       ? html`<button class="icon" title="Entrar em sala CO-OP" aria-label="Entrar em sala CO-OP" @click=${openJoinCoopModal}>
           ${icon('user-plus')}
         </button>`
@@ -68,7 +68,7 @@ frame.sideFoot.add({
   name: 'join-room',
   order: -10,
   view: () =>
-    isMobileLayout()
+    state.currentUser && isMobileLayout()
       ? html`<button class="nav" @click=${openJoinCoopModal}>${icon('user-plus')}<span class="cut">Entrar em sala CO-OP</span></button>`
       : nothing,
 })
