@@ -8,11 +8,11 @@ import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { fileStorage, storage } from '../kernel/storage'
 import { storageKey } from '../threads/device'
-import { keepDraft } from '../threads/drafts'
+import { draftOf, keepDraft } from '../threads/drafts'
 import { filesOnlyIn } from '../threads/files'
 import { DEFAULT_FOLDERS, saveFolders } from '../threads/folder'
 import { allRead } from '../threads/load'
-import { dropThread } from '../threads/store'
+import { dropThreads } from '../threads/store'
 import { getThreadKind } from '../threads/thread'
 import { closeSettingsModal } from './dialog'
 
@@ -87,8 +87,8 @@ const eraseHere = async () => {
   const { threads } = state
   const files = new Set(threads.flatMap(thread => filesOnlyIn(thread, [])))
   await services.knowledge?.forgetThreads(threads)
-  for (const thread of threads) keepDraft(thread.id, '')
-  await Promise.all(threads.map(dropThread))
+  for (const { id } of threads) if (draftOf(id)) keepDraft(id, '')
+  await dropThreads(threads)
   // Records that nobody could read have no thread in memory.
   const { keys } = await storage.list(`${storageKey('pendrel-threads')}/`)
   await Promise.all([...keys, storageKey('pendrel-settings')].map(storage.delete))

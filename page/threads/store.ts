@@ -224,21 +224,36 @@ export const saveThread = (thread: Thread): Promise<boolean> => {
 /** The records that this window is about to remove: until then, what others tell of them says nothing. */
 const dropping = new Set<string>()
 
-/** Takes a thread off this device. What another window has written since stays, and brings it back here. */
-export const dropThread = async (thread: Thread) => {
-  const home = homes.get(thread)
-  homes.delete(thread)
-  state.threads = state.threads.filter(one => one !== thread)
-  services.publishing?.withdraw(thread)
-  services.coop?.withdraw(thread)
-  if (!home) return
-  const { key } = home
-  dropping.add(key)
-  await waiting.get(thread)
-  await write([key], ([before]) => [readRecord(key, before)?.copy === home.copy ? null : undefined])
-  dropping.delete(key)
-  await follow({ keys: [key] })
+/** So many records are removed at a time. */
+const SOME = 100
+
+/** Takes threads off this device. What another window has written since stays, and brings its thread back here. */
+export const dropThreads = async (threads: Thread[]) => {
+  const gone = new Set(threads)
+  const left = threads.flatMap(thread => {
+    const home = homes.get(thread)
+    homes.delete(thread)
+    return home ? [{ thread, home }] : []
+  })
+  state.threads = state.threads.filter(one => !gone.has(one))
+  for (const thread of threads) {
+    services.publishing?.withdraw(thread)
+    services.coop?.withdraw(thread)
+  }
+  for (const { home } of left) dropping.add(home.key)
+  while (left.length) {
+    const some = left.splice(0, SOME)
+    const keys = some.map(({ home }) => home.key)
+    await Promise.all(some.map(({ thread }) => waiting.get(thread)))
+    await write(keys, before =>
+      some.map(({ home }, at) => (readRecord(home.key, before[at])?.copy === home.copy ? null : undefined)),
+    )
+    for (const key of keys) dropping.delete(key)
+    await follow({ keys })
+  }
 }
+
+export const dropThread = (thread: Thread) => dropThreads([thread])
 
 /** What other windows stored while this one was still reading. */
 const missed = new Set<string>()
