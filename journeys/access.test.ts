@@ -79,6 +79,7 @@ test.each([
   await look('profile')
   await page.keyboard.press('Escape')
 
+  if (isPhone) await press(page, 'Abrir menu')
   await press(page, 'Alternar claro/escuro')
   await look('dark grid')
   await page.getByRole('button', { name: 'Abrir: Uma conversa' }).click()

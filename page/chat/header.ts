@@ -2,7 +2,7 @@ import { newMenu } from '../kernel/menu'
 import './header.css'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { live } from 'lit-html/directives/live.js'
-import { isMobileLayout, openRightDrawer } from '../kernel/frame'
+import { isMobileLayout, isPhone, openRightDrawer } from '../kernel/frame'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
@@ -32,10 +32,8 @@ interface ThreadAction extends Row {
 
 export const threadActions = newTable<ThreadAction>()
 
-const phone = matchMedia('(max-width: 560px)')
-
 threadActions.add(
-  { name: 'panel', order: 10, icon: 'layers', label: 'Abrir painel', act: openRightDrawer, when: () => phone.matches },
+  { name: 'panel', order: 10, icon: 'layers', label: 'Abrir painel', act: openRightDrawer, when: isPhone },
   { name: 'archive', order: 50, icon: 'archive', label: 'Arquivar', act: archiveCurrentThread },
   {
     name: 'export',

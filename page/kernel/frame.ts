@@ -43,10 +43,15 @@ const togglePanel = () => {
 
 const narrow = matchMedia('(max-width: 1024px)')
 export const isMobileLayout = () => narrow.matches
-narrow.addEventListener('change', () => {
-  state.drawer = ''
-  redraw()
-})
+const phone = matchMedia('(max-width: 560px)')
+export const isPhone = () => phone.matches
+// A device that is turned shows the other layout's buttons.
+for (const layout of [narrow, phone]) {
+  layout.addEventListener('change', () => {
+    state.drawer = ''
+    redraw()
+  })
+}
 
 /** Where the focus was when a drawer opened. */
 let opener: HTMLElement | null = null
@@ -100,7 +105,7 @@ export const page = () => {
           ${
             screen?.right &&
             html`<button class="icon" title=${panelLabel} aria-label=${panelLabel} aria-expanded=${!!right && !isMobileLayout()} @click=${togglePanel}>
-              ${icon(screen?.opensRight?.icon ?? 'layers')}
+              ${icon(screen?.opensRight?.icon ?? (isMobileLayout() ? 'layers' : 'panel-right'))}
             </button>`
           }
           ${pieces(frame.corner)}

@@ -134,4 +134,4 @@ export const insightButton = () => html`<button
   title="Sugestões de caminhos para continuar"
   ?disabled=${!!state.answering}
   @click=${generateInsights}
->${icon('lightbulb')}<span>Insight</span></button>`
+>${icon('compass')}<span>Insight</span></button>`

@@ -1,9 +1,9 @@
 import './appearance.css'
 import { FONTS, SIZES, THEMES, toggleTheme, vxApplyFont, vxApplySize, vxApplyTheme } from '../kernel/appearance'
-import { frame } from '../kernel/frame'
+import { frame, isPhone } from '../kernel/frame'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
-import { html } from '../kernel/markup'
+import { html, nothing } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { settingsTabs } from './dialog'
 
@@ -40,10 +40,25 @@ settingsTabs.add({
     ${segment('fontSizeSeg', SIZES, state.look.size, vxApplySize)}`,
 })
 
+const darkIcon = () => icon(state.look.dark ? 'sun' : 'moon')
+
 frame.corner.add({
   name: 'dark',
   order: 50,
-  view: () => html`<button class="icon" title="Alternar claro/escuro" aria-label="Alternar claro/escuro" @click=${toggleTheme}>
-    ${icon(state.look.dark ? 'sun' : 'moon')}
-  </button>`,
+  view: () =>
+    isPhone()
+      ? nothing
+      : html`<button class="icon" title="Alternar claro/escuro" aria-label="Alternar claro/escuro" @click=${toggleTheme}>
+          ${darkIcon()}
+        </button>`,
+})
+
+// A phone's bar has no room for it beside the search.
+frame.sideFoot.add({
+  name: 'dark',
+  order: -5,
+  view: () =>
+    isPhone()
+      ? html`<button class="nav" @click=${toggleTheme}>${darkIcon()}<span class="cut">Alternar claro/escuro</span></button>`
+      : nothing,
 })
