@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { conversation, newThread, openThread, replyEnds, send } from './conversation'
+import { conversation, dropFiles, newThread, openThread, replyEnds, send } from './conversation'
 import { ana, newDevice, signUp, startVelmora, temporaryFolder } from './kit'
 import { type Asked, says, startScriptedApi } from './scripted-api'
 
@@ -117,6 +117,16 @@ test('a thread learns from a dropped PDF, answers from it, shares it with anothe
   await chosen.selectOption('Virada 2027')
   expect(await ask('O que fazer quando o fornecedor atrasa?')).toContain('segundo fornecedor homologado')
   await source.waitFor()
+
+  // The base for a file of the thread is asked for at once, however long its reading takes.
+  await page.route(/assets\/worker-/, () => {})
+  await dropFiles(page.locator('#filesContent'), [{ name: rules.name, bytes: rules.buffer }])
+  await page.getByRole('button', { name: 'Analisar e enviar para base de conhecimento' }).click()
+  await page.getByText('Base do projeto', { exact: true }).click()
+  await page.getByRole('button', { name: 'Continuar' }).click()
+  await page.unroute(/assets\/worker-/)
+  const learnt = '"regras.md" entrou na base do projeto "Virada 2027": 2 conceitos, 1 relações.'
+  await conversation(page).getByText(learnt).waitFor()
 
   await openThread(page, 'Migração')
   await chosen.selectOption('Base desta thread (padrão)')
