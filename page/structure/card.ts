@@ -35,12 +35,16 @@ const branch = (message: ChatMessage, { nome, detalhe }: Branch, at: number) => 
       ramos: ramos.map((one, place) => (place === at ? { ...one, ...change } : one)),
     }))
   return html`<div class="estrutura-ramo">
-    <button
-      class="btn quiet small"
-      title="Executar só este ramo"
-      ?disabled=${!!state.answering || isLocked(message)}
-      @click=${() => executarRamoEstrutura(message, at)}
-    >${icon('play')}<span>Responder só este ramo</span></button>
+    ${
+      isLocked(message)
+        ? nothing
+        : html`<button
+            class="btn quiet small"
+            title="Executar só este ramo"
+            ?disabled=${!!state.answering}
+            @click=${() => executarRamoEstrutura(message, at)}
+          >${icon('play')}<span>Responder só este ramo</span></button>`
+    }
     <details open>
       <summary class="chat-card-part">
         ${icon('git-branch')}<span class="cut prose" dir="auto">${nome}</span>${icon('chevron-down', 'turns')}
