@@ -2,17 +2,23 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { chromium, type Page } from 'playwright-core'
-import { build } from 'vite'
+import { build, loadConfigFromFile } from 'vite'
 
 /** Builds a page of this folder with the program's own settings, and measures in a browser that holds nothing else. */
 export const inBrowser = async (name: string, measure: (page: Page) => Promise<void>) => {
   const root = resolve(import.meta.dirname, '../..')
   const folder = mkdtempSync(join(tmpdir(), 'velmora-bench-'))
+  const file = join(root, 'vite.config.ts')
+  const { config } = (await loadConfigFromFile({ command: 'build', mode: 'production' }, file))!
   await build({
-    configFile: join(root, 'vite.config.ts'),
+    ...config,
+    configFile: false,
     logLevel: 'error',
     define: { 'process.env.NODE_ENV': '"production"' },
     build: {
+      ...config.build,
+      // This page alone, in one piece.
+      rolldownOptions: {},
       outDir: folder,
       lib: {
         entry: join(root, 'tools/bench', name),
