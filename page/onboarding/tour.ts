@@ -12,14 +12,14 @@ import { accountState, state } from '../kernel/state'
 import { setThreadKind } from '../threads/kind'
 import { restoreThreadMode } from '../threads/modes'
 import { continueThread, openNewThread } from '../threads/open'
-import { activeThread, getThreadKind, type ThreadKind } from '../threads/thread'
+import { activeThread, getThreadKind, type Thread, type ThreadKind } from '../threads/thread'
 import { placeTip } from './tour-place'
 import { TOUR, type TourStep } from './tour-steps'
 
 declare module '../kernel/state' {
   interface State {
-    /** The guided tour, while it shows: its steps, and which one is on screen. */
-    tour: { steps: TourStep[]; at: number } | null
+    /** The guided tour, while it shows: its steps, which one is on screen, and the thread that was open before. */
+    tour: { steps: TourStep[]; at: number; from?: Thread } | null
   }
 }
 accountState(() => ({ tour: null }))
@@ -46,13 +46,14 @@ const go = (at: number) => {
 }
 
 export const startTour = () => {
-  state.tour = { steps: TOUR.filter(({ feature }) => !feature || services[feature]), at: 0 }
+  state.tour = { steps: TOUR.filter(({ feature }) => !feature || services[feature]), at: 0, from: activeThread() }
   go(0)
 }
 
 /** Skipped or finished: it doesn't come again by itself. */
 const end = () => {
   const user = state.currentUser!
+  const from = state.tour?.from
   state.tour = null
   restoreThreadMode()
   if (!user.toured) {
@@ -60,8 +61,8 @@ const end = () => {
     Object.assign(user, marks)
     saveProfile(user, marks).catch(error => console.warn('[Velmora] Tour:', error))
   }
-  const thread = firstThread()
-  if (thread && thread !== activeThread()) continueThread(thread.id)
+  const thread = firstThread() ?? from
+  if (thread && thread !== activeThread() && state.threads.includes(thread)) continueThread(thread.id)
   redraw()
 }
 
