@@ -4,7 +4,7 @@ import { route } from './route'
 export const ROLES = ['superadmin', 'orgadmin', 'member', 'domestic'] as const
 export type Role = (typeof ROLES)[number]
 
-const Code = v.pipe(
+export const Code = v.pipe(
   v.string(),
   v.trim(),
   v.toUpperCase(),

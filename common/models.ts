@@ -64,7 +64,7 @@ const AiModeChoice = v.object({
 export type AiModeChoice = v.InferOutput<typeof AiModeChoice>
 
 /** Kinds of work that a choice can be made for; absent ones stay as they are. */
-const Choices = v.partial(
+export const ChoicesBody = v.partial(
   v.object({
     texto: AiModeChoice,
     codigo: AiModeChoice,
@@ -73,7 +73,7 @@ const Choices = v.partial(
     concierge: AiModeChoice,
   }),
 )
-export type Choices = v.InferOutput<typeof Choices>
+export type Choices = v.InferOutput<typeof ChoicesBody>
 export type AiMode = keyof Choices
 
 /** The choices at the three levels; the first that names an API counts. */
@@ -84,7 +84,7 @@ export interface ChoiceLevels {
 }
 
 export const choices = route('/me/aimodos-get', v.object({})).answers<ChoiceLevels>()
-export const saveChoices = route('/me/aimodos-save', Choices).answers()
+export const saveChoices = route('/me/aimodos-save', ChoicesBody).answers()
 
 const text = (longest: number) => v.pipe(v.string(), v.trim(), v.maxLength(longest, 'Um dos textos é longo demais.'))
 
@@ -105,7 +105,7 @@ const Model = v.union([
 ])
 
 /** Where a key goes. */
-const address = {
+export const ApiAddress = {
   baseUrl: v.pipe(
     v.string(),
     v.trim(),
@@ -128,7 +128,7 @@ const address = {
 
 /** An API as its owner writes it down. */
 export const ApiRecord = v.object({
-  ...address,
+  ...ApiAddress,
   id: ApiId,
   label: v.optional(text(80), ''),
   models: v.optional(v.pipe(v.array(Model), v.maxLength(3000, 'Esta API tem modelos demais.')), []),
@@ -144,14 +144,14 @@ export const ApiRecord = v.object({
 export const listApis = route('/me/llm-list', v.object({})).answers<{ providers: ModelProvider[] }>()
 
 /** Tries an API out. Without a key the stored one of that id is used; `aviso` says what still has to be done by hand. */
-export const probeApi = route('/me/llm-probe', v.object({ ...address, id: v.optional(text(40), '') })).answers<
+export const probeApi = route('/me/llm-probe', v.object({ ...ApiAddress, id: v.optional(text(40), '') })).answers<
   { ok: true; models?: string[]; aviso?: string } | ({ ok: false } & Refused)
 >()
 
 /** Adds an API, or replaces the one that its owner calls by the same id. */
 export const saveApi = route('/me/llm-save', ApiRecord).answers()
 
-const Named = v.object({ id: v.pipe(v.string(), v.trim(), v.toLowerCase(), v.maxLength(60)) })
+export const Named = v.object({ id: v.pipe(v.string(), v.trim(), v.toLowerCase(), v.maxLength(60)) })
 
 export const removeApi = route('/me/llm-delete', Named).answers()
 

@@ -101,11 +101,11 @@ export const createTask = route(
 ).answers<{ title: string; url: string }>()
 export type NewTask = Omit<v.InferOutput<typeof createTask.body>, 'provider'>
 
+/** A tool, and what lets the service in: each has some of these. */
+export const TaskAccount = { provider, apiKey: Credential, token: Credential, domain: Credential, email: Credential }
+
 /** Connects the person's own account of a tool, once that has let the service in. */
-export const connectTasks = route(
-  '/task/connect',
-  v.object({ provider, apiKey: Credential, token: Credential, domain: Credential, email: Credential }),
-).answers<{ username: string }>()
+export const connectTasks = route('/task/connect', v.object(TaskAccount)).answers<{ username: string }>()
 export const disconnectTasks = route('/task/disconnect', v.object({ provider })).answers()
 export const preferTasks = route(
   '/task/prefer',

@@ -3,6 +3,7 @@ import { createServer, type IncomingMessage, type RequestListener, type Server, 
 import { join } from 'node:path'
 import { getRequestListener } from '@hono/node-server'
 import { LibsqlError } from '@libsql/client'
+import { openAccess } from './access'
 import { addFeatures } from './api/features'
 import { addInvites, foundingInvite } from './api/invites'
 import { openMembers } from './api/members'
@@ -130,7 +131,8 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
     database.attach(server)
   }
 
-  const backend: Backend = { settings, store, live, verify, members, guests }
+  const access = await openAccess(store)
+  const backend: Backend = { settings, store, live, verify, members, guests, access }
   const models = await openModels(settings, store)
   const page = servePage(pageFolder, settings)
   const app = newApi()
@@ -168,6 +170,7 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
       server.closeAllConnections()
       await closed
       await models.close()
+      await access.close()
       store.close()
       claim?.close()
     },

@@ -83,20 +83,24 @@ export const brand = (size = '') =>
 /** The page as a whole. */
 export const page = () => {
   const screen = screens.get(state.view)
-  const right = screen?.right && (isMobileLayout() || showsPanel()) ? screen.right : undefined
+  const right = screen?.right && (isMobileLayout() || showsPanel()) ? screen.right() : undefined
+  const beside = right || screen?.beside?.()
   const panelLabel = t(screen?.opensRight?.label ?? (isMobileLayout() ? 'Abrir painel' : 'Painel da direita'))
   const cover = pieces(frame.cover).filter(Boolean)
   return html`
-    <div class="app ${right ? '' : 'two'} ${state.drawer && `${state.drawer}-open`}" style=${panelStyle()} ?inert=${cover.length > 0}>
+    <div class="app ${screen?.look ?? ''} ${beside ? '' : 'two'} ${state.drawer && `${state.drawer}-open`}" style=${panelStyle()} ?inert=${cover.length > 0}>
       <nav
         class="side"
         tabindex="-1"
         aria-label="Velmora"
         @click=${(event: Event) => (event.target as Element).closest('.nav:not(.stays), .folder-item') && closeDrawers()}
       >
-        ${brand()} ${pieces(frame.side)}
-        <div class="grow"></div>
-        ${pieces(frame.sideFoot)}
+        ${
+          screen?.side?.() ??
+          html`${brand()} ${pieces(frame.side)}
+            <div class="grow"></div>
+            ${pieces(frame.sideFoot)}`
+        }
       </nav>
       <header class="top" ?inert=${!!state.drawer}>
         <button class="icon mobile-only" title="Abrir menu" aria-label="Abrir menu" @click=${openLeftDrawer}>${icon('menu')}</button>
@@ -112,7 +116,7 @@ export const page = () => {
         </div>
       </header>
       <main class="main" ?inert=${!!state.drawer}>${screen?.main()}</main>
-      ${right && html`${resizer()}<aside class="right" tabindex="-1">${right()}</aside>`}
+      ${beside && html`${right && resizer()}<aside class="right" tabindex="-1">${beside}</aside>`}
       ${state.drawer && html`<div class="dim" @click=${leaveDrawer}></div>`}
     </div>
     ${pieces(frame.float)} ${cover} ${dialogs()}`

@@ -11,6 +11,12 @@ export interface Screen extends Row {
   right?: () => unknown
   /** What the button that opens that panel says of it, if there is more to say. */
   opensRight?: { icon: string; label: string }
+  /** A panel that the screen itself opens and closes in that place; nothing while it is closed. */
+  beside?: () => unknown
+  /** What stands in the place of the sidebar's own content. */
+  side?: () => unknown
+  /** A class of the whole frame. */
+  look?: string
   /** Runs when it comes up, and when it goes. */
   enter?: () => void
   leave?: () => void

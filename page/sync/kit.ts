@@ -80,7 +80,12 @@ const storageOf = (browser: Browser, isClosed: () => boolean) => {
     set: (key: string, value: string) => running(() => void disk.set(key, value)),
     get: (key: string) => running(() => (disk.has(key) ? { key, value: disk.get(key)! } : null)),
     delete: (key: string) => running(() => void disk.delete(key)),
-    all: (prefix: string) => running(() => beginning(prefix).map(([key, value]) => ({ key, value }))),
+    all: (prefix: string, after = '', most = Number.POSITIVE_INFINITY) =>
+      running(() => {
+        const found = beginning(prefix).map(([key, value]) => ({ key, value }))
+        found.sort((a, b) => (a.key < b.key ? -1 : 1))
+        return found.filter(({ key }) => key > after).slice(0, most)
+      }),
     change: (keys: string[], change: (before: (string | undefined)[]) => (string | null | undefined)[]) =>
       running(() => {
         const values = change(keys.map(key => disk.get(key)))

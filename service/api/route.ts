@@ -4,6 +4,7 @@ import type { ContentfulStatusCode } from 'hono/utils/http-status'
 import * as v from 'valibot'
 import type { Refused, Route } from '../../common/route'
 import { filled } from '../../common/text'
+import type { Access } from '../access'
 import type { Guests } from '../coop/guests'
 import type { LiveDatabase } from '../hosted/database'
 import type { IdentityOf } from '../hosted/identity'
@@ -19,6 +20,7 @@ export interface Backend {
   live: Pick<LiveDatabase, 'get' | 'update' | 'transact'>
   members: Members
   guests: Guests
+  access: Access
   /** Whose token it is; null for an expired or forged one. */
   verify: (idToken: string) => Promise<IdentityOf | null>
 }
@@ -63,9 +65,9 @@ const notLetIn = (isGuest: boolean, isForGuests = false) =>
 type Session = { Variables: { caller: Caller } }
 
 /** Conditional, so that it is settled by the route alone: what a handler returns is then checked, and never inferred from. */
-type Handler<R extends Route> =
+export type Handler<R extends Route, Person = Caller> =
   R extends Route<infer Body, infer Answer>
-    ? (input: v.InferOutput<Body>, caller: Caller, context: Context) => Answer | Response | Promise<Answer | Response>
+    ? (input: v.InferOutput<Body>, caller: Person, context: Context) => Answer | Response | Promise<Answer | Response>
     : never
 
 const limited = (maxSize: number) =>

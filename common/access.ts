@@ -1,0 +1,34 @@
+import * as v from 'valibot'
+
+/**
+ * What can be switched off besides model APIs: the web search of a reply, and making tasks in project tools. The labels are
+ * Portuguese, as people know them.
+ */
+export const INTEGRATIONS = [
+  { id: 'busca', label: 'Modo Busca (web)' },
+  { id: 'task', label: 'Comando /task (criar tarefas)' },
+] as const
+export type IntegrationId = (typeof INTEGRATIONS)[number]['id']
+
+/** Switches by integration. An absent one is left to the layer below; where there is none, it is on. */
+export const Switches = v.partial(v.object({ busca: v.boolean(), task: v.boolean() }))
+export type Switches = v.InferOutput<typeof Switches>
+
+/** A daily budget; 0 has no end. */
+const Budget = v.optional(v.pipe(v.number(), v.integer(), v.minValue(0), v.maxValue(1e12)), 0)
+
+/** How much of one API somebody may use in a day. Under `image`, `dailyImages` counts the pictures of all image APIs. */
+const Grant = v.object({
+  enabled: v.optional(v.boolean(), true),
+  dailyMessages: Budget,
+  dailyTokens: Budget,
+  dailyImages: Budget,
+})
+export type Grant = v.InferOutput<typeof Grant>
+
+/** Quotas by the id of an API, and under `image` for all pictures. An absent API is allowed without limit. */
+export const Grants = v.pipe(
+  v.record(v.pipe(v.string(), v.maxLength(60)), Grant),
+  v.check(grants => Object.keys(grants).length <= 500),
+)
+export type Grants = v.InferOutput<typeof Grants>

@@ -1,0 +1,102 @@
+import * as v from 'valibot'
+import { Grants, Switches } from '../access'
+import { ROLES, type Role } from '../invites'
+import type { ModelProvider } from '../models'
+import { type Refused, route } from '../route'
+import { TASK_CREDENTIALS, TaskAccount, type TaskProvider } from '../tasks'
+import { Email, Id, Scope, text } from './scope'
+
+export interface Organisation {
+  orgId: string
+  name: string
+  members: number
+  adminUid: string | null
+  /** No quota below it exceeds these. */
+  ceiling: Grants
+  /** What is off here is off for all its members. */
+  features: Switches
+}
+
+export const listOrganisations = route('/admin/org-list', v.object({})).answers<{ orgs: Organisation[] }>()
+export const createOrganisation = route(
+  '/admin/org-create',
+  v.object({ name: v.pipe(text(120), v.minLength(1, 'Digite o nome da empresa.')) }),
+).answers<{ orgId: string }>()
+/** `manteveSuperadmin`: the account runs the platform as before, and now this organisation too. */
+export const setOrganisationAdmin = route('/admin/org-set-admin', v.object({ orgId: Id, email: Email })).answers<{
+  manteveSuperadmin: boolean
+}>()
+export const setCeiling = route('/admin/org-set-ceiling', v.object({ orgId: Id, ceiling: Grants })).answers()
+export const setOrganisationFeatures = route(
+  '/admin/org-set-features',
+  v.object({ orgId: Id, features: Switches }),
+).answers()
+
+/** What each role may use within an organisation. */
+export const roleProfiles = route('/admin/org-role-get', v.object(Scope)).answers<{
+  orgId: string
+  perfis?: Role[]
+  roleGrants: Partial<Record<Role, Grants>>
+  roleFeatures: Partial<Record<Role, Switches>>
+  features: { id: string; label: string }[]
+  provedores: Pick<ModelProvider, 'id' | 'label' | 'kind'>[]
+}>()
+export const saveRoleProfile = route(
+  '/admin/org-role-save',
+  v.object({ orgId: Id, role: v.picklist(ROLES), grants: Grants, features: Switches }),
+).answers()
+
+const provider = v.picklist(Object.keys(TASK_CREDENTIALS) as TaskProvider[])
+
+/** The team account of a project tool, which an organisation gives to its people. */
+export const integrationStatus = route('/admin/org-integration-status', v.object({ orgId: Id, provider })).answers<{
+  connected: boolean
+  username: string
+}>()
+/** Connects the account once the tool has let the service in, or with `remove` ends the connection. */
+export const setIntegration = route(
+  '/admin/org-set-integration',
+  v.object({ ...TaskAccount, orgId: Id, remove: v.optional(v.boolean(), false) }),
+).answers<{ username: string }>()
+
+export const TEAM_SIZES = ['', '1-10', '11-50', '51-200', '201-1000', '1000+'] as const
+
+/** What an organisation tells of itself, so that instructions can be written for it. */
+const Profile = {
+  site: text(300),
+  setor: text(200),
+  tamanho: v.picklist(TEAM_SIZES),
+  times: v.pipe(v.array(text(40)), v.maxLength(10)),
+}
+export type OrganisationProfile = v.InferOutput<v.ObjectSchema<typeof Profile, undefined>>
+
+export const readProfile = route('/admin/org-profile-get', v.object(Scope)).answers<{
+  nome: string
+  perfil: OrganisationProfile
+}>()
+export const saveProfile = route('/admin/org-profile-save', v.object({ ...Profile, ...Scope })).answers()
+
+/** Writes a first version of the instructions, from the profile and the organisation's site. Nothing is saved. */
+export const suggestInstructions = route(
+  '/admin/org-profile-suggest',
+  v.object({ ...Profile, ...Scope, nome: v.optional(text(120), '') }),
+).answers<{ ok: true; rascunho: string; leuOSite: boolean } | ({ ok: false } & Refused)>()
+
+/** The instructions that every conversation follows: an organisation's own, or the platform's for those without. */
+export const readInstructions = route('/admin/prompt-get', v.object(Scope)).answers<{
+  /** "plataforma", or the organisation's id. */
+  escopo: string
+  texto: string
+  /** They go along with every message. */
+  ativo: boolean
+  /** What an organisation without its own text takes over from the platform. */
+  herdado: string
+}>()
+export const saveInstructions = route(
+  '/admin/prompt-save',
+  v.object({
+    ...Scope,
+    texto: v.pipe(v.string(), v.maxLength(4000, 'Máximo de 4000 caracteres.')),
+    ativo: v.boolean(),
+  }),
+).answers<{ tamanho: number; ativo: boolean }>()

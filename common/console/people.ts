@@ -1,0 +1,68 @@
+import * as v from 'valibot'
+import { Grants, Switches } from '../access'
+import { Code, ROLES, type Role } from '../invites'
+import { route } from '../route'
+import { Email, Id } from './scope'
+
+/** An account, as those who run the platform or its organisation see it. */
+export interface MemberEntry {
+  uid: string
+  /** Both may be empty. */
+  name: string
+  email: string
+  role: Role
+  orgId: string | null
+  disabled: boolean
+  /** Messages of today, to all APIs. */
+  usageToday: number
+  /** What was set for this person alone. */
+  grants: Grants
+  features: Switches
+  onboarded: boolean
+  toured: boolean
+  touredAt: number | null
+  nickname: string | null
+  /** What they answered when they were new; null where they skipped it. */
+  onboard: Record<string, unknown> | null
+}
+
+export const listUsers = route('/admin/users', v.object({})).answers<{ users: MemberEntry[] }>()
+
+/** What somebody used, by API; `image` counts pictures. */
+export const userUsage = route('/admin/user-usage', v.object({ uid: Id })).answers<{
+  hoje: Record<string, { tokens: number }>
+  semana: Record<string, { tokens?: number; msgs?: number; count?: number }>
+}>()
+
+export const setUserGrants = route('/admin/user-set-grants', v.object({ uid: Id, grants: Grants })).answers()
+export const setUserFeatures = route('/admin/user-set-features', v.object({ uid: Id, features: Switches })).answers()
+export const setUserRole = route(
+  '/admin/user-set-role',
+  v.object({ uid: Id, role: v.picklist(ROLES), orgId: v.nullish(Id, null) }),
+).answers()
+export const disableUser = route('/admin/user-disable', v.object({ uid: Id, disabled: v.boolean() })).answers()
+export const addSuperadmin = route('/admin/superadmin-add', v.object({ email: Email })).answers()
+
+export interface InviteEntry {
+  code: string
+  role: Role
+  orgId: string | null
+  uses: number
+  active: boolean
+  /** The code works for this address alone. */
+  email?: string
+}
+
+export const listInvites = route('/admin/invites', v.object({})).answers<{ invites: InviteEntry[] }>()
+
+/** Makes a code that was typed, or one for an address. */
+export const createInvite = route(
+  '/admin/invite-create',
+  v.object({
+    code: v.optional(Code),
+    role: v.optional(v.picklist(ROLES), 'member'),
+    orgId: v.nullish(Id, null),
+    email: v.optional(Email),
+  }),
+).answers<{ code: string }>()
+export const revokeInvite = route('/admin/invite-revoke', v.object({ code: Code, active: v.boolean() })).answers()

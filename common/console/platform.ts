@@ -1,0 +1,144 @@
+import * as v from 'valibot'
+import { Switches } from '../access'
+import { ROLES, type Role } from '../invites'
+import { DistributedServer } from '../mcp/servers'
+import {
+  type AiModeChoice,
+  ApiAddress,
+  ApiRecord,
+  type Choices,
+  ChoicesBody,
+  type ModelProvider,
+  Named,
+} from '../models'
+import { type Refused, route } from '../route'
+import { Id, Scope, text } from './scope'
+
+export const listFeatures = route('/admin/features-list', v.object({})).answers<{
+  features: { id: string; label: string }[]
+}>()
+
+/** Figures of everybody whom the caller administers. Days end at midnight UTC. */
+export interface Metrics {
+  totalUsers: number
+  totalThreads: number
+  /** Devices that were there in the last 30 days. */
+  activeDevices: number
+  /** Tokens of the last 7 days, and of today, by API. */
+  tokens7: Record<string, number>
+  tokensHoje: Record<string, number>
+  msgs7: { image: number }
+  porPapel: Record<Role, number>
+  topUsuarios: { uid: string; name: string; role: Role; threads: number; tokens7: number }[]
+  /** What the APIs among these figures are called. */
+  nomes: Record<string, string>
+}
+export const readMetrics = route('/admin/metrics', v.object({})).answers<Metrics>()
+
+/** An HTML page. */
+export const readDocumentation = route('/admin/documentation', v.object({})).answers<never>()
+
+/** How many messages anybody may send in a day, to all APIs together. */
+export const readSettings = route('/admin/settings', v.object({})).answers<{ dailyMessages: number }>()
+export const saveSettings = route(
+  '/admin/settings-save',
+  v.object({
+    dailyMessages: v.pipe(
+      v.number(),
+      v.integer(),
+      v.minValue(1),
+      v.maxValue(100_000, 'O limite vai até 100.000 mensagens.'),
+    ),
+  }),
+).answers()
+
+/** What a role may use where nothing else says so. */
+export const readRoleFeatures = route('/admin/role-features-get', v.object({})).answers<{
+  roleFeatures: Partial<Record<Role, Switches>>
+  features: { id: string; label: string }[]
+}>()
+export const saveRoleFeatures = route(
+  '/admin/role-features-save',
+  v.object({ role: v.picklist(ROLES), features: Switches }),
+).answers()
+
+/** Whether the platform's APIs from the environment have their keys. */
+export const keyStatus = route('/admin/key-status', v.object({})).answers<Record<string, boolean>>()
+
+export const SEARCH_KINDS = ['tavily', 'keenable'] as const
+
+/** A web search service for models without a search of their own. */
+export interface SearchProvider {
+  id: string
+  kind: (typeof SEARCH_KINDS)[number]
+  label: string
+  /** The lowest is asked first. */
+  order: number
+  active: boolean
+  hasKey: boolean
+}
+export const listSearch = route('/admin/search-list', v.object({})).answers<{ providers: SearchProvider[] }>()
+export const saveSearch = route(
+  '/admin/search-save',
+  v.object({
+    id: ApiRecord.entries.id,
+    kind: v.picklist(SEARCH_KINDS),
+    label: v.optional(text(80), ''),
+    order: v.optional(v.pipe(v.number(), v.integer(), v.minValue(-1e6), v.maxValue(1e6)), 0),
+    active: v.optional(v.boolean(), true),
+    apiKey: ApiAddress.apiKey,
+  }),
+).answers()
+export const deleteSearch = route('/admin/search-delete', v.object({ id: Id })).answers()
+
+/** The APIs of the platform, or of the caller's organisation, which also has the platform's shared ones. */
+export const listPlatformApis = route('/admin/llm-list', v.object({})).answers<{
+  scope: 'platform' | 'org'
+  providers: ModelProvider[]
+  inherited: ModelProvider[]
+}>()
+export const probePlatformApi = route(
+  '/admin/llm-probe',
+  v.object({ ...ApiAddress, id: v.optional(text(40), '') }),
+).answers<{ ok: true; models?: string[]; aviso?: string } | ({ ok: false } & Refused)>()
+export const savePlatformApi = route('/admin/llm-save', ApiRecord).answers()
+export const removePlatformApi = route('/admin/llm-delete', Named).answers()
+export const acknowledgePlatformApi = route('/admin/llm-ack', Named).answers()
+
+export const readPlatformChoices = route('/admin/aimodos-get', v.object({})).answers<
+  Record<keyof Choices, AiModeChoice>
+>()
+export const savePlatformChoices = route('/admin/aimodos-save', ChoicesBody).answers()
+
+/** The tool servers that people get by themselves: everybody's, and those of one organisation. */
+export const readDistribution = route('/admin/mcp-get', v.object(Scope)).answers<{
+  global: DistributedServer[]
+  org: DistributedServer[]
+  orgId: string | null
+}>()
+export const saveDistribution = route(
+  '/admin/mcp-set',
+  v.object({
+    ...Scope,
+    scope: v.picklist(['global', 'org']),
+    servers: v.pipe(v.array(DistributedServer), v.maxLength(50, 'São servidores demais: o limite é 50.')),
+  }),
+).answers<{ servers: DistributedServer[] }>()
+
+/** How big and how useful the knowledge bases of projects are. */
+export interface KnowledgeSummary {
+  projectId: string
+  name: string
+  orgId?: string
+  nodes: number
+  edges: number
+  docs: number
+  hits: number
+  misses: number
+  /** ISO 8601. */
+  lastHitAt?: string
+  updatedAt?: string
+}
+export const knowledgeSummary = route('/admin/knowledge-summary', v.object({})).answers<{
+  projects: KnowledgeSummary[]
+}>()

@@ -1,0 +1,19 @@
+import * as v from 'valibot'
+
+/** An organisation, an account or another record by its id. */
+export const Id = v.pipe(v.string(), v.minLength(1), v.maxLength(128))
+
+/** Which organisation is meant. Who runs one leaves it out: it is always theirs. */
+export const Scope = { orgId: v.optional(Id) }
+
+export const Email = v.pipe(
+  v.string(),
+  v.trim(),
+  v.toLowerCase(),
+  v.maxLength(254),
+  v.regex(/^[^\s@]+@[^\s@.]+(\.[^\s@.]+)+$/, 'Digite um e-mail completo.'),
+)
+
+/** Text of a person's own, with the ends trimmed. */
+export const text = (longest: number) =>
+  v.pipe(v.string(), v.trim(), v.maxLength(longest, 'Um dos textos é longo demais.'))

@@ -1,0 +1,39 @@
+import * as v from 'valibot'
+import { route } from '../route'
+
+const text = (longest: number) => v.pipe(v.string(), v.trim(), v.maxLength(longest, 'Um dos textos é longo demais.'))
+
+/** Programs that a distributed server may be started with on people's machines. */
+export const ALLOWED_COMMANDS = ['node', 'npx', 'npm', 'uvx', 'uv', 'python', 'python3', 'deno', 'bun']
+
+/** A tool server that people get from the platform or their organisation: a program, or an address in the cloud. */
+export const DistributedServer = v.object({
+  nome: v.pipe(text(80), v.minLength(1, 'Dê um nome ao servidor.')),
+  descricao: v.optional(text(300), ''),
+  command: v.optional(text(40), ''),
+  args: v.optional(v.pipe(v.array(v.pipe(v.string(), v.maxLength(1000))), v.maxLength(50)), []),
+  env: v.optional(v.record(v.pipe(v.string(), v.maxLength(100)), v.pipe(v.string(), v.maxLength(4000))), {}),
+  url: v.optional(text(2000), ''),
+})
+export type DistributedServer = v.InferOutput<typeof DistributedServer>
+
+/** What the platform and the person's organisation give them. */
+export const distributedServers = route('/me/mcp-list', v.object({})).answers<{ servers: DistributedServer[] }>()
+
+/** A cloud server of the person's own, as their devices share it. A removal is an entry too, or another device would bring it back. */
+const OwnServer = v.object({
+  nome: v.pipe(text(200), v.minLength(1)),
+  url: text(2000),
+  descricao: v.optional(text(1000), ''),
+  enabled: v.optional(v.boolean(), true),
+  token: v.optional(v.pipe(v.string(), v.maxLength(16_000))),
+  /** When it was removed, in ms. */
+  removedAt: v.optional(v.number()),
+})
+export type OwnServer = v.InferOutput<typeof OwnServer>
+
+export const readOwnServers = route('/me/mcp-nuvem-get', v.object({})).answers<{ lista?: OwnServer[] }>()
+export const saveOwnServers = route(
+  '/me/mcp-nuvem-set',
+  v.object({ lista: v.pipe(v.array(OwnServer), v.maxLength(200)) }),
+).answers()

@@ -1,0 +1,93 @@
+import type { GenericSchema, InferInput } from 'valibot'
+import type { Route } from '../../common/route'
+import { ask } from '../account/ask'
+import { tell } from '../kernel/dialog'
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { html, redraw } from '../kernel/markup'
+import { accountState, state } from '../kernel/state'
+
+interface Answer {
+  value?: unknown
+  failure?: string
+}
+
+declare module '../kernel/state' {
+  interface State {
+    /** What the console was told, by its parts. It ends with the account, and with each change of the role that shows. */
+    consoleAnswers: Map<string, Answer>
+  }
+}
+accountState(() => ({ consoleAnswers: new Map() }))
+
+export const forgetAnswers = () => {
+  state.consoleAnswers = new Map()
+}
+
+/** Something that a part of the console shows and the service knows. */
+export interface Source<T> {
+  /** The last answer, which may be changed in place; undefined before the first. */
+  readonly value: T | undefined
+  /** Asks anew. What was known stays until then, so that nothing jumps. */
+  load(): Promise<void>
+  /** What `draw` makes of the answer. Until there is one, its place waits or says what went wrong. */
+  view(draw: (value: T) => unknown): unknown
+}
+
+export const consoleError = (text: string) =>
+  html`<p class="console-error" role="alert">${icon('triangle-alert')}<span>${text}</span></p>`
+
+/** `name` is its own among all sources. */
+export const newSource = <T>(name: string, question: () => Promise<T>): Source<T> => {
+  const now = () => state.consoleAnswers.get(name) as { value?: T; failure?: string } | undefined
+  return {
+    get value() {
+      return now()?.value
+    },
+    async load() {
+      const all = state.consoleAnswers
+      const mine: Answer = { value: now()?.value }
+      all.set(name, mine)
+      redraw()
+      const answer = await question().then(
+        value => ({ value }),
+        error => ({ failure: (error as Error).message }),
+      )
+      // Asked again since then, by this person or by the next.
+      if (state.consoleAnswers !== all || all.get(name) !== mine) return
+      all.set(name, answer)
+      redraw()
+    },
+    view(draw) {
+      const { value, failure } = now() ?? {}
+      if (failure) return consoleError(failure)
+      if (value !== undefined) return draw(value)
+      return html`<p class="console-wait">${icon('loader-circle', 'ic-spin')} <span>Carregando...</span></p>`
+    },
+  }
+}
+
+/**
+ * Changes something through the service. While a SuperAdmin looks at the program as somebody else, nothing is changed: it
+ * would land in their own scope.
+ */
+export const change = async <Body extends GenericSchema, Answer>(
+  route: Route<Body, Answer>,
+  body: InferInput<Body>,
+): Promise<Answer> => {
+  if (state.viewAs) {
+    throw new Error(t('Você está só olhando. Volte a ver como SuperAdmin para mudar alguma coisa.'))
+  }
+  return ask(route, body)
+}
+
+/** Does it, and tells the person why where it can't be done. Answers whether it was. */
+export const attempt = async (work: () => Promise<unknown>) => {
+  try {
+    await work()
+    return true
+  } catch (error) {
+    await tell((error as Error).message)
+    return false
+  }
+}

@@ -1,0 +1,182 @@
+import type { Grants, Switches } from '../../common/access'
+import type { Role } from '../../common/invites'
+import type { ModelProvider } from '../../common/models'
+import type { Member } from '../api/members'
+import { Refusal } from '../api/route'
+import type { Store } from '../store'
+import { type Organisations, openOrganisations } from './organisations'
+import { combine, type Rights } from './rights'
+import { dayOf, openUsage, type Usage, type Used } from './usage'
+
+/** What a request to a model is: a prompt, what a prompt brings along (a title, an agent's next step), or a picture. */
+export type Kind = 'prompt' | 'step' | 'picture'
+
+/** A request that was let through, and counted. */
+export interface Expense {
+  /** It took so many tokens. */
+  cost(tokens: number): void
+  /** Nothing came of it: the person has it back. */
+  giveBack(): void
+}
+
+/** The one place that decides what somebody may use, and how much of it. */
+export interface Access {
+  organisations: Organisations
+  usage: Usage
+  rightsOf(person: Member): Promise<Rights>
+  /** Lets one request to an API through and counts it, in one go; refuses at a limit, with its name and when it ends. */
+  begin(person: Member, api: Pick<ModelProvider, 'id' | 'label'>, kind: Kind): Promise<Expense>
+  /** What was set for one person alone. */
+  personal(uid: string): Promise<{ grants: Grants; features: Switches }>
+  setPersonal(uid: string, set: { grants?: Grants; features?: Switches }): Promise<void>
+  /** What the platform gives each role. */
+  standards(): Promise<Partial<Record<Role, Switches>>>
+  setStandard(role: Role, features: Switches): Promise<void>
+  /** Messages that anybody may send in a day, to all APIs together. */
+  dailyMessages(): Promise<number>
+  setDailyMessages(most: number): Promise<void>
+  close(): Promise<void>
+}
+
+/** So many requests come along with a prompt and count as none: its title, tags and suggestions, or the steps of an agent. */
+const STEPS = 12
+
+/** As long as nobody has set a limit. */
+const MESSAGES = 100_000
+
+/** What was set for the platform is known by heart for so many ms. */
+const FRESH = 5000
+
+const sum = (apis: ReadonlyMap<string, Used>, what: keyof Used) => {
+  let all = 0
+  for (const used of apis.values()) all += used[what]
+  return all
+}
+
+export const openAccess = async (store: Store, now = Date.now): Promise<Access> => {
+  const organisations = await openOrganisations(store)
+  const usage = await openUsage(store, now)
+  await store.batch(
+    [
+      'create table if not exists personal_rights (uid text primary key, grants text not null, features text not null) strict',
+      'create table if not exists platform_settings (name text primary key, value text not null) strict',
+    ],
+    'write',
+  )
+  let known: { at: number; value: Promise<Map<string, string>> } | null = null
+  const settings = () => {
+    if (known && performance.now() - known.at < FRESH) return known.value
+    const value = store
+      .execute('select name, value from platform_settings')
+      .then(({ rows }) => new Map(rows.map(({ name, value }) => [String(name), String(value)])))
+    known = { at: performance.now(), value }
+    value.catch(() => {
+      known = null
+    })
+    return value
+  }
+  const set = async (name: string, value: unknown) => {
+    await store.execute({
+      sql: 'insert or replace into platform_settings values (?, ?)',
+      args: [name, JSON.stringify(value)],
+    })
+    known = null
+  }
+  const standard = async (role: Role): Promise<Switches> =>
+    JSON.parse((await settings()).get(`features/${role}`) ?? '{}')
+  const dailyMessages = async () => Number((await settings()).get('dailyMessages') ?? MESSAGES)
+
+  const personal = async (uid: string) => {
+    const sql = 'select grants, features from personal_rights where uid = ?'
+    const [row] = (await store.execute({ sql, args: [uid] })).rows
+    return {
+      grants: JSON.parse(String(row?.grants ?? '{}')) as Grants,
+      features: JSON.parse(String(row?.features ?? '{}')) as Switches,
+    }
+  }
+
+  const rightsOf = async ({ uid, role, orgId }: Member) => {
+    const [own, platform, organisation, profiles] = await Promise.all([
+      personal(uid),
+      standard(role),
+      orgId ? organisations.get(orgId) : undefined,
+      orgId ? organisations.profiles(orgId) : undefined,
+    ])
+    return combine({
+      own,
+      role: profiles?.[role],
+      standard: platform,
+      ceiling: organisation && { grants: organisation.ceiling, features: organisation.features },
+    })
+  }
+
+  /** How many requests came along with today's prompts, by person. A restart forgives them. */
+  let steps = { day: 0, taken: new Map<string, number>() }
+
+  /** Whether a step goes with a prompt that was counted, or has to count as one itself. */
+  const goesAlong = (uid: string, prompts: number) => {
+    const day = dayOf(now())
+    if (steps.day !== day) steps = { day, taken: new Map() }
+    const taken = steps.taken.get(uid) ?? 0
+    if (taken >= STEPS * (prompts + 1)) return false
+    steps.taken.set(uid, taken + 1)
+    return true
+  }
+
+  return {
+    organisations,
+    usage,
+    rightsOf,
+    personal,
+    async begin(person, { id, label }, kind) {
+      const [rights, most, apis] = await Promise.all([rightsOf(person), dailyMessages(), usage.today(person.uid)])
+      const bucket = kind === 'picture' ? 'image' : id
+      const quota = rights.quota(bucket)
+      const api = label || id
+      // Nothing is waited for from here to the count, so that two windows can't both have the last message.
+      const horas = Math.ceil(24 - (now() % 86_400_000) / 3_600_000)
+      if (!quota.enabled || !rights.quota(id).enabled) {
+        throw new Refusal(403, 'A sua conta não pode usar {api}. Fale com quem administra o Velmora.', { api })
+      }
+      const used = apis.get(bucket) ?? { messages: 0, tokens: 0, images: 0 }
+      const isPrompt = kind === 'prompt' || (kind === 'step' && !goesAlong(person.uid, sum(apis, 'messages')))
+      const refuse = (text: string, n: number) => new Refusal(429, text, { n, api, horas })
+      if (isPrompt && sum(apis, 'messages') >= most)
+        throw refuse('Você chegou ao limite de {n} mensagens por dia. Ele recomeça em {horas} h.', most)
+      if (isPrompt && quota.dailyMessages && used.messages >= quota.dailyMessages)
+        throw refuse(
+          'Você chegou ao limite de {n} mensagens por dia com {api}. Ele recomeça em {horas} h.',
+          quota.dailyMessages,
+        )
+      if (kind !== 'picture' && quota.dailyTokens && used.tokens >= quota.dailyTokens)
+        throw refuse(
+          'Você chegou ao limite de {n} tokens por dia com {api}. Ele recomeça em {horas} h.',
+          quota.dailyTokens,
+        )
+      if (kind === 'picture' && quota.dailyImages && used.images >= quota.dailyImages)
+        throw refuse('Você chegou ao limite de {n} imagens por dia. Ele recomeça em {horas} h.', quota.dailyImages)
+      const one = kind === 'picture' ? { images: 1 } : { messages: isPrompt ? 1 : 0 }
+      usage.count(person.uid, apis, bucket, one)
+      return {
+        cost: tokens => usage.count(person.uid, apis, bucket, { tokens: Math.round(tokens) }),
+        giveBack: () =>
+          usage.count(person.uid, apis, bucket, { messages: -(one.messages ?? 0), images: -(one.images ?? 0) }),
+      }
+    },
+    async setPersonal(uid, { grants, features }) {
+      const before = await personal(uid)
+      await store.execute({
+        sql: 'insert or replace into personal_rights values (?, ?, ?)',
+        args: [uid, JSON.stringify(grants ?? before.grants), JSON.stringify(features ?? before.features)],
+      })
+    },
+    async standards() {
+      const roles: Role[] = ['member', 'domestic', 'orgadmin', 'superadmin']
+      return Object.fromEntries(await Promise.all(roles.map(async role => [role, await standard(role)])))
+    },
+    setStandard: (role, features) => set(`features/${role}`, features),
+    dailyMessages,
+    setDailyMessages: most => set('dailyMessages', most),
+    close: usage.close,
+  }
+}

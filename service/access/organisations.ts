@@ -1,0 +1,117 @@
+import { randomUUID } from 'node:crypto'
+import type { Grants, Switches } from '../../common/access'
+import type { OrganisationProfile } from '../../common/console/organisations'
+import type { Role } from '../../common/invites'
+import type { Store } from '../store'
+
+/** People who work together, with what all of them may use at most. */
+export interface OrganisationRecord {
+  id: string
+  name: string
+  adminUid: string | null
+  ceiling: Grants
+  features: Switches
+  profile: OrganisationProfile
+}
+
+/** What everybody of one role may use. */
+export interface RoleProfile {
+  grants: Grants
+  features: Switches
+}
+
+type Fields = Partial<Omit<OrganisationRecord, 'id'>>
+
+const NO_PROFILE: OrganisationProfile = { site: '', setor: '', tamanho: '', times: [] }
+
+/** Organisations change seldom and are asked for with every message, so that they are known by heart for some seconds. */
+const FRESH = 5000
+
+export const openOrganisations = async (store: Store) => {
+  await store.batch(
+    [
+      `create table if not exists organisations (
+        id text primary key, name text not null, admin_uid text, ceiling text not null default '{}',
+        features text not null default '{}', profile text not null default '{}', created_at integer not null
+      ) strict`,
+      `create table if not exists role_profiles (
+        org_id text not null, role text not null, grants text not null, features text not null, primary key (org_id, role)
+      ) strict`,
+    ],
+    'write',
+  )
+  const known = new Map<string, { at: number; value: Promise<unknown> }>()
+  const once = <T>(key: string, read: () => Promise<T>): Promise<T> => {
+    const before = known.get(key)
+    if (before && performance.now() - before.at < FRESH) return before.value as Promise<T>
+    const value = read()
+    known.set(key, { at: performance.now(), value })
+    value.catch(() => known.delete(key))
+    return value
+  }
+
+  const read = async (where = '', args: string[] = []): Promise<OrganisationRecord[]> => {
+    const { rows } = await store.execute({ sql: `select * from organisations ${where} order by created_at, id`, args })
+    return rows.map(({ id, name, admin_uid, ceiling, features, profile }) => ({
+      id: String(id),
+      name: String(name),
+      adminUid: admin_uid === null ? null : String(admin_uid),
+      ceiling: JSON.parse(String(ceiling)),
+      features: JSON.parse(String(features)),
+      profile: { ...NO_PROFILE, ...JSON.parse(String(profile)) },
+    }))
+  }
+
+  return {
+    all: () => read(),
+    /** Undefined for one that an invitation only named: its people have what others have. */
+    get: (id: string) => once(id, async () => (await read('where id = ?', [id])).at(0)),
+    async create(name: string): Promise<string> {
+      const id = randomUUID()
+      await store.execute({
+        sql: 'insert into organisations (id, name, created_at) values (?, ?, ?)',
+        args: [id, name, Date.now()],
+      })
+      known.delete(id)
+      return id
+    },
+    async change(id: string, { name, adminUid, ceiling, features, profile }: Fields) {
+      const json = (value?: object) => (value ? JSON.stringify(value) : null)
+      await store.execute({
+        sql: `update organisations set name = coalesce(?, name), admin_uid = case when ? then ? else admin_uid end,
+          ceiling = coalesce(?, ceiling), features = coalesce(?, features), profile = coalesce(?, profile) where id = ?`,
+        args: [
+          name ?? null,
+          adminUid === undefined ? 0 : 1,
+          adminUid ?? null,
+          json(ceiling),
+          json(features),
+          json(profile),
+          id,
+        ],
+      })
+      known.delete(id)
+    },
+    /** What its roles may use; a role that nobody set anything for is absent. */
+    profiles: (id: string) =>
+      once(`${id}/roles`, async (): Promise<Partial<Record<Role, RoleProfile>>> => {
+        const sql = 'select role, grants, features from role_profiles where org_id = ?'
+        const { rows } = await store.execute({ sql, args: [id] })
+        return Object.fromEntries(
+          rows.map(({ role, grants, features }) => [
+            role,
+            { grants: JSON.parse(String(grants)), features: JSON.parse(String(features)) },
+          ]),
+        )
+      }),
+    async saveProfile(id: string, role: Role, { grants, features }: RoleProfile) {
+      await store.execute({
+        sql: 'insert or replace into role_profiles values (?, ?, ?, ?)',
+        args: [id, role, JSON.stringify(grants), JSON.stringify(features)],
+      })
+      known.delete(`${id}/roles`)
+    },
+  }
+}
+
+export type Organisations = Awaited<ReturnType<typeof openOrganisations>>

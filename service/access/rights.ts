@@ -1,0 +1,41 @@
+import { type Grant, type Grants, INTEGRATIONS, type IntegrationId, type Switches } from '../../common/access'
+
+/** What limits somebody, from the nearest to the widest. */
+export interface Layers {
+  /** Set for this person alone. */
+  own: { grants: Grants; features: Switches }
+  /** Set for their role in their organisation. */
+  role?: { grants: Grants; features: Switches }
+  /** What the platform gives their role. */
+  standard: Switches
+  /** What their organisation may use at most. */
+  ceiling?: { grants: Grants; features: Switches }
+}
+
+/** What somebody may use, all layers taken together. A budget of 0 has no end. */
+export interface Rights {
+  features: Record<IntegrationId, boolean>
+  quota(api: string): Grant
+}
+
+const OPEN: Grant = { enabled: true, dailyMessages: 0, dailyTokens: 0, dailyImages: 0 }
+
+/** The smaller of two budgets, where 0 is the largest of all. */
+const lesser = (one: number, other: number) => (one && other ? Math.min(one, other) : one || other)
+
+export const under = (grant: Grant, ceiling: Grant = OPEN): Grant => ({
+  enabled: grant.enabled && ceiling.enabled,
+  dailyMessages: lesser(grant.dailyMessages, ceiling.dailyMessages),
+  dailyTokens: lesser(grant.dailyTokens, ceiling.dailyTokens),
+  dailyImages: lesser(grant.dailyImages, ceiling.dailyImages),
+})
+
+export const combine = ({ own, role, standard, ceiling }: Layers): Rights => ({
+  features: Object.fromEntries(
+    INTEGRATIONS.map(({ id }) => [
+      id,
+      (own.features[id] ?? role?.features[id] ?? standard[id] ?? true) && ceiling?.features[id] !== false,
+    ]),
+  ) as Rights['features'],
+  quota: api => under({ ...OPEN, ...(own.grants[api] ?? role?.grants[api]) }, { ...OPEN, ...ceiling?.grants[api] }),
+})
