@@ -42,7 +42,8 @@ const go = (at: number) => {
   restoreThreadMode()
   if (mode) state.currentMode = mode
   tour.at = at
-  redraw(() => document.getElementById('onbTourNext')?.focus())
+  // Whoever has gone on with the keyboard in the meantime stays where they are.
+  redraw(() => document.querySelector('#onbTour :focus:enabled') ?? document.getElementById('onbTourNext')?.focus())
 }
 
 export const startTour = () => {
