@@ -19,6 +19,7 @@ import { remoteDatabase } from './hosted/remote'
 import rules from './hosted/rules.json'
 import { giveVersions } from './hosted/versions'
 import { openKnowledge } from './knowledge'
+import { addToolServers } from './mcp'
 import { watchMemory } from './memory'
 import { addChat } from './models/chat'
 import { addCompletions } from './models/completions'
@@ -148,6 +149,7 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
     addCompletions(app, backend, models)
     await addPublishing(app, backend)
     await addTasks(app, backend, models.outside)
+    await addToolServers(app, backend)
     if (identity) app.route('/', identity.routes)
   }
   app.all('*', async c => {

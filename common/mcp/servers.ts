@@ -6,6 +6,10 @@ const text = (longest: number) => v.pipe(v.string(), v.trim(), v.maxLength(longe
 /** Programs that a distributed server may be started with on people's machines. */
 export const ALLOWED_COMMANDS = ['node', 'npx', 'npm', 'uvx', 'uv', 'python', 'python3', 'deno', 'bun']
 
+/** On Windows the same programs have an ending. One in a folder of its own is another program. */
+export const isAllowedCommand = (command: string) =>
+  ALLOWED_COMMANDS.includes(command.replace(/\.(cmd|exe|bat)$/i, '').toLowerCase())
+
 /** A tool server that people get from the platform or their organisation: a program, or an address in the cloud. */
 export const DistributedServer = v.object({
   nome: v.pipe(text(80), v.minLength(1, 'Dê um nome ao servidor.')),

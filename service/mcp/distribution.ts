@@ -1,0 +1,22 @@
+import { ALLOWED_COMMANDS, type DistributedServer, isAllowedCommand } from '../../common/mcp/servers'
+import { Refusal } from '../api/route'
+
+/** A server as it is given to people: either a program of the allowed ones, or an address in the cloud. */
+export const distributable = (server: DistributedServer): DistributedServer => {
+  const { nome, descricao, command, url } = server
+  const refuse = (text: string, more = {}) => new Refusal(400, text, { nome, ...more })
+  if (command && url) throw refuse('{nome}: use comando OU endereço, não os dois.')
+  if (!command && !url) throw refuse('{nome}: falta um comando ou um endereço https://.')
+  if (url) {
+    if (!URL.canParse(url) || new URL(url).protocol !== 'https:')
+      throw refuse('{nome}: o endereço distribuído precisa ser https://.')
+    return { nome, descricao, command: '', args: [], env: {}, url }
+  }
+  if (!isAllowedCommand(command)) {
+    throw refuse('{nome}: o comando {comando} não pode ser distribuído. Os permitidos são {lista}.', {
+      comando: command,
+      lista: ALLOWED_COMMANDS.join(', '),
+    })
+  }
+  return server
+}

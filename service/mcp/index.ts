@@ -1,0 +1,60 @@
+import { randomBytes } from 'node:crypto'
+import { join } from 'node:path'
+import type { Hono } from 'hono'
+import { readDistribution, saveDistribution } from '../../common/console/platform'
+import {
+  type DistributedServer,
+  distributedServers,
+  type OwnServer,
+  readOwnServers,
+  saveOwnServers,
+} from '../../common/mcp/servers'
+import { type Backend, post, Refusal } from '../api/route'
+import { organisationOf, postForAdmins, runsPlatform } from '../console/admin'
+import { openKeyBox } from '../models/keys'
+import { keptSecret } from '../secret'
+import { distributable } from './distribution'
+import { openLists } from './lists'
+
+/** Tool servers: what people get from the platform and their organisation, and the copy of their own that their devices share. */
+export const addToolServers = async (app: Hono, backend: Backend) => {
+  const { settings, store } = backend
+  const secret = keptSecret(join(settings.data, 'secrets'), 'mcp-keys', () => randomBytes(32).toString('base64'))
+  const lists = await openLists(store, openKeyBox(Buffer.from(secret, 'base64')))
+  const given = async (orgId: string | null) => ({
+    global: (await lists.of<DistributedServer>('platform')) ?? [],
+    org: (orgId && (await lists.of<DistributedServer>(`org:${orgId}`))) || [],
+  })
+
+  post(app, backend, distributedServers, {}, async (_, { member }) => {
+    const { global, org } = await given(member!.orgId)
+    return { servers: [...global, ...org] }
+  })
+  post(app, backend, readOwnServers, {}, async (_, { uid }) => ({
+    lista: (await lists.of<OwnServer>(`person:${uid}`)) ?? undefined,
+  }))
+  post(app, backend, saveOwnServers, { limit: 1024 * 1024 }, ({ lista }, { uid }) => lists.save(`person:${uid}`, lista))
+
+  postForAdmins(app, backend, readDistribution, {}, async ({ orgId: asked }, admin) => {
+    const orgId = (await organisationOf(backend, admin, asked)) ?? admin.member.orgId
+    return { ...(await given(orgId)), orgId }
+  })
+  postForAdmins(
+    app,
+    backend,
+    saveDistribution,
+    { limit: 512 * 1024 },
+    async ({ scope, orgId: asked, servers }, admin) => {
+      const stored = servers.map(distributable)
+      if (scope === 'global') {
+        if (!runsPlatform(admin)) throw new Refusal(403, 'Só um SuperAdmin distribui para todos os usuários.')
+        await lists.save('platform', stored)
+      } else {
+        const orgId = (await organisationOf(backend, admin, asked)) ?? admin.member.orgId
+        if (!orgId) throw new Refusal(400, 'Escolha a empresa que vai receber estes servidores.')
+        await lists.save(`org:${orgId}`, stored)
+      }
+      return { servers: stored }
+    },
+  )
+}

@@ -1,0 +1,23 @@
+import type { KeyBox } from '../models/keys'
+import type { Owner } from '../models/registry'
+import type { Store } from '../store'
+
+/** Lists of tool servers: people's own, and what the platform and organisations give to theirs. */
+export const openLists = async (store: Store, keys: KeyBox) => {
+  // Encrypted whole, since tokens and keys stand all over them.
+  await store.execute('create table if not exists mcp_lists (owner text primary key, sealed text not null) strict')
+  return {
+    /** Null where none was saved, or where the secret that it was sealed with is lost. */
+    async of<Server>(owner: Owner): Promise<Server[] | null> {
+      const { rows } = await store.execute({ sql: 'select sealed from mcp_lists where owner = ?', args: [owner] })
+      const opened = rows.length ? keys.open(String(rows[0].sealed), owner) : null
+      return opened && JSON.parse(opened)
+    },
+    async save(owner: Owner, list: object[]) {
+      await store.execute({
+        sql: 'insert or replace into mcp_lists values (?, ?)',
+        args: [owner, keys.seal(JSON.stringify(list), owner)],
+      })
+    },
+  }
+}

@@ -1,0 +1,63 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { startTrial } from '../models/trial'
+
+const { newPerson, folder, service } = await startTrial()
+const boss = await newPerson('superadmin')
+const { organisations } = service.backend.access
+const ours = await organisations.create('Nós')
+const theirs = await organisations.create('Eles')
+const admin = await newPerson('orgadmin', ours)
+const ana = await newPerson('member', ours)
+const bruno = await newPerson()
+
+const cloud = { nome: 'notas', url: 'https://mcp.exemplo.com/mcp' }
+const local = { nome: 'arquivos', command: 'npx.CMD', args: ['-y', 'arquivos'], env: { API_KEY: 'chave-secreta' } }
+const namesFor = async (person: typeof ana) =>
+  (await person.call('/me/mcp-list')).body.servers.map(({ nome }: { nome: string }) => nome)
+
+test('people get the servers of the platform and of their own organisation', async () => {
+  expect((await boss.call('/admin/mcp-set', { scope: 'global', servers: [cloud] })).body).toEqual({
+    servers: [{ ...cloud, descricao: '', command: '', args: [], env: {} }],
+  })
+  await admin.call('/admin/mcp-set', { scope: 'org', servers: [local] })
+  await boss.call('/admin/mcp-set', { scope: 'org', orgId: theirs, servers: [{ ...cloud, nome: 'deles' }] })
+  expect(await namesFor(ana)).toEqual(['notas', 'arquivos'])
+  expect(await namesFor(bruno)).toEqual(['notas'])
+  expect((await admin.call('/admin/mcp-get')).body).toMatchObject({ org: [local], orgId: ours })
+  expect((await boss.call('/admin/mcp-get')).body).toMatchObject({ org: [], orgId: null })
+  expect((await boss.call('/admin/mcp-get', { orgId: ours })).body).toMatchObject({ org: [local], orgId: ours })
+})
+
+test('only allowed programs and encrypted addresses are distributed, and only to one’s own people', async () => {
+  for (const [server, error] of [
+    [{ nome: 'x', command: 'bash' }, /^x: o comando bash não pode/],
+    [{ nome: 'x', command: '/tmp/npx' }, /\/tmp\/npx não pode/],
+    [{ nome: 'x', url: 'http://exemplo.com' }, /precisa ser https/],
+    [{ nome: 'x', url: 'https://exemplo.com', command: 'npx' }, /não os dois/],
+    [{ nome: 'x' }, /falta um comando/],
+  ] as const) {
+    const answer = await admin.call('/admin/mcp-set', { scope: 'org', servers: [cloud, server] })
+    expect(answer).toMatchObject({ status: 400, body: { error: expect.stringMatching(error) } })
+  }
+  expect((await boss.call('/admin/mcp-set', { scope: 'org', servers: [] })).status).toBe(400)
+  expect((await admin.call('/admin/mcp-set', { scope: 'global', servers: [] })).status).toBe(403)
+  expect((await admin.call('/admin/mcp-set', { scope: 'org', orgId: theirs, servers: [] })).status).toBe(403)
+  expect((await ana.call('/admin/mcp-get')).status).toBe(403)
+  expect(await namesFor(ana)).toEqual(['notas', 'arquivos'])
+})
+
+test('an account’s own list reaches its devices, and nobody reads the tokens in it', async () => {
+  expect((await ana.call('/me/mcp-nuvem-get')).body).toEqual({})
+  const lista = [
+    { ...cloud, descricao: '', enabled: false, token: 'ficha-secreta' },
+    { nome: 'velho', url: 'https://velho.exemplo.com/', descricao: '', enabled: true, removedAt: 7 },
+  ]
+  await ana.call('/me/mcp-nuvem-set', { lista })
+  expect((await ana.call('/me/mcp-nuvem-get')).body).toEqual({ lista })
+  expect((await bruno.call('/me/mcp-nuvem-get')).body).toEqual({})
+  const stored = ['velmora.db', 'velmora.db-wal'].map(name => readFileSync(join(folder, name), 'latin1')).join('')
+  expect(stored).toContain('mcp_lists')
+  expect(stored).not.toContain('secreta')
+})
