@@ -1,3 +1,4 @@
+import './connections.css'
 import type { TaskProvider } from '../../common/tasks'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
@@ -141,3 +142,26 @@ export const taskAppButtons = (activeId: string, pick: (app: TaskApp) => void) =
       >${appIcon(app)}<span>${app.name}</span></button>`,
     )}
   </div>`
+
+/** What an account is connected with. */
+export const credentialFields = ({ fields }: TaskApp) =>
+  fields.map(
+    ({ k, label, type, ph }) => html`<label><span>${t(label)}</span>
+      <input
+        class="field"
+        id="appfield_${k}"
+        name=${k}
+        type=${type}
+        placeholder=${t(ph)}
+        autocomplete=${type === 'password' ? 'new-password' : 'off'}
+        spellcheck="false"
+      />
+    </label>`,
+  )
+
+/** What was typed into those fields, to be sent; null while one is empty. */
+export const typedCredentials = (form: HTMLFormElement, { id: provider, fields }: TaskApp) => {
+  const typed = new FormData(form)
+  const values = fields.map(({ k }) => [k, String(typed.get(k)).trim()])
+  return values.every(([, value]) => value) ? { provider, ...Object.fromEntries(values) } : null
+}

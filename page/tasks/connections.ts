@@ -1,4 +1,3 @@
-import './connections.css'
 import { keyed } from 'lit-html/directives/keyed.js'
 import {
   connectTasks,
@@ -17,7 +16,7 @@ import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { accountState, state } from '../kernel/state'
 import { integrations } from '../settings/integrations'
-import { accountName, TASK_APPS, type TaskApp, taskAppButtons } from './apps'
+import { accountName, credentialFields, TASK_APPS, type TaskApp, taskAppButtons, typedCredentials } from './apps'
 
 /** The tool that the tab shows, with what is known of its connections. */
 interface Shown {
@@ -79,11 +78,11 @@ const taskConnectApp = async (event: Event) => {
     redraw()
   }
   const form = event.currentTarget as HTMLFormElement
-  const fields = app.fields.map(({ k }) => [k, String(new FormData(form).get(k)).trim()])
-  if (fields.some(([, value]) => !value)) return say(t('Preencha todos os campos.'), 'says-bad')
+  const account = typedCredentials(form, app)
+  if (!account) return say(t('Preencha todos os campos.'), 'says-bad')
   say(t('Validando no {app}...', { app: app.name }))
   try {
-    const { username } = await ask(connectTasks, { provider: app.id, ...Object.fromEntries(fields) })
+    const { username } = await ask(connectTasks, account)
     form.reset()
     const text = t('Conectado como {user}!', { user: accountName(username) })
     if (state.taskSettings === mine) await pickSettingsTaskApp(app, { status, said: { text, look: 'says-good' } })
@@ -119,21 +118,9 @@ const orgBox = ({ source, hasOwn, orgUsername }: TaskConnection, app: TaskApp) =
   )
 }
 
-const connectForm = ({ hasOwn }: TaskConnection, { fields, help }: TaskApp) => html`<form @submit=${taskConnectApp}>
-  ${fields.map(
-    ({ k, label, type, ph }) => html`<label><span>${t(label)}</span>
-      <input
-        class="field"
-        id="appfield_${k}"
-        name=${k}
-        type=${type}
-        placeholder=${t(ph)}
-        autocomplete=${type === 'password' ? 'new-password' : 'off'}
-        spellcheck="false"
-      />
-    </label>`,
-  )}
-  <p class="muted task-help">${help()}</p>
+const connectForm = ({ hasOwn }: TaskConnection, app: TaskApp) => html`<form @submit=${taskConnectApp}>
+  ${credentialFields(app)}
+  <p class="muted task-help">${app.help()}</p>
   <div class="row">
     <button class="btn ${hasOwn ? '' : 'go'}">
       ${icon('plug')}${hasOwn ? html`<span>Reconectar</span>` : html`<span>Conectar</span>`}
