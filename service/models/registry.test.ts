@@ -3,11 +3,8 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { inspect } from 'node:util'
-import * as v from 'valibot'
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { readSettings } from '../settings'
-import { openModels } from './offer'
-import { ApiEntry } from './provider'
 import { type Person, startTrial } from './trial'
 
 const KEY = 'sk-a-chave-que-nunca-aparece-42'
@@ -36,7 +33,7 @@ const printed: unknown[] = []
 for (const name of ['log', 'info', 'warn', 'error'] as const) {
   vi.spyOn(console, name).mockImplementation((...words) => void printed.push(...words))
 }
-const { folder, settings, service, newPerson } = await startTrial({ MODEL_LIST_SECONDS: '0.1' })
+const { folder, newPerson } = await startTrial({ MODEL_LIST_SECONDS: '0.1' })
 let ana: Person
 beforeEach(async () => {
   ana = await newPerson()
@@ -47,20 +44,17 @@ const offered = async (person: Person) =>
   (await person.call('/me/features')).body.llmProviders.map((one: { id: string }) => one.id)
 
 test('who may see and use an API depends on whose it is', async () => {
-  const [boss, member, other] = await Promise.all([
+  const [boss, chief, member, other] = await Promise.all([
     newPerson('superadmin'),
+    newPerson('orgadmin', 'acme'),
     newPerson('member', 'acme'),
     newPerson('member', 'outra'),
   ])
   expect(await offered(ana)).toEqual(['demonstration', 'demonstration-image'])
-  // Another copy of the service on the same database writes what the console will.
-  const { registry, close } = await openModels({ ...settings, modelApis: [] }, service.backend.store)
-  const add = (owner: 'platform' | 'org:acme', id: string, more: object) =>
-    registry.save(owner, v.parse(ApiEntry, entry(id, more)))
-  await add('platform', 'para-todos', { shared: true })
-  await add('platform', 'interna', {})
-  await add('platform', 'desligada', { shared: true, active: false })
-  await add('org:acme', 'da-acme', {})
+  await boss.call('/admin/llm-save', entry('para-todos', { shared: true }))
+  await boss.call('/admin/llm-save', entry('interna'))
+  await boss.call('/admin/llm-save', entry('desligada', { shared: true, active: false }))
+  await chief.call('/admin/llm-save', entry('da-acme'))
   await member.call('/me/llm-save', entry('minha'))
   const table: [Person, string[]][] = [
     [ana, ['para-todos']],
@@ -79,8 +73,13 @@ test('who may see and use an API depends on whose it is', async () => {
   // What is lent to somebody shows neither its address nor a way to change it.
   expect((await ana.call('/me/features')).body.llmProviders[0]).toMatchObject({ baseUrl: '', isDefault: true })
   expect((await ana.call('/me/llm-delete', { id: 'para-todos' })).status).toBe(404)
-  for (const id of ['para-todos', 'interna', 'desligada']) await registry.remove('platform', id)
-  await close()
+  expect((await chief.call('/admin/llm-list')).body).toMatchObject({
+    scope: 'org',
+    providers: [{ id: 'da-acme', baseUrl: `${api.url}/chat/completions` }],
+    inherited: [{ id: 'para-todos', baseUrl: '' }],
+  })
+  expect((await chief.call('/admin/llm-delete', { id: 'para-todos' })).status).toBe(404)
+  for (const id of ['para-todos', 'interna', 'desligada']) await boss.call('/admin/llm-delete', { id })
 })
 
 test('ids are lower case, unique everywhere, and "local" is nobody\'s', async () => {

@@ -28,6 +28,7 @@ type Kept = Omit<ModelProvider, 'id' | 'hasKey' | 'isDefault' | 'modelsComplete'
 interface Row {
   id: string
   owner: Owner
+  asked: string
   record: string
   sealed_key: string | null
   version: number
@@ -124,6 +125,14 @@ export const openRegistry = async ({
       throw new Refusal(424, 'A chave guardada desta API não pode mais ser lida. Cadastre a chave de novo.')
     }
     return key
+  }
+
+  /** What the environment sets up would be back after the next start. */
+  const checkFree = (row?: Row) => {
+    if (!row?.from_setup) return
+    throw new Refusal(409, 'Esta API vem da configuração do serviço. Mude {nome} lá e reinicie o serviço.', {
+      nome: `MODEL_API_${row.asked.toUpperCase()}`,
+    })
   }
 
   /** Writes a record unless somebody saved another one since it was read. */
@@ -246,8 +255,9 @@ export const openRegistry = async ({
       return keyOf(row)
     },
     async save(owner, entry) {
-      const asked = (await rows('where owner = ?', [owner])).map(row => row.id)
-      if (asked.length >= MOST && !(await mine(owner, entry.id)))
+      const old = await mine(owner, entry.id)
+      checkFree(old)
+      if (!old && (await rows('where owner = ?', [owner])).length >= MOST)
         throw new Refusal(400, 'Já há {n} APIs aqui. Remova uma para adicionar outra.', { n: MOST })
       const id = await save(owner, entry, false)
       // Without models there is nothing to choose yet; else the list may come a little later.
@@ -258,6 +268,7 @@ export const openRegistry = async ({
     async remove(owner, id) {
       const row = await mine(owner, id)
       if (!row) throw new Refusal(404, 'Esta API já não existe.')
+      checkFree(row)
       await store.execute({ sql: 'delete from model_apis where id = ?', args: [row.id] })
     },
     async acknowledge(owner, id) {

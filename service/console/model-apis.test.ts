@@ -1,0 +1,39 @@
+import { expect, test } from 'vitest'
+import { startTrial } from '../models/trial'
+
+const set = { baseUrl: 'http://127.0.0.1:1/v1', models: ['m1', 'm2'], shared: true }
+const { newPerson } = await startTrial({
+  MODEL_API_PRONTA: JSON.stringify({ ...set, apiKey: 'k' }),
+  MODEL_API_LIVRE: JSON.stringify(set),
+})
+const boss = await newPerson('superadmin')
+const chief = await newPerson('orgadmin', 'acme')
+const ana = await newPerson('member', 'acme')
+
+test('what the service’s settings set up is changed there alone', async () => {
+  expect((await boss.call('/admin/key-status')).body).toEqual({ pronta: true, livre: false })
+  for (const answer of [
+    await boss.call('/admin/llm-save', { ...set, id: 'pronta' }),
+    await boss.call('/admin/llm-delete', { id: 'pronta' }),
+  ]) {
+    expect(answer).toMatchObject({ status: 409, body: { error: expect.stringContaining('MODEL_API_PRONTA') } })
+  }
+})
+
+test('the AI that a team chose stands before the platform’s, for who chose none', async () => {
+  const standard = async () =>
+    (await ana.call('/me/features')).body.llmProviders.find((one: { isDefault: boolean }) => one.isDefault).id
+  await boss.call('/admin/aimodos-save', { texto: { p: 'livre', m: '' } })
+  expect(await standard()).toBe('livre')
+  await chief.call('/admin/aimodos-save', { texto: { p: 'pronta', m: 'm2' } })
+  expect(await standard()).toBe('pronta')
+  expect((await ana.call('/me/aimodos-get')).body).toEqual({
+    user: {},
+    org: { texto: { p: 'pronta', m: 'm2' } },
+    platform: { texto: { p: 'livre', m: '' } },
+  })
+  expect((await chief.call('/admin/aimodos-get')).body).toMatchObject({
+    texto: { p: 'pronta', m: 'm2' },
+    analise: { p: '', m: '' },
+  })
+})

@@ -1,0 +1,52 @@
+import type { Hono } from 'hono'
+import {
+  acknowledgePlatformApi,
+  keyStatus,
+  listPlatformApis,
+  probePlatformApi,
+  readPlatformChoices,
+  removePlatformApi,
+  savePlatformApi,
+  savePlatformChoices,
+} from '../../common/console/platform'
+import type { Backend } from '../api/route'
+import type { Models } from '../models/offer'
+import { CATALOGUE_LIMIT, probe } from '../models/own-apis'
+import { completeEntry } from '../models/provider'
+import type { Owner } from '../models/registry'
+import { type Admin, postForAdmins, runsPlatform } from './admin'
+
+const NO_CHOICE = { p: '', m: '' }
+
+/** The APIs that the platform gives to everybody, or an organisation to its people. */
+export const addPlatformApis = (app: Hono, backend: Backend, models: Models) => {
+  const { registry, choices } = models
+  const ours = (admin: Admin): Owner => (runsPlatform(admin) ? 'platform' : `org:${admin.member.orgId}`)
+
+  postForAdmins(app, backend, listPlatformApis, {}, async (_, admin) => {
+    const providers = await registry.owned(ours(admin))
+    if (runsPlatform(admin)) return { scope: 'platform', providers, inherited: [] }
+    const lent = (await registry.owned('platform')).filter(({ active, shared }) => active && shared)
+    return { scope: 'org', providers, inherited: lent.map(one => ({ ...one, baseUrl: '' })) }
+  })
+  postForAdmins(app, backend, probePlatformApi, {}, (asked, admin) => probe(models, ours(admin), asked))
+  postForAdmins(app, backend, savePlatformApi, { limit: CATALOGUE_LIMIT }, (entry, admin) =>
+    registry.save(ours(admin), { ...completeEntry(entry), shared: runsPlatform(admin) && entry.shared }),
+  )
+  postForAdmins(app, backend, removePlatformApi, {}, ({ id }, admin) => registry.remove(ours(admin), id))
+  postForAdmins(app, backend, acknowledgePlatformApi, {}, ({ id }, admin) => registry.acknowledge(ours(admin), id))
+
+  postForAdmins(app, backend, readPlatformChoices, {}, async (_, admin) => ({
+    texto: NO_CHOICE,
+    codigo: NO_CHOICE,
+    analise: NO_CHOICE,
+    estrutura: NO_CHOICE,
+    concierge: NO_CHOICE,
+    ...(await choices.of(ours(admin))),
+  }))
+  postForAdmins(app, backend, savePlatformChoices, {}, (chosen, admin) => choices.save(ours(admin), chosen))
+
+  postForAdmins(app, backend, keyStatus, { only: 'superadmin' }, () =>
+    Object.fromEntries(backend.settings.modelApis.map(({ id, apiKey }) => [id, !!apiKey])),
+  )
+}
