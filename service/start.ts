@@ -9,6 +9,7 @@ import { addInvites, foundingInvite } from './api/invites'
 import { openMembers } from './api/members'
 import { type Backend, newApi, Refusal } from './api/route'
 import { addressOf, networkOf, receiveFor } from './caller'
+import { addInstructions } from './console/instructions'
 import { addPlatformApis } from './console/model-apis'
 import { addRooms } from './coop'
 import { addChats } from './coop/chats'
@@ -144,6 +145,7 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
     addRooms(app, backend)
     await addChats(app, backend, models.outside)
     addFeatures(app, backend, models)
+    await addInstructions(app, backend, models)
     addOwnApis(app, backend, models)
     addPlatformApis(app, backend, models)
     addChat(app, backend, models, await openKnowledge(app, backend, models))

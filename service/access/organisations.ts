@@ -22,7 +22,7 @@ export interface RoleProfile {
 
 type Fields = Partial<Omit<OrganisationRecord, 'id'>>
 
-const NO_PROFILE: OrganisationProfile = { site: '', setor: '', tamanho: '', times: [] }
+export const NO_PROFILE: OrganisationProfile = { site: '', setor: '', tamanho: '', times: [] }
 
 /** Organisations change seldom and are asked for with every message, so that they are known by heart for some seconds. */
 const FRESH = 5000

@@ -126,6 +126,16 @@ export const refusalOf = (error: unknown, what: string): Refusal => {
   return new Refusal(500, 'O serviço falhou. Tente de novo em instantes.')
 }
 
+/** For a route whose refusals are part of its answer. */
+export const orRefused = async <T extends object>(work: () => Promise<T>) => {
+  try {
+    return { ok: true as const, ...(await work()) }
+  } catch (error) {
+    if (error instanceof Refusal) return { ok: false as const, ...error.refused }
+    throw error
+  }
+}
+
 /** An app whose failures come out as {error}. */
 export const newApi = () =>
   new Hono().onError((error, c) => {

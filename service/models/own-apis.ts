@@ -1,7 +1,7 @@
 import type { Hono } from 'hono'
 import type * as v from 'valibot'
 import { acknowledgeApi, listApis, probeApi, removeApi, saveApi } from '../../common/models'
-import { type Backend, type Caller, post, Refusal } from '../api/route'
+import { type Backend, type Caller, orRefused, post } from '../api/route'
 import { checkKey, listModels } from './catalogue'
 import type { Models } from './offer'
 import { completed, completeEntry } from './provider'
@@ -11,23 +11,16 @@ import type { Owner } from './registry'
 export const CATALOGUE_LIMIT = 512 * 1024
 
 /** Tries an API out, with the key that its owner typed or has stored for it. */
-export const probe = async (
-  { registry, outside }: Models,
-  owner: Owner,
-  asked: v.InferOutput<typeof probeApi.body>,
-) => {
-  const api = completed(asked)
-  try {
+export const probe = ({ registry, outside }: Models, owner: Owner, asked: v.InferOutput<typeof probeApi.body>) =>
+  orRefused(async () => {
+    const api = completed(asked)
     const key = api.apiKey || (await registry.keyFor(owner, api.id, api.baseUrl))
     const models = await listModels(outside, api, key)
     await checkKey(outside, api, key)
-    if (models?.length) return { ok: true as const, models }
-    return { ok: true as const, aviso: 'A API respondeu, mas não lista os modelos dela. Digite os modelos abaixo.' }
-  } catch (error) {
-    if (error instanceof Refusal) return { ok: false as const, ...error.refused }
-    throw error
-  }
-}
+    return models?.length
+      ? { models }
+      : { aviso: 'A API respondeu, mas não lista os modelos dela. Digite os modelos abaixo.' }
+  })
 
 /** The APIs that a person registers for themselves. */
 export const addOwnApis = (app: Hono, backend: Backend, models: Models) => {

@@ -1,0 +1,58 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { afterAll, expect, test } from 'vitest'
+import { startTrial } from '../models/trial'
+
+/** A model API below /v1 that keeps what it was asked, and at any other address a company's site. */
+const outside = { asked: [] as string[], fails: false }
+const server = createServer(async (request, response) => {
+  if (!request.url!.startsWith('/v1/')) {
+    const text = 'A Pontes Firmes projeta pontes de concreto em todo o Brasil. '.repeat(20)
+    response.setHeader('content-type', 'text/html; charset=utf-8')
+    return response.end(`<title>Pontes Firmes</title><article><h1>Quem somos</h1><p>${text}</p></article>`)
+  }
+  let body = ''
+  for await (const chunk of request) body += chunk
+  outside.asked.push(body)
+  if (outside.fails) return response.writeHead(500).end('{}')
+  response.end(JSON.stringify({ choices: [{ message: { content: '- Cite a norma NBR 7187.' } }] }))
+})
+await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
+afterAll(() => server.close())
+const site = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+
+const { newPerson, service } = await startTrial({
+  MODEL_API_X: JSON.stringify({ baseUrl: `${site}/v1`, models: ['m1'], shared: false }),
+})
+const boss = await newPerson('superadmin')
+const ours = await service.backend.access.organisations.create('Pontes Firmes')
+const chief = await newPerson('orgadmin', ours)
+const ana = await newPerson('member', ours)
+const profile = { site, setor: 'engenharia', tamanho: '11-50', times: ['TI'] }
+
+test('a company tells of itself', async () => {
+  await chief.call('/admin/org-profile-save', profile)
+  expect((await boss.call('/admin/org-profile-get', { orgId: ours })).body).toEqual({
+    nome: 'Pontes Firmes',
+    perfil: profile,
+  })
+  expect((await boss.call('/admin/org-profile-save', profile)).status).toBe(400)
+})
+
+test('a draft is written from the profile and the site, five times a day, whatever fails not counted', async () => {
+  const draft = async (more = {}) => (await chief.call('/admin/org-profile-suggest', { ...profile, ...more })).body
+  outside.fails = true
+  expect(await draft()).toMatchObject({ ok: false, error: expect.stringContaining('problemas') })
+  outside.fails = false
+  expect(await draft()).toEqual({ ok: true, rascunho: '- Cite a norma NBR 7187.', leuOSite: true })
+  const { messages } = JSON.parse(outside.asked.at(-1)!)
+  expect(messages.map(({ content }: { content: string }) => content.includes('pontes de concreto'))).toEqual([
+    false,
+    true,
+  ])
+  expect(await draft({ site: 'http://127.0.0.1:1' })).toMatchObject({ ok: true, leuOSite: false })
+  const rest = await Promise.all(Array.from({ length: 5 }, () => draft({ site: '' })))
+  expect(rest.filter(({ ok }) => ok)).toHaveLength(3)
+  expect(await draft()).toMatchObject({ ok: false, error: expect.stringContaining('5 rascunhos') })
+  expect((await ana.call('/admin/org-profile-suggest', profile)).status).toBe(403)
+})

@@ -1,0 +1,102 @@
+import type { Hono } from 'hono'
+import {
+  readInstructions,
+  readProfile,
+  saveInstructions,
+  saveProfile,
+  suggestInstructions,
+} from '../../common/console/organisations'
+import { NO_PROFILE } from '../access/organisations'
+import { dayOf } from '../access/usage'
+import { type Backend, orRefused, Refusal } from '../api/route'
+import type { Models } from '../models/offer'
+import { organisationOf, postForAdmins } from './admin'
+import { draftInstructions } from './draft'
+
+type Owner = `org:${string}` | 'platform'
+
+/** Drafts that the platform pays for, by organisation and day. */
+const DRAFTS = 5
+
+/** What every conversation follows besides the assistant's own rules. */
+export const addInstructions = async (app: Hono, backend: Backend, models: Models) => {
+  const { store, access, settings } = backend
+  await store.batch(
+    [
+      'create table if not exists instructions (owner text primary key, text text not null, active integer not null) strict',
+      'create table if not exists instruction_drafts (owner text primary key, day integer not null, taken integer not null) strict',
+    ],
+    'write',
+  )
+  const ownerOf = (orgId: string | null): Owner => (orgId ? `org:${orgId}` : 'platform')
+  const of = async (orgId: string | null) => {
+    const sql = 'select text, active from instructions where owner = ?'
+    const [row] = (await store.execute({ sql, args: [ownerOf(orgId)] })).rows
+    return { text: String(row?.text ?? ''), active: !!row?.active }
+  }
+  /** What an organisation without a text of its own follows, and whoever belongs to none. */
+  const inherited = async () => {
+    const { text, active } = await of(null)
+    return active ? text : ''
+  }
+
+  postForAdmins(app, backend, readInstructions, {}, async ({ orgId: asked }, admin) => {
+    const orgId = await organisationOf(backend, admin, asked)
+    const { text, active } = await of(orgId)
+    return {
+      escopo: orgId ?? 'plataforma',
+      texto: text,
+      ativo: active,
+      herdado: orgId && !text ? await inherited() : '',
+    }
+  })
+  postForAdmins(app, backend, saveInstructions, {}, async ({ orgId: asked, texto, ativo }, admin) => {
+    const owner = ownerOf(await organisationOf(backend, admin, asked))
+    const text = texto.trim() && texto
+    await store.execute({ sql: 'insert or replace into instructions values (?, ?, ?)', args: [owner, text, +ativo] })
+    return { tamanho: text.length, ativo }
+  })
+
+  postForAdmins(app, backend, readProfile, {}, async ({ orgId: asked }, admin) => {
+    const orgId = await organisationOf(backend, admin, asked)
+    const found = orgId ? await access.organisations.get(orgId) : undefined
+    return { nome: found?.name ?? '', perfil: found?.profile ?? NO_PROFILE }
+  })
+  postForAdmins(app, backend, saveProfile, {}, async ({ orgId: asked, ...profile }, admin) => {
+    const orgId = await organisationOf(backend, admin, asked)
+    if (!orgId) throw new Refusal(400, 'Escolha uma empresa.')
+    if (!(await access.organisations.get(orgId))) throw new Refusal(404, 'Esta empresa não existe mais.')
+    await access.organisations.change(orgId, { profile })
+  })
+
+  postForAdmins(app, backend, suggestInstructions, {}, ({ orgId: asked, ...profile }, admin) =>
+    orRefused(async () => {
+      const args = [ownerOf(await organisationOf(backend, admin, asked)), dayOf(Date.now())]
+      const { rowsAffected } = await store.execute({
+        sql: `insert into instruction_drafts values (?1, ?2, 1) on conflict (owner) do update
+          set taken = iif(day = ?2, taken + 1, 1), day = ?2 where day <> ?2 or taken < ${DRAFTS}`,
+        args,
+      })
+      if (!rowsAffected)
+        throw new Refusal(429, 'Os {n} rascunhos de hoje já foram usados. Amanhã há mais.', { n: DRAFTS })
+      try {
+        return await draftInstructions(models, profile, settings.MODEL_SILENCE_SECONDS * 1000)
+      } catch (error) {
+        const sql = 'update instruction_drafts set taken = taken - 1 where owner = ? and day = ?'
+        await store.execute({ sql, args })
+        throw error
+      }
+    }),
+  )
+
+  return {
+    /** What somebody's conversations follow. An organisation's own text stands in the platform's place, even while it is off. */
+    async for(orgId: string | null) {
+      const own = orgId ? await of(orgId) : null
+      if (!own?.text) return inherited()
+      return own.active ? own.text : ''
+    },
+  }
+}
+
+export type Instructions = Awaited<ReturnType<typeof addInstructions>>
