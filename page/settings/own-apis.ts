@@ -5,6 +5,7 @@ import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { state } from '../kernel/state'
 import { onCatalogo } from '../models/providers'
+import { changedApis } from './api-list'
 import { openSettingsModal, settingsTabShows } from './dialog'
 
 /** The person's own APIs as the service last told them. */
@@ -28,13 +29,6 @@ export const settingsApisListRefresh = async () => {
   }
   redraw()
 }
-
-/** The names of those whose list of models changed and whose owner hasn't seen it. */
-export const changedApis = (apis: ModelProvider[] | null) =>
-  (apis ?? [])
-    .filter(one => one.modelUpdate?.unread)
-    .map(one => one.label || one.id)
-    .join(', ')
 
 /** Tells after a sign-in that models came or went. */
 const checarApisAtualizadas = async () => {

@@ -1,0 +1,122 @@
+import './apis.css'
+import { repeat } from 'lit-html/directives/repeat.js'
+import type { ModelProvider } from '../../common/models'
+import { sure, tell } from '../kernel/dialog'
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { html, redraw } from '../kernel/markup'
+import { state } from '../kernel/state'
+import { modeloRefreshStatus, modeloUpdateBadge } from '../models/badges'
+import { invalidateUserFeatures } from '../models/features'
+import { catalogoModelIds } from '../models/registry'
+import type { ApiOwner } from './api-draft'
+import { newApiEditor } from './api-editor'
+
+/** The names of those whose list of models changed and whose owner hasn't seen it. */
+export const changedApis = (apis: ModelProvider[]) =>
+  apis
+    .filter(one => one.modelUpdate?.unread)
+    .map(one => one.label || one.id)
+    .join(', ')
+
+/** What an API is, below its name. `own` is what only its owner knows of it. */
+export const apiFacts = (record: ModelProvider, own = '') => {
+  const models = catalogoModelIds(record.models).join(', ') || '—'
+  return html`<p class="cut muted" title=${models}>
+      ${own}${record.kind === 'image' ? html`imagem` : 'chat'} · ${models}
+    </p>
+    <p class="faint api-checked">${modeloRefreshStatus(record)}</p>`
+}
+
+export const apiButton = (
+  name: string,
+  title: string,
+  record: ModelProvider,
+  act: () => unknown,
+  on = false,
+) => html`<button
+  class="icon ${on ? 'on' : ''}"
+  type="button"
+  title=${title}
+  aria-label="${title}: ${record.label || record.id}"
+  @click=${act}
+>${icon(name)}</button>`
+
+/** The APIs of one owner, with the form in the place of the one that is being edited. */
+export const newApiList = (owner: ApiOwner) => {
+  const editor = newApiEditor(owner)
+
+  const remove = async ({ id }: ModelProvider) => {
+    const { featuresEpoch: epoch } = state
+    if (!(await sure(owner.removal(id), t('Remover'), true))) return
+    try {
+      await owner.ask(owner.routes.remove, { id })
+      if (epoch !== state.featuresEpoch) return
+      await invalidateUserFeatures()
+      await owner.refresh()
+    } catch (error) {
+      if (epoch === state.featuresEpoch) await tell((error as Error).message)
+    }
+  }
+
+  const seen = (record: ModelProvider) => {
+    if (record.modelUpdate) record.modelUpdate.unread = false
+    redraw()
+    // If the service didn't hear of it, the next list shows the badge again.
+    owner.ask(owner.routes.acknowledge, { id: record.id }).catch(() => {})
+  }
+
+  const edit = (record?: ModelProvider) => {
+    if (record?.modelUpdate?.unread) seen(record)
+    editor.open(record)
+  }
+
+  const row = (record: ModelProvider) => html`<div class="api ${record.active === false ? 'off' : ''}" role="listitem">
+    <div class="grow">
+      <div class="row api-name">
+        <b class="cut">${record.label || record.id}</b>
+        ${owner.chips?.(record)} ${record.active === false ? html`<span class="chip">inativa</span>` : ''}
+        ${modeloUpdateBadge(record, () => seen(record))}
+      </div>
+      ${apiFacts(record, `${record.id} · `)}
+    </div>
+    ${owner.end?.(record)} ${apiButton('pencil', t('Editar'), record, () => edit(record))}
+    ${apiButton('trash-2', t('Remover'), record, () => remove(record))}
+  </div>`
+
+  return {
+    edit,
+    /** Without the list, which may still come, one can already be added. */
+    view(apis: ModelProvider[] | null) {
+      const { edits } = editor
+      const x = changedApis(apis ?? [])
+      const items: { key: string; record?: ModelProvider }[] = (apis ?? []).map(record => ({
+        key: record.id === edits ? 'editor' : `api ${record.id}`,
+        record,
+      }))
+      if (edits !== undefined && !items.some(one => one.key === 'editor')) items.push({ key: 'editor' })
+      return html`
+        ${
+          x &&
+          html`<p class="api-news">
+            ${t('{x} atualizou a lista de modelos — passe o mouse no selo "atualizada" para ver o que mudou.', { x })}
+          </p>`
+        }
+        <div role="list">
+          ${repeat(
+            items,
+            one => one.key,
+            one => (one.key === 'editor' ? editor.view() : row(one.record!)),
+          )}
+        </div>
+        ${!apis || items.length ? '' : html`<p class="muted api-none">Nenhuma API cadastrada ainda.</p>`}
+        ${
+          edits === undefined
+            ? html`<p class="api-add">
+                <button class="btn" type="button" @click=${() => edit()}>${icon('plus')}<span>Adicionar API</span></button>
+              </p>`
+            : ''
+        }`
+    },
+  }
+}
