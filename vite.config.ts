@@ -11,7 +11,7 @@ export default defineConfig({
   plugins: [contract(), icons(), words(), offline()],
   build: {
     rolldownOptions: {
-      input: ['index.html', 'coop-guest.html', 'side/thread.html'].map(name =>
+      input: ['index.html', 'coop-guest.html', 'mcp-oauth.html', 'side/thread.html'].map(name =>
         resolve(import.meta.dirname, 'page', name),
       ),
     },

@@ -31,6 +31,8 @@ const OwnServer = v.object({
   descricao: v.optional(text(1000), ''),
   enabled: v.optional(v.boolean(), true),
   token: v.optional(v.pipe(v.string(), v.maxLength(16_000))),
+  /** When it was added last, in ms. Of this and a removal the later one holds. */
+  addedAt: v.optional(v.number()),
   /** When it was removed, in ms. */
   removedAt: v.optional(v.number()),
 })

@@ -1,0 +1,220 @@
+import { isSafeAddress, urlOf } from './address'
+import { McpFailure } from './failure'
+import { readJson, type Sent } from './reading'
+
+/** Who signs people in for a tool server, as the published descriptions say. */
+export interface Provider {
+  issuer: string
+  authorize: string
+  token: string
+  /** Where programs introduce themselves; absent where only people can do that for them. */
+  register?: string
+  scope?: string
+  /** It names itself in each of its answers, so one without its name isn't its own. */
+  namesItself: boolean
+}
+
+/** How the program is known to a provider. */
+export interface Client {
+  id: string
+  secret?: string
+}
+
+export interface Token {
+  access: string
+  refresh?: string
+  /** When it runs out, in ms. */
+  until?: number
+}
+
+/** A sign-in between the provider's window and its answer. */
+export interface Login {
+  state: string
+  /** The secret that proves that whoever brings the answer also asked. */
+  verifier: string
+  redirect: string
+  /** The tool server's address. */
+  resource: string
+  provider: Provider
+  client: Client
+}
+
+type Fetch = typeof fetch
+
+const LOOK_UP = 8000
+const EXCHANGE = 10_000
+
+const wellKnown = (name: string, { origin, pathname }: URL) =>
+  `${origin}/.well-known/${name}${pathname === '/' ? '' : pathname.replace(/\/$/, '')}`
+
+/** Where a tool server may describe who signs people in: what its refusal names comes first. */
+export const resourceAddresses = (server: string, challenge = ''): string[] => {
+  const url = new URL(server)
+  const named = /resource_metadata\s*=\s*(?:"([^"]*)"|([^\s,"]+))/i.exec(challenge)
+  const all = [
+    named?.[1] ?? named?.[2],
+    wellKnown('oauth-protected-resource', url),
+    wellKnown('oauth-protected-resource', new URL(url.origin)),
+  ]
+  return [...new Set(all)].filter(isSafeAddress)
+}
+
+/** Where a provider may describe itself. Its path belongs into the address. */
+export const issuerAddresses = (issuer: string): string[] => {
+  const url = new URL(issuer)
+  const all = [
+    wellKnown('oauth-authorization-server', url),
+    wellKnown('openid-configuration', url),
+    `${issuer.replace(/\/$/, '')}/.well-known/openid-configuration`,
+  ]
+  return [...new Set(all)]
+}
+
+/** The first of the descriptions that can be read and used. */
+const firstOf = async <Found>(fetch: Fetch, addresses: string[], use: (sent: Sent) => Found | undefined) => {
+  for (const address of addresses) {
+    const found = await fetch(address, { signal: AbortSignal.timeout(LOOK_UP) })
+      .then(async answer => (answer.ok ? use(await readJson(answer)) : undefined))
+      // Most servers have only one of them, and some refuse other pages this one.
+      .catch(() => undefined)
+    if (found) return found
+  }
+}
+
+const isList = (value: unknown): value is string[] =>
+  Array.isArray(value) && value.every(one => typeof one === 'string')
+
+const withoutSlash = (address: unknown) => `${address}`.replace(/\/$/, '')
+
+const providerOf =
+  (issuer: string, scope: string | undefined) =>
+  (sent: Sent): Provider | undefined => {
+    const { authorization_endpoint: authorize, token_endpoint: token, registration_endpoint: register } = sent ?? {}
+    // Another one's description would lead the sign-in, and what comes of it, to that one.
+    if (withoutSlash(sent?.issuer) !== withoutSlash(issuer) || !isSafeAddress(authorize) || !isSafeAddress(token))
+      return
+    const scopes = new Set(scope?.split(' ').filter(Boolean))
+    if (isList(sent.scopes_supported) && sent.scopes_supported.includes('offline_access')) scopes.add('offline_access')
+    return {
+      issuer: sent.issuer,
+      authorize,
+      token,
+      register: isSafeAddress(register) ? register : undefined,
+      scope: [...scopes].join(' ') || undefined,
+      namesItself: sent.authorization_response_iss_parameter_supported === true,
+    }
+  }
+
+/** Finds out who signs people in for a tool server. `challenge` is the header of its refusal. */
+export const findProvider = async (fetch: Fetch, server: string, challenge = ''): Promise<Provider> => {
+  const asked = /\bscope\s*=\s*"([^"]*)"/i.exec(challenge)?.[1]
+  const described = await firstOf(fetch, resourceAddresses(server, challenge), sent => {
+    const issuer = isList(sent?.authorization_servers) && sent.authorization_servers.find(isSafeAddress)
+    return issuer && { issuer, scope: isList(sent.scopes_supported) ? sent.scopes_supported.join(' ') : undefined }
+  })
+  const own = urlOf(server)!.origin
+  for (const issuer of new Set([described?.issuer ?? own, own])) {
+    const provider = await firstOf(fetch, issuerAddresses(issuer), providerOf(issuer, asked ?? described?.scope))
+    if (provider) return provider
+  }
+  throw new McpFailure('hidden')
+}
+
+/** What travels here is secret, so no redirect may carry it on. */
+const post = async (fetch: Fetch, address: string, body: URLSearchParams | Record<string, unknown>) => {
+  const isForm = body instanceof URLSearchParams
+  const answer = await fetch(address, {
+    method: 'POST',
+    headers: {
+      Accept: 'application/json',
+      'Content-Type': isForm ? 'application/x-www-form-urlencoded' : 'application/json',
+    },
+    body: isForm ? body : JSON.stringify(body),
+    redirect: 'error',
+    signal: AbortSignal.timeout(EXCHANGE),
+  }).catch(() => {
+    throw new McpFailure('unreachable')
+  })
+  return { status: answer.status, ok: answer.ok, sent: await readJson(answer).catch(() => undefined) }
+}
+
+/** Introduces the program to a provider. */
+export const register = async (fetch: Fetch, { register }: Provider, redirect: string): Promise<Client> => {
+  if (!register) throw new McpFailure('unregistered')
+  const { ok, status, sent } = await post(fetch, register, {
+    client_name: 'Velmora',
+    redirect_uris: [redirect],
+    grant_types: ['authorization_code', 'refresh_token'],
+    response_types: ['code'],
+    token_endpoint_auth_method: 'none',
+    application_type: redirect.startsWith('https:') ? 'web' : 'native',
+  })
+  if (!ok) throw new McpFailure('registration', { status, values: { status } })
+  if (typeof sent?.client_id !== 'string') throw new McpFailure('unregistered')
+  return { id: sent.client_id, secret: typeof sent.client_secret === 'string' ? sent.client_secret : undefined }
+}
+
+const base64url = (bytes: Uint8Array) =>
+  btoa(String.fromCharCode(...bytes))
+    .replaceAll('+', '-')
+    .replaceAll('/', '_')
+    .replaceAll('=', '')
+
+const randomText = (bytes: number) => base64url(crypto.getRandomValues(new Uint8Array(bytes)))
+
+/** Begins a sign-in. Nothing of it is used twice. */
+export const newLogin = (about: Omit<Login, 'state' | 'verifier'>): Login => ({
+  ...about,
+  verifier: randomText(32),
+  state: randomText(16),
+})
+
+/** Where the person signs in. */
+export const loginAddress = async ({ state, verifier, redirect, resource, provider, client }: Login) => {
+  const challenge = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(verifier))
+  const address = new URL(provider.authorize)
+  const params = {
+    response_type: 'code',
+    client_id: client.id,
+    redirect_uri: redirect,
+    state,
+    code_challenge: base64url(new Uint8Array(challenge)),
+    code_challenge_method: 'S256',
+    resource,
+    ...(provider.scope && { scope: provider.scope }),
+  }
+  for (const [name, value] of Object.entries(params)) address.searchParams.append(name, value)
+  return address.href
+}
+
+const tokenFrom = async (
+  fetch: Fetch,
+  provider: Provider,
+  client: Client,
+  form: Record<string, string>,
+): Promise<Token> => {
+  const body = new URLSearchParams({ ...form, client_id: client.id })
+  if (client.secret) body.set('client_secret', client.secret)
+  const { ok, status, sent } = await post(fetch, provider.token, body)
+  if (!ok) throw new McpFailure('exchange', { status, code: sent?.error, values: { status } })
+  if (typeof sent?.access_token !== 'string' || !sent.access_token) throw new McpFailure('noToken')
+  return {
+    access: sent.access_token,
+    refresh: typeof sent.refresh_token === 'string' ? sent.refresh_token : form.refresh_token,
+    until: Date.now() + (Number(sent.expires_in) || 3600) * 1000,
+  }
+}
+
+/** Turns the provider's answer, as it stands in the address that it sent the person back to, into a token. */
+export const finishLogin = (fetch: Fetch, login: Login, answer: URLSearchParams): Promise<Token> => {
+  const { provider, client, redirect, verifier, resource } = login
+  const issuer = answer.get('iss')
+  if (issuer === null ? provider.namesItself : issuer !== provider.issuer) throw new McpFailure('otherIssuer')
+  const code = answer.get('code') ?? ''
+  const form = { grant_type: 'authorization_code', code, redirect_uri: redirect, code_verifier: verifier, resource }
+  return tokenFrom(fetch, provider, client, form)
+}
+
+/** A new token for one that ran out. */
+export const renew = (fetch: Fetch, provider: Provider, client: Client, refresh: string, resource: string) =>
+  tokenFrom(fetch, provider, client, { grant_type: 'refresh_token', refresh_token: refresh, resource })

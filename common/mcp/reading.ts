@@ -1,0 +1,83 @@
+import { McpFailure } from './failure'
+
+/** The most that one answer may hold, in bytes. Streams that never end come to theirs too. */
+const LARGEST = 10_000_000
+/** What is nested further overflows the programs that walk through it. */
+const DEEPEST = 100
+
+async function* pieces(body: ReadableStream<Uint8Array> | null) {
+  if (!body) return
+  const reader = body.getReader()
+  const decoder = new TextDecoder()
+  let size = 0
+  try {
+    for (;;) {
+      const { done, value } = await reader.read()
+      if (done) break
+      size += value.length
+      if (size > LARGEST) throw new McpFailure('tooMuch')
+      yield decoder.decode(value, { stream: true })
+    }
+  } finally {
+    // Nobody waits for what is left, and the server learns that it may stop.
+    void reader.cancel().catch(() => {})
+  }
+}
+
+/** Each line is put together once, however small the pieces are that it comes in. */
+async function* lines(body: ReadableStream<Uint8Array> | null) {
+  let begun: string[] = []
+  for await (const piece of pieces(body)) {
+    const [end, ...next] = piece.split('\n')
+    begun.push(end)
+    for (const line of next) {
+      yield begun.join('')
+      begun = [line]
+    }
+  }
+  yield begun.join('')
+}
+
+const checkDepth = (text: string) => {
+  let depth = 0
+  let quoted = false
+  for (let at = 0; at < text.length; at++) {
+    const sign = text[at]
+    if (quoted) {
+      if (sign === '\\') at++
+      else if (sign === '"') quoted = false
+    } else if (sign === '"') quoted = true
+    else if (sign === '[' || sign === '{') {
+      if (++depth > DEEPEST) throw new McpFailure('tooMuch')
+    } else if (sign === ']' || sign === '}') depth--
+  }
+}
+
+// biome-ignore lint/suspicious/noExplicitAny: whatever a stranger sent; each reader checks what it takes
+export type Sent = any
+
+/** Undefined for a text that is no JSON. */
+const parse = (text: string): Sent => {
+  checkDepth(text)
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
+
+export const readJson = async ({ body }: Response): Promise<Sent> => {
+  const all: string[] = []
+  for await (const piece of pieces(body)) all.push(piece)
+  return parse(all.join(''))
+}
+
+/** The message of a stream that answers the request of this number. What else comes is passed over. */
+export const readStream = async ({ body }: Response, id: number): Promise<Sent> => {
+  for await (const line of lines(body)) {
+    const text = line.trim()
+    const message = text.startsWith('data:') ? parse(text.slice(5)) : null
+    if (message?.id === id) return message
+  }
+  throw new McpFailure('cut')
+}

@@ -1,0 +1,165 @@
+import { randomUUID } from 'node:crypto'
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { InvalidGrantError, InvalidTokenError } from '@modelcontextprotocol/sdk/server/auth/errors.js'
+import { requireBearerAuth } from '@modelcontextprotocol/sdk/server/auth/middleware/bearerAuth.js'
+import type { AuthorizationParams, OAuthServerProvider } from '@modelcontextprotocol/sdk/server/auth/provider.js'
+import { mcpAuthRouter } from '@modelcontextprotocol/sdk/server/auth/router.js'
+import type { AuthInfo } from '@modelcontextprotocol/sdk/server/auth/types.js'
+import { createMcpExpressApp } from '@modelcontextprotocol/sdk/server/express.js'
+import { Server } from '@modelcontextprotocol/sdk/server/index.js'
+import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js'
+import type { OAuthClientInformationFull, OAuthTokens } from '@modelcontextprotocol/sdk/shared/auth.js'
+import { CallToolRequestSchema, type CallToolResult, ListToolsRequestSchema } from '@modelcontextprotocol/sdk/types.js'
+import { atTheEnd } from './kit'
+
+/** A tool of the server: what it is called with, and what it does. */
+export interface ServedTool {
+  description: string
+  properties?: Record<string, object>
+  run(args: Record<string, unknown>): CallToolResult['content'] | Promise<CallToolResult['content']>
+}
+
+const text = (text: string) => [{ type: 'text' as const, text }]
+
+const TOOLS: Record<string, ServedTool> = {
+  somar: {
+    description: 'Soma dois números.',
+    properties: { a: { type: 'number' }, b: { type: 'number' } },
+    run: ({ a, b }) => text(`${Number(a) + Number(b)}`),
+  },
+}
+
+/** Signs people in when they press the button of its page. */
+const newProvider = () => {
+  const clients = new Map<string, OAuthClientInformationFull>()
+  const codes = new Map<string, AuthorizationParams>()
+  const keys = new Map<string, AuthInfo>()
+  const renewals = new Map<string, AuthInfo>()
+
+  const give = ({ clientId, scopes, resource }: Omit<AuthInfo, 'token'>): OAuthTokens => {
+    const tokens = { access_token: randomUUID(), refresh_token: randomUUID(), token_type: 'Bearer', expires_in: 3600 }
+    const info = { clientId, scopes, resource, expiresAt: Date.now() / 1000 + 3600, token: tokens.access_token }
+    keys.set(tokens.access_token, info)
+    renewals.set(tokens.refresh_token, info)
+    return tokens
+  }
+
+  const provider: OAuthServerProvider = {
+    clientsStore: {
+      getClient: id => clients.get(id),
+      registerClient(about) {
+        const client = about as OAuthClientInformationFull
+        clients.set(client.client_id, client)
+        return client
+      },
+    },
+    async authorize(_, params, answer: ServerResponse) {
+      const code = randomUUID()
+      codes.set(code, params)
+      const back = new URL(params.redirectUri)
+      back.searchParams.set('code', code)
+      back.searchParams.set('state', params.state ?? '')
+      answer.setHeader('Content-Type', 'text/html; charset=utf-8')
+      answer.end(`<h1>Serviço de exemplo</h1><a href="${back.href.replaceAll('&', '&amp;')}">Permitir</a>`)
+    },
+    challengeForAuthorizationCode: async (_, code) => codes.get(code)!.codeChallenge,
+    async exchangeAuthorizationCode({ client_id: clientId }, code) {
+      const { scopes = [], resource } = codes.get(code)!
+      codes.delete(code)
+      return give({ clientId, scopes, resource })
+    },
+    async exchangeRefreshToken(_, token) {
+      const info = renewals.get(token)
+      if (!info) throw new InvalidGrantError('unknown')
+      renewals.delete(token)
+      return give(info)
+    },
+    async verifyAccessToken(token) {
+      const info = keys.get(token)
+      if (!info) throw new InvalidTokenError('unknown')
+      return info
+    },
+  }
+  return { provider, clients, keys, renewals }
+}
+
+export interface ToolServer {
+  url: string
+  tools: Record<string, ServedTool>
+  /** Every message that reached the server, in order. */
+  asked: { method: string; headers: IncomingMessage['headers']; params?: Record<string, unknown> }[]
+  /** Forgets all sessions, as a restarted server does. */
+  forgetSessions(): void
+  /** What its sign-in knows: programs, keys, and what renews a key. Emptied, it knows them no more. */
+  login: Omit<ReturnType<typeof newProvider>, 'provider'>
+}
+
+/** A real tool server that pages of other origins may use. With `login` it lets only people in who signed in. */
+export const startToolServer = async ({ login = false } = {}): Promise<ToolServer> => {
+  const app = createMcpExpressApp()
+  const listener = app.listen(0, '127.0.0.1')
+  await new Promise(done => listener.once('listening', done))
+  atTheEnd(() => {
+    listener.closeAllConnections()
+    listener.close()
+  })
+  const origin = `http://127.0.0.1:${(listener.address() as AddressInfo).port}`
+  const sessions = new Map<string, StreamableHTTPServerTransport>()
+  const { provider, ...known } = newProvider()
+  const server: ToolServer = {
+    url: `${origin}/mcp`,
+    tools: { ...TOOLS },
+    asked: [],
+    forgetSessions: () => sessions.clear(),
+    login: known,
+  }
+
+  const serve = () => {
+    const protocol = new Server({ name: 'exemplo', version: '1' }, { capabilities: { tools: {} } })
+    protocol.setRequestHandler(ListToolsRequestSchema, () => ({
+      tools: Object.entries(server.tools).map(([name, { description, properties = {} }]) => ({
+        name,
+        description,
+        inputSchema: { type: 'object' as const, properties },
+      })),
+    }))
+    protocol.setRequestHandler(CallToolRequestSchema, async ({ params }) => ({
+      content: await server.tools[params.name].run(params.arguments ?? {}),
+    }))
+    const transport = new StreamableHTTPServerTransport({
+      sessionIdGenerator: randomUUID,
+      onsessioninitialized: id => void sessions.set(id, transport),
+    })
+    return protocol.connect(transport).then(() => transport)
+  }
+
+  type Asked = IncomingMessage & { body?: { method: string; params?: Record<string, unknown> } }
+  app.use((asked: Asked, answer: ServerResponse, next: () => void) => {
+    answer.setHeader('Access-Control-Allow-Origin', '*')
+    answer.setHeader(
+      'Access-Control-Allow-Headers',
+      'Content-Type, Authorization, Mcp-Session-Id, MCP-Protocol-Version',
+    )
+    answer.setHeader('Access-Control-Expose-Headers', 'Mcp-Session-Id, WWW-Authenticate')
+    if (asked.method !== 'OPTIONS') return next()
+    answer.statusCode = 204
+    answer.end()
+  })
+  if (login) {
+    const issuerUrl = new URL(origin)
+    app.use(mcpAuthRouter({ provider, issuerUrl, resourceServerUrl: new URL(server.url), scopesSupported: ['tools'] }))
+    const resourceMetadataUrl = `${origin}/.well-known/oauth-protected-resource/mcp`
+    app.use('/mcp', requireBearerAuth({ verifier: provider, resourceMetadataUrl }))
+  }
+  app.post('/mcp', async (asked: Asked, answer: ServerResponse) => {
+    const { method = '', params } = asked.body ?? {}
+    server.asked.push({ method, params, headers: asked.headers })
+    const id = asked.headers['mcp-session-id']
+    const transport = id ? sessions.get(`${id}`) : await serve()
+    if (transport) return transport.handleRequest(asked, answer, asked.body)
+    answer.writeHead(404, { 'Content-Type': 'application/json' })
+    answer.end('{"jsonrpc":"2.0","error":{"code":-32001,"message":"Session not found"},"id":null}')
+  })
+  return server
+}

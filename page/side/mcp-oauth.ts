@@ -1,0 +1,58 @@
+import './mcp-oauth.css'
+import { brand } from '../kernel/frame'
+import { icon } from '../kernel/icon'
+import { i18nLoadPref, t } from '../kernel/language'
+import { html, nothing, redraw, setScreen } from '../kernel/markup'
+import { completeLogin } from '../mcp/login'
+
+/* The window in which somebody signs in to a tool server: it waits for the provider's page, and takes what that sends back. */
+
+/** The program opened this window and leads it on: nothing came back yet. */
+const isWaiting = location.hash === '#login'
+
+let problem: string | null = null
+let done = false
+
+const box = (look: string, sign: unknown, title: unknown, text: unknown) => html`
+  <i class=${look}>${sign}</i>
+  <h1>${title}</h1>
+  <p class="muted">${text}</p>`
+
+const view = () => html`<main class="mcp-login">
+  <section role="status">
+    ${brand()}
+    ${
+      problem !== null
+        ? box('bad', icon('x'), t('Não foi possível conectar'), problem)
+        : done
+          ? box('good', icon('check'), t('Velmora conectado'), t('Pode fechar esta aba e voltar ao app.'))
+          : box(
+              '',
+              icon('loader', 'ic-spin'),
+              t('Conectando…'),
+              isWaiting ? t('abrindo o login do provedor') : t('trocando o código pelo token do provedor'),
+            )
+    }
+    ${
+      problem !== null
+        ? html`<p class="faint">Se o provedor não liberar CORS para o navegador, cole um Bearer token no painel MCP (botão "Token").</p>`
+        : nothing
+    }
+  </section>
+</main>`
+
+const start = async () => {
+  await i18nLoadPref()
+  document.title = t('Velmora — conexão MCP')
+  setScreen(document.body, view)
+  if (isWaiting) return
+  try {
+    await completeLogin(new URLSearchParams(location.search))
+    done = true
+  } catch (error) {
+    problem = (error as Error).message || t('erro inesperado na conexão')
+  }
+  redraw()
+}
+
+void start()
