@@ -83,8 +83,10 @@ const Environment = v.object({
   MODEL_SILENCE_SECONDS: seconds('180'),
   /** The time between two looks at an API's own list of models. */
   MODEL_LIST_SECONDS: seconds('86400'),
-  /** One server in the place of all project tools and team chats, each below its own host's name: for trying things out. */
+  /** One server in the place of all project tools, team chats and web searches, each below its own host's name: for trying things out. */
   TASK_TOOLS_URL: text,
+  /** An address at which whoever runs the service can be reached. The encyclopedia allows more searches to who gives one. */
+  SEARCH_CONTACT: text,
   EMAILJS_PUBLIC_KEY: text,
   EMAILJS_SERVICE_ID: text,
   EMAILJS_TEMPLATE_ID: text,

@@ -30,6 +30,7 @@ import { openModels } from './models/offer'
 import { addOwnApis } from './models/own-apis'
 import { servePage } from './page'
 import { addPublishing } from './publishing'
+import { openSearch } from './search'
 import { type Settings, SetupError } from './settings'
 import { claimFolder, openStore } from './store'
 import { addTasks } from './tasks'
@@ -148,6 +149,7 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
     await addInstructions(app, backend, models)
     addOwnApis(app, backend, models)
     addPlatformApis(app, backend, models)
+    await openSearch(app, backend, models.outside)
     addChat(app, backend, models, await openKnowledge(app, backend, models))
     await addImages(app, backend, models)
     addCompletions(app, backend, models)

@@ -1,11 +1,8 @@
-import { randomBytes } from 'node:crypto'
-import { join } from 'node:path'
 import type { Hono } from 'hono'
 import { chatShareStatus, saveWebhook, sendToChat, TEAM_CHATS, type TeamChat } from '../../common/coop'
 import { type Backend, post, Refusal } from '../api/route'
 import { openKeyBox } from '../models/keys'
 import { type Outside, readText } from '../models/outside'
-import { keptSecret } from '../secret'
 
 interface Chat {
   name: string
@@ -59,8 +56,7 @@ const checked = (webhook: string, { name: app, hosts }: Chat) => {
 /** Sends invitations to channels of team chats. Whoever has a webhook's address can write there, so it is encrypted. */
 export const addChats = async (app: Hono, backend: Backend, outside: Outside) => {
   const { store, settings } = backend
-  const secret = keptSecret(join(settings.data, 'secrets'), 'webhook-keys', () => randomBytes(32).toString('base64'))
-  const keys = openKeyBox(Buffer.from(secret, 'base64'))
+  const keys = openKeyBox(settings.data, 'webhook-keys')
   await store.execute(
     'create table if not exists webhooks (uid text, chat text, sealed text not null, primary key (uid, chat)) strict',
   )

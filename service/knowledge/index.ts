@@ -14,7 +14,7 @@ import { addUpload } from './upload'
 type Request = Pick<v.InferOutput<(typeof chat)['body']>, 'stream' | 'threadId' | 'projectId' | 'messages'>
 
 /** A question without the name that signs it in a room, and of one with a document in it what stands behind that. */
-const askedIn = (message: ModelMessage) => {
+export const askedIn = (message: ModelMessage) => {
   const text = textOf(message)
   return text.includes('[Arquivo anexado: ') ? text.slice(-300) : text.replace(/^\[[^\]\n]{1,80}\] /, '')
 }

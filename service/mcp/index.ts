@@ -1,5 +1,3 @@
-import { randomBytes } from 'node:crypto'
-import { join } from 'node:path'
 import type { Hono } from 'hono'
 import { readDistribution, saveDistribution } from '../../common/console/platform'
 import {
@@ -12,15 +10,13 @@ import {
 import { type Backend, post, Refusal } from '../api/route'
 import { organisationOf, postForAdmins, runsPlatform } from '../console/admin'
 import { openKeyBox } from '../models/keys'
-import { keptSecret } from '../secret'
 import { distributable } from './distribution'
 import { openLists } from './lists'
 
 /** Tool servers: what people get from the platform and their organisation, and the copy of their own that their devices share. */
 export const addToolServers = async (app: Hono, backend: Backend) => {
   const { settings, store } = backend
-  const secret = keptSecret(join(settings.data, 'secrets'), 'mcp-keys', () => randomBytes(32).toString('base64'))
-  const lists = await openLists(store, openKeyBox(Buffer.from(secret, 'base64')))
+  const lists = await openLists(store, openKeyBox(settings.data, 'mcp-keys'))
   const given = async (orgId: string | null) => ({
     global: (await lists.of<DistributedServer>('platform')) ?? [],
     org: (orgId && (await lists.of<DistributedServer>(`org:${orgId}`))) || [],

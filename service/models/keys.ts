@@ -1,26 +1,33 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
+import { join } from 'node:path'
+import { keptSecret } from '../secret'
 
-/** Encrypts the keys of model APIs, each for the one host that it may be sent to. */
+/** Encrypts what lets the service in elsewhere, each for the one host that it may be sent to, or for its owner. */
 export interface KeyBox {
   seal(key: string, host: string): string
   /** Null: sealed for another host or by another secret, or changed since. */
   open(sealed: string, host: string): string | null
 }
 
-export const openKeyBox = (secret: Buffer): KeyBox => ({
-  seal(key, host) {
-    const nonce = randomBytes(12)
-    const cipher = createCipheriv('aes-256-gcm', secret, nonce).setAAD(Buffer.from(host))
-    return Buffer.concat([nonce, cipher.update(key, 'utf8'), cipher.final(), cipher.getAuthTag()]).toString('base64')
-  },
-  open(sealed, host) {
-    const bytes = Buffer.from(sealed, 'base64')
-    try {
-      const cipher = createDecipheriv('aes-256-gcm', secret, bytes.subarray(0, 12)).setAAD(Buffer.from(host))
-      cipher.setAuthTag(bytes.subarray(-16))
-      return cipher.update(bytes.subarray(12, -16), undefined, 'utf8') + cipher.final('utf8')
-    } catch {
-      return null
-    }
-  },
-})
+/** Every subject has a secret of its own, by that name. */
+export const openKeyBox = (dataFolder: string, name: string): KeyBox => {
+  const kept = keptSecret(join(dataFolder, 'secrets'), name, () => randomBytes(32).toString('base64'))
+  const secret = Buffer.from(kept, 'base64')
+  return {
+    seal(key, host) {
+      const nonce = randomBytes(12)
+      const cipher = createCipheriv('aes-256-gcm', secret, nonce).setAAD(Buffer.from(host))
+      return Buffer.concat([nonce, cipher.update(key, 'utf8'), cipher.final(), cipher.getAuthTag()]).toString('base64')
+    },
+    open(sealed, host) {
+      const bytes = Buffer.from(sealed, 'base64')
+      try {
+        const cipher = createDecipheriv('aes-256-gcm', secret, bytes.subarray(0, 12)).setAAD(Buffer.from(host))
+        cipher.setAuthTag(bytes.subarray(-16))
+        return cipher.update(bytes.subarray(12, -16), undefined, 'utf8') + cipher.final('utf8')
+      } catch {
+        return null
+      }
+    },
+  }
+}

@@ -1,8 +1,5 @@
-import { randomBytes } from 'node:crypto'
-import { join } from 'node:path'
 import type { ChoiceLevels, Choices, ModelProvider } from '../../common/models'
 import type { Caller } from '../api/route'
-import { keptSecret } from '../secret'
 import type { Settings } from '../settings'
 import type { Store } from '../store'
 import { listModels } from './catalogue'
@@ -86,10 +83,9 @@ export const openModels = async (settings: Settings, store: Store): Promise<Mode
   const strict = openOutside(false)
   // Whether private addresses are allowed can end while the service runs.
   const people: Outside = (address, request) => (settings.privateModels ? operator : strict)(address, request)
-  const secret = keptSecret(join(settings.data, 'secrets'), 'model-keys', () => randomBytes(32).toString('base64'))
   const registry = await openRegistry({
     store,
-    keys: openKeyBox(Buffer.from(secret, 'base64')),
+    keys: openKeyBox(settings.data, 'model-keys'),
     ways: { people, operator },
     every: settings.MODEL_LIST_SECONDS * 1000,
   })

@@ -1,5 +1,3 @@
-import { randomBytes } from 'node:crypto'
-import { join } from 'node:path'
 import type { Hono } from 'hono'
 import {
   connectTasks,
@@ -18,7 +16,6 @@ import {
 import { type Backend, type Caller, post, Refusal } from '../api/route'
 import { openKeyBox } from '../models/keys'
 import type { Outside } from '../models/outside'
-import { keptSecret } from '../secret'
 import { type ConnectionOwner, openConnections } from './connections'
 
 /** People tell accounts apart by what the tool shows of them. */
@@ -27,8 +24,7 @@ const nameOf = (person?: TaskPerson) => person?.username || person?.fullName || 
 /** Makes tasks in the project tools of people and their organisations. */
 export const addTasks = async (app: Hono, backend: Backend, outside: Outside) => {
   const { store, settings } = backend
-  const secret = keptSecret(join(settings.data, 'secrets'), 'task-keys', () => randomBytes(32).toString('base64'))
-  const keys = openKeyBox(Buffer.from(secret, 'base64'))
+  const keys = openKeyBox(settings.data, 'task-keys')
   const connections = await openConnections({ store, keys, outside, instead: settings.TASK_TOOLS_URL })
   await store.execute(
     `create table if not exists task_choices (

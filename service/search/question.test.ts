@@ -1,0 +1,53 @@
+import { expect, test } from 'vitest'
+import { searchFor } from './question'
+
+test('questions about the world go to the web, in the language that they are asked in', () => {
+  for (const [question, lang, keywords] of [
+    ['Quem ganhou a Copa do Mundo de 2022?', 'pt', 'ganhou copa mundo 2022'],
+    ['qual a capital da austrália', 'pt', 'capital australia'],
+    ['Oi! Me traga as notícias sobre a Petrobras', 'pt'],
+    ['Você sabe me dizer quando começa o Carnaval?', 'pt'],
+    ['Hello, can you please tell me who won the election?', 'en'],
+    [
+      'Vou escrever um artigo. Pesquise na internet sobre as pontes de Recife.',
+      'pt',
+      'vou escrever artigo pontes recife',
+    ],
+    ['How tall is the Eiffel Tower?', 'en', 'tall eiffel tower'],
+    ['¿Cuántos habitantes tiene Lima?', 'es', 'habitantes tiene lima'],
+    ['Кто написал «Мастера и Маргариту»?', 'ru', 'написал мастера маргариту'],
+    ['法国的首都是什么？', 'zh', '法国的首都是什么？'],
+  ] as const) {
+    expect(searchFor([question])?.lang ?? null, question).toBe(lang)
+    if (keywords) expect(searchFor([question])?.keywords, question).toBe(keywords)
+  }
+})
+
+test('what a model does better alone stays with it', () => {
+  for (const question of [
+    'Oi!',
+    'Obrigado, ficou ótimo',
+    'Escreva um poema sobre o mar',
+    'Qual é o seu nome?',
+    'Quando eu era criança, minha avó fazia bolo.',
+    'Traduza o texto:\nQuem descobriu o Brasil?',
+    'Who are you?',
+    'Fix this sentence: who is he?',
+    'Кто ты?',
+    '你是谁？',
+    `Quem assina este contrato? ${'cláusula '.repeat(60)}`,
+    'O que é isto?\n```js\nconst a = 1\n```',
+    '',
+  ]) {
+    expect(searchFor([question]), question).toBeNull()
+  }
+})
+
+test('a question that goes on with the one before is looked up with it', () => {
+  const before = 'Quem foi o presidente do Brasil em 1960?'
+  expect(searchFor([before, 'E em 1961?'])?.text).toBe(`${before} E em 1961?`)
+  expect(searchFor([before, 'Quando ele nasceu?'])?.text).toBe(`${before} Quando ele nasceu?`)
+  expect(searchFor([before, 'Qual a capital do Peru?'])?.text).toBe('Qual a capital do Peru?')
+  expect(searchFor([before, 'Obrigado!'])).toBeNull()
+  expect(searchFor(['Escreva um poema', 'E o título?'])).toBeNull()
+})

@@ -1,0 +1,140 @@
+import { fold, wordsOf } from '../knowledge/words'
+
+export type Language = 'pt' | 'en' | 'es' | 'ru' | 'zh'
+
+/** What to look for on the web. */
+export interface Search {
+  /** As a person would ask it. */
+  text: string
+  /** The words that matter, for a search that wants to find all of them. */
+  keywords: string
+  lang: Language
+}
+
+/** Whole words, in whatever script: what JavaScript calls the edge of a word knows Latin letters only. */
+const words = (list: string) => new RegExp(`(?<![\\p{L}\\p{N}])(?:${list})(?![\\p{L}\\p{N}])`, 'iu')
+const start = (list: string) => new RegExp(`^[^\\p{L}\\p{N}]*(?:${list})(?![\\p{L}\\p{N}])`, 'iu')
+
+interface Tongue {
+  /** Says that the web is to be searched. */
+  orders: RegExp
+  /** How a question about a fact begins. */
+  asks: RegExp
+  /** What is different tomorrow. */
+  news: RegExp
+  /** About the two who talk: no page knows anything of it. */
+  ours: RegExp
+  /** Wants work on the very text that follows. */
+  works: RegExp
+  /** Goes on with the question before. */
+  follows: RegExp
+}
+
+/** How people lead up to a question, in all languages. */
+const POLITE = start(
+  [
+    'ola|oi|bom dia|boa tarde|boa noite|por favor|(?:voce )?(?:pode|poderia|sabe|saberia)|(?:me )?(?:diga|dizer|fal[ae]r?|cont[ae]r?|trag[ao]|trazer|mostr[ae]r?)(?: me)?',
+    'hi|hello|hey|please|(?:can|could|would) you|do you know|(?:tell|show|give) me',
+    'hola|buenos dias|buenas tardes|(?:puedes|podrias|sabes)(?: decirme)?|dime|muestrame|cuentame',
+    'привет|здравствуйте|пожалуйста|(?:не )?(?:можешь|можете|знаешь|знаете)(?: ли)?(?: ты| вы)?|(?:скажи|подскажи|расскажи|покажи)(?:те)?(?: мне)?',
+  ].join('|'),
+)
+const POLITE_HAN = /^(?:你好|您好|请问?|告诉我|你?知道|[，, ])+/
+
+const withoutPoliteness = (sentence: string): string => {
+  const rest = sentence.replace(POLITE, '').replace(POLITE_HAN, '').trim()
+  return rest === sentence ? rest : withoutPoliteness(rest)
+}
+
+/** Without accents, as `fold` writes. */
+const TONGUES: Record<Language, Tongue> = {
+  pt: {
+    orders: words('(?:pesquis|procur|busqu|busc)\\p{L}* (?:[^.?!]{0,20} )?(?:na|pela) (?:web|internet)|na internet'),
+    asks: start(
+      '(?:e |mas |entao )?(?:quem|quando|onde|qual|quais|quant[oa]s?|que (?:dia|ano|horas)|o que (?:e|sao|foi|era|significa|aconteceu|houve))',
+    ),
+    news: words('noticias?|cotacao|placar|previsao do tempo|novidades d[aeo]s?'),
+    ours: words(
+      'eu|me|mim|meus?|minhas?|nossos?|nossas?|voces?|te|(?:e|sao) (?:o |a |os |as )?(?:seus?|suas?)|acima|abaixo|anexos?',
+    ),
+    works: start('(?:traduz|reescrev|corrij|resum|revis|melhor)\\p{L}*'),
+    follows: words('e (?:o|a|os|as|em|no|na|de|do|da|quem|quando|onde)|ele|ela|eles|elas|dele|dela|isso|la'),
+  },
+  en: {
+    orders: words('(?:search|look|check|browse)(?: [^.?!]{0,20})? (?:the web|the internet|online)|google'),
+    asks: start(
+      "(?:and |but |so )?(?:who|whose|when|where|which|how (?:many|much|old|tall|far)|what(?:'s| is| are| was| were| does| happened| year| day| time))",
+    ),
+    news: words('news|weather|forecast|exchange rate|stock price|latest version'),
+    ours: words('i|me|my|mine|we|us|our|you|your|yours|above|below|attached'),
+    works: start('(?:translate|rewrite|correct|fix|proofread|summari[sz]e|improve)'),
+    follows: words('and (?:the|in|of|what|who|when|where)|he|she|they|his|her|their|it|its|that|there'),
+  },
+  es: {
+    orders: words('(?:busc|busqu|investig)\\p{L}* (?:[^.?!]{0,20} )?(?:en|por) (?:la web|internet)|en internet'),
+    asks: start(
+      '(?:y |pero )?(?:quien(?:es)?|cuando|donde|cual(?:es)?|cuant[oa]s?|que (?:dia|ano|hora|es|son|fue|era|significa|paso))',
+    ),
+    news: words('noticias?|cotizacion|marcador|pronostico del tiempo|novedades de'),
+    ours: words('yo|me|mis?|nuestr[oa]s?|tu|tus|te|usted|ustedes|es su|son sus|arriba|abajo|adjunt[oa]s?'),
+    works: start('(?:traduc|traduz|reescrib|corrig|corrij|resum|revis|mejor)\\p{L}*'),
+    follows: words('y (?:el|la|los|las|en|de|del|quien|cuando|donde)|ellos|ellas|eso|alli'),
+  },
+  ru: {
+    orders: words('(?:найди|поищи|посмотри|погугли)\\p{L}* (?:[^.?!]{0,20} )?в (?:интернете|сети)|погугли'),
+    asks: start(
+      '(?:а |и |но )?(?:кто|когда|где|сколько|как(?:ой|ая|ое|ие|ого|ую) |в каком|что (?:такое|значит|случилось|произошло))',
+    ),
+    news: words('новости|новостей|погода|прогноз погоды|курс(?: \\p{L}+)?|счет матча'),
+    ours: words('я|мне|меня|мой|моя|мое|мои|мы|наш\\p{L}*|ты|тебя|тебе|твой|твоя|твое|вы|вас|вам|ваш\\p{L}*|выше|ниже'),
+    works: start('(?:перевед|перепиш|исправ|сократ|улучш|проверь)\\p{L}*'),
+    follows: words('а (?:в|на|у|кто|когда|где|как\\p{L}+)|он|она|они|его|ее|их|это|там'),
+  },
+  zh: {
+    orders: /(?:上网|网上|联网|在网络上)(?:搜索?|查|找)|(?:搜索|查询|查)一下/,
+    asks: /谁|什么时候|何时|哪里|哪儿|哪年|哪一|哪个|多少|几(?:个|年|点|岁)|是什么|什么是|发生了什么/,
+    news: /新闻|天气|汇率|股价|比分|最新/,
+    ours: /我|你|您|咱|上面|下面|附件/,
+    works: /^(?:请|帮)?(?:翻译|改写|修改|总结|润色|校对)/,
+    follows: /^(?:那|那么)|呢[？?]?$|他|她|它|那里/,
+  },
+}
+
+/** Three of them share a script, and are told apart by their words. */
+const tonguesOf = (text: string): Language[] =>
+  /\p{Script=Han}/u.test(text) ? ['zh'] : /\p{Script=Cyrillic}/u.test(text) ? ['ru'] : ['pt', 'en', 'es']
+
+/** A longer text is there to be worked on, and nobody's business outside. */
+const LONGEST = 300
+
+const languageOf = (text: string): { lang: Language; ordered: boolean } | null => {
+  const plain = fold(text)
+  const sentences = plain.split(/[.!?。！？¿¡\n]+/).map(one => withoutPoliteness(one.trim()))
+  const all = tonguesOf(text)
+  const ordering = all.find(lang => TONGUES[lang].orders.test(plain))
+  if (ordering) return { lang: ordering, ordered: true }
+  if (all.some(lang => TONGUES[lang].works.test(plain))) return null
+  const lang = all.find(lang => {
+    const { asks, news } = TONGUES[lang]
+    return news.test(plain) || sentences.some(sentence => asks.test(sentence))
+  })
+  return lang && !TONGUES[lang].ours.test(sentences.join('. ')) ? { lang, ordered: false } : null
+}
+
+/**
+ * What the web should be asked for the last of these questions. Null for everything that a model does better alone: a
+ * greeting, a text to write or to change, a talk about oneself.
+ */
+export const searchFor = (questions: string[]): Search | null => {
+  const [before = '', asked = ''] = ['', ...questions].slice(-2).map(question => question.trim())
+  if (!asked || asked.length > LONGEST || asked.includes('```')) return null
+  const goesOn = !!before && before.length <= LONGEST
+  const own = languageOf(asked)
+  const found = own ?? (goesOn && asked.length < 60 ? languageOf(before) : null)
+  if (!found) return null
+  const { lang, ordered } = found
+  const follows = goesOn && TONGUES[lang].follows.test(fold(asked))
+  if (!own && !follows) return null
+  const text = [follows && before, ordered ? asked.replace(TONGUES[lang].orders, ' ') : asked].filter(Boolean).join(' ')
+  return { text, keywords: lang === 'zh' ? text : wordsOf(text).slice(0, 12).join(' '), lang }
+}

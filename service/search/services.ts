@@ -1,0 +1,123 @@
+import * as v from 'valibot'
+import type { SEARCH_KINDS, SearchProvider, saveSearch } from '../../common/console/platform'
+import { Refusal } from '../api/route'
+import { report } from '../log'
+import type { KeyBox } from '../models/keys'
+import { type Outside, readText } from '../models/outside'
+import type { Settings } from '../settings'
+import type { Store } from '../store'
+import type { Search } from './question'
+import { encyclopedia, type Found, keenable, tavily, type Vendor } from './vendors'
+
+const VENDORS: Record<(typeof SEARCH_KINDS)[number], Vendor> = { tavily, keenable }
+
+/** Milliseconds for one service: whoever asked is waiting for a reply, not for a search. */
+const PATIENCE = 3000
+/** Milliseconds in which a service that failed is left in peace, so that it doesn't slow down every reply. */
+const REST = 60_000
+const LONGEST_REST = 60 * REST
+
+interface Service {
+  id: string
+  vendor: Vendor
+  key?: string
+}
+
+/** The search services that the platform has, in their order, and behind them the encyclopedia that needs no key. */
+export const openServices = async (store: Store, keys: KeyBox, outside: Outside, settings: Settings) => {
+  await store.execute(
+    `create table if not exists search_services (
+      id text primary key, kind text not null, label text not null, place integer not null, active integer not null,
+      sealed_key text
+    ) strict`,
+  )
+  const last: Service = { id: '', vendor: encyclopedia(settings.SEARCH_CONTACT) }
+  const rests = new Map<string, number>()
+  const busy = new Map<string, number>()
+
+  const rows = async () =>
+    (await store.execute('select * from search_services order by place, id')).rows.map(row => ({
+      id: String(row.id),
+      kind: row.kind as SearchProvider['kind'],
+      label: String(row.label),
+      order: Number(row.place),
+      active: !!row.active,
+      key: row.sealed_key === null ? null : keys.open(String(row.sealed_key), String(row.kind)),
+    }))
+
+  const usable = async (): Promise<Service[]> => {
+    const own = (await rows()).filter(({ active, kind, key }) => active && (key || kind === 'keenable'))
+    return [...own.map(({ id, kind, key }) => ({ id, vendor: VENDORS[kind], key: key ?? undefined })), last]
+  }
+
+  const ask = async ({ vendor, key }: Service, search: Search, signal: AbortSignal): Promise<Found[]> => {
+    const address = vendor.address(search, key)
+    const { host, pathname, search: query } = new URL(address)
+    const answer = await outside(
+      settings.TASK_TOOLS_URL ? `${settings.TASK_TOOLS_URL}/${host}${pathname}${query}` : address,
+      {
+        method: vendor.body ? 'POST' : 'GET',
+        body: vendor.body && JSON.stringify(vendor.body(search)),
+        headers: vendor.headers(key),
+        silence: PATIENCE,
+        within: PATIENCE,
+        signal,
+      },
+    )
+    const text = await readText(answer, 1024 * 1024)
+    const status = answer.statusCode!
+    if (status !== 200) {
+      throw Object.assign(new Error(`status ${status}`), { rest: Number(answer.headers['retry-after']) * 1000 })
+    }
+    const found = v.parse(vendor.answer, JSON.parse(text))
+    return found.flatMap(one => {
+      const url = URL.canParse(one.url, address) ? new URL(one.url, address) : null
+      return url && /^https?:$/.test(url.protocol) && one.text ? [{ ...one, url: url.href }] : []
+    })
+  }
+
+  return {
+    async list(): Promise<SearchProvider[]> {
+      return (await rows()).map(({ key, ...one }) => ({ ...one, hasKey: !!key }))
+    },
+    /** Without a key, the one before stays, unless it was another vendor's. */
+    async save({ id, kind, label, order, active, apiKey }: v.InferOutput<(typeof saveSearch)['body']>) {
+      await store.execute({
+        sql: `insert into search_services values (?1, ?2, ?3, ?4, ?5, ?6) on conflict (id) do update set
+          sealed_key = coalesce(?6, iif(kind = ?2, sealed_key, null)), kind = ?2, label = ?3, place = ?4, active = ?5`,
+        args: [id, kind, label || id, order, +active, apiKey ? keys.seal(apiKey, kind) : null],
+      })
+      rests.delete(id)
+    },
+    async remove(id: string) {
+      const { rowsAffected } = await store.execute({ sql: 'delete from search_services where id = ?', args: [id] })
+      if (!rowsAffected) throw new Refusal(404, 'Este provedor de busca já não existe.')
+    },
+    /** What the first service finds that finds anything. A search that fails finds nothing. */
+    async find(search: Search, signal: AbortSignal): Promise<Found[]> {
+      for (const service of await usable()) {
+        const { id, vendor } = service
+        const running = busy.get(id) ?? 0
+        if (
+          signal.aborted ||
+          running >= (vendor.atOnce ?? Number.POSITIVE_INFINITY) ||
+          (rests.get(id) ?? 0) > Date.now()
+        )
+          continue
+        busy.set(id, running + 1)
+        try {
+          const found = await ask(service, search, signal)
+          if (found.length) return found
+        } catch (error) {
+          if (signal.aborted) return []
+          report(`[service] Web search ${id || 'without a key'}`, error)
+          const { rest } = error as { rest?: number }
+          rests.set(id, Date.now() + Math.min(rest || REST, LONGEST_REST))
+        } finally {
+          busy.set(id, busy.get(id)! - 1)
+        }
+      }
+      return []
+    },
+  }
+}
