@@ -137,7 +137,7 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
 
   const access = await openAccess(store)
   const backend: Backend = { settings, store, live, verify, members, guests, access }
-  const models = await openModels(settings, store)
+  const models = await openModels(settings, store, access)
   const page = servePage(pageFolder, settings)
   const app = newApi()
   const device = settings.VELMORA_ACCOUNTS === 'device'

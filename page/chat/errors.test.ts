@@ -55,3 +55,8 @@ test.each([
   ['The input token count (1200000) exceeds the maximum number of tokens allowed', 'A conversa ficou longa demais'],
   ['max_tokens is too large.', 'Erro ao conectar: max_tokens is too large. Tente novamente.'],
 ])('a reply that failed with %j', (message, text) => expect(failureText(new Error(message))).toContain(text))
+
+test('a limit is told in its own words', () => {
+  const limit = 'Você chegou ao limite diário de mensagens (3). Ele recomeça em 5 h.'
+  expect(failureText(Object.assign(new Error(limit), { status: 429 }))).toBe(limit)
+})

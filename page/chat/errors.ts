@@ -68,8 +68,10 @@ const TOO_LONG =
   /context (?:length|window|size)|prompt (?:is )?too long|maximum prompt length|input (?:token count|length)|reduce the length/i
 
 /** What stands in the place of a reply that failed. */
-export const failureText = ({ name, message }: Error) => {
+export const failureText = ({ name, message, status }: RequestError) => {
   if (name === 'AbortError') return stoppedEarly()
+  // A limit says itself when it ends: nothing is wrong with the connection, and trying again doesn't help.
+  if (status === 429) return message
   if (TOO_LONG.test(message)) {
     return t(
       'A conversa ficou longa demais para este modelo. Volte a um prompt anterior, comece outra thread ou escolha um modelo maior.',

@@ -47,11 +47,7 @@ const MESSAGES = 100_000
 /** What was set for the platform is known by heart for so many ms. */
 const FRESH = 5000
 
-const sum = (apis: ReadonlyMap<string, Used>, what: keyof Used) => {
-  let all = 0
-  for (const used of apis.values()) all += used[what]
-  return all
-}
+const NOTHING: Used = { messages: 0, tokens: 0, images: 0 }
 
 export const openAccess = async (store: Store, now = Date.now): Promise<Access> => {
   const organisations = await openOrganisations(store)
@@ -129,38 +125,31 @@ export const openAccess = async (store: Store, now = Date.now): Promise<Access> 
     rightsOf,
     personal,
     async begin(person, { id, label }, kind) {
-      const [rights, most, apis] = await Promise.all([rightsOf(person), dailyMessages(), usage.today(person.uid)])
-      const bucket = kind === 'picture' ? 'image' : id
-      const quota = rights.quota(bucket)
-      const api = label || id
+      const [{ quota }, most, today] = await Promise.all([rightsOf(person), dailyMessages(), usage.today(person.uid)])
       // Nothing is waited for from here to the count, so that two windows can't both have the last message.
-      const horas = Math.ceil(24 - (now() % 86_400_000) / 3_600_000)
-      if (!quota.enabled || !rights.quota(id).enabled) {
-        throw new Refusal(403, 'A sua conta não pode usar {api}. Fale com quem administra o Velmora.', { api })
-      }
-      const used = apis.get(bucket) ?? { messages: 0, tokens: 0, images: 0 }
-      const isPrompt = kind === 'prompt' || (kind === 'step' && !goesAlong(person.uid, sum(apis, 'messages')))
-      const refuse = (text: string, n: number) => new Refusal(429, text, { n, api, horas })
-      if (isPrompt && sum(apis, 'messages') >= most)
-        throw refuse('Você chegou ao limite de {n} mensagens por dia. Ele recomeça em {horas} h.', most)
-      if (isPrompt && quota.dailyMessages && used.messages >= quota.dailyMessages)
-        throw refuse(
-          'Você chegou ao limite de {n} mensagens por dia com {api}. Ele recomeça em {horas} h.',
-          quota.dailyMessages,
-        )
-      if (kind !== 'picture' && quota.dailyTokens && used.tokens >= quota.dailyTokens)
-        throw refuse(
-          'Você chegou ao limite de {n} tokens por dia com {api}. Ele recomeça em {horas} h.',
-          quota.dailyTokens,
-        )
-      if (kind === 'picture' && quota.dailyImages && used.images >= quota.dailyImages)
-        throw refuse('Você chegou ao limite de {n} imagens por dia. Ele recomeça em {horas} h.', quota.dailyImages)
-      const one = kind === 'picture' ? { images: 1 } : { messages: isPrompt ? 1 : 0 }
-      usage.count(person.uid, apis, bucket, one)
+      const bucket = kind === 'picture' ? 'image' : id
+      const { dailyMessages: messages, dailyTokens: tokens, dailyImages: images } = quota(bucket)
+      const used = today.apis.get(bucket) ?? NOTHING
+      let all = 0
+      for (const api of today.apis.values()) all += api.messages
+      const isPrompt = kind === 'prompt' || (kind === 'step' && !goesAlong(person.uid, all))
+      const refuse = (text: string, n: number) =>
+        new Refusal(429, text, { n, api: label || id, horas: Math.ceil(24 - (now() % 86_400_000) / 3_600_000) })
+
+      if (isPrompt && all >= most)
+        throw refuse('Você chegou ao limite diário de mensagens ({n}). Ele recomeça em {horas} h.', most)
+      if (isPrompt && messages && used.messages >= messages)
+        throw refuse('Você chegou ao limite diário de mensagens com {api} ({n}). Ele recomeça em {horas} h.', messages)
+      if (kind !== 'picture' && tokens && used.tokens >= tokens)
+        throw refuse('Você chegou ao limite diário de tokens com {api} ({n}). Ele recomeça em {horas} h.', tokens)
+      if (kind === 'picture' && images && used.images >= images)
+        throw refuse('Você chegou ao limite diário de imagens ({n}). Ele recomeça em {horas} h.', images)
+
+      const one = { messages: +isPrompt, images: +(kind === 'picture') }
+      today.count(bucket, one)
       return {
-        cost: tokens => usage.count(person.uid, apis, bucket, { tokens: Math.round(tokens) }),
-        giveBack: () =>
-          usage.count(person.uid, apis, bucket, { messages: -(one.messages ?? 0), images: -(one.images ?? 0) }),
+        cost: tokens => today.count(bucket, { tokens }),
+        giveBack: () => today.count(bucket, { messages: -one.messages, images: -one.images }),
       }
     },
     async setPersonal(uid, { grants, features }) {

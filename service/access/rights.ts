@@ -1,21 +1,29 @@
 import { type Grant, type Grants, INTEGRATIONS, type IntegrationId, type Switches } from '../../common/access'
+import type { ModelProvider } from '../../common/models'
+
+/** What was set for somebody, or for everybody of a kind. */
+export interface Limits {
+  grants: Grants
+  features: Switches
+}
 
 /** What limits somebody, from the nearest to the widest. */
 export interface Layers {
   /** Set for this person alone. */
-  own: { grants: Grants; features: Switches }
+  own: Limits
   /** Set for their role in their organisation. */
-  role?: { grants: Grants; features: Switches }
+  role?: Limits
   /** What the platform gives their role. */
   standard: Switches
   /** What their organisation may use at most. */
-  ceiling?: { grants: Grants; features: Switches }
+  ceiling?: Limits
 }
 
 /** What somebody may use, all layers taken together. A budget of 0 has no end. */
 export interface Rights {
   features: Record<IntegrationId, boolean>
   quota(api: string): Grant
+  mayUse(api: Pick<ModelProvider, 'id' | 'kind'>): boolean
 }
 
 const OPEN: Grant = { enabled: true, dailyMessages: 0, dailyTokens: 0, dailyImages: 0 }
@@ -30,12 +38,13 @@ export const under = (grant: Grant, ceiling: Grant = OPEN): Grant => ({
   dailyImages: lesser(grant.dailyImages, ceiling.dailyImages),
 })
 
-export const combine = ({ own, role, standard, ceiling }: Layers): Rights => ({
-  features: Object.fromEntries(
-    INTEGRATIONS.map(({ id }) => [
-      id,
-      (own.features[id] ?? role?.features[id] ?? standard[id] ?? true) && ceiling?.features[id] !== false,
-    ]),
-  ) as Rights['features'],
-  quota: api => under({ ...OPEN, ...(own.grants[api] ?? role?.grants[api]) }, { ...OPEN, ...ceiling?.grants[api] }),
-})
+export const combine = ({ own, role, standard, ceiling }: Layers): Rights => {
+  const quota = (api: string) => under(own.grants[api] ?? role?.grants[api] ?? OPEN, ceiling?.grants[api])
+  const isOn = (id: IntegrationId) =>
+    (own.features[id] ?? role?.features[id] ?? standard[id] ?? true) && ceiling?.features[id] !== false
+  return {
+    quota,
+    features: Object.fromEntries(INTEGRATIONS.map(({ id }) => [id, isOn(id)])) as Rights['features'],
+    mayUse: ({ id, kind }) => quota(id).enabled && (kind !== 'image' || quota('image').enabled),
+  }
+}

@@ -8,21 +8,30 @@ export interface Used {
   images: number
 }
 
+/** Somebody's day. It stays true while they go on, and what began in it is counted in it. */
+export interface Day {
+  apis: ReadonlyMap<string, Used>
+  /** Counts at once, for whoever looks next, and stores it within half a second. */
+  count(api: string, more: Partial<Used>): void
+}
+
 /** Days end at midnight UTC, for everybody. */
 export const dayOf = (time: number) => Math.floor(time / 86_400_000)
 
 /** A crash forgets what was counted in so many milliseconds, at most. */
 const WRITE_EVERY = 500
 
-const nothing = (): Used => ({ messages: 0, tokens: 0, images: 0 })
-const add = (to: Used, more: Partial<Used>) => {
-  to.messages += more.messages ?? 0
-  to.tokens += more.tokens ?? 0
-  to.images += more.images ?? 0
-}
+const together = (one: Used | undefined, more: Partial<Used>): Used => ({
+  messages: (one?.messages ?? 0) + (more.messages ?? 0),
+  tokens: (one?.tokens ?? 0) + (more.tokens ?? 0),
+  images: (one?.images ?? 0) + (more.images ?? 0),
+})
 
-interface Day {
+interface Unwritten {
+  uid: string
   day: number
+  api: string
+  more: Used
   apis: Map<string, Used>
 }
 
@@ -41,42 +50,34 @@ export const openUsage = async (store: Store, now = Date.now) => {
     ],
     'write',
   )
-  const today = new Map<string, { day: number; read: Promise<Day> }>()
-  let waiting: { uid: string; day: number; api: string; more: Used }[] = []
+  let today = { day: 0, people: new Map<string, Promise<Day>>() }
+  let unwritten = new Map<string, Unwritten>()
   let timer: NodeJS.Timeout | undefined
   let writing: Promise<unknown> = Promise.resolve()
 
-  const read = async (uid: string, day: number): Promise<Day> => {
-    const sql = 'select api, messages, tokens, images from usage where uid = ? and day = ?'
-    const { rows } = await store.execute({ sql, args: [uid, day] })
-    return { day, apis: new Map(rows.map(({ api, ...used }) => [String(api), { ...used } as unknown as Used])) }
-  }
-
   const write = async () => {
     timer = undefined
-    const batch = waiting
-    waiting = []
-    if (!batch.length) return
+    const batch = unwritten
+    unwritten = new Map()
+    if (!batch.size) return
     try {
       const written = await store.batch(
-        batch.map(({ uid, day, api, more }) => ({
+        [...batch.values()].map(({ uid, day, api, more }) => ({
           sql: `insert into usage values (?, ?, ?, ?, ?, ?) on conflict do update set messages = messages + excluded.messages,
             tokens = tokens + excluded.tokens, images = images + excluded.images returning messages, tokens, images`,
           args: [uid, day, api, more.messages, more.tokens, more.images],
         })),
         'write',
       )
-      for (const [at, { uid, day, api }] of batch.entries()) {
-        const known = await today.get(uid)?.read
-        if (known?.day !== day) continue
-        const total = { ...written[at].rows[0] } as unknown as Used
-        for (const later of waiting)
-          if (later.uid === uid && later.day === day && later.api === api) add(total, later.more)
-        known.apis.set(api, total)
+      for (const [at, [key, { api, apis }]] of [...batch].entries()) {
+        const total = written[at].rows[0] as unknown as Used
+        apis.set(api, together(unwritten.get(key)?.more, total))
       }
     } catch (error) {
       report('[service] Usage', error)
-      waiting = [...batch, ...waiting]
+      for (const [key, one] of batch) {
+        unwritten.set(key, { ...one, more: together(unwritten.get(key)?.more, one.more) })
+      }
       plan()
     }
   }
@@ -86,28 +87,32 @@ export const openUsage = async (store: Store, now = Date.now) => {
     }, WRITE_EVERY)
   }
 
+  const read = async (uid: string, day: number): Promise<Day> => {
+    const sql = 'select api, messages, tokens, images from usage where uid = ? and day = ?'
+    const { rows } = await store.execute({ sql, args: [uid, day] })
+    const apis = new Map(rows.map(row => [String(row.api), together(undefined, row as Partial<Used>)]))
+    return {
+      apis,
+      count(api, more) {
+        apis.set(api, together(apis.get(api), more))
+        const key = JSON.stringify([uid, day, api])
+        unwritten.set(key, { uid, day, api, apis, more: together(unwritten.get(key)?.more, more) })
+        plan()
+      },
+    }
+  }
+
   return {
-    /** What somebody used today, by API. The map stays true while they go on. */
-    async today(uid: string): Promise<ReadonlyMap<string, Used>> {
+    today(uid: string): Promise<Day> {
       const day = dayOf(now())
-      let entry = today.get(uid)
-      if (entry?.day !== day) {
-        entry = { day, read: read(uid, day) }
-        today.set(uid, entry)
-        entry.read.catch(() => today.delete(uid))
-      }
-      return (await entry.read).apis
-    },
-    /** Counts at once, for whoever asks next, and stores it within half a second. Call `today` before. */
-    count(uid: string, apis: ReadonlyMap<string, Used>, api: string, more: Partial<Used>) {
-      const used = apis.get(api) ?? nothing()
-      add(used, more)
-      ;(apis as Map<string, Used>).set(api, used)
-      const day = dayOf(now())
-      const open = waiting.find(one => one.uid === uid && one.day === day && one.api === api)
-      if (open) add(open.more, more)
-      else waiting.push({ uid, day, api, more: { ...nothing(), ...more } })
-      plan()
+      if (today.day !== day) today = { day, people: new Map() }
+      const { people } = today
+      const known = people.get(uid)
+      if (known) return known
+      const opened = read(uid, day)
+      people.set(uid, opened)
+      opened.catch(() => people.delete(uid))
+      return opened
     },
     async close() {
       clearTimeout(timer)

@@ -6,7 +6,7 @@ import { type Backend, post } from './route'
 /** What the page learns about an account: the models it may use, and which one serves which kind of work. */
 export const addFeatures = (app: Hono, backend: Backend, models: Models) => {
   post(app, backend, features, { open: true, guests: true }, async (_, caller) => ({
-    features: {},
+    features: caller.member ? (await backend.access.rightsOf(caller.member)).features : {},
     llmProviders: await models.offered(caller),
     promptExtra: '',
   }))

@@ -2,7 +2,7 @@ import type { OrganisationProfile } from '../../common/console/organisations'
 import { type Caller, Refusal } from '../api/route'
 import { readText } from '../knowledge/reading'
 import { fetchPage } from '../knowledge/web-page'
-import { readWhole } from '../models/answer'
+import { readCompletion, saidIn } from '../models/answer'
 import type { Models } from '../models/offer'
 import { askApi } from '../models/relay'
 
@@ -44,7 +44,7 @@ export const draftInstructions = async (
 ) => {
   const standard = (await models.offered(PLATFORM)).find(({ isDefault }) => isDefault)
   const api = await models.find(PLATFORM, standard?.id ?? '')
-  if (!api || api === 'demonstration') {
+  if (!api || api.demonstration) {
     throw new Refusal(424, 'A plataforma ainda não tem uma IA para escrever o rascunho. Adicione uma API a ela.')
   }
   const text = await readSite(models, site)
@@ -66,7 +66,9 @@ export const draftInstructions = async (
     },
     { silence },
   )
-  const draft = (await readWhole(answer, key)).trim().slice(0, 4000)
+  const draft = saidIn(await readCompletion(answer, key))
+    .trim()
+    .slice(0, 4000)
   if (!draft) throw new Refusal(424, 'A IA não escreveu nada. Tente de novo em instantes.')
   return { rascunho: draft, leuOSite: !!text }
 }

@@ -1,4 +1,4 @@
-import { setImmediate as breathe, setTimeout as wait } from 'node:timers/promises'
+import { setImmediate as breathe } from 'node:timers/promises'
 import type { UploadProgress } from '../../common/knowledge'
 import { Refusal } from '../api/route'
 import { type AskModel, type Lesson, learn, type Part, summarise, type Wishes } from './analysis'
@@ -30,21 +30,6 @@ const partsOf = (document: string, passages: Passage[]): Part[] => {
 }
 
 const charsOf = (passages: Passage[]) => passages.reduce((sum, { text }) => sum + text.length, 0)
-
-/** Asks again a little later where an API got too many requests. */
-const patient =
-  (ask: AskModel, signal: AbortSignal): AskModel =>
-  async messages => {
-    for (const pause of [3000, 12_000]) {
-      try {
-        return await ask(messages)
-      } catch (error) {
-        if (!(error instanceof Refusal) || error.status !== 429) throw error
-        await wait(pause, undefined, { signal })
-      }
-    }
-    return ask(messages)
-  }
 
 export interface Studied {
   passages: IndexedPassage[]
@@ -81,7 +66,7 @@ export const study = async (
   let next = 0
   let feito = 0
   let learnt = false
-  const ask = model === 'demonstration' ? null : patient(model, signal)
+  const ask = model === 'demonstration' ? null : model
   tell({ fase: 'conceitos', feito, total })
   const lane = async () => {
     while (next < total) {

@@ -1,12 +1,14 @@
 import { createHash } from 'node:crypto'
+import { setTimeout as wait } from 'node:timers/promises'
 import type { Hono } from 'hono'
 import type * as v from 'valibot'
 import { type UploadLine, type UploadProgress, uploadDocument } from '../../common/knowledge'
 import { type Backend, type Caller, post, Refusal, refusalOf } from '../api/route'
-import { readWhole } from '../models/answer'
+import { readCompletion, saidIn } from '../models/answer'
 import type { Models } from '../models/offer'
 import { openOutside } from '../models/outside'
 import { askApi } from '../models/relay'
+import { spend } from '../models/spending'
 import type { AskModel } from './analysis'
 import { addDocument, type BaseOwner } from './documents'
 import type { Projects } from './projects'
@@ -25,19 +27,35 @@ const MOST = 3
 /** Milliseconds between two signs of life. */
 const PULSE = 10_000
 
+/** Asks again a little later where an API got too many requests. */
+const patiently = async <Answer>(ask: () => Promise<Answer>, signal: AbortSignal): Promise<Answer> => {
+  for (const pause of [3000, 12_000]) {
+    try {
+      return await ask()
+    } catch (error) {
+      if (!(error instanceof Refusal) || error.status !== 429) throw error
+      await wait(pause, undefined, { signal })
+    }
+  }
+  return ask()
+}
+
 /** The way to the model that a person has chosen for analyses, or else to the one they talk with. */
-const analystOf = async (models: Models, caller: Caller, silence: number, signal: AbortSignal) => {
+const analystOf = async ({ access, settings }: Backend, models: Models, caller: Caller, signal: AbortSignal) => {
+  const silence = settings.MODEL_SILENCE_SECONDS * 1000
   const { user, org, platform } = await models.chosen(caller)
   const choice = user.analise ?? org.analise ?? platform.analise
   const standard = (await models.offered(caller)).find(({ isDefault }) => isDefault)
   const api = await models.find(caller, choice?.p || standard?.id || '')
   if (!api) throw new Refusal(400, 'Nenhuma IA disponível para a análise. Adicione uma em Configurações → IA.')
-  if (api === 'demonstration') return api
+  if (api.demonstration) return 'demonstration'
   const { provider, key } = api
   const model = choice?.m && provider.models.includes(choice.m) ? choice.m : provider.defaultModel || provider.models[0]
   const ask: AskModel = async messages => {
     const asked = { stream: false, tracker: false, search: false, temperature: 0.2, model, messages }
-    return readWhole(await askApi(api, asked, { silence, signal }), key)
+    const read = async () => readCompletion(await askApi(api, asked, { silence, signal }), key)
+    const expense = await access.begin(caller.member!, provider, 'step')
+    return saidIn(await spend(expense, messages, signal, () => patiently(read, signal)))
   }
   return ask
 }
@@ -49,7 +67,6 @@ const keyOf = (name: string, content: string | Uint8Array) =>
 const encoder = new TextEncoder()
 
 export const addUpload = (app: Hono, backend: Backend, projects: Projects, models: Models) => {
-  const silence = backend.settings.MODEL_SILENCE_SECONDS * 1000
   const outside = openOutside(false)
   const underWay = new Map<string, number>()
 
@@ -67,7 +84,7 @@ export const addUpload = (app: Hono, backend: Backend, projects: Projects, model
     tell: (progress: UploadProgress) => void,
   ): Promise<UploadLine> => {
     const { scope, filename: name, mimeType, content = '', url, lang, skillsTexto, docMd, maxChunks } = upload
-    const analyst = await analystOf(models, caller, silence, signal)
+    const analyst = await analystOf(backend, models, caller, signal)
     tell({ fase: 'abrindo' })
     const file = url
       ? await fetchPage(outside, url, signal)

@@ -4,6 +4,7 @@ import type { Completion, Turn } from '../../common/completions'
 import { Refusal } from '../api/route'
 import { complaintIn, refusalOf } from './complaint'
 import { nonsense, readText } from './outside'
+import type { Answered } from './spending'
 
 const STREAM = {
   'Content-Type': 'text/event-stream; charset=utf-8',
@@ -35,30 +36,26 @@ const read = (json: string): { error?: unknown; choices?: Choice[]; usage?: Comp
   }
 }
 
-const readMessage = async (answer: IncomingMessage, key?: string) => {
+/** An answer that comes whole, with everything that the model put into it. */
+export const readCompletion = async (answer: IncomingMessage, key?: string): Promise<Completion> => {
   const text = await readText(answer, 32 * 1024 * 1024)
   const whole = read(text)
   if (whole?.error) throw refusalOf(400, complaintIn(text, key))
   const { message, finish_reason } = whole?.choices?.[0] ?? {}
   if (!message) throw nonsense()
-  return { message, finish_reason, usage: whole?.usage }
+  return { choices: [{ message: message as Turn, finish_reason }], usage: whole?.usage }
 }
 
-/** The text of an answer that comes whole. */
-export const readWhole = async (answer: IncomingMessage, key?: string): Promise<string> =>
-  wordsIn((await readMessage(answer, key)).message.content)
-
-/** An answer that comes whole, with everything that the model put into it. */
-export const readCompletion = async (answer: IncomingMessage, key?: string): Promise<Completion> => {
-  const { message, finish_reason, usage } = await readMessage(answer, key)
-  return { choices: [{ message: message as Turn, finish_reason }], usage }
-}
+/** The text of a whole answer. */
+export const saidIn = ({ choices }: Completion): string => wordsIn(choices?.[0]?.message?.content)
 
 /** Turns what an API streams into the lines that the page reads, chunk by chunk. */
 const newTranslation = (key?: string) => {
   let rest = ''
   let spoke = false
   let complete = false
+  let bytes = 0
+  let usage: Completion['usage']
   const line = (delta: object, end?: object) => `data: ${JSON.stringify({ choices: [{ delta, ...end }] })}\n`
   const translate = (heard: string) => {
     // An API that doesn't stream answers whole, without the mark of a stream's lines.
@@ -66,6 +63,8 @@ const newTranslation = (key?: string) => {
     if (payload === '[DONE]') complete = true
     const piece = payload ? read(payload) : null
     if (piece?.error) throw refusalOf(400, complaintIn(payload, key))
+    // Some tell it once, behind the last words, and some with each piece so far.
+    usage = piece?.usage ?? usage
     const choice = piece?.choices?.[0]
     if (!choice) return ''
     spoke = true
@@ -73,6 +72,7 @@ const newTranslation = (key?: string) => {
     const said = choice.delta ?? choice.message
     const reasoning = wordsIn(said?.reasoning_content ?? said?.reasoning) + wordsIn(said?.content, 'thinking')
     const content = wordsIn(said?.content)
+    bytes += Buffer.byteLength(reasoning) + Buffer.byteLength(content)
     const isFull = /length|max_tokens/.test(choice.finish_reason ?? '')
     return (
       (reasoning && line({ reasoning_content: reasoning })) +
@@ -92,17 +92,19 @@ const newTranslation = (key?: string) => {
     spoke: () => spoke,
     /** Whether the API said that the answer is complete, whatever becomes of the connection. */
     complete: () => complete,
+    /** What it has taken so far. */
+    taken: (): Answered => ({ bytes, usage }),
   }
 }
 
 /**
  * Passes a streamed answer on to the page as it comes, no faster than the page takes it. Fails as long as nothing has come;
  * later the refusal is the last line of the stream, so that the page keeps what it has. What the service itself has to say
- * of the answer goes `ahead` of it, as a record.
+ * of the answer goes `ahead` of it, as a record. Gives what the answer took, however far it came.
  */
 export const passOn = (answer: Readable, page: ServerResponse, key?: string, ahead?: object) =>
-  new Promise<void>((done, fail) => {
-    const { take, spoke, complete } = newTranslation(key)
+  new Promise<Answered>((done, fail) => {
+    const { take, spoke, complete, taken } = newTranslation(key)
     const write = (text: string) => {
       if (!text) return true
       if (!page.headersSent) {
@@ -143,6 +145,6 @@ export const passOn = (answer: Readable, page: ServerResponse, key?: string, ahe
     answer.on('error', error => (complete() ? finish() : breakOff(error)))
     page.once('close', () => {
       answer.destroy()
-      done()
+      done(taken())
     })
   })

@@ -85,10 +85,11 @@ test('each vendor is told in its own fields how deep to think', async () => {
   api.answer = says('ok')
   const sent = async (changes: object) => {
     await (await ana.post('/chat', { ...ask, ...changes })).text()
-    const { messages, stream, model, temperature, ...fields } = api.asked.at(-1)!.body
-    expect({ messages, stream, model, temperature }).toEqual({
+    const { messages, stream, stream_options, model, temperature, ...fields } = api.asked.at(-1)!.body
+    expect({ messages, stream, stream_options, model, temperature }).toEqual({
       messages: ask.messages,
       stream: true,
+      stream_options: { include_usage: true },
       model: 'modelo-a',
       temperature: 0.7,
     })

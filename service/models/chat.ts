@@ -5,10 +5,12 @@ import { chat } from '../../common/chat'
 import type { ModelProvider } from '../../common/models'
 import { type Backend, post, Refusal } from '../api/route'
 import type { Knowledge } from '../knowledge'
-import { passOn, readWhole } from './answer'
+import { passOn, readCompletion, saidIn } from './answer'
 import { demonstrateWhole, streamDemonstration } from './demonstration'
 import type { Models } from './offer'
 import { askApi } from './relay'
+import { type Answered, spend } from './spending'
+import { whileWaited } from './waiting'
 
 /** Room for a long history with several pictures in it. */
 const LIMIT = 48 * 1024 * 1024
@@ -37,26 +39,23 @@ export const addChat = (app: Hono, backend: Backend, models: Models, knowledge: 
     const api = await models.find(caller, request.provider)
     if (!api) throw stale()
     const { outgoing } = context.env as HttpBindings
-    if (outgoing.destroyed) return RESPONSE_ALREADY_SENT
-    const hungUp = new AbortController()
-    outgoing.once('close', () => hungUp.abort())
 
-    const { messages, told, count } = await knowledge.join(caller, request)
-    try {
-      if (api === 'demonstration') {
-        if (!request.stream) return whole(demonstrateWhole(messages))
-        await passOn(streamDemonstration(messages, request.tracker), outgoing, undefined, told)
-      } else {
+    return whileWaited(context, async signal => {
+      const { messages, told, count } = await knowledge.join(caller, request)
+      const ask = async (): Promise<Answered> => {
+        if (api.demonstration) {
+          if (!request.stream) return whole(demonstrateWhole(messages))
+          return passOn(streamDemonstration(messages, request.tracker), outgoing, undefined, told)
+        }
         const model = modelOf(api.provider, request.model)
-        const answer = await askApi(api, { ...request, messages, model }, { silence, signal: hungUp.signal })
-        if (!request.stream) return whole(await readWhole(answer, api.key))
-        await passOn(answer, outgoing, api.key, told)
+        const answer = await askApi(api, { ...request, messages, model }, { silence, signal })
+        return request.stream ? passOn(answer, outgoing, api.key, told) : readCompletion(answer, api.key)
       }
+      const kind = request.stream ? 'prompt' : 'step'
+      const answer = await spend(await backend.access.begin(caller.member!, api.provider, kind), messages, signal, ask)
+      if (!request.stream) return whole(saidIn(answer))
       await count()
-    } catch (error) {
-      // Nobody is left to hear of it.
-      if (!hungUp.signal.aborted) throw error
-    }
-    return RESPONSE_ALREADY_SENT
+      return RESPONSE_ALREADY_SENT
+    })
   })
 }

@@ -6,6 +6,7 @@ import { readCompletion } from './answer'
 import { modelOf, stale } from './chat'
 import type { Models } from './offer'
 import { askApi } from './relay'
+import { spend } from './spending'
 import { whileWaited } from './waiting'
 
 /** Room for what tools gave back. */
@@ -18,7 +19,7 @@ export const addCompletions = (app: Hono, backend: Backend, models: Models) => {
   post(app, backend, completeWithTools, { limit: LIMIT }, async (request, caller, context) => {
     const api = await models.find(caller, request.provider)
     if (!api) throw stale()
-    if (api === 'demonstration') throw new Refusal(400, 'A API recusou o pedido: {texto}', { texto: 'no tools' })
+    if (api.demonstration) throw new Refusal(400, 'A API recusou o pedido: {texto}', { texto: 'no tools' })
     const ask = {
       ...request,
       model: modelOf(api.provider, request.model),
@@ -27,6 +28,12 @@ export const addCompletions = (app: Hono, backend: Backend, models: Models) => {
       tracker: false,
       search: false,
     }
-    return whileWaited(context, async signal => readCompletion(await askApi(api, ask, { silence, signal }), api.key))
+    const asksFor = request.messages.findLast(({ role }) => role !== 'system')?.role === 'user' ? 'prompt' : 'step'
+    const expense = await backend.access.begin(caller.member!, api.provider, asksFor)
+    return whileWaited(context, signal =>
+      spend(expense, ask.messages, signal, async () =>
+        readCompletion(await askApi(api, ask, { silence, signal }), api.key),
+      ),
+    )
   })
 }

@@ -1,5 +1,6 @@
 import type { Hono } from 'hono'
 import { makePicture, pictureStatus } from '../../common/pictures'
+import type { Expense } from '../access'
 import { type Backend, type Caller, post, Refusal } from '../api/route'
 import { modelOf, stale } from './chat'
 import { askForPicture, lookAtTask, typeOf } from './image-apis'
@@ -8,6 +9,9 @@ import { openPictureStore, PICTURES } from './image-store'
 import type { Models } from './offer'
 import { whileWaited } from './waiting'
 
+/** So many tasks are remembered, to give a picture back that never came. */
+const MOST_TASKS = 1000
+
 /** Pictures that models make from words. */
 export const addImages = async (app: Hono, backend: Backend, models: Models) => {
   const pictures = await openPictureStore(backend.store)
@@ -15,7 +19,7 @@ export const addImages = async (app: Hono, backend: Backend, models: Models) => 
 
   const find = async (caller: Caller, id: string) => {
     const api = await models.find(caller, id)
-    if (!api || (api !== 'demonstration' && api.provider.kind !== 'image')) throw stale()
+    if (api?.provider.kind !== 'image') throw stale()
     return api
   }
 
@@ -25,25 +29,45 @@ export const addImages = async (app: Hono, backend: Backend, models: Models) => 
     return first.id
   }
 
+  const underWay = new Map<string, Expense>()
+  const remember = (task: string, expense: Expense) => {
+    underWay.set(task, expense)
+    if (underWay.size > MOST_TASKS) underWay.delete(underWay.keys().next().value!)
+  }
+
   const keep = async ({ uid }: Caller, bytes: Buffer) => ({ imageUrl: await pictures.keep(uid, typeOf(bytes), bytes) })
 
   post(app, backend, makePicture, { limit: 256 * 1024 }, async ({ prompt, size, ...asked }, caller, context) => {
     const provider = asked.provider || (await firstOf(caller))
     const api = await find(caller, provider)
-    if (api === 'demonstration') return keep(caller, await paint(prompt, size))
-    const ask = { prompt, size, model: modelOf(api.provider, asked.model) }
+    const model = modelOf(api.provider, asked.model)
+    const expense = await backend.access.begin(caller.member!, api.provider, 'picture')
     return whileWaited(context, async signal => {
-      const made = await askForPicture(api, ask, { silence, signal })
-      return 'task' in made ? { task_id: made.task, provider } : keep(caller, made.bytes)
+      try {
+        if (api.demonstration) return await keep(caller, await paint(prompt, size))
+        const made = await askForPicture(api, { prompt, size, model }, { silence, signal })
+        if ('bytes' in made) return await keep(caller, made.bytes)
+        remember(`${caller.uid} ${made.task}`, expense)
+        return { task_id: made.task, provider }
+      } catch (error) {
+        if (!signal.aborted) expense.giveBack()
+        throw error
+      }
     })
   })
 
   post(app, backend, pictureStatus, {}, async ({ task_id, provider }, caller, context) => {
     const api = await find(caller, provider)
-    if (api === 'demonstration') return { status: 'FAILED' }
+    if (api.demonstration) return { status: 'FAILED' }
     return whileWaited(context, async signal => {
       const seen = await lookAtTask(api, task_id, { silence, signal })
-      return 'bytes' in seen ? { status: 'SUCCEEDED', ...(await keep(caller, seen.bytes)) } : seen
+      if ('bytes' in seen) return { status: 'SUCCEEDED', ...(await keep(caller, seen.bytes)) }
+      const task = `${caller.uid} ${task_id}`
+      if (seen.status === 'FAILED') {
+        underWay.get(task)?.giveBack()
+        underWay.delete(task)
+      }
+      return seen
     })
   })
 

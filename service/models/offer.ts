@@ -1,4 +1,5 @@
 import type { ChoiceLevels, Choices, ModelProvider } from '../../common/models'
+import type { Access } from '../access'
 import type { Caller } from '../api/route'
 import type { Settings } from '../settings'
 import type { Store } from '../store'
@@ -8,18 +9,21 @@ import { openKeyBox } from './keys'
 import { type Outside, openOutside } from './outside'
 import { type Owner, openRegistry, type Registry, type UsableApi } from './registry'
 
+/** An API to ask, or one that the service only plays. */
+export type FoundApi = (UsableApi & { demonstration?: false }) | { provider: ModelProvider; demonstration: true }
+
 /** Everything that people can talk with, and how. */
 export interface Models {
   registry: Registry
   choices: ChoiceBook
   /** The way to addresses that people type. */
   outside: Outside
-  /** What somebody may use now, the one to begin with marked; never empty for who was let in. */
+  /** What somebody may use now, the one to begin with marked; empty only for who may use nothing. */
   offered(caller: Caller): Promise<ModelProvider[]>
   /** Only choices of something that is offered: a removed API makes way for the next level's. */
   chosen(caller: Caller): Promise<ChoiceLevels>
   /** Null: removed, switched off, or not this person's to use. */
-  find(caller: Caller, id: string): Promise<UsableApi | 'demonstration' | null>
+  find(caller: Caller, id: string): Promise<FoundApi | null>
   close(): Promise<void>
 }
 
@@ -78,7 +82,7 @@ const watchOllama = (outside: Outside, host: string) => {
   }
 }
 
-export const openModels = async (settings: Settings, store: Store): Promise<Models> => {
+export const openModels = async (settings: Settings, store: Store, access: Access): Promise<Models> => {
   const operator = openOutside(true)
   const strict = openOutside(false)
   // Whether private addresses are allowed can end while the service runs.
@@ -94,13 +98,21 @@ export const openModels = async (settings: Settings, store: Store): Promise<Mode
   const ollama = watchOllama(operator, settings.OLLAMA_HOST)
   const chats = (list: ModelProvider[]) => list.some(({ kind }) => kind === 'chat')
 
-  const offered = async (caller: Caller) => {
+  /** Everything that there is for somebody, whether they may use it or not. */
+  const listFor = async (caller: Caller) => {
     const list = await registry.offered(caller)
     if (!caller.member) return list
     const platform = await registry.owned('platform')
     const local = chats(platform.filter(({ active }) => active)) ? null : await ollama()
     if (local) list.push({ ...local.provider, baseUrl: '' })
     return chats(list) ? list : [...list, DEMONSTRATION, PAINTER]
+  }
+
+  const offered = async (caller: Caller) => {
+    const list = await listFor(caller)
+    if (!caller.member) return list
+    const { mayUse } = await access.rightsOf(caller.member)
+    return list.filter(mayUse)
   }
 
   const chosen = async ({ uid, member }: Caller, list: ModelProvider[]): Promise<ChoiceLevels> => {
@@ -128,9 +140,13 @@ export const openModels = async (settings: Settings, store: Store): Promise<Mode
     },
     chosen: async caller => chosen(caller, await offered(caller)),
     async find(caller, id) {
-      if (![DEMONSTRATION.id, PAINTER.id, 'ollama'].includes(id)) return registry.usable(caller, id)
-      if (!(await offered(caller)).some(one => one.id === id)) return null
-      return id === 'ollama' ? ollama() : 'demonstration'
+      if ([DEMONSTRATION.id, PAINTER.id, 'ollama'].includes(id)) {
+        const provider = (await offered(caller)).find(one => one.id === id)
+        if (!provider) return null
+        return id === 'ollama' ? ollama() : { provider, demonstration: true }
+      }
+      const api = await registry.usable(caller, id)
+      return api && (await access.rightsOf(caller.member!)).mayUse(api.provider) ? api : null
     },
     async close() {
       strict.close()

@@ -81,6 +81,7 @@ const foldReminders = (body: Body) => {
  * whether there was anything to mend.
  */
 const WAYS_OUT: { complaint: RegExp; mend: (body: Body) => boolean }[] = [
+  { complaint: /stream.?options|include.?usage/i, mend: without('stream_options') },
   { complaint: /reasoning.?effort/i, mend: callWithoutThought },
   { complaint: /max_tokens/i, mend: without('max_tokens') },
   { complaint: /temperature/i, mend: without('temperature') },
@@ -105,6 +106,7 @@ export const askApi = async (
 ): Promise<IncomingMessage> => {
   const { model, stream, messages, temperature, tools, max_tokens } = ask
   const body: Body = { model, stream, messages, temperature, tools, max_tokens, ...DIALECTS[provider.thinking](ask) }
+  if (stream) body.stream_options = { include_usage: true }
   if (ask.search && provider.nativeSearch && provider.thinking === 'qwen') body.enable_search = true
   const name = `${provider.id} ${model}`
   const mended = new Set(learnt.get(name))

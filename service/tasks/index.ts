@@ -23,7 +23,7 @@ const nameOf = (person?: TaskPerson) => person?.username || person?.fullName || 
 
 /** Makes tasks in the project tools of people and their organisations. */
 export const addTasks = async (app: Hono, backend: Backend, outside: Outside) => {
-  const { store, settings } = backend
+  const { store, settings, access } = backend
   const keys = openKeyBox(settings.data, 'task-keys')
   const connections = await openConnections({ store, keys, outside, instead: settings.TASK_TOOLS_URL })
   await store.execute(
@@ -34,6 +34,8 @@ export const addTasks = async (app: Hono, backend: Backend, outside: Outside) =>
 
   const ownerOf = ({ uid, member }: Caller, source: TaskSource): ConnectionOwner | null =>
     source === 'user' ? `person:${uid}` : member?.orgId ? `org:${member.orgId}` : null
+
+  const isOn = async ({ member }: Caller) => (await access.rightsOf(member!)).features.task
 
   /** What somebody has, by tool. One's own connection counts before the organisation's, unless they chose that. */
   const appsOf = async (caller: Caller) => {
@@ -61,6 +63,7 @@ export const addTasks = async (app: Hono, backend: Backend, outside: Outside) =>
 
   /** The connection that is in force for somebody. */
   const inForce = async (caller: Caller, provider: TaskProvider) => {
+    if (!(await isOn(caller))) throw new Refusal(403, 'O comando /task está desativado para a sua conta.')
     const source = (await appsOf(caller)).find(({ id }) => id === provider)?.source ?? 'user'
     return { source, ...(await connections.open(ownerOf(caller, source)!, provider)) }
   }
@@ -69,7 +72,7 @@ export const addTasks = async (app: Hono, backend: Backend, outside: Outside) =>
     const apps = await appsOf(caller)
     const first = apps.find(({ connected }) => connected)?.id
     return {
-      feature: true,
+      feature: await isOn(caller),
       connected: !!first,
       firstConnected: first,
       apps: Object.fromEntries(apps.map(({ id, ...connection }) => [id, connection])),
@@ -78,7 +81,9 @@ export const addTasks = async (app: Hono, backend: Backend, outside: Outside) =>
 
   post(app, backend, taskMeta, {}, async ({ provider }, caller) => {
     const { boards, me, source } = await inForce(caller, provider)
-    return { boards: await boards(), orgName: '', me, source }
+    const { orgId } = caller.member!
+    const organisation = orgId ? await access.organisations.get(orgId) : null
+    return { boards: await boards(), orgName: organisation?.name ?? '', me, source }
   })
 
   post(app, backend, taskMembers, {}, async ({ provider, boardId }, caller) => {

@@ -104,3 +104,16 @@ test('Wrike: the data centre that has the account is found once', async () => {
   expect((await ana.call('/task/connect', { provider: 'wrike', token: 'T' })).body).toEqual({ username: 'Ana Prado' })
   expect((await ana.call('/task/meta', { provider: 'wrike' })).body.boards).toEqual([])
 })
+
+test('somebody whose /task was switched off makes none, and the organisation is called by its name', async () => {
+  vendors.script = works
+  const { access } = service.backend
+  const orgId = await access.organisations.create('Padaria Sol')
+  const rui = await newPerson('member', orgId)
+  await rui.call('/task/connect', { provider: 'trello', apiKey: 'chave', token: 'senha' })
+  expect((await rui.call('/task/meta', { provider: 'trello' })).body.orgName).toBe('Padaria Sol')
+  await access.setPersonal(rui.uid, { features: { task: false } })
+  expect((await rui.call('/me/features')).body.features).toEqual({ busca: true, task: false })
+  expect((await rui.call('/task/status')).body.feature).toBe(false)
+  expect((await rui.call('/task/create', card)).status).toBe(403)
+})

@@ -1,0 +1,171 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { afterAll, expect, test } from 'vitest'
+import { says, startScriptedApi } from '../../journeys/scripted-api'
+import { startTrial } from '../models/trial'
+import { openStore } from '../store'
+import { openAccess } from '.'
+import { combine, type Layers } from './rights'
+
+const full = { enabled: true, dailyMessages: 0, dailyTokens: 0, dailyImages: 0 }
+const off = { grants: { a: { ...full, enabled: false } }, features: { busca: false } }
+const on = { grants: { a: full }, features: { busca: true } }
+const messages = (dailyMessages: number) => ({ grants: { a: { ...full, dailyMessages } }, features: {} })
+const open = { own: { grants: {}, features: {} }, standard: {} }
+
+test.each<[string, Partial<Layers>, { busca: boolean; messages: number | null }]>([
+  ['nothing set', {}, { busca: true, messages: 0 }],
+  ['the platform’s standard says no', { standard: { busca: false } }, { busca: false, messages: 0 }],
+  [
+    'the role says yes where the standard says no',
+    { standard: { busca: false }, role: on },
+    { busca: true, messages: 0 },
+  ],
+  ['the role says no', { role: off }, { busca: false, messages: null }],
+  ['the person says yes where the role says no', { role: off, own: on }, { busca: true, messages: 0 }],
+  ['the person says no', { role: on, own: off }, { busca: false, messages: null }],
+  ['the organisation says no to everybody', { own: on, role: on, ceiling: off }, { busca: false, messages: null }],
+  ['the organisation’s yes opens nothing', { own: off, ceiling: on }, { busca: false, messages: null }],
+  ['the person’s quota goes before the role’s', { own: messages(9), role: messages(3) }, { busca: true, messages: 9 }],
+  ['the ceiling is lower', { own: messages(90), ceiling: messages(50) }, { busca: true, messages: 50 }],
+  ['without end under a ceiling', { own: messages(0), ceiling: messages(50) }, { busca: true, messages: 50 }],
+  ['a ceiling without end', { own: messages(9), ceiling: messages(0) }, { busca: true, messages: 9 }],
+])('what somebody may use: %s', (_, layers, expected) => {
+  const { features, quota, mayUse } = combine({ ...open, ...layers })
+  const { dailyMessages } = quota('a')
+  const said = { busca: features.busca, messages: mayUse({ id: 'a', kind: 'chat' }) ? dailyMessages : null }
+  expect(said).toEqual(expected)
+  expect(features.task && mayUse({ id: 'b', kind: 'chat' })).toBe(true)
+})
+
+test('who may have no pictures may use no API that makes them', () => {
+  const { mayUse } = combine({ ...open, role: { grants: { image: { ...full, enabled: false } }, features: {} } })
+  expect([mayUse({ id: 'a', kind: 'image' }), mayUse({ id: 'a', kind: 'chat' })]).toEqual([false, true])
+})
+
+const api = await startScriptedApi()
+const { service, newPerson } = await startTrial({
+  MODEL_API_NOSSA: JSON.stringify({ baseUrl: `${api.url}/v1`, models: api.models, label: 'Nossa' }),
+})
+const { access } = service.backend
+const question = { provider: 'nossa', stream: true, messages: [{ role: 'user', content: 'Oi, tudo bem?' }] }
+const usedBy = async (uid: string) => Object.fromEntries((await access.usage.today(uid)).apis)
+
+test('200 streams at once are counted one by one, with the tokens that the API tells', async () => {
+  api.answer = asked => {
+    asked.say('Olá')
+    setTimeout(() => {
+      asked.raw('data: {"choices":[],"usage":{"prompt_tokens":30,"completion_tokens":7,"total_tokens":37}}\n\n')
+      asked.end()
+    }, 100)
+  }
+  const people = await Promise.all([newPerson(), newPerson()])
+  const ask = async (_: unknown, at: number) => (await people[at % 2].post('/chat', question)).text()
+  await Promise.all(Array.from({ length: 200 }, ask))
+  for (const { uid } of people) {
+    expect(await usedBy(uid)).toEqual({ nossa: { messages: 100, tokens: 3700, images: 0 } })
+    const written = { sql: 'select messages, tokens from usage where uid = ?', args: [uid] }
+    await expect
+      .poll(async () => ({ ...(await service.backend.store.execute(written)).rows[0] }), { timeout: 2000 })
+      .toEqual({ messages: 100, tokens: 3700 })
+  }
+})
+
+test('the last message of a day goes to one of two windows, and an answer that failed costs nothing', async () => {
+  const person = await newPerson()
+  await access.setPersonal(person.uid, { grants: { nossa: { ...full, dailyMessages: 3 } } })
+  api.answer = asked => asked.refuse(503, {})
+  expect((await person.call('/chat', question)).status).toBe(424)
+  api.answer = says('Olá')
+  const answers = await Promise.all(Array.from({ length: 4 }, () => person.post('/chat', question)))
+  expect(answers.map(({ status }) => status).sort()).toEqual([200, 200, 200, 429])
+  const refused = await answers.find(({ status }) => status === 429)!.json()
+  expect(refused).toMatchObject({
+    error: 'Você chegou ao limite diário de mensagens com {api} ({n}). Ele recomeça em {horas} h.',
+    values: { n: 3, api: 'Nossa' },
+  })
+  // A title goes along with its prompt.
+  expect((await person.call('/chat', { ...question, stream: false })).status).toBe(200)
+  expect((await usedBy(person.uid)).nossa.messages).toBe(3)
+})
+
+test('who stops an answer has asked all the same', async () => {
+  const person = await newPerson()
+  const page = new AbortController()
+  api.answer = ({ say }) => say('Era uma vez')
+  const answer = await person.post('/chat', question, { signal: page.signal })
+  await answer.body!.getReader().read()
+  page.abort()
+  await expect.poll(async () => (await usedBy(person.uid)).nossa).toMatchObject({ messages: 1, tokens: 7 })
+})
+
+test.each<[string, object, string, string]>([
+  ['the day’s messages', { most: 1 }, 'prompt', 'Você chegou ao limite diário de mensagens (1). Ele recomeça em 6 h.'],
+  [
+    'an API’s tokens',
+    { dailyTokens: 5 },
+    'step',
+    'Você chegou ao limite diário de tokens com A (5). Ele recomeça em 6 h.',
+  ],
+  ['pictures', { dailyImages: 1 }, 'picture', 'Você chegou ao limite diário de imagens (1). Ele recomeça em 6 h.'],
+])(
+  'a limit says its name and its end, and is gone the next day: %s',
+  async (_, { most, ...grant }: { most?: number }, kind, text) => {
+    const store = await openStore(newFolder())
+    let now = Date.UTC(2030, 0, 1, 18, 30)
+    const { begin, setPersonal, setDailyMessages, close } = await openAccess(store, () => now)
+    const ana = { uid: 'ana', role: 'member' as const, orgId: null }
+    const ask = () => begin(ana, { id: 'a', label: 'A' }, kind as 'prompt')
+    await setPersonal('ana', { grants: { a: { ...full, ...grant }, image: { ...full, ...grant } } })
+    if (most) await setDailyMessages(most)
+    const late = await ask()
+    late.cost(5)
+    await expect(ask()).rejects.toThrow(text)
+    now += 6 * 3_600_000
+    late.cost(5)
+    await ask()
+    await close()
+    store.close()
+  },
+)
+
+const newFolder = () => {
+  const folder = mkdtempSync(join(tmpdir(), 'velmora-'))
+  afterAll(() => rmSync(folder, { recursive: true, force: true }))
+  return folder
+}
+
+test('a kill forgets at most the last second', async () => {
+  const folder = newFolder()
+  const program = `
+    const { runnerImport } = await import('vite')
+    const load = async file => (await runnerImport('${import.meta.dirname}/' + file, { configFile: false })).module
+    const [{ openAccess }, { openStore }] = [await load('index.ts'), await load('../store.ts')]
+    const { begin } = await openAccess(await openStore('${folder}'))
+    for (let n = 1; ; n++) {
+      await begin({ uid: 'ana', role: 'member', orgId: null }, { id: 'a', label: '' }, 'prompt')
+      console.log(n)
+      await new Promise(done => setTimeout(done, 5))
+    }`
+  const child = spawn(process.execPath, ['--input-type=module', '-e', program], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  })
+  const counted: { n: number; at: number }[] = []
+  child.stdout.on('data', lines =>
+    counted.push({ n: Number(String(lines).trim().split('\n').at(-1)), at: performance.now() }),
+  )
+  while (!counted.length) await wait(20)
+  await wait(1700)
+  child.kill('SIGKILL')
+  const killed = performance.now()
+  await once(child, 'exit')
+  const store = await openStore(folder)
+  const [{ messages }] = (await store.execute('select messages from usage')).rows
+  store.close()
+  const aSecondBefore = counted.findLast(({ at }) => at < killed - 1000)!
+  expect(messages).toBeGreaterThanOrEqual(aSecondBefore.n)
+})

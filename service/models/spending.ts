@@ -1,0 +1,45 @@
+import type { ModelMessage } from '../../common/chat'
+import type { Completion } from '../../common/completions'
+import type { Expense } from '../access'
+import { picturesOf, textOf } from './message'
+
+/** What came of a request: the whole answer, or the size of one that was streamed. Either may hold the API's own count. */
+export type Answered = Completion & { bytes?: number }
+
+/** About as much as vendors take for a picture. */
+const PICTURE = 1000
+
+/** In any script, four bytes are about a token. */
+const inBytes = (bytes: number) => Math.ceil(bytes / 4)
+
+const guessQuestion = (messages: ModelMessage[]) =>
+  messages.reduce((sum, one) => sum + inBytes(Buffer.byteLength(textOf(one))) + PICTURE * picturesOf(one), 0)
+
+/** An API of somebody's own may report anything. */
+const reported = ({ usage }: Answered) => {
+  const { total_tokens, prompt_tokens, completion_tokens } = usage ?? {}
+  const tokens = Number(total_tokens ?? Number(prompt_tokens) + Number(completion_tokens))
+  return tokens > 0 && tokens < 1e9 ? Math.round(tokens) : null
+}
+
+const guessAnswer = ({ choices, bytes = Buffer.byteLength(JSON.stringify(choices ?? '')) }: Answered) => inBytes(bytes)
+
+/**
+ * Asks a model on somebody's account. Who hangs up has asked all the same; what failed by itself is given back.
+ */
+export const spend = async <Answer extends Answered>(
+  expense: Expense,
+  messages: ModelMessage[],
+  signal: AbortSignal,
+  ask: () => Promise<Answer>,
+): Promise<Answer> => {
+  try {
+    const answer = await ask()
+    expense.cost(reported(answer) ?? guessQuestion(messages) + guessAnswer(answer))
+    return answer
+  } catch (error) {
+    if (signal.aborted) expense.cost(guessQuestion(messages))
+    else expense.giveBack()
+    throw error
+  }
+}
