@@ -10,6 +10,8 @@ import { openMembers } from './api/members'
 import { type Backend, newApi, Refusal } from './api/route'
 import { addressOf, networkOf, receiveFor } from './caller'
 import { addInstructions } from './console/instructions'
+import { addIntegrations } from './console/integrations'
+import { addKnowledgeSummary } from './console/knowledge'
 import { addPlatformApis } from './console/model-apis'
 import { addRooms } from './coop'
 import { addChats } from './coop/chats'
@@ -154,7 +156,8 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
     await addImages(app, backend, models)
     addCompletions(app, backend, models)
     await addPublishing(app, backend)
-    await addTasks(app, backend, models.outside)
+    addIntegrations(app, backend, await addTasks(app, backend, models.outside))
+    addKnowledgeSummary(app, backend)
     await addToolServers(app, backend)
     if (identity) app.route('/', identity.routes)
   }

@@ -163,6 +163,31 @@ test('members share the bases of their organisation, its administrators rule the
   expect((await ask(people.other, { projectId }, 'piscina?')).named).toBeUndefined()
 })
 
+test('administrators see how big and how useful the bases of their people are', async () => {
+  api.answer = analyse
+  const [founder, chief, alone] = [await newPerson('superadmin'), await newPerson('orgadmin', 'rio'), await newPerson()]
+  for (const person of [founder, alone]) await person.call('/projects/create', { name: 'Só meu' })
+  await chief.call('/projects/create', { name: 'Vazia' })
+  const { body } = await chief.call('/projects/create', { name: 'Regras' })
+  await upload(chief, { scope: 'project', projectId: body.id })
+  for (const question of ['quando a piscina fica quente?', 'xyz?']) await ask(chief, { projectId: body.id }, question)
+
+  const summary = async (person: Person) => (await person.call('/admin/knowledge-summary')).body.projects
+  expect(await summary(chief)).toEqual([
+    { projectId: expect.any(String), name: 'Vazia', orgId: 'rio', nodes: 0, edges: 0, docs: 0, hits: 0, misses: 0 },
+    {
+      ...{ projectId: body.id, name: 'Regras', orgId: 'rio', nodes: 2, edges: 1, docs: 1, hits: 1, misses: 1 },
+      ...{ lastHitAt: expect.stringMatching(/^20.*Z$/), updatedAt: expect.stringMatching(/^20.*Z$/) },
+    },
+  ])
+  const names = (await summary(founder)).map(({ name }: { name: string }) => name)
+  expect(names.filter((name: string) => ['Só meu', 'Vazia', 'Regras'].includes(name))).toEqual([
+    'Só meu',
+    'Vazia',
+    'Regras',
+  ])
+})
+
 test('copies are exact, and the newer of two stays', async () => {
   api.answer = analyse
   const ana = await newPerson()

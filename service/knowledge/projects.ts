@@ -5,7 +5,7 @@ import type { Store } from '../store'
 import type { BaseOwner } from './documents'
 
 /** An organisation's projects are its members'; who belongs to none has projects of their own. */
-const ownerOf = ({ uid, member }: Caller) => (member?.orgId ? `org:${member.orgId}` : `person:${uid}`)
+export const ownerOf = ({ uid, member }: Caller) => (member?.orgId ? `org:${member.orgId}` : `person:${uid}`)
 
 export const mayManage = ({ member }: Caller) => !member?.orgId || ['orgadmin', 'superadmin'].includes(member.role)
 

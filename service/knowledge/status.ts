@@ -48,7 +48,10 @@ const find = async (store: Store, owner: BaseOwner) => {
 }
 
 /** Worked out once after each change of the base. */
-const healthOfBase = async (store: Store, { id, updated, health }: Kept): Promise<KnowledgeHealth | null> => {
+export const healthOfBase = async (
+  store: Store,
+  { id, updated, health }: Pick<Kept, 'id' | 'updated' | 'health'>,
+): Promise<KnowledgeHealth | null> => {
   if (health !== null) return JSON.parse(health)
   const { rows } = await store.execute({ sql: 'select id from knowledge_docs where ready and base = ?', args: [id] })
   const measured = await measure(

@@ -19,7 +19,7 @@ import type { Outside } from '../models/outside'
 import { type ConnectionOwner, openConnections } from './connections'
 
 /** People tell accounts apart by what the tool shows of them. */
-const nameOf = (person?: TaskPerson) => person?.username || person?.fullName || ''
+export const nameOf = (person?: TaskPerson) => person?.username || person?.fullName || ''
 
 /** Makes tasks in the project tools of people and their organisations. */
 export const addTasks = async (app: Hono, backend: Backend, outside: Outside) => {

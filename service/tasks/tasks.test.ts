@@ -68,21 +68,33 @@ test('whoever asks for a task hears whether it is there, isn’t, or may be', as
   expect(long).toMatchObject({ status: 400, body: { error: expect.stringContaining('16384') } })
 })
 
-test('people choose between their own account and their organisation’s', async () => {
+test('people choose between their own account and the one that their organisation gives them', async () => {
   vendors.script = works
   const caio = await newPerson('member', 'nos')
+  const chief = await newPerson('orgadmin', 'nos')
+  const team = { orgId: 'nos', provider: 'trello' }
   await caio.call('/task/connect', { provider: 'trello', apiKey: 'k', token: 't' })
-  await service.backend.store.execute(
-    `insert into task_connections select 'org:nos', provider, sealed, '{"id":"o","username":"equipe"}' from task_connections
-      where owner = 'person:${caio.uid}'`,
-  )
+  expect((await chief.call('/admin/org-set-integration', { ...team, apiKey: 'k' })).status).toBe(400)
+  expect((await chief.call('/admin/org-integration-status', team)).body).toEqual({ connected: false, username: '' })
+  await chief.call('/admin/org-set-integration', { ...team, apiKey: 'k', token: 'da-equipe' })
+  expect((await chief.call('/admin/org-integration-status', team)).body).toEqual({ connected: true, username: 'ana' })
+  expect((await chief.call('/admin/org-set-integration', { ...team, orgId: 'eles', remove: true })).status).toBe(403)
+
   const trelloOf = async () => (await caio.call('/task/status')).body.apps.trello
-  expect(await trelloOf()).toMatchObject({ source: 'user', hasOrg: true, orgUsername: 'equipe', hasOwn: true })
+  expect(await trelloOf()).toMatchObject({ source: 'user', hasOrg: true, orgUsername: 'ana', hasOwn: true })
   await caio.call('/task/prefer', { provider: 'trello', use: 'org' })
-  expect(await trelloOf()).toMatchObject({ source: 'org', connected: true })
-  // What was sealed for somebody opens for nobody else.
-  expect((await caio.call('/task/meta', { provider: 'trello' })).status).toBe(409)
+  expect((await caio.call('/task/meta', { provider: 'trello' })).body.source).toBe('org')
+  expect(vendors.last(`${trello}/members/me/boards`).headers.authorization).toContain('da-equipe')
   expect((await bruno.call('/task/status')).body.connected).toBe(false)
+
+  // What was sealed for somebody opens for nobody else.
+  await service.backend.store.execute(
+    `update task_connections set sealed = (select sealed from task_connections where owner = 'person:${caio.uid}')
+      where owner = 'org:nos'`,
+  )
+  expect((await caio.call('/task/meta', { provider: 'trello' })).status).toBe(409)
+  await chief.call('/admin/org-set-integration', { ...team, remove: true })
+  expect(await trelloOf()).toMatchObject({ source: 'user', hasOrg: false })
 })
 
 test('an account that was disconnected is gone', async () => {
