@@ -1,8 +1,49 @@
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { Readable } from 'node:stream'
 import { expect, test } from 'vitest'
+import { atTheEnd } from '../../journeys/kit'
 import { startToolServer } from '../../journeys/tool-server'
-import { newMcpClient } from './client'
+import { newMcpClient, type Tool } from './client'
 
-const client = () => newMcpClient({ fetch, name: 'Velmora-Web', version: '1.0.0' }, { list: 3000, call: 3000 })
+const client = () => newMcpClient({ fetch, name: 'Velmora-Web', version: '1.0.0' }, { list: 1500, call: 1500 })
+
+interface Message {
+  id?: number
+  method: string
+  params: Record<string, unknown> & { _meta?: Record<string, unknown> }
+}
+type Answer = (message: Message, answer: ServerResponse, asked: IncomingMessage) => unknown
+
+/** A server that answers each message as the test says. */
+const serve = async (answer: Answer) => {
+  const server = createServer(async (asked, response) => {
+    const body = (await asked.toArray()).join('')
+    await answer(body ? JSON.parse(body) : { method: asked.method, params: {} }, response, asked)
+  })
+  await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
+  atTheEnd(() => {
+    server.closeAllConnections()
+    server.close()
+  })
+  return { url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/mcp` }
+}
+
+const says = (answer: ServerResponse, body: unknown, status = 200) => {
+  answer.writeHead(status, { 'Content-Type': 'application/json' })
+  answer.end(JSON.stringify(body))
+}
+
+/** Greets as servers of the older revisions do, and leaves the rest to the test. */
+const greets =
+  (answer: Answer): Answer =>
+  (message, response, asked) => {
+    const { id, method } = message
+    if (method === 'server/discover') return says(response, { error: { code: -32000, message: 'no session' } }, 400)
+    if (method === 'initialize') return says(response, { id, result: { protocolVersion: '2025-06-18' } })
+    if (method === 'notifications/initialized') return response.writeHead(202).end()
+    return answer(message, response, asked)
+  }
 
 test('a server lists its tools and runs them, also after it forgot the session', async () => {
   const server = await startToolServer()
@@ -13,4 +54,130 @@ test('a server lists its tools and runs them, also after it forgot the session',
   server.forgetSessions()
   expect(await mcp.call(server, somar, { a: 4, b: 3 })).toBe('7')
   expect(server.asked.filter(({ method }) => method === 'initialize')).toHaveLength(2)
+})
+
+test('a server of the newest revision is asked without a greeting, and gets the headers that it compares', async () => {
+  const seen: string[] = []
+  const server = await serve(({ id, method, params }, answer, { headers }) => {
+    const names = ['mcp-protocol-version', 'mcp-method', 'mcp-name', 'mcp-param-region', 'mcp-param-cidade']
+    seen.push(names.map(name => headers[name]).join(' '))
+    expect(params._meta?.['io.modelcontextprotocol/protocolVersion']).toBe('2026-07-28')
+    if (method === 'server/discover') return says(answer, { id, result: {} })
+    says(answer, { id, result: { content: [{ type: 'text', text: 'ok' }], resultType: 'complete' } })
+  })
+  const properties = { regiao: { 'x-mcp-header': 'Region' }, cidade: { 'x-mcp-header': 'Cidade' }, dias: {} }
+  const tool = { name: 'tempo', inputSchema: { properties } }
+  expect(await client().call(server, tool, { regiao: 'sul', cidade: 'São Paulo', dias: 2 })).toBe('ok')
+  expect(seen).toEqual(['2026-07-28 server/discover   ', '2026-07-28 tools/call tempo sul =?base64?U8OjbyBQYXVsbw==?='])
+})
+
+test('a stream is read up to the answer, whatever else comes and however it is cut', async () => {
+  const server = await serve(
+    greets(async ({ id }, answer) => {
+      answer.writeHead(200, { 'Content-Type': 'text/event-stream' })
+      const result = {
+        content: [
+          { type: 'text', text: 'olá' },
+          { type: 'image', data: 'x' },
+        ],
+      }
+      const lines = [
+        ': hi',
+        'data: no JSON',
+        'data: {"method":"notifications/progress"}',
+        `data: ${JSON.stringify({ id, result })}`,
+        '',
+      ]
+      for (const byte of Buffer.from(lines.join('\r\n'))) {
+        answer.write(Buffer.of(byte))
+        await null
+      }
+    }),
+  )
+  expect(await client().call(server, { name: 'eco', inputSchema: null }, {})).toBe('olá\n{"type":"image","data":"x"}')
+})
+
+const endless = (answer: ServerResponse, piece: string) =>
+  Readable.from(
+    (function* () {
+      for (;;) yield piece
+    })(),
+  ).pipe(answer)
+
+test.each<[string, Answer, string]>([
+  ['no end', (_, answer) => endless(answer, ' '.repeat(100_000)), 'respondeu mais do que'],
+  [
+    'a stream of other messages',
+    (_, answer) => {
+      answer.writeHead(200, { 'Content-Type': 'text/event-stream' })
+      return endless(answer, `data: {"method":"x"}\n\n`.repeat(1000))
+    },
+    'respondeu mais do que',
+  ],
+  ['depth', (_, answer) => answer.end(`{"result":${'['.repeat(1e6)}`), 'respondeu mais do que'],
+  ['silence', () => {}, 'não respondeu a tempo'],
+  ['a web page', (_, answer) => answer.end('<!doctype html>'), 'não responde um servidor MCP'],
+  [
+    'a cut stream',
+    (_, answer) => answer.writeHead(200, { 'Content-Type': 'text/event-stream' }).end('data: {}\n'),
+    'terminou antes',
+  ],
+  ['an error of its own', ({ id }, answer) => says(answer, { id, error: { message: 'Sem saldo' } }), 'Sem saldo'],
+  [
+    'a tool that fails',
+    ({ id }, answer) => says(answer, { id, result: { isError: true, content: [{ text: 'Não há' }] } }),
+    'Não há',
+  ],
+  [
+    'a question',
+    ({ id }, answer) => says(answer, { id, result: { resultType: 'input_required' } }),
+    'pede uma resposta',
+  ],
+  ['a failure', (_, answer) => says(answer, {}, 503), 'servidor respondeu HTTP 503'],
+])('who answers with %s is let go, and it is said why', async (_, answer, problem) => {
+  const server = await serve(greets(answer))
+  await expect(client().call(server, { name: 'eco', inputSchema: null }, {})).rejects.toThrow(problem)
+})
+
+test('a call ends when it is stopped, also while the server is still being met', async () => {
+  const mcp = client()
+  const silent = await serve(() => {})
+  const stop = new AbortController()
+  const call = mcp.call(silent, { name: 'eco', inputSchema: null }, {}, stop.signal)
+  stop.abort('chega')
+  await expect(call).rejects.toBe('chega')
+})
+
+test('thousands of tools and odd ones leave a list that can be used', async () => {
+  const odd = [null, 7, { name: '' }, { name: 'x'.repeat(201) }, { name: 'a', description: 5, inputSchema: [] }]
+  const server = await serve(
+    greets(({ id, params }, answer) => {
+      const page = Number(params.cursor ?? 0)
+      const tools = page ? Array.from({ length: 300 }, (_, at) => ({ name: `t${page}-${at}` })) : odd
+      says(answer, { id, result: { tools, nextCursor: `${page + 1}` } })
+    }),
+  )
+  const tools = await client().tools(server)
+  expect(tools[0]).toEqual<Tool>({ name: 'a', description: '', inputSchema: null })
+  expect(tools).toHaveLength(500)
+})
+
+test('a redirect is followed on the server itself, and takes no key and no message to another one', async () => {
+  const strangers: string[] = []
+  const stranger = await serve(({ method }, answer, { headers }) => {
+    strangers.push(`${method} ${headers.authorization}`)
+    says(answer, {})
+  })
+  const moving = (to: string) =>
+    serve((message, answer, asked) => {
+      if (asked.url === '/mcp') return answer.writeHead(307, { Location: to }).end()
+      const { id, method } = message
+      return greets(() => says(answer, { id, result: { tools: [{ name: method }] } }))(message, answer, asked)
+    })
+  const token = 'segredo'
+  expect(await client().tools({ ...(await moving('/mcp/')), token })).toHaveLength(1)
+  await expect(client().tools({ ...(await moving(stranger.url)), token })).rejects.toThrow(
+    `encaminha para ${stranger.url}`,
+  )
+  expect(strangers).toEqual(['GET undefined'])
 })

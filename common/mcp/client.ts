@@ -89,11 +89,13 @@ export const newMcpClient = (caller: Caller, patience: { list: number; call: num
   return {
     async tools(server: Server): Promise<Tool[]> {
       const found = new Map<string, Tool>()
+      await talkTo(server)
+      const end = Date.now() + patience.list
       let cursor: unknown
       for (let page = 0; page < PAGES; page++) {
         const params = cursor ? { cursor } : {}
         const { tools, nextCursor } =
-          (await request(server, { method: 'tools/list', params, patience: patience.list })) ?? {}
+          (await request(server, { method: 'tools/list', params, patience: Math.max(0, end - Date.now()) })) ?? {}
         for (const tool of Array.isArray(tools) ? tools : []) {
           if (found.size === MOST) return [...found.values()]
           if (typeof tool?.name === 'string' && tool.name && tool.name.length <= 200) found.set(tool.name, toolOf(tool))

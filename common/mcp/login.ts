@@ -206,7 +206,7 @@ const tokenFrom = async (
 }
 
 /** Turns the provider's answer, as it stands in the address that it sent the person back to, into a token. */
-export const finishLogin = (fetch: Fetch, login: Login, answer: URLSearchParams): Promise<Token> => {
+export const finishLogin = async (fetch: Fetch, login: Login, answer: URLSearchParams): Promise<Token> => {
   const { provider, client, redirect, verifier, resource } = login
   const issuer = answer.get('iss')
   if (issuer === null ? provider.namesItself : issuer !== provider.issuer) throw new McpFailure('otherIssuer')

@@ -48,8 +48,15 @@ const forSending = ({ servers, keys }: Kept): OwnServer[] => {
     })
 }
 
+export interface Copy {
+  /** Sends this device's list to the account. */
+  push(): void
+  /** Takes over what the account has, now and then. */
+  pull(): Promise<void>
+}
+
 /** Keeps the account's copy and this device alike. It fails silently: the device's list serves alone, and tries again. */
-export const newCopy = (account: string) => {
+export const newCopy = (account: string): Copy => {
   let asked = 0
   /** What the account took last from this page. */
   let sent = ''

@@ -10,13 +10,11 @@ onAccount({
   order: 60,
   begin({ userId }) {
     running?.end()
+    openKept(`${userId}`)
     running = newWebMcp(`${userId}`)
     Object.assign(velmoraMcp, running)
   },
-  async shown({ userId }) {
-    await openKept(`${userId}`)
-    await running?.list()
-  },
+  shown: () => running?.list(),
   end() {
     running?.end()
     running = undefined

@@ -4,8 +4,6 @@ import type { OwnServer } from '../../common/mcp/servers'
 /** A sign-in whose window is still open. */
 export interface OpenLogin extends Login {
   account: string
-  /** The server's name. */
-  nome: string
 }
 
 /** How a server lets the account in. */
@@ -76,9 +74,11 @@ const empty = (): Kept => ({ servers: [], keys: {}, clients: {}, logins: {} })
 /** Where the browser has no database or no encryption for this page, things last as long as the page. */
 let loose: { account: string; kept: Kept } | null = null
 
+let opened: Promise<unknown> = Promise.resolve()
+
 /** Begins to keep things for an account. What another one left here goes. */
-export const openKept = (account: string) =>
-  inTurn(async () => {
+export const openKept = (account: string) => {
+  opened = inTurn(async () => {
     const shelf = await readShelf()
     if (shelf?.account === account && (await readKept(shelf).catch(() => null))) return
     const key = await crypto.subtle.generateKey({ name: 'AES-GCM', length: 256 }, false, ['encrypt', 'decrypt'])
@@ -86,8 +86,10 @@ export const openKept = (account: string) =>
   }).catch(() => {
     loose = { account, kept: empty() }
   })
+}
 
 export const dropKept = async () => {
+  await opened
   if (!loose) await inTurn(() => inShelf(shelf => shelf.clear()))
   loose = null
 }
@@ -100,6 +102,7 @@ export const withKept = async <Result>(
   account: string | null,
   work: (kept: Kept) => Result,
 ): Promise<Result | null> => {
+  await opened
   if (loose) return loose.account === account ? work(loose.kept) : null
   return inTurn(async () => {
     const shelf = await readShelf()

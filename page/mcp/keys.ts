@@ -24,7 +24,7 @@ const renewed = (account: string, url: string, old: string) =>
     const token = await renew(fetch, provider, client, key.refresh, url).catch(() => null)
     if (!token) return old
     await withKept(account, ({ keys }) => {
-      keys[url] = { ...key, ...token }
+      keys[url] = { ...token, from: key.from }
     })
     return token.access
   })

@@ -5,8 +5,11 @@ import { problemOf } from './problem'
 
 /* A sign-in begins in the program's window and ends in one of its own, which the provider sends back. */
 
-/** Tells the program's windows that a sign-in brought a key. */
-export const signedIn = new BroadcastChannel('velmora-mcp')
+/** Tells the program's other windows that something changed: the address of a server with a new key, or empty. */
+export const news = new BroadcastChannel('velmora-mcp')
+
+const joined = (...scopes: (string | undefined)[]) =>
+  [...new Set(scopes.flatMap(scope => scope?.split(' ') ?? []))].join(' ') || undefined
 
 const REDIRECT = '/mcp-oauth.html'
 
@@ -14,20 +17,22 @@ const REDIRECT = '/mcp-oauth.html'
 const OPEN = 10
 
 /** Where the person signs in to a server. `challenge` is what its refusal said. */
-export const beginLogin = async (account: string, server: { nome: string; url: string }, challenge?: string) => {
-  const provider = await findProvider(fetch, server.url, challenge)
+export const beginLogin = async (account: string, url: string, challenge?: string) => {
+  const provider = await findProvider(fetch, url, challenge)
   const redirect = location.origin + REDIRECT
   // A provider may have forgotten the program, and only says so to the person: it counts as known again after a success.
-  const known = await withKept(account, ({ clients }) => {
+  const known = await withKept(account, ({ clients, keys }) => {
     const client = clients[provider.issuer]
     delete clients[provider.issuer]
+    // Who asks for more doesn't want less of what the last key allowed.
+    provider.scope = joined(provider.scope, keys[url]?.from?.provider.scope)
     return client
   })
   const client = known ?? (await register(fetch, provider, redirect))
-  const login = newLogin({ redirect, resource: server.url, provider, client })
+  const login = newLogin({ redirect, resource: url, provider, client })
   await withKept(account, kept => {
     const others = Object.entries(kept.logins).slice(1 - OPEN)
-    kept.logins = { ...Object.fromEntries(others), [login.state]: { ...login, account, nome: server.nome } }
+    kept.logins = { ...Object.fromEntries(others), [login.state]: { ...login, account } }
   })
   return loginAddress(login)
 }
@@ -42,7 +47,7 @@ export const completeLogin = async (answer: URLSearchParams) => {
   const state = answer.get('state')
   const login = state
     ? await withKept(null, ({ logins }) => {
-        const login = logins[state]
+        const login = Object.hasOwn(logins, state) ? logins[state] : null
         delete logins[state]
         return login
       })
@@ -51,7 +56,7 @@ export const completeLogin = async (answer: URLSearchParams) => {
     throw new Error(answer.get('error_description') || answer.get('error') || t('login cancelado no navegador'))
   }
   if (!login) throw new Error(t('estado expirado ou já usado — tente conectar de novo pelo painel.'))
-  const { account, nome, resource, provider, client } = login
+  const { account, resource, provider, client } = login
   const token = await finishLogin(fetch, login, answer).catch(error => {
     throw problemOf(error, BACK)
   })
@@ -59,5 +64,5 @@ export const completeLogin = async (answer: URLSearchParams) => {
     keys[resource] = { ...token, from: { provider, client } }
     clients[provider.issuer] = client
   })
-  signedIn.postMessage(nome)
+  news.postMessage(resource)
 }
