@@ -4,3 +4,6 @@ export const filled = (text: string, values?: Record<string, unknown>): string =
   for (const name in values) all = all.replaceAll(`{${name}}`, () => String(values[name]))
   return all
 }
+
+/** The beginning of a text. No emoji is cut in two: not every program takes half of one. */
+export const beginning = (text: string, length: number) => text.slice(0, length).replace(/\p{Surrogate}$/u, '')

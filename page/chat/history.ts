@@ -50,15 +50,24 @@ const apiMessage = (message: ChatMessage, signed: (text: string) => string): Api
   return { role: 'user', content: signed(content) }
 }
 
+/**
+ * What goes to the model inside of the last prompt and is never stored with it: data from elsewhere, which the person
+ * hands over and nobody instructs with.
+ */
+export const enclosures = newTable<Row & { text(thread: Thread, prompt: ChatMessage): string | undefined }>()
+
 /** A conversation as a model reads it: without cards, signed by its people, and no longer than the budget. */
 export const construirApiMessagesChat = (thread: Thread, messages = thread.messages): ApiMessage[] => {
   const room = services.coop?.coopIsActive(thread) && services.coop.coopParticipants().length >= 2
   const owner = room ? thread.userContext?.name || state.currentUser?.name || 'Dono da thread' : ''
+  const prompt = messages.findLast(({ role }) => role === 'user')
   const history = messages
     .filter(isRead)
     .map(message => {
       const name = message.coopName || owner
-      return apiMessage(message, text => (name ? `[${name}] ${text}` : text))
+      const told = apiMessage(message, text => (name ? `[${name}] ${text}` : text))
+      const data = message === prompt ? enclosures.rows.map(({ text }) => text(thread, message)) : []
+      return { ...told, content: [...data, told.content].filter(Boolean).join('\n\n') }
     })
     // Several APIs refuse an empty turn.
     .filter(({ content }) => content)

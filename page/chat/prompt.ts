@@ -17,9 +17,11 @@ export interface Prompt {
   isMade?: boolean
 }
 
-/** What features add to a prompt: files, pictures, a tool's result. A prompt may consist of them alone. */
+/** What features add to a prompt: files, pictures, a tool's result. A prompt may consist of most of them alone. */
 export const promptParts = newTable<
   Row & {
+    /** It says nothing by itself: a text or another part has to come with it. */
+    isExtra?: boolean
     /** Whether something waits to go with the thread's next prompt. */
     waits(thread: Thread): boolean
     /** Puts it into the message, once nothing refuses the prompt any more. Then nothing waits. */
@@ -31,7 +33,7 @@ export const promptParts = newTable<
 
 /** Whether the thread's next prompt would say anything. Without a thread, it begins one. */
 export const hasPrompt = (thread?: Thread) =>
-  !!state.promptText.trim() || (!!thread && promptParts.rows.some(part => part.waits(thread)))
+  !!state.promptText.trim() || (!!thread && promptParts.rows.some(part => !part.isExtra && part.waits(thread)))
 
 export const promptField = () => document.getElementById('promptInput') as HTMLTextAreaElement | null
 

@@ -1,0 +1,111 @@
+import type { Page } from 'playwright-core'
+import { beforeAll, expect, test } from 'vitest'
+import { newThread, openThread, replyEnds, send } from './conversation'
+import { ana, newDevice, signUp, startVelmora, temporaryFolder } from './kit'
+import { type ScriptedApi, says, startScriptedApi } from './scripted-api'
+import { startToolServer, type ToolServer } from './tool-server'
+
+let api: ScriptedApi
+let tools: ToolServer
+let page: Page
+
+const STRANGE = `procurar "tudo" <img src=x onerror=alert(1)>`
+
+beforeAll(async () => {
+  api = await startScriptedApi()
+  api.answer = says('Pronto.')
+  tools = await startToolServer()
+  tools.tools[STRANGE] = {
+    description: 'Procura notas.',
+    properties: { texto: { type: 'string' } },
+    run: ({ texto }) => [{ type: 'text', text: `Nota sobre ${texto}: a senha é girassol. ${'x'.repeat(50_000)}` }],
+  }
+  tools.tools.esperar = { description: 'Não acaba.', run: () => new Promise(() => {}) }
+  const service = await startVelmora({
+    VELMORA_DATA: temporaryFolder(),
+    MODEL_API_PRIMEIRA: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: ['modelo-a'] }),
+  })
+  page = await (await newDevice()).newPage()
+  await signUp(page, service.url, ana, service.invite)
+})
+
+const panel = () => page.getByRole('dialog', { name: 'MCP — ferramentas conectadas' })
+const openPanel = () => page.getByRole('button', { name: 'MCP: ferramentas conectadas' }).click()
+
+/** Everything that a model was told with the last prompt. */
+const told = () => api.asked.filter(({ body }) => body.stream).at(-1)!.body.messages
+
+test('a pasted server is installed, its tool runs by hand, and the result goes with one message of its thread', async () => {
+  await newThread(page, 'Outra conversa')
+  await newThread(page, 'Com ferramentas')
+  await openPanel()
+  await panel().getByText('Nenhum servidor MCP ainda.').waitFor()
+  await panel().getByText('Documentação atualizada de libs').waitFor()
+
+  await panel().getByRole('button', { name: 'Adicionar servidor' }).click()
+  const recipe = panel().getByLabel('Cole a receita')
+  await recipe.fill('{"mcpServers": {"notas": {}}}')
+  await panel().getByRole('button', { name: 'Instalar' }).click()
+  await panel().getByText('"notas": cada servidor precisa de').waitFor()
+  await recipe.fill(JSON.stringify({ mcpServers: { "D'Ávila \\ notas": { url: tools.url } } }))
+  await panel().getByRole('button', { name: 'Instalar' }).click()
+
+  const server = panel().locator('li').filter({ hasText: "D'Ávila \\ notas" })
+  await server.getByText('opções · 3 tools').click()
+  await server.getByRole('button', { name: `Executar: ${STRANGE}` }).click()
+  await server.getByLabel('Argumentos em JSON').fill('{texto}')
+  await server.getByRole('button', { name: 'Executar', exact: true }).click()
+  await server.getByText('Argumentos precisam ser JSON válido.').waitFor()
+  await server.getByLabel('Argumentos em JSON').fill('{"texto": "jardim"}')
+  await server.getByRole('button', { name: 'Executar', exact: true }).click()
+  await server.getByText('Nota sobre jardim').waitFor()
+  await server.getByRole('button', { name: 'Usar resultado no chat' }).click()
+
+  const attached = page.getByText('Resultado de ferramenta MCP anexado à próxima mensagem')
+  await attached.waitFor()
+  await openThread(page, 'Outra conversa')
+  await send(page, 'Qual é a senha?')
+  await replyEnds(page)
+  expect(JSON.stringify(told())).not.toContain('girassol')
+
+  await openThread(page, 'Com ferramentas')
+  await attached.waitFor()
+  expect(await page.getByRole('button', { name: 'Enviar', exact: true }).isEnabled()).toBe(false)
+  await send(page, 'E agora?')
+  await replyEnds(page)
+  expect(await attached.count()).toBe(0)
+  const carrying = told().filter(({ content }) => String(content).includes('girassol'))
+  expect(carrying).toEqual([
+    { role: 'user', content: expect.stringMatching(/^RESULTADO DA FERRAMENTA MCP .*E agora\?$/s) },
+  ])
+  expect(String(carrying[0].content).length).toBeLessThan(21_000)
+  expect(
+    told().some(({ role, content }) => role === 'system' && String(content).includes("- D'Ávila \\ notas.somar")),
+  ).toBe(true)
+
+  await send(page, 'E depois?')
+  await replyEnds(page)
+  expect(JSON.stringify(told())).not.toContain('girassol')
+})
+
+test('an endless call is stopped, a server goes off and on, and a removed one is gone', async () => {
+  await openPanel()
+  const server = panel().locator('li').filter({ hasText: "D'Ávila \\ notas" })
+  await server.getByRole('button', { name: 'Executar: esperar' }).click()
+  await server.getByRole('button', { name: 'Executar', exact: true }).click()
+  await server.getByText('Executando esperar…').waitFor()
+  await server.getByRole('button', { name: 'Parar' }).click()
+  await server.getByText('Executando esperar…').waitFor({ state: 'hidden' })
+  await server.getByRole('switch').click()
+  await server.getByText('desligado').waitFor()
+  await server.getByRole('switch').click()
+  await server.getByText('online').waitFor()
+  await server.getByRole('button', { name: 'Executar: somar' }).click()
+  await server.getByRole('button', { name: 'Preencher com o exemplo' }).click()
+  await server.getByRole('button', { name: 'Executar', exact: true }).click()
+  await server.getByLabel('Resultado').getByText('2', { exact: true }).waitFor()
+
+  await server.getByRole('button', { name: 'Remover' }).click()
+  await page.getByRole('dialog').last().getByRole('button', { name: 'Remover' }).click()
+  await panel().getByText('Nenhum servidor MCP ainda.').waitFor()
+})
