@@ -28,11 +28,12 @@ export interface MemberEntry {
 
 export const listUsers = route('/admin/users', v.object({})).answers<{ users: MemberEntry[] }>()
 
-/** What somebody used, by API; `image` counts pictures. */
-export const userUsage = route('/admin/user-usage', v.object({ uid: Id })).answers<{
+/** What somebody used today and in the last 7 days, by API; `image` counts pictures. */
+export interface UserUsage {
   hoje: Record<string, { tokens: number }>
   semana: Record<string, { tokens?: number; msgs?: number; count?: number }>
-}>()
+}
+export const userUsage = route('/admin/user-usage', v.object({ uid: Id })).answers<UserUsage>()
 
 export const setUserGrants = route('/admin/user-set-grants', v.object({ uid: Id, grants: Grants })).answers()
 export const setUserFeatures = route('/admin/user-set-features', v.object({ uid: Id, features: Switches })).answers()

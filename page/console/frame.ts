@@ -1,4 +1,5 @@
 import './frame.css'
+import './long-table.css'
 import { onAccount } from '../account/lifetime'
 import { frame } from '../kernel/frame'
 import { icon } from '../kernel/icon'
@@ -6,6 +7,7 @@ import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { screens, showScreen } from '../kernel/screen'
 import { accountState, state } from '../kernel/state'
+import './panel'
 import { mayOpenConsole, shownRole, type ViewAs } from './role'
 import { forgetAnswers } from './source'
 import { type ConsoleTab, consoleTabs, platformParts } from './tabs'
@@ -59,9 +61,10 @@ consoleTabs.add({
 /** Opens a tab and asks for what it shows. SuperAdmins find people and settings below "Plataforma". */
 export const switchAdminTab = (name: string) => {
   state.consoleTab = shownTabs().some(tab => tab.name === name) ? name : 'plataforma'
+  state.consolePanel = null
   resume.set(state.consoleTab)
   void current().enter?.()
-  redraw(() => document.querySelector('.console .main')?.scrollTo(0, 0))
+  redraw(() => document.querySelector('.console .scroller')?.scrollTo(0, 0))
 }
 
 export const trocarSubAbaPlataforma = (name: string) => {
@@ -79,10 +82,7 @@ export const openAdminConsole = (tab = 'painel') => {
   if (mayOpenConsole()) show(tab)
 }
 
-export const closeAdminConsole = () => {
-  resume.set(null)
-  showScreen(state.behindConsole)
-}
+export const closeAdminConsole = () => showScreen(state.behindConsole)
 
 /** Shows the program as somebody of an organisation sees it, until `null` ends that. Only a SuperAdmin may. */
 export const verComo = (as: ViewAs | null) => {
@@ -121,8 +121,10 @@ screens.add({
     <button class="nav console-back" @click=${closeAdminConsole}>${icon('arrow-left')}<span class="cut">Voltar ao app</span></button>
     ${shownTabs().map(tabButton)}`,
   top: () => html`<h1>Administração</h1>`,
-  main: () => html`<div class="console-page">${current().view()}</div>`,
-  beside: () => current().beside?.(),
+  main: () => html`<div class="scroller"><div class="console-page">${current().view()}</div></div>`,
+  beside: () => state.consolePanel?.view() ?? current().beside?.(),
+  // However it was left: a reload comes back to the console only from the console.
+  leave: () => resume.set(null),
 })
 
 frame.sideFoot.add({
@@ -143,7 +145,7 @@ frame.float.add({
     const role = viewAs.role === 'orgadmin' ? html`<b>admin</b>` : html`<b>membro</b>`
     return html`<div class="view-as" id="verComoBar" role="status">
       ${icon('eye')}
-      <span><span>Visualizando o Velmora como</span> ${role} <span>da empresa</span> <b>${viewAs.orgName || viewAs.orgId}</b></span>
+      <span class="cut"><span>Visualizando o Velmora como</span> ${role} <span>da empresa</span> <b>${viewAs.orgName || viewAs.orgId}</b></span>
       <button class="btn small" @click=${() => verComo(null)}>Voltar a ver como SuperAdmin</button>
     </div>`
   },

@@ -1,2 +1,5 @@
 import './frame'
 import './dashboard'
+import './invites'
+import './people'
+import './organisations'

@@ -1,4 +1,5 @@
 import './quotas.css'
+import { keyed } from 'lit-html/directives/keyed.js'
 import type { Grant, Grants } from '../../common/access'
 import type { ModelProvider } from '../../common/models'
 import { t } from '../kernel/language'
@@ -52,7 +53,10 @@ export const quotaForm = (grants: Grants, apis: QuotaApi[], below: Grants = {}) 
       )}
     </div>`
   }
-  return html`<div class="quotas">
+  // Other quotas have fields of their own, where nothing of these was typed.
+  return keyed(
+    grants,
+    html`<div class="quotas">
     ${apis
       .filter(({ kind }) => kind !== 'image')
       .map(({ id, label }) =>
@@ -66,5 +70,6 @@ export const quotaForm = (grants: Grants, apis: QuotaApi[], below: Grants = {}) 
       <b>0 = sem limite.</b>
       Desmarque para bloquear a API. Tokens contam entrada + saída do dia; o bloqueio ocorre quando o orçamento do dia já foi gasto.
     </p>
-  </div>`
+  </div>`,
+  )
 }

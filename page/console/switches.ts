@@ -1,4 +1,5 @@
 import './switches.css'
+import { keyed } from 'lit-html/directives/keyed.js'
 import type { Switches } from '../../common/access'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
@@ -13,7 +14,10 @@ export interface Integration {
 type Any = Record<string, boolean | undefined>
 
 /** Allowed or blocked, for everybody whom it is about. What somebody changes stands in `switches` at once. */
-export const switchesForm = (switches: Switches, integrations: Integration[]) => html`<div class="switches">
+export const switchesForm = (switches: Switches, integrations: Integration[]) =>
+  keyed(
+    switches,
+    html`<div class="switches">
   ${integrations.map(
     ({ id, label }) => html`<label class="check">
       <input
@@ -30,14 +34,14 @@ export const switchesForm = (switches: Switches, integrations: Integration[]) =>
   <p class="console-note">
     Marcada = liberada. Desmarque para bloquear esta integração para este alvo. Novas integrações (busca extra, /task, LLMs futuras) aparecem aqui automaticamente.
   </p>
-</div>`
+</div>`,
+  )
 
 /** Exceptions from what the layer below says, which `inherit` names. What somebody changes stands in `switches` at once. */
-export const exceptionsForm = (
-  switches: Switches,
-  integrations: Integration[],
-  inherit: string,
-) => html`<div class="switches">
+export const exceptionsForm = (switches: Switches, integrations: Integration[], inherit: string) =>
+  keyed(
+    switches,
+    html`<div class="switches">
   ${integrations.map(({ id, label }) => {
     const now = (switches as Any)[id]
     const choose = ({ currentTarget }: Event) => {
@@ -59,4 +63,5 @@ export const exceptionsForm = (
     </label>`
   })}
   ${integrations.length ? '' : html`<p class="muted">Nenhuma integração.</p>`}
-</div>`
+</div>`,
+  )

@@ -1,13 +1,19 @@
 import './new-thread.css'
 import { frame } from '../kernel/frame'
 import { icon } from '../kernel/icon'
-import { html } from '../kernel/markup'
+import { html, nothing } from '../kernel/markup'
+import { screens } from '../kernel/screen'
+import { state } from '../kernel/state'
 import { openNewThread } from '../threads/open'
 
 frame.corner.add({
   name: 'new-thread',
   order: 10,
-  view: () => html`<button class="btn go new-thread" title="Nova thread" aria-label="Nova thread" @click=${() => openNewThread()}>
-    ${icon('plus')}<span>Nova thread</span>
-  </button>`,
+  // A screen with a sidebar of its own is about something else.
+  view: () =>
+    screens.get(state.view)?.side
+      ? nothing
+      : html`<button class="btn go new-thread" title="Nova thread" aria-label="Nova thread" @click=${() => openNewThread()}>
+          ${icon('plus')}<span>Nova thread</span>
+        </button>`,
 })

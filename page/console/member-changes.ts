@@ -1,0 +1,46 @@
+import { disableUser, type MemberEntry, setUserRole } from '../../common/console/people'
+import type { Role } from '../../common/invites'
+import { sure, tell } from '../kernel/dialog'
+import { t } from '../kernel/language'
+import { redraw } from '../kernel/markup'
+import { state } from '../kernel/state'
+import { members, organisations } from './lists'
+import { pickOrganisation } from './organisation-choice'
+import { seesPlatform } from './role'
+import { attempt, change } from './source'
+
+/** Nobody changes their own account here, and who runs an organisation can't touch who runs the platform. */
+export const mayChange = ({ uid, role }: MemberEntry) =>
+  uid !== state.currentUser?.userId && (seesPlatform() || role !== 'superadmin')
+
+/** The organisation that goes with a new role; undefined when the person thinks better of it. */
+const organisationFor = async ({ orgId }: MemberEntry, role: Role): Promise<string | null | undefined> => {
+  if (role === 'domestic') {
+    const question = t('Remover este usuário da empresa? Ele perde o acesso às APIs e cotas dela.')
+    return !orgId || (await sure(question, t('Remover'), true)) ? null : undefined
+  }
+  // Who runs an organisation gives roles in theirs, which the service knows.
+  if (role === 'superadmin' || !seesPlatform()) return null
+  if (!organisations.value) await organisations.load()
+  const all = organisations.value ?? []
+  if (!all.length) {
+    await tell(t('Crie uma empresa antes (aba Organização).'))
+    return undefined
+  }
+  return all.length === 1 ? all[0].orgId : pickOrganisation(t('Empresa para este usuário:'), all, orgId)
+}
+
+export const adminSetRole = async (member: MemberEntry, role: Role) => {
+  const orgId = await organisationFor(member, role)
+  if (orgId !== undefined && (await attempt(() => change(setUserRole, { uid: member.uid, role, orgId })))) {
+    return members.load()
+  }
+  // The list shows the role that they still have.
+  redraw()
+}
+
+export const adminToggleDisable = async ({ uid }: MemberEntry, disabled: boolean) => {
+  const question = t('Desativar esta conta? A pessoa perde o acesso até você reativar.')
+  if (disabled && !(await sure(question, t('Desativar'), true))) return
+  if (await attempt(() => change(disableUser, { uid, disabled }))) await members.load()
+}

@@ -1,0 +1,132 @@
+import './profiles.css'
+import type { Grants, Switches } from '../../common/access'
+import { saveRoleProfile } from '../../common/console/organisations'
+import type { Role } from '../../common/invites'
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { html, nothing, redraw } from '../kernel/markup'
+import { accountState, state } from '../kernel/state'
+import { focusedOrganisation, type Limits, limitsOf, organisations, seenOrganisations } from './lists'
+import { organisationOptions } from './organisation-choice'
+import { quotaForm } from './quotas'
+import { papelLabel, seesPlatform } from './role'
+import { change } from './source'
+import { exceptionsForm } from './switches'
+
+/** What is being set for a role, and what became of saving it. */
+interface Draft {
+  grants: Grants
+  features: Switches
+  said?: { text: string; good: boolean }
+}
+
+declare module '../kernel/state' {
+  interface State {
+    openProfile: Role
+    /** By role, as long as the profiles of one organisation are open. */
+    profileDrafts: Map<Role, Draft>
+  }
+}
+accountState(() => ({ openProfile: 'member', profileDrafts: new Map() }))
+
+const ROLES_WITH_PROFILE: Role[] = ['orgadmin', 'member', 'domestic']
+
+export const loadProfiles = async () => {
+  state.profileDrafts = new Map()
+  if (!organisations.value) await organisations.load()
+  const orgId = focusedOrganisation()
+  if (orgId) await limitsOf(orgId).load()
+}
+
+const draftOf = ({ roleGrants, roleFeatures }: Limits, role: Role) => {
+  let draft = state.profileDrafts.get(role)
+  if (!draft) {
+    draft = { grants: structuredClone(roleGrants[role] ?? {}), features: { ...roleFeatures[role] } }
+    state.profileDrafts.set(role, draft)
+  }
+  return draft
+}
+
+const salvarPerfil = async (orgId: string, role: Role, draft: Draft) => {
+  const { grants, features } = draft
+  const drafts = state.profileDrafts
+  try {
+    await change(saveRoleProfile, { orgId, role, grants, features })
+    await limitsOf(orgId).load()
+    // What was saved is what shows: the organisation's limits may have lowered it.
+    drafts.delete(role)
+    const stored = limitsOf(orgId).value
+    if (stored && drafts === state.profileDrafts) draftOf(stored, role).said = { text: t('Perfil salvo.'), good: true }
+  } catch (error) {
+    draft.said = { text: (error as Error).message, good: false }
+  }
+  redraw()
+}
+
+const profileForm = (orgId: string, all: Limits) => {
+  const role = state.openProfile
+  const draft = draftOf(all, role)
+  const save = (event: Event) => {
+    event.preventDefault()
+    void salvarPerfil(orgId, role, draft)
+  }
+  return html`<form class="role-profile" @submit=${save}>
+    <h3>${t(papelLabel(role))}</h3>
+    <p class="muted">
+      Vale para todos deste perfil na empresa. A cota de uma pessoa específica, definida na aba anterior, tem prioridade sobre isto. O teto da empresa capa os dois.
+    </p>
+    ${role === 'orgadmin' ? html`<p class="muted">O admin de empresa também obedece ao teto — ele não é ilimitado.</p>` : nothing}
+    <h4>Cotas de API</h4>
+    ${quotaForm(draft.grants, all.provedores)}
+    <h4>Integrações</h4>
+    ${exceptionsForm(draft.features, all.features, t('Herdar'))}
+    <footer>
+      <button class="btn go">${icon('save')}<span>Salvar perfil</span></button>
+      <span class=${draft.said?.good ? 'says-good' : 'says-bad'} role="status">${draft.said?.text}</span>
+    </footer>
+  </form>`
+}
+
+/** Where a SuperAdmin chooses among several organisations; nothing for everybody else. */
+export const organisationChoice = (choose: () => unknown) => {
+  const all = seenOrganisations()
+  if (!seesPlatform() || all.length < 2) return nothing
+  return html`<select
+    class="field organisation-choice"
+    aria-label="Empresa"
+    @change=${({ currentTarget }: Event) => {
+      state.chosenOrganisation = (currentTarget as HTMLSelectElement).value
+      choose()
+    }}
+  >${organisationOptions(all, focusedOrganisation())}</select>`
+}
+
+const chooser = ({ perfis }: Limits) => html`<nav class="profile-list">
+  <h3>Perfis</h3>
+  ${(perfis ?? ROLES_WITH_PROFILE).map(
+    role => html`<button
+      class="nav ${role === state.openProfile ? 'on' : ''}"
+      aria-pressed=${role === state.openProfile}
+      @click=${() => {
+        state.openProfile = role
+        redraw()
+      }}
+    ><span class="cut">${t(papelLabel(role))}</span></button>`,
+  )}
+  <p class="console-note">Cargos personalizados ainda não existem — hoje são estes três.</p>
+</nav>`
+
+/** What each role of an organisation may use. */
+export const profilesView = (switcher: unknown) => html`
+  <header class="console-head"><h2>Perfis e cotas</h2>${organisationChoice(loadProfiles)} ${switcher}</header>
+  ${organisations.view(() => {
+    const orgId = focusedOrganisation()
+    if (!orgId) {
+      return html`<p class="console-card console-empty">
+        <span>Nenhuma empresa cadastrada ainda. Crie uma em</span> <b>Empresa → Criar empresa</b> <span>para definir perfis e cotas.</span>
+      </p>`
+    }
+    return limitsOf(orgId).view(
+      all => html`<div class="console-card profiles">${chooser(all)} ${profileForm(orgId, all)}</div>`,
+    )
+  })}`
