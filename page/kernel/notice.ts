@@ -4,8 +4,8 @@ let element: HTMLElement | null = null
 let timer = 0
 
 /**
- * The one passing notice of the page: a new one replaces what stands there. With an action it stays longer, and a click
- * on it hides it and carries the action out.
+ * The one passing notice of the page: a new one replaces what stands there. With an action it stays longer, also while the
+ * keyboard or the pointer is on it, and a click on it hides it and carries the action out.
  */
 export const coopToast = (text: string, action?: () => void) => {
   if (!element) {
@@ -39,6 +39,10 @@ export const coopToast = (text: string, action?: () => void) => {
   // Read once, so that the browser sees the hidden state and moves from it.
   void toast.offsetWidth
   toast.classList.add('show')
+  const pass = () => {
+    if (action && toast.matches(':hover, :focus-within')) timer = window.setTimeout(pass, 1000)
+    else hide()
+  }
   clearTimeout(timer)
-  timer = window.setTimeout(hide, action ? 8000 : 3000)
+  timer = window.setTimeout(pass, action ? 8000 : 3000)
 }
