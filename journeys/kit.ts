@@ -56,7 +56,14 @@ export interface Running {
 export const startVelmora = (environment: Record<string, string> = {}): Promise<Running> =>
   new Promise((done, fail) => {
     const service = spawn(process.execPath, [join(process.env.VELMORA_DIST ?? 'dist', 'service/main.js')], {
-      env: { ...process.env, PORT: '0', VELMORA_OPEN: '0', OLLAMA_HOST: '127.0.0.1:1', ...environment },
+      env: {
+        ...process.env,
+        PORT: '0',
+        VELMORA_OPEN: '0',
+        OLLAMA_HOST: '127.0.0.1:1',
+        TASK_TOOLS_URL: 'http://127.0.0.1:1',
+        ...environment,
+      },
     })
     let output = ''
     const ended = new Promise<void>(end => service.once('exit', () => end()))

@@ -28,7 +28,33 @@ const boss = await newPerson('superadmin')
 const ours = await service.backend.access.organisations.create('Pontes Firmes')
 const chief = await newPerson('orgadmin', ours)
 const ana = await newPerson('member', ours)
+const bruno = await newPerson()
 const profile = { site, setor: 'engenharia', tamanho: '11-50', times: ['TI'] }
+
+test('conversations follow the company’s own text, or without one the platform’s, and only while it is on', async () => {
+  const extras = async () =>
+    Promise.all([ana, bruno].map(async person => (await person.call('/me/features')).body.promptExtra))
+  const save = (person: typeof ana, texto: string, ativo: boolean) =>
+    person.call('/admin/prompt-save', { texto, ativo })
+  expect(await extras()).toEqual(['', ''])
+  expect((await save(boss, 'Seja breve.', true)).body).toEqual({ tamanho: 11, ativo: true })
+  expect(await extras()).toEqual(['Seja breve.', 'Seja breve.'])
+  expect((await chief.call('/admin/prompt-get')).body).toEqual({
+    escopo: ours,
+    texto: '',
+    ativo: false,
+    herdado: 'Seja breve.',
+  })
+  await save(chief, 'Cite a norma.', true)
+  expect(await extras()).toEqual(['Cite a norma.', 'Seja breve.'])
+  expect((await boss.call('/admin/prompt-get', { orgId: ours })).body).toMatchObject({ texto: 'Cite a norma.' })
+  await save(chief, 'Cite a norma.', false)
+  expect(await extras()).toEqual(['', 'Seja breve.'])
+  expect((await save(chief, ' \n', true)).body.tamanho).toBe(0)
+  await save(boss, 'Seja breve.', false)
+  expect(await extras()).toEqual(['', ''])
+  expect((await chief.call('/admin/prompt-save', { texto: 'a'.repeat(4001), ativo: true })).status).toBe(400)
+})
 
 test('a company tells of itself', async () => {
   await chief.call('/admin/org-profile-save', profile)

@@ -2,7 +2,7 @@ import type { Hono } from 'hono'
 import type * as v from 'valibot'
 import type { chat, ModelMessage } from '../../common/chat'
 import { type Backend, type Caller, Refusal } from '../api/route'
-import { textOf } from '../models/message'
+import { tellBefore, textOf } from '../models/message'
 import type { Models } from '../models/offer'
 import { knowledgeFor } from './context'
 import type { BaseOwner } from './documents'
@@ -41,17 +41,16 @@ export const openKnowledge = async (app: Hono, backend: Backend, models: Models)
 
   return {
     /**
-     * Adds what the bases of a conversation know about its last question, right before it: what models keep of the turns
-     * before stays good. `told` is the record that names the documents; `count` notes a reply that has come.
+     * Adds what the bases of a conversation know about its last question. `told` is the record that names the documents;
+     * `count` notes a reply that has come.
      */
     async join(caller: Caller, request: Request) {
       const { messages } = request
-      const at = messages.findLastIndex(({ role }) => role === 'user')
-      const bases = request.stream && at >= 0 ? await basesFor(caller, request) : []
       const questions = messages.filter(({ role }) => role === 'user').slice(-3)
+      const bases = request.stream && questions.length ? await basesFor(caller, request) : []
       const { text, sources } = await knowledgeFor(store, bases, questions.map(askedIn))
       return {
-        messages: text ? messages.toSpliced(at, 0, { role: 'system', content: text }) : messages,
+        messages: tellBefore(messages, text),
         told: sources.length ? { velmora_knowledge: sources } : undefined,
         async count() {
           const which = sources.length ? 'hits = hits + 1, last_hit_at = ?' : 'misses = misses + 1'

@@ -100,16 +100,16 @@ const newTranslation = (key?: string) => {
 /**
  * Passes a streamed answer on to the page as it comes, no faster than the page takes it. Fails as long as nothing has come;
  * later the refusal is the last line of the stream, so that the page keeps what it has. What the service itself has to say
- * of the answer goes `ahead` of it, as a record. Gives what the answer took, however far it came.
+ * of the answer goes `ahead` of it, as records. Gives what the answer took, however far it came.
  */
-export const passOn = (answer: Readable, page: ServerResponse, key?: string, ahead?: object) =>
+export const passOn = (answer: Readable, page: ServerResponse, key?: string, ahead: (object | undefined)[] = []) =>
   new Promise<Answered>((done, fail) => {
     const { take, spoke, complete, taken } = newTranslation(key)
     const write = (text: string) => {
       if (!text) return true
       if (!page.headersSent) {
         page.writeHead(200, STREAM)
-        if (ahead) page.write(`data: ${JSON.stringify(ahead)}\n`)
+        for (const record of ahead) if (record) page.write(`data: ${JSON.stringify(record)}\n`)
       }
       return page.write(text)
     }

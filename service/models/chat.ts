@@ -5,8 +5,10 @@ import { chat } from '../../common/chat'
 import type { ModelProvider } from '../../common/models'
 import { type Backend, post, Refusal } from '../api/route'
 import type { Knowledge } from '../knowledge'
+import type { WebSearch } from '../search'
 import { passOn, readCompletion, saidIn } from './answer'
 import { demonstrateWhole, streamDemonstration } from './demonstration'
+import { tellBefore } from './message'
 import type { Models } from './offer'
 import { askApi } from './relay'
 import { type Answered, spend } from './spending'
@@ -31,7 +33,7 @@ export const modelOf = (
 
 const whole = (content: string) => ({ choices: [{ message: { role: 'assistant' as const, content } }] })
 
-export const addChat = (app: Hono, backend: Backend, models: Models, knowledge: Knowledge) => {
+export const addChat = (app: Hono, backend: Backend, models: Models, knowledge: Knowledge, web: WebSearch) => {
   const silence = backend.settings.MODEL_SILENCE_SECONDS * 1000
 
   post(app, backend, chat, { limit: LIMIT, guests: true }, async (request, caller, context) => {
@@ -41,20 +43,26 @@ export const addChat = (app: Hono, backend: Backend, models: Models, knowledge: 
     const { outgoing } = context.env as HttpBindings
 
     return whileWaited(context, async signal => {
-      const { messages, told, count } = await knowledge.join(caller, request)
+      const known = await knowledge.join(caller, request)
+      const { features } = await backend.access.rightsOf(caller.member!)
+      const search = request.search && features.busca
+      const expense = await backend.access.begin(caller.member!, api.provider, request.stream ? 'prompt' : 'step')
+      const isHelped = search && request.stream && !api.demonstration && !api.provider.nativeSearch
+      const found = isHelped ? await web.about(request.messages, signal) : null
+      const messages = tellBefore(known.messages, found?.text)
+      const told = [known.told, found?.told]
       const ask = async (): Promise<Answered> => {
         if (api.demonstration) {
           if (!request.stream) return whole(demonstrateWhole(messages))
           return passOn(streamDemonstration(messages, request.tracker), outgoing, undefined, told)
         }
         const model = modelOf(api.provider, request.model)
-        const answer = await askApi(api, { ...request, messages, model }, { silence, signal })
+        const answer = await askApi(api, { ...request, search, messages, model }, { silence, signal })
         return request.stream ? passOn(answer, outgoing, api.key, told) : readCompletion(answer, api.key)
       }
-      const kind = request.stream ? 'prompt' : 'step'
-      const answer = await spend(await backend.access.begin(caller.member!, api.provider, kind), messages, signal, ask)
+      const answer = await spend(expense, messages, signal, ask)
       if (!request.stream) return whole(saidIn(answer))
-      await count()
+      await known.count()
       return RESPONSE_ALREADY_SENT
     })
   })

@@ -5,3 +5,9 @@ export const textOf = ({ content }: ModelMessage) =>
 
 export const picturesOf = ({ content }: ModelMessage) =>
   typeof content === 'string' ? 0 : content.filter(part => part.type === 'image_url').length
+
+/** Adds what is to be known for the last question right before it: what models keep of the turns before stays good. */
+export const tellBefore = (messages: ModelMessage[], content?: string): ModelMessage[] => {
+  const at = messages.findLastIndex(({ role }) => role === 'user')
+  return content && at >= 0 ? messages.toSpliced(at, 0, { role: 'system', content }) : messages
+}

@@ -18,7 +18,13 @@ export interface Person {
 /** Starts a real service for tests, with people who sign up as they do. */
 export const startTrial = async (environment: Record<string, string> = {}) => {
   const folder = mkdtempSync(join(tmpdir(), 'velmora-'))
-  const settings = readSettings({ VELMORA_DATA: folder, PORT: '0', OLLAMA_HOST: '127.0.0.1:1', ...environment })
+  const settings = readSettings({
+    VELMORA_DATA: folder,
+    PORT: '0',
+    OLLAMA_HOST: '127.0.0.1:1',
+    TASK_TOOLS_URL: 'http://127.0.0.1:1',
+    ...environment,
+  })
   const service = await startService(settings, join(folder, 'page'))
   afterAll(async () => {
     await service.close()

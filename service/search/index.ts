@@ -35,8 +35,6 @@ Páginas encontradas agora (${new Date().toISOString().slice(0, 10)}) para a úl
     ),
   ].join('\n')
 
-const NOTHING = { text: '', told: [] }
-
 /** The web search for models that have none of their own. */
 export const openSearch = async (app: Hono, backend: Backend, outside: Outside) => {
   const { settings, store } = backend
@@ -48,14 +46,14 @@ export const openSearch = async (app: Hono, backend: Backend, outside: Outside) 
   postForAdmins(app, backend, deleteSearch, { only }, ({ id }) => services.remove(id))
 
   return {
-    /** What the web says about the last question of a conversation. `told` is the record that names the pages. */
+    /** What the web says about the last question of a conversation, and the record that names the pages; null for nothing. */
     async about(messages: ModelMessage[], signal: AbortSignal) {
       const search = searchFor(messages.filter(({ role }) => role === 'user').map(questionOf))
-      if (!search) return NOTHING
+      if (!search) return null
       const found = await services.find(search, AbortSignal.any([signal, AbortSignal.timeout(PATIENCE)]))
-      if (!found.length) return NOTHING
+      if (!found.length) return null
       const sources = found.map(({ title, url }) => ({ title: title.slice(0, 300), url }))
-      return { text: written(found), told: [{ velmora_sources: sources }] }
+      return { text: written(found), told: { velmora_sources: sources } }
     },
   }
 }
