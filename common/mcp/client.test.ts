@@ -97,6 +97,22 @@ test('a stream is read up to the answer, whatever else comes and however it is c
   expect(await client().call(server, { name: 'eco', inputSchema: null }, {})).toBe('olá\n{"type":"image","data":"x"}')
 })
 
+test('who closes a stream while it works is asked again for the rest', async () => {
+  let working = 0
+  const server = await serve(
+    greets(({ id, method }, answer, { headers }) => {
+      answer.writeHead(200, { 'Content-Type': 'text/event-stream' })
+      if (method !== 'GET') {
+        working = id!
+        return answer.end('id: 7\nretry: 100\ndata:\n\n')
+      }
+      const result = { content: [{ type: 'text', text: `depois de ${headers['last-event-id']}` }] }
+      answer.end(`data: ${JSON.stringify({ id: working, result })}\n\n`)
+    }),
+  )
+  expect(await client().call(server, { name: 'eco', inputSchema: null }, {})).toBe('depois de 7')
+})
+
 const endless = (answer: ServerResponse, piece: string) =>
   Readable.from(
     (function* () {

@@ -72,12 +72,25 @@ export const readJson = async ({ body }: Response): Promise<Sent> => {
   return parse(all.join(''))
 }
 
-/** The message of a stream that answers the request of this number. What else comes is passed over. */
-export const readStream = async ({ body }: Response, id: number): Promise<Sent> => {
-  for await (const line of lines(body)) {
-    const text = line.trim()
-    const message = text.startsWith('data:') ? parse(text.slice(5)) : null
+/** Asks for what comes after an event. */
+export type Resume = (lastEvent: string, retry: number) => Promise<Response>
+
+/**
+ * The message of a stream that answers the request of this number; what else comes is passed over. Some servers close the
+ * stream while they work, and give the rest to whoever comes back for it.
+ */
+export const readStream = async (stream: Response, id: number, resume?: Resume): Promise<Sent> => {
+  let lastEvent = ''
+  let retry = 1000
+  for await (const line of lines(stream.ok ? stream.body : null)) {
+    const colon = line.indexOf(':')
+    const field = line.slice(0, colon).trim()
+    const text = line.slice(colon + 1).trim()
+    if (field === 'id') lastEvent = text
+    if (field === 'retry') retry = Math.max(100, Number(text) || 0)
+    const message = field === 'data' ? parse(text) : null
     if (message?.id === id) return message
   }
-  throw new McpFailure('cut')
+  if (!lastEvent || !resume) throw new McpFailure('cut')
+  return readStream(await resume(lastEvent, retry), id, resume)
 }

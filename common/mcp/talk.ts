@@ -1,6 +1,6 @@
 import { isSafeAddress, urlOf } from './address'
 import { McpFailure } from './failure'
-import { readJson, readStream, type Sent } from './reading'
+import { type Resume, readJson, readStream, type Sent } from './reading'
 
 /** The revision without a greeting and without sessions. */
 export const NEWEST = '2026-07-28'
@@ -81,6 +81,12 @@ const refused = async (answer: Response) => {
   return new McpFailure('status', { status, code, values: { status } })
 }
 
+const pause = (time: number, signal: AbortSignal) =>
+  new Promise<void>((done, fail) => {
+    setTimeout(done, time)
+    signal.addEventListener('abort', () => fail(signal.reason), { once: true })
+  })
+
 let lastId = 0
 
 const exchange = async (caller: Caller, talk: Talk, asked: Asked, signal: AbortSignal): Promise<Sent> => {
@@ -108,8 +114,15 @@ const exchange = async (caller: Caller, talk: Talk, asked: Asked, signal: AbortS
   talk.session = answer.headers.get('mcp-session-id') ?? talk.session
   if (!answer.ok) throw await refused(answer)
   if (isNote) return void answer.body?.cancel().catch(() => {})
+  const resume: Resume = async (lastEvent, retry) => {
+    await pause(retry, signal)
+    const { 'Content-Type': _, ...headers } = headersOf(talk, asked)
+    return fetch(talk.url, { headers: { ...headers, 'Last-Event-ID': lastEvent }, redirect: 'manual', signal })
+  }
   const isStream = answer.headers.get('content-type')?.includes('text/event-stream')
-  const said = await (isStream ? readStream(answer, id) : readJson(answer))
+  const said = await (isStream
+    ? readStream(answer, id, talk.revision === NEWEST ? undefined : resume)
+    : readJson(answer))
   if (said?.error) throw new McpFailure('server', { said: said.error.message, code: said.error.code })
   if (typeof said !== 'object') throw new McpFailure('foreign')
   return said?.result ?? null
