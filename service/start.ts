@@ -17,7 +17,7 @@ import { addRooms } from './coop'
 import { addChats } from './coop/chats'
 import { openGuests } from './coop/guests'
 import { type LiveDatabase, openLiveDatabase } from './hosted/database'
-import { QUOTA, ROOM_QUOTA } from './hosted/database/quotas'
+import { QUOTA, REPORTS_QUOTA, ROOM_QUOTA } from './hosted/database/quotas'
 import { hostedVerifier, type Identity, openIdentity } from './hosted/identity'
 import { remoteDatabase } from './hosted/remote'
 import rules from './hosted/rules.json'
@@ -120,6 +120,7 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
     // Anybody may sign up: who has no invitation yet gets room for a profile, and a room's guest for its conversation.
     const quotaOf = (part: string) => {
       if (part.startsWith('rooms/')) return ROOM_QUOTA
+      if (part.startsWith('reports/')) return REPORTS_QUOTA
       return members.has(part) ? QUOTA : guests.has(part) ? 16 * 1024 * 1024 : 16 * 1024
     }
     database = await openLiveDatabase({ store, rules, verify, quotaOf, memory })

@@ -46,7 +46,10 @@ const serve = async ({ rules = OPEN as unknown, folder = newFolder(), ...limits 
     verify: async token => {
       const seconds = { late: 0.3, long: 3600 }[token]
       if (token === 'forged' || revoked.has(token)) return null
-      return { uid: token, token: seconds ? { exp: Date.now() / 1000 + seconds } : {} }
+      return {
+        uid: token,
+        token: { email: `${token}@exemplo.com`, ...(seconds && { exp: Date.now() / 1000 + seconds }) },
+      }
     },
   })
   const server = createServer()
@@ -660,6 +663,12 @@ test('a kill loses nothing that was acknowledged and leaves nothing half written
   expect(await live.get('online/ana')).toBe('gone')
 })
 
+const isRefused = (attempt: Promise<unknown>) =>
+  attempt.then(
+    () => false,
+    error => /permission/i.test(error.message) || Promise.reject(error),
+  )
+
 test('a room is its members’, and the host’s', async () => {
   const { port, live } = await serve({ rules: ownRules })
   const nobody = connect(port)
@@ -675,11 +684,6 @@ test('a room is its members’, and the host’s', async () => {
     [`participants/u_${to}/isHost`]: true,
     [`participants/u_${from}/isHost`]: false,
   })
-  const isRefused = (attempt: Promise<unknown>) =>
-    attempt.then(
-      () => false,
-      error => /permission/i.test(error.message) || Promise.reject(error),
-    )
 
   // Ana leads the room, Bia is in it, Caio was the host before and has left, Rui only knows the code.
   const attempts: [who: string, place: string, written: unknown, allowed: boolean][] = [
@@ -750,4 +754,53 @@ test('a room is its members’, and the host’s', async () => {
   expect(await isRefused(value(nobody('rooms/SALA2345/meta')))).toBe(true)
   expect(await isRefused(value(people.ana('rooms')))).toBe(true)
   expect(await isRefused(client.set(people.ana('rooms/sala/meta'), { host: 'u_ana' }))).toBe(true)
+})
+
+test('an error report is written by its sender once, and belongs to those who run the platform', async () => {
+  const quotaOf = (part: string) => (part === 'reports/ana' ? 5000 : 1_000_000)
+  const { port, live } = await serve({ rules: ownRules, quotaOf })
+  await live.update({ roles: { ana: 'member', bia: 'orgadmin', eva: 'superadmin' } })
+  const people = Object.fromEntries(['ana', 'bia', 'eva', 'rui'].map(uid => [uid, connect(port, uid)]))
+  const report = (uid: string, more = {}) => ({
+    ...{ uid, email: `${uid}@exemplo.com`, msg: 'Travou', lang: 'pt', ua: 'Chromium', ts: 1, status: 'aberto' },
+    ...more,
+  })
+  const picture = (length: number) => ({ img: `data:image/jpeg;base64,${'A'.repeat(length)}` })
+  // Rui has an account, and no accepted invitation.
+  const attempts: [who: string, place: string, written: unknown, allowed: boolean][] = [
+    ['rui', 'r0', report('rui'), false],
+    ['ana', 'r1', report('bia'), false],
+    ['ana', 'r1', report('ana', { email: 'bia@exemplo.com' }), false],
+    ['ana', 'r1', report('ana', { status: 'resolvido' }), false],
+    ['ana', 'r1', report('ana', { msg: 'x'.repeat(5001) }), false],
+    ['ana', 'r1', report('ana', { img: 'https://espia.exemplo/x.png' }), false],
+    ['ana', 'r1', report('ana', { html: '<b>' }), false],
+    ['ana', 'r1', { uid: 'ana' }, false],
+    ['ana', '', { r1: report('ana') }, false],
+    ['ana', 'r1', report('ana', picture(2000)), true],
+    ['ana', 'r1', report('ana'), false],
+    ['ana', 'r1/msg', 'Outra coisa', false],
+    ['ana', 'r1', null, false],
+    ['bia', 'r1/status', 'resolvido', false],
+    ['eva', 'r1/msg', 'Nada', false],
+    ['eva', 'r1/status', 'feito', false],
+    ['eva', 'r1/status', 'resolvido', true],
+    ['eva', 'r1/status', 'aberto', true],
+    ['eva', 'r9/status', 'aberto', false],
+  ]
+  for (const [who, place, written, allowed] of attempts) {
+    const attempt = client.set(people[who](`bugReports/${place}`), written)
+    expect(await isRefused(attempt), `${who}: ${place} ${JSON.stringify(written)}`.slice(0, 200)).toBe(!allowed)
+  }
+  for (const who of ['ana', 'bia', 'rui']) {
+    expect(await isRefused(client.get(people[who]('bugReports/r1'))), who).toBe(true)
+  }
+  expect(await isRefused(client.get(people.eva('roles')))).toBe(true)
+  expect(Object.keys((await client.get(people.eva('bugReports'))).val())).toEqual(['r1'])
+
+  // Nobody fills the disk with them, and what is deleted makes room.
+  const another = () => client.set(people.ana('bugReports/r2'), report('ana', picture(2000)))
+  await expect(another()).rejects.toMatchObject({ code: 'QUOTA_EXCEEDED' })
+  await client.remove(people.eva('bugReports/r1'))
+  await another()
 })

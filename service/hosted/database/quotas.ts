@@ -3,13 +3,18 @@ import type { Store } from '../../store'
 import { OVERHEAD, type Records } from './records'
 import { Refusal, type Value } from './value'
 
-/** By how much the part of each account and each room grows, or shrinks: by account id, and as "rooms/<code>". */
+/**
+ * By how much what each account, each room and each sender of error reports holds grows, or shrinks: by account id, and as
+ * "rooms/<code>" and "reports/<account id>".
+ */
 export type Growth = Map<string, number>
 
 /** Enough for 10,000 threads of 200 kB each. */
 export const QUOTA = 2 * 1024 ** 3
 /** No guest of a room can use up the account of whoever began it. */
 export const ROOM_QUOTA = QUOTA / 10
+/** Dozens of reports with pictures. Whoever settles them makes room by deleting them. */
+export const REPORTS_QUOTA = 20 * 1024 ** 2
 
 /** Where it is noted who began a room. No rule lets anybody look there. */
 const founderOf = (room: string) => `founders/${room}`
@@ -28,14 +33,22 @@ export const noteFounders = async (
   }
 }
 
+/** The account that stands at a place, or stood there until now. */
+const named = async (place: [string], before: Records, after: Records) =>
+  ((await after.read(place))[0] ?? (await before.read(place))[0]) as string | null
+
 /** What a place counts towards. */
 const countsFor = async (place: string, before: Records, after: Records): Promise<string[]> => {
+  const [report] = /^bugReports\/[^/]+/.exec(place) ?? []
+  if (report) {
+    const sender = await named([`${report}/uid`], before, after)
+    return sender ? [`reports/${sender}`] : []
+  }
   const [room, top, name] = /^(users|rooms)\/([^/]+)/.exec(place) ?? []
   if (!room) return []
   if (top === 'users') return [name!]
-  const founder = [founderOf(name!)]
-  const uid = (await after.read(founder))[0] ?? (await before.read(founder))[0]
-  return uid ? [uid as string, room] : []
+  const founder = await named([founderOf(name!)], before, after)
+  return founder ? [founder, room] : []
 }
 
 export const growthOf = async (before: Records, after: Records, places: string[]): Promise<Growth> => {
