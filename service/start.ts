@@ -7,8 +7,11 @@ import { openAccess } from './access'
 import { addFeatures } from './api/features'
 import { addInvites, foundingInvite } from './api/invites'
 import { openMembers } from './api/members'
+import { openPeople } from './api/people'
+import { openPresence } from './api/presence'
 import { type Backend, newApi, Refusal } from './api/route'
 import { addressOf, networkOf, receiveFor } from './caller'
+import { addConsole } from './console'
 import { addInstructions } from './console/instructions'
 import { addIntegrations } from './console/integrations'
 import { addKnowledgeSummary } from './console/knowledge'
@@ -43,6 +46,8 @@ export interface Service {
   invite: string | null
   /** The parts that tests look into. */
   backend: Backend
+  /** The addresses of all its routes. */
+  routes: string[]
   close(): Promise<void>
 }
 
@@ -115,7 +120,13 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
   let verify: Backend['verify']
   if (project) verify = hostedVerifier(project.projectId)
   else {
-    identity = await openIdentity({ store, secretFolder: secrets, projectId: 'velmora', isMember: members.has })
+    identity = await openIdentity({
+      store,
+      secretFolder: secrets,
+      projectId: 'velmora',
+      isMember: members.has,
+      isDisabled: members.isDisabled,
+    })
     verify = identity.verify
     // Anybody may sign up: who has no invitation yet gets room for a profile, and a room's guest for its conversation.
     const quotaOf = (part: string) => {
@@ -139,13 +150,16 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
   }
 
   const access = await openAccess(store)
-  const backend: Backend = { settings, store, live, verify, members, guests, access }
+  const people = await openPeople(store)
+  const presence = openPresence(identity && database ? [identity.endSessions, database.disconnect] : [])
+  const backend: Backend = { settings, store, live, verify, members, guests, access, presence, people }
   const models = await openModels(settings, store, access)
   const page = servePage(pageFolder, settings)
   const app = newApi()
   const device = settings.VELMORA_ACCOUNTS === 'device'
   if (!device) {
-    addInvites(app, backend)
+    await addInvites(app, backend)
+    addConsole(app, backend, models)
     addRooms(app, backend)
     await addChats(app, backend, models.outside)
     addFeatures(app, backend, models, await addInstructions(app, backend, models))
@@ -175,6 +189,7 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
     url: `http://${host.includes(':') ? `[${host}]` : host}:${address.port}`,
     invite,
     backend,
+    routes: app.routes.map(({ path }) => path),
     async close() {
       const closed = new Promise(done => server.close(done))
       await database?.close()

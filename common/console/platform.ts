@@ -18,6 +18,9 @@ export const listFeatures = route('/admin/features-list', v.object({})).answers<
   features: { id: string; label: string }[]
 }>()
 
+/** Stands in figures for all APIs that people added for themselves. No API has this id. */
+export const OWN_APIS = '*'
+
 /** Figures of everybody whom the caller administers. Days end at midnight UTC. */
 export interface Metrics {
   totalUsers: number

@@ -111,6 +111,7 @@ const AUTH_ERRORS: Record<string, string> = {
   'auth/wrong-password': 'E-mail ou senha incorretos.',
   'auth/invalid-credential': 'E-mail ou senha incorretos.',
   'auth/email-already-in-use': 'Este e-mail já está cadastrado.',
+  'auth/user-disabled': 'Sua conta foi desativada. Fale com quem administra o Velmora.',
   'auth/weak-password': 'Senha muito fraca (mínimo 6 caracteres).',
   'auth/too-many-requests': 'Muitas tentativas. Tente novamente em alguns minutos.',
   'auth/network-request-failed': 'Falha de conexão. Verifique sua internet.',

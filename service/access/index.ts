@@ -166,6 +166,6 @@ export const openAccess = async (store: Store, now = Date.now): Promise<Access> 
     setStandard: (role, features) => set(`features/${role}`, features),
     dailyMessages,
     setDailyMessages: most => set('dailyMessages', most),
-    close: usage.close,
+    close: usage.written,
   }
 }

@@ -114,7 +114,8 @@ export const openUsage = async (store: Store, now = Date.now) => {
       opened.catch(() => people.delete(uid))
       return opened
     },
-    async close() {
+    /** Stores at once what was counted so far. */
+    async written() {
       clearTimeout(timer)
       await writing
       await write()

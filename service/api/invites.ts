@@ -4,7 +4,7 @@ import { bootstrap, claimInvite, ROLES, type Role } from '../../common/invites'
 import { type Backend, post, Refusal } from './route'
 
 /** The node `invites/<CODE>` of the live database, which anybody with the code may read before signing up. */
-interface Invite {
+export interface Invite {
   active?: boolean
   role?: Role
   orgId?: string
@@ -15,7 +15,19 @@ interface Invite {
   uses?: number
 }
 
-export const addInvites = (app: Hono, backend: Backend) => {
+export const addInvites = async (app: Hono, backend: Backend) => {
+  // What those who run the platform or an organisation see of their codes.
+  await backend.store.batch(
+    [
+      `create table if not exists invites (
+        code text primary key, role text not null, org_id text, email text, uses integer not null default 0,
+        active integer not null default 1, created_at integer not null
+      ) strict`,
+      'create index if not exists invites_of on invites (org_id)',
+    ],
+    'write',
+  )
+
   post(app, backend, claimInvite, { open: true }, async ({ code }, caller) => {
     const stored = await backend.live.get(`invites/${code}`)
     const invite: Invite | null = stored === true ? {} : (stored as Invite | null)
@@ -31,19 +43,23 @@ export const addInvites = (app: Hono, backend: Backend) => {
       orgId: invite.orgId ?? null,
       founding: !!invite.founding,
     })
-    if (joined && stored !== true) await backend.live.update({ [`invites/${code}/uses`]: { '.sv': { increment: 1 } } })
+    if (joined && stored !== true) {
+      await backend.live.update({ [`invites/${code}/uses`]: { '.sv': { increment: 1 } } })
+      await backend.store.execute({ sql: 'update invites set uses = uses + 1 where code = ?', args: [code] })
+    }
     return { role: member.role, orgId: member.orgId }
   })
 
-  post(app, backend, bootstrap, { open: true }, (_, { member }) => ({
-    admin: member?.role === 'superadmin' || member?.role === 'orgadmin',
-    role: member?.role ?? '',
-  }))
+  post(app, backend, bootstrap, { open: true }, async (_, caller) => {
+    await backend.people.look(backend, caller, 0)
+    const role = caller.member?.role ?? ''
+    return { admin: role === 'superadmin' || role === 'orgadmin', role }
+  })
 }
 
 /** Letters and digits that nobody takes for each other. */
 const SIGNS = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789'
-const draw = (length: number) => Array.from({ length }, () => SIGNS[randomInt(SIGNS.length)]).join('')
+export const draw = (length: number) => Array.from({ length }, () => SIGNS[randomInt(SIGNS.length)]).join('')
 
 /** The code for the first administrator of an empty platform, the same at each start until somebody used it. */
 export const foundingInvite = async ({ store, live, members }: Backend): Promise<string | null> => {

@@ -6,12 +6,15 @@ export interface Member {
   uid: string
   role: Role
   orgId: string | null
+  /** May do nothing until somebody lets them in again. */
+  disabled?: boolean
 }
 
 export interface Members {
   get(uid: string): Promise<Member | null>
   /** The same by heart, for what is asked at every message. Not told of what other copies of the service do. */
   has(uid: string): boolean
+  isDisabled(uid: string): boolean
   /** Whether somebody runs the platform already. */
   hasAdmin(): Promise<boolean>
   /**
@@ -22,25 +25,44 @@ export interface Members {
     uid: string,
     invite: { code: string; role: Role; orgId: string | null; founding: boolean },
   ): Promise<{ member: Member; joined: boolean }>
+  /** Both answer false, and change nothing, when the platform would be left without a SuperAdmin. */
+  setRole(uid: string, role: Role, orgId: string | null): Promise<boolean>
+  setDisabled(uid: string, disabled: boolean): Promise<boolean>
 }
 
+/** Whether somebody else runs the platform too. One statement with the change: two may let each other go. */
+const OTHERS = `exists (select 1 from members other left join disabled_members gone on gone.uid = other.uid
+  where other.role = 'superadmin' and other.uid <> members.uid and gone.uid is null)`
+
 export const openMembers = async (store: Store): Promise<Members> => {
-  await store.execute(
-    `create table if not exists members (
-      uid text primary key, role text not null, org_id text, code text not null, joined_at integer not null
-    ) strict`,
+  await store.batch(
+    [
+      `create table if not exists members (
+        uid text primary key, role text not null, org_id text, code text not null, joined_at integer not null
+      ) strict`,
+      'create index if not exists members_of on members (org_id)',
+      'create table if not exists disabled_members (uid text primary key) strict',
+    ],
+    'write',
   )
-  const get = async (uid: string) => {
+  const get = async (uid: string): Promise<Member | null> => {
     const { rows } = await store.execute({
-      sql: 'select uid, role, org_id as orgId from members where uid = ?',
+      sql: `select role, org_id as orgId, gone.uid as gone from members left join disabled_members gone using (uid)
+        where members.uid = ?`,
       args: [uid],
     })
-    return rows.length ? ({ ...rows[0] } as unknown as Member) : null
+    if (!rows.length) return null
+    const { role, orgId, gone } = rows[0] as unknown as { role: Role; orgId: string | null; gone: string | null }
+    return { uid, role, orgId, ...(gone && { disabled: true }) }
   }
-  const known = new Set((await store.execute('select uid from members')).rows.map(({ uid }) => uid))
+  const uids = async (table: string) =>
+    new Set((await store.execute(`select uid from ${table}`)).rows.map(row => row.uid))
+  const known = await uids('members')
+  const disabled = await uids('disabled_members')
   return {
     get,
     has: uid => known.has(uid),
+    isDisabled: uid => disabled.has(uid),
     async hasAdmin() {
       return (await store.execute(`select 1 from members where role = 'superadmin' limit 1`)).rows.length > 0
     },
@@ -54,6 +76,28 @@ export const openMembers = async (store: Store): Promise<Members> => {
       })
       known.add(uid)
       return { member: (await get(uid))!, joined: rowsAffected > 0 }
+    },
+    async setRole(uid, role, orgId) {
+      const { rowsAffected } = await store.execute({
+        sql: `update members set role = ?, org_id = ?
+          where uid = ? and (role <> 'superadmin' or ? = 'superadmin' or ${OTHERS})`,
+        args: [role, orgId, uid, role],
+      })
+      return rowsAffected > 0
+    },
+    async setDisabled(uid, isDisabled) {
+      if (!isDisabled) {
+        await store.execute({ sql: 'delete from disabled_members where uid = ?', args: [uid] })
+        disabled.delete(uid)
+        return true
+      }
+      const { rowsAffected } = await store.execute({
+        sql: `insert or replace into disabled_members select uid from members
+          where uid = ? and (role <> 'superadmin' or ${OTHERS})`,
+        args: [uid],
+      })
+      if (rowsAffected) disabled.add(uid)
+      return rowsAffected > 0
     },
   }
 }

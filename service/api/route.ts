@@ -1,3 +1,4 @@
+import type { HttpBindings } from '@hono/node-server'
 import { type Context, Hono } from 'hono'
 import { bodyLimit } from 'hono/body-limit'
 import type { ContentfulStatusCode } from 'hono/utils/http-status'
@@ -12,15 +13,19 @@ import { report } from '../log'
 import type { Settings } from '../settings'
 import type { Store } from '../store'
 import type { Member, Members } from './members'
+import type { People } from './people'
+import type { Presence } from './presence'
 
 /** What the backend's routes stand on. */
 export interface Backend {
   settings: Settings
   store: Store
-  live: Pick<LiveDatabase, 'get' | 'update' | 'transact'>
+  live: Pick<LiveDatabase, 'get' | 'names' | 'update' | 'transact'>
   members: Members
   guests: Guests
   access: Access
+  presence: Presence
+  people: People
   /** Whose token it is; null for an expired or forged one. */
   verify: (idToken: string) => Promise<IdentityOf | null>
 }
@@ -100,7 +105,10 @@ export const post = <R extends Route>(
       const identity = token ? await backend.verify(token) : null
       if (!identity) throw new Refusal(401, 'Entre na sua conta para continuar.')
       const { uid } = identity
+      // Before the look at what they may do: who is disabled after it is cut off here.
+      backend.presence.answers(uid, (c.env as HttpBindings).outgoing)
       const member = (await backend.members.get(uid)) ?? (guests ? await backend.guests.get(uid, backend) : null)
+      if (member?.disabled) throw new Refusal(403, 'Sua conta foi desativada. Fale com quem administra o Velmora.')
       if (!member && !open) throw new Refusal(403, notLetIn(backend.guests.has(uid), guests))
       c.set('caller', { ...identity, member })
       await next()

@@ -1,5 +1,8 @@
 import type { Hono } from 'hono'
+import type { Grants } from '../../common/access'
+import type { Role } from '../../common/invites'
 import type { Route } from '../../common/route'
+import { under } from '../access/rights'
 import type { Member } from '../api/members'
 import { type Backend, type Caller, type Handler, post, Refusal } from '../api/route'
 
@@ -7,6 +10,8 @@ import { type Backend, type Caller, type Handler, post, Refusal } from '../api/r
 export interface Admin extends Caller {
   member: Member
 }
+
+export const onlyYours = () => new Refusal(403, 'Você só administra a sua própria empresa.')
 
 export const runsPlatform = ({ member }: Pick<Admin, 'member'>) => member.role === 'superadmin'
 
@@ -36,10 +41,34 @@ export const postForAdmins = <R extends Route>(
  */
 export const organisationOf = async ({ access }: Backend, { member }: Admin, asked?: string | null) => {
   if (member.role !== 'superadmin') {
-    if (asked && asked !== member.orgId) throw new Refusal(403, 'Você só administra a sua própria empresa.')
+    if (asked && asked !== member.orgId) throw onlyYours()
     return member.orgId!
   }
   if (!asked) return null
   if (!(await access.organisations.get(asked))) throw new Refusal(404, 'Esta empresa não existe mais.')
   return asked
 }
+
+/** Where somebody who gets a role belongs: in an organisation with two of them, and in none with the others. */
+export const placeIn = async (backend: Backend, admin: Admin, role: Role, asked?: string | null) => {
+  const orgId = await organisationOf(backend, admin, asked)
+  if (role === 'superadmin' || role === 'domestic') return null
+  if (!orgId) throw new Refusal(400, 'Escolha uma empresa.')
+  return orgId
+}
+
+/** Quotas as somebody may set them: whoever runs an organisation gives no more than it has. */
+export const withinCeiling = async ({ access }: Backend, admin: Admin, grants: Grants): Promise<Grants> => {
+  const { orgId } = admin.member
+  const ceiling = !runsPlatform(admin) && (await access.organisations.get(orgId!))?.ceiling
+  if (!ceiling) return grants
+  return Object.fromEntries(Object.entries(grants).map(([api, grant]) => [api, under(grant, ceiling[api])]))
+}
+
+/** Gives somebody a role, and tells the access rules of the live database. */
+export const changeRole = async ({ members, live }: Backend, uid: string, role: Role, orgId: string | null) => {
+  if (!(await members.setRole(uid, role, orgId))) throw lastSuperadmin()
+  await live.update({ [`roles/${uid}`]: role })
+}
+
+export const lastSuperadmin = () => new Refusal(409, 'A plataforma precisa de pelo menos um SuperAdmin.')

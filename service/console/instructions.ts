@@ -69,9 +69,9 @@ export const addInstructions = async (app: Hono, backend: Backend, models: Model
     await access.organisations.change(orgId, { profile })
   })
 
-  postForAdmins(app, backend, suggestInstructions, {}, ({ orgId: asked, ...profile }, admin) =>
-    orRefused(async () => {
-      const args = [ownerOf(await organisationOf(backend, admin, asked)), dayOf(Date.now())]
+  postForAdmins(app, backend, suggestInstructions, {}, async ({ orgId: asked, ...profile }, admin) => {
+    const args = [ownerOf(await organisationOf(backend, admin, asked)), dayOf(Date.now())]
+    return orRefused(async () => {
       const { rowsAffected } = await store.execute({
         sql: `insert into instruction_drafts values (?1, ?2, 1) on conflict (owner) do update
           set taken = iif(day = ?2, taken + 1, 1), day = ?2 where day <> ?2 or taken < ${DRAFTS}`,
@@ -86,8 +86,8 @@ export const addInstructions = async (app: Hono, backend: Backend, models: Model
         await store.execute({ sql, args })
         throw error
       }
-    }),
-  )
+    })
+  })
 
   return {
     /** What somebody's conversations follow. An organisation's own text stands in the platform's place, even while it is off. */

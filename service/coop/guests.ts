@@ -17,7 +17,9 @@ export interface Guests {
 export const isHostThere = async ({ live, members }: Rooms, code: string) => {
   const host = await live.get(`rooms/${code}/meta/host`)
   if (typeof host !== 'string' || !/^u_[\w-]+$/.test(host)) return false
-  return (await live.get(`rooms/${code}/participants/${host}/online`)) === true && !!(await members.get(host.slice(2)))
+  if ((await live.get(`rooms/${code}/participants/${host}/online`)) !== true) return false
+  const member = await members.get(host.slice(2))
+  return !!member && !member.disabled
 }
 
 export const openGuests = async (store: Store): Promise<Guests> => {

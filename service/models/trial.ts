@@ -9,6 +9,7 @@ import { startService } from '../start'
 /** An account of the service under test. */
 export interface Person {
   uid: string
+  email: string
   post(path: string, body: object, options?: { signal?: AbortSignal }): Promise<Response>
   /** The same, with the answer read, and a refusal's text filled in. */
   // biome-ignore lint/suspicious/noExplicitAny: tests say what they expect of an answer
@@ -32,10 +33,11 @@ export const startTrial = async (environment: Record<string, string> = {}) => {
   })
   let accounts = 0
   const newPerson = async (role = 'domestic', orgId?: string): Promise<Person> => {
+    const email = `p${++accounts}@exemplo.com`
     const signUp = await fetch(`${service.url}/identitytoolkit.googleapis.com/v1/accounts:signUp?key=x`, {
       method: 'POST',
       headers: { 'content-type': 'application/json' },
-      body: JSON.stringify({ email: `p${++accounts}@exemplo.com`, password: 'uma senha boa', returnSecureToken: true }),
+      body: JSON.stringify({ email, password: 'uma senha boa', returnSecureToken: true }),
     })
     const { localId: uid, idToken } = await signUp.json()
     const post: Person['post'] = (path, body, options) =>
@@ -54,7 +56,7 @@ export const startTrial = async (environment: Record<string, string> = {}) => {
     if (code !== service.invite)
       await service.backend.live.update({ [`invites/${code}`]: { active: true, role, orgId } })
     await call('/claim-invite', { code })
-    return { uid, post, call }
+    return { uid, email, post, call }
   }
   return { folder, settings, service, newPerson }
 }

@@ -248,7 +248,7 @@ export const connect = (
   void welcome.then(() =>
     send(JSON.stringify({ t: 'c', d: { t: 'h', d: { ts: now(), v: '5', h: host, s: session } } })),
   )
-  return { session, end }
+  return { session, end, isOf: (uid: string) => auth?.uid === uid }
 }
 
 export const readNow = async (found: Found): Promise<Buffer[]> => {

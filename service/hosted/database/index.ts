@@ -30,6 +30,8 @@ export interface LiveDatabase {
   attach(server: Server): void
   /** Answers /path.json, and gives null for other addresses. */
   rest(request: Request): Promise<Response | null>
+  /** Ends the connections of one account, as if its devices had lost them. */
+  disconnect(uid: string): Promise<void>
   /** Ends every connection; whatever they left to be written is stored. */
   close(): Promise<void>
 }
@@ -119,6 +121,11 @@ export const openLiveDatabase = async (options: {
     },
 
     rest: request => answerRest(request, parts),
+
+    async disconnect(uid) {
+      const theirs = [...connections.values()].filter(connection => connection.isOf(uid))
+      await Promise.all(theirs.map(connection => connection.end()))
+    },
 
     async close() {
       closing = true

@@ -9,7 +9,7 @@ export interface Account {
   password: string
   name: string
   photo: string
-  /** Rises when e-mail or password change. What was issued in an earlier generation is dead. */
+  /** Rises when e-mail or password change, and when all sessions are ended. What was issued in an earlier generation is dead. */
   generation: number
   createdAt: number
 }
@@ -81,6 +81,9 @@ export const openAccounts = async (store: Store) => {
         ],
         'write',
       ),
+
+    endSessions: (uid: string) =>
+      store.execute({ sql: 'update identity_accounts set generation = generation + 1 where uid = ?', args: [uid] }),
 
     /** Makes a refresh token. `signedInAt` is when the password was given, in seconds. */
     startSession: async ({ uid, generation }: Account, signedInAt: number, at: number) => {

@@ -21,6 +21,8 @@ export interface Identity {
   routes: Hono
   /** Null: forged, expired, revoked, or of a deleted account. */
   verify(idToken: string): Promise<IdentityOf | null>
+  /** Ends the sessions of an account on all devices. */
+  endSessions(uid: string): Promise<unknown>
 }
 
 /** Seconds after the password was given in which e-mail and password may be changed and the account deleted. */
@@ -75,6 +77,7 @@ export const openIdentity = async ({
   secretFolder,
   projectId,
   isMember = () => true,
+  isDisabled = () => false,
   now = Date.now,
 }: {
   store: Store
@@ -82,6 +85,8 @@ export const openIdentity = async ({
   projectId: string
   /** Whether an account's invitation was accepted. Until then, whoever comes next may have its e-mail. */
   isMember?: (uid: string) => boolean
+  /** Whether an account may not sign in. */
+  isDisabled?: (uid: string) => boolean
   now?: () => number
 }): Promise<Identity> => {
   const accounts = await openAccounts(store)
@@ -174,6 +179,7 @@ export const openIdentity = async ({
         const right = await passwordMatches(password, account?.password)
         if (!account || !right) throw refusal('INVALID_LOGIN_CREDENTIALS')
         attempts.signedIn(email, address)
+        if (isDisabled(account.uid)) throw refusal('USER_DISABLED')
         return { ...(await startSession(account, seconds())), registered: true }
       }),
     ],
@@ -290,6 +296,7 @@ export const openIdentity = async ({
 
   return {
     routes,
+    endSessions: accounts.endSessions,
     verify: async idToken => {
       const holder = await holderOf(idToken)
       if (typeof holder === 'string') return null

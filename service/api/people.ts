@@ -1,0 +1,110 @@
+import * as v from 'valibot'
+import type { MemberEntry } from '../../common/console/people'
+import { report } from '../log'
+import type { Store } from '../store'
+import { type Backend, type Caller, Refusal } from './route'
+
+/** What a person's own part of the live database says of how they began. */
+export type Marks = Pick<MemberEntry, 'onboarded' | 'toured' | 'touredAt' | 'nickname' | 'onboard'>
+
+/** Milliseconds after which somebody who is there is looked at again. */
+const FRESH = 5 * 60_000
+/** More devices than anybody has. */
+const MOST_DEVICES = 100
+
+const text = v.pipe(
+  v.string(),
+  v.transform(value => value.slice(0, 200)),
+)
+const optional = v.fallback(v.optional(text), undefined)
+const Answers = v.object({
+  role: optional,
+  sector: optional,
+  team: optional,
+  goal: v.fallback(v.optional(v.union([text, v.pipe(v.array(text), v.maxLength(20))])), undefined),
+  experience: optional,
+  start: optional,
+  at: v.fallback(v.optional(v.number()), undefined),
+})
+/** People write their profile themselves: what isn't as it should be counts as not there. */
+const Profile = v.object({
+  name: v.fallback(text, ''),
+  nickname: v.fallback(v.nullable(text), null),
+  onboarded: v.fallback(v.boolean(), false),
+  toured: v.fallback(v.boolean(), false),
+  touredAt: v.fallback(v.nullable(v.number()), null),
+  onboard: v.fallback(v.nullable(Answers), null),
+})
+const Devices = v.record(v.string(), v.fallback(v.object({ lastSeen: v.number() }), { lastSeen: 0 }))
+
+/** What the service itself knows of its members, so that nobody ever has to look through everybody's data for a list. */
+export const openPeople = async (store: Store) => {
+  await store.batch(
+    [
+      `create table if not exists people (
+        uid text primary key, name text not null, email text not null, marks text not null, threads integer not null,
+        devices text not null, -- when each was there last
+        looked_at integer not null
+      ) strict`,
+      'create index if not exists people_emails on people (email)',
+    ],
+    'write',
+  )
+  const looked = new Map<string, number>()
+
+  const look = async ({ live, members }: Backend, { uid, email = '', name: identityName = '' }: Caller) => {
+    const member = await members.get(uid)
+    if (!member) return
+    const mine = `users/${uid}`
+    const [profile, devices, threads, role] = await Promise.all([
+      live.get(`${mine}/profile`),
+      live.get(`${mine}/devices`),
+      live.names(`${mine}/threads`),
+      live.get(`roles/${uid}`),
+    ])
+    if (role !== member.role) await live.update({ [`roles/${uid}`]: member.role })
+    const { name, ...marks } = v.parse(v.fallback(Profile, v.parse(Profile, {})), profile)
+    const times = Object.values(v.parse(v.fallback(Devices, {}), devices)).map(({ lastSeen }) => lastSeen)
+    const latest = times.sort((one, other) => other - one).slice(0, MOST_DEVICES)
+    const address = email.toLowerCase()
+    await store.batch(
+      [
+        // An address is one account's at a time: whoever had it before has another by now.
+        { sql: `update people set email = '' where email = ? and email <> '' and uid <> ?`, args: [address, uid] },
+        {
+          sql: 'insert or replace into people values (?, ?, ?, ?, ?, ?, ?)',
+          args: [
+            uid,
+            name || identityName.slice(0, 200),
+            address,
+            JSON.stringify(marks),
+            threads.length,
+            JSON.stringify(latest),
+            Date.now(),
+          ],
+        },
+      ],
+      'write',
+    )
+  }
+
+  return {
+    /** Takes down what somebody's own data says of them, and where the access rules find their role. */
+    async look(backend: Backend, caller: Caller, patience = FRESH) {
+      const { uid } = caller
+      if (performance.now() - (looked.get(uid) ?? Number.NEGATIVE_INFINITY) < patience) return
+      looked.set(uid, performance.now())
+      // Nobody who only wants to begin has to wait for it to work.
+      await look(backend, caller).catch(error => report('[service] People', error))
+    },
+    /** The member with that address. */
+    async byEmail(email: string): Promise<string> {
+      const sql = 'select uid from people join members using (uid) where email = ?'
+      const [row] = (await store.execute({ sql, args: [email] })).rows
+      if (row) return String(row.uid)
+      throw new Refusal(404, 'Ninguém tem uma conta com este e-mail. A pessoa precisa criar a conta antes.')
+    },
+  }
+}
+
+export type People = Awaited<ReturnType<typeof openPeople>>

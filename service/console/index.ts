@@ -1,0 +1,15 @@
+import type { Hono } from 'hono'
+import type { Backend } from '../api/route'
+import type { Models } from '../models/offer'
+import { addInviteList } from './invites'
+import { addOrganisations } from './organisations'
+import { addPeople } from './people'
+import { addPlatform } from './platform'
+
+/** Who is there, what they may use, and how much they do. */
+export const addConsole = (app: Hono, backend: Backend, models: Models) => {
+  addInviteList(app, backend)
+  addPeople(app, backend)
+  addOrganisations(app, backend, models)
+  addPlatform(app, backend)
+}

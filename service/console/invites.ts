@@ -1,0 +1,48 @@
+import type { Hono } from 'hono'
+import { createInvite, type InviteEntry, listInvites, revokeInvite } from '../../common/console/people'
+import { draw, type Invite } from '../api/invites'
+import { type Backend, Refusal } from '../api/route'
+import { onlyYours, placeIn, postForAdmins, runsPlatform } from './admin'
+
+/** The codes that open the platform, or an organisation, to new people. */
+export const addInviteList = (app: Hono, backend: Backend) => {
+  const { store, live } = backend
+
+  postForAdmins(app, backend, listInvites, {}, async (_, admin) => {
+    const { rows } = await store.execute({
+      sql: `select code, role, org_id as orgId, uses, active, email from invites
+        where ? is null or org_id = ? order by created_at desc, code`,
+      args: Array(2).fill(runsPlatform(admin) ? null : admin.member.orgId),
+    })
+    return {
+      invites: rows.map(({ email, active, ...invite }) => ({ ...invite, active: !!active, ...(email && { email }) })),
+    } as unknown as { invites: InviteEntry[] }
+  })
+
+  postForAdmins(app, backend, createInvite, {}, async ({ code: typed, email, role, orgId: asked }, admin) => {
+    if (!typed && !email) throw new Refusal(400, 'Digite um código.')
+    if (role === 'superadmin') throw new Refusal(400, 'Um convite não dá o papel de SuperAdmin.')
+    if (!runsPlatform(admin) && role === 'domestic') {
+      throw new Refusal(403, 'Os convites da sua empresa são para pessoas dela.')
+    }
+    const orgId = await placeIn(backend, admin, role, asked)
+    const code = typed ?? `${draw(4)}-${draw(4)}-${draw(4)}`
+    const invite: Invite = { active: true, role, ...(orgId && { orgId }), ...(email && { email }) }
+    // The live database decides: what stands there is what lets people in.
+    const { committed } = await live.transact(`invites/${code}`, old => (old === null ? invite : undefined))
+    if (!committed) throw new Refusal(409, 'Este código já existe. Escolha outro.')
+    await store.execute({
+      sql: 'insert or replace into invites (code, role, org_id, email, created_at) values (?, ?, ?, ?, ?)',
+      args: [code, role, orgId, email ?? null, Date.now()],
+    })
+    return { code }
+  })
+
+  postForAdmins(app, backend, revokeInvite, {}, async ({ code, active }, admin) => {
+    const [invite] = (await store.execute({ sql: 'select org_id from invites where code = ?', args: [code] })).rows
+    if (!invite) throw new Refusal(404, 'Este convite não existe mais.')
+    if (!runsPlatform(admin) && invite.org_id !== admin.member.orgId) throw onlyYours()
+    await live.update({ [`invites/${code}/active`]: active })
+    await store.execute({ sql: 'update invites set active = ? where code = ?', args: [+active, code] })
+  })
+}

@@ -1,0 +1,94 @@
+import type { Hono } from 'hono'
+import { INTEGRATIONS } from '../../common/access'
+import {
+  createOrganisation,
+  listOrganisations,
+  type Organisation,
+  roleProfiles,
+  saveRoleProfile,
+  setCeiling,
+  setOrganisationAdmin,
+  setOrganisationFeatures,
+} from '../../common/console/organisations'
+import { type Backend, Refusal } from '../api/route'
+import type { Models } from '../models/offer'
+import { type Admin, changeRole, organisationOf, postForAdmins, runsPlatform, withinCeiling } from './admin'
+
+/** Organisations, who runs them, and what their people may use. */
+export const addOrganisations = (app: Hono, backend: Backend, { registry }: Models) => {
+  const { store, members, people } = backend
+  const { organisations } = backend.access
+
+  const find = async (admin: Admin, asked?: string) => {
+    const orgId = await organisationOf(backend, admin, asked)
+    const found = orgId && (await organisations.get(orgId))
+    if (!found)
+      throw orgId ? new Refusal(404, 'Esta empresa não existe mais.') : new Refusal(400, 'Escolha uma empresa.')
+    return found
+  }
+
+  postForAdmins(app, backend, listOrganisations, {}, async (_, admin) => {
+    const all = runsPlatform(admin) ? await organisations.all() : [await find(admin)]
+    // Whoever was named runs it for as long as they may; else the first of its administrators does.
+    const { rows } = await store.execute(
+      `select id, (select count(*) from members where org_id = id) as members, coalesce(
+          (select uid from members where uid = admin_uid and (role = 'superadmin' or (role = 'orgadmin' and org_id = id))),
+          (select uid from members where org_id = id and role = 'orgadmin' order by joined_at limit 1)
+        ) as adminUid from organisations`,
+    )
+    const known = new Map(rows.map(({ id, members, adminUid }) => [id, { members, adminUid }]))
+    return {
+      orgs: all.map(({ id, name, ceiling, features }) => ({ orgId: id, name, ceiling, features, ...known.get(id) })),
+    } as { orgs: Organisation[] }
+  })
+
+  postForAdmins(app, backend, createOrganisation, { only: 'superadmin' }, async ({ name }) => ({
+    orgId: await organisations.create(name),
+  }))
+
+  postForAdmins(app, backend, setOrganisationAdmin, { only: 'superadmin' }, async ({ orgId, email }, admin) => {
+    await find(admin, orgId)
+    const uid = await people.byEmail(email)
+    const manteveSuperadmin = (await members.get(uid))!.role === 'superadmin'
+    if (!manteveSuperadmin) await changeRole(backend, uid, 'orgadmin', orgId)
+    await organisations.change(orgId, { adminUid: uid })
+    return { manteveSuperadmin }
+  })
+
+  postForAdmins(app, backend, setCeiling, { only: 'superadmin' }, async ({ orgId, ceiling }, admin) => {
+    const before = (await find(admin, orgId)).ceiling
+    await organisations.change(orgId, { ceiling: { ...before, ...ceiling } })
+  })
+
+  postForAdmins(app, backend, setOrganisationFeatures, {}, async ({ orgId, features }, admin) => {
+    const before = (await find(admin, orgId)).features
+    await organisations.change(orgId, { features: { ...before, ...features } })
+  })
+
+  postForAdmins(app, backend, roleProfiles, {}, async ({ orgId: asked }, admin) => {
+    const { id: orgId } = await find(admin, asked)
+    const [profiles, own, platform] = await Promise.all([
+      organisations.profiles(orgId),
+      registry.owned(`org:${orgId}`),
+      registry.owned('platform'),
+    ])
+    const each = <What extends 'grants' | 'features'>(what: What) =>
+      Object.fromEntries(Object.entries(profiles).map(([role, profile]) => [role, profile[what]]))
+    return {
+      orgId,
+      roleGrants: each('grants'),
+      roleFeatures: each('features'),
+      features: [...INTEGRATIONS],
+      provedores: [...own, ...platform.filter(({ shared }) => shared)]
+        .filter(({ active }) => active)
+        .map(({ id, label, kind }) => ({ id, label, kind })),
+    }
+  })
+
+  postForAdmins(app, backend, saveRoleProfile, {}, async ({ orgId: asked, role, grants, features }, admin) => {
+    const { id } = await find(admin, asked)
+    const before = (await organisations.profiles(id))[role]?.grants
+    const allowed = await withinCeiling(backend, admin, grants)
+    await organisations.saveProfile(id, role, { grants: { ...before, ...allowed }, features })
+  })
+}

@@ -1,0 +1,183 @@
+import { expect, test } from 'vitest'
+import type { InviteEntry, MemberEntry } from '../../common/console/people'
+import { says, startScriptedApi } from '../../journeys/scripted-api'
+import { startTrial } from '../models/trial'
+
+const api = await startScriptedApi()
+api.answer = says('Olá')
+const { service, newPerson } = await startTrial({
+  MODEL_API_NOSSA: JSON.stringify({ baseUrl: `${api.url}/v1`, models: api.models, label: 'Nossa' }),
+})
+const { live, members } = service.backend
+const boss = await newPerson('superadmin')
+const { orgId } = (await boss.call('/admin/org-create', { name: 'Padaria' })).body
+const chief = await newPerson('orgadmin', orgId)
+const question = { provider: 'nossa', stream: true, messages: [{ role: 'user', content: 'Oi' }] }
+
+const listed = async (admin = boss): Promise<MemberEntry[]> => (await admin.call('/admin/users')).body.users
+
+test('nobody changes themselves, and the platform keeps a SuperAdmin', async () => {
+  const own = 'Você não pode alterar a própria conta.'
+  const self = (uid: string): [string, object][] => [
+    ['user-set-role', { uid, role: 'member', orgId }],
+    ['user-set-grants', { uid, grants: {} }],
+    ['user-disable', { uid, disabled: true }],
+  ]
+  for (const [path, body] of self(boss.uid)) {
+    expect(await boss.call(`/admin/${path}`, body)).toEqual({ status: 403, body: { error: own } })
+  }
+  const second = await newPerson()
+  await second.call('/admin/bootstrap')
+  await boss.call('/admin/superadmin-add', { email: second.email.toUpperCase() })
+  expect((await members.get(second.uid))!.role).toBe('superadmin')
+  // Each lets the other go in the same moment.
+  const gone = await Promise.all([boss, second].map(({ uid }) => members.setRole(uid, 'domestic', null)))
+  expect(gone.sort()).toEqual([false, true])
+  await members.setRole(boss.uid, 'superadmin', null)
+  expect((await boss.call('/admin/user-set-role', { uid: second.uid, role: 'domestic' })).status).toBe(200)
+  expect(await live.get(`roles/${second.uid}`)).toBe('domestic')
+})
+
+test.each<[string, string, object, number]>([
+  ['a role that isn’t theirs to give', 'user-set-role', { role: 'superadmin' }, 403],
+  ['a SuperAdmin', 'user-disable', { uid: boss.uid, disabled: true }, 403],
+  ['another organisation', 'user-set-role', { role: 'member', orgId: 'outra' }, 403],
+  ['a code for SuperAdmins', 'invite-create', { code: 'A', role: 'superadmin' }, 400],
+  ['a code for outsiders', 'invite-create', { code: 'A', role: 'domestic' }, 403],
+])('whoever runs an organisation can’t reach %s', async (_, path, body, status) => {
+  const { uid } = await newPerson('member', orgId)
+  expect((await chief.call(`/admin/${path}`, { uid, ...body })).status).toBe(status)
+})
+
+test('a code leads into the organisation that it was made for, and only whom it was made for', async () => {
+  const create = (body: object, admin = boss) => admin.call('/admin/invite-create', body)
+  expect((await create({ code: 'x', role: 'superadmin' })).status).toBe(400)
+  expect((await create({ email: 'a@b.co', role: 'member' })).body.error).toBe('Escolha uma empresa.')
+  expect((await create({ code: 'x', role: 'member', orgId: 'nenhuma' })).status).toBe(404)
+  expect((await create({ code: ' sol-1 ' }, chief)).body).toEqual({ code: 'SOL-1' })
+  expect((await create({ code: 'SOL-1', role: 'domestic' })).status).toBe(409)
+
+  const guest = await newPerson('none')
+  await service.backend.store.execute({ sql: 'delete from members where uid = ?', args: [guest.uid] })
+  const { code } = (await create({ email: 'outra@exemplo.com' }, chief)).body
+  expect((await guest.call('/claim-invite', { code })).status).toBe(403)
+  await chief.call('/admin/invite-revoke', { code: 'SOL-1', active: false })
+  expect((await guest.call('/claim-invite', { code: 'SOL-1' })).status).toBe(403)
+  await chief.call('/admin/invite-revoke', { code: 'SOL-1', active: true })
+  expect((await guest.call('/claim-invite', { code: 'sol-1' })).body).toEqual({ role: 'member', orgId })
+  const invites: InviteEntry[] = (await chief.call('/admin/invites')).body.invites
+  expect(invites).toEqual([
+    { code, role: 'member', orgId, uses: 0, active: true, email: 'outra@exemplo.com' },
+    { code: 'SOL-1', role: 'member', orgId, uses: 1, active: true },
+  ])
+})
+
+test('a disabled account is out at once, in the middle of an answer, and comes back as it was', async () => {
+  const ana = await newPerson('member', orgId)
+  const stopped = new Promise<void>(done => {
+    api.answer = asked => {
+      asked.say('Era uma vez')
+      void asked.hungUp.then(done)
+    }
+  })
+  const reader = (await ana.post('/chat', question)).body!.getReader()
+  await reader.read()
+  await chief.call('/admin/user-disable', { uid: ana.uid, disabled: true })
+  await expect(reader.read()).rejects.toThrow()
+  await stopped
+  expect((await ana.call('/me/features')).status).toBe(401)
+  const signIn = async () => {
+    const answer = await fetch(`${service.url}/identitytoolkit.googleapis.com/v1/accounts:signInWithPassword?key=x`, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify({ email: ana.email, password: 'uma senha boa', returnSecureToken: true }),
+    })
+    return answer.json()
+  }
+  expect((await signIn()).error.message).toBe('USER_DISABLED')
+  expect((await listed(chief)).find(({ uid }) => uid === ana.uid)).toMatchObject({ disabled: true, role: 'member' })
+
+  await chief.call('/admin/user-disable', { uid: ana.uid, disabled: false })
+  const { idToken } = await signIn()
+  const answer = await fetch(`${service.url}/admin/bootstrap`, {
+    method: 'POST',
+    headers: { authorization: `Bearer ${idToken}` },
+    body: '{}',
+  })
+  expect(await answer.json()).toEqual({ admin: false, role: 'member' })
+  api.answer = says('Olá')
+})
+
+test('the lists know people by what they told of themselves, and by what they used', async () => {
+  const ana = await newPerson('member', orgId)
+  const now = Date.now()
+  await live.update({
+    [`users/${ana.uid}/profile`]: {
+      name: 'Ana Prado',
+      onboarded: true,
+      toured: 'sim',
+      onboard: { role: 'Dev', goal: ['Código'] },
+    },
+    [`users/${ana.uid}/threads`]: { a: { title: 'x' }, b: { title: 'y' } },
+    [`users/${ana.uid}/devices`]: { a: { lastSeen: now }, b: { lastSeen: now - 40 * 86_400_000 }, c: 'nada' },
+  })
+  await ana.call('/admin/bootstrap')
+  await (await ana.post('/chat', question)).text()
+  await service.backend.access.usage.written()
+  expect((await listed()).find(({ uid }) => uid === ana.uid)).toEqual({
+    uid: ana.uid,
+    name: 'Ana Prado',
+    email: ana.email,
+    role: 'member',
+    orgId,
+    disabled: false,
+    usageToday: 1,
+    grants: {},
+    features: {},
+    onboarded: true,
+    toured: false,
+    touredAt: null,
+    nickname: null,
+    onboard: { role: 'Dev', goal: ['Código'] },
+  })
+  const { body } = await chief.call('/admin/metrics')
+  expect(body).toMatchObject({
+    totalThreads: 2,
+    activeDevices: 1,
+    nomes: { nossa: 'Nossa' },
+    topUsuarios: expect.arrayContaining([{ uid: ana.uid, name: 'Ana Prado', role: 'member', threads: 2, tokens7: 2 }]),
+  })
+  expect((await boss.call('/admin/user-usage', { uid: ana.uid })).body).toEqual({
+    hoje: { nossa: { tokens: 2 } },
+    semana: { nossa: { tokens: 2, msgs: 1 } },
+  })
+})
+
+test('an organisation gives its people no more than it has, and a list that was cut short opens nothing', async () => {
+  const ana = await newPerson('member', orgId)
+  const grant = (dailyMessages: number) => ({ enabled: true, dailyMessages, dailyTokens: 0, dailyImages: 0 })
+  await boss.call('/admin/org-set-ceiling', { orgId, ceiling: { nossa: grant(50) } })
+  await chief.call('/admin/user-set-grants', { uid: ana.uid, grants: { nossa: grant(0), outra: grant(7) } })
+  await chief.call('/admin/user-set-grants', { uid: ana.uid, grants: { nossa: grant(90) } })
+  const { grants } = (await listed()).find(({ uid }) => uid === ana.uid)!
+  expect(grants).toEqual({ nossa: grant(50), outra: grant(7) })
+  await chief.call('/admin/org-role-save', { orgId, role: 'member', grants: {}, features: { task: false } })
+  expect((await ana.call('/me/features')).body.features).toEqual({ busca: true, task: false })
+  await boss.call('/admin/org-set-ceiling', { orgId, ceiling: { nossa: { ...grant(50), enabled: false } } })
+  expect((await ana.call('/me/features')).body.llmProviders).toEqual([])
+})
+
+test('who was named runs an organisation, and a SuperAdmin stays one', async () => {
+  const ana = await newPerson()
+  await Promise.all([ana, boss].map(one => one.call('/admin/bootstrap')))
+  const { orgId } = (await boss.call('/admin/org-create', { name: 'Livraria' })).body
+  const organisation = async () =>
+    (await boss.call('/admin/org-list')).body.orgs.find((one: { orgId: string }) => one.orgId === orgId)
+  const name = async (email: string) => (await boss.call('/admin/org-set-admin', { orgId, email })).body
+  expect(await organisation()).toMatchObject({ members: 0, adminUid: null })
+  expect(await name(ana.email)).toEqual({ manteveSuperadmin: false })
+  expect(await organisation()).toMatchObject({ members: 1, adminUid: ana.uid })
+  expect(await name(boss.email)).toEqual({ manteveSuperadmin: true })
+  expect(await organisation()).toMatchObject({ members: 1, adminUid: boss.uid })
+  expect((await boss.call('/admin/bootstrap')).body.role).toBe('superadmin')
+})

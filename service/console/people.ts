@@ -1,0 +1,123 @@
+import type { Hono } from 'hono'
+import {
+  addSuperadmin,
+  disableUser,
+  listUsers,
+  type MemberEntry,
+  setUserFeatures,
+  setUserGrants,
+  setUserRole,
+  userUsage,
+} from '../../common/console/people'
+import { dayOf } from '../access/usage'
+import type { Member } from '../api/members'
+import { type Backend, Refusal } from '../api/route'
+import {
+  type Admin,
+  changeRole,
+  lastSuperadmin,
+  onlyYours,
+  placeIn,
+  postForAdmins,
+  runsPlatform,
+  withinCeiling,
+} from './admin'
+
+const noAccount = () => new Refusal(404, 'Esta conta não existe mais.')
+
+const NOTHING_KNOWN = { onboarded: false, toured: false, touredAt: null, nickname: null, onboard: null }
+
+/** Everybody whom somebody administers, and what each of them is and may use. */
+export const addPeople = (app: Hono, backend: Backend) => {
+  const { store, members, access, live, presence, people } = backend
+
+  /** Whose account it is, for those who may see what they use. */
+  const find = async (admin: Admin, uid: string): Promise<Member> => {
+    const member = await members.get(uid)
+    if (!member) throw noAccount()
+    if (!runsPlatform(admin) && (member.role === 'superadmin' || member.orgId !== admin.member.orgId)) {
+      throw onlyYours()
+    }
+    return member
+  }
+
+  /** The same for those who may change something about it. */
+  const findOther = async (admin: Admin, uid: string) => {
+    if (uid === admin.uid) throw new Refusal(403, 'Você não pode alterar a própria conta.')
+    return find(admin, uid)
+  }
+
+  postForAdmins(app, backend, listUsers, {}, async (_, admin) => {
+    const seen = runsPlatform(admin) ? '1' : `(members.org_id = ? or members.role = 'superadmin')`
+    const { rows } = await store.execute({
+      sql: `select members.uid, role, org_id, gone.uid as gone, name, email, marks, grants, features, today.messages
+        from members left join people using (uid) left join disabled_members gone using (uid)
+        left join personal_rights using (uid)
+        left join (select uid, sum(messages) as messages from usage where day = ? group by uid) today using (uid)
+        where ${seen} order by joined_at, members.uid`,
+      args: [dayOf(Date.now()), ...(runsPlatform(admin) ? [] : [admin.member.orgId])],
+    })
+    const users = rows.map(({ uid, role, org_id, gone, name, email, marks, grants, features, messages }) => ({
+      uid,
+      name: name ?? '',
+      email: email ?? '',
+      role,
+      orgId: org_id,
+      disabled: !!gone,
+      usageToday: messages ?? 0,
+      grants: grants ? JSON.parse(String(grants)) : {},
+      features: features ? JSON.parse(String(features)) : {},
+      ...(marks ? JSON.parse(String(marks)) : NOTHING_KNOWN),
+    }))
+    return { users: users as MemberEntry[] }
+  })
+
+  postForAdmins(app, backend, userUsage, {}, async ({ uid }, admin) => {
+    await find(admin, uid)
+    const today = dayOf(Date.now())
+    const { rows } = await store.execute({
+      sql: `select api, sum(tokens) as tokens, sum(messages) as msgs, sum(images) as count,
+          sum(case when day = ? then tokens else 0 end) as now
+        from usage where uid = ? and day > ? group by api`,
+      args: [today, uid, today - 7],
+    })
+    const used = rows as unknown as { api: string; tokens: number; msgs: number; count: number; now: number }[]
+    return {
+      hoje: Object.fromEntries(used.map(({ api, now }) => [api, { tokens: now }])),
+      semana: Object.fromEntries(
+        used.map(({ api, tokens, msgs, count }) => [api, api === 'image' ? { count } : { tokens, msgs }]),
+      ),
+    }
+  })
+
+  postForAdmins(app, backend, setUserGrants, {}, async ({ uid, grants }, admin) => {
+    await findOther(admin, uid)
+    const before = (await access.personal(uid)).grants
+    await access.setPersonal(uid, { grants: { ...before, ...(await withinCeiling(backend, admin, grants)) } })
+  })
+
+  postForAdmins(app, backend, setUserFeatures, {}, async ({ uid, features }, admin) => {
+    await findOther(admin, uid)
+    await access.setPersonal(uid, { features })
+  })
+
+  postForAdmins(app, backend, setUserRole, {}, async ({ uid, role, orgId: asked }, admin) => {
+    await findOther(admin, uid)
+    if (role === 'superadmin' && !runsPlatform(admin)) {
+      throw new Refusal(403, 'Só um SuperAdmin pode dar este papel.')
+    }
+    const orgId = await placeIn(backend, admin, role, asked)
+    await changeRole(backend, uid, role, orgId)
+  })
+
+  postForAdmins(app, backend, disableUser, {}, async ({ uid, disabled }, admin) => {
+    const { role } = await findOther(admin, uid)
+    if (!(await members.setDisabled(uid, disabled))) throw lastSuperadmin()
+    await live.update({ [`roles/${uid}`]: disabled ? null : role })
+    if (disabled) await presence.end(uid)
+  })
+
+  postForAdmins(app, backend, addSuperadmin, { only: 'superadmin' }, async ({ email }) => {
+    await changeRole(backend, await people.byEmail(email), 'superadmin', null)
+  })
+}

@@ -1,0 +1,86 @@
+import type { Hono } from 'hono'
+import { INTEGRATIONS } from '../../common/access'
+import {
+  listFeatures,
+  type Metrics,
+  OWN_APIS,
+  readMetrics,
+  readRoleFeatures,
+  readSettings,
+  saveRoleFeatures,
+  saveSettings,
+} from '../../common/console/platform'
+import { dayOf } from '../access/usage'
+import type { Backend } from '../api/route'
+import { postForAdmins, runsPlatform } from './admin'
+
+/** The heaviest users that the figures name. */
+const HEAVIEST = 10
+const MONTH = 30 * 86_400_000
+
+/** What holds for everybody, and how much all of them use. */
+export const addPlatform = (app: Hono, backend: Backend) => {
+  const { store, access } = backend
+  const features = [...INTEGRATIONS]
+
+  postForAdmins(app, backend, listFeatures, {}, () => ({ features }))
+
+  postForAdmins(app, backend, readSettings, { only: 'superadmin' }, async () => ({
+    dailyMessages: await access.dailyMessages(),
+  }))
+  postForAdmins(app, backend, saveSettings, { only: 'superadmin' }, ({ dailyMessages }) =>
+    access.setDailyMessages(dailyMessages),
+  )
+
+  postForAdmins(app, backend, readRoleFeatures, { only: 'superadmin' }, async () => ({
+    roleFeatures: await access.standards(),
+    features,
+  }))
+  postForAdmins(app, backend, saveRoleFeatures, { only: 'superadmin' }, async ({ role, features }) =>
+    access.setStandard(role, { ...(await access.standards())[role], ...features }),
+  )
+
+  postForAdmins(app, backend, readMetrics, {}, async (_, admin) => {
+    const today = dayOf(Date.now())
+    // Whoever runs an organisation sees its people.
+    const orgId = runsPlatform(admin) ? null : admin.member.orgId
+    const theirs = '(?1 is null or members.org_id = ?1)'
+    const [roles, sums, apis, heaviest] = await Promise.all([
+      store.execute({ sql: `select role, count(*) as n from members where ${theirs} group by role`, args: [orgId] }),
+      store.execute({
+        sql: `select coalesce(sum(threads), 0) as threads, coalesce(sum(
+            (select count(*) from json_each(devices) where value > ?2)
+          ), 0) as devices from people join members using (uid) where ${theirs}`,
+        args: [orgId, Date.now() - MONTH],
+      }),
+      store.execute({
+        sql: `select iif(owner like 'person:%', '${OWN_APIS}', api) as api, max(json_extract(record, '$.label')) as label,
+            sum(tokens) as tokens, sum(images) as images, sum(iif(day = ?2, tokens, 0)) as now
+          from usage join members using (uid) left join model_apis on model_apis.id = api
+          where day > ?2 - 7 and ${theirs} group by 1`,
+        args: [orgId, today],
+      }),
+      store.execute({
+        sql: `select uid, coalesce(name, '') as name, role, coalesce(threads, 0) as threads, sum(tokens) as tokens7
+          from usage join members using (uid) left join people using (uid)
+          where day > ?2 - 7 and ${theirs} group by uid having tokens7 > 0 order by tokens7 desc limit ${HEAVIEST}`,
+        args: [orgId, today],
+      }),
+    ])
+    const porPapel = { superadmin: 0, orgadmin: 0, member: 0, domestic: 0 }
+    for (const { role, n } of roles.rows) porPapel[role as keyof typeof porPapel] = Number(n)
+    const used = apis.rows as unknown as { api: string; label: string; tokens: number; images: number; now: number }[]
+    const texts = used.filter(({ api }) => api !== 'image')
+    return {
+      totalUsers: Object.values(porPapel).reduce((all, one) => all + one),
+      totalThreads: Number(sums.rows[0].threads),
+      activeDevices: Number(sums.rows[0].devices),
+      tokens7: Object.fromEntries(texts.map(({ api, tokens }) => [api, tokens])),
+      tokensHoje: Object.fromEntries(texts.map(({ api, now }) => [api, now])),
+      msgs7: { image: used.find(({ api }) => api === 'image')?.images ?? 0 },
+      porPapel,
+      topUsuarios: heaviest.rows as unknown as Metrics['topUsuarios'],
+      nomes: Object.fromEntries(texts.flatMap(({ api, label }) => (label && api !== OWN_APIS ? [[api, label]] : []))),
+    }
+  })
+}
