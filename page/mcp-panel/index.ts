@@ -38,7 +38,7 @@ threadActions.add({
 
 integrations.add({
   name: 'mcp',
-  order: 30,
+  order: 5,
   view: () => html`
     <h3>MCP — ferramentas externas</h3>
     <p class="muted settings-note">Conecte MCPs (plugins e ferramentas) direto na conversa. O painel é o mesmo do chat.</p>

@@ -90,7 +90,12 @@ const list = () => html`
   <h3>Seus servidores</h3>
   ${servers()}`
 
+/** A second click may come while the first one is still fetching this file. */
+let isOpen = false
+
 export const mcpAbrirModal = async () => {
+  if (isOpen) return
+  isOpen = true
   const panel = state.mcpPanel
   panel.isFolded = state.mcpServers.length > 0
   panel.isAsking = true
@@ -105,6 +110,9 @@ export const mcpAbrirModal = async () => {
       state.mcpAdding
         ? addButtons()
         : html`<button class="btn" @click=${mcpMostrarAddForm}>${icon('plus')}<span>Adicionar servidor</span></button>`,
+    onClose: () => {
+      isOpen = false
+    },
   })
   try {
     await velmoraMcp.list()

@@ -85,13 +85,13 @@ export const joinResult = ({ thread, message }: Prompt) => {
 export const sentResult = (thread: Thread, { mid }: ChatMessage) => resultsIn(thread).sent.get(mid)
 
 /** Characters of all tools that a model is told of. */
-const TOLD = 12_000
+const TOLD = 8000
 
 /** Tells the model which tools the person could run for it. An agent is given the tools themselves. */
 export const mcpTextoParaPrompt = () => {
   const tools = onlineServers().flatMap(({ nome, tools }) =>
     tools.map(tool => {
-      const about = line(tool.descricao, 200)
+      const about = line(tool.descricao, 120)
       return `\n- ${line(nome, 60)}.${line(tool.nome, 100)}${about && `: ${about}`}`
     }),
   )

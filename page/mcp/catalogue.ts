@@ -135,9 +135,9 @@ const access = ({ auth }: CatalogueEntry) => {
 }
 
 const card = (entry: CatalogueEntry, foot?: (entry: CatalogueEntry) => unknown) => html`<li data-id=${entry.id}>
-  <header>${icon(entry.icone)}<strong class="cut">${entry.nome}</strong>${access(entry)}</header>
+  <div class="name">${icon(entry.icone)}<strong class="cut">${entry.nome}</strong>${access(entry)}</div>
   <p class="muted">${t(entry.desc)}</p>
-  <footer><span class="faint">${t(entry.cat)}</span>${foot?.(entry)}</footer>
+  <div class="foot"><span class="faint">${t(entry.cat)}</span>${foot?.(entry)}</div>
 </li>`
 
 interface CatalogueLook {

@@ -86,7 +86,8 @@ export const newListing = (account: string, copy: Copy) => {
     const own = (await withKept(account, ({ servers }) => servers.filter(({ removedAt }) => !removedAt))) ?? []
     if (ended) return []
     const names = new Set(own.map(({ nome }) => nome))
-    const org = given.filter(({ nome, url }) => !names.has(nome) && isSafeAddress(url))
+    // The platform and the company may both give one of the same name.
+    const org = given.filter(({ nome, url }) => !names.has(nome) && isSafeAddress(url) && names.add(nome))
     const before = new Map(state.mcpServers.map(server => [server.nome, server]))
     state.mcpServers = [
       ...own.map(server => summaryOf(server, false)),
