@@ -67,17 +67,19 @@ export const newSource = <T>(name: string, question: () => Promise<T>): Source<T
   }
 }
 
-/**
- * Changes something through the service. While a SuperAdmin looks at the program as somebody else, nothing is changed: it
- * would land in their own scope.
- */
+/** While a SuperAdmin looks at the program as somebody else, nothing is changed: it would land in their own scope. */
+export const refuseWhileLooking = () => {
+  if (state.viewAs) {
+    throw new Error(t('Você está só olhando. Volte a ver como SuperAdmin para mudar alguma coisa.'))
+  }
+}
+
+/** Changes something through the service, where that is allowed. */
 export const change = async <Body extends GenericSchema, Answer>(
   route: Route<Body, Answer>,
   body: InferInput<Body>,
 ): Promise<Answer> => {
-  if (state.viewAs) {
-    throw new Error(t('Você está só olhando. Volte a ver como SuperAdmin para mudar alguma coisa.'))
-  }
+  refuseWhileLooking()
   return ask(route, body)
 }
 

@@ -1,16 +1,15 @@
 import { t } from '../kernel/language'
 
-const LARGEST = 5 * 1024 * 1024
 const TYPES = ['md', 'txt', 'pdf', 'docx', 'html', 'htm', 'xml', 'xlsx', 'xlsm']
 
 /** The types that a base takes, as a file picker reads them. */
 export const ACCEPTED = TYPES.map(type => `.${type}`).join()
 
-/** Why a base doesn't take a file; empty when it does. */
-export const refusalOf = ({ name, size }: { name: string; size: number }) => {
+/** Why a base doesn't take a file of at most so many MB; empty when it does. */
+export const refusalOf = ({ name, size }: { name: string; size: number }, most = 5) => {
   if (!TYPES.includes(name.slice(name.lastIndexOf('.') + 1).toLowerCase()))
     return t('Formato não suportado. Use: .md, .txt, .pdf, .docx ou .html')
-  return size > LARGEST ? t('Arquivo muito grande (máximo 5MB).') : ''
+  return size > most * 1024 ** 2 ? t('Arquivo muito grande (máximo {n}MB).', { n: most }) : ''
 }
 
 export const sizeText = (bytes: number) => {

@@ -29,15 +29,17 @@ export const knowledgeCreateBase = async (question = t('Nome da nova base de con
   return made?.id
 }
 
-export const renameBase = async (projectId: string) => {
-  const before = projectById(projectId)?.name ?? ''
+/** Their names are given where a project isn't one of the person's own. */
+const nameOf = (projectId: string) => projectById(projectId)?.name ?? ''
+
+export const renameBase = async (projectId: string, before = nameOf(projectId)) => {
   const name = (await vxPrompt(t('Novo nome do projeto:'), before))?.trim()
   if (name && name !== before) await change(() => ask(renameProject, { projectId, name }))
 }
 
 /** Its documents and what they taught go; the project stays. */
-export const clearBase = async (projectId: string) => {
-  const text = t('Remover todo o conhecimento da base deste projeto?')
+export const clearBase = async (projectId: string, nome = nameOf(projectId)) => {
+  const text = t('Remover todo o conhecimento da base do projeto "{nome}"?', { nome: nome || projectId })
   if (!(await sure(text, t('Limpar base'), true))) return
   const done = await change(async () => {
     await ask(clearKnowledge, { scope: 'project', projectId })
@@ -49,9 +51,10 @@ export const clearBase = async (projectId: string) => {
 }
 
 /** The open thread lets go of it with the new list; others do when they are opened. */
-export const deleteBase = async (projectId: string) => {
-  const nome = projectById(projectId)?.name ?? projectId
-  const text = t('Apagar o projeto "{nome}" e toda a sua base de conhecimento? Não há como desfazer.', { nome })
+export const deleteBase = async (projectId: string, nome = nameOf(projectId)) => {
+  const text = t('Apagar o projeto "{nome}" e toda a sua base de conhecimento? Não há como desfazer.', {
+    nome: nome || projectId,
+  })
   if (!(await sure(text, t('Apagar projeto'), true))) return
   await change(async () => {
     await ask(deleteProject, { projectId })

@@ -1,6 +1,6 @@
 import './viewer.css'
 import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
-import { type KnowledgeDocument, readAnalysis } from '../../common/knowledge'
+import { type KnowledgeBase, type KnowledgeDocument, readAnalysis } from '../../common/knowledge'
 import { ask } from '../account/ask'
 import { offerFile } from '../chat/code-actions'
 import { processAIContent } from '../content/content'
@@ -13,7 +13,7 @@ import { activeThread } from '../threads/thread'
 import type { Base } from './bases'
 import { knowledgeShowExport } from './export'
 
-interface Analysis {
+export interface Analysis {
   md?: string
   resumo?: string
   /** Why there is neither. */
@@ -22,7 +22,9 @@ interface Analysis {
 
 const prose = (text: string) => html`<div class="prose">${unsafeHTML(processAIContent(text))}</div>`
 
-const analysisView = ({ md = '', resumo = '', failure }: Analysis) => {
+export const analysisView = (analysis?: Analysis) => {
+  if (!analysis) return html`<p class="row muted">${icon('loader-circle', 'ic-spin')}<span>Carregando...</span></p>`
+  const { md = '', resumo = '', failure } = analysis
   if (failure) return html`<p class="says-bad" role="alert">${t('Erro: ') + failure}</p>`
   if (!md && !resumo)
     return html`<p class="muted">(Este documento foi analisado antes do viewer .md — reenvie o arquivo para gerar a análise completa.)</p>`
@@ -33,10 +35,17 @@ const analysisView = ({ md = '', resumo = '', failure }: Analysis) => {
   </section>`
 }
 
-/** Shows what a document taught. A large base tells it one document at a time. */
-export const kbOpenDoc = async (base: Base, { name, key: docKey, md, resumo }: KnowledgeDocument) => {
+/** A large base tells what its documents taught one at a time. */
+export const findAnalysis = async (base: KnowledgeBase, { key: docKey, md, resumo }: KnowledgeDocument) => {
+  if (md || resumo) return { md, resumo }
+  return ask(readAnalysis, { ...base, docKey }).catch(({ message }: Error): Analysis => ({ failure: message }))
+}
+
+/** Shows what a document taught. */
+export const kbOpenDoc = async (base: Base, doc: KnowledgeDocument) => {
   if (base.scope === 'device') return
-  let analysis: Analysis | null = md || resumo ? { md, resumo } : null
+  const { name, key } = doc
+  let analysis: Analysis | undefined
   const original = activeThread()?.attachments.find(file => file.name === name && file.storageId)
   const save = () =>
     offerFile(
@@ -47,12 +56,9 @@ export const kbOpenDoc = async (base: Base, { name, key: docKey, md, resumo }: K
   openDialog({
     title: name,
     look: 'wide',
-    body: () =>
-      analysis
-        ? analysisView(analysis)
-        : html`<p class="row muted">${icon('loader-circle', 'ic-spin')}<span>Carregando...</span></p>`,
+    body: () => analysisView(analysis),
     footer: () => html`
-      <button class="btn quiet" @click=${() => knowledgeShowExport(base, docKey)}>Exportar base</button>
+      <button class="btn quiet" @click=${() => knowledgeShowExport(base, key)}>Exportar base</button>
       ${
         original
           ? html`<button class="btn" @click=${() => downloadSavedFile(original)}>${icon('file')}<span>Arquivo original</span></button>`
@@ -62,6 +68,6 @@ export const kbOpenDoc = async (base: Base, { name, key: docKey, md, resumo }: K
         ${icon('download')}<span>Baixar .md</span>
       </button>`,
   })
-  analysis ??= await ask(readAnalysis, { ...base, docKey }).catch(({ message }: Error) => ({ failure: message }))
+  analysis = await findAnalysis(base, doc)
   redraw()
 }

@@ -186,6 +186,13 @@ test('administrators see how big and how useful the bases of their people are', 
     'Vazia',
     'Regras',
   ])
+  // Whoever runs the platform keeps order among them, but doesn't read along.
+  const base = { scope: 'project', projectId: body.id }
+  expect((await founder.call('/projects/rename', { projectId: body.id, name: 'Normas' })).status).toBe(200)
+  expect((await founder.call('/knowledge/status', base)).status).toBe(404)
+  expect((await alone.call('/knowledge/delete', base)).status).toBe(404)
+  expect((await founder.call('/knowledge/delete', base)).status).toBe(200)
+  expect(await summary(chief)).toMatchObject([{ name: 'Vazia' }, { name: 'Normas', docs: 0 }])
 })
 
 test('copies are exact, and the newer of two stays', async () => {

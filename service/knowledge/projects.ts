@@ -17,11 +17,15 @@ export const openProjects = async (store: Store) => {
   )
   await store.execute('create index if not exists knowledge_projects_owner on knowledge_projects (owner, created_at)')
 
-  /** The project's base for whoever may see it. To all others it doesn't exist. */
-  const baseOf = async (caller: Caller, projectId: string): Promise<BaseOwner> => {
+  /**
+   * The project's base for whoever may see it. To all others it doesn't exist. Whoever runs the platform may also rename,
+   * clear and delete those of organisations, without seeing what is in them.
+   */
+  const baseOf = async (caller: Caller, projectId: string, toManage = false): Promise<BaseOwner> => {
+    const all = toManage && caller.member?.role === 'superadmin'
     const { rows } = await store.execute({
-      sql: 'select 1 from knowledge_projects where id = ? and owner = ?',
-      args: [projectId, ownerOf(caller)],
+      sql: `select 1 from knowledge_projects where id = ? and (owner = ? or (? and owner like 'org:%'))`,
+      args: [projectId, ownerOf(caller), Number(all)],
     })
     if (!rows.length) throw new Refusal(404, 'Este projeto de conhecimento não existe ou não é seu.')
     return `project:${projectId}`
@@ -49,12 +53,12 @@ export const openProjects = async (store: Store) => {
       return id
     },
     async rename(caller: Caller, projectId: string, name: string) {
-      await baseOf(caller, projectId)
+      await baseOf(caller, projectId, true)
       demandManager(caller)
       await store.execute({ sql: 'update knowledge_projects set name = ? where id = ?', args: [name, projectId] })
     },
     async remove(caller: Caller, projectId: string) {
-      await baseOf(caller, projectId)
+      await baseOf(caller, projectId, true)
       demandManager(caller)
       await store.execute({ sql: 'delete from knowledge_projects where id = ?', args: [projectId] })
     },
@@ -62,7 +66,7 @@ export const openProjects = async (store: Store) => {
     /** The base that a request names; one to be cleared belongs to a manager. */
     async reach(caller: Caller, base: KnowledgeBase, toClear = false): Promise<BaseOwner> {
       if (base.scope === 'thread') return `thread:${caller.uid}:${base.threadId}`
-      const owner = await baseOf(caller, base.projectId)
+      const owner = await baseOf(caller, base.projectId, toClear)
       if (toClear) demandManager(caller)
       return owner
     },

@@ -1,0 +1,51 @@
+import type { DistributedServer } from '../../common/mcp/servers'
+import { t } from '../kernel/language'
+import { mcpTokenizar, type RecipeEntry, variablesIn } from '../mcp/recipe'
+
+/** A server as it stands in the fields of a form. */
+export interface Fields {
+  nome: string
+  descricao: string
+  url: string
+  command: string
+  args: string
+  env: string
+}
+
+const quoted = (part: string) => (part && !/\s/.test(part) ? part : part.includes('"') ? `'${part}'` : `"${part}"`)
+
+export const fieldsOf = ({ args, env, ...rest }: DistributedServer): Fields => ({
+  ...rest,
+  args: args.map(quoted).join(' '),
+  env: Object.entries(env)
+    .map(([key, value]) => `${key}=${value}`)
+    .join('\n'),
+})
+
+/** The server that the fields tell. What of `before` nobody touched stays as it was, whether or not a line of text can say it. */
+export const serverOf = (typed: Fields, before?: DistributedServer): DistributedServer => {
+  const [nome, descricao, url, command] = [typed.nome, typed.descricao, typed.url, typed.command].map(one => one.trim())
+  if (!nome || !(command || url)) throw new Error(t('Preencha nome e comando (local) ou endereço https:// (nuvem).'))
+  if (command && url) throw new Error(t('Use comando OU endereço, não os dois.'))
+  if (url && !/^https:\/\//i.test(url)) throw new Error(t('Endereço distribuído precisa ser https://'))
+  const old = before && fieldsOf(before)
+  return {
+    nome,
+    descricao,
+    url,
+    command,
+    args: typed.args === old?.args ? before!.args : mcpTokenizar(typed.args),
+    env: typed.env === old?.env ? before!.env : variablesIn(typed.env),
+  }
+}
+
+/** The list with the servers of a recipe. One that has the name of a listed server takes its place. */
+export const withRecipe = (list: DistributedServer[], recipe: RecipeEntry[]) => {
+  const next = [...list]
+  for (const { nome, descricao, url = '', command = '', args = [], env = {} } of recipe) {
+    const at = next.findIndex(one => one.nome === nome)
+    const server = { nome, descricao: descricao || next[at]?.descricao || '', url, command, args, env }
+    next.splice(at < 0 ? next.length : at, at < 0 ? 0 : 1, server)
+  }
+  return next
+}

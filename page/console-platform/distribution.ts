@@ -1,0 +1,112 @@
+import { readDistribution, saveDistribution } from '../../common/console/platform'
+import type { DistributedServer } from '../../common/mcp/servers'
+import { ask } from '../account/ask'
+import { seesPlatform, viewedScope } from '../console/role'
+import { change, newSource } from '../console/source'
+import { t } from '../kernel/language'
+import { redraw } from '../kernel/markup'
+import { coopToast } from '../kernel/notice'
+import { accountState, state } from '../kernel/state'
+import { mcpParseJsonConfig } from '../mcp/recipe'
+import { type Fields, fieldsOf, serverOf, withRecipe } from './distributed'
+
+/** Who gets a server: everybody, or the people of one organisation. */
+export type Scope = 'global' | 'org'
+
+/** The one form that may be open. */
+export interface ServerForm {
+  scope: Scope
+  /** The listed server that is changed; none for a new one. */
+  server?: DistributedServer
+  mode: 'json' | 'campos'
+  recipe: string
+  fields: Fields
+  /** Fields whose explanation shows. */
+  explained: Set<string>
+  isSaving?: boolean
+}
+
+declare module '../kernel/state' {
+  interface State {
+    /** The organisation that a SuperAdmin chose among the tool servers; empty for their own. */
+    distributionOrg: string
+    distributionForm: ServerForm | null
+    /** Whom the recommended servers go to at a click. */
+    catalogueScope: Scope
+  }
+}
+accountState(() => ({ distributionOrg: '', distributionForm: null, catalogueScope: 'global' }))
+
+export const distribution = newSource('distribution', () =>
+  ask(readDistribution, state.distributionOrg ? { orgId: state.distributionOrg } : viewedScope()),
+)
+
+const NEW: Fields = { nome: '', descricao: '', url: '', command: '', args: '', env: '' }
+
+export const mcpAdmEditar = (scope: Scope, server?: DistributedServer) => {
+  state.distributionForm = {
+    scope,
+    server,
+    mode: server ? 'campos' : 'json',
+    recipe: '',
+    fields: server ? fieldsOf(server) : { ...NEW },
+    explained: new Set(),
+  }
+  redraw(() => document.querySelector<HTMLElement>('.server-form :is(textarea, input)')?.focus())
+}
+
+export const mcpAdmCancelarEd = () => {
+  state.distributionForm = null
+  redraw()
+}
+
+export const mcpAdmTrocarOrg = (orgId: string) => {
+  state.distributionOrg = orgId
+  state.distributionForm = null
+  return distribution.load()
+}
+
+const says = (error: unknown) => coopToast(`MCP: ${(error as Error).message}`)
+
+/** Gives people another list, and answers whether the service took it. */
+export const mcpAdmGravar = async (scope: Scope, list: DistributedServer[]) => {
+  const all = distribution.value!
+  try {
+    const orgId = scope === 'org' && all.orgId ? { orgId: all.orgId } : {}
+    all[scope] = (await change(saveDistribution, { scope, ...orgId, servers: list })).servers
+    coopToast(t('Distribuição MCP salva.'))
+    return true
+  } catch (error) {
+    says(error)
+    return false
+  } finally {
+    redraw()
+  }
+}
+
+/** The scope's list with what the form holds. */
+const changedList = ({ scope, mode, recipe, fields, server }: ServerForm) => {
+  const list = distribution.value![scope]
+  if (mode === 'json') return withRecipe(list, mcpParseJsonConfig(recipe))
+  const next = serverOf(fields, server)
+  return server ? list.map(one => (one === server ? next : one)) : [...list, next]
+}
+
+export const mcpAdmSalvar = async (form: ServerForm) => {
+  let list: DistributedServer[]
+  try {
+    list = changedList(form)
+  } catch (error) {
+    const { message } = error as Error
+    return coopToast(form.mode === 'json' ? `MCP: ${message}` : message)
+  }
+  form.isSaving = true
+  redraw()
+  const isDone = await mcpAdmGravar(form.scope, list)
+  form.isSaving = false
+  if (isDone && state.distributionForm === form) state.distributionForm = null
+  redraw()
+}
+
+/** Whoever runs one organisation gives to its people alone. */
+export const mcpAdmCatEscopoEfetivo = (): Scope => (seesPlatform() ? state.catalogueScope : 'org')

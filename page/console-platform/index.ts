@@ -1,0 +1,2 @@
+import './knowledge'
+import './tool-servers'
