@@ -16,10 +16,20 @@ import { activeThread, getThreadKind, type Thread, type ThreadKind } from '../th
 import { placeTip } from './tour-place'
 import { TOUR, type TourStep } from './tour-steps'
 
+interface Tour {
+  steps: TourStep[]
+  /** The step on screen. */
+  at: number
+  /** The thread that was open before. */
+  from?: Thread
+  /** A replay changes nothing of the account and its threads: it only shows the kind that was picked, and `after` follows its end. */
+  replay?: { kind?: ThreadKind; after: () => void }
+}
+
 declare module '../kernel/state' {
   interface State {
-    /** The guided tour, while it shows: its steps, which one is on screen, and the thread that was open before. */
-    tour: { steps: TourStep[]; at: number; from?: Thread } | null
+    /** The guided tour, while it shows. */
+    tour: Tour | null
   }
 }
 accountState(() => ({ tour: null }))
@@ -46,29 +56,38 @@ const go = (at: number) => {
   redraw(() => document.querySelector('#onbTour :focus:enabled') ?? document.getElementById('onbTourNext')?.focus())
 }
 
-export const startTour = () => {
-  state.tour = { steps: TOUR.filter(({ feature }) => !feature || services[feature]), at: 0, from: activeThread() }
+/** With `after`, which follows its end, it is a replay. */
+export const startTour = (after?: () => void) => {
+  const steps = TOUR.filter(({ feature }) => !feature || services[feature])
+  state.tour = { steps, at: 0, from: activeThread(), replay: after && { after } }
   go(0)
 }
 
 /** Skipped or finished: it doesn't come again by itself. */
 const end = () => {
   const user = state.currentUser!
-  const from = state.tour?.from
+  const { from, replay } = state.tour!
   state.tour = null
   restoreThreadMode()
-  if (!user.toured) {
+  if (!replay && !user.toured) {
     const marks = { toured: true, touredAt: Date.now() }
     Object.assign(user, marks)
     saveProfile(user, marks).catch(error => console.warn('[Velmora] Tour:', error))
   }
-  const thread = firstThread() ?? from
+  const thread = replay ? from : (firstThread() ?? from)
   if (thread && thread !== activeThread() && state.threads.includes(thread)) continueThread(thread.id)
+  else if (replay && !thread) showScreen('grid')
+  replay?.after()
   redraw()
 }
 
 /** A thread that has a kind changes it as it does by its badge, which asks before a private one leaves the device. */
 const chooseKind = (kind: ThreadKind) => {
+  const { replay } = state.tour!
+  if (replay) {
+    replay.kind = kind
+    return redraw()
+  }
   const chosen = activeThread()?.kind
   if (!chosen) setThreadKind(kind)
   else if (chosen !== kind) void toggleThreadKind()
@@ -76,7 +95,7 @@ const chooseKind = (kind: ThreadKind) => {
 
 const kindChoice = (kind: ThreadKind, picture: string, name: string) => html`<button
   class="pick"
-  aria-pressed=${getThreadKind(activeThread()) === kind}
+  aria-pressed=${(state.tour!.replay?.kind ?? getThreadKind(activeThread())) === kind}
   @click=${() => chooseKind(kind)}
 ><span class="row">${icon(picture)}${t(name)}</span></button>`
 

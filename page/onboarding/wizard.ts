@@ -14,7 +14,7 @@ import { type Answers, WIZARD } from './wizard-steps'
 declare module '../kernel/state' {
   interface State {
     /** The first steps of a new account, while they show. */
-    wizard: { step: number; answers: Answers } | null
+    wizard: { step: number; answers: Answers; isReplay: boolean } | null
   }
 }
 accountState(() => ({ wizard: null }))
@@ -25,18 +25,21 @@ const go = (step: number) => {
   redraw(() => document.getElementById('onbCard')?.focus())
 }
 
-export const openWizard = () => {
+/** A replay shows the same steps, and whatever is answered in them is forgotten. */
+export const openWizard = (isReplay = false) => {
   const { nickname, name } = state.currentUser!
-  state.wizard = { step: 0, answers: { nickname: nickname || name || '', role: '', goal: [] } }
+  state.wizard = { step: 0, answers: { nickname: nickname || name || '', role: '', goal: [] }, isReplay }
   go(0)
 }
 
 /** What was told goes to the account, and nothing else: a skip leaves no answers. */
 const finish = (skipped: boolean) => {
   const user = state.currentUser!
-  const { answers } = state.wizard!
+  const { answers, isReplay } = state.wizard!
   const { role, goal } = answers
   state.wizard = null
+  redraw()
+  if (isReplay) return coopToast(t('Replay: nada foi salvo na sua conta.'))
   const marks = { onboarded: true, nickname: answers.nickname.trim() || null }
   const told = skipped ? marks : { ...marks, onboard: { role, goal, at: Date.now() } }
   Object.assign(user, told)
@@ -45,7 +48,6 @@ const finish = (skipped: boolean) => {
     coopToast(t('Quer um tour guiado rápido da interface? É só clicar aqui.'), startTour)
   }
   saveProfile(user, told).catch(error => console.warn('[Velmora] Onboarding:', error))
-  redraw()
 }
 
 const pick = (answers: Answers, field: keyof Answers, choice: string) => {

@@ -1,0 +1,106 @@
+import './bugs.css'
+import { newSource } from '../console/source'
+import { platformParts } from '../console/tabs'
+import { openDialog, sure } from '../kernel/dialog'
+import { icon } from '../kernel/icon'
+import { fmtDateTime, t } from '../kernel/language'
+import { html, redraw } from '../kernel/markup'
+import { whenNear } from '../kernel/near'
+import { coopToast } from '../kernel/notice'
+import { type Bug, readBugs, readPicture, removeBug, writeStatus } from './bugs-read'
+import { rowAction } from './row-action'
+
+const bugs = newSource('bugs', readBugs)
+
+const seen = async (bug: Bug) => {
+  bug.img = null
+  bug.failed = false
+  try {
+    bug.img = await readPicture(bug.id)
+  } catch {
+    // The card offers to try again.
+    bug.failed = true
+  }
+  redraw()
+}
+
+const bugVerImagem = (img: string) => {
+  const leave = openDialog({
+    title: t('Imagem do relatório'),
+    look: 'bug-lightbox',
+    body: () => html`<img src=${img} alt="" @click=${() => leave()} />`,
+  })
+}
+
+const picture = (bug: Bug) => {
+  const { img, failed } = bug
+  if (img === undefined) void seen(bug)
+  if (img)
+    return html`<button title="Ver imagem" aria-label="Ver imagem" @click=${() => bugVerImagem(img)}><img src=${img} alt="" /></button>`
+  if (failed) return html`<button class="btn small quiet" @click=${() => seen(bug)}>Tentar de novo</button>`
+  return ''
+}
+
+/** Changes a report where it lies and in the list, or says that it couldn't. */
+const changed = async (work: Promise<unknown>, then: () => void) => {
+  try {
+    await work
+    then()
+    redraw()
+  } catch {
+    coopToast(t('Não deu para mudar o relatório. Tente de novo.'))
+  }
+}
+
+const settle = (bug: Bug) => {
+  const status = bug.status === 'aberto' ? 'resolvido' : 'aberto'
+  return changed(writeStatus(bug.id, status), () => {
+    bug.status = status
+  })
+}
+
+const remove = async (bug: Bug) => {
+  if (!(await sure(t('Excluir este relatório de erro?'), t('Excluir'), true))) return
+  const all = bugs.value!
+  await changed(removeBug(bug.id), () => {
+    all.splice(all.indexOf(bug), 1)
+  })
+}
+
+const card = (bug: Bug) => {
+  const { email, uid, msg, lang, ua, ts, status } = bug
+  const who = email || uid || '—'
+  const isOpen = status === 'aberto'
+  return html`<li class="console-card ${isOpen ? '' : 'settled'}">
+    <div class="bug-head">
+      <strong class="cut">${who}</strong>
+      <span class="chip ${isOpen ? 'open' : ''}">${isOpen ? t('Aberto') : t('Resolvido')}</span>
+      <small>${ts ? fmtDateTime(ts) : '—'}${lang ? ` · ${lang.toUpperCase()}` : ''}</small>
+      ${isOpen ? rowAction('check', t('Resolver'), who, () => settle(bug)) : rowAction('rotate-ccw', t('Reabrir'), who, () => settle(bug))}
+      ${rowAction('trash-2', t('Excluir'), who, () => remove(bug), 'ends')}
+    </div>
+    <div class="bug-told">
+      ${msg ? html`<p>${msg}</p>` : ''} ${ua ? html`<small>${ua}</small>` : ''}
+    </div>
+    <div class="bug-shot" ${whenNear(() => picture(bug), false)}></div>
+  </li>`
+}
+
+platformParts.add({
+  name: 'bugs',
+  label: 'Bugs',
+  icon: 'bug',
+  order: 70,
+  enter: bugs.load,
+  view: () => html`<div class="bugs">
+    ${bugs.view(
+      all => html`
+        <header class="console-head">
+          <h2>Bugs reportados</h2>
+          <span class="muted">${all.length} · ${all.filter(({ status }) => status === 'aberto').length} ${t('Aberto').toLowerCase()}</span>
+          <p>Relatórios enviados pelo botão flutuante "Reportar um erro" do app.</p>
+        </header>
+        ${all.length ? html`<ul>${all.map(card)}</ul>` : html`<p class="console-card bugs-none">${icon('bug')}<span>Nenhum relatório ainda.</span></p>`}`,
+    )}
+  </div>`,
+})

@@ -1,0 +1,43 @@
+import { initFirebase } from '../account/hosted'
+
+/** What somebody told of an error. It lies in the live database under a key that sorts by the time of its making. */
+export interface BugReport {
+  uid: string
+  email: string
+  /** May be empty where there is a picture. */
+  msg: string
+  /** A JPEG as a data address. */
+  img: string | null
+  /** The language that the sender saw. */
+  lang: string
+  /** The sender's browser. */
+  ua: string
+  /** By the sender's clock, in ms. */
+  ts: number
+  status: 'aberto' | 'resolvido'
+}
+
+/** Their place in the live database. */
+export const REPORTS = 'bugReports'
+
+const PATIENCE = 60_000
+
+/**
+ * Asks the live database about reports by a plain request. The client that keeps a connection would wait for the network
+ * for ever, and then send what the person has long given up or sent again.
+ */
+export const askReports = async (
+  method: 'GET' | 'POST' | 'PUT' | 'DELETE',
+  { path = '', body, ...search }: { path?: string; body?: unknown; shallow?: 'true' } = {},
+) => {
+  const client = await initFirebase()
+  const auth = await client?.auth.currentUser?.getIdToken()
+  if (!client || !auth) throw new Error('Nobody is signed in.')
+  const address = new URL(client.live.ref(client.db, REPORTS + path).toString())
+  address.pathname += '.json'
+  for (const [name, value] of Object.entries({ ...search, auth })) address.searchParams.set(name, value)
+  const answer = await fetch(address, { method, body: JSON.stringify(body), signal: AbortSignal.timeout(PATIENCE) })
+  const read = await answer.json().catch(() => null)
+  if (!answer.ok) throw new Error(read?.error ?? String(answer.status))
+  return read
+}
