@@ -95,7 +95,7 @@ export const saveSearch = route(
 export const deleteSearch = route('/admin/search-delete', v.object({ id: Id })).answers()
 
 /** The APIs of the platform, or of the caller's organisation, which also has the platform's shared ones. */
-export const listPlatformApis = route('/admin/llm-list', v.object({})).answers<{
+export const listPlatformApis = route('/admin/llm-list', v.object(Scope)).answers<{
   scope: 'platform' | 'org'
   providers: ModelProvider[]
   inherited: ModelProvider[]
@@ -108,7 +108,7 @@ export const savePlatformApi = route('/admin/llm-save', ApiRecord).answers()
 export const removePlatformApi = route('/admin/llm-delete', Named).answers()
 export const acknowledgePlatformApi = route('/admin/llm-ack', Named).answers()
 
-export const readPlatformChoices = route('/admin/aimodos-get', v.object({})).answers<
+export const readPlatformChoices = route('/admin/aimodos-get', v.object(Scope)).answers<
   Record<keyof Choices, AiModeChoice>
 >()
 export const savePlatformChoices = route('/admin/aimodos-save', ChoicesBody).answers()

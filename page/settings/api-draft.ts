@@ -16,6 +16,8 @@ export interface ApiOwner {
   every?: boolean
   /** Whether these APIs can be given to all organisations. */
   shares?: () => boolean
+  /** Those that are set up elsewhere, and can only be looked at. */
+  isFixed?: (record: ModelProvider) => boolean
   /** Asks before one is removed. */
   removal(id: string): string
   saved?: () => void

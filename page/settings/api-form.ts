@@ -28,6 +28,7 @@ export const apiForm = (form: ApiDraft, { apis, every, shares }: ApiOwner, { tes
   const option = (chosen: string, value: string, label: unknown) =>
     html`<option value=${value} .selected=${live(chosen === value)}>${label}</option>`
   const models = listedModels(form)
+  const title = every ? (form.edits ? t('Editar API') : t('Nova API')) : form.edits && (form.label || form.edits)
   return html`<form
     class="api-editor"
     role="listitem"
@@ -36,9 +37,10 @@ export const apiForm = (form: ApiDraft, { apis, every, shares }: ApiOwner, { tes
       if (!form.busy) save()
     }}
   >
+    ${title ? html`<h4 class="cut">${title}</h4>` : ''}
     ${
       form.edits
-        ? html`<h4 class="cut">${form.label || form.edits}</h4>`
+        ? ''
         : html`<label>
             <span>Fornecedor</span>
             <select

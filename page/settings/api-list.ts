@@ -80,8 +80,13 @@ export const newApiList = (owner: ApiOwner) => {
       </div>
       ${apiFacts(record, `${record.id} · `)}
     </div>
-    ${owner.end?.(record)} ${apiButton('pencil', t('Editar'), record, () => edit(record))}
-    ${apiButton('trash-2', t('Remover'), record, () => remove(record))}
+    ${owner.end?.(record)}
+    ${
+      owner.isFixed?.(record)
+        ? html`<span class="api-fixed" title="Vem das configurações do servidor, e só lá muda.">${icon('lock')}</span>`
+        : html`${apiButton('pencil', t('Editar'), record, () => edit(record))}
+            ${apiButton('trash-2', t('Remover'), record, () => remove(record))}`
+    }
   </div>`
 
   return {

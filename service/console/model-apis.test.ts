@@ -2,13 +2,14 @@ import { expect, test } from 'vitest'
 import { startTrial } from '../models/trial'
 
 const set = { baseUrl: 'http://127.0.0.1:1/v1', models: ['m1', 'm2'], shared: true }
-const { newPerson } = await startTrial({
+const { newPerson, service } = await startTrial({
   MODEL_API_PRONTA: JSON.stringify({ ...set, apiKey: 'k' }),
   MODEL_API_LIVRE: JSON.stringify(set),
 })
 const boss = await newPerson('superadmin')
-const chief = await newPerson('orgadmin', 'acme')
-const ana = await newPerson('member', 'acme')
+const acme = await service.backend.access.organisations.create('Acme')
+const chief = await newPerson('orgadmin', acme)
+const ana = await newPerson('member', acme)
 
 test('what the service’s settings set up is changed there alone', async () => {
   expect((await boss.call('/admin/key-status')).body).toEqual({ pronta: true, livre: false })
@@ -36,4 +37,7 @@ test('the AI that a team chose stands before the platform’s, for who chose non
     texto: { p: 'pronta', m: 'm2' },
     analise: { p: '', m: '' },
   })
+  // Who runs the platform can look at what a team has.
+  expect((await boss.call('/admin/aimodos-get', { orgId: acme })).body.texto).toEqual({ p: 'pronta', m: 'm2' })
+  expect((await boss.call('/admin/aimodos-get')).body.texto).toEqual({ p: 'livre', m: '' })
 })

@@ -14,7 +14,7 @@ import type { Models } from '../models/offer'
 import { CATALOGUE_LIMIT, probe } from '../models/own-apis'
 import { completeEntry } from '../models/provider'
 import type { Owner } from '../models/registry'
-import { type Admin, postForAdmins, runsPlatform } from './admin'
+import { type Admin, organisationOf, postForAdmins, runsPlatform } from './admin'
 
 const NO_CHOICE = { p: '', m: '' }
 
@@ -22,10 +22,16 @@ const NO_CHOICE = { p: '', m: '' }
 export const addPlatformApis = (app: Hono, backend: Backend, models: Models) => {
   const { registry, choices } = models
   const ours = (admin: Admin): Owner => (runsPlatform(admin) ? 'platform' : `org:${admin.member.orgId}`)
+  /** A SuperAdmin may look at what an organisation has. */
+  const asked = async (admin: Admin, orgId?: string): Promise<Owner> => {
+    const organisation = await organisationOf(backend, admin, orgId)
+    return organisation ? `org:${organisation}` : 'platform'
+  }
 
-  postForAdmins(app, backend, listPlatformApis, {}, async (_, admin) => {
-    const providers = await registry.owned(ours(admin))
-    if (runsPlatform(admin)) return { scope: 'platform', providers, inherited: [] }
+  postForAdmins(app, backend, listPlatformApis, {}, async ({ orgId }, admin) => {
+    const owner = await asked(admin, orgId)
+    const providers = await registry.owned(owner)
+    if (owner === 'platform') return { scope: 'platform', providers, inherited: [] }
     const lent = (await registry.owned('platform')).filter(({ active, shared }) => active && shared)
     return { scope: 'org', providers, inherited: lent.map(one => ({ ...one, baseUrl: '' })) }
   })
@@ -36,13 +42,13 @@ export const addPlatformApis = (app: Hono, backend: Backend, models: Models) => 
   postForAdmins(app, backend, removePlatformApi, {}, ({ id }, admin) => registry.remove(ours(admin), id))
   postForAdmins(app, backend, acknowledgePlatformApi, {}, ({ id }, admin) => registry.acknowledge(ours(admin), id))
 
-  postForAdmins(app, backend, readPlatformChoices, {}, async (_, admin) => ({
+  postForAdmins(app, backend, readPlatformChoices, {}, async ({ orgId }, admin) => ({
     texto: NO_CHOICE,
     codigo: NO_CHOICE,
     analise: NO_CHOICE,
     estrutura: NO_CHOICE,
     concierge: NO_CHOICE,
-    ...(await choices.of(ours(admin))),
+    ...(await choices.of(await asked(admin, orgId))),
   }))
   postForAdmins(app, backend, savePlatformChoices, {}, (chosen, admin) => choices.save(ours(admin), chosen))
 

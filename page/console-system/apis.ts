@@ -1,0 +1,113 @@
+import './apis.css'
+import {
+  acknowledgePlatformApi,
+  keyStatus,
+  listPlatformApis,
+  probePlatformApi,
+  removePlatformApi,
+  savePlatformApi,
+} from '../../common/console/platform'
+import type { ModelProvider } from '../../common/models'
+import { ask } from '../account/ask'
+import { seesPlatform, viewedScope } from '../console/role'
+import { change, newSource } from '../console/source'
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { html } from '../kernel/markup'
+import { state } from '../kernel/state'
+import { apiDirectory } from '../models/directory'
+import { onCatalogo } from '../models/providers'
+import { apiFacts, newApiList } from '../settings/api-list'
+import { choicesByMode, modeTable } from './modes'
+
+/** The model APIs of the platform, or of the organisation that the person runs. */
+const apis = newSource('apis', () => ask(listPlatformApis, viewedScope()))
+/** Those of the platform that the service's own settings define, by id, with whether they have a key. */
+const builtIn = newSource('built-in-keys', async () => (seesPlatform() ? ask(keyStatus, {}) : {}))
+
+const keyState = (hasKey: boolean) =>
+  hasKey ? html`<span class="state">com chave</span>` : html`<span class="state off">sem chave</span>`
+
+const list = newApiList({
+  apis: () => [...(apis.value?.providers ?? []), ...(state.llmProviders ?? [])],
+  refresh: apis.load,
+  ask: change,
+  routes: {
+    probe: probePlatformApi,
+    save: savePlatformApi,
+    remove: removePlatformApi,
+    acknowledge: acknowledgePlatformApi,
+  },
+  every: true,
+  shares: seesPlatform,
+  isFixed: ({ id }) => !!builtIn.value && id in builtIn.value,
+  removal: id => `${t('Remover a LLM "')}${id}${t('"? Os usuários deixam de poder usá-la.')}`,
+  chips: ({ shared }) => (shared ? html`<span class="chip">compartilhada</span>` : ''),
+  end: ({ hasKey }) => keyState(hasKey),
+})
+
+// An open console shows the lists of now. What is being typed there stays.
+onCatalogo(registry => {
+  if (registry && state.view === 'console' && apis.value) void apis.load()
+})
+
+export const enterApis = () => Promise.all([apis.load(), choicesByMode.load(), builtIn.load()])
+
+const lent = (inherited: ModelProvider[]) => html`
+  <header class="console-part">
+    <h2>APIs da plataforma</h2>
+    <p>Sua empresa também pode usar estas. Quem cuida delas é a plataforma.</p>
+  </header>
+  <div class="console-card console-apis" role="list">
+    ${inherited.map(
+      record => html`<div class="api" role="listitem">
+        <div class="grow"><b class="cut">${record.label || record.id}</b>${apiFacts(record)}</div>
+      </div>`,
+    )}
+  </div>`
+
+export const apisView = () =>
+  apis.view(({ scope, providers, inherited }) => {
+    const isPlatform = scope === 'platform'
+    return html`
+      ${modeTable(isPlatform, [...providers, ...inherited])}
+      <header class="console-part">
+        ${
+          isPlatform
+            ? html`<h2>APIs da plataforma</h2>
+                <p>Marque uma API como compartilhada para ela aparecer em todas as empresas; sem a marca, ela é só de uso interno. A chave fica cifrada e nunca sai do servidor.</p>`
+            : html`<h2>APIs da sua empresa</h2>
+                <p>De chat (compatíveis com OpenAI) ou de imagem. A chave fica cifrada e nunca sai do servidor. Cada API ativa vira uma integração que você libera por pessoa na aba Usuários.</p>`
+        }
+      </header>
+      <div class="console-card console-apis">${list.view(providers)}</div>
+      ${inherited.length ? lent(inherited) : ''}
+      <details class="console-card console-fold">
+        <summary>Ainda sem chave? Veja onde contratar APIs alternativas</summary>
+        ${apiDirectory()}
+      </details>`
+  })
+
+/** Whether the APIs of the service's own settings can be asked. */
+export const keysView = () => {
+  const names = new Map(apis.value?.providers.map(({ id, label }) => [id, label || id]))
+  const keys = Object.entries(builtIn.value ?? {})
+  if (!keys.length) return ''
+  return html`
+    <header class="console-part">
+      <h2>Chaves built-in</h2>
+      <p>Estas APIs vêm das configurações do servidor, e só lá mudam. As outras têm a chave gerida aqui mesmo.</p>
+    </header>
+    <div class="console-card console-keys">
+      ${keys.map(
+        ([id, hasKey]) => html`<p class="row">
+          ${icon('lock')}<span class="grow cut">${names.get(id) ?? id}</span>
+          ${
+            hasKey
+              ? html`<span class="says-good">configurada ✓</span>`
+              : html`<span class="says-bad">não configurada ✗</span>`
+          }
+        </p>`,
+      )}
+    </div>`
+}
