@@ -1,11 +1,11 @@
 import { integrationStatus } from '../../common/console/organisations'
 import { ask } from '../account/ask'
+import { organisations, seenOrganisations } from '../console/lists'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { accountState, state } from '../kernel/state'
 import { accountName, TASK_APPS, type TaskApp, taskAppButtons } from '../tasks/apps'
-import { organisations, seenOrganisations } from './organisations'
 import { openOrganisationApps, type TeamAccount } from './task-apps'
 
 declare module '../kernel/state' {

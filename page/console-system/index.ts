@@ -1,7 +1,11 @@
 import './system.css'
-import { platformParts } from '../console/tabs'
+import { seesPlatform } from '../console/role'
+import { consoleTabs, platformParts } from '../console/tabs'
 import { html } from '../kernel/markup'
 import { apisView, enterApis, keysView } from './apis'
+import { connectionsView, enterConnections } from './connections'
+import { instructionsView } from './instructions'
+import { enterInstructions } from './instructions-form'
 import { enterSearch, searchView } from './search'
 
 platformParts.add({
@@ -13,4 +17,23 @@ platformParts.add({
   view: () => html`${apisView()} ${keysView()}`,
 })
 
+platformParts.add({
+  name: 'instr',
+  label: 'Instruções & apps',
+  icon: 'message-circle-more',
+  order: 20,
+  enter: () => Promise.all([enterInstructions(), enterConnections()]),
+  view: () => html`${instructionsView()} ${connectionsView()}`,
+})
+
 platformParts.add({ name: 'busca', label: 'Busca', icon: 'globe', order: 30, enter: enterSearch, view: searchView })
+
+consoleTabs.add({
+  name: 'sistema',
+  label: 'Sistema',
+  icon: 'sliders-horizontal',
+  order: 80,
+  when: () => !seesPlatform(),
+  enter: () => Promise.all([enterApis(), enterInstructions(), enterConnections()]),
+  view: () => html`${apisView()} ${instructionsView()} ${connectionsView()}`,
+})

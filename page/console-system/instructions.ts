@@ -1,6 +1,7 @@
 import './instructions.css'
 import { live } from 'lit-html/directives/live.js'
 import { type OrganisationProfile, TEAM_SIZES } from '../../common/console/organisations'
+import { seenOrganisations } from '../console/lists'
 import { seesPlatform } from '../console/role'
 import { consoleError } from '../console/source'
 import { icon } from '../kernel/icon'
@@ -15,7 +16,6 @@ import {
   salvarPerfilEmpresa,
   sugerirInstrucoes,
 } from './instructions-form'
-import { seenOrganisations } from './organisations'
 
 /** Who uses the platform; no rights come with a team. */
 const TIMES_SUGERIDOS = [
