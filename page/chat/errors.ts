@@ -67,15 +67,18 @@ export const stoppedEarly = () => t('Resposta interrompida antes de começar. En
 const TOO_LONG =
   /context (?:length|window|size)|prompt (?:is )?too long|maximum prompt length|input (?:token count|length)|reduce the length/i
 
+/** What helps, when it is that which a failure means. */
+export const tooLong = (failure: string) =>
+  TOO_LONG.test(failure)
+    ? t(
+        'A conversa ficou longa demais para este modelo. Volte a um prompt anterior, comece outra thread ou escolha um modelo maior.',
+      )
+    : undefined
+
 /** What stands in the place of a reply that failed. */
 export const failureText = ({ name, message, status }: RequestError) => {
   if (name === 'AbortError') return stoppedEarly()
   // A limit says itself when it ends: nothing is wrong with the connection, and trying again doesn't help.
   if (status === 429) return message
-  if (TOO_LONG.test(message)) {
-    return t(
-      'A conversa ficou longa demais para este modelo. Volte a um prompt anterior, comece outra thread ou escolha um modelo maior.',
-    )
-  }
-  return t('Erro ao conectar: {erro}. Tente novamente.', { erro: message.replace(/\.$/, '') })
+  return tooLong(message) ?? t('Erro ao conectar: {erro}. Tente novamente.', { erro: message.replace(/\.$/, '') })
 }

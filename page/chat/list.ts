@@ -76,6 +76,14 @@ const lead = (message: ChatMessage) => {
   scroll.startReadingScroll(() => rows.get(message)?.element)
 }
 
+/** The person has answered what a reply asked of them, and is led on to it. */
+export const leadOn = () => {
+  const last = state.currentChatMessages.at(-1)
+  if (!last?.isStreaming) return
+  scroll.followEnd()
+  lead(last)
+}
+
 const drawStretch = (place: number, thread = activeThread(), loved = lovedPlaces(thread)) => {
   const { element } = stretches[place]
   stretches[place].drawn = true

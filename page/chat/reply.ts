@@ -1,6 +1,7 @@
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
+import { services } from '../kernel/services'
 import { clockOf } from '../threads/changes'
 import { addLog } from '../threads/log'
 import { type ChatMessage, hasFailed, newMessage, replaceFields } from '../threads/message'
@@ -29,15 +30,15 @@ const interrupted = (message: ChatMessage, old?: ChatMessage) => {
   return old ?? { ...message, ...failed(stoppedEarly()) }
 }
 
-/**
- * Has the model write into a message, and answers whether a reply came. One that broke off keeps what had arrived, and
- * says what happened; unless more had, the `old` reply comes back.
- */
-export const write = async (turn: Turn, history: ApiMessage[], message: ChatMessage, old?: ChatMessage) => {
-  const { thread, request, signal } = turn
-  turn.open(message, () => interrupted(message, old))
-  void storeThread(thread)
-  redraw()
+/** What came for a message, and why that is nothing or not all of it. */
+export interface Arrived {
+  arrived: Partial<ChatMessage>
+  failure: string
+}
+
+/** Has the model write into a message as its words come. */
+const listen = async (turn: Turn, history: ApiMessage[], message: ChatMessage): Promise<Arrived> => {
+  const { request, signal } = turn
   const arrived: Partial<ChatMessage> = { content: '' }
   let failure = ''
   try {
@@ -69,6 +70,19 @@ export const write = async (turn: Turn, history: ApiMessage[], message: ChatMess
   } catch (error) {
     failure = failureText(error as Error)
   }
+  return { arrived, failure }
+}
+
+/**
+ * Has a message written by the model, or by the agent where that has the thread's answers, and tells whether a reply came.
+ * One that broke off keeps what had arrived, and says what happened; unless more had, the `old` reply comes back.
+ */
+export const write = async (turn: Turn, history: ApiMessage[], message: ChatMessage, old?: ChatMessage) => {
+  const { thread, signal } = turn
+  turn.open(message, () => interrupted(message, old))
+  void storeThread(thread)
+  redraw()
+  const { arrived, failure } = await (services.agent?.workFor(thread) ?? listen)(turn, history, message)
   if (!turn.stands()) return false
   turn.close(message)
   const comesBack = old && (failure || signal.aborted) && !outgrows(arrived.content, old)
@@ -106,7 +120,7 @@ export interface Asking {
 export const requestAIResponse = (thread: Thread, { directive, reply }: Asking = {}) =>
   takeTurn(thread, async turn => {
     const message = newMessage({ ...reply, role: 'ai', content: '', ts: Date.now() })
-    const history = apiMessagesChatComDiretivas(thread, directive)
+    const history = apiMessagesChatComDiretivas(thread, directive, thread.mcpAgentOn)
     thread.messages.push(message)
     if (!turn.request.model) {
       const text = t(
@@ -130,7 +144,7 @@ export const requestNewResponse = async (message: ChatMessage) => {
   const before = thread.messages.slice(0, thread.messages.indexOf(message))
   const repeats = hasFailed(message)
   const history = repeats
-    ? apiMessagesChatComDiretivas(thread, '', false, before)
+    ? apiMessagesChatComDiretivas(thread, '', thread.mcpAgentOn, before)
     : construirApiMessagesChat(thread, before)
   if (!history.some(one => one.role === 'user')) return
   await takeTurn(thread, async turn => {

@@ -6,6 +6,7 @@ import { coopSafeColor, coopSafeUrl } from '../kernel/person'
 import { state } from '../kernel/state'
 import { estruturaDeDados, planOf, setPlan } from '../structure/plan'
 import { type ChatMessage, hasFailed, newMessage } from '../threads/message'
+import { movePlaces } from '../threads/places'
 import { saveThread } from '../threads/store'
 import type { Thread } from '../threads/thread'
 import { cardInRoom, coopEstruturaToDb } from './plans'
@@ -175,12 +176,10 @@ const inOrder = (thread: Thread) => {
   const from = [...held].sort((one, other) => (keyAt(one) < keyAt(other) ? -1 : 1))
   const moved = from.map(place => messages[place])
   const now = new Map(from.map((place, at) => [place, held[at]]))
-  const placeOf = (place: number) => now.get(place) ?? place
   held.forEach((place, at) => {
     messages[place] = moved[at]
   })
-  for (const entry of [...thread.activities, ...thread.favorites]) entry.messageIndex = placeOf(entry.messageIndex)
-  thread.ratings = Object.fromEntries(Object.entries(thread.ratings).map(([at, stars]) => [placeOf(Number(at)), stars]))
+  movePlaces(thread, place => now.get(place) ?? place)
   return true
 }
 

@@ -18,11 +18,11 @@ export const receberArquivosNaBarra = (files: File[]) => {
 }
 
 /** Lets the person choose files of their device; none when they leave without. */
-export const chooseFiles = () =>
+export const chooseFiles = (several = true) =>
   new Promise<File[]>(done => {
     const input = document.createElement('input')
     input.type = 'file'
-    input.multiple = true
+    input.multiple = several
     input.onchange = () => done([...(input.files ?? [])])
     input.oncancel = () => done([])
     input.click()

@@ -1,9 +1,10 @@
 import type { Hono } from 'hono'
 import type { ModelMessage } from '../../common/chat'
 import { completeWithTools } from '../../common/completions'
-import { type Backend, post, Refusal } from '../api/route'
+import { type Backend, post } from '../api/route'
 import { readCompletion } from './answer'
 import { modelOf, stale } from './chat'
+import { demonstrateTurn } from './demonstration'
 import type { Models } from './offer'
 import { askApi } from './relay'
 import { spend } from './spending'
@@ -19,7 +20,7 @@ export const addCompletions = (app: Hono, backend: Backend, models: Models) => {
   post(app, backend, completeWithTools, { limit: LIMIT }, async (request, caller, context) => {
     const api = await models.find(caller, request.provider)
     if (!api) throw stale()
-    if (api.demonstration) throw new Refusal(400, 'A API recusou o pedido: {texto}', { texto: 'no tools' })
+    if (api.demonstration) return demonstrateTurn(request.messages, request.tools ?? [])
     const ask = {
       ...request,
       model: modelOf(api.provider, request.model),

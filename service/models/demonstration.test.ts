@@ -3,7 +3,7 @@ import { i18nAiDirective } from '../../page/chat/reply-language'
 import { state } from '../../page/kernel/state'
 import { ESTRUTURA_DIRECTIVE } from '../../page/structure/directives'
 import { parseEstruturaJson } from '../../page/structure/parse'
-import { demonstrate, demonstrateWhole } from './demonstration'
+import { demonstrate, demonstrateTurn, demonstrateWhole } from './demonstration'
 
 test.each([
   ['pt', 'não uma IA', 'Adicionar API'],
@@ -77,4 +77,21 @@ test('who wants a plan gets one, and it goes on with the one before', () => {
     tema: '',
   })
   expect(plan('Quero aprofundar os riscos', 'Temas/ramos já mapeados: Objetivo, Riscos.')?.tema).toBe('Riscos')
+})
+
+test('it calls the tools that a request names, and then shows what they gave', () => {
+  const parameters = { properties: { dia: { type: 'integer' }, quem: { type: 'string' } }, required: ['dia', 'quem'] }
+  const tools = [
+    { type: 'function' as const, function: { name: 'agenda__ler', parameters } },
+    { type: 'function' as const, function: { name: 'agenda__apagar' } },
+  ]
+  const question = { role: 'user' as const, content: 'Use ler para o dia 7, com "Bruna"' }
+  const first = demonstrateTurn([question], tools).choices![0].message!
+  const calls = first.tool_calls as { id: string; function: { name: string; arguments: string } }[]
+  expect(calls.map(call => [call.function.name, JSON.parse(call.function.arguments)])).toEqual([
+    ['agenda__ler', { dia: 7, quem: 'Bruna' }],
+  ])
+  const result = { role: 'tool' as const, tool_call_id: calls[0].id, content: 'Reunião às 10h' }
+  expect(demonstrateTurn([question, first, result], tools).choices![0].message!.content).toContain('Reunião às 10h')
+  expect(demonstrateTurn([{ ...question, content: 'Oi' }], tools).choices![0].message!.content).toContain('`apagar`')
 })

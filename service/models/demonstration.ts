@@ -1,8 +1,10 @@
 import { Readable } from 'node:stream'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { ModelMessage } from '../../common/chat'
+import type { Completion, Tool, Turn } from '../../common/completions'
 import { isKnowledge, quoteFrom } from '../knowledge/context'
 import { PLANS, type PlanWords, planFor, wantsPlan } from './demonstration-plan'
+import { demonstrateTools, saidIn, TOOLS, type ToolWords } from './demonstration-tools'
 import { picturesOf, textOf } from './message'
 
 /** What the demonstration model says, by language. `{…}` is filled in from the request. */
@@ -23,6 +25,7 @@ interface Words {
   thoughts: string[]
   untitled: string
   plan: PlanWords
+  tools: ToolWords
 }
 
 const WORDS: Record<'pt' | 'en' | 'es' | 'ru' | 'zh', Words> = {
@@ -56,6 +59,7 @@ const WORDS: Record<'pt' | 'en' | 'es' | 'ru' | 'zh', Words> = {
     ],
     untitled: 'Primeira conversa',
     plan: PLANS.pt,
+    tools: TOOLS.pt,
   },
   en: {
     asked: /ingl[eê]s|english|английск|英语|英文/i,
@@ -86,6 +90,7 @@ const WORDS: Record<'pt' | 'en' | 'es' | 'ru' | 'zh', Words> = {
     ],
     untitled: 'First conversation',
     plan: PLANS.en,
+    tools: TOOLS.en,
   },
   es: {
     asked: /espa[nñ]h?ol|spanish|испанск|西班牙语/i,
@@ -117,6 +122,7 @@ const WORDS: Record<'pt' | 'en' | 'es' | 'ru' | 'zh', Words> = {
     ],
     untitled: 'Primera conversación',
     plan: PLANS.es,
+    tools: TOOLS.es,
   },
   ru: {
     asked: /russ[oai]|ruso|русск|俄语/i,
@@ -147,6 +153,7 @@ const WORDS: Record<'pt' | 'en' | 'es' | 'ru' | 'zh', Words> = {
     ],
     untitled: 'Первая беседа',
     plan: PLANS.ru,
+    tools: TOOLS.ru,
   },
   zh: {
     asked: /chin[eê]s|mandarim|chinese|китайск|中文|汉语/i,
@@ -173,6 +180,7 @@ const WORDS: Record<'pt' | 'en' | 'es' | 'ru' | 'zh', Words> = {
     ],
     untitled: '第一次对话',
     plan: PLANS.zh,
+    tools: TOOLS.zh,
   },
 }
 
@@ -290,6 +298,13 @@ export const demonstrateWhole = (messages: ModelMessage[]): string => {
   // A summary goes on with the one before it, and forgets the oldest lines.
   const before = asked.match(/^RESUMO ANTERIOR:\n([\s\S]*?)\n\nTURNOS NOVOS/m)?.[1].split('\n') ?? []
   return [...before, ...said.map(one => `- ${one}`)].slice(-60).join('\n')
+}
+
+/** A model's next turn in a conversation where it may call tools. */
+export const demonstrateTurn = (messages: Turn[], tools: Tool[]): Completion => {
+  const told = messages.map(message => ({ role: message.role, content: saidIn(message) }))
+  const instructions = told.filter(({ role }) => role === 'system') as ModelMessage[]
+  return demonstrateTools(wordsFor(instructions).tools, told, tools)
 }
 
 /** Milliseconds for each word: about the pace of a quick model. */

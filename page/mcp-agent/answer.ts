@@ -1,0 +1,81 @@
+import { type RequestError, tooLong } from '../chat/errors'
+import type { ApiMessage } from '../chat/history'
+import type { Arrived } from '../chat/reply'
+import type { Turn } from '../chat/turn'
+import { i18nLocale, t } from '../kernel/language'
+import { html, redraw } from '../kernel/markup'
+import { coopToast } from '../kernel/notice'
+import type { ChatMessage } from '../threads/message'
+import { insertBefore } from '../threads/places'
+import type { Thread } from '../threads/thread'
+import { AGENT_MAX_ITER, type Count, mcpAgentTurn } from './loop'
+import { mcpAgentDisponivel } from './tools'
+
+/** How far the agent is with the answers that are being written, by their `mid`. */
+const counts = new Map<string, Count>()
+
+export const isAtWork = ({ mid }: ChatMessage) => counts.has(mid)
+
+/** What stands in an answer until it comes. */
+export const progress = ({ mid }: ChatMessage) => {
+  const { iter, tools, chars, tokens } = counts.get(mid)!
+  const number = (value: number) => value.toLocaleString(i18nLocale())
+  const values = { iter, most: AGENT_MAX_ITER, tools, chars: number(chars), tokens: number(tokens) }
+  return html`<p class="agent-count" role="status">${
+    tools === 1
+      ? t(
+          'Agente — iteração {iter}/{most} • {tools} chamada de ferramenta • {chars} caracteres de resultado • {tokens} tokens',
+          values,
+        )
+      : t(
+          'Agente — iteração {iter}/{most} • {tools} chamadas de ferramenta • {chars} caracteres de resultado • {tokens} tokens',
+          values,
+        )
+  }</p>`
+}
+
+/** What stands in the place of an answer that failed. */
+const failureOf = ({ code, message }: RequestError, thread: Thread) => {
+  if (code !== 'AGENT_SEM_SUPORTE_TOOLS') return tooLong(message) ?? t('Erro no modo agente: {erro}', { erro: message })
+  thread.mcpAgentOn = false
+  coopToast(t('O modelo escolhido não suporta ferramentas — modo agente desligado nesta thread.'))
+  return t(
+    'O modelo escolhido não suporta chamada de ferramentas. O agente MCP foi desligado nesta thread — envie a mensagem de novo no modo normal.',
+  )
+}
+
+const work = async (turn: Turn, history: ApiMessage[], message: ChatMessage): Promise<Arrived> => {
+  const { thread, signal } = turn
+  const changed = () => {
+    turn.grew()
+    redraw()
+  }
+  try {
+    const content = await mcpAgentTurn(history, {
+      turn,
+      show(card) {
+        insertBefore(thread, card, message)
+        changed()
+      },
+      tell(count) {
+        counts.set(message.mid, count)
+        changed()
+      },
+    })
+    return { arrived: { content: content.trim() ? content : t('(O agente não retornou texto.)') }, failure: '' }
+  } catch (error) {
+    const failure = signal.aborted
+      ? t('Agente interrompido. Os cartões já aprovados ficaram no histórico.')
+      : failureOf(error as RequestError, thread)
+    return { arrived: { content: '' }, failure }
+  } finally {
+    counts.delete(message.mid)
+  }
+}
+
+/** Who writes a thread's answers while Auto MCP is on; nobody where it is off, or has no tools. */
+export const workFor = (thread: Thread) => {
+  if (!thread.mcpAgentOn) return
+  if (mcpAgentDisponivel()) return work
+  coopToast(t('Auto MCP: nenhuma ferramenta online — respondendo no modo normal.'))
+}

@@ -1,0 +1,93 @@
+import { redraw } from '../kernel/markup'
+import { velmoraMcp } from '../mcp/bridge'
+import type { ChatMessage } from '../threads/message'
+import { saveThread } from '../threads/store'
+import { activeThread, type Thread } from '../threads/thread'
+import { answerQuestions, type McpPreCallQuestion } from './questions'
+import type { Target } from './tools'
+
+/** A call that a model proposed, as it stands in the thread: what was asked, decided and done. */
+export interface McpToolCard extends ChatMessage, Target {
+  role: 'mcp'
+  /** The name that the model called. */
+  nomeFn: string
+  /** As they ran, once it did. */
+  args: Record<string, unknown>
+  perguntas?: McpPreCallQuestion[]
+  sel?: Record<string, string>
+  /** "pendente" where nobody decided: the question went with the turn that asked it. */
+  status: 'pendente' | 'auto' | 'aprovado' | 'recusado' | 'expirado'
+  /** It was asked in a Vault thread, and says what leaves the device. */
+  cofre?: boolean
+  resultado?: string
+  truncado?: boolean
+  erro?: string
+}
+
+/**
+ * What goes on with a card at this moment. Only this window knows, by the card's `mid`: whatever happens to its record
+ * meanwhile, a question stays open until it is answered or its turn ends.
+ */
+interface Step {
+  is: 'asks' | 'runs' | 'signs-in'
+  decide?(yes: boolean): void
+}
+const steps = new Map<string, Step>()
+
+export const stepOf = ({ mid }: McpToolCard) => steps.get(mid)?.is
+
+/** Whether a card waits for the person. */
+export const mcpAgentAguardandoAprovacao = () => [...steps.values()].some(({ decide }) => decide)
+
+/** Puts a card's question to the person. It ends with the turn. */
+const decision = ({ mid }: McpToolCard, is: Step['is'], signal: AbortSignal) =>
+  new Promise<boolean>((decide, fail) => {
+    signal.throwIfAborted()
+    signal.addEventListener('abort', () => fail(signal.reason), { once: true })
+    steps.set(mid, { is, decide })
+    redraw()
+  }).finally(() => steps.delete(mid))
+
+/** The person's answer to what a card asks. */
+export const mcpAgentDecidir = ({ mid }: McpToolCard, yes: boolean) => steps.get(mid)?.decide?.(yes)
+
+/** Lets the thread's calls run unasked from here on. */
+export const trustThread = (thread = activeThread()) => {
+  if (!thread) return
+  thread.mcpTrust = 'auto'
+  void saveThread(thread)
+}
+
+/**
+ * Whether the thread's calls run unasked, as it stands now. In a Vault thread the person has read first that a tool's
+ * server sees its arguments.
+ */
+export const isTrusted = ({ mcpTrust, kind, messages }: Thread) =>
+  mcpTrust === 'auto' && (kind !== 'cofre' || messages.some(({ cofre, status }) => cofre && status === 'aprovado'))
+
+/** Asks the person where that is needed. Answers whether the call may run. */
+export const mayRun = async (card: McpToolCard, signal: AbortSignal) => {
+  if (card.status === 'auto') return true
+  const yes = await decision(card, 'asks', signal)
+  card.status = yes ? 'aprovado' : 'recusado'
+  if (yes) answerQuestions(card)
+  return yes
+}
+
+/** Runs an approved call. A server that wants a sign-in first gets it, for as long as the person goes along with that. */
+export const run = async (card: McpToolCard, signal: AbortSignal): Promise<string> => {
+  steps.set(card.mid, { is: 'runs' })
+  redraw()
+  try {
+    return (await velmoraMcp.call(card.servidor, card.tool, card.args, signal)) ?? ''
+  } catch (error) {
+    const { precisaAuth, message } = error as Error & { precisaAuth?: boolean }
+    if (signal.aborted || !precisaAuth || !velmoraMcp.oauth) throw error
+    card.erro = message
+    if (!(await decision(card, 'signs-in', signal))) throw error
+    delete card.erro
+    return run(card, signal)
+  } finally {
+    steps.delete(card.mid)
+  }
+}

@@ -1,0 +1,39 @@
+import { messageKinds } from '../chat/bubble'
+import { threadActions, threadHeader } from '../chat/header'
+import { requestAIResponse } from '../chat/reply'
+import { promptRoutes } from '../chat/send'
+import { services } from '../kernel/services'
+import { isAtWork, progress, workFor } from './answer'
+import { renderMcpCard } from './card'
+import { agentActions, agentSwitch } from './switch'
+import { mcpAgentDisponivel } from './tools'
+import { renderMcpWidget } from './widget'
+
+const agent = { workFor }
+
+declare module '../kernel/services' {
+  interface Services {
+    /** Answers with tools, in the threads where the person wants that. */
+    agent?: typeof agent
+  }
+}
+services.agent = agent
+
+const IMAGEM_AGENT_DIRECTIVE =
+  'Esta é uma thread de IMAGEM: a pessoa quer gerar ou editar imagens. Se houver ferramentas MCP que geram ou editam imagens, use-as, propondo cada chamada para a pessoa aprovar. Se nenhuma servir, descreva a imagem que seria gerada e sugira desligar o Auto MCP para usar a geração de imagens normal.'
+
+promptRoutes.add({
+  name: 'picture-agent',
+  // Before the pictures that are made without tools.
+  order: 15,
+  takes: ({ thread }) => thread.mode === 'imagem' && !!thread.mcpAgentOn && mcpAgentDisponivel(),
+  run: prompt => requestAIResponse(prompt.thread, { ...prompt, directive: IMAGEM_AGENT_DIRECTIVE }),
+})
+
+messageKinds.add(
+  { name: 'mcp', draws: ({ role }) => role === 'mcp', alone: true, view: renderMcpCard },
+  { name: 'mcp-widget', draws: ({ role }) => role === 'mcp-widget', alone: true, view: renderMcpWidget },
+  { name: 'agent', draws: isAtWork, view: progress },
+)
+threadHeader.add({ name: 'mcp-agent', order: 65, view: agentSwitch })
+threadActions.add(...agentActions)

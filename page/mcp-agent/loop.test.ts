@@ -1,0 +1,219 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { Turn as Said, Tool } from '../../common/completions'
+import type { Turn } from '../chat/turn'
+import { state } from '../kernel/state'
+import { type McpServerSummary, type McpTool, velmoraMcp } from '../mcp/bridge'
+import type { ChatMessage } from '../threads/message'
+import type { Thread } from '../threads/thread'
+import { type McpToolCard, mcpAgentDecidir, stepOf } from './calls'
+import { mcpAgentTurn } from './loop'
+import { mcpAgentToolsSchema } from './tools'
+
+/** What the model says, one answer after the other; then it has nothing more to do. */
+let model: (Partial<Said> | (() => Partial<Said>))[] = []
+let asked: { messages: Said[]; tools: Tool[] }[] = []
+vi.mock('../chat/completions', () => ({
+  async llmCompletionsOnce(messages: Said[], tools: Tool[]) {
+    asked.push({ messages: [...messages], tools })
+    const next = model.shift() ?? { content: 'Pronto.' }
+    return {
+      message: { role: 'assistant', ...(typeof next === 'function' ? next() : next) },
+      usage: { total_tokens: 7 },
+    }
+  },
+}))
+
+const calls = (...named: [name: string, args?: unknown][]) => ({
+  content: null,
+  tool_calls: named.map(([name, args = {}], at) => ({
+    id: `c${at}`,
+    type: 'function',
+    function: { name, arguments: typeof args === 'string' ? args : JSON.stringify(args) },
+  })),
+})
+
+const server = (nome: string, ...tools: (string | McpTool)[]) =>
+  ({
+    nome,
+    status: 'online',
+    tools: tools.map(tool => (typeof tool === 'string' ? { nome: tool, descricao: '', schema: null } : tool)),
+  }) as unknown as McpServerSummary
+
+vi.stubGlobal('document', { hidden: true })
+Object.assign(state, { orgPromptExtra: '', currentUser: null })
+
+let ran: string[] = []
+beforeEach(() => {
+  model = []
+  asked = []
+  ran = []
+  state.mcpServers = [server('agenda', 'ler', 'apagar')]
+  velmoraMcp.call = async (_, tool, args) => {
+    ran.push(`${tool} ${JSON.stringify(args)}`)
+    return `feito: ${tool}`
+  }
+})
+
+type Person = (card: McpToolCard, thread: Thread) => boolean | undefined
+
+/** Runs a turn. The person answers each card that asks; `undefined` leaves it waiting. */
+const play = (person: Person = () => true, fields: Partial<Thread> = {}) => {
+  const thread = { id: 1, messages: [], kind: 'sync', ...fields } as unknown as Thread
+  const stop = new AbortController()
+  const turn = { thread, signal: stop.signal, request: { thread, mode: 'texto' } } as unknown as Turn
+  const show = (card: ChatMessage) => {
+    thread.messages.push(card)
+    setTimeout(() => {
+      const yes = stepOf(card as McpToolCard) && person(card as McpToolCard, thread)
+      if (yes !== undefined) mcpAgentDecidir(card as McpToolCard, yes)
+    })
+  }
+  const text = mcpAgentTurn([{ role: 'user', content: 'Oi' }], { turn, show, tell() {} })
+  return { text, thread, stop: () => stop.abort(), states: () => thread.messages.map(({ status }) => status) }
+}
+
+/** What the model was told of its calls. */
+const heard = () => asked.at(-1)!.messages.flatMap(({ role, content }) => (role === 'tool' ? [content] : []))
+
+const trusts: Person = (_, thread) => {
+  thread.mcpTrust = 'auto'
+  return true
+}
+
+test.each<[string, Person | undefined, Partial<Thread>, string[]]>([
+  ['asks for each call', undefined, {}, ['aprovado', 'aprovado', 'aprovado']],
+  ['goes on without what was refused', ({ tool }) => tool !== 'apagar', {}, ['aprovado', 'recusado', 'aprovado']],
+  ['asks no more once the thread is trusted', trusts, {}, ['aprovado', 'auto', 'auto']],
+  [
+    'asks first in a Vault thread, however trusted',
+    undefined,
+    { kind: 'cofre', mcpTrust: 'auto' },
+    ['aprovado', 'auto', 'auto'],
+  ],
+])('it %s', async (_, person, fields, states) => {
+  model = [calls(['agenda__ler', { dia: 3 }], ['agenda__apagar']), calls(['agenda__ler'])]
+  const turn = play(person, fields)
+  expect(await turn.text).toBe('Pronto.')
+  expect(turn.states()).toEqual(states)
+  expect(ran).toHaveLength(states.filter(status => status !== 'recusado').length)
+  expect(heard()).toHaveLength(3)
+  expect(heard()[1]).toMatch(states[1] === 'recusado' ? /RECUSOU/ : 'feito: apagar')
+})
+
+test('trust that is taken back in the middle of a turn holds at once', async () => {
+  const turn = play(() => false, { mcpTrust: 'auto' })
+  model = [
+    calls(['agenda__ler']),
+    () => {
+      turn.thread.mcpTrust = 'manual'
+      return calls(['agenda__apagar'])
+    },
+  ]
+  await turn.text
+  expect(turn.states()).toEqual(['auto', 'recusado'])
+  expect(ran).toEqual(['ler {}'])
+})
+
+test('nobody is asked for what can not run', async () => {
+  model = [calls(['agenda__voar'], ['agenda__apagar', '{"dia": 3'], ['constructor'])]
+  const turn = play()
+  await turn.text
+  expect(turn.states()).toEqual(['recusado', 'recusado', 'recusado'])
+  expect(ran).toEqual([])
+  for (const answer of heard()) expect(answer).toMatch(/^A ferramenta falhou: /)
+})
+
+test('a model that only calls is asked for its words after eight rounds', async () => {
+  model = Array.from({ length: 8 }, () => calls(['agenda__ler']))
+  await play().text
+  expect(asked.map(({ tools }) => tools.length)).toEqual([...Array(8).fill(2), 0])
+  expect(asked.at(-1)!.messages.at(-1)!.content).toMatch(/^Limite de chamadas/)
+})
+
+test('results have room for so many characters in a turn', async () => {
+  velmoraMcp.call = async () => 'a'.repeat(70_000)
+  model = [calls(['agenda__ler'], ['agenda__ler'])]
+  const { text, thread } = play()
+  await text
+  expect(heard()).toEqual([
+    expect.stringMatching(/^a{60000}\n\[resultado truncado/),
+    expect.stringMatching(/^Resultado descartado/),
+  ])
+  expect(thread.messages.map(({ truncado }) => truncado)).toEqual([true, true])
+})
+
+test('Stop ends a turn that waits for the person, and the next one works', async () => {
+  model = [calls(['agenda__ler'])]
+  const turn = play(card => {
+    turn.stop()
+    expect(stepOf(card)).toBe('asks')
+    return undefined
+  })
+  await expect(turn.text).rejects.toThrow()
+  expect(stepOf(turn.thread.messages[0] as McpToolCard)).toBeUndefined()
+  expect(await play().text).toBe('Pronto.')
+})
+
+test('a call goes on after a sign-in, and tells the model when there is none', async () => {
+  let signedIn = false
+  velmoraMcp.oauth = async () => {}
+  velmoraMcp.call = async () => {
+    if (!signedIn) throw Object.assign(new Error('Entre primeiro.'), { precisaAuth: true })
+    return 'agenda de hoje'
+  }
+  const answers = [true, false, true, true]
+  const person: Person = card => {
+    // Each answer may lead to another question on the same card.
+    setTimeout(() => {
+      const yes = answers.shift()!
+      signedIn = answers.length === 0
+      if (stepOf(card) === 'signs-in') mcpAgentDecidir(card, yes)
+    }, 5)
+    return answers.shift()
+  }
+  model = [calls(['agenda__ler']), calls(['agenda__ler'])]
+  await play(person).text
+  expect(heard()).toEqual(['A ferramenta falhou: Entre primeiro.', 'agenda de hoje'])
+})
+
+test('what the person decides about a tool is asked even in a trusted thread, and keeps its type', async () => {
+  const properties = {
+    Model: { enum: ['a', 'b'] },
+    size: { enum: [512, 1024] },
+    cor: { enum: ['x', 'y'] },
+    style: { enum: ['só um'] },
+  }
+  state.mcpServers = [server('arte', { nome: 'pintar', descricao: '', schema: { type: 'object', properties } })]
+  model = [calls(['arte__pintar', { Model: 'c', size: 512 }])]
+  const turn = play(
+    card => {
+      expect(card.perguntas!.map(({ param, opcoes }) => [param, opcoes])).toEqual([
+        ['Model', ['a', 'b']],
+        ['size', ['512', '1024']],
+      ])
+      card.sel = { size: '1024' }
+      return true
+    },
+    { mcpTrust: 'auto' },
+  )
+  await turn.text
+  expect(ran).toEqual(['pintar {"Model":"a","size":1024}'])
+})
+
+test('a tool that wants a file gets a place for it, once it ran', async () => {
+  state.mcpServers = [server('arte', 'upload_show')]
+  model = [calls(['arte__upload_show', { id: 7, label: ' A capa ' }])]
+  const { text, thread } = play()
+  await text
+  expect(thread.messages[1]).toMatchObject({ role: 'mcp-widget', status: 'aberto', rotulo: 'A capa' })
+})
+
+test('each name that a model gets leads back to one tool', () => {
+  const long = 'x'.repeat(50)
+  state.mcpServers = [server('a.b', 'ler', ''), server('a_b', 'ler'), server(long, `${long}1`, `${long}2`)]
+  const { tools, mapa } = mcpAgentToolsSchema()
+  const names = tools.map(tool => tool.function.name)
+  expect(names.slice(0, 3)).toEqual(['a_b__ler', 'a_b__srv', 'a_b__ler_2'])
+  expect(names.filter(name => /^[\w-]{1,64}$/.test(name))).toHaveLength(5)
+  expect(names.map(name => mapa.get(name)!.tool)).toEqual(['ler', '', 'ler', `${long}1`, `${long}2`])
+})

@@ -1,0 +1,167 @@
+import type { Turn as Said, Tool } from '../../common/completions'
+import { beginning } from '../../common/text'
+import { llmCompletionsOnce } from '../chat/completions'
+import type { ApiMessage } from '../chat/history'
+import { withoutThoughts } from '../chat/stream'
+import { framed } from '../chat/system-prompt'
+import type { Turn } from '../chat/turn'
+import { withPictures } from '../chat/vision'
+import { t } from '../kernel/language'
+import { type ChatMessage, newMessage } from '../threads/message'
+import { getThreadKind } from '../threads/thread'
+import { isTrusted, type McpToolCard, mayRun, run } from './calls'
+import { mcpAgentPerguntasDaTool } from './questions'
+import { mcpAgentToolsSchema } from './tools'
+import { asksForFile, uploadWidget } from './upload'
+
+/** Answers of a model in one turn that may call tools. */
+export const AGENT_MAX_ITER = 8
+/** Characters of results that a turn takes in. */
+const AGENT_MAX_RESULT_CHARS = 60_000
+const AGENT_MAX_TOKENS = 4096
+
+const AGENT_DIRECTIVE =
+  'Você está no MODO AGENTE com ferramentas MCP conectadas ao dispositivo da pessoa. Quando precisar buscar dados ou executar uma ação real, proponha a chamada de ferramenta apropriada; cada chamada aparece para a pessoa APROVAR ou RECUSAR antes de executar — se ela recusar, o resultado virá dizendo isso: siga em frente sem aquela ferramenta, sem insistir na mesma chamada. Use o mínimo de chamadas possível (máximo de 8 por turno), prefira uma chamada completa a várias picadas, e ao final responda normalmente em texto, citando o que as ferramentas retornaram. Se a ferramenta tiver parâmetro de escolha de modelo/IA ou de tamanho/resolução de imagem, não decida por conta própria: a interface pergunta à pessoa antes de executar. Nunca invente resultados de ferramenta: só use o que realmente retornou.'
+
+const LIMIT_REACHED =
+  'Limite de chamadas de ferramenta deste turno atingido. Não chame mais ferramentas: responda agora com o que já obteve, dizendo o que ficou pendente.'
+
+const REFUSED = 'O usuário RECUSOU executar esta ferramenta. Continue a tarefa sem ela, sem repetir a chamada.'
+
+/** Stands on the card of a result for which the turn had no room. */
+export const DISCARDED_RESULT = '(resultado descartado: orçamento de resultados do turno esgotado)'
+const DISCARDED = 'Resultado descartado: o orçamento de resultados deste turno esgotou. Prossiga com o que já obteve.'
+
+const CUT = '\n[resultado truncado por limite do turno]'
+const FAILED = 'A ferramenta falhou: '
+
+/** How far a turn has come. */
+export interface Count {
+  iter: number
+  tools: number
+  chars: number
+  tokens: number
+}
+
+interface Call {
+  id: string
+  function: { name: string; arguments?: unknown }
+}
+
+/** What a model wants to have done. Its answers come back by the calls' ids, so those that have none get one. */
+const callsOf = ({ tool_calls }: Said, iter: number): Call[] =>
+  (Array.isArray(tool_calls) ? (tool_calls as Partial<Call>[]) : [])
+    .filter(call => typeof call?.function?.name === 'string')
+    .map((call, at) => ({ ...call, id: call.id || `vx_${iter}_${at}` }) as Call)
+
+const textOf = ({ content }: Said) =>
+  withoutThoughts(typeof content === 'string' ? content : (content ?? []).map(({ text }) => text ?? '').join(''))
+
+/** The arguments of a call; null for what is none. */
+const argumentsOf = (given: unknown): Record<string, unknown> | null => {
+  try {
+    const args = typeof given === 'string' ? JSON.parse(given.trim() || '{}') : (given ?? {})
+    return typeof args === 'object' && !Array.isArray(args) ? args : null
+  } catch {
+    return null
+  }
+}
+
+export interface Agent {
+  turn: Turn
+  /** Puts a card into the thread. */
+  show(card: ChatMessage): void
+  /** Something went on. */
+  tell(count: Count): void
+}
+
+/**
+ * Has a model work with tools until it answers, and gives its last words. Each call that it proposes is a card, and nothing
+ * runs before the person agrees, unless they trust the thread.
+ */
+export const mcpAgentTurn = async (history: ApiMessage[], { turn, show, tell }: Agent): Promise<string> => {
+  const { thread, signal } = turn
+  const { tools, mapa } = mcpAgentToolsSchema()
+  if (!tools.length) throw new Error(t('Nenhuma ferramenta MCP online para o modo agente.'))
+  const told = framed([...history, { role: 'system', content: AGENT_DIRECTIVE }], turn.request)
+  const { request, messages } = await withPictures(turn.request, told)
+  const said: Said[] = [...messages]
+  const count: Count = { iter: 0, tools: 0, chars: 0, tokens: 0 }
+
+  const next = async (tools: Tool[]) => {
+    signal.throwIfAborted()
+    count.iter++
+    tell(count)
+    const { message, usage } = await llmCompletionsOnce(said, tools, request, { signal, maxTokens: AGENT_MAX_TOKENS })
+    count.tokens += Number(usage?.total_tokens) || 0
+    return message
+  }
+
+  /** Notes a result on its card, and gives what the model reads of it: no more than the turn has room for. */
+  const takeIn = (card: McpToolCard, result: string) => {
+    const room = AGENT_MAX_RESULT_CHARS - count.chars
+    if (result.length > room) card.truncado = true
+    if (room <= 0) {
+      card.truncado = true
+      card.resultado = DISCARDED_RESULT
+      return DISCARDED
+    }
+    card.resultado = card.truncado ? beginning(result, room) + CUT : result
+    count.chars += card.resultado.length
+    return card.resultado
+  }
+
+  /** Shows a call, and gives what the model hears of it. */
+  const carryOut = async ({ function: { name, arguments: given } }: Call) => {
+    const target = mapa.get(name)
+    const args = argumentsOf(given)
+    const perguntas = target ? mcpAgentPerguntasDaTool(target) : []
+    const card = newMessage({
+      role: 'mcp',
+      ...(target ?? { servidor: '?', tool: name }),
+      nomeFn: name,
+      args: args ?? {},
+      status: isTrusted(thread) && !perguntas.length ? 'auto' : 'pendente',
+      ts: Date.now(),
+      ...(perguntas.length && { perguntas }),
+      ...(getThreadKind(thread) === 'cofre' && { cofre: true }),
+    }) as McpToolCard
+    if (!target || !args) {
+      // Nobody is asked for what can't run.
+      card.status = 'recusado'
+      card.erro = target
+        ? t('A IA chamou esta ferramenta com argumentos que ninguém consegue ler.')
+        : t('A IA chamou uma ferramenta que não existe.')
+    }
+    show(card)
+    if (card.erro) return FAILED + card.erro
+    if (!(await mayRun(card, signal))) return REFUSED
+    count.tools++
+    try {
+      const result = takeIn(card, await run(card, signal))
+      if (asksForFile(card)) show(uploadWidget(card))
+      return result
+    } catch (error) {
+      signal.throwIfAborted()
+      card.erro = (error as Error).message
+      return FAILED + card.erro
+    } finally {
+      tell(count)
+    }
+  }
+
+  while (count.iter < AGENT_MAX_ITER) {
+    const message = await next(tools)
+    const calls = callsOf(message, count.iter)
+    const text = textOf(message)
+    if (!calls.length && text.trim()) return text
+    if (!calls.length) break
+    said.push({ ...message, content: message.content ?? '', tool_calls: calls })
+    for (const call of calls) {
+      signal.throwIfAborted()
+      said.push({ role: 'tool', tool_call_id: call.id, content: await carryOut(call) })
+    }
+  }
+  said.push({ role: 'system', content: LIMIT_REACHED })
+  return textOf(await next([]))
+}

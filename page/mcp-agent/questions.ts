@@ -1,0 +1,57 @@
+import { state } from '../kernel/state'
+import type { Target } from './tools'
+
+/** Something that the person decides and not the model: which of a tool's own models runs, or how large a picture is. */
+export interface McpPreCallQuestion {
+  /** The argument's name. */
+  param: string
+  /** Portuguese; translated when shown. */
+  rotulo: string
+  opcoes: string[]
+}
+
+const MCP_PERGUNTA_PADROES: [RegExp, string][] = [
+  [/^(model|engine|ia|provider|backend|diffusion_model|image_model)$/i, 'Qual IA usar?'],
+  [/^(size|resolution|dimensions?|image_size|resolucao|output_size)$/i, 'Qual tamanho de imagem?'],
+  [/^(aspect_ratio|ratio|aspect|formato)$/i, 'Qual formato (proporção)?'],
+  [/^(style|estilo)$/i, 'Qual estilo?'],
+]
+
+/** What a tool's schema lets each argument be, where it names that. A schema may hold anything. */
+const valuesOf = ({ servidor, tool }: Target) => {
+  const server = state.mcpServers.find(({ nome }) => nome === servidor)
+  const { properties } = server?.tools.find(({ nome }) => nome === tool)?.schema ?? {}
+  return Object.entries(properties ?? {}).map(([param, property]) => {
+    const values: unknown = (property as { enum?: unknown } | null)?.enum
+    const named = Array.isArray(values) ? values.filter(value => ['string', 'number'].includes(typeof value)) : []
+    return { param, values: named as (string | number)[] }
+  })
+}
+
+/** What the person is asked before this tool runs. */
+export const mcpAgentPerguntasDaTool = (target: Target): McpPreCallQuestion[] =>
+  valuesOf(target).flatMap(({ param, values }) => {
+    const rotulo = MCP_PERGUNTA_PADROES.find(([names]) => names.test(param))?.[1]
+    return rotulo && values.length >= 2 && values.length <= 12 ? { param, rotulo, opcoes: values.map(String) } : []
+  })
+
+interface Asking extends Target {
+  args: Record<string, unknown>
+  perguntas?: McpPreCallQuestion[]
+  /** What the person picked, by parameter. */
+  sel?: Record<string, string>
+}
+
+/** The option that runs: what the person picked, or else what the model wanted, or else the first one. */
+export const chosenOption = ({ param, opcoes }: McpPreCallQuestion, { sel, args }: Asking) =>
+  sel?.[param] ?? opcoes.find(option => option === String(args[param])) ?? opcoes[0]
+
+/** Writes the answers into the arguments, as the schema has them: a number stays one. */
+export const answerQuestions = (call: Asking) => {
+  const known = valuesOf(call)
+  for (const question of call.perguntas ?? []) {
+    const option = chosenOption(question, call)
+    const values = known.find(({ param }) => param === question.param)?.values
+    call.args[question.param] = values?.find(value => String(value) === option) ?? option
+  }
+}

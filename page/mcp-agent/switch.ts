@@ -1,0 +1,94 @@
+import './switch.css'
+import { isMobileLayout } from '../kernel/frame'
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { html, nothing, redraw } from '../kernel/markup'
+import { coopToast } from '../kernel/notice'
+import { state } from '../kernel/state'
+import { saveThread } from '../threads/store'
+import { activeThread } from '../threads/thread'
+import { mcpAgentDisponivel } from './tools'
+
+/** A guest of a room has no tools. */
+const hasTools = () => !!state.currentUser && !state.currentUser.guest
+
+export const mcpAgentAlternar = () => {
+  const thread = activeThread()
+  if (!thread) return coopToast(t('Abra uma thread para ativar o Auto MCP.'))
+  thread.mcpAgentOn = !thread.mcpAgentOn
+  void saveThread(thread)
+  redraw()
+  if (!thread.mcpAgentOn) return
+  coopToast(
+    mcpAgentDisponivel()
+      ? t('Auto MCP ligado nesta thread: a IA vai propor chamadas de ferramentas com aprovação por chamada.')
+      : t('Auto MCP ligado — mas nenhuma ferramenta está online ainda (veja o painel MCP).'),
+  )
+}
+
+export const mcpAgentRevogar = () => {
+  const thread = activeThread()
+  if (!thread) return
+  thread.mcpTrust = 'manual'
+  void saveThread(thread)
+  redraw()
+  coopToast(t('Confiança automática revogada: as chamadas voltam a pedir confirmação.'))
+}
+
+const trustBadge = () => {
+  const label = t('Confiança automática ativa — clique para revogar')
+  return html`<button
+    class="icon mcp-trust"
+    id="mcpTrustBadge"
+    title=${label}
+    aria-label=${label}
+    @click=${mcpAgentRevogar}
+  >${icon('shield-half')}</button>`
+}
+
+export const agentSwitch = () => {
+  const thread = activeThread()
+  if (!thread || !hasTools() || isMobileLayout()) return nothing
+  const on = !!thread.mcpAgentOn
+  const label = on
+    ? t('Auto MCP ligado nesta thread — clique para desligar')
+    : t('Auto MCP: a IA propõe chamadas de ferramentas com aprovação por chamada (clique para ligar nesta thread)')
+  return html`${thread.mcpTrust === 'auto' ? trustBadge() : nothing}<button
+      class="icon ${on ? 'on' : ''}"
+      id="mcpAgentToggle"
+      title=${label}
+      aria-label=${label}
+      aria-pressed=${on}
+      @click=${mcpAgentAlternar}
+    >${icon('bot')}</button>`
+}
+
+/** The same for the narrow layout, whose bar has room for one menu. */
+const inMenu = (when: () => boolean) => () => isMobileLayout() && hasTools() && when()
+
+export const agentActions = [
+  {
+    name: 'mcp-agent-on',
+    order: 16,
+    icon: 'bot',
+    label: 'Ativar Auto MCP na thread',
+    act: mcpAgentAlternar,
+    when: inMenu(() => !activeThread()?.mcpAgentOn),
+  },
+  {
+    name: 'mcp-agent-off',
+    order: 16,
+    icon: 'bot',
+    label: 'Desativar Auto MCP na thread',
+    act: mcpAgentAlternar,
+    when: inMenu(() => !!activeThread()?.mcpAgentOn),
+  },
+  {
+    name: 'mcp-trust',
+    order: 17,
+    icon: 'shield-half',
+    label: 'Revogar confiança automática',
+    act: mcpAgentRevogar,
+    when: inMenu(() => activeThread()?.mcpTrust === 'auto'),
+  },
+]

@@ -1,0 +1,37 @@
+import type { Tool } from '../../common/completions'
+import { beginning } from '../../common/text'
+import { onlineServers } from '../mcp/bridge'
+
+/** Where a call of a model goes. */
+export interface Target {
+  servidor: string
+  tool: string
+}
+
+/** All APIs take so many tools. */
+const MOST = 128
+/** And names of this length. */
+const LONGEST = 64
+
+const safe = (name: string) => name.replace(/[^\w-]/g, '_').slice(0, 40) || 'srv'
+
+/** The tools that are online, as models are told of them, and what their names there stand for. */
+export const mcpAgentToolsSchema = () => {
+  const tools: Tool[] = []
+  const mapa = new Map<string, Target>()
+  const found = onlineServers().flatMap(({ nome, tools }) => tools.map(tool => ({ servidor: nome, tool })))
+  for (const { servidor, tool } of found.slice(0, MOST)) {
+    // The tool's own name says more than that of its server.
+    const last = `__${safe(tool.nome)}`
+    const plain = safe(servidor).slice(0, LONGEST - last.length) + last
+    let name = plain
+    for (let n = 2; mapa.has(name); n++) name = `${plain.slice(0, 56)}_${n}`
+    mapa.set(name, { servidor, tool: tool.nome })
+    const description = beginning(tool.descricao, 400)
+    const parameters = tool.schema ?? { type: 'object', properties: {} }
+    tools.push({ type: 'function', function: { name, description, parameters } })
+  }
+  return { tools, mapa }
+}
+
+export const mcpAgentDisponivel = () => onlineServers().some(({ tools }) => tools.length > 0)
