@@ -121,6 +121,8 @@ interface MessageKind extends Row {
   /** What "Copiar" and "Nova resposta" do, where that isn't what they do with a text. Null: it is no answer to a prompt. */
   copy?(message: ChatMessage): unknown
   again?: ((message: ChatMessage) => unknown) | null
+  /** What one that a rewind hid says of itself, where that isn't how its text begins. */
+  brief?(message: ChatMessage): string
 }
 export const messageKinds = newTable<MessageKind>()
 
@@ -197,8 +199,9 @@ const PREVIEW = 70
 
 /** A message that a rewind hid: one line that brings it back. */
 const hiddenLine = (message: ChatMessage, at: number) => {
-  const author = message.role === 'ai' ? getAILabel() : message.coopName || t('Você')
-  const text = message.isHtml ? t('[conteúdo]') : (message.content ?? '').replace(/\s+/g, ' ').slice(0, PREVIEW)
+  const author = message.role === 'user' ? message.coopName || t('Você') : getAILabel()
+  const words = kindOf(message)?.brief?.(message) ?? message.content ?? ''
+  const text = message.isHtml ? t('[conteúdo]') : words.replace(/\s+/g, ' ').slice(0, PREVIEW)
   return html`<button
     class="bubble-inactive"
     data-message-index=${at}

@@ -131,6 +131,8 @@ export const startReadingScroll = (findRow: () => Element | undefined) => {
     if (!row?.isConnected) return leave()
     const place = placeOf(row)
     if (otherScrolled(place)) return takeOver()
+    // On the way there, the browser would take the list back to where it stood before something above became lower.
+    list.style.overflowAnchor = mine.arrived ? '' : 'none'
     const passed = last ? Math.min(time - last, 100) : 0
     last = time
     if (!mine.arrived) {
@@ -158,6 +160,7 @@ const leave = () => {
   if (!reading) return
   cancelAnimationFrame(reading.frame)
   reading = null
+  if (list) list.style.overflowAnchor = ''
   atEnd = !!list && limit() - list.scrollTop < 24
 }
 

@@ -97,7 +97,7 @@ const drawStretch = (place: number, thread = activeThread(), loved = lovedPlaces
       row = { element: document.createElement('div'), from: [] }
       row.element.className = 'line'
       rows.set(message, row)
-      if (message.isStreaming && !isOpening) lead(message)
+      if (message.isStreaming && message.role === 'ai' && !isOpening) lead(message)
     }
     if (element.children[offset] !== row.element) element.insertBefore(row.element, element.children[offset] ?? null)
     const from = traits(message, at, thread, loved.has(at))

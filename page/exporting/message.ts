@@ -2,11 +2,22 @@ import { WEB_URL } from '../account/settings'
 import { cleanCard } from '../content/clean'
 import { fileStorage } from '../kernel/storage'
 import { escapeHtml } from '../kernel/text'
+import { mcpImagensDe } from '../mcp-agent/images'
 import type { ChatMessage } from '../threads/message'
 import { conversationRow, vxExportCode } from './rows'
 
 const text = (value: unknown, otherwise = '') => escapeHtml(value || otherwise)
 const label = (words: string) => `<div class="vx-mcp-lbl">${words}</div>`
+
+const pictures = (found: string[]) => {
+  const links = found
+    .map(escapeHtml)
+    .map(
+      address =>
+        `<a href="${address}" target="_blank" rel="noopener noreferrer"><img src="${address}" alt="" loading="lazy"></a>`,
+    )
+  return links.length ? `${label('imagens')}${links.join(' ')}` : ''
+}
 
 /** The record of one tool call. */
 const vxExportMcp = ({ servidor, status, tool, nomeFn, args, resultado, erro }: ChatMessage) => {
@@ -20,6 +31,7 @@ const vxExportMcp = ({ servidor, status, tool, nomeFn, args, resultado, erro }: 
       ? label('resultado') +
         vxExportCode(typeof resultado === 'string' ? resultado : JSON.stringify(resultado, null, 2), 'text')
       : '',
+    pictures(mcpImagensDe(resultado)),
     '</div>',
   ].join('')
 }
@@ -78,7 +90,7 @@ const companions = ({ genImageUrl, attachedFiles = [] }: ChatMessage) => {
 export const vxExportMessage = async (message: ChatMessage): Promise<string> => {
   const { role, content = '', isHtml, estrutura, inactive } = message
   if (role === 'system' || message.greeting || message.isWorkspaceContext) return ''
-  if (role === 'mcp') return systemRow(vxExportMcp(message), inactive)
+  if (role === 'mcp') return systemRow(await withPictures(vxExportMcp(message)), inactive)
   if (role === 'mcp-widget') {
     const { rotulo, arquivo } = message
     const line = `${rotulo ?? ''}${arquivo ? ` — ${arquivo}` : ''}`.trim()

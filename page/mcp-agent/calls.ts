@@ -3,7 +3,7 @@ import { velmoraMcp } from '../mcp/bridge'
 import type { ChatMessage } from '../threads/message'
 import { saveThread } from '../threads/store'
 import { activeThread, type Thread } from '../threads/thread'
-import { answerQuestions, type McpPreCallQuestion } from './questions'
+import type { McpPreCallQuestion } from './questions'
 import type { Target } from './tools'
 
 /** A call that a model proposed, as it stands in the thread: what was asked, decided and done. */
@@ -31,25 +31,24 @@ export interface McpToolCard extends ChatMessage, Target {
 interface Step {
   is: 'asks' | 'runs' | 'signs-in'
   decide?(yes: boolean): void
+  /** Why it can't run yet. */
+  says?: string
 }
 const steps = new Map<string, Step>()
 
-export const stepOf = ({ mid }: McpToolCard) => steps.get(mid)?.is
-
-/** Whether a card waits for the person. */
-export const mcpAgentAguardandoAprovacao = () => [...steps.values()].some(({ decide }) => decide)
+export const stepOf = ({ mid }: McpToolCard) => steps.get(mid)
 
 /** Puts a card's question to the person. It ends with the turn. */
-const decision = ({ mid }: McpToolCard, is: Step['is'], signal: AbortSignal) =>
+export const decision = ({ mid }: McpToolCard, step: Step, signal: AbortSignal) =>
   new Promise<boolean>((decide, fail) => {
     signal.throwIfAborted()
     signal.addEventListener('abort', () => fail(signal.reason), { once: true })
-    steps.set(mid, { is, decide })
+    steps.set(mid, { ...step, decide })
     redraw()
   }).finally(() => steps.delete(mid))
 
 /** The person's answer to what a card asks. */
-export const mcpAgentDecidir = ({ mid }: McpToolCard, yes: boolean) => steps.get(mid)?.decide?.(yes)
+export const mcpAgentDecidir = (card: McpToolCard, yes: boolean) => stepOf(card)?.decide?.(yes)
 
 /** Lets the thread's calls run unasked from here on. */
 export const trustThread = (thread = activeThread()) => {
@@ -65,15 +64,6 @@ export const trustThread = (thread = activeThread()) => {
 export const isTrusted = ({ mcpTrust, kind, messages }: Thread) =>
   mcpTrust === 'auto' && (kind !== 'cofre' || messages.some(({ cofre, status }) => cofre && status === 'aprovado'))
 
-/** Asks the person where that is needed. Answers whether the call may run. */
-export const mayRun = async (card: McpToolCard, signal: AbortSignal) => {
-  if (card.status === 'auto') return true
-  const yes = await decision(card, 'asks', signal)
-  card.status = yes ? 'aprovado' : 'recusado'
-  if (yes) answerQuestions(card)
-  return yes
-}
-
 /** Runs an approved call. A server that wants a sign-in first gets it, for as long as the person goes along with that. */
 export const run = async (card: McpToolCard, signal: AbortSignal): Promise<string> => {
   steps.set(card.mid, { is: 'runs' })
@@ -83,11 +73,21 @@ export const run = async (card: McpToolCard, signal: AbortSignal): Promise<strin
   } catch (error) {
     const { precisaAuth, message } = error as Error & { precisaAuth?: boolean }
     if (signal.aborted || !precisaAuth || !velmoraMcp.oauth) throw error
-    card.erro = message
-    if (!(await decision(card, 'signs-in', signal))) throw error
-    delete card.erro
+    if (!(await decision(card, { is: 'signs-in', says: message }, signal))) throw error
     return run(card, signal)
   } finally {
     steps.delete(card.mid)
   }
+}
+
+/** Browsers open a provider's window only within the click itself. */
+export const signIn = (card: McpToolCard) => {
+  const step = stepOf(card)!
+  return velmoraMcp.oauth!(card.servidor).then(
+    () => step.decide!(true),
+    ({ message }: Error) => {
+      step.says = message
+      redraw()
+    },
+  )
 }

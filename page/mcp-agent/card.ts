@@ -5,13 +5,12 @@ import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
-import { velmoraMcp } from '../mcp/bridge'
 import type { ChatMessage } from '../threads/message'
 import { activeThread } from '../threads/thread'
-import { type McpToolCard, mcpAgentDecidir, stepOf, trustThread } from './calls'
+import { type McpToolCard, mcpAgentDecidir, signIn, stepOf, trustThread } from './calls'
 import { mcpImagensDe } from './images'
 import { DISCARDED_RESULT } from './loop'
-import { chosenOption, type McpPreCallQuestion } from './questions'
+import { answeredArgs, chosenOption, type McpPreCallQuestion } from './questions'
 
 const MCP_CARD_ROTULOS = {
   pendente: ['hourglass', 'aguardando aprovação'],
@@ -23,10 +22,10 @@ const MCP_CARD_ROTULOS = {
 
 /** What people see of it: a question that nobody can answer any more is none. */
 const effectiveStatus = (card: McpToolCard) =>
-  card.status === 'pendente' && stepOf(card) !== 'asks' ? 'expirado' : card.status
+  card.status === 'pendente' && stepOf(card)?.is !== 'asks' ? 'expirado' : card.status
 
 const stateLine = (card: McpToolCard) => {
-  const step = stepOf(card)
+  const step = stepOf(card)?.is
   if (step === 'runs')
     return html`<span class="chat-card-state">${icon('loader-circle', 'ic-spin')}<span>executando…</span></span>`
   if (step === 'signs-in')
@@ -71,18 +70,8 @@ const approval = (card: McpToolCard) => html`<footer>
   <button class="btn small quiet" @click=${() => decide(card, false)}>${icon('x')}<span>Recusar</span></button>
 </footer>`
 
-/** Browsers open the provider's window only within the click itself. */
-const signIn = (card: McpToolCard) =>
-  void velmoraMcp.oauth!(card.servidor).then(
-    () => decide(card, true),
-    ({ message }: Error) => {
-      card.erro = message
-      redraw()
-    },
-  )
-
 const login = (card: McpToolCard) => html`<footer>
-  <button class="btn small go" @click=${() => signIn(card)}>
+  <button class="btn small go" @click=${() => signIn(card).then(leadOn)}>
     ${icon('log-in')}<span>${t('Entrar em {servidor}', { servidor: card.servidor })}</span>
   </button>
   <button class="btn small quiet" @click=${() => decide(card, false)}>${icon('x')}<span>Seguir sem ela</span></button>
@@ -114,55 +103,72 @@ const SHOWN = 600
 
 const shortened = (text: string) => (text.length > SHOWN ? `${text.slice(0, SHOWN)}…` : text)
 
+/** What the tool gets, and what it gave. */
 const output = (card: McpToolCard) => {
-  const { servidor, tool, nomeFn, args = {}, resultado, truncado } = card
-  const given = JSON.stringify(args, null, 2)
-  if (given === '{}' && !resultado) return nothing
-  return html`<details class="mcp-output" ?open=${effectiveStatus(card) === 'pendente'}>
-    <summary class="chat-card-part">
-      ${icon('terminal')}<span>saída do sistema · </span><span>${servidor || '?'}/${tool || nomeFn}</span>
-    </summary>
-    ${given === '{}' ? nothing : html`<span>argumentos</span><pre tabindex="0">${given}</pre>`}
-    ${
-      resultado
-        ? html`<span>${truncado ? t('resultado (truncado)') : t('resultado')}</span>
-          <pre tabindex="0">${resultado === DISCARDED_RESULT ? t(resultado) : shortened(resultado)}</pre>`
-        : nothing
-    }
-  </details>`
+  const { resultado, truncado } = card
+  const given = JSON.stringify(answeredArgs(card), null, 2)
+  return [
+    given === '{}' ? nothing : html`<span>argumentos</span><pre tabindex="0">${given}</pre>`,
+    resultado
+      ? html`<span>${truncado ? t('resultado (truncado)') : t('resultado')}</span>
+        <pre tabindex="0">${resultado === DISCARDED_RESULT ? t(resultado) : shortened(resultado)}</pre>`
+      : nothing,
+  ].filter(part => part !== nothing)
+}
+
+const note = (name: string, text: string, look = '') =>
+  html`<p class="chat-card-part mcp-note ${look}">${icon(name)}<span>${text}</span></p>`
+
+/** A question that waits for the person, with all that it is about. */
+const open = (card: McpToolCard) => {
+  const { servidor, tool, cofre, perguntas = [] } = card
+  const notice = t(
+    'Esta thread é privada (Modo Cofre), mas o servidor {servidor} recebe os argumentos desta chamada.',
+    {
+      servidor,
+    },
+  )
+  return html`<header>${icon('plug')}<span><strong>MCP</strong> ${servidor}</span>${stateLine(card)}</header>
+    <div class="chat-card-body">
+      <div class="chat-card-part mcp-tool">${icon('wrench')}<span>${tool}</span></div>
+      ${cofre ? note('shield-half', notice) : nothing}
+      <div class="mcp-output">${output(card)}</div>
+      ${perguntas.map(asked => question(card, asked))}
+    </div>
+    ${approval(card)}`
+}
+
+/** One line for a call that was decided. What it got and gave unfolds. */
+const line = (card: McpToolCard) => {
+  const { servidor, tool, nomeFn } = card
+  const name = tool || nomeFn
+  const head = html`${icon('plug')}<span><strong>MCP</strong> ${servidor || '?'} <code>${name}</code></span>${stateLine(card)}`
+  const parts = output(card)
+  return parts.length
+    ? html`<details>
+        <summary title=${`${t('saída do sistema')} · ${servidor || '?'}/${name}`}>${head}${icon('chevron-right', 'turns')}</summary>
+        <div class="mcp-output">${parts}</div>
+      </details>`
+    : html`<div class="mcp-line">${head}</div>`
+}
+
+const settled = (card: McpToolCard) => {
+  const { servidor } = card
+  const step = stepOf(card)
+  const trouble = step?.says ?? card.erro
+  const unknown = t('Interrompida antes da resposta. Veja em {servidor} se a ação foi feita.', { servidor })
+  return html`${line(card)} ${trouble ? note('triangle-alert', trouble, 'bad') : nothing}
+    ${!step && isUnknown(card) ? note('info', unknown) : nothing} ${pictures(card)}
+    ${step?.is === 'signs-in' ? login(card) : nothing}`
 }
 
 export const renderMcpCard = (message: ChatMessage, at: number) => {
   const card = message as McpToolCard
-  const { servidor, tool, nomeFn, erro, cofre, perguntas = [], status, resultado } = card
-  const step = stepOf(card)
-  const shown = effectiveStatus(card)
-  const asks = shown === 'pendente'
+  const status = effectiveStatus(card)
   // A long result is not read again for every redraw.
-  const reads = [status, resultado, asks, state.i18nLang]
-  return html`<section class="chat-card mcp-card ${shown}" id=${`mcpCard${at}`} data-message-index=${at}>
-    <header>${icon('plug')}<span><strong>MCP</strong> ${servidor || '?'}</span>${stateLine(card)}</header>
-    <div class="chat-card-body">
-      <div class="chat-card-part mcp-tool">${icon('wrench')}<span>${tool || nomeFn}</span></div>
-      ${erro ? html`<p class="chat-card-part mcp-error" role="alert">${icon('triangle-alert')}<span>${erro}</span></p>` : nothing}
-      ${
-        !step && isUnknown(card)
-          ? html`<p class="chat-card-part mcp-note">${icon('info')}<span>${t(
-              'Interrompida antes da resposta. Veja em {servidor} se a ação foi feita.',
-              { servidor },
-            )}</span></p>`
-          : nothing
-      }
-      ${
-        asks && cofre
-          ? html`<p class="chat-card-part mcp-note">${icon('shield-half')}<span>${t(
-              'Esta thread é privada (Modo Cofre), mas o servidor {servidor} recebe os argumentos desta chamada.',
-              { servidor },
-            )}</span></p>`
-          : nothing
-      }
-      ${asks ? perguntas.map(asked => question(card, asked)) : nothing} ${guard(reads, () => pictures(card))}
-    </div>
-    ${asks ? approval(card) : step === 'signs-in' ? login(card) : nothing} ${guard(reads, () => output(card))}
+  const { is, says } = stepOf(card) ?? {}
+  const from = [status, is, says, card.sel, card.erro, card.resultado, activeThread()?.mcpTrust, state.i18nLang]
+  return html`<section class="chat-card mcp-card ${status}" id=${`mcpCard${at}`} data-message-index=${at}>
+    ${guard(from, () => (status === 'pendente' ? open(card) : settled(card)))}
   </section>`
 }

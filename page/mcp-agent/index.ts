@@ -3,6 +3,7 @@ import { threadActions, threadHeader } from '../chat/header'
 import { requestAIResponse } from '../chat/reply'
 import { promptRoutes } from '../chat/send'
 import { services } from '../kernel/services'
+import type { ChatMessage } from '../threads/message'
 import { isAtWork, progress, workFor } from './answer'
 import { renderMcpCard } from './card'
 import { agentActions, agentSwitch } from './switch'
@@ -30,9 +31,10 @@ promptRoutes.add({
   run: prompt => requestAIResponse(prompt.thread, { ...prompt, directive: IMAGEM_AGENT_DIRECTIVE }),
 })
 
+const card = { alone: true, brief: ({ servidor, tool }: ChatMessage) => `MCP ${servidor} · ${tool}` }
 messageKinds.add(
-  { name: 'mcp', draws: ({ role }) => role === 'mcp', alone: true, view: renderMcpCard },
-  { name: 'mcp-widget', draws: ({ role }) => role === 'mcp-widget', alone: true, view: renderMcpWidget },
+  { ...card, name: 'mcp', draws: ({ role }) => role === 'mcp', view: renderMcpCard },
+  { ...card, name: 'mcp-widget', draws: ({ role }) => role === 'mcp-widget', view: renderMcpWidget },
   { name: 'agent', draws: isAtWork, view: progress },
 )
 threadHeader.add({ name: 'mcp-agent', order: 65, view: agentSwitch })

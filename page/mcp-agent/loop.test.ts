@@ -60,7 +60,8 @@ type Person = (card: McpToolCard, thread: Thread) => boolean | undefined
 const play = (person: Person = () => true, fields: Partial<Thread> = {}) => {
   const thread = { id: 1, messages: [], kind: 'sync', ...fields } as unknown as Thread
   const stop = new AbortController()
-  const turn = { thread, signal: stop.signal, request: { thread, mode: 'texto' } } as unknown as Turn
+  const request = { thread, mode: 'texto' }
+  const turn = { thread, signal: stop.signal, request, open() {}, close() {} } as unknown as Turn
   const show = (card: ChatMessage) => {
     thread.messages.push(card)
     setTimeout(() => {
@@ -146,7 +147,7 @@ test('Stop ends a turn that waits for the person, and the next one works', async
   model = [calls(['agenda__ler'])]
   const turn = play(card => {
     turn.stop()
-    expect(stepOf(card)).toBe('asks')
+    expect(stepOf(card)?.is).toBe('asks')
     return undefined
   })
   await expect(turn.text).rejects.toThrow()
@@ -167,7 +168,7 @@ test('a call goes on after a sign-in, and tells the model when there is none', a
     setTimeout(() => {
       const yes = answers.shift()!
       signedIn = answers.length === 0
-      if (stepOf(card) === 'signs-in') mcpAgentDecidir(card, yes)
+      if (stepOf(card)?.is === 'signs-in') mcpAgentDecidir(card, yes)
     }, 5)
     return answers.shift()
   }

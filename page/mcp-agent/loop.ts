@@ -9,8 +9,8 @@ import { withPictures } from '../chat/vision'
 import { t } from '../kernel/language'
 import { type ChatMessage, newMessage } from '../threads/message'
 import { getThreadKind } from '../threads/thread'
-import { isTrusted, type McpToolCard, mayRun, run } from './calls'
-import { mcpAgentPerguntasDaTool } from './questions'
+import { decision, isTrusted, type McpToolCard, run } from './calls'
+import { answeredArgs, mcpAgentPerguntasDaTool } from './questions'
 import { mcpAgentToolsSchema } from './tools'
 import { asksForFile, uploadWidget } from './upload'
 
@@ -71,7 +71,7 @@ export interface Agent {
   turn: Turn
   /** Puts a card into the thread. */
   show(card: ChatMessage): void
-  /** Something went on. */
+  /** Something went on: in the turn, or on a card. */
   tell(count: Count): void
 }
 
@@ -111,6 +111,24 @@ export const mcpAgentTurn = async (history: ApiMessage[], { turn, show, tell }: 
     return card.resultado
   }
 
+  /** What the person decides about a call, and what comes of it, as the model hears it. */
+  const settle = async (card: McpToolCard) => {
+    if (card.status === 'pendente') {
+      const yes = await decision(card, { is: 'asks' }, signal)
+      Object.assign(card, yes ? { status: 'aprovado', args: answeredArgs(card) } : { status: 'recusado' })
+      tell(count)
+      if (!yes) return REFUSED
+    }
+    count.tools++
+    try {
+      return takeIn(card, await run(card, signal))
+    } catch (error) {
+      signal.throwIfAborted()
+      card.erro = (error as Error).message
+      return FAILED + card.erro
+    }
+  }
+
   /** Shows a call, and gives what the model hears of it. */
   const carryOut = async ({ function: { name, arguments: given } }: Call) => {
     const target = mapa.get(name)
@@ -132,22 +150,16 @@ export const mcpAgentTurn = async (history: ApiMessage[], { turn, show, tell }: 
       card.erro = target
         ? t('A IA chamou esta ferramenta com argumentos que ninguém consegue ler.')
         : t('A IA chamou uma ferramenta que não existe.')
-    }
-    show(card)
-    if (card.erro) return FAILED + card.erro
-    if (!(await mayRun(card, signal))) return REFUSED
-    count.tools++
-    try {
-      const result = takeIn(card, await run(card, signal))
-      if (asksForFile(card)) show(uploadWidget(card))
-      return result
-    } catch (error) {
-      signal.throwIfAborted()
-      card.erro = (error as Error).message
+      show(card)
       return FAILED + card.erro
-    } finally {
-      tell(count)
     }
+    turn.open(card, () => ({ ...card, status: card.status === 'pendente' ? 'expirado' : card.status }))
+    show(card)
+    const answer = await settle(card)
+    turn.close(card)
+    if (!card.erro && card.status !== 'recusado' && asksForFile(card)) show(uploadWidget(card))
+    tell(count)
+    return answer
   }
 
   while (count.iter < AGENT_MAX_ITER) {

@@ -46,12 +46,13 @@ interface Asking extends Target {
 export const chosenOption = ({ param, opcoes }: McpPreCallQuestion, { sel, args }: Asking) =>
   sel?.[param] ?? opcoes.find(option => option === String(args[param])) ?? opcoes[0]
 
-/** Writes the answers into the arguments, as the schema has them: a number stays one. */
-export const answerQuestions = (call: Asking) => {
-  const known = valuesOf(call)
-  for (const question of call.perguntas ?? []) {
+/** The arguments with the person's answers in them, in the types of the schema: what runs. */
+export const answeredArgs = (call: Asking): Record<string, unknown> => {
+  const known = call.perguntas?.length ? valuesOf(call) : []
+  const answers = (call.perguntas ?? []).map(question => {
     const option = chosenOption(question, call)
     const values = known.find(({ param }) => param === question.param)?.values
-    call.args[question.param] = values?.find(value => String(value) === option) ?? option
-  }
+    return [question.param, values?.find(value => String(value) === option) ?? option]
+  })
+  return { ...call.args, ...Object.fromEntries(answers) }
 }

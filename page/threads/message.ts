@@ -36,7 +36,7 @@ export interface ChatMessage {
   inactiveTs?: number
   /** The opening words of the assistant. */
   greeting?: boolean
-  /** True while the message is being written; on one message a window at most, and never stored. */
+  /** True while the message is being written here, or a card of it is open. Never stored. */
   isStreaming?: boolean
   /** Why an answer isn't whole, for people: it stands below what had arrived. Where nothing had, `content` says the same. */
   failure?: string

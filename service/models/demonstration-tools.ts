@@ -73,7 +73,8 @@ const SHOWN = 2000
 
 /** Calls the tools that the request names, all at once, and then shows what they gave. */
 export const demonstrateTools = (
-  words: ToolWords,
+  { unused, used }: ToolWords,
+  closing: string,
   messages: { role: string; content: string }[],
   offered: Tool[],
 ): Completion => {
@@ -99,7 +100,10 @@ export const demonstrateTools = (
   }
   const quoted = (text: string) => `\`\`\`text\n${beginning(text, SHOWN).replaceAll('```', "'''")}\n\`\`\``
   const content = results.length
-    ? words.used.replace('{results}', () => results.map(({ content }) => quoted(content)).join('\n\n'))
-    : words.unused.replace('{tools}', () => tools.map(tool => `- \`${ownName(tool)}\``).join('\n'))
-  return { choices: [{ message: { role: 'assistant', content }, finish_reason: 'stop' }], usage }
+    ? used.replace('{results}', () => results.map(({ content }) => quoted(content)).join('\n\n'))
+    : unused.replace('{tools}', () => tools.map(tool => `- \`${ownName(tool)}\``).join('\n'))
+  return {
+    choices: [{ message: { role: 'assistant', content: `${content}\n\n${closing}` }, finish_reason: 'stop' }],
+    usage,
+  }
 }

@@ -222,6 +222,8 @@ const SETUP = `MODEL_API_OPENAI='{"baseUrl":"https://api.openai.com/v1","apiKey"
 /** Of a longer text it reads the beginning only: others are waiting to be served. */
 const LONGEST = 1_000_000
 
+const closingOf = ({ summary }: Words) => `[[RESUMO]]${summary}[[/RESUMO]]`
+
 /** The whole reply by rule: the request's words decide its heading, its example and its numbers. */
 export const demonstrate = (messages: ModelMessage[]): { reasoning: string; answer: string } => {
   const system = messages.filter(message => message.role === 'system')
@@ -239,7 +241,7 @@ export const demonstrate = (messages: ModelMessage[]): { reasoning: string; answ
   const reasoning = words.thoughts.map((thought, at) => `${at + 1}. ${fill(thought)}`).join('\n')
   if (wantsPlan(instructions)) return { reasoning, answer: planFor(words.plan, subject, asked, instructions) }
   const setup = words.steps.map((step, at) => `${at + 1}. ${step}`).join('\n')
-  const closing = `[[RESUMO]]${words.summary}[[/RESUMO]]`
+  const closing = closingOf(words)
 
   if (count <= 3 && !pictures && !quote) {
     return {
@@ -304,7 +306,8 @@ export const demonstrateWhole = (messages: ModelMessage[]): string => {
 export const demonstrateTurn = (messages: Turn[], tools: Tool[]): Completion => {
   const told = messages.map(message => ({ role: message.role, content: saidIn(message) }))
   const instructions = told.filter(({ role }) => role === 'system') as ModelMessage[]
-  return demonstrateTools(wordsFor(instructions).tools, told, tools)
+  const words = wordsFor(instructions)
+  return demonstrateTools(words.tools, closingOf(words), told, tools)
 }
 
 /** Milliseconds for each word: about the pace of a quick model. */
