@@ -35,7 +35,9 @@ export const progress = ({ mid }: ChatMessage) => {
 }
 
 /** What stands in the place of an answer that failed. */
-const failureOf = ({ code, message }: RequestError, thread: Thread) => {
+const failureOf = ({ code, message, status }: RequestError, thread: Thread) => {
+  // A limit says itself when it ends.
+  if (status === 429) return message
   if (code !== 'AGENT_SEM_SUPORTE_TOOLS') return tooLong(message) ?? t('Erro no modo agente: {erro}', { erro: message })
   thread.mcpAgentOn = false
   coopToast(t('O modelo escolhido não suporta ferramentas — modo agente desligado nesta thread.'))

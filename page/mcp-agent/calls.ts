@@ -1,4 +1,5 @@
 import { redraw } from '../kernel/markup'
+import { state } from '../kernel/state'
 import { velmoraMcp } from '../mcp/bridge'
 import type { ChatMessage } from '../threads/message'
 import { saveThread } from '../threads/store'
@@ -64,6 +65,19 @@ export const trustThread = (thread = activeThread()) => {
 export const isTrusted = ({ mcpTrust, kind, messages }: Thread) =>
   mcpTrust === 'auto' && (kind !== 'cofre' || messages.some(({ cofre, status }) => cofre && status === 'aprovado'))
 
+const needsLogin = ({ servidor }: McpToolCard) =>
+  state.mcpServers.some(({ nome, precisaAuth }) => nome === servidor && precisaAuth)
+
+/** Lets the person sign in to a card's server, in whatever way and window. Answers false where they go on without. */
+const login = async (card: McpToolCard, says: string, signal: AbortSignal) => {
+  const looking = setInterval(() => needsLogin(card) || mcpAgentDecidir(card, true), 300)
+  try {
+    return await decision(card, { is: 'signs-in', says }, signal)
+  } finally {
+    clearInterval(looking)
+  }
+}
+
 /** Runs an approved call. A server that wants a sign-in first gets it, for as long as the person goes along with that. */
 export const run = async (card: McpToolCard, signal: AbortSignal): Promise<string> => {
   steps.set(card.mid, { is: 'runs' })
@@ -73,7 +87,7 @@ export const run = async (card: McpToolCard, signal: AbortSignal): Promise<strin
   } catch (error) {
     const { precisaAuth, message } = error as Error & { precisaAuth?: boolean }
     if (signal.aborted || !precisaAuth || !velmoraMcp.oauth) throw error
-    if (!(await decision(card, { is: 'signs-in', says: message }, signal))) throw error
+    if (!(await login(card, message, signal))) throw error
     return run(card, signal)
   } finally {
     steps.delete(card.mid)
@@ -83,11 +97,8 @@ export const run = async (card: McpToolCard, signal: AbortSignal): Promise<strin
 /** Browsers open a provider's window only within the click itself. */
 export const signIn = (card: McpToolCard) => {
   const step = stepOf(card)!
-  return velmoraMcp.oauth!(card.servidor).then(
-    () => step.decide!(true),
-    ({ message }: Error) => {
-      step.says = message
-      redraw()
-    },
-  )
+  velmoraMcp.oauth!(card.servidor).catch(({ message }: Error) => {
+    step.says = message
+    redraw()
+  })
 }

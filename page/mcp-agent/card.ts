@@ -71,7 +71,10 @@ const approval = (card: McpToolCard) => html`<footer>
 </footer>`
 
 const login = (card: McpToolCard) => html`<footer>
-  <button class="btn small go" @click=${() => signIn(card).then(leadOn)}>
+  <button class="btn small go" @click=${() => {
+    signIn(card)
+    leadOn()
+  }}>
     ${icon('log-in')}<span>${t('Entrar em {servidor}', { servidor: card.servidor })}</span>
   </button>
   <button class="btn small quiet" @click=${() => decide(card, false)}>${icon('x')}<span>Seguir sem ela</span></button>

@@ -1,5 +1,6 @@
 import { messageKinds } from '../chat/bubble'
-import { threadActions, threadHeader } from '../chat/header'
+import { threadActions } from '../chat/header'
+import { promptTools } from '../chat/prompt-box'
 import { requestAIResponse } from '../chat/reply'
 import { promptRoutes } from '../chat/send'
 import { services } from '../kernel/services'
@@ -37,5 +38,5 @@ messageKinds.add(
   { ...card, name: 'mcp-widget', draws: ({ role }) => role === 'mcp-widget', view: renderMcpWidget },
   { name: 'agent', draws: isAtWork, view: progress },
 )
-threadHeader.add({ name: 'mcp-agent', order: 65, view: agentSwitch })
+promptTools.add({ name: 'mcp-agent', order: 7, view: agentSwitch })
 threadActions.add(...agentActions)

@@ -155,26 +155,26 @@ test('Stop ends a turn that waits for the person, and the next one works', async
   expect(await play().text).toBe('Pronto.')
 })
 
-test('a call goes on after a sign-in, and tells the model when there is none', async () => {
-  let signedIn = false
+test.each([
+  ['goes on once the person has signed in', true, 'agenda de hoje'],
+  ['is given up where they go on without', false, 'A ferramenta falhou: Entre primeiro.'],
+])('a call that wants a sign-in %s', async (_, signsIn, answer) => {
+  const [agenda] = state.mcpServers
+  agenda.precisaAuth = true
   velmoraMcp.oauth = async () => {}
   velmoraMcp.call = async () => {
-    if (!signedIn) throw Object.assign(new Error('Entre primeiro.'), { precisaAuth: true })
+    if (agenda.precisaAuth) throw Object.assign(new Error('Entre primeiro.'), { precisaAuth: true })
     return 'agenda de hoje'
   }
-  const answers = [true, false, true, true]
-  const person: Person = card => {
-    // Each answer may lead to another question on the same card.
-    setTimeout(() => {
-      const yes = answers.shift()!
-      signedIn = answers.length === 0
-      if (stepOf(card)?.is === 'signs-in') mcpAgentDecidir(card, yes)
-    }, 5)
-    return answers.shift()
-  }
-  model = [calls(['agenda__ler']), calls(['agenda__ler'])]
-  await play(person).text
-  expect(heard()).toEqual(['A ferramenta falhou: Entre primeiro.', 'agenda de hoje'])
+  model = [calls(['agenda__ler'])]
+  const turn = play()
+  const card = () => turn.thread.messages[0] as McpToolCard
+  await vi.waitFor(() => expect(stepOf(card())?.is).toBe('signs-in'))
+  // Whatever window they do that in, the server's record tells.
+  if (signsIn) agenda.precisaAuth = false
+  else mcpAgentDecidir(card(), false)
+  await turn.text
+  expect(heard()).toEqual([answer])
 })
 
 test('what the person decides about a tool is asked even in a trusted thread, and keeps its type', async () => {

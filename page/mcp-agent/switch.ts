@@ -1,5 +1,5 @@
 import './switch.css'
-import { isMobileLayout } from '../kernel/frame'
+import { isPhone } from '../kernel/frame'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
@@ -46,25 +46,25 @@ const trustBadge = () => {
   >${icon('shield-half')}</button>`
 }
 
+/** Stands beside the button of the tools. A phone has both in the thread's menu. */
 export const agentSwitch = () => {
   const thread = activeThread()
-  if (!thread || !hasTools() || isMobileLayout()) return nothing
+  if (!thread || !hasTools() || isPhone() || state.view !== 'chat') return nothing
   const on = !!thread.mcpAgentOn
   const label = on
     ? t('Auto MCP ligado nesta thread — clique para desligar')
     : t('Auto MCP: a IA propõe chamadas de ferramentas com aprovação por chamada (clique para ligar nesta thread)')
-  return html`${thread.mcpTrust === 'auto' ? trustBadge() : nothing}<button
+  return html`<button
       class="icon ${on ? 'on' : ''}"
       id="mcpAgentToggle"
       title=${label}
       aria-label=${label}
       aria-pressed=${on}
       @click=${mcpAgentAlternar}
-    >${icon('bot')}</button>`
+    >${icon('bot')}</button>${thread.mcpTrust === 'auto' ? trustBadge() : nothing}`
 }
 
-/** The same for the narrow layout, whose bar has room for one menu. */
-const inMenu = (when: () => boolean) => () => isMobileLayout() && hasTools() && when()
+const inMenu = (when: () => boolean) => () => isPhone() && hasTools() && when()
 
 export const agentActions = [
   {

@@ -39,6 +39,11 @@ test('what a model calls comes whole, and goes back to it as it was', async () =
   expect(api.asked.at(-1)!.body).toMatchObject({ stream: false, tools: ask.tools, messages: ask.messages })
 })
 
+test('an API that counts no tokens answers too', async () => {
+  api.answer = asked => asked.refuse(200, { choices: [{ message: called, finish_reason: 'tool_calls' }] })
+  expect(await ana.call('/v1/chat/agent-completions', ask)).toMatchObject({ status: 200 })
+})
+
 test.each([400, 404])('a model without tools is told apart from one that is gone (%i)', async status => {
   api.answer = asked => asked.refuse(status, { error: { message: 'No endpoints found that support tool use' } })
   expect(await ana.call('/v1/chat/agent-completions', { ...ask, model: 'modelo-b' })).toMatchObject({

@@ -20,21 +20,15 @@ export const addCompletions = (app: Hono, backend: Backend, models: Models) => {
   post(app, backend, completeWithTools, { limit: LIMIT }, async (request, caller, context) => {
     const api = await models.find(caller, request.provider)
     if (!api) throw stale()
-    if (api.demonstration) return demonstrateTurn(request.messages, request.tools ?? [])
-    const ask = {
-      ...request,
-      model: modelOf(api.provider, request.model),
-      messages: request.messages as ModelMessage[],
-      stream: false,
-      tracker: false,
-      search: false,
+    const messages = request.messages as ModelMessage[]
+    const rest = { messages, stream: false, tracker: false, search: false }
+    const answer = async (signal: AbortSignal) => {
+      if (api.demonstration) return demonstrateTurn(request.messages, request.tools ?? [])
+      const ask = { ...request, ...rest, model: modelOf(api.provider, request.model) }
+      return readCompletion(await askApi(api, ask, { silence, signal }), api.key)
     }
     const asksFor = request.messages.findLast(({ role }) => role !== 'system')?.role === 'user' ? 'prompt' : 'step'
     const expense = await backend.access.begin(caller.member!, api.provider, asksFor)
-    return whileWaited(context, signal =>
-      spend(expense, ask.messages, signal, async () =>
-        readCompletion(await askApi(api, ask, { silence, signal }), api.key),
-      ),
-    )
+    return whileWaited(context, signal => spend(expense, messages, signal, () => answer(signal)))
   })
 }

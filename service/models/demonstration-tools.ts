@@ -1,4 +1,4 @@
-import type { Completion, Tool, Turn } from '../../common/completions'
+import type { Completion, Tool } from '../../common/completions'
 import { beginning } from '../../common/text'
 
 /** What the demonstration model says when it may call tools. `{tools}` are their names, `{results}` what they gave. */
@@ -33,10 +33,6 @@ export const TOOLS: Record<'pt' | 'en' | 'es' | 'ru' | 'zh', ToolWords> = {
     used: '工具已返回结果。我是**演示模型**，不做任何解读，只展示收到的内容。\n\n{results}',
   },
 }
-
-/** The words of a turn, whatever form they have. */
-export const saidIn = ({ content }: Turn) =>
-  typeof content === 'string' ? content : (content ?? []).map(({ text }) => text ?? '').join('\n')
 
 /** A tool's own name, behind that of its server. */
 const ownName = ({ function: { name } }: Tool) => name.slice(name.indexOf('__') + 2)

@@ -4,7 +4,7 @@ import type { ModelMessage } from '../../common/chat'
 import type { Completion, Tool, Turn } from '../../common/completions'
 import { isKnowledge, quoteFrom } from '../knowledge/context'
 import { PLANS, type PlanWords, planFor, wantsPlan } from './demonstration-plan'
-import { demonstrateTools, saidIn, TOOLS, type ToolWords } from './demonstration-tools'
+import { demonstrateTools, TOOLS, type ToolWords } from './demonstration-tools'
 import { picturesOf, textOf } from './message'
 
 /** What the demonstration model says, by language. `{…}` is filled in from the request. */
@@ -304,7 +304,7 @@ export const demonstrateWhole = (messages: ModelMessage[]): string => {
 
 /** A model's next turn in a conversation where it may call tools. */
 export const demonstrateTurn = (messages: Turn[], tools: Tool[]): Completion => {
-  const told = messages.map(message => ({ role: message.role, content: saidIn(message) }))
+  const told = messages.map(message => ({ role: message.role, content: textOf(message) }))
   const instructions = told.filter(({ role }) => role === 'system') as ModelMessage[]
   const words = wordsFor(instructions)
   return demonstrateTools(words.tools, closingOf(words), told, tools)

@@ -1,10 +1,16 @@
 import type { ModelMessage } from '../../common/chat'
+import type { Turn } from '../../common/completions'
 
-export const textOf = ({ content }: ModelMessage) =>
-  typeof content === 'string' ? content : content.map(part => (part.type === 'text' ? part.text : '')).join('\n')
+/** Whoever only calls tools says nothing. */
+type Said = Pick<Turn, 'content'>
 
-export const picturesOf = ({ content }: ModelMessage) =>
-  typeof content === 'string' ? 0 : content.filter(part => part.type === 'image_url').length
+export const textOf = ({ content }: Said) =>
+  typeof content === 'string'
+    ? content
+    : (content ?? []).map(({ type, text }) => (type === 'text' ? `${text}` : '')).join('\n')
+
+export const picturesOf = ({ content }: Said) =>
+  typeof content === 'string' ? 0 : (content ?? []).filter(({ type }) => type === 'image_url').length
 
 /** Adds what is to be known for the last question right before it: what models keep of the turns before stays good. */
 export const tellBefore = (messages: ModelMessage[], content?: string): ModelMessage[] => {
