@@ -4,7 +4,7 @@ import { sure, tell } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html } from '../kernel/markup'
-import { invites, organisationName } from './lists'
+import { invites, organisationName, organisations } from './lists'
 import { closePanel, openPanel, panelView } from './panel'
 import { avatarIniciais } from './person'
 import { papelLabel } from './role'
@@ -27,6 +27,7 @@ export const adminRevogarConvite = async (code: string) => {
 /** Shows the invitation of somebody who hasn't come yet. */
 export const openInvitation = (invite: InviteEntry) => {
   const { code, email, role, orgId } = invite
+  if (orgId && !organisations.value) void organisations.load()
   openPanel(code, () =>
     panelView({
       badge: avatarIniciais(email!),

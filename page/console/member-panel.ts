@@ -16,8 +16,8 @@ import { usageTable } from './usage'
 
 export type MemberTab = 'uso' | 'cotas' | 'integracoes' | 'onboarding'
 
-const closeButton = (label: unknown) =>
-  html`<button class="btn quiet" type="button" @click=${closePanel}>${label}</button>`
+const closeButton = (label: unknown, look = '') =>
+  html`<button class="btn quiet ${look}" type="button" @click=${closePanel}>${label}</button>`
 
 /** Shows one person beside the list: what they use, and what was set for them alone. */
 export const openMember = ({ uid, orgId, grants, features }: MemberEntry, tab: MemberTab = 'uso') => {
@@ -41,11 +41,10 @@ export const openMember = ({ uid, orgId, grants, features }: MemberEntry, tab: M
     uso: member => ({
       title: t('Uso de'),
       body: usage.view(used => usageTable(used, limits.value?.provedores ?? [])),
-      foot: html`${
-        mayChange(member)
-          ? html`<button class="btn" type="button" @click=${() => show('cotas')}>Ajustar cotas deste usuário</button>`
-          : nothing
-      }${closeButton(t('Fechar'))}`,
+      foot: mayChange(member)
+        ? html`<button class="btn" type="button" @click=${() => show('cotas')}>Ajustar cotas deste usuário</button>
+            ${closeButton(t('Fechar'), 'spare')}`
+        : closeButton(t('Fechar')),
     }),
     cotas: member => ({
       title: t('Cota de:'),
@@ -67,7 +66,7 @@ export const openMember = ({ uid, orgId, grants, features }: MemberEntry, tab: M
       save: () => change(setUserFeatures, { uid, features: draft.features }),
     }),
     onboarding: member => ({
-      title: t('Respostas do onboarding'),
+      title: `${t('Respostas do onboarding')}:`,
       body: onboardingAnswers(member),
       foot: closeButton(t('Fechar')),
     }),
@@ -82,7 +81,9 @@ export const openMember = ({ uid, orgId, grants, features }: MemberEntry, tab: M
     if (seesPlatform()) tabs.push(['onboarding', t('Onboarding')])
     return panelView({
       badge: avatarIniciais(member.name || member.email || uid),
-      title: html`${title} <b>${memberName(member)}</b> <span class="muted">(${t(papelLabel(member.role))})</span>`,
+      title: html`${title} <b>${memberName(member)}</b>${
+        tab === 'uso' || tab === 'cotas' ? html` <span class="muted">(${t(papelLabel(member.role))})</span>` : nothing
+      }`,
       note: member.email,
       head: tabs.length > 1 ? choiceBar(tabs, tab, show) : nothing,
       body,

@@ -5,6 +5,7 @@ import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { members, organisations } from './lists'
 import { longRows } from './long-table'
+import { mayChange } from './member-changes'
 import { memberName } from './members'
 import { avatarIniciais } from './person'
 import { papelLabel, seesPlatform } from './role'
@@ -86,7 +87,9 @@ export const organisationPeople = (orgId: string) => {
       : person(
           member,
           t(papelLabel(member.role)),
-          html`<button class="btn small quiet ends" type="button" @click=${() => remove(member)}>Remover</button>`,
+          mayChange(member)
+            ? html`<button class="btn small quiet ends" type="button" @click=${() => remove(member)}>Remover</button>`
+            : nothing,
         )
 
   return () =>

@@ -24,7 +24,7 @@ export const openPanel = (of: string, view: () => unknown) => {
   const panel = { of, view }
   if (!state.consolePanel) opener = document.activeElement
   state.consolePanel = panel
-  redraw(() => document.querySelector<HTMLElement>('.console .right')?.focus())
+  redraw(() => document.querySelector<HTMLElement>('.console-panel')?.focus())
   return panel
 }
 
@@ -51,6 +51,7 @@ interface Parts {
 /** What a panel is made of. */
 export const panelView = ({ badge, title, note, head, body, foot, submit }: Parts) => html`<form
   class="console-panel"
+  tabindex="-1"
   @submit=${(event: Event) => {
     event.preventDefault()
     void submit?.()

@@ -4,7 +4,7 @@ import { ask } from '../account/ask'
 import { tell } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
-import { html, redraw } from '../kernel/markup'
+import { html, nothing, redraw } from '../kernel/markup'
 import { accountState, state } from '../kernel/state'
 
 interface Answer {
@@ -34,13 +34,15 @@ export interface Source<T> {
   view(draw: (value: T) => unknown): unknown
 }
 
-export const consoleError = (text: string) =>
-  html`<p class="console-error" role="alert">${icon('triangle-alert')}<span>${text}</span></p>`
+export const consoleError = (text: string, again?: () => unknown) => html`<div class="console-error" role="alert">
+  ${icon('triangle-alert')}<span>${text}</span>
+  ${again ? html`<button class="btn small" type="button" @click=${again}>Tentar de novo</button>` : nothing}
+</div>`
 
 /** `name` is its own among all sources. */
 export const newSource = <T>(name: string, question: () => Promise<T>): Source<T> => {
   const now = () => state.consoleAnswers.get(name) as { value?: T; failure?: string } | undefined
-  return {
+  const source: Source<T> = {
     get value() {
       return now()?.value
     },
@@ -60,11 +62,12 @@ export const newSource = <T>(name: string, question: () => Promise<T>): Source<T
     },
     view(draw) {
       const { value, failure } = now() ?? {}
-      if (failure) return consoleError(failure)
+      if (failure) return consoleError(failure, source.load)
       if (value !== undefined) return draw(value)
       return html`<p class="console-wait">${icon('loader-circle', 'ic-spin')} <span>Carregando...</span></p>`
     },
   }
+  return source
 }
 
 /** While a SuperAdmin looks at the program as somebody else, nothing is changed: it would land in their own scope. */
