@@ -10,12 +10,12 @@ const HERE: Partial<Record<keyof typeof REASONS, string>> = {
 }
 
 /** A failure in the person's language. `precisaAuth`: the server lets nobody in without a sign-in. */
-export const problemOf = (error: unknown, words: typeof HERE = {}): Error & { precisaAuth?: boolean } => {
+export const problemOf = (error: unknown, words: typeof HERE = {}, nome = ''): Error & { precisaAuth?: boolean } => {
   if (!(error instanceof McpFailure)) return error as Error
   const { reason, said, details } = error
   const text =
     reason === 'unreachable' && !navigator.onLine
       ? t('Falha de conexão. Verifique sua internet.')
-      : said || t(words[reason] ?? HERE[reason] ?? REASONS[reason], details.values)
+      : said || t(words[reason] ?? HERE[reason] ?? REASONS[reason], { ...details.values, nome })
   return Object.assign(new Error(text), { precisaAuth: reason === 'login' })
 }

@@ -19,6 +19,13 @@ const MOST = 10
 
 const UNREACHABLE = 'o provedor não aceita chamadas do navegador (CORS) — cole um token ou use o desktop'
 
+/** While a tool runs, people see only that, and want to know whose it is. */
+const MISBEHAVING = {
+  tooMuch: 'o servidor "{nome}" respondeu mais do que o Velmora aceita',
+  late: 'o servidor "{nome}" não respondeu a tempo',
+  moved: 'o servidor "{nome}" encaminha para {endereco} — use esse endereço',
+}
+
 /** The way to tool servers for the signed-in account. `end` stops it before another one signs in. */
 export const newWebMcp = (account: string): VelmoraMcp & { end(): void } => {
   const copy = newCopy(account)
@@ -97,7 +104,7 @@ export const newWebMcp = (account: string): VelmoraMcp & { end(): void } => {
         signal?.throwIfAborted()
         server.precisaAuth = challenges.has(server.url)
         redraw()
-        throw problemOf(error)
+        throw problemOf(error, MISBEHAVING, nome)
       }
     },
 
