@@ -51,8 +51,8 @@ const forSending = ({ servers, keys }: Kept): OwnServer[] => {
 export interface Copy {
   /** Sends this device's list to the account. */
   push(): void
-  /** Takes over what the account has, now and then. */
-  pull(): Promise<void>
+  /** Takes over what the account has: now and then, or at once. */
+  pull(atOnce?: boolean): Promise<void>
 }
 
 /** Keeps the account's copy and this device alike. It fails silently: the device's list serves alone, and tries again. */
@@ -77,8 +77,8 @@ export const newCopy = (account: string): Copy => {
 
   return {
     push,
-    async pull() {
-      if (!BACKEND_URL || Date.now() - asked < 30_000) return
+    async pull(atOnce) {
+      if (!BACKEND_URL || (!atOnce && Date.now() - asked < 30_000)) return
       asked = Date.now()
       const answer = await ask(readOwnServers, {}).catch(() => null)
       if (!answer) return

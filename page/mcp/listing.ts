@@ -49,7 +49,7 @@ export const newListing = (account: string, copy: Copy) => {
   /** Does something with a server, with the account's key to it. */
   const using = async <Result>(url: string, work: (server: Server) => Promise<Result>) => {
     try {
-      return await withKey(account, url, work)
+      return await withKey(account, url, copy, work)
     } catch (error) {
       if (error instanceof McpFailure && error.reason === 'login') challenges.set(url, error.details.challenge ?? '')
       throw error

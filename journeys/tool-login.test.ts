@@ -1,0 +1,109 @@
+import type { Page } from 'playwright-core'
+import { beforeAll, expect, test } from 'vitest'
+import { newThread } from './conversation'
+import { ana, logOut, newDevice, type Running, signIn, signUp, startVelmora, temporaryFolder } from './kit'
+import { startToolServer, type ToolServer } from './tool-server'
+
+let service: Running
+let tools: ToolServer
+let page: Page
+
+beforeAll(async () => {
+  tools = await startToolServer({ login: true })
+  service = await startVelmora({ VELMORA_DATA: temporaryFolder() })
+  page = await (await newDevice()).newPage()
+  await signUp(page, service.url, ana, service.invite)
+  await newThread(page, 'Contas')
+})
+
+const panel = (page: Page) => page.getByRole('dialog', { name: 'MCP — ferramentas conectadas' })
+const openPanel = (page: Page) => page.getByRole('button', { name: 'MCP: ferramentas conectadas' }).click()
+const server = (page: Page) => panel(page).locator('li').filter({ hasText: tools.url })
+
+const add = async (page: Page) => {
+  await panel(page).getByRole('button', { name: 'Adicionar servidor' }).click()
+  await panel(page).getByLabel('Cole a receita').fill(`mcp add --transport http contas ${tools.url}`)
+  await panel(page).getByRole('button', { name: 'Instalar' }).click()
+}
+
+const sum = async (page: Page, a: number, b: number) => {
+  await server(page).getByLabel('Argumentos em JSON').fill(JSON.stringify({ a, b }))
+  await server(page).getByRole('button', { name: 'Executar', exact: true }).click()
+  await server(page)
+    .getByLabel('Resultado')
+    .getByText(`${a + b}`, { exact: true })
+    .waitFor()
+}
+
+test('whoever signs in at the provider runs its tools, also when the key ran out', async () => {
+  await openPanel(page)
+  await add(page)
+  await server(page).getByText('precisa de login no provedor').waitFor()
+
+  await page.evaluate(() => {
+    const { open } = window
+    window.open = () => {
+      window.open = open
+      return null
+    }
+  })
+  await server(page).getByRole('button', { name: 'Conectar' }).click()
+  await page.getByText('o navegador bloqueou a janela de login').waitFor()
+
+  const popup = page.context().waitForEvent('page')
+  await server(page).getByRole('button', { name: 'Conectar' }).click()
+  const login = await popup
+  await login.getByRole('link', { name: 'Permitir' }).click()
+  await login.getByText('Velmora conectado').waitFor()
+  expect(await login.evaluate('opener')).toBeNull()
+  await login.reload()
+  await login.getByText('estado expirado ou já usado').waitFor()
+
+  await server(page).getByText('online').waitFor()
+  await server(page).getByRole('button', { name: 'Executar: somar' }).click()
+  await sum(page, 1, 2)
+  tools.login.keys.clear()
+  await sum(page, 3, 4)
+})
+
+test('another device has the server and its key, and a removal there holds here', async () => {
+  const other = await (await newDevice()).newPage()
+  await signIn(other, service.url, ana)
+  await newThread(other, 'Outro aparelho')
+  await openPanel(other)
+  await server(other).getByText('online').waitFor()
+  await server(other).getByText('opções').click()
+  await server(other).getByRole('button', { name: 'Remover' }).click()
+  await other.getByRole('dialog').last().getByRole('button', { name: 'Remover' }).click()
+  await server(other).waitFor({ state: 'detached' })
+
+  await page.reload()
+  await openPanel(page)
+  await panel(page).getByText('Nenhum servidor MCP ainda.').waitFor()
+})
+
+/** What the browser's database keeps of tool servers. */
+const shelf = (page: Page) =>
+  page.evaluate(async () => {
+    const done = <Result>(request: IDBRequest<Result>) =>
+      new Promise<Result>(done => {
+        request.onsuccess = () => done(request.result)
+      })
+    const database = await done(indexedDB.open('velmora-mcp'))
+    const records = await done<{ key: CryptoKey }[]>(database.transaction('shelf').objectStore('shelf').getAll())
+    database.close()
+    return records.map(({ key }) => key.extractable)
+  })
+
+test('a logout leaves no key on the device, and the account brings its servers back', async () => {
+  await add(page)
+  await server(page).getByText('online').waitFor()
+  expect(await shelf(page)).toEqual([false])
+  await page.keyboard.press('Escape')
+  await logOut(page)
+  await expect.poll(() => shelf(page)).toEqual([])
+  await signIn(page, service.url, ana)
+  await newThread(page, 'De volta')
+  await openPanel(page)
+  await server(page).getByText('online').waitFor()
+})
