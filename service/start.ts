@@ -19,6 +19,7 @@ import { addPlatformApis } from './console/model-apis'
 import { addRooms } from './coop'
 import { addChats } from './coop/chats'
 import { openGuests } from './coop/guests'
+import { addDocumentation } from './documentation'
 import { type LiveDatabase, openLiveDatabase } from './hosted/database'
 import { QUOTA, REPORTS_QUOTA, ROOM_QUOTA } from './hosted/database/quotas'
 import { hostedVerifier, type Identity, openIdentity } from './hosted/identity'
@@ -172,6 +173,7 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
     await addPublishing(app, backend)
     addIntegrations(app, backend, await addTasks(app, backend, models.outside))
     addKnowledgeSummary(app, backend)
+    addDocumentation(app, backend)
     await addToolServers(app, backend)
     if (identity) app.route('/', identity.routes)
   }

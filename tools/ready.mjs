@@ -35,7 +35,7 @@ export const install = () => {
 
 /** Builds the page and the service where their source has changed. */
 export const build = () => {
-  const sources = ['common', 'page', 'service', 'tools/build', 'package-lock.json', 'vite.config.ts']
+  const sources = ['common', 'page', 'service', 'tools/build', 'package-lock.json', 'README.md', 'vite.config.ts']
   const made = print(...sources.map(name => at(name)))
   const mark = at('dist/.made-from')
   if (existsSync(mark) && readFileSync(mark, 'utf8') === made) return

@@ -39,7 +39,10 @@ export interface Metrics {
 export const readMetrics = route('/admin/metrics', v.object({})).answers<Metrics>()
 
 /** An HTML page. */
-export const readDocumentation = route('/admin/documentation', v.object({})).answers<never>()
+export const readDocumentation = route(
+  '/admin/documentation',
+  v.object({ lang: v.optional(v.picklist(['pt', 'en', 'es', 'ru', 'zh']), 'pt') }),
+).answers<never>()
 
 /** How many messages anybody may send in a day, to all APIs together. */
 export const readSettings = route('/admin/settings', v.object({})).answers<{ dailyMessages: number }>()
