@@ -73,6 +73,11 @@ test.each([
     await tab.click()
     await look(`settings, ${await tab.innerText()}`)
   }
+  await page.getByRole('tab', { name: 'Integrações' }).click()
+  await press(page, 'Abrir painel MCP')
+  await page.getByText('Recomendados pelo Velmora').waitFor()
+  await look('tool servers')
+  await page.keyboard.press('Escape')
   await press(page, 'Fechar')
   await press(page, 'Ana Prado')
   await press(page, 'Meu perfil')
