@@ -1,4 +1,5 @@
 import './prompt-result.css'
+import { beginning } from '../../common/text'
 import { icon } from '../kernel/icon'
 import { html, nothing } from '../kernel/markup'
 import type { Thread } from '../threads/thread'
@@ -10,8 +11,8 @@ export const promptResult = (thread: Thread) => {
   return next
     ? html`<div class="prompt-result">
         ${icon('plug')}
-        <span class="grow cut">
-          <span>Resultado de ferramenta MCP anexado à próxima mensagem</span> <small class="faint">${next.tool}</small>
+        <span class="grow">
+          <span>Resultado de ferramenta MCP anexado à próxima mensagem</span> <small class="faint">${beginning(next.tool, 40)}</small>
         </span>
         <button class="icon" type="button" title="Descartar" aria-label="Descartar" @click=${() => discard(thread)}>
           ${icon('x')}

@@ -5,6 +5,7 @@ import { html, nothing, redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { accountState, state } from '../kernel/state'
 import { type McpServerSummary, velmoraMcp } from '../mcp/bridge'
+import { MCP_CATALOGO } from '../mcp/catalogue'
 import { toolView } from './run'
 
 declare module '../kernel/state' {
@@ -44,13 +45,21 @@ export const mcpColarToken = async (nome: string) => {
   await change(() => velmoraMcp.setToken(nome, token.trim()), t('Token guardado neste aparelho.'))
 }
 
-const signInButtons = ({ nome }: McpServerSummary) => html`
-  <button class="btn small go" title="Fazer login no provedor (OAuth)" @click=${() => mcpConectar(nome)}>
-    ${icon('log-in')}<span>Conectar</span>
-  </button>
-  <button class="btn small" title="Colar um Bearer token" @click=${() => mcpColarToken(nome)}>
-    ${icon('key-round')}<span>Token</span>
-  </button>`
+/** A service may sign in registered programs only: then a key of the person's own is the way. */
+const signIn = ({ nome, url }: McpServerSummary) => {
+  const takesKeysOnly = MCP_CATALOGO.some(entry => entry.auth === 'chave' && entry.url === url)
+  return html`
+    ${
+      takesKeysOnly
+        ? html`<p class="muted">O login deste serviço só aceita programas registrados: cole uma chave sua</p>`
+        : html`<button class="btn small go" title="Fazer login no provedor (OAuth)" @click=${() => mcpConectar(nome)}>
+            ${icon('log-in')}<span>Conectar</span>
+          </button>`
+    }
+    <button class="btn small ${takesKeysOnly ? 'go' : ''}" title="Colar um Bearer token" @click=${() => mcpColarToken(nome)}>
+      ${icon('key-round')}<span>Token</span>
+    </button>`
+}
 
 const STATUS: Record<string, string> = {
   online: 'online',
@@ -71,7 +80,7 @@ const options = (server: McpServerSummary) => {
   return html`<details ?open=${precisaAuth || state.openServers.has(nome)} @toggle=${follow}>
     <summary>${icon('chevron-right')}<span>opções</span>${shown.length ? ` · ${t('{n} tools', { n: shown.length })}` : nothing}</summary>
     <div class="row">
-      ${precisaAuth ? signInButtons(server) : nothing}
+      ${precisaAuth ? signIn(server) : nothing}
       ${
         org
           ? nothing
