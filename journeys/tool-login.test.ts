@@ -1,7 +1,9 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import { newThread } from './conversation'
-import { ana, logOut, newDevice, type Running, signIn, signUp, startVelmora, temporaryFolder } from './kit'
+import { ana, atTheEnd, logOut, newDevice, type Running, signIn, signUp, startVelmora, temporaryFolder } from './kit'
 import { startToolServer, type ToolServer } from './tool-server'
 
 let service: Running
@@ -20,9 +22,9 @@ const panel = (page: Page) => page.getByRole('dialog', { name: 'MCP — ferramen
 const openPanel = (page: Page) => page.getByRole('button', { name: 'MCP: ferramentas conectadas' }).click()
 const server = (page: Page) => panel(page).locator('li').filter({ hasText: tools.url })
 
-const add = async (page: Page) => {
+const add = async (page: Page, recipe = `mcp add --transport http contas ${tools.url}`) => {
   await panel(page).getByRole('button', { name: 'Adicionar servidor' }).click()
-  await panel(page).getByLabel('Cole a receita').fill(`mcp add --transport http contas ${tools.url}`)
+  await panel(page).getByLabel('Cole a receita').fill(recipe)
   await panel(page).getByRole('button', { name: 'Instalar' }).click()
 }
 
@@ -64,6 +66,28 @@ test('whoever signs in at the provider runs its tools, also when the key ran out
   await sum(page, 1, 2)
   tools.login.keys.clear()
   await sum(page, 3, 4)
+})
+
+test('a server that keeps pages out, one that is gone and a web page are told apart', async () => {
+  const web = createServer((_, answer) => answer.end('<!doctype html>'))
+  await new Promise<void>(done => web.listen(0, '127.0.0.1', done))
+  atTheEnd(() => web.close())
+  const { port } = web.address() as AddressInfo
+  const recipe = { fechado: `http://127.0.0.1:${port}/`, ausente: 'http://127.0.0.1:1/', pagina: `${service.url}/t/x` }
+  await add(
+    page,
+    JSON.stringify({ mcpServers: Object.fromEntries(Object.entries(recipe).map(([nome, url]) => [nome, { url }])) }),
+  )
+  await panel(page).getByText('o servidor não aceita chamadas diretas do navegador (CORS)').waitFor()
+  await panel(page).getByText('não foi possível falar com o servidor').waitFor()
+  await panel(page).getByText('servidor respondeu HTTP').waitFor()
+  for (const nome of Object.keys(recipe)) {
+    const item = panel(page).locator(`[data-id=${nome}]`)
+    await item.getByText('opções').click()
+    await item.getByRole('button', { name: 'Remover' }).click()
+    await page.getByRole('dialog').last().getByRole('button', { name: 'Remover' }).click()
+    await item.waitFor({ state: 'detached' })
+  }
 })
 
 test('another device has the server and its key, and a removal there holds here', async () => {

@@ -5,6 +5,7 @@ export const REASONS = {
   login: 'login necessário (o provedor pediu OAuth)',
   status: 'servidor respondeu HTTP {status}',
   unreachable: 'não foi possível falar com o servidor',
+  closed: 'o servidor não aceita chamadas diretas do navegador (CORS) — no desktop ele funciona',
   late: 'o servidor não respondeu a tempo',
   cut: 'resposta do servidor terminou antes da resposta pedida',
   tooMuch: 'o servidor respondeu mais do que o Velmora aceita',

@@ -39,7 +39,7 @@ export interface McpServerConfig {
 
 /** The way to tool servers, the same in all editions. What fails says why, in the person's language. */
 export interface VelmoraMcp {
-  /** Asks all servers anew. */
+  /** Asks all servers how they stand; their tools, where these aren't fresh. */
   list(): Promise<McpServerSummary[]>
   add(nome: string, config: McpServerConfig): Promise<McpServerSummary>
   remove(nome: string): Promise<void>

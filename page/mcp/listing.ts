@@ -37,6 +37,15 @@ const toolOf = ({ name, description, inputSchema }: Tool): McpTool => ({
   schema: inputSchema,
 })
 
+/** Whether anybody answers there, even where pages may not read what they say. */
+const isThere = async (url: string) => {
+  const stop = new AbortController()
+  const signal = AbortSignal.any([stop.signal, AbortSignal.timeout(5000)])
+  const answered = await fetch(url, { mode: 'no-cors', credentials: 'omit', signal }).catch(() => null)
+  stop.abort()
+  return !!answered
+}
+
 /** The account's servers as they stand now, and the way to each of them. */
 export const newListing = (account: string, copy: Copy) => {
   const client = newMcpClient({ fetch, name: 'Velmora-Web', version: '1.0.0' }, { list: 12_000, call: 50_000 })
@@ -51,7 +60,9 @@ export const newListing = (account: string, copy: Copy) => {
     try {
       return await withKey(account, url, copy, work)
     } catch (error) {
-      if (error instanceof McpFailure && error.reason === 'login') challenges.set(url, error.details.challenge ?? '')
+      const reason = error instanceof McpFailure && error.reason
+      if (reason === 'login') challenges.set(url, (error as McpFailure).details.challenge ?? '')
+      if (reason === 'unreachable' && (await isThere(url))) throw new McpFailure('closed')
       throw error
     }
   }

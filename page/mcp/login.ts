@@ -1,3 +1,4 @@
+import { McpFailure } from '../../common/mcp/failure'
 import { findProvider, finishLogin, loginAddress, newLogin, register } from '../../common/mcp/login'
 import { t } from '../kernel/language'
 import { withKept } from './kept'
@@ -16,6 +17,11 @@ const REDIRECT = '/mcp-oauth.html'
 /** Sign-ins that may wait at once; windows that people closed leave theirs behind. */
 const OPEN = 10
 
+/** A provider that described itself just now is there, and only keeps its answer from pages. */
+const unread = (error: unknown): never => {
+  throw error instanceof McpFailure && error.reason === 'unreachable' ? new McpFailure('closed') : error
+}
+
 /** Where the person signs in to a server. `challenge` is what its refusal said. */
 export const beginLogin = async (account: string, url: string, challenge?: string) => {
   const provider = await findProvider(fetch, url, challenge)
@@ -28,7 +34,7 @@ export const beginLogin = async (account: string, url: string, challenge?: strin
     provider.scope = joined(provider.scope, keys[url]?.from?.provider.scope)
     return client
   })
-  const client = known ?? (await register(fetch, provider, redirect))
+  const client = known ?? (await register(fetch, provider, redirect).catch(unread))
   const login = newLogin({ redirect, resource: url, provider, client })
   await withKept(account, kept => {
     const others = Object.entries(kept.logins).slice(1 - OPEN)

@@ -1,9 +1,8 @@
 import { McpFailure, REASONS } from '../../common/mcp/failure'
 import { t } from '../kernel/language'
 
-/** What a browser knows better: it can't reach every server, and a pasted key is the way out. */
+/** Where a browser gets no further, a pasted key is the way out. */
 const HERE: Partial<Record<keyof typeof REASONS, string>> = {
-  unreachable: 'o servidor não aceita chamadas diretas do navegador (CORS) — no desktop ele funciona',
   hidden: 'o provedor pediu login mas não expõe OAuth descobrível — cole um Bearer token no lugar',
   registration: 'registro do Velmora no provedor falhou (HTTP {status}) — cole um token no lugar',
   unregistered: 'provedor sem registro dinâmico de cliente (DCR) — cole um Bearer token no lugar',

@@ -17,7 +17,7 @@ import { problemOf } from './problem'
 /** The most servers that people add. */
 const MOST = 10
 
-const UNREACHABLE = 'o provedor não aceita chamadas do navegador (CORS) — cole um token ou use o desktop'
+const CLOSED = 'o provedor não aceita chamadas do navegador (CORS) — cole um token ou use o desktop'
 
 /** While a tool runs, people see only that, and want to know whose it is. */
 const MISBEHAVING = {
@@ -122,13 +122,13 @@ export const newWebMcp = (account: string): VelmoraMcp & { end(): void } => {
         if (!challenges.has(url)) {
           await using(url, client.tools).catch(error => {
             // Whatever else it answers, it may want a sign-in later.
-            if (error instanceof McpFailure && error.reason === 'unreachable') throw error
+            if (error instanceof McpFailure && /closed|unreachable/.test(error.reason)) throw error
           })
         }
         popup.location.href = await beginLogin(account, url, challenges.get(url))
       } catch (error) {
         popup.close()
-        throw problemOf(error, { unreachable: UNREACHABLE })
+        throw problemOf(error, { closed: CLOSED })
       }
     },
 
