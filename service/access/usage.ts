@@ -40,15 +40,12 @@ interface Unwritten {
  * come at the same moment; they are written in batches, and each batch brings back what other copies of the service counted.
  */
 export const openUsage = async (store: Store, now = Date.now) => {
-  await store.batch(
-    [
-      `create table if not exists usage (
-        uid text not null, day integer not null, api text not null, messages integer not null, tokens integer not null,
-        images integer not null, primary key (uid, day, api)
-      ) strict, without rowid`,
-      'create index if not exists usage_days on usage (day)',
-    ],
-    'write',
+  // The day comes first, since figures of everybody are of some days.
+  await store.execute(
+    `create table if not exists usage (
+      uid text not null, day integer not null, api text not null, messages integer not null, tokens integer not null,
+      images integer not null, primary key (day, uid, api)
+    ) strict, without rowid`,
   )
   let today = { day: 0, people: new Map<string, Promise<Day>>() }
   let unwritten = new Map<string, Unwritten>()

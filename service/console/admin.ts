@@ -72,3 +72,9 @@ export const changeRole = async ({ members, live }: Backend, uid: string, role: 
 }
 
 export const lastSuperadmin = () => new Refusal(409, 'A plataforma precisa de pelo menos um SuperAdmin.')
+
+/** An answer with a long list whose entries the database wrote as JSON, which takes a fraction of the time of records. */
+export const listOf = (name: string, rows: Record<string, unknown>[]) =>
+  new Response(`{"${name}":[${rows.map(({ entry }) => entry).join()}]}`, {
+    headers: { 'Content-Type': 'application/json' },
+  })

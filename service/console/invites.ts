@@ -1,8 +1,8 @@
 import type { Hono } from 'hono'
-import { createInvite, type InviteEntry, listInvites, revokeInvite } from '../../common/console/people'
+import { createInvite, listInvites, revokeInvite } from '../../common/console/people'
 import { draw, type Invite } from '../api/invites'
 import { type Backend, Refusal } from '../api/route'
-import { onlyYours, placeIn, postForAdmins, runsPlatform } from './admin'
+import { listOf, onlyYours, placeIn, postForAdmins, runsPlatform } from './admin'
 
 /** The codes that open the platform, or an organisation, to new people. */
 export const addInviteList = (app: Hono, backend: Backend) => {
@@ -10,13 +10,14 @@ export const addInviteList = (app: Hono, backend: Backend) => {
 
   postForAdmins(app, backend, listInvites, {}, async (_, admin) => {
     const { rows } = await store.execute({
-      sql: `select code, role, org_id as orgId, uses, active, email from invites
-        where ? is null or org_id = ? order by created_at desc, code`,
-      args: Array(2).fill(runsPlatform(admin) ? null : admin.member.orgId),
+      // A patch leaves out what is null.
+      sql: `select json_patch(
+          json_object('code', code, 'role', role, 'orgId', org_id, 'uses', uses, 'active', json(iif(active, 'true', 'false'))),
+          json_object('email', email)
+        ) as entry from invites where ?1 is null or org_id = ?1 order by created_at desc, code`,
+      args: [runsPlatform(admin) ? null : admin.member.orgId],
     })
-    return {
-      invites: rows.map(({ email, active, ...invite }) => ({ ...invite, active: !!active, ...(email && { email }) })),
-    } as unknown as { invites: InviteEntry[] }
+    return listOf('invites', rows)
   })
 
   postForAdmins(app, backend, createInvite, {}, async ({ code: typed, email, role, orgId: asked }, admin) => {

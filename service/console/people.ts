@@ -3,7 +3,6 @@ import {
   addSuperadmin,
   disableUser,
   listUsers,
-  type MemberEntry,
   setUserFeatures,
   setUserGrants,
   setUserRole,
@@ -16,6 +15,7 @@ import {
   type Admin,
   changeRole,
   lastSuperadmin,
+  listOf,
   onlyYours,
   placeIn,
   postForAdmins,
@@ -24,8 +24,6 @@ import {
 } from './admin'
 
 const noAccount = () => new Refusal(404, 'Esta conta não existe mais.')
-
-const NOTHING_KNOWN = { onboarded: false, toured: false, touredAt: null, nickname: null, onboard: null }
 
 /** Everybody whom somebody administers, and what each of them is and may use. */
 export const addPeople = (app: Hono, backend: Backend) => {
@@ -48,38 +46,33 @@ export const addPeople = (app: Hono, backend: Backend) => {
   }
 
   postForAdmins(app, backend, listUsers, {}, async (_, admin) => {
-    const seen = runsPlatform(admin) ? '1' : `(members.org_id = ? or members.role = 'superadmin')`
     const { rows } = await store.execute({
-      sql: `select members.uid, role, org_id, gone.uid as gone, name, email, marks, grants, features, today.messages
+      sql: `select json_object(
+          'uid', members.uid, 'name', coalesce(name, ''), 'email', coalesce(email, ''), 'role', role, 'orgId', org_id,
+          'disabled', json(iif(gone.uid is null, 'false', 'true')), 'usageToday', coalesce(today.messages, 0),
+          'grants', json(coalesce(grants, '{}')), 'features', json(coalesce(features, '{}')),
+          'onboarded', json(coalesce(marks -> 'onboarded', 'false')), 'toured', json(coalesce(marks -> 'toured', 'false')),
+          'touredAt', marks ->> 'touredAt', 'nickname', marks ->> 'nickname',
+          'onboard', json(coalesce(marks -> 'onboard', 'null'))
+        ) as entry
         from members left join people using (uid) left join disabled_members gone using (uid)
         left join personal_rights using (uid)
-        left join (select uid, sum(messages) as messages from usage where day = ? group by uid) today using (uid)
-        where ${seen} order by joined_at, members.uid`,
-      args: [dayOf(Date.now()), ...(runsPlatform(admin) ? [] : [admin.member.orgId])],
+        left join (select uid, sum(messages) as messages from usage where day = ?1 group by uid) today using (uid)
+        where ?2 is null or members.org_id = ?2 or members.role = 'superadmin' order by joined_at, members.uid`,
+      args: [dayOf(Date.now()), runsPlatform(admin) ? null : admin.member.orgId],
     })
-    const users = rows.map(({ uid, role, org_id, gone, name, email, marks, grants, features, messages }) => ({
-      uid,
-      name: name ?? '',
-      email: email ?? '',
-      role,
-      orgId: org_id,
-      disabled: !!gone,
-      usageToday: messages ?? 0,
-      grants: grants ? JSON.parse(String(grants)) : {},
-      features: features ? JSON.parse(String(features)) : {},
-      ...(marks ? JSON.parse(String(marks)) : NOTHING_KNOWN),
-    }))
-    return { users: users as MemberEntry[] }
+    return listOf('users', rows)
   })
 
   postForAdmins(app, backend, userUsage, {}, async ({ uid }, admin) => {
     await find(admin, uid)
     const today = dayOf(Date.now())
+    const week = Array.from({ length: 7 }, (_, at) => today - at)
     const { rows } = await store.execute({
       sql: `select api, sum(tokens) as tokens, sum(messages) as msgs, sum(images) as count,
-          sum(case when day = ? then tokens else 0 end) as now
-        from usage where uid = ? and day > ? group by api`,
-      args: [today, uid, today - 7],
+          sum(iif(day = ?, tokens, 0)) as now
+        from usage where uid = ? and day in (${week.join()}) group by api`,
+      args: [today, uid],
     })
     const used = rows as unknown as { api: string; tokens: number; msgs: number; count: number; now: number }[]
     return {

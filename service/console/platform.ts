@@ -44,26 +44,29 @@ export const addPlatform = (app: Hono, backend: Backend) => {
     const today = dayOf(Date.now())
     // Whoever runs an organisation sees its people.
     const orgId = runsPlatform(admin) ? null : admin.member.orgId
-    const theirs = '(?1 is null or members.org_id = ?1)'
+    const theirs = 'uid in (select uid from members where org_id = ?1) or ?1 is null'
+    const ofWeek = `from usage where day > ?2 - 7 and (${theirs})`
     const [roles, sums, apis, heaviest] = await Promise.all([
       store.execute({ sql: `select role, count(*) as n from members where ${theirs} group by role`, args: [orgId] }),
       store.execute({
         sql: `select coalesce(sum(threads), 0) as threads, coalesce(sum(
             (select count(*) from json_each(devices) where value > ?2)
-          ), 0) as devices from people join members using (uid) where ${theirs}`,
+          ), 0) as devices from people where ${theirs}`,
         args: [orgId, Date.now() - MONTH],
       }),
       store.execute({
-        sql: `select iif(owner like 'person:%', '${OWN_APIS}', api) as api, max(json_extract(record, '$.label')) as label,
-            sum(tokens) as tokens, sum(images) as images, sum(iif(day = ?2, tokens, 0)) as now
-          from usage join members using (uid) left join model_apis on model_apis.id = api
-          where day > ?2 - 7 and ${theirs} group by 1`,
+        sql: `select iif(owner like 'person:%', '${OWN_APIS}', api) as api, max(record ->> 'label') as label,
+            sum(tokens) as tokens, sum(images) as images, sum(now) as now
+          from (
+            select api, sum(tokens) as tokens, sum(images) as images, sum(iif(day = ?2, tokens, 0)) as now
+            ${ofWeek} group by api
+          ) left join model_apis on model_apis.id = api group by 1`,
         args: [orgId, today],
       }),
       store.execute({
-        sql: `select uid, coalesce(name, '') as name, role, coalesce(threads, 0) as threads, sum(tokens) as tokens7
-          from usage join members using (uid) left join people using (uid)
-          where day > ?2 - 7 and ${theirs} group by uid having tokens7 > 0 order by tokens7 desc limit ${HEAVIEST}`,
+        sql: `select uid, coalesce(name, '') as name, role, coalesce(threads, 0) as threads, tokens7
+          from (select uid, sum(tokens) as tokens7 ${ofWeek} group by uid order by tokens7 desc limit ${HEAVIEST})
+          join members using (uid) left join people using (uid) where tokens7 > 0 order by tokens7 desc`,
         args: [orgId, today],
       }),
     ])
