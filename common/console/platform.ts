@@ -41,7 +41,7 @@ export const readMetrics = route('/admin/metrics', v.object({})).answers<Metrics
 /** An HTML page. */
 export const readDocumentation = route(
   '/admin/documentation',
-  v.object({ lang: v.optional(v.picklist(['pt', 'en', 'es', 'ru', 'zh']), 'pt') }),
+  v.object({ lang: v.optional(v.string(), 'pt') }),
 ).answers<never>()
 
 /** How many messages anybody may send in a day, to all APIs together. */

@@ -7,6 +7,7 @@ import { newSource } from '../console/source'
 import { platformParts } from '../console/tabs'
 import { t } from '../kernel/language'
 import { html } from '../kernel/markup'
+import { state } from '../kernel/state'
 
 /** The page as it may show in a frame: no script runs in it, and what it links to opens in a tab of its own. */
 const framed = (text: string) => {
@@ -19,11 +20,12 @@ const framed = (text: string) => {
     link.target = '_blank'
     link.rel = 'noopener'
   }
+  page.documentElement.classList.toggle('dark', state.look.dark)
   return `<!doctype html>${page.documentElement.outerHTML}`
 }
 
 const documentation = newSource('documentation', async () => {
-  const answer = await fetchRoute(readDocumentation, {})
+  const answer = await fetchRoute(readDocumentation, { lang: state.i18nLang })
   if (answer.ok) return framed(await answer.text())
   const refusal = await answer.json().catch(() => null)
   throw new Error(t('Erro: ') + (refusalText(refusal) ?? answer.status))

@@ -12,6 +12,7 @@ import { startVendors } from '../tasks/kit'
  */
 const ATTEMPTS: [path: string, who: 'platform' | 'organisation' | 'each', body?: object][] = [
   ['metrics', 'each'],
+  ['documentation', 'platform'],
   ['features-list', 'each'],
   ['users', 'each'],
   ['user-usage', 'organisation', { uid: 'PERSON' }],
@@ -101,7 +102,7 @@ test.each(ATTEMPTS)('/admin/%s is for %s', async (path, who, body = {}) => {
   const address = `/admin/${path}`
   const nobody = await fetch(service.url + address, { method: 'POST', body: JSON.stringify(filled(body)) })
   const told: Record<string, number> = { nobody: nobody.status }
-  for (const [name, one] of Object.entries(people)) told[name] = (await one.call(address, filled(body))).status
+  for (const [name, one] of Object.entries(people)) told[name] = (await one.post(address, filled(body))).status
   const expected = Object.keys(people).map(name => [
     name,
     name === 'superadmin' || (MAY[who] as string[]).includes(name) ? 200 : 403,
