@@ -1,2 +1,5 @@
 import './knowledge'
 import './tool-servers'
+import './access'
+import './superadmins'
+import './bugs'

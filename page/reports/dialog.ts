@@ -20,7 +20,7 @@ const send = (told: Pick<BugReport, 'msg' | 'img'>) => {
     uid: String(userId),
     email: email ?? '',
     lang: state.i18nLang,
-    ua: navigator.userAgent,
+    ua: navigator.userAgent.slice(0, 1000),
     ts: Date.now(),
     status: 'aberto',
   }
