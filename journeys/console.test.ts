@@ -1,0 +1,47 @@
+import { expect, test } from 'vitest'
+import { ana, bruno, newDevice, type Person, signUp, startVelmora, temporaryFolder } from './kit'
+
+const clara: Person = { name: 'Clara Reis', email: 'clara@exemplo.com', password: 'mais uma senha 3' }
+
+test('an organisation gets its administrator, who invites a member by their address', async () => {
+  const { url, invite } = await startVelmora({ VELMORA_DATA: temporaryFolder() })
+  const founder = await (await newDevice()).newPage()
+  await signUp(founder, url, ana, invite)
+  const openConsole = async (page: typeof founder, tab: string) => {
+    await page.getByRole('button', { name: 'Admin', exact: true }).click()
+    await page.getByRole('navigation').getByRole('button', { name: tab, exact: true }).click()
+  }
+
+  // A code that somebody typed lets Bruno in, for himself.
+  await openConsole(founder, 'Convites')
+  await founder.getByLabel('Código', { exact: true }).fill(' bem-vindo ')
+  await founder.getByRole('button', { name: 'Criar convite' }).click()
+  await founder.getByText('BEM-VINDO', { exact: true }).waitFor()
+  const manager = await (await newDevice()).newPage()
+  await signUp(manager, url, bruno, 'BEM-VINDO')
+  expect(await manager.getByRole('button', { name: 'Admin', exact: true }).count()).toBe(0)
+
+  await founder.getByRole('navigation').getByRole('button', { name: 'Organização' }).click()
+  await founder.getByLabel('Nome da empresa').fill('Aurora Editora')
+  await founder.getByRole('button', { name: 'Criar empresa' }).click()
+  await founder.getByRole('button', { name: /^Aurora Editora/ }).click()
+  await founder.getByRole('button', { name: 'Definir admin' }).click()
+  await founder.getByRole('dialog').getByRole('textbox').fill(bruno.email)
+  await founder.getByRole('button', { name: 'Salvar', exact: true }).click()
+  await founder.getByText('Feito. Usuário definido como Admin de empresa.').waitFor()
+
+  await manager.reload()
+  await openConsole(manager, 'Usuários')
+  await manager.getByRole('button', { name: 'Convidar membro' }).click()
+  await manager.getByLabel('E-mails').fill(`${clara.email}, sem-arroba`)
+  await manager.getByRole('button', { name: 'Gerar convites' }).click()
+  await manager.getByText('Digite um e-mail completo.').waitFor()
+  const code = await manager.locator('.made-invites code').innerText()
+
+  const member = await (await newDevice()).newPage()
+  await signUp(member, url, clara, code)
+  await manager.getByRole('navigation').getByRole('button', { name: 'Usuários' }).click()
+  const row = manager.getByRole('row', { name: /Clara Reis/ })
+  await row.waitFor()
+  expect(await row.getByRole('combobox').inputValue()).toBe('member')
+})
