@@ -9,24 +9,18 @@ import { t } from '../kernel/language'
 import { html } from '../kernel/markup'
 import { state } from '../kernel/state'
 
-/** The page as it may show in a frame: no script runs in it, and what it links to opens in a tab of its own. */
-const framed = (text: string) => {
-  const page = new DOMParser().parseFromString(text, 'text/html')
-  const policy = page.createElement('meta')
-  policy.httpEquiv = 'Content-Security-Policy'
-  policy.content = "script-src 'none'"
-  page.head.prepend(policy)
-  for (const link of page.querySelectorAll<HTMLAnchorElement>('a[href^="http" i]')) {
-    link.target = '_blank'
-    link.rel = 'noopener'
-  }
-  page.documentElement.classList.toggle('dark', state.look.dark)
-  return `<!doctype html>${page.documentElement.outerHTML}`
-}
+/**
+ * The page as it may show in a frame: in the program's light, without scripts, and what it links to opens in a tab of its
+ * own. What stands before a page counts as its beginning.
+ */
+const framed = (page: string) =>
+  `<!doctype html><html class="${state.look.dark ? 'dark' : ''}">
+  <meta http-equiv="Content-Security-Policy" content="script-src 'none'">
+  ${page.replace(/<a (?=href="https?:)/gi, '<a target="_blank" rel="noopener" ')}`
 
 const documentation = newSource('documentation', async () => {
   const answer = await fetchRoute(readDocumentation, { lang: state.i18nLang })
-  if (answer.ok) return framed(await answer.text())
+  if (answer.ok) return answer.text()
   const refusal = await answer.json().catch(() => null)
   throw new Error(t('Erro: ') + (refusalText(refusal) ?? answer.status))
 })
@@ -38,7 +32,8 @@ platformParts.add({
   order: 80,
   enter: documentation.load,
   view: () =>
-    documentation.view(
-      page => html`<div class="console-card documentation">${keyed(page, previewFrame(page, false))}</div>`,
-    ),
+    documentation.view(text => {
+      const page = framed(text)
+      return html`<div class="console-card documentation">${keyed(page, previewFrame(page, false))}</div>`
+    }),
 })
