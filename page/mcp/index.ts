@@ -1,6 +1,8 @@
 import { onAccount } from '../account/lifetime'
+import { BACKEND_URL } from '../account/settings'
+import { state } from '../kernel/state'
 import { velmoraMcp } from './bridge'
-import { dropKept, openKept } from './kept'
+import { dropKept, dropKeys, openKept } from './kept'
 import { newWebMcp } from './web'
 
 let running: ReturnType<typeof newWebMcp> | undefined
@@ -18,6 +20,6 @@ onAccount({
   end() {
     running?.end()
     running = undefined
-    void dropKept()
+    void (BACKEND_URL ? dropKept() : dropKeys(`${state.currentUser?.userId}`))
   },
 })

@@ -94,6 +94,10 @@ export const dropKept = async () => {
   loose = null
 }
 
+/** Leaves the list of servers, where no account's copy would bring it back. */
+export const dropKeys = (account: string) =>
+  withKept(account, kept => Object.assign(kept, { ...empty(), servers: kept.servers }))
+
 /**
  * Lets `work` read and change what is kept, and gives what it answers. Null when that account has signed out meanwhile;
  * without an account, whichever is here.
