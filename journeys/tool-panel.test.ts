@@ -109,3 +109,30 @@ test('an endless call is stopped, a server goes off and on, and a removed one is
   await page.getByRole('dialog').last().getByRole('button', { name: 'Remover' }).click()
   await panel().getByText('Nenhum servidor MCP ainda.').waitFor()
 })
+
+test('a recommended service is installed by one click, and its card then offers what is still missing', async () => {
+  await page.route('https://mcp.context7.com/mcp', async route => {
+    await route.fulfill({ response: await route.fetch({ url: tools.url }) })
+  })
+  await page.route(/mcp\.(linear\.app|slack\.com)/, route =>
+    route.fulfill({ status: 401, headers: { 'access-control-allow-origin': '*' } }),
+  )
+  const card = (name: string) => panel().locator('.mcp-catalogue li').filter({ hasText: name })
+  await panel().getByText('Recomendados pelo Velmora').click()
+  await card('Context7').getByRole('button', { name: 'Adicionar' }).click()
+  await page.getByText('"Context7" instalado. Pronto para usar.').waitFor()
+  await card('Context7').getByText('na lista').waitFor()
+  await card('Linear').getByRole('button', { name: 'Adicionar' }).click()
+  await page.getByText('Use "opções → Conectar" para fazer o login no provedor.').waitFor()
+  await card('Linear').getByRole('button', { name: 'Conectar' }).waitFor()
+  await card('Slack').getByRole('button', { name: 'Adicionar' }).click()
+  await card('Slack').getByRole('button', { name: 'Colar chave' }).click()
+  await page.getByLabel('Cole o Bearer token do servidor "Slack":').last().fill('xoxp-1')
+  await page.unroute(/mcp\.(linear\.app|slack\.com)/)
+  await page.route('https://mcp.slack.com/mcp', async route => {
+    expect(route.request().headers().authorization).toBe('Bearer xoxp-1')
+    await route.fulfill({ response: await route.fetch({ url: tools.url }) })
+  })
+  await page.getByRole('button', { name: 'Salvar' }).click()
+  await card('Slack').getByText('na lista').waitFor()
+})

@@ -29,9 +29,13 @@ export const mcpCancelarAdd = () => {
   redraw()
 }
 
+/** One at a time, so that they stand in the list as they do in the recipe. */
 const install = async (entries: RecipeEntry[], token: string) => {
+  const { mcpPanel } = state
   const failures: string[] = []
   for (const { nome, ...config } of entries) {
+    // Somebody else may have signed in meanwhile.
+    if (state.mcpPanel !== mcpPanel) break
     try {
       await velmoraMcp.add(nome, { ...config, ...(config.url && token && { token }) })
     } catch (error) {
@@ -52,13 +56,13 @@ const mcpSalvarAdd = async (event: Event) => {
     mine.isBusy = true
     redraw()
     const failures = await install(entries, String(fields.get('token')).trim())
-    const done = entries.length - failures.length
     if (failures.length) mine.failure = `MCP: ${failures.join(' | ')}`
-    if (done && state.mcpAdding === mine) state.mcpAdding = null
-    if (done === 1) coopToast(t('Servidor MCP "{nome}" instalado.', { nome: entries[0].nome }))
-    else if (done) coopToast(t('{n} servidores MCP instalados.', { n: done }))
-    // It has to be read, and replaces the good news.
-    if (done && mine.failure) coopToast(mine.failure, () => {})
+    if (failures.length < entries.length && state.mcpAdding === mine) state.mcpAdding = null
+    if (mine.failure) {
+      // Where the form is gone, a notice says it, and waits until it was read.
+      if (state.mcpAdding !== mine) coopToast(mine.failure, () => {})
+    } else if (entries.length > 1) coopToast(t('{n} servidores MCP instalados.', { n: entries.length }))
+    else coopToast(t('Servidor MCP "{nome}" instalado.', { nome: entries[0].nome }))
   } catch (error) {
     mine.failure = `MCP: ${(error as Error).message}`
   }

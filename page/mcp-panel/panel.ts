@@ -6,7 +6,7 @@ import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { accountState, state } from '../kernel/state'
-import { velmoraMcp } from '../mcp/bridge'
+import { type McpServerSummary, velmoraMcp } from '../mcp/bridge'
 import { type CatalogueEntry, catalogueView } from '../mcp/catalogue'
 import { addButtons, addForm, mcpMostrarAddForm } from './add'
 import { mcpColarToken, mcpConectar, serverView, tellFailure } from './server'
@@ -28,11 +28,11 @@ accountState(() => ({ mcpPanel: { isFolded: false, isAsking: false, installing: 
 const serverFor = ({ url, nome }: CatalogueEntry) =>
   state.mcpServers.find(server => server.url === url || server.nome === nome)
 
-const next = ({ nome, auth }: CatalogueEntry) => {
-  const said = t('"{nome}" instalado.', { nome })
-  if (auth === 'aberto') return `${said} ${t('Pronto para usar.')}`
-  if (auth === 'chave') return `${said} ${t('Use "opções → Token" para colar a sua chave.')}`
-  return `${said} ${t('Use "opções → Conectar" para fazer o login no provedor.')}`
+/** What is to be done next, as the server itself answered. */
+const next = ({ auth }: CatalogueEntry, { status, precisaAuth }: McpServerSummary) => {
+  if (status === 'online') return t('Pronto para usar.')
+  if (auth === 'chave') return t('Use "opções → Token" para colar a sua chave.')
+  return auth === 'oauth' || precisaAuth ? t('Use "opções → Conectar" para fazer o login no provedor.') : ''
 }
 
 const mcpAddCatalogo = async (entry: CatalogueEntry) => {
@@ -41,8 +41,8 @@ const mcpAddCatalogo = async (entry: CatalogueEntry) => {
   installing.add(entry.id)
   redraw()
   try {
-    await velmoraMcp.add(entry.nome, { url: entry.url, descricao: entry.desc })
-    coopToast(next(entry))
+    const server = await velmoraMcp.add(entry.nome, { url: entry.url, descricao: entry.desc })
+    coopToast(`${t('"{nome}" instalado.', { nome: entry.nome })} ${next(entry, server)}`)
   } catch (error) {
     tellFailure(error)
   }

@@ -76,6 +76,7 @@ const options = (server: McpServerSummary) => {
     const { open } = event.currentTarget as HTMLDetailsElement
     if (open) state.openServers.add(nome)
     else state.openServers.delete(nome)
+    redraw()
   }
   return html`<details ?open=${precisaAuth || state.openServers.has(nome)} @toggle=${follow}>
     <summary>${icon('chevron-right')}<span>opções</span>${shown.length ? ` · ${t('{n} tools', { n: shown.length })}` : nothing}</summary>
@@ -89,7 +90,7 @@ const options = (server: McpServerSummary) => {
             </button>`
       }
     </div>
-    ${shown.length ? html`<ul>${shown.map(tool => toolView(nome, tool))}</ul>` : nothing}
+    ${shown.length && state.openServers.has(nome) ? html`<ul>${shown.map(tool => toolView(nome, tool))}</ul>` : nothing}
   </details>`
 }
 
