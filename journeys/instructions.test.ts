@@ -1,0 +1,89 @@
+import type { Page } from 'playwright-core'
+import { beforeAll, expect, test } from 'vitest'
+import { newThread, replyEnds, send } from './conversation'
+import { ana, newDevice, signUp, startVelmora, temporaryFolder } from './kit'
+import { type ScriptedApi, says, startScriptedApi } from './scripted-api'
+
+let api: ScriptedApi
+let page: Page
+
+beforeAll(async () => {
+  api = await startScriptedApi()
+  const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
+  page = await (await newDevice()).newPage()
+  await signUp(page, velmora.url, ana, velmora.invite)
+})
+
+const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
+const inConsole = async (tab: string, part?: string) => {
+  if (!(await page.getByRole('heading', { name: 'Administração' }).count())) await press('Admin')
+  await press(tab)
+  if (part) await press(part)
+}
+const box = () => page.getByLabel('Instruções', { exact: true })
+const always = () => page.getByLabel('Enviar estas instruções em todas as mensagens')
+
+/** What the model was told in the conversation's next request. */
+const toldWith = async (question: string) => {
+  await press('Voltar ao app')
+  await newThread(page, question)
+  await send(page, question)
+  await page.getByText(`Você disse: ${question}`).waitFor()
+  await replyEnds(page)
+  return JSON.stringify(api.asked.find(asked => asked.question === question)!.body.messages)
+}
+
+test('whoever runs the platform gives everybody an API, and chooses what answers', async () => {
+  await inConsole('Plataforma', 'IA & APIs')
+  await press('Adicionar API')
+  await page.getByLabel('Fornecedor').selectOption('Outro (endpoint próprio)')
+  await page.getByLabel('ID (curto').fill('casa')
+  await page.getByLabel('Endpoint (URL completa)').fill(`${api.url}/v1/chat/completions`)
+  await press('Testar chave e buscar modelos')
+  await page.getByText('Chave válida — 2 modelo(s) encontrado(s).').waitFor()
+  await press('Salvar LLM')
+  await page.getByRole('listitem').filter({ hasText: 'casa · chat · modelo-a, modelo-b' }).waitFor()
+  await page.getByLabel('IA: Modo Texto').selectOption('casa')
+  await page.getByLabel('Modelo: Modo Texto').selectOption('modelo-b')
+  await page.getByText('Salvo.').waitFor()
+  await page.reload()
+  await expect.poll(() => page.getByLabel('Modelo: Modo Texto').inputValue()).toBe('modelo-b')
+})
+
+test('saved instructions reach the next request while they are switched on', async () => {
+  const text = 'Cite a norma ABNT quando fizer sentido.'
+  await inConsole('Plataforma', 'Instruções & apps')
+  await box().fill(text)
+  await press('Salvar instruções')
+  await page.getByText('Salvo, mas desativado — não vai nas mensagens.').waitFor()
+  expect(await toldWith('Primeira')).not.toContain(text)
+
+  await inConsole('Plataforma', 'Instruções & apps')
+  await always().check()
+  await press('Salvar instruções')
+  await page.getByText(`Salvo e ATIVO (${text.length} caracteres).`).waitFor()
+  expect(await toldWith('Segunda')).toContain(text)
+})
+
+test('a draft for an organisation fills the box and saves nothing', async () => {
+  await inConsole('Organização')
+  await page.getByLabel('Nome da empresa').fill('Pontes Firmes')
+  await press('Criar empresa')
+  await page.getByText('Pontes Firmes').first().waitFor()
+  const choose = async () => {
+    await inConsole('Plataforma', 'Instruções & apps')
+    await page.getByLabel('O que você está editando').selectOption('Empresa: Pontes Firmes')
+    await page.getByText('Ver o que sua empresa herda da plataforma').waitFor()
+  }
+  await choose()
+  await page.getByLabel('Setor (em poucas palavras)').fill('engenharia civil')
+  api.answer = says('- Use as unidades do SI.')
+  await press('Gerar rascunho das instruções')
+  await page.getByText('Rascunho pronto (não consegui ler o site').waitFor()
+  expect(await box().inputValue()).toBe('- Use as unidades do SI.')
+  expect(JSON.stringify(api.asked.at(-1)!.body.messages)).toContain('engenharia civil')
+  await page.reload()
+  await page.getByRole('heading', { name: 'Administração' }).waitFor()
+  await choose()
+  expect(await box().inputValue()).toBe('')
+})
