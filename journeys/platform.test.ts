@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest'
+import { startVendors } from '../service/tasks/kit'
+import { conversation, newThread, replyEnds, send } from './conversation'
+import { ana, newDevice, signUp, startVelmora, temporaryFolder } from './kit'
+import { startScriptedApi } from './scripted-api'
+
+test('what the platform’s instructions say and what the web knows reach the next answer', async () => {
+  const api = await startScriptedApi()
+  const vendors = await startVendors({
+    'pt.wikipedia.org/w/api.php': {
+      query: {
+        search: [{ title: 'Lisboa', pageid: 7, snippet: '<b>Lisboa</b> tem 545 mil habitantes', timestamp: '' }],
+      },
+    },
+  })
+  const { url, invite } = await startVelmora({
+    VELMORA_DATA: temporaryFolder(),
+    TASK_TOOLS_URL: vendors.url,
+    MODEL_API_X: JSON.stringify({ baseUrl: `${api.url}/v1`, models: api.models, shared: true }),
+  })
+  const page = await (await newDevice()).newPage()
+  await signUp(page, url, ana, invite)
+  await page.getByRole('button', { name: 'Admin', exact: true }).click()
+  await page.getByRole('navigation').getByRole('button', { name: 'Plataforma' }).click()
+  await page.getByRole('button', { name: 'Instruções & apps' }).click()
+  await page.getByPlaceholder(/^Ex.: Somos uma empresa/).fill('Termine cada resposta com um provérbio.')
+  await page.getByLabel('Enviar estas instruções em todas as mensagens').check()
+  await page.getByRole('button', { name: 'Salvar instruções' }).click()
+  await page.getByText('Salvo e ATIVO (39 caracteres).').waitFor()
+  await page.getByRole('button', { name: 'Voltar ao app' }).click()
+
+  await newThread(page, 'Portugal')
+  await send(page, 'Quantas pessoas moram em Lisboa?')
+  await replyEnds(page)
+  const [{ body }] = api.asked.filter(({ body }) => body.stream)
+  const told = JSON.stringify(body.messages.filter(({ role }) => role === 'system'))
+  expect(told).toContain('Termine cada resposta com um provérbio.')
+  expect(told).toContain('Lisboa tem 545 mil habitantes')
+  await conversation(page).getByRole('button', { name: 'Fontes' }).click()
+  await page.getByRole('dialog').getByRole('link', { name: 'Lisboa' }).waitFor()
+})
