@@ -57,7 +57,11 @@ const mcpSalvarAdd = async (event: Event) => {
     redraw()
     const failures = await install(entries, String(fields.get('token')).trim())
     if (failures.length) mine.failure = `MCP: ${failures.join(' | ')}`
-    if (failures.length < entries.length && state.mcpAdding === mine) state.mcpAdding = null
+    if (failures.length < entries.length && state.mcpAdding === mine) {
+      state.mcpAdding = null
+      // What is new shows at once.
+      state.mcpPanel.isFolded = true
+    }
     if (mine.failure) {
       // Where the form is gone, a notice says it, and waits until it was read.
       if (state.mcpAdding !== mine) coopToast(mine.failure, () => {})
