@@ -3,19 +3,20 @@ import { searchFor } from './question'
 
 test('questions about the world go to the web, in the language that they are asked in', () => {
   for (const [question, lang, keywords] of [
-    ['Quem ganhou a Copa do Mundo de 2022?', 'pt', 'ganhou copa mundo 2022'],
-    ['qual a capital da austrália', 'pt', 'capital australia'],
+    ['Quem ganhou a Copa do Mundo de 2022?', 'pt', 'ganhou Copa Mundo 2022'],
+    ['qual a capital da austrália', 'pt', 'capital austrália'],
     ['Oi! Me traga as notícias sobre a Petrobras', 'pt'],
     ['Você sabe me dizer quando começa o Carnaval?', 'pt'],
     ['Hello, can you please tell me who won the election?', 'en'],
     [
       'Vou escrever um artigo. Pesquise na internet sobre as pontes de Recife.',
       'pt',
-      'vou escrever artigo pontes recife',
+      'Vou escrever artigo pontes Recife',
     ],
-    ['How tall is the Eiffel Tower?', 'en', 'tall eiffel tower'],
-    ['¿Cuántos habitantes tiene Lima?', 'es', 'habitantes tiene lima'],
-    ['Кто написал «Мастера и Маргариту»?', 'ru', 'написал мастера маргариту'],
+    ['How tall is the Eiffel Tower?', 'en', 'tall Eiffel Tower'],
+    ['Quando foi fundada a cidade de São Paulo?', 'pt', 'fundada cidade São Paulo'],
+    ['¿Cuántos habitantes tiene Lima?', 'es', 'habitantes tiene Lima'],
+    ['Кто написал «Мастера и Маргариту»?', 'ru', 'написал Мастера Маргариту'],
     ['法国的首都是什么？', 'zh', '法国的首都是什么？'],
   ] as const) {
     expect(searchFor([question])?.lang ?? null, question).toBe(lang)
@@ -31,6 +32,7 @@ test('what a model does better alone stays with it', () => {
     'Qual é o seu nome?',
     'Quando eu era criança, minha avó fazia bolo.',
     'Traduza o texto:\nQuem descobriu o Brasil?',
+    'Quanto é 2 + 2?',
     'Who are you?',
     'Fix this sentence: who is he?',
     'Кто ты?',

@@ -121,6 +121,13 @@ const languageOf = (text: string): { lang: Language; ordered: boolean } | null =
   return lang && !TONGUES[lang].ours.test(sentences.join('. ')) ? { lang, ordered: false } : null
 }
 
+/** The words that a question is about. Within a sentence, a capital letter makes a common word part of a name. */
+const keywordsOf = (text: string) => {
+  const all = [...text.matchAll(/(?<=([\p{L}\p{N},]\s+)?)[\p{L}\p{N}]+/gu)]
+  const telling = all.filter(([word, within]) => (within && /^\p{Lu}/u.test(word)) || wordsOf(word).length)
+  return [...new Set(telling.map(([word]) => word))].slice(0, 12).join(' ')
+}
+
 /**
  * What the web should be asked for the last of these questions. Null for everything that a model does better alone: a
  * greeting, a text to write or to change, a talk about oneself.
@@ -136,5 +143,7 @@ export const searchFor = (questions: string[]): Search | null => {
   const follows = goesOn && TONGUES[lang].follows.test(fold(asked))
   if (!own && !follows) return null
   const text = [follows && before, ordered ? asked.replace(TONGUES[lang].orders, ' ') : asked].filter(Boolean).join(' ')
-  return { text, keywords: lang === 'zh' ? text : wordsOf(text).slice(0, 12).join(' '), lang }
+  const keywords = lang === 'zh' ? text : keywordsOf(text)
+  // A sum needs no search.
+  return /\p{L}/u.test(keywords) ? { text, keywords, lang } : null
 }

@@ -92,7 +92,7 @@ test('without a service of its own the platform asks the encyclopedia', async ()
   expect(told).toContain('A capital de Portugal & mais')
   expect(vendors.last(wikipedia)).toMatchObject({
     headers: { 'user-agent': expect.stringMatching(/^Velmora\/[\d.]+ \(ti@exemplo\.com\)$/) },
-    query: { srsearch: 'pessoas moram lisboa', list: 'search', format: 'json' },
+    query: { srsearch: 'pessoas moram Lisboa', list: 'search', format: 'json' },
   })
 })
 

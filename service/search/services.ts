@@ -7,7 +7,7 @@ import { type Outside, readText } from '../models/outside'
 import type { Settings } from '../settings'
 import type { Store } from '../store'
 import type { Search } from './question'
-import { encyclopedia, type Found, keenable, tavily, type Vendor } from './vendors'
+import { encyclopedia, type Found, keenable, MOST, tavily, type Vendor } from './vendors'
 
 const VENDORS: Record<(typeof SEARCH_KINDS)[number], Vendor> = { tavily, keenable }
 
@@ -16,6 +16,8 @@ const PATIENCE = 3000
 /** Milliseconds in which a service that failed is left in peace, so that it doesn't slow down every reply. */
 const REST = 60_000
 const LONGEST_REST = 60 * REST
+/** Characters of what a page says. */
+const LONGEST = 1500
 
 interface Service {
   id: string
@@ -69,10 +71,13 @@ export const openServices = async (store: Store, keys: KeyBox, outside: Outside,
     if (status !== 200) {
       throw Object.assign(new Error(`status ${status}`), { rest: Number(answer.headers['retry-after']) * 1000 })
     }
-    const found = v.parse(vendor.answer, JSON.parse(text))
-    return found.flatMap(one => {
-      const url = URL.canParse(one.url, address) ? new URL(one.url, address) : null
-      return url && /^https?:$/.test(url.protocol) && one.text ? [{ ...one, url: url.href }] : []
+    const read = v.safeParse(vendor.answer, JSON.parse(text))
+    // Its own error would bring what was found into the log.
+    if (!read.success) throw new Error('an answer of another form')
+    return read.output.slice(0, MOST).flatMap(({ title, url: place, text, date }) => {
+      const url = URL.canParse(place, address) ? new URL(place, address) : null
+      if (!url || !/^https?:$/.test(url.protocol) || !text) return []
+      return [{ title: title.slice(0, 300), url: url.href, text: text.slice(0, LONGEST), date: date.slice(0, 30) }]
     })
   }
 
@@ -98,12 +103,9 @@ export const openServices = async (store: Store, keys: KeyBox, outside: Outside,
       for (const service of await usable()) {
         const { id, vendor } = service
         const running = busy.get(id) ?? 0
-        if (
-          signal.aborted ||
-          running >= (vendor.atOnce ?? Number.POSITIVE_INFINITY) ||
-          (rests.get(id) ?? 0) > Date.now()
-        )
-          continue
+        const isBusy = !!vendor.atOnce && running >= vendor.atOnce
+        const isResting = (rests.get(id) ?? 0) > Date.now()
+        if (signal.aborted || isBusy || isResting) continue
         busy.set(id, running + 1)
         try {
           const found = await ask(service, search, signal)

@@ -26,7 +26,7 @@ export interface Vendor {
 }
 
 /** More pages make a reply slower, and seldom better. */
-const MOST = 5
+export const MOST = 5
 
 const Text = v.nullish(v.string(), '')
 
