@@ -5,7 +5,7 @@ import type { Backend } from '../api/route'
 import { postForAdmins } from '../console/admin'
 import { askedIn } from '../knowledge'
 import { openKeyBox } from '../models/keys'
-import { textOf } from '../models/message'
+import { picturesOf, textOf } from '../models/message'
 import type { Outside } from '../models/outside'
 import { searchFor } from './question'
 import { openServices } from './services'
@@ -14,8 +14,9 @@ import type { Found } from './vendors'
 /** Milliseconds for all services together. */
 const PATIENCE = 5000
 
-/** What a file says stays here, also where a question stands behind it. */
-const questionOf = (message: ModelMessage) => (textOf(message).includes('[Arquivo anexado: ') ? '' : askedIn(message))
+/** A question about a file or a picture has its answer there, and what a file says stays here. */
+const questionOf = (message: ModelMessage) =>
+  picturesOf(message) || textOf(message).includes('[Arquivo anexado: ') ? '' : askedIn(message)
 
 /** Each page is a line of JSON: nothing in it can pretend to stand outside of it. */
 const written = (found: Found[]) =>

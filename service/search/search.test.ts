@@ -35,7 +35,7 @@ const answers = {
 }
 
 /** What a question leads to: the pages that the person is told of, and what the model reads beside it. */
-const ask = async (content = 'Quantas pessoas moram em Lisboa?', more = {}) => {
+const ask = async (content: string | object[] = 'Quantas pessoas moram em Lisboa?', more = {}) => {
   const body = { provider: 'x', stream: true, search: true, messages: [{ role: 'user', content }], ...more }
   const lines = (await (await ana.post('/chat', body)).text()).split('\n').filter(line => line.startsWith('data: {'))
   const records = lines.map(line => JSON.parse(line.slice(6)))
@@ -100,6 +100,8 @@ test('nothing leaves for a greeting, a file, a model that searches itself, or so
   const before = vendors.heard.filter(({ path }) => !path.startsWith('modelo')).length
   await ask('Bom dia!')
   await ask('[Arquivo anexado: "contrato.txt" (text/plain)]\nConteúdo:\nsegredo\n\nQuem assina?')
+  const picture = { type: 'image_url', image_url: { url: 'data:image/png;base64,AAAA' } }
+  await ask([{ type: 'text', text: 'Quem pintou este quadro?' }, picture])
   await ask(undefined, { search: false })
   await ask(undefined, { provider: 'sabe' })
   await service.backend.access.setPersonal(ana.uid, { features: { busca: false } })
