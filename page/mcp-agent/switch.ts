@@ -5,12 +5,10 @@ import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { state } from '../kernel/state'
+import { hasTools } from '../mcp/bridge'
 import { saveThread } from '../threads/store'
 import { activeThread } from '../threads/thread'
 import { mcpAgentDisponivel } from './tools'
-
-/** A guest of a room has no tools. */
-const hasTools = () => !!state.currentUser && !state.currentUser.guest
 
 export const mcpAgentAlternar = () => {
   const thread = activeThread()

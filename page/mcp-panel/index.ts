@@ -6,6 +6,7 @@ import { isPhone } from '../kernel/frame'
 import { icon } from '../kernel/icon'
 import { html, nothing } from '../kernel/markup'
 import { state } from '../kernel/state'
+import { hasTools } from '../mcp/bridge'
 import { integrations } from '../settings/integrations'
 import { promptResult } from './prompt-result'
 import { joinResult, mcpTextoParaPrompt, resultsIn, sentResult } from './results'
@@ -17,7 +18,7 @@ promptTools.add({
   order: 6,
   // A phone has it in the thread's menu, and the start screen's narrow column has no room for it.
   view: () =>
-    isPhone() || state.view !== 'chat'
+    isPhone() || !hasTools() || state.view !== 'chat'
       ? nothing
       : html`<button
           class="icon"
@@ -33,12 +34,13 @@ threadActions.add({
   icon: 'plug',
   label: 'MCP: ferramentas conectadas',
   act: openPanel,
-  when: isPhone,
+  when: () => isPhone() && hasTools(),
 })
 
 integrations.add({
   name: 'mcp',
   order: 5,
+  when: hasTools,
   view: () => html`
     <h3>MCP — ferramentas externas</h3>
     <p class="muted settings-note">Conecte MCPs (plugins e ferramentas) direto na conversa. O painel é o mesmo do chat.</p>

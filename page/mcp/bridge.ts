@@ -64,3 +64,6 @@ declare module '../kernel/state' {
 accountState(() => ({ mcpServers: [] }))
 
 export const onlineServers = () => state.mcpServers.filter(({ status }) => status === 'online')
+
+/** A guest of a room has no tools. */
+export const hasTools = () => !!state.currentUser && !state.currentUser.guest
