@@ -82,7 +82,8 @@ export const write = async (turn: Turn, history: ApiMessage[], message: ChatMess
   turn.open(message, () => interrupted(message, old))
   void storeThread(thread)
   redraw()
-  const { arrived, failure } = await (services.agent?.workFor(thread) ?? listen)(turn, history, message)
+  const ask = (await services.agent?.workFor(turn)) ?? listen
+  const { arrived, failure } = await ask(turn, history, message)
   if (!turn.stands()) return false
   turn.close(message)
   const comesBack = old && (failure || signal.aborted) && !outgrows(arrived.content, old)

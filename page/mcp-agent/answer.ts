@@ -5,8 +5,10 @@ import type { Turn } from '../chat/turn'
 import { i18nLocale, t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
+import { velmoraMcp } from '../mcp/bridge'
 import type { ChatMessage } from '../threads/message'
 import { insertBefore } from '../threads/places'
+import { storeThread } from '../threads/store'
 import type { Thread } from '../threads/thread'
 import { AGENT_MAX_ITER, type Count, mcpAgentTurn } from './loop'
 import { mcpAgentDisponivel } from './tools'
@@ -48,20 +50,18 @@ const failureOf = ({ code, message, status }: RequestError, thread: Thread) => {
 
 const work = async (turn: Turn, history: ApiMessage[], message: ChatMessage): Promise<Arrived> => {
   const { thread, signal } = turn
-  const changed = () => {
-    turn.grew()
-    redraw()
-  }
   try {
     const content = await mcpAgentTurn(history, {
       turn,
       show(card) {
         insertBefore(thread, card, message)
-        changed()
+        void storeThread(thread)
+        redraw()
       },
       tell(count) {
         counts.set(message.mid, count)
-        changed()
+        turn.grew()
+        redraw()
       },
     })
     return { arrived: { content: content.trim() ? content : t('(O agente não retornou texto.)') }, failure: '' }
@@ -75,9 +75,28 @@ const work = async (turn: Turn, history: ApiMessage[], message: ChatMessage): Pr
   }
 }
 
-/** Who writes a thread's answers while Auto MCP is on; nobody where it is off, or has no tools. */
-export const workFor = (thread: Thread) => {
+/** How long an answer waits for the first tool, in ms. */
+const PATIENCE = 5000
+
+/** Right after the program's start, servers haven't told their tools yet. */
+const someTool = async (signal: AbortSignal) => {
+  const late = Date.now() + PATIENCE
+  let asking = !mcpAgentDisponivel()
+  if (asking) {
+    // Until the account is back, there is nobody to ask yet.
+    void velmoraMcp.list?.().finally(() => {
+      asking = false
+    })
+  }
+  while (asking && !mcpAgentDisponivel() && !signal.aborted && Date.now() < late) {
+    await new Promise(done => setTimeout(done, 100))
+  }
+  return mcpAgentDisponivel()
+}
+
+/** Who writes a turn's answer while Auto MCP is on; nobody where it is off, or has no tools. */
+export const workFor = async ({ thread, signal }: Turn) => {
   if (!thread.mcpAgentOn) return
-  if (mcpAgentDisponivel()) return work
-  coopToast(t('Auto MCP: nenhuma ferramenta online — respondendo no modo normal.'))
+  if (await someTool(signal)) return work
+  if (!signal.aborted) coopToast(t('Auto MCP: nenhuma ferramenta online — respondendo no modo normal.'))
 }

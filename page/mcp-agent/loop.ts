@@ -8,6 +8,7 @@ import type { Turn } from '../chat/turn'
 import { withPictures } from '../chat/vision'
 import { t } from '../kernel/language'
 import { type ChatMessage, newMessage } from '../threads/message'
+import { storeThread } from '../threads/store'
 import { getThreadKind } from '../threads/thread'
 import { decision, isTrusted, type McpToolCard, run } from './calls'
 import { answeredArgs, mcpAgentPerguntasDaTool } from './questions'
@@ -116,7 +117,8 @@ export const mcpAgentTurn = async (history: ApiMessage[], { turn, show, tell }: 
     if (card.status === 'pendente') {
       const yes = await decision(card, { is: 'asks' }, signal)
       Object.assign(card, yes ? { status: 'aprovado', args: answeredArgs(card) } : { status: 'recusado' })
-      tell(count)
+      // Whatever happens to this window now, the card says that the call was let through.
+      void storeThread(thread)
       if (!yes) return REFUSED
     }
     count.tools++

@@ -1,0 +1,174 @@
+import type { Page } from 'playwright-core'
+import { beforeAll, beforeEach, expect, test } from 'vitest'
+import { conversation, newThread, openThread, replyEnds, send, useOwnServer } from './conversation'
+import { ana, newDevice, type Running, signIn, signUp, startVelmora, temporaryFolder } from './kit'
+import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
+import { startToolServer, type ToolServer } from './tool-server'
+
+let api: ScriptedApi
+let own: ScriptedApi
+let tools: ToolServer
+let velmora: Running
+let page: Page
+
+type Calls = [tool: string, args?: object][]
+
+/** What the model says to each request that offers tools: words, or calls. */
+let script: (string | Calls)[] = []
+const answers = (asked: Asked) => {
+  const next = asked.body.tools ? (script.shift() ?? 'Pronto.') : 'Sem ferramentas.'
+  if (typeof next === 'string') return says(next)(asked)
+  const tool_calls = next.map(([tool, args = {}], at) => ({
+    id: `c${at}`,
+    type: 'function',
+    function: { name: `agenda__${tool}`, arguments: JSON.stringify(args) },
+  }))
+  asked.refuse(200, { choices: [{ message: { role: 'assistant', content: null, tool_calls } }] })
+}
+
+const text = (text: string) => [{ type: 'text' as const, text }]
+
+beforeAll(async () => {
+  ;[api, own, tools] = await Promise.all([
+    startScriptedApi(),
+    startScriptedApi(['llama-casa']),
+    startToolServer({ login: true }),
+  ])
+  api.answer = own.answer = answers
+  tools.tools = {
+    ler: { description: 'Lê a agenda.', run: args => text(`Reunião às 10h ${JSON.stringify(args)}`) },
+    marcar: { description: 'Marca.', run: ({ dia }) => text(`Marcado para ${dia}.`) },
+    apagar: { description: 'Apaga tudo.', run: () => text('Apaguei.') },
+    esperar: { description: 'Não acaba.', run: () => new Promise(() => {}) },
+  }
+  velmora = await startVelmora({
+    VELMORA_DATA: temporaryFolder(),
+    MODEL_API_TESTE: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: ['modelo-a'] }),
+  })
+  page = await (await newDevice()).newPage()
+  await signUp(page, velmora.url, ana, velmora.invite)
+  await newThread(page, 'Semana')
+  await page.getByRole('button', { name: 'MCP: ferramentas conectadas' }).click()
+  const panel = page.getByRole('dialog', { name: 'MCP — ferramentas conectadas' })
+  await panel.getByRole('button', { name: 'Adicionar servidor' }).click()
+  await panel.getByLabel('Cole a receita').fill(JSON.stringify({ mcpServers: { agenda: { url: tools.url } } }))
+  await panel.getByRole('button', { name: 'Instalar' }).click()
+  await letIn(() => panel.getByRole('button', { name: 'Conectar' }).click())
+  await panel.getByText('online').waitFor()
+  await page.keyboard.press('Escape')
+})
+beforeEach(() => {
+  script = []
+})
+
+/** Signs in to the tool server in the window that a click opens. */
+const letIn = async (click: () => Promise<unknown>) => {
+  const popup = page.context().waitForEvent('page')
+  await click()
+  const login = await popup
+  await login.getByRole('link', { name: 'Permitir' }).click()
+  await login.getByText('Velmora conectado').waitFor()
+  await login.close()
+}
+
+const press = (name: string) => conversation(page).getByRole('button', { name, exact: true }).last().click()
+const card = (tool: string, on = page) => conversation(on).locator('.mcp-card').filter({ hasText: tool }).last()
+const reads = (words: string, on = page) => conversation(on).getByText(words).first().waitFor()
+const switchOn = () => page.getByRole('button', { name: /^Auto MCP: a IA propõe/ }).click()
+/** The results that the model got for its last answer. */
+const told = () => {
+  const { messages } = api.asked.findLast(({ body }) => body.tools)!.body
+  return messages.flatMap(({ role, content }) => (role === 'tool' ? [content] : []))
+}
+const ran = () => tools.asked.flatMap(({ method, params }) => (method === 'tools/call' ? [params!.name] : []))
+
+test('a question takes three tools: one is approved, one refused, and from the third on the thread is trusted', async () => {
+  await switchOn()
+  script = [[['ler', { dia: 3 }], ['apagar']], [['marcar', { dia: 4 }]], [['ler']], 'Você tem uma reunião.']
+  await send(page, 'O que tenho na quarta?')
+  await press('Aprovar')
+  await card('apagar').getByText('aguardando aprovação').waitFor()
+  await press('Recusar')
+  await card('marcar').getByText('"dia": 4').waitFor()
+  await press('Aprovar p/ esta thread')
+  await reads('Você tem uma reunião.')
+  await card('ler').getByText('aprovado (auto)').waitFor()
+  expect(ran()).toEqual(['ler', 'marcar', 'ler'])
+  expect(told()).toEqual([
+    'Reunião às 10h {"dia":3}',
+    expect.stringContaining('RECUSOU'),
+    'Marcado para 4.',
+    'Reunião às 10h {}',
+  ])
+
+  // Trust that is taken back holds from the next call on.
+  await page.getByRole('button', { name: 'Confiança automática ativa — clique para revogar' }).click()
+  script = [[['ler']], 'Nada mais.']
+  await send(page, 'E depois?')
+  await press('Recusar')
+  await reads('Nada mais.')
+})
+
+test('Stop ends a tool that runs, a reload ends a question, and the thread goes on', async () => {
+  script = [[['esperar']]]
+  await send(page, 'Espere')
+  await press('Aprovar')
+  await card('esperar').getByText('executando…').waitFor()
+  await page.getByRole('button', { name: 'Parar a resposta da IA' }).click()
+  await reads('Agente interrompido.')
+  await card('esperar').getByText('Veja em agenda se a ação foi feita').waitFor()
+
+  script = [[['apagar']]]
+  await send(page, 'Apague')
+  await card('apagar').getByText('aguardando aprovação').waitFor()
+  await page.reload()
+  await card('apagar').getByText('expirado (turno encerrado)').waitFor()
+  expect(ran()).not.toContain('apagar')
+
+  script = ['De volta.']
+  await press('Tentar novamente')
+  await reads('De volta.')
+})
+
+test('where the key has run out, the card itself lets the person in', async () => {
+  tools.login.keys.clear()
+  tools.login.renewals.clear()
+  script = [[['marcar', { dia: 9 }]], 'Está marcado.']
+  await send(page, 'Marque para o dia 9')
+  await press('Aprovar')
+  await letIn(() => press('Entrar em agenda'))
+  await reads('Está marcado.')
+  expect(told()).toEqual(['Marcado para 9.'])
+})
+
+test('the cards of thirty calls reach the other device, whatever their arguments are called', async () => {
+  await newThread(page, 'Trinta')
+  await switchOn()
+  const odd = { 'a.b/c$[1]#': { '': null, 7: [] }, __proto: '…' }
+  script = [[['ler', odd]], Array.from({ length: 29 }, (_, n) => ['ler', { ...odd, n }]), 'Li tudo.']
+  await send(page, 'Leia tudo')
+  await press('Aprovar p/ esta thread')
+  await reads('Li tudo.')
+  const other = await (await newDevice()).newPage()
+  await signIn(other, velmora.url, ana)
+  await openThread(other, 'Trinta')
+  await reads('Li tudo.', other)
+  await conversation(other).getByText('aprovado (auto)').nth(28).waitFor({ state: 'attached' })
+  await card('ler', other).getByText('agenda').click()
+  await card('ler', other).getByText('"a.b/c$[1]#"').first().waitFor()
+  await card('ler', other).getByText('Reunião às 10h').waitFor()
+})
+
+test("a Vault thread's agent has its own model only, and says what the tool's server will see", async () => {
+  await useOwnServer(page, own)
+  const before = api.asked.length
+  await newThread(page, 'Segredo', 'Modo Cofre')
+  await switchOn()
+  script = [[['marcar', { dia: 'o diagnóstico' }]], 'Fica entre nós.']
+  await send(page, 'Guarde o diagnóstico')
+  await card('marcar').getByText('o servidor agenda recebe os argumentos desta chamada').waitFor()
+  await press('Aprovar')
+  await reads('Fica entre nós.')
+  await replyEnds(page)
+  expect(api.asked.length).toBe(before)
+})
