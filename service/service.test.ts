@@ -129,7 +129,7 @@ test('a wrong setting, a taken port and a folder that cannot be written end the 
     })
   const damaged = join(folder, 'damaged')
   const whole = await openStore(damaged)
-  await whole.execute('create table members (uid text, role text)')
+  await whole.execute('create table members (uid text, role text, org_id text)')
   await whole.execute('pragma wal_checkpoint(truncate)')
   whole.close()
   const file = readFileSync(join(damaged, 'velmora.db'))
