@@ -154,11 +154,27 @@ export const comeBack = async (last: User) => {
   await loginSuccess()
 }
 
+let isWatched = false
+let leaving = false
+
+/** Somebody's session may be ended elsewhere: by a new password on another device, or by whoever runs the platform. */
+const watchIdentity = async () => {
+  const client = await initFirebase()
+  if (!client || isWatched) return
+  isWatched = true
+  client.identity.onAuthStateChanged(client.auth, async identity => {
+    if (identity || leaving || !state.currentUser) return
+    await doLogout()
+    set({ error: t('Sua sessão terminou. Entre de novo para continuar.') })
+  })
+}
+
 /** Brings the page to life for the signed-in person. Nobody waits for it: the page is usable when the cover goes. */
 export const loginSuccess = async () => {
   const user = state.currentUser
   if (!user) return
   const stillHere = () => state.currentUser === user
+  void watchIdentity()
   if (state.gate.shown) boot(t('Sincronizando suas threads…'))
   await inside.loaded
   for (const tenant of tenants.rows) {
@@ -186,6 +202,7 @@ const clear = () => {
 
 /** Signs out. Everything of the account stops before it is cleared, so that nothing late lands in the emptied page. */
 export const doLogout = async () => {
+  leaving = true
   boot()
   stopAll()
   if (fbAuthAvailable()) await fbLogout()
@@ -200,5 +217,6 @@ export const doLogout = async () => {
     // Where storage is blocked, none of them was kept.
   }
   clear()
+  leaving = false
   showAuthScreen()
 }

@@ -1,0 +1,112 @@
+import type { Page } from 'playwright-core'
+import { beforeAll, beforeEach, expect, test } from 'vitest'
+import { conversation, newThread, replyEnds, send } from './conversation'
+import { ana, bruno, newDevice, type Person, type Running, signUp, startVelmora, temporaryFolder } from './kit'
+import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
+
+let api: ScriptedApi
+let service: Running
+let page: Page
+let uid: string
+/** Asks the service as whoever runs the platform. */
+let administer: (path: string, body: object) => Promise<Record<string, string>>
+
+const signInAs = async ({ email, password }: Person) => {
+  const answer = await fetch(`${service.url}/identitytoolkit.googleapis.com/v1/accounts:signInWithPassword?key=x`, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    body: JSON.stringify({ email, password, returnSecureToken: true }),
+  })
+  return answer.json()
+}
+
+beforeAll(async () => {
+  api = await startScriptedApi()
+  service = await startVelmora({
+    VELMORA_DATA: temporaryFolder(),
+    MODEL_API_NOSSA: JSON.stringify({
+      baseUrl: `${api.url}/v1`,
+      models: ['modelo-a'],
+      thinking: 'qwen',
+      nativeSearch: true,
+    }),
+  })
+  await signUp(await (await newDevice()).newPage(), service.url, ana, service.invite)
+  const { idToken } = await signInAs(ana)
+  administer = async (path, body) => {
+    const answer = await fetch(`${service.url}/admin/${path}`, {
+      method: 'POST',
+      headers: { authorization: `Bearer ${idToken}` },
+      body: JSON.stringify(body),
+    })
+    expect(answer.status).toBe(200)
+    return answer.json()
+  }
+  const { code } = await administer('invite-create', { code: 'BRUNO', role: 'domestic' })
+  page = await (await newDevice()).newPage()
+  await signUp(page, service.url, bruno, code)
+  uid = (await signInAs(bruno)).localId
+})
+
+beforeEach(() => {
+  api.answer = says('Pronto.')
+})
+
+test('a day of three messages ends with the third, in whichever window it is asked', async () => {
+  await administer('settings-save', { dailyMessages: 3 })
+  const second = await page.context().newPage()
+  await second.goto(service.url)
+  await newThread(page, 'Primeira janela')
+  await newThread(second, 'Segunda janela')
+  for (const window of [page, second]) {
+    await send(window, 'Olá')
+    await conversation(window).getByText('Pronto.').waitFor()
+    await replyEnds(window)
+  }
+  await Promise.all([page, second].map(window => send(window, 'E agora?')))
+  const said = async () =>
+    (await Promise.all([page, second].map(window => conversation(window).innerText())))
+      .join()
+      .match(/Pronto\.|Erro|limite diário de mensagens \(3\)\. Ele recomeça em \d+ h\./g)
+  const limit = expect.stringMatching('limite')
+  await expect.poll(async () => (await said())?.sort()).toEqual(['Pronto.', 'Pronto.', 'Pronto.', limit])
+  await second.close()
+  await administer('settings-save', { dailyMessages: 1000 })
+})
+
+test('what a role may not use stops with its next question', async () => {
+  await newThread(page, 'Com e sem busca')
+  const searches = async (question: string) => {
+    await send(page, question)
+    const sent = () => api.asked.find(one => one.body.stream && one.question === question)
+    await expect.poll(sent).toBeDefined()
+    await replyEnds(page)
+    return sent()!.body.enable_search
+  }
+  expect(await searches('Quem ganhou ontem?')).toBe(true)
+  await administer('role-features-save', { role: 'domestic', features: { busca: false, task: false } })
+  expect(await searches('E quem joga hoje?')).toBe(undefined)
+  await send(page, '/task')
+  await conversation(page).getByText('está desativado para a sua conta. Fale com o administrador.').waitFor()
+})
+
+test('somebody who is locked out in the middle of an answer is back at the door, and hears why', async () => {
+  await newThread(page, 'Interrompida')
+  const asked = new Promise<Asked>(done => {
+    api.answer = one => {
+      if (!one.body.stream) return says('{}')(one)
+      one.say('Era uma vez ')
+      done(one)
+    }
+  })
+  await send(page, 'Conte uma história')
+  await conversation(page).getByText('Era uma vez').waitFor()
+  await administer('user-disable', { uid, disabled: true })
+  await (await asked).hungUp
+  await page.getByRole('button', { name: 'Entrar', exact: true }).waitFor()
+  await page.getByText('Sua sessão terminou. Entre de novo para continuar.').waitFor()
+  await page.getByLabel('E-mail').fill(bruno.email)
+  await page.getByLabel('Senha', { exact: true }).fill(bruno.password)
+  await page.getByRole('button', { name: 'Entrar', exact: true }).click()
+  await page.getByText('Sua conta foi desativada. Fale com quem administra o Velmora.').waitFor()
+})
