@@ -22,7 +22,7 @@ export interface MemberEntry {
   toured: boolean
   touredAt: number | null
   nickname: string | null
-  /** What they answered when they were new; null where they skipped it. */
+  /** What they answered when they were new, for SuperAdmins; null where they skipped it. */
   onboard: Record<string, unknown> | null
 }
 

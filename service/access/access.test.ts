@@ -133,6 +133,17 @@ test.each<[string, object, string, string]>([
   },
 )
 
+test('what a prompt brings along is free, as long as it isn’t endless', async () => {
+  const person = { uid: 'agente', role: 'member' as const, orgId: null }
+  const ask = (kind: 'prompt' | 'step') => access.begin(person, { id: 'a', label: 'A' }, kind)
+  await ask('prompt')
+  for (let n = 0; n < 50; n++) (await ask('step')).giveBack()
+  for (let n = 0; n < 24; n++) await ask('step')
+  expect((await usedBy('agente')).a.messages).toBe(1)
+  await ask('step')
+  expect((await usedBy('agente')).a.messages).toBe(2)
+})
+
 const newFolder = () => {
   const folder = mkdtempSync(join(tmpdir(), 'velmora-'))
   afterAll(() => rmSync(folder, { recursive: true, force: true }))

@@ -6,7 +6,7 @@ import { Refusal } from '../api/route'
 import type { Store } from '../store'
 import { type Organisations, openOrganisations } from './organisations'
 import { combine, type Rights } from './rights'
-import { dayOf, openUsage, type Usage, type Used } from './usage'
+import { openUsage, type Usage, type Used } from './usage'
 
 /** What a request to a model is: a prompt, what a prompt brings along (a title, an agent's next step), or a picture. */
 export type Kind = 'prompt' | 'step' | 'picture'
@@ -106,19 +106,6 @@ export const openAccess = async (store: Store, now = Date.now): Promise<Access> 
     })
   }
 
-  /** How many requests came along with today's prompts, by person. A restart forgives them. */
-  let steps = { day: 0, taken: new Map<string, number>() }
-
-  /** Whether a step goes with a prompt that was counted, or has to count as one itself. */
-  const goesAlong = (uid: string, prompts: number) => {
-    const day = dayOf(now())
-    if (steps.day !== day) steps = { day, taken: new Map() }
-    const taken = steps.taken.get(uid) ?? 0
-    if (taken >= STEPS * (prompts + 1)) return false
-    steps.taken.set(uid, taken + 1)
-    return true
-  }
-
   return {
     organisations,
     usage,
@@ -132,7 +119,8 @@ export const openAccess = async (store: Store, now = Date.now): Promise<Access> 
       const used = today.apis.get(bucket) ?? NOTHING
       let all = 0
       for (const api of today.apis.values()) all += api.messages
-      const isPrompt = kind === 'prompt' || (kind === 'step' && !goesAlong(person.uid, all))
+      const goesAlong = kind === 'step' && today.steps < STEPS * (all + 1)
+      const isPrompt = kind !== 'picture' && !goesAlong
       const refuse = (text: string, n: number) =>
         new Refusal(429, text, { n, api: label || id, horas: Math.ceil(24 - (now() % 86_400_000) / 3_600_000) })
 
@@ -145,12 +133,12 @@ export const openAccess = async (store: Store, now = Date.now): Promise<Access> 
       if (kind === 'picture' && images && used.images >= images)
         throw refuse('Você chegou ao limite diário de imagens ({n}). Ele recomeça em {horas} h.', images)
 
-      const one = { messages: +isPrompt, images: +(kind === 'picture') }
-      today.count(bucket, one)
-      return {
-        cost: tokens => today.count(bucket, { tokens }),
-        giveBack: () => today.count(bucket, { messages: -one.messages, images: -one.images }),
+      const take = (many: 1 | -1) => {
+        if (goesAlong) today.steps += many
+        else today.count(bucket, isPrompt ? { messages: many } : { images: many })
       }
+      take(1)
+      return { cost: tokens => today.count(bucket, { tokens }), giveBack: () => take(-1) }
     },
     async setPersonal(uid, { grants, features }) {
       const before = await personal(uid)

@@ -3,24 +3,21 @@ import type { Grants, Switches } from '../../common/access'
 import type { OrganisationProfile } from '../../common/console/organisations'
 import type { Role } from '../../common/invites'
 import type { Store } from '../store'
+import type { Limits } from './rights'
 
 /** People who work together, with what all of them may use at most. */
 export interface OrganisationRecord {
   id: string
   name: string
-  adminUid: string | null
   ceiling: Grants
   features: Switches
   profile: OrganisationProfile
 }
 
-/** What everybody of one role may use. */
-export interface RoleProfile {
-  grants: Grants
-  features: Switches
+type Changes = Partial<Omit<OrganisationRecord, 'id' | 'name'>> & {
+  /** The account that was named to run it. */
+  adminUid?: string
 }
-
-type Fields = Partial<Omit<OrganisationRecord, 'id'>>
 
 export const NO_PROFILE: OrganisationProfile = { site: '', setor: '', tamanho: '', times: [] }
 
@@ -52,10 +49,9 @@ export const openOrganisations = async (store: Store) => {
 
   const read = async (where = '', args: string[] = []): Promise<OrganisationRecord[]> => {
     const { rows } = await store.execute({ sql: `select * from organisations ${where} order by created_at, id`, args })
-    return rows.map(({ id, name, admin_uid, ceiling, features, profile }) => ({
+    return rows.map(({ id, name, ceiling, features, profile }) => ({
       id: String(id),
       name: String(name),
-      adminUid: admin_uid === null ? null : String(admin_uid),
       ceiling: JSON.parse(String(ceiling)),
       features: JSON.parse(String(features)),
       profile: { ...NO_PROFILE, ...JSON.parse(String(profile)) },
@@ -75,26 +71,19 @@ export const openOrganisations = async (store: Store) => {
       known.delete(id)
       return id
     },
-    async change(id: string, { name, adminUid, ceiling, features, profile }: Fields) {
+    /** What is left out stays. */
+    async change(id: string, { adminUid, ceiling, features, profile }: Changes) {
       const json = (value?: object) => (value ? JSON.stringify(value) : null)
       await store.execute({
-        sql: `update organisations set name = coalesce(?, name), admin_uid = case when ? then ? else admin_uid end,
-          ceiling = coalesce(?, ceiling), features = coalesce(?, features), profile = coalesce(?, profile) where id = ?`,
-        args: [
-          name ?? null,
-          adminUid === undefined ? 0 : 1,
-          adminUid ?? null,
-          json(ceiling),
-          json(features),
-          json(profile),
-          id,
-        ],
+        sql: `update organisations set admin_uid = coalesce(?, admin_uid), ceiling = coalesce(?, ceiling),
+          features = coalesce(?, features), profile = coalesce(?, profile) where id = ?`,
+        args: [adminUid ?? null, json(ceiling), json(features), json(profile), id],
       })
       known.delete(id)
     },
     /** What its roles may use; a role that nobody set anything for is absent. */
     profiles: (id: string) =>
-      once(`${id}/roles`, async (): Promise<Partial<Record<Role, RoleProfile>>> => {
+      once(`${id}/roles`, async (): Promise<Partial<Record<Role, Limits>>> => {
         const sql = 'select role, grants, features from role_profiles where org_id = ?'
         const { rows } = await store.execute({ sql, args: [id] })
         return Object.fromEntries(
@@ -104,7 +93,7 @@ export const openOrganisations = async (store: Store) => {
           ]),
         )
       }),
-    async saveProfile(id: string, role: Role, { grants, features }: RoleProfile) {
+    async saveProfile(id: string, role: Role, { grants, features }: Limits) {
       await store.execute({
         sql: 'insert or replace into role_profiles values (?, ?, ?, ?)',
         args: [id, role, JSON.stringify(grants), JSON.stringify(features)],

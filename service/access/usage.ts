@@ -11,6 +11,8 @@ export interface Used {
 /** Somebody's day. It stays true while they go on, and what began in it is counted in it. */
 export interface Day {
   apis: ReadonlyMap<string, Used>
+  /** Requests that came along with a prompt. A restart forgives them. */
+  steps: number
   /** Counts at once, for whoever looks next, and stores it within half a second. */
   count(api: string, more: Partial<Used>): void
 }
@@ -90,6 +92,7 @@ export const openUsage = async (store: Store, now = Date.now) => {
     const apis = new Map(rows.map(row => [String(row.api), together(undefined, row as Partial<Used>)]))
     return {
       apis,
+      steps: 0,
       count(api, more) {
         apis.set(api, together(apis.get(api), more))
         const key = JSON.stringify([uid, day, api])

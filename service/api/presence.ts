@@ -21,8 +21,8 @@ export const openPresence = (places: ((uid: string) => unknown)[]): Presence => 
       })
     },
     async end(uid) {
-      await Promise.all(places.map(end => end(uid)))
       for (const response of underWay.get(uid) ?? []) response.destroy()
+      await Promise.all(places.map(end => end(uid)))
     },
   }
 }

@@ -53,7 +53,7 @@ export const addPeople = (app: Hono, backend: Backend) => {
           'grants', json(coalesce(grants, '{}')), 'features', json(coalesce(features, '{}')),
           'onboarded', json(coalesce(marks -> 'onboarded', 'false')), 'toured', json(coalesce(marks -> 'toured', 'false')),
           'touredAt', marks ->> 'touredAt', 'nickname', marks ->> 'nickname',
-          'onboard', json(coalesce(marks -> 'onboard', 'null'))
+          'onboard', json(iif(?2 is null, coalesce(marks -> 'onboard', 'null'), 'null'))
         ) as entry
         from members left join people using (uid) left join disabled_members gone using (uid)
         left join personal_rights using (uid)
@@ -106,8 +106,8 @@ export const addPeople = (app: Hono, backend: Backend) => {
   postForAdmins(app, backend, disableUser, {}, async ({ uid, disabled }, admin) => {
     const { role } = await findOther(admin, uid)
     if (!(await members.setDisabled(uid, disabled))) throw lastSuperadmin()
-    await live.update({ [`roles/${uid}`]: disabled ? null : role })
     if (disabled) await presence.end(uid)
+    await live.update({ [`roles/${uid}`]: disabled ? null : role })
   })
 
   postForAdmins(app, backend, addSuperadmin, { only: 'superadmin' }, async ({ email }) => {
