@@ -2,7 +2,7 @@ import axe from 'axe-core'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { newThread, replyEnds, send, toGrid } from './conversation'
-import { ana, fillSignUp, newDevice, startVelmora, temporaryFolder } from './kit'
+import { ana, fillSignUp, newDevice, signUp, startVelmora, temporaryFolder } from './kit'
 
 /** What keeps somebody from using the screen that shows. */
 const barriers = async (page: Page) => {
@@ -18,13 +18,15 @@ const barriers = async (page: Page) => {
 const press = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true }).first().click()
 const menu = (page: Page, name: string) => page.locator('.side').getByRole('button', { name, exact: true }).click()
 
-test.each([
+const DEVICES: [string, Parameters<typeof newDevice>[0]][] = [
   ['a computer', {}],
   ['a phone', { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true }],
-])('no screen on %s has barriers, light or dark', async (_, device) => {
+]
+
+test.each(DEVICES)('no screen on %s has barriers, light or dark', async (_, device) => {
   const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   const page = await (await newDevice(device)).newPage()
-  const isPhone = 'isMobile' in device
+  const isPhone = !!device?.isMobile
   const found: Record<string, string[]> = {}
   const look = async (name: string) => {
     const all = await barriers(page)
@@ -89,5 +91,29 @@ test.each([
   await look('dark grid')
   await page.getByRole('button', { name: 'Abrir: Uma conversa' }).click()
   await look('dark thread')
+  expect(found).toEqual({})
+})
+
+test.each(DEVICES)('the console on %s has none either', async (_, device) => {
+  const { url, invite } = await startVelmora({ VELMORA_DATA: temporaryFolder() })
+  const page = await (await newDevice(device)).newPage()
+  const found: Record<string, string[]> = {}
+  const look = async (name: string) => {
+    const all = await barriers(page)
+    if (all.length) found[name] = all
+  }
+  const openMenu = () => device?.isMobile && press(page, 'Abrir menu')
+  await signUp(page, url, ana, invite)
+  for (const tab of ['Admin', 'Convites', 'Organização']) {
+    await openMenu()
+    await menu(page, tab)
+    await look(tab)
+  }
+  await openMenu()
+  await menu(page, 'Plataforma')
+  await menu(page, 'Usuários')
+  await look('people')
+  await press(page, /^Ana Prado.*@/)
+  await look('one person')
   expect(found).toEqual({})
 })

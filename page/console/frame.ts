@@ -96,7 +96,7 @@ const tabButton = ({ name, label, icon: picture }: ConsoleTab) => {
   const on = name === current().name
   const holdsParts = name === 'plataforma'
   return html`<button
-      class="nav ${on && !holdsParts ? 'on' : ''}"
+      class="nav ${holdsParts ? 'stays' : on ? 'on' : ''}"
       aria-current=${on && !holdsParts ? 'page' : nothing}
       aria-expanded=${holdsParts ? on : nothing}
       @click=${() => switchAdminTab(name)}
@@ -121,7 +121,7 @@ screens.add({
     <button class="nav console-back" @click=${closeAdminConsole}>${icon('arrow-left')}<span class="cut">Voltar ao app</span></button>
     ${shownTabs().map(tabButton)}`,
   top: () => html`<h1>Administração</h1>`,
-  main: () => html`<div class="scroller"><div class="console-page">${current().view()}</div></div>`,
+  main: () => html`<div class="scroller" tabindex="0"><div class="console-page">${current().view()}</div></div>`,
   beside: () => state.consolePanel?.view() ?? current().beside?.(),
   // However it was left: a reload comes back to the console only from the console.
   leave: () => resume.set(null),

@@ -115,8 +115,12 @@ consoleTabs.add({
   view() {
     if (state.organisationPart === 'perfis') return profilesView(switcher())
     if (state.organisationPart === 'empresas') return listView()
-    return organisations.view(() =>
-      membersView(focusedOrganisation() ?? '', [organisationChoice(loadMembers), switcher()]),
-    )
+    return organisations.view(() => {
+      const orgId = focusedOrganisation()
+      return orgId
+        ? membersView(orgId, [organisationChoice(loadMembers), switcher()])
+        : html`<header class="console-head"><h2>Membros e acessos</h2>${switcher()}</header>
+            <p class="console-card console-empty">Nenhuma empresa ainda.</p>`
+    })
   },
 })

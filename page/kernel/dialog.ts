@@ -134,12 +134,14 @@ export const vxPrompt = (label: string, value = '') =>
       leave()
     }
     const id = `ask-${last + 1}`
+    const { title, body: note } = said(label)
     const leave = openDialog({
-      title: label,
+      title,
       look: 'asks',
-      body: () => html`<form id=${id} @submit=${save}>
-        <input class="field" autofocus autocomplete="off" aria-label=${label} .defaultValue=${value} />
-      </form>`,
+      body: () => html`${note?.()}
+        <form id=${id} @submit=${save}>
+          <input class="field" autofocus autocomplete="off" aria-label=${title} .defaultValue=${value} />
+        </form>`,
       footer: () => html`
         <button class="btn" type="button" @click=${() => leave()}>Cancelar</button>
         <button class="btn go" form=${id}>Salvar</button>`,
