@@ -1,7 +1,11 @@
+import type { Turn } from '../chat/turn'
+import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
+import { coopToast } from '../kernel/notice'
 import { state } from '../kernel/state'
 import { velmoraMcp } from '../mcp/bridge'
 import type { ChatMessage } from '../threads/message'
+import { continueThread } from '../threads/open'
 import { saveThread } from '../threads/store'
 import { activeThread, type Thread } from '../threads/thread'
 import type { McpPreCallQuestion } from './questions'
@@ -39,13 +43,18 @@ const steps = new Map<string, Step>()
 
 export const stepOf = ({ mid }: McpToolCard) => steps.get(mid)
 
-/** Puts a card's question to the person. It ends with the turn. */
-export const decision = ({ mid }: McpToolCard, step: Step, signal: AbortSignal) =>
+/** Puts a card's question to the person, wherever they are. It ends with the turn. */
+export const decision = ({ mid }: McpToolCard, step: Step, { thread, signal }: Turn) =>
   new Promise<boolean>((decide, fail) => {
     signal.throwIfAborted()
     signal.addEventListener('abort', () => fail(signal.reason), { once: true })
     steps.set(mid, { ...step, decide })
     redraw()
+    if (thread === activeThread()) return
+    const text = t('A thread "{titulo}" espera por você para usar uma ferramenta. Clique aqui para abrir.', {
+      titulo: thread.title,
+    })
+    coopToast(text, () => continueThread(thread.id))
   }).finally(() => steps.delete(mid))
 
 /** The person's answer to what a card asks. */
@@ -69,26 +78,26 @@ const needsLogin = ({ servidor }: McpToolCard) =>
   state.mcpServers.some(({ nome, precisaAuth }) => nome === servidor && precisaAuth)
 
 /** Lets the person sign in to a card's server, in whatever way and window. Answers false where they go on without. */
-const login = async (card: McpToolCard, says: string, signal: AbortSignal) => {
+const login = async (card: McpToolCard, says: string, turn: Turn) => {
   const looking = setInterval(() => needsLogin(card) || mcpAgentDecidir(card, true), 300)
   try {
-    return await decision(card, { is: 'signs-in', says }, signal)
+    return await decision(card, { is: 'signs-in', says }, turn)
   } finally {
     clearInterval(looking)
   }
 }
 
 /** Runs an approved call. A server that wants a sign-in first gets it, for as long as the person goes along with that. */
-export const run = async (card: McpToolCard, signal: AbortSignal): Promise<string> => {
+export const run = async (card: McpToolCard, turn: Turn): Promise<string> => {
   steps.set(card.mid, { is: 'runs' })
   redraw()
   try {
-    return (await velmoraMcp.call(card.servidor, card.tool, card.args, signal)) ?? ''
+    return (await velmoraMcp.call(card.servidor, card.tool, card.args, turn.signal)) ?? ''
   } catch (error) {
     const { precisaAuth, message } = error as Error & { precisaAuth?: boolean }
-    if (signal.aborted || !precisaAuth || !velmoraMcp.oauth) throw error
-    if (!(await login(card, message, signal))) throw error
-    return run(card, signal)
+    if (turn.signal.aborted || !precisaAuth || !velmoraMcp.oauth) throw error
+    if (!(await login(card, message, turn))) throw error
+    return run(card, turn)
   } finally {
     steps.delete(card.mid)
   }

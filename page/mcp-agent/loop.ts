@@ -115,7 +115,7 @@ export const mcpAgentTurn = async (history: ApiMessage[], { turn, show, tell }: 
   /** What the person decides about a call, and what comes of it, as the model hears it. */
   const settle = async (card: McpToolCard) => {
     if (card.status === 'pendente') {
-      const yes = await decision(card, { is: 'asks' }, signal)
+      const yes = await decision(card, { is: 'asks' }, turn)
       Object.assign(card, yes ? { status: 'aprovado', args: answeredArgs(card) } : { status: 'recusado' })
       // Whatever happens to this window now, the card says that the call was let through.
       void storeThread(thread)
@@ -123,7 +123,7 @@ export const mcpAgentTurn = async (history: ApiMessage[], { turn, show, tell }: 
     }
     count.tools++
     try {
-      return takeIn(card, await run(card, signal))
+      return takeIn(card, await run(card, turn))
     } catch (error) {
       signal.throwIfAborted()
       card.erro = (error as Error).message
