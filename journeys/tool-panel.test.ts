@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
-import { newThread, openThread, replyEnds, send } from './conversation'
+import { newThread, openThread, replyEnds, send, toGrid } from './conversation'
 import { ana, newDevice, signUp, startVelmora, temporaryFolder } from './kit'
 import { type ScriptedApi, says, startScriptedApi } from './scripted-api'
 import { startToolServer, type ToolServer } from './tool-server'
@@ -110,7 +110,7 @@ test('an endless call is stopped, a server goes off and on, and a removed one is
   await panel().getByText('Nenhum servidor MCP ainda.').waitFor()
 })
 
-test('a recommended service is installed by one click, and its card then offers what is still missing', async () => {
+test('a recommended service is installed by one click, its card offers what is still missing, and a result begins a thread', async () => {
   await page.route('https://mcp.context7.com/mcp', async route => {
     await route.fulfill({ response: await route.fetch({ url: tools.url }) })
   })
@@ -135,4 +135,17 @@ test('a recommended service is installed by one click, and its card then offers 
   })
   await page.getByRole('button', { name: 'Salvar' }).click()
   await card('Slack').getByText('na lista').waitFor()
+
+  await page.keyboard.press('Escape')
+  await toGrid(page)
+  await page.getByRole('button', { name: 'Configurações' }).click()
+  await page.getByRole('tab', { name: 'Integrações' }).click()
+  await page.getByRole('button', { name: 'Abrir painel MCP' }).click()
+  const server = panel().locator('li').filter({ hasText: 'https://mcp.slack.com' })
+  await server.getByRole('button', { name: 'Executar: somar' }).click()
+  await server.getByRole('button', { name: 'Executar', exact: true }).click()
+  await server.getByRole('button', { name: 'Usar resultado no chat' }).click()
+  await send(page, 'Quanto deu?')
+  await replyEnds(page)
+  expect(JSON.stringify(told())).toContain('RESULTADO DA FERRAMENTA MCP \\"somar\\" (servidor: Slack)')
 })

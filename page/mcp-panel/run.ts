@@ -56,12 +56,12 @@ const mcpExecutar = async (run: Run, server: string, tool: string) => {
   redraw()
 }
 
-/** Where no thread is open, the result begins one. */
+/** Where no thread is open, the result begins one. The person sees where it went. */
 const mcpUsarNoChat = (server: string, tool: string, result: string) => {
   const thread = activeThread() ?? beginOpenChat()
   enclose(thread, server, tool, result)
   closeAllDialogs()
-  if (!promptField()) continueThread(thread.id)
+  if (state.view !== 'chat') continueThread(thread.id)
   redraw(() => promptField()?.focus())
   coopToast(t('Resultado pronto: entra junto com a sua próxima mensagem.'))
 }
