@@ -15,8 +15,9 @@ beforeAll(async () => {
 })
 
 const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
+const title = () => page.getByRole('heading', { name: 'Administração' })
 const inConsole = async (tab: string, part?: string) => {
-  if (!(await page.getByRole('heading', { name: 'Administração' }).count())) await press('Admin')
+  if (!(await title().count())) await press('Admin')
   await press(tab)
   if (part) await press(part)
 }
@@ -26,6 +27,7 @@ const always = () => page.getByLabel('Enviar estas instruções em todas as mens
 /** What the model was told in the conversation's next request. */
 const toldWith = async (question: string) => {
   await press('Voltar ao app')
+  await title().waitFor({ state: 'detached' })
   await newThread(page, question)
   await send(page, question)
   await page.getByText(`Você disse: ${question}`).waitFor()
@@ -44,7 +46,9 @@ test('whoever runs the platform gives everybody an API, and chooses what answers
   await press('Salvar LLM')
   await page.getByRole('listitem').filter({ hasText: 'casa · chat · modelo-a, modelo-b' }).waitFor()
   await page.getByLabel('IA: Modo Texto').selectOption('casa')
+  const saved = page.waitForResponse(answer => !!answer.request().postData()?.includes('modelo-b'))
   await page.getByLabel('Modelo: Modo Texto').selectOption('modelo-b')
+  await saved
   await page.getByText('Salvo.').waitFor()
   await page.reload()
   await expect.poll(() => page.getByLabel('Modelo: Modo Texto').inputValue()).toBe('modelo-b')
@@ -83,7 +87,7 @@ test('a draft for an organisation fills the box and saves nothing', async () => 
   expect(await box().inputValue()).toBe('- Use as unidades do SI.')
   expect(JSON.stringify(api.asked.at(-1)!.body.messages)).toContain('engenharia civil')
   await page.reload()
-  await page.getByRole('heading', { name: 'Administração' }).waitFor()
+  await title().waitFor()
   await choose()
   expect(await box().inputValue()).toBe('')
 })

@@ -35,7 +35,7 @@ const save = (mode: AiMode, choice: AiModeChoice) => {
     if (epoch !== state.featuresEpoch) return
     if (!(await attempt(() => change(savePlatformChoices, { [mode]: choice })))) return choicesByMode.load()
     coopToast(t('Salvo.'))
-    await invalidateUserFeatures()
+    void invalidateUserFeatures()
   })
 }
 
