@@ -1,15 +1,20 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
+import { startVendors } from '../service/tasks/kit'
 import { newThread, replyEnds, send } from './conversation'
 import { ana, newDevice, signUp, startVelmora, temporaryFolder } from './kit'
 import { type ScriptedApi, says, startScriptedApi } from './scripted-api'
+
+const vendors = await startVendors({
+  'api.trello.com/1/members/me': { id: 'm1', fullName: 'Equipe', username: 'equipe' },
+})
 
 let api: ScriptedApi
 let page: Page
 
 beforeAll(async () => {
   api = await startScriptedApi()
-  const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
+  const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder(), TASK_TOOLS_URL: vendors.url })
   page = await (await newDevice()).newPage()
   await signUp(page, velmora.url, ana, velmora.invite)
 })
@@ -90,4 +95,21 @@ test('a draft for an organisation fills the box and saves nothing', async () => 
   await title().waitFor()
   await choose()
   expect(await box().inputValue()).toBe('')
+})
+
+test('an organisation gets a team account of a project tool, and loses it again', async () => {
+  const row = page.getByRole('row', { name: /^Pontes Firmes/ })
+  await row.getByRole('button', { name: 'Conectar' }).click()
+  const dialog = page.getByRole('dialog').first()
+  await dialog.getByLabel('API key do Trello').fill('chave')
+  await press('Salvar conexão')
+  await dialog.getByText('Preencha todos os campos.').waitFor()
+  await dialog.getByLabel('Token', { exact: true }).fill('senha')
+  await press('Salvar conexão')
+  await row.getByText('@equipe').waitFor()
+  await row.getByRole('button', { name: 'Reconfigurar' }).click()
+  await dialog.getByText('Conectada como @equipe.').waitFor()
+  await press('Desconectar')
+  await press('Remover')
+  await row.getByText('sem conexão').waitFor()
 })

@@ -52,7 +52,7 @@ const row = ({ orgId, name }: { orgId: string; name: string }) => {
   const isConnected = typeof account === 'object' && account.connected
   const open = () =>
     openOrganisationApps({ orgId, name }, app, (changed, now) => {
-      if (state.teamAccounts.app === changed) state.teamAccounts.by.set(orgId, now)
+      if (changed === app) by.set(orgId, now)
     })
   return html`<tr>
     <td><span class="cut">${name || orgId}</span></td>

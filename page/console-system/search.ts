@@ -13,27 +13,30 @@ const search = newSource('search', async () => (await ask(listSearch, {})).provi
 /** A new service, or one that is there with its key left as it is. */
 const adminEditSearch = (record?: SearchProvider) => {
   let busy = false
+  let refused = ''
   const save = async (event: Event) => {
     event.preventDefault()
+    if (busy) return
     const typed = new FormData(event.currentTarget as HTMLFormElement)
     const text = (name: string) => String(typed.get(name) ?? '').trim()
     busy = true
     redraw()
-    const isSaved = await attempt(() =>
-      change(saveSearch, {
+    try {
+      await change(saveSearch, {
         id: record?.id ?? text('id').toLowerCase(),
         kind: SEARCH_KINDS.find(kind => kind === text('kind'))!,
         label: text('label'),
         order: Number.parseInt(text('order'), 10) || 0,
         active: typed.has('active'),
         apiKey: text('apiKey') || undefined,
-      }),
-    )
+      })
+      leave()
+      await search.load()
+    } catch (error) {
+      refused = (error as Error).message
+    }
     busy = false
     redraw()
-    if (!isSaved) return
-    leave()
-    await search.load()
   }
   const leave = openDialog({
     get title() {
@@ -72,6 +75,7 @@ const adminEditSearch = (record?: SearchProvider) => {
       <label class="whole check">
         <input type="checkbox" name="active" ?checked=${record?.active !== false} /><span>Ativo</span>
       </label>
+      ${refused ? html`<p class="whole says-bad" role="alert">${refused}</p>` : ''}
     </form>`,
     footer: () => html`
       <button class="btn" type="button" @click=${() => leave()}>Cancelar</button>
@@ -84,13 +88,14 @@ const adminDeleteSearch = async ({ id }: SearchProvider) => {
   if (await attempt(() => change(deleteSearch, { id }))) await search.load()
 }
 
+/** Keenable also answers without a key, though less often. */
 const row = (record: SearchProvider) => {
   const name = record.label || record.id
   return html`<tr>
     <td><b class="cut">${name}</b></td>
     <td class="muted">${KINDS[record.kind] ?? record.kind}</td>
     <td>
-      ${record.hasKey ? html`<span class="state">com chave</span>` : html`<span class="state off">sem chave</span>`}
+      ${record.hasKey ? html`<span class="state">com chave</span>` : html`<span class="state ${record.kind === 'keenable' ? '' : 'off'}">sem chave</span>`}
       ${record.active ? '' : html`<span class="chip">inativo</span>`}
     </td>
     <td class="number">

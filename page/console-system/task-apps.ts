@@ -2,8 +2,8 @@ import './task-apps.css'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { integrationStatus, type Organisation, setIntegration } from '../../common/console/organisations'
 import { ask } from '../account/ask'
-import { attempt, change } from '../console/source'
-import { openDialog, sure, tell } from '../kernel/dialog'
+import { change } from '../console/source'
+import { openDialog, sure } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
@@ -20,8 +20,11 @@ export interface TeamAccount {
 interface Shown {
   app?: TaskApp
   account?: TeamAccount
+  /** Why nobody knows how it stands. */
   failure?: string
   busy?: boolean
+  /** Why the last change wasn't made. */
+  refused?: string
 }
 
 const status = ({ account, failure }: Shown) => {
@@ -58,22 +61,28 @@ export const openOrganisationApps = (
     const mine = shown
     if (mine.busy) return
     mine.busy = true
+    mine.refused = ''
     redraw()
-    const isDone = await attempt(async () => {
+    try {
       const account = await work()
       follow?.(app, account)
       coopToast(said(account))
-    })
+      if (shown === mine) leave()
+    } catch (error) {
+      mine.refused = (error as Error).message
+    }
     mine.busy = false
     redraw()
-    if (isDone && shown === mine) leave()
   }
 
   const save = (event: Event, app: TaskApp) => {
     event.preventDefault()
     const account = typedCredentials(event.currentTarget as HTMLFormElement, app)
-    if (!account) return tell(t('Preencha todos os campos.'))
-    return alter(
+    if (!account) {
+      shown.refused = t('Preencha todos os campos.')
+      return redraw()
+    }
+    void alter(
       app,
       async () => ({ connected: true, username: (await change(setIntegration, { orgId, ...account })).username }),
       ({ username }) => t('Conexão {app} salva ({user}).', { app: app.name, user: accountName(username) }),
@@ -93,12 +102,21 @@ export const openOrganisationApps = (
   }
 
   const form = (app: TaskApp) => html`
-    ${status(shown)}
+    <div class="row">
+      ${status(shown)}
+      <button
+        class="btn small"
+        type="button"
+        ?disabled=${shown.busy || shown.account?.connected === false}
+        @click=${() => remove(app)}
+      >Desconectar</button>
+    </div>
     <form id="teamAccount" @submit=${(event: Event) => save(event, app)}>
       ${credentialFields(app)}
       <p class="muted">
         ${t('Use uma conta {app} da equipe (com acesso aos quadros/projetos da empresa). Todos os membros sem conexão própria criarão tasks por ela.', { app: app.name })}
       </p>
+      ${shown.refused ? html`<p class="says-bad" role="alert">${shown.refused}</p>` : nothing}
     </form>`
 
   const leave = openDialog({
@@ -112,11 +130,9 @@ export const openOrganisationApps = (
       ${taskAppButtons(shown.app?.id ?? '', pick)} ${shown.app ? keyed(shown.app.id, form(shown.app)) : nothing}
     </div>`,
     footer: () => {
-      const { app, account, busy } = shown
+      const { app, busy } = shown
       if (!app) return html`<button class="btn" @click=${() => leave()}>Fechar</button>`
       return html`
-        <button class="btn quiet" ?disabled=${busy || account?.connected === false} @click=${() => remove(app)}>Desconectar</button>
-        <div class="grow"></div>
         <button class="btn" @click=${() => leave()}>Cancelar</button>
         <button class="btn go" form="teamAccount" ?disabled=${busy}>
           ${busy ? icon('loader-circle', 'ic-spin') : ''}<span>Salvar conexão</span>
