@@ -101,6 +101,9 @@ test('another device has the server and its key, and a removal there holds here'
   await other.getByRole('dialog').last().getByRole('button', { name: 'Remover' }).click()
   await server(other).waitFor({ state: 'detached' })
 
+  // Whoever doesn't know of the removal yet goes on using the server, which doesn't bring it back.
+  await server(page).getByRole('switch').click()
+  await server(page).getByText('desligado').waitFor()
   await page.reload()
   await openPanel(page)
   await panel(page).getByText('Nenhum servidor MCP ainda.').waitFor()

@@ -2,6 +2,7 @@ import { isSafeAddress } from '../../common/mcp/address'
 import { type OwnServer, readOwnServers, saveOwnServers } from '../../common/mcp/servers'
 import { ask } from '../account/ask'
 import { BACKEND_URL } from '../account/settings'
+import { same } from '../threads/changes'
 import { type Kept, withKept } from './kept'
 
 /* The account's copy of its own cloud servers, so that one installation and one sign-in serve all devices. */
@@ -49,7 +50,7 @@ const forSending = ({ servers, keys }: Kept): OwnServer[] => {
 }
 
 export interface Copy {
-  /** Sends this device's list to the account. */
+  /** Gives the account what is new on this device. */
   push(): void
   /** Takes over what the account has: now and then, or at once. */
   pull(atOnce?: boolean): Promise<void>
@@ -58,32 +59,24 @@ export interface Copy {
 /** Keeps the account's copy and this device alike. It fails silently: the device's list serves alone, and tries again. */
 export const newCopy = (account: string): Copy => {
   let asked = 0
-  /** What the account took last from this page. */
-  let sent = ''
-  let sending = Promise.resolve()
+  let meeting = Promise.resolve()
 
-  const send = async () => {
-    const lista = await withKept(account, forSending)
-    const text = JSON.stringify(lista)
-    if (!lista || text === sent) return
-    await ask(saveOwnServers, { lista })
-    sent = text
+  const meet = async () => {
+    asked = Date.now()
+    // What other devices did is taken over first, or sending this one's list would undo it.
+    const { lista: there = [] } = await ask(readOwnServers, {})
+    const lista = await withKept(account, kept => {
+      adopt(kept, there)
+      return forSending(kept)
+    })
+    if (lista && !same(lista, there)) await ask(saveOwnServers, { lista })
   }
 
   /** One after the other, so that the last one stands. */
   const push = () => {
-    if (BACKEND_URL) sending = sending.then(send).catch(() => {})
+    if (BACKEND_URL) meeting = meeting.then(meet).catch(() => {})
+    return meeting
   }
 
-  return {
-    push,
-    async pull(atOnce) {
-      if (!BACKEND_URL || (!atOnce && Date.now() - asked < 30_000)) return
-      asked = Date.now()
-      const answer = await ask(readOwnServers, {}).catch(() => null)
-      if (!answer) return
-      await withKept(account, kept => adopt(kept, answer.lista ?? []))
-      push()
-    },
-  }
+  return { push, pull: atOnce => (atOnce || Date.now() - asked > 30_000 ? push() : meeting) }
 }
