@@ -63,6 +63,8 @@ export const aiServerError = async (status: number, body: string, epoch: number)
 
 export const stoppedEarly = () => t('Resposta interrompida antes de começar. Envie de novo quando quiser.')
 
+export const fullReply = () => t('A resposta chegou ao tamanho máximo deste modelo. Peça para ele continuar.')
+
 /** What vendors and local servers say of a conversation that doesn't fit into their model. */
 const TOO_LONG =
   /context (?:length|window|size)|prompt (?:is )?too long|maximum prompt length|input (?:token count|length)|reduce the length/i

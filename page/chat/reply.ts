@@ -8,7 +8,7 @@ import { type ChatMessage, hasFailed, newMessage, replaceFields } from '../threa
 import { storeThread } from '../threads/store'
 import { activeThread, type Thread } from '../threads/thread'
 import { callLocalLLM, callLocalLLMStream } from './client'
-import { failureText, stoppedEarly } from './errors'
+import { failureText, fullReply, stoppedEarly } from './errors'
 import { type ApiMessage, apiMessagesChatComDiretivas, construirApiMessagesChat } from './history'
 import { standStill } from './list-scroll'
 import { updateStreamingBubble, updateTrackerLive } from './live'
@@ -57,8 +57,7 @@ const listen = async (turn: Turn, history: ApiMessage[], message: ChatMessage): 
         turn.grew()
       },
     })
-    if (isFull && arrived.content?.trim())
-      arrived.failure = t('A resposta chegou ao tamanho máximo deste modelo. Peça para ele continuar.')
+    if (isFull && arrived.content?.trim()) arrived.failure = fullReply()
     if (sources) arrived.sources = sources
     if (knowledge) arrived.knowledge = knowledge
     if (!arrived.content?.trim() && turn.stands()) {

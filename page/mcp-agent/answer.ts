@@ -1,4 +1,4 @@
-import { type RequestError, tooLong } from '../chat/errors'
+import { fullReply, type RequestError, tooLong } from '../chat/errors'
 import type { ApiMessage } from '../chat/history'
 import type { Arrived } from '../chat/reply'
 import type { Turn } from '../chat/turn'
@@ -23,7 +23,7 @@ export const progress = ({ mid }: ChatMessage) => {
   const { iter, tools, chars, tokens } = counts.get(mid)!
   const number = (value: number) => value.toLocaleString(i18nLocale())
   const values = { iter, most: AGENT_MAX_ITER, tools, chars: number(chars), tokens: number(tokens) }
-  return html`<p class="agent-count" role="status">${
+  return html`<p class="agent-count">${
     tools === 1
       ? t(
           'Agente — iteração {iter}/{most} • {tools} chamada de ferramenta • {chars} caracteres de resultado • {tokens} tokens',
@@ -51,7 +51,7 @@ const failureOf = ({ code, message, status }: RequestError, thread: Thread) => {
 const work = async (turn: Turn, history: ApiMessage[], message: ChatMessage): Promise<Arrived> => {
   const { thread, signal } = turn
   try {
-    const content = await mcpAgentTurn(history, {
+    const { text, isFull } = await mcpAgentTurn(history, {
       turn,
       show(card) {
         insertBefore(thread, card, message)
@@ -64,7 +64,9 @@ const work = async (turn: Turn, history: ApiMessage[], message: ChatMessage): Pr
         redraw()
       },
     })
-    return { arrived: { content: content.trim() ? content : t('(O agente não retornou texto.)') }, failure: '' }
+    const arrived: Arrived['arrived'] = { content: text.trim() ? text : t('(O agente não retornou texto.)') }
+    if (isFull) arrived.failure = fullReply()
+    return { arrived, failure: '' }
   } catch (error) {
     const failure = signal.aborted
       ? t('Agente interrompido. Os cartões já aprovados ficaram no histórico.')

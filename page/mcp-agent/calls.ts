@@ -97,7 +97,7 @@ export const run = async (card: McpToolCard, turn: Turn): Promise<string> => {
     const { precisaAuth, message } = error as Error & { precisaAuth?: boolean }
     if (turn.signal.aborted || !precisaAuth || !velmoraMcp.oauth) throw error
     if (!(await login(card, message, turn))) throw error
-    return run(card, turn)
+    return await run(card, turn)
   } finally {
     steps.delete(card.mid)
   }

@@ -171,7 +171,7 @@ export const renderMcpCard = (message: ChatMessage, at: number) => {
   // A long result is not read again for every redraw.
   const { is, says } = stepOf(card) ?? {}
   const from = [status, is, says, card.sel, card.erro, card.resultado, activeThread()?.mcpTrust, state.i18nLang]
-  return html`<section class="chat-card mcp-card ${status}" id=${`mcpCard${at}`} data-message-index=${at}>
+  return html`<section class="chat-card mcp-card ${status}" data-message-index=${at}>
     ${guard(from, () => (status === 'pendente' ? open(card) : settled(card)))}
   </section>`
 }

@@ -59,6 +59,7 @@ type Person = (card: McpToolCard, thread: Thread) => boolean | undefined
 /** Runs a turn. The person answers each card that asks; `undefined` leaves it waiting. */
 const play = (person: Person = () => true, fields: Partial<Thread> = {}) => {
   const thread = { id: 1, messages: [], kind: 'sync', ...fields } as unknown as Thread
+  Object.assign(state, { threads: [thread], activeThreadId: 1 })
   const stop = new AbortController()
   const request = { thread, mode: 'texto' }
   const turn = { thread, signal: stop.signal, request, open() {}, close() {} } as unknown as Turn
@@ -69,8 +70,8 @@ const play = (person: Person = () => true, fields: Partial<Thread> = {}) => {
       if (yes !== undefined) mcpAgentDecidir(card as McpToolCard, yes)
     })
   }
-  const text = mcpAgentTurn([{ role: 'user', content: 'Oi' }], { turn, show, tell() {} })
-  return { text, thread, stop: () => stop.abort(), states: () => thread.messages.map(({ status }) => status) }
+  const answer = mcpAgentTurn([{ role: 'user', content: 'Oi' }], { turn, show, tell() {} })
+  return { answer, thread, stop: () => stop.abort(), states: () => thread.messages.map(({ status }) => status) }
 }
 
 /** What the model was told of its calls. */
@@ -94,7 +95,7 @@ test.each<[string, Person | undefined, Partial<Thread>, string[]]>([
 ])('it %s', async (_, person, fields, states) => {
   model = [calls(['agenda__ler', { dia: 3 }], ['agenda__apagar']), calls(['agenda__ler'])]
   const turn = play(person, fields)
-  expect(await turn.text).toBe('Pronto.')
+  expect(await turn.answer).toEqual({ text: 'Pronto.', isFull: false })
   expect(turn.states()).toEqual(states)
   expect(ran).toHaveLength(states.filter(status => status !== 'recusado').length)
   expect(heard()).toHaveLength(3)
@@ -110,7 +111,7 @@ test('trust that is taken back in the middle of a turn holds at once', async () 
       return calls(['agenda__apagar'])
     },
   ]
-  await turn.text
+  await turn.answer
   expect(turn.states()).toEqual(['auto', 'recusado'])
   expect(ran).toEqual(['ler {}'])
 })
@@ -118,7 +119,7 @@ test('trust that is taken back in the middle of a turn holds at once', async () 
 test('nobody is asked for what can not run', async () => {
   model = [calls(['agenda__voar'], ['agenda__apagar', '{"dia": 3'], ['constructor'])]
   const turn = play()
-  await turn.text
+  await turn.answer
   expect(turn.states()).toEqual(['recusado', 'recusado', 'recusado'])
   expect(ran).toEqual([])
   for (const answer of heard()) expect(answer).toMatch(/^A ferramenta falhou: /)
@@ -126,7 +127,7 @@ test('nobody is asked for what can not run', async () => {
 
 test('a model that only calls is asked for its words after eight rounds', async () => {
   model = Array.from({ length: 8 }, () => calls(['agenda__ler']))
-  await play().text
+  await play().answer
   expect(asked.map(({ tools }) => tools.length)).toEqual([...Array(8).fill(2), 0])
   expect(asked.at(-1)!.messages.at(-1)!.content).toMatch(/^Limite de chamadas/)
 })
@@ -134,8 +135,8 @@ test('a model that only calls is asked for its words after eight rounds', async 
 test('results have room for so many characters in a turn', async () => {
   velmoraMcp.call = async () => 'a'.repeat(70_000)
   model = [calls(['agenda__ler'], ['agenda__ler'])]
-  const { text, thread } = play()
-  await text
+  const { answer, thread } = play()
+  await answer
   expect(heard()).toEqual([
     expect.stringMatching(/^a{60000}\n\[resultado truncado/),
     expect.stringMatching(/^Resultado descartado/),
@@ -150,9 +151,9 @@ test('Stop ends a turn that waits for the person, and the next one works', async
     expect(stepOf(card)?.is).toBe('asks')
     return undefined
   })
-  await expect(turn.text).rejects.toThrow()
+  await expect(turn.answer).rejects.toThrow()
   expect(stepOf(turn.thread.messages[0] as McpToolCard)).toBeUndefined()
-  expect(await play().text).toBe('Pronto.')
+  expect(await play().answer).toMatchObject({ text: 'Pronto.' })
 })
 
 test.each([
@@ -173,7 +174,7 @@ test.each([
   // Whatever window they do that in, the server's record tells.
   if (signsIn) agenda.precisaAuth = false
   else mcpAgentDecidir(card(), false)
-  await turn.text
+  await turn.answer
   expect(heard()).toEqual([answer])
 })
 
@@ -197,15 +198,15 @@ test('what the person decides about a tool is asked even in a trusted thread, an
     },
     { mcpTrust: 'auto' },
   )
-  await turn.text
+  await turn.answer
   expect(ran).toEqual(['pintar {"Model":"a","size":1024}'])
 })
 
 test('a tool that wants a file gets a place for it, once it ran', async () => {
   state.mcpServers = [server('arte', 'upload_show')]
   model = [calls(['arte__upload_show', { id: 7, label: ' A capa ' }])]
-  const { text, thread } = play()
-  await text
+  const { answer, thread } = play()
+  await answer
   expect(thread.messages[1]).toMatchObject({ role: 'mcp-widget', status: 'aberto', rotulo: 'A capa' })
 })
 
