@@ -29,6 +29,19 @@ test('an organisation gets its administrator, who invites a member by their addr
   await founder.getByRole('dialog').getByRole('textbox').fill(bruno.email)
   await founder.getByRole('button', { name: 'Salvar', exact: true }).click()
   await founder.getByText('Feito. Usuário definido como Admin de empresa.').waitFor()
+  await founder.getByRole('button', { name: 'OK' }).click()
+
+  // Who looks with an administrator's eyes changes nothing, which would land in their own place.
+  await founder.getByRole('button', { name: 'Ver como admin' }).click()
+  await founder.getByRole('navigation').getByRole('button', { name: 'Convites' }).click()
+  await founder.getByLabel('Código', { exact: true }).fill('ENGANO')
+  await founder.getByRole('button', { name: 'Convidar membro' }).click()
+  await founder.getByText('Você está só olhando.').waitFor()
+  await founder.getByRole('button', { name: 'OK' }).click()
+  await founder.getByRole('button', { name: 'Voltar a ver como SuperAdmin' }).click()
+  await founder.getByRole('navigation').getByRole('button', { name: 'Convites' }).click()
+  await founder.getByText('BEM-VINDO', { exact: true }).waitFor()
+  expect(await founder.getByText('ENGANO', { exact: true }).count()).toBe(0)
 
   await manager.reload()
   await openConsole(manager, 'Usuários')

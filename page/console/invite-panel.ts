@@ -65,7 +65,7 @@ export const openInvitePanel = (focus: string | null) => {
     }
     busy = false
     redraw()
-    if (state.currentUser) await invites.load()
+    if (state.view === 'console') await invites.load()
   }
 
   const panel = openPanel('invite', () =>

@@ -1,4 +1,6 @@
 import type { Hono } from 'hono'
+import { compress } from 'hono/compress'
+import { listInvites, listUsers } from '../../common/console/people'
 import type { Backend } from '../api/route'
 import type { Models } from '../models/offer'
 import { addInviteList } from './invites'
@@ -8,6 +10,8 @@ import { addPlatform } from './platform'
 
 /** Who is there, what they may use, and how much they do. */
 export const addConsole = (app: Hono, backend: Backend, models: Models) => {
+  // Ten thousand accounts are three megabytes, and packed a tenth of that.
+  for (const { path } of [listUsers, listInvites]) app.use(path, compress())
   addInviteList(app, backend)
   addPeople(app, backend)
   addOrganisations(app, backend, models)
