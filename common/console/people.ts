@@ -32,6 +32,8 @@ export const listUsers = route('/admin/users', v.object({})).answers<{ users: Me
 export interface UserUsage {
   hoje: Record<string, { tokens: number }>
   semana: Record<string, { tokens?: number; msgs?: number; count?: number }>
+  /** What these APIs are called; the person's own ones stand together under `OWN_APIS`. */
+  nomes: Record<string, string>
 }
 export const userUsage = route('/admin/user-usage', v.object({ uid: Id })).answers<UserUsage>()
 

@@ -95,9 +95,11 @@ test('a request of one account never goes out in the name of the next', async ()
 })
 
 test('without a local server the person is told where to set it up, or what to check', async () => {
-  await expect(callLocalLLM(question, request({}, { ...local, localUrl: '' }))).rejects.toThrow(
+  await expect(callLocalLLM(question, request({ kind: 'cofre' }, { ...local, localUrl: '' }))).rejects.toThrow(
     'Servidor local não configurado. Defina o endereço em Configurações → Servidor local.',
   )
+  // A Synced thread comes to it only when the account has nothing else.
+  await expect(callLocalLLM(question, request({}, { ...local, localUrl: '' }))).rejects.toThrow('nenhuma IA')
   await expect(callLocalLLM(question, request({}, { ...local, localUrl: 'http://127.0.0.1:1' }))).rejects.toThrow(
     'Não foi possível conectar ao servidor local (http://127.0.0.1:1).',
   )

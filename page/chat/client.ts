@@ -21,8 +21,12 @@ export const stopRequests = () => {
   session = new AbortController()
 }
 
-const askLocalServer = async ({ localUrl }: ModelRequest, body: object, signal: AbortSignal) => {
+const askLocalServer = async ({ thread, localUrl }: ModelRequest, body: object, signal: AbortSignal) => {
   if (!localUrl) {
+    if (getThreadKind(thread) === 'sync') {
+      const text = t('Sua conta não tem nenhuma IA para usar agora. Fale com quem administra o Velmora.')
+      throw Object.assign(new Error(text), { status: 403 })
+    }
     throw new Error(t('Servidor local não configurado. Defina o endereço em Configurações → Servidor local.'))
   }
   return fetch(`${localUrl}/v1/chat/completions`, {

@@ -80,7 +80,7 @@ export const tooLong = (failure: string) =>
 /** What stands in the place of a reply that failed. */
 export const failureText = ({ name, message, status }: RequestError) => {
   if (name === 'AbortError') return stoppedEarly()
-  // A limit says itself when it ends: nothing is wrong with the connection, and trying again doesn't help.
-  if (status === 429) return message
+  // What somebody may not do is no fault of the connection, and trying again doesn't help.
+  if (status === 403 || status === 429) return message
   return tooLong(message) ?? t('Erro ao conectar: {erro}. Tente novamente.', { erro: message.replace(/\.$/, '') })
 }

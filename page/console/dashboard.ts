@@ -1,5 +1,5 @@
 import './dashboard.css'
-import { type Metrics, OWN_APIS, readMetrics } from '../../common/console/platform'
+import { type Metrics, readMetrics } from '../../common/console/platform'
 import type { Role } from '../../common/invites'
 import { ask } from '../account/ask'
 import { icon } from '../kernel/icon'
@@ -9,6 +9,7 @@ import { avatarIniciais, ROLE_COLORS } from './person'
 import { fmtNum, papelLabel } from './role'
 import { newSource } from './source'
 import { consoleTabs } from './tabs'
+import { apiName } from './usage'
 
 const metrics = newSource('metrics', () => ask(readMetrics, {}))
 
@@ -27,7 +28,7 @@ const usageByApi = ({ tokens7, msgs7, tokensHoje, nomes }: Metrics) => {
   </div>`
   return html`<section class="console-card">
     <h3>Tokens por API — últimos 7 dias</h3>
-    ${apis.map(([id, tokens]) => bar(id === OWN_APIS ? t('APIs das próprias pessoas') : (nomes[id] ?? id), tokens))} ${bar(html`<span>Imagem</span>`, msgs7.image, 'counted')}
+    ${apis.map(([id, tokens]) => bar(apiName(id, nomes), tokens))} ${bar(html`<span>Imagem</span>`, msgs7.image, 'counted')}
     <p class="console-note">
       <span>Imagem é contada por nº de imagens (não gera tokens). Hoje:</span> <b>${fmtNum(sum(tokensHoje))}</b>
       <span>tokens de texto.</span>

@@ -1,13 +1,19 @@
 import './usage.css'
 import type { UserUsage } from '../../common/console/people'
+import { OWN_APIS } from '../../common/console/platform'
+import { t } from '../kernel/language'
 import { html } from '../kernel/markup'
 import type { QuotaApi } from './quotas'
 import { fmtNum } from './role'
 
+/** What an API among some figures is called. */
+export const apiName = (id: string, names: Record<string, string>) =>
+  id === OWN_APIS ? t('APIs das próprias pessoas') : (names[id] ?? id)
+
 /** What somebody used of each API: of those that they have, and of those that they had. */
-export const usageTable = ({ hoje, semana }: UserUsage, apis: QuotaApi[]) => {
+export const usageTable = ({ hoje, semana, nomes }: UserUsage, apis: QuotaApi[]) => {
   const names = new Map([
-    ...[...Object.keys(semana), ...Object.keys(hoje)].map(id => [id, id] as const),
+    ...[...Object.keys(semana), ...Object.keys(hoje)].map(id => [id, apiName(id, nomes)] as const),
     ...apis.map(({ id, label }) => [id, label || id] as const),
   ])
   for (const { id, kind } of apis) if (kind === 'image' && !semana[id]?.tokens) names.delete(id)

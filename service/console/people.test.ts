@@ -150,6 +150,7 @@ test('the lists know people by what they told of themselves, and by what they us
   expect((await boss.call('/admin/user-usage', { uid: ana.uid })).body).toEqual({
     hoje: { nossa: { tokens: 2 } },
     semana: { nossa: { tokens: 2, msgs: 1 } },
+    nomes: expect.objectContaining({ nossa: 'Nossa' }),
   })
 })
 

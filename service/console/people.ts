@@ -22,6 +22,7 @@ import {
   runsPlatform,
   withinCeiling,
 } from './admin'
+import { API, type Named, namesOf } from './api-names'
 
 const noAccount = () => new Refusal(404, 'Esta conta não existe mais.')
 
@@ -69,17 +70,18 @@ export const addPeople = (app: Hono, backend: Backend) => {
     const today = dayOf(Date.now())
     const week = Array.from({ length: 7 }, (_, at) => today - at)
     const { rows } = await store.execute({
-      sql: `select api, sum(tokens) as tokens, sum(messages) as msgs, sum(images) as count,
-          sum(iif(day = ?, tokens, 0)) as now
-        from usage where uid = ? and day in (${week.join()}) group by api`,
+      sql: `select ${API} as api, max(record ->> 'label') as label, sum(tokens) as tokens, sum(messages) as msgs,
+          sum(images) as count, sum(iif(day = ?, tokens, 0)) as now
+        from usage left join model_apis on model_apis.id = api where uid = ? and day in (${week.join()}) group by 1`,
       args: [today, uid],
     })
-    const used = rows as unknown as { api: string; tokens: number; msgs: number; count: number; now: number }[]
+    const used = rows as unknown as (Named & { tokens: number; msgs: number; count: number; now: number })[]
     return {
       hoje: Object.fromEntries(used.map(({ api, now }) => [api, { tokens: now }])),
       semana: Object.fromEntries(
         used.map(({ api, tokens, msgs, count }) => [api, api === 'image' ? { count } : { tokens, msgs }]),
       ),
+      nomes: namesOf(used),
     }
   })
 

@@ -3,7 +3,6 @@ import { INTEGRATIONS } from '../../common/access'
 import {
   listFeatures,
   type Metrics,
-  OWN_APIS,
   readMetrics,
   readRoleFeatures,
   readSettings,
@@ -13,6 +12,7 @@ import {
 import { dayOf } from '../access/usage'
 import type { Backend } from '../api/route'
 import { postForAdmins, runsPlatform } from './admin'
+import { API, type Named, namesOf } from './api-names'
 
 /** The heaviest users that the figures name. */
 const HEAVIEST = 10
@@ -55,7 +55,7 @@ export const addPlatform = (app: Hono, backend: Backend) => {
         args: [orgId, Date.now() - MONTH],
       }),
       store.execute({
-        sql: `select iif(owner like 'person:%', '${OWN_APIS}', api) as api, max(record ->> 'label') as label,
+        sql: `select ${API} as api, max(record ->> 'label') as label,
             sum(tokens) as tokens, sum(images) as images, sum(now) as now
           from (
             select api, sum(tokens) as tokens, sum(images) as images, sum(iif(day = ?2, tokens, 0)) as now
@@ -72,7 +72,7 @@ export const addPlatform = (app: Hono, backend: Backend) => {
     ])
     const porPapel = { superadmin: 0, orgadmin: 0, member: 0, domestic: 0 }
     for (const { role, n } of roles.rows) porPapel[role as keyof typeof porPapel] = Number(n)
-    const used = apis.rows as unknown as { api: string; label: string; tokens: number; images: number; now: number }[]
+    const used = apis.rows as unknown as (Named & { tokens: number; images: number; now: number })[]
     const texts = used.filter(({ api }) => api !== 'image')
     return {
       totalUsers: Object.values(porPapel).reduce((all, one) => all + one),
@@ -83,7 +83,7 @@ export const addPlatform = (app: Hono, backend: Backend) => {
       msgs7: { image: used.find(({ api }) => api === 'image')?.images ?? 0 },
       porPapel,
       topUsuarios: heaviest.rows as unknown as Metrics['topUsuarios'],
-      nomes: Object.fromEntries(texts.flatMap(({ api, label }) => (label && api !== OWN_APIS ? [[api, label]] : []))),
+      nomes: namesOf(texts),
     }
   })
 }

@@ -54,6 +54,9 @@ const DEMONSTRATION: ModelProvider = {
 }
 const PAINTER: ModelProvider = { ...DEMONSTRATION, id: 'demonstration-image', kind: 'image', vision: false }
 
+/** What people call the APIs that nobody registered. */
+export const UNREGISTERED = { ollama: 'Ollama', [DEMONSTRATION.id]: DEMONSTRATION.label }
+
 /** An Ollama on this machine, asked again when somebody looks at the models, at most every 15 seconds. */
 const watchOllama = (outside: Outside, host: string) => {
   // The same variable tells Ollama itself where to listen; 0.0.0.0 then means every address of this machine.
@@ -69,7 +72,7 @@ const watchOllama = (outside: Outside, host: string) => {
     const models = await listModels(outside, place).catch(() => null)
     if (!models?.length) return null
     return {
-      provider: { ...BUILT_IN, id: 'ollama', label: 'Ollama', baseUrl, models, defaultModel: models[0] },
+      provider: { ...BUILT_IN, id: 'ollama', label: UNREGISTERED.ollama, baseUrl, models, defaultModel: models[0] },
       outside,
     }
   }
