@@ -50,13 +50,14 @@ test('a new account is led to a first thread that knows it, and shown around; wh
   await expect.poll(() => thread.inputValue()).toBe('Bem-vindo(a), Aninha!')
   const told = '• Papel: Designer\n• Objetivos: Colaborar com o time (CO-OP), Gerar imagens e criativos'
   await expect.poll(() => page.locator('#messages').innerText()).toContain(told)
-  await expect.poll(() => profile(page, velmora)).toMatchObject({ nickname: 'Aninha', onboarded: true })
-  expect(await profile(page, velmora)).not.toHaveProperty('toured')
 
+  // The offer stays for some seconds only.
   await page.getByText('Quer um tour guiado rápido').click()
   await tour(page)
     .getByText(/^1 \/ /)
     .waitFor()
+  await expect.poll(() => profile(page, velmora)).toMatchObject({ nickname: 'Aninha', onboarded: true })
+  expect(await profile(page, velmora)).not.toHaveProperty('toured')
   await press(page, 'Próximo')
   await press(page, 'Próximo')
   await tour(page)

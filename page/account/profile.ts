@@ -90,7 +90,7 @@ export const openProfileModal = () => {
     look: 'profile',
     body: () => html`<form id="profileForm" @submit=${save}>
       <div class="row photo">
-        <span class="face" style=${photoStyle(photo)}>${photo ? '' : coopInitials(shownName(user))}</span>
+        <span class="face" style=${photoStyle(photo)} data-initials=${photo ? '' : coopInitials(shownName(user))}></span>
         <label class="btn small">
           ${icon('camera')} <span>Trocar foto</span>
           <input type="file" accept="image/*" @change=${pick} />

@@ -1,5 +1,5 @@
 import './bugs.css'
-import { newSource } from '../console/source'
+import { newSource, type Source } from '../console/source'
 import { platformParts } from '../console/tabs'
 import { openDialog, sure } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
@@ -10,7 +10,11 @@ import { coopToast } from '../kernel/notice'
 import { type Bug, readBugs, readPicture, removeBug, writeStatus } from './bugs-read'
 import { rowAction } from './row-action'
 
-const bugs = newSource('bugs', readBugs)
+/** Pictures that were seen are there at the next visit. */
+const bugs: Source<Bug[]> = newSource('bugs', async () => {
+  const seen = new Map(bugs.value?.map(({ id, img }) => [id, img]))
+  return (await readBugs()).map(bug => ({ ...bug, img: seen.get(bug.id) }))
+})
 
 const seen = async (bug: Bug) => {
   bug.img = null

@@ -8,6 +8,7 @@ import { consoleTabs } from '../console/tabs'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html } from '../kernel/markup'
+import { state } from '../kernel/state'
 import { clearBase, deleteBase, knowledgeCreateBase, renameBase } from '../knowledge/project-actions'
 import { loadProjects, projectById } from '../knowledge/projects'
 import { adminKnowledgeManage, organisationBase, sharesBases } from './organisation-base'
@@ -115,5 +116,10 @@ consoleTabs.add({
   icon: 'brain',
   order: 50,
   enter: () => Promise.all([summary.load(), loadProjects(), seesPlatform() && organisations.load()]),
-  view: () => summary.view(projects => (projects.length ? overview(projects) : none())),
+  view: () =>
+    summary.view(all => {
+      const { viewAs } = state
+      const projects = all.filter(({ orgId }) => !viewAs || orgId === viewAs.orgId)
+      return projects.length ? overview(projects) : none()
+    }),
 })

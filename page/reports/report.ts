@@ -1,4 +1,5 @@
 import { initFirebase } from '../account/hosted'
+import { t } from '../kernel/language'
 
 /** What somebody told of an error. It lies in the live database under a key that sorts by the time of its making. */
 export interface BugReport {
@@ -36,7 +37,10 @@ export const askReports = async (
   const address = new URL(client.live.ref(client.db, REPORTS + path).toString())
   address.pathname += '.json'
   for (const [name, value] of Object.entries({ ...search, auth })) address.searchParams.set(name, value)
-  const answer = await fetch(address, { method, body: JSON.stringify(body), signal: AbortSignal.timeout(PATIENCE) })
+  const request = { method, body: JSON.stringify(body), signal: AbortSignal.timeout(PATIENCE) }
+  const answer = await fetch(address, request).catch(() => {
+    throw new Error(t('Falha de conexão. Verifique sua internet.'))
+  })
   const read = await answer.json().catch(() => null)
   if (!answer.ok) throw new Error(read?.error ?? String(answer.status))
   return read
