@@ -132,6 +132,20 @@ test('a model that only calls is asked for its words after eight rounds', async 
   expect(asked.at(-1)!.messages.at(-1)!.content).toMatch(/^Limite de chamadas/)
 })
 
+test('neither a model gone astray nor a server that describes without end fills a thread or a request', async () => {
+  const endless = { nome: 'ler', descricao: '', schema: { properties: { a: { description: 'x'.repeat(1e6) } } } }
+  const plain = { ...endless, nome: 'ver', schema: { properties: { a: {} } } }
+  state.mcpServers = [server('agenda', endless, plain)]
+  model = [calls(...Array.from({ length: 5000 }, (): [string] => ['agenda__voar']))]
+  const turn = play()
+  await turn.answer
+  expect(turn.states()).toHaveLength(50)
+  expect(asked[0].tools.map(tool => tool.function.parameters)).toEqual([
+    { type: 'object', properties: {} },
+    plain.schema,
+  ])
+})
+
 test('results have room for so many characters in a turn', async () => {
   velmoraMcp.call = async () => 'a'.repeat(70_000)
   model = [calls(['agenda__ler'], ['agenda__ler'])]

@@ -17,6 +17,8 @@ import { asksForFile, uploadWidget } from './upload'
 
 /** Answers of a model in one turn that may call tools. */
 export const AGENT_MAX_ITER = 8
+/** Calls that are taken from one answer: a model that has gone astray asks for thousands. */
+const MOST_CALLS = 50
 /** Characters of results that a turn takes in. */
 const AGENT_MAX_RESULT_CHARS = 60_000
 const AGENT_MAX_TOKENS = 4096
@@ -57,6 +59,7 @@ interface Call {
 const callsOf = ({ tool_calls }: Said, iter: number): Call[] =>
   (Array.isArray(tool_calls) ? (tool_calls as Partial<Call>[]) : [])
     .filter(call => typeof call?.function?.name === 'string')
+    .slice(0, MOST_CALLS)
     .map((call, at) => ({ ...call, id: call.id || `vx_${iter}_${at}` }) as Call)
 
 const textOf = ({ content }: Said) =>

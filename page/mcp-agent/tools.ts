@@ -1,6 +1,6 @@
 import type { Tool } from '../../common/completions'
 import { beginning } from '../../common/text'
-import { onlineServers } from '../mcp/bridge'
+import { type McpServerSummary, onlineServers } from '../mcp/bridge'
 
 /** Where a call of a model goes. */
 export interface Target {
@@ -13,14 +13,27 @@ const MOST = 128
 /** And names of this length. */
 const LONGEST = 64
 
+/** Characters that one server may take to describe its tools' arguments: a model reads them again at every step. */
+const ROOM = 200_000
+
+/** A tool whose arguments take up more is told without them. */
+const toolsOf = ({ nome, tools }: McpServerSummary) => {
+  let room = ROOM
+  return tools.map(tool => {
+    const size = JSON.stringify(tool.schema).length
+    const fits = size <= room
+    if (fits) room -= size
+    return { servidor: nome, tool, schema: fits ? tool.schema : null }
+  })
+}
+
 const safe = (name: string) => name.replace(/[^\w-]/g, '_').slice(0, 40) || 'srv'
 
 /** The tools that are online, as models are told of them, and what their names there stand for. */
 export const mcpAgentToolsSchema = () => {
   const tools: Tool[] = []
   const mapa = new Map<string, Target>()
-  const found = onlineServers().flatMap(({ nome, tools }) => tools.map(tool => ({ servidor: nome, tool })))
-  for (const { servidor, tool } of found.slice(0, MOST)) {
+  for (const { servidor, tool, schema } of onlineServers().flatMap(toolsOf).slice(0, MOST)) {
     // The tool's own name says more than that of its server.
     const last = `__${safe(tool.nome)}`
     const plain = safe(servidor).slice(0, LONGEST - last.length) + last
@@ -28,7 +41,7 @@ export const mcpAgentToolsSchema = () => {
     for (let n = 2; mapa.has(name); n++) name = `${plain.slice(0, 56)}_${n}`
     mapa.set(name, { servidor, tool: tool.nome })
     const description = beginning(tool.descricao, 400)
-    const parameters = tool.schema ?? { type: 'object', properties: {} }
+    const parameters = schema ?? { type: 'object', properties: {} }
     tools.push({ type: 'function', function: { name, description, parameters } })
   }
   return { tools, mapa }
