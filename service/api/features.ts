@@ -8,10 +8,12 @@ import { type Backend, post } from './route'
 export const addFeatures = (app: Hono, backend: Backend, models: Models, instructions: Instructions) => {
   post(app, backend, features, { open: true, guests: true }, async (_, caller) => {
     await backend.people.look(backend, caller)
+    const { member } = caller
     return {
-      features: caller.member ? (await backend.access.rightsOf(caller.member)).features : {},
+      features: member ? (await backend.access.rightsOf(member)).features : {},
       llmProviders: await models.offered(caller),
-      promptExtra: await instructions.for(caller.member?.orgId ?? null),
+      // Anybody can make an account: whoever isn't let in yet reads nothing of what was written for the others.
+      promptExtra: member ? await instructions.for(member.orgId) : '',
     }
   })
   post(app, backend, choices, { open: true, guests: true }, (_, caller) => models.chosen(caller))

@@ -4,7 +4,7 @@ import { afterAll, expect, test } from 'vitest'
 import { startTrial } from '../models/trial'
 
 /** A model API below /v1 that keeps what it was asked, and at any other address a company's site. */
-const outside = { asked: [] as string[], fails: false }
+const outside = { asked: [] as string[], fails: false, says: '- Cite a norma NBR 7187.' }
 const server = createServer(async (request, response) => {
   if (!request.url!.startsWith('/v1/')) {
     const text = 'A Pontes Firmes projeta pontes de concreto em todo o Brasil. '.repeat(20)
@@ -15,7 +15,7 @@ const server = createServer(async (request, response) => {
   for await (const chunk of request) body += chunk
   outside.asked.push(body)
   if (outside.fails) return response.writeHead(500).end('{}')
-  response.end(JSON.stringify({ choices: [{ message: { content: '- Cite a norma NBR 7187.' } }] }))
+  response.end(JSON.stringify({ choices: [{ message: { content: outside.says } }] }))
 })
 await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
 afterAll(() => server.close())
@@ -29,6 +29,8 @@ const ours = await service.backend.access.organisations.create('Pontes Firmes')
 const chief = await newPerson('orgadmin', ours)
 const ana = await newPerson('member', ours)
 const bruno = await newPerson()
+const stranger = await newPerson()
+await service.backend.store.execute({ sql: 'delete from members where uid = ?', args: [stranger.uid] })
 const profile = { site, setor: 'engenharia', tamanho: '11-50', times: ['TI'] }
 
 test('conversations follow the company’s own text, or without one the platform’s, and only while it is on', async () => {
@@ -39,6 +41,7 @@ test('conversations follow the company’s own text, or without one the platform
   expect(await extras()).toEqual(['', ''])
   expect((await save(boss, 'Seja breve.', true)).body).toEqual({ tamanho: 11, ativo: true })
   expect(await extras()).toEqual(['Seja breve.', 'Seja breve.'])
+  expect((await stranger.call('/me/features')).body.promptExtra).toBe('')
   expect((await chief.call('/admin/prompt-get')).body).toEqual({
     escopo: ours,
     texto: '',
@@ -77,8 +80,12 @@ test('a draft is written from the profile and the site, five times a day, whatev
     true,
   ])
   expect(await draft({ site: 'http://127.0.0.1:1' })).toMatchObject({ ok: true, leuOSite: false })
+  // A site may talk the model into silence, which costs as much.
+  outside.says = ' '
+  expect(await draft()).toMatchObject({ ok: false, error: expect.stringContaining('não escreveu nada') })
+  outside.says = '- Seja breve.'
   const rest = await Promise.all(Array.from({ length: 5 }, () => draft({ site: '' })))
-  expect(rest.filter(({ ok }) => ok)).toHaveLength(3)
+  expect(rest.filter(({ ok }) => ok)).toHaveLength(2)
   expect(await draft()).toMatchObject({ ok: false, error: expect.stringContaining('5 rascunhos') })
   expect((await ana.call('/admin/org-profile-suggest', profile)).status).toBe(403)
 })

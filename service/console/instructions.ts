@@ -79,13 +79,16 @@ export const addInstructions = async (app: Hono, backend: Backend, models: Model
       })
       if (!rowsAffected)
         throw new Refusal(429, 'Os {n} rascunhos de hoje já foram usados. Amanhã há mais.', { n: DRAFTS })
-      try {
-        return await draftInstructions(models, profile, settings.MODEL_SILENCE_SECONDS * 1000)
-      } catch (error) {
-        const sql = 'update instruction_drafts set taken = taken - 1 where owner = ? and day = ?'
-        await store.execute({ sql, args })
-        throw error
-      }
+      const draft = await draftInstructions(models, profile, settings.MODEL_SILENCE_SECONDS * 1000).catch(
+        async error => {
+          const sql = 'update instruction_drafts set taken = taken - 1 where owner = ? and day = ?'
+          await store.execute({ sql, args })
+          throw error
+        },
+      )
+      // The platform has paid for this one too.
+      if (!draft.rascunho) throw new Refusal(424, 'A IA não escreveu nada. Tente de novo em instantes.')
+      return draft
     })
   })
 
