@@ -41,7 +41,10 @@ export const readBugs = async (): Promise<Bug[]> => {
     const [email, rest] = await Promise.all([live.get(at(`${id}/email`)), live.get(others)])
     return { id, ...v.parse(Bug, { ...rest.val(), email: email.val() }) }
   }
-  const bugs = await Promise.all(ids.sort().slice(-MOST).map(read))
+  // Names tell the time, and whoever makes up one of a later time doesn't stand before all reports to come.
+  const next = live.push(at('')).key!
+  const [past, madeUp] = [ids.filter(id => id < next), ids.filter(id => id >= next)]
+  const bugs = await Promise.all([...madeUp, ...past.sort()].slice(-MOST).map(read))
   return bugs.sort((one, other) => other.ts - one.ts)
 }
 

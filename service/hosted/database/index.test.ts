@@ -777,6 +777,7 @@ test('an error report is written by its sender once, and belongs to those who ru
     ['ana', 'r1', report('ana', { html: '<b>' }), false],
     ['ana', 'r1', { uid: 'ana' }, false],
     ['ana', '', { r1: report('ana') }, false],
+    ['ana', '~'.repeat(20), report('ana'), false],
     ['ana', 'r1', report('ana', picture(2000)), true],
     ['ana', 'r1', report('ana'), false],
     ['ana', 'r1/msg', 'Outra coisa', false],
@@ -788,19 +789,21 @@ test('an error report is written by its sender once, and belongs to those who ru
     ['eva', 'r1/status', 'aberto', true],
     ['eva', 'r9/status', 'aberto', false],
   ]
+  // Only names as clients make them, which tell the time: any other could keep those who read reports from the others.
+  const named = (place: string) => `bugReports/${place.replace(/^r/, '-PA6oXESO1WXWFyATjU')}`
   for (const [who, place, written, allowed] of attempts) {
-    const attempt = client.set(people[who](`bugReports/${place}`), written)
+    const attempt = client.set(people[who](named(place)), written)
     expect(await isRefused(attempt), `${who}: ${place} ${JSON.stringify(written)}`.slice(0, 200)).toBe(!allowed)
   }
   for (const who of ['ana', 'bia', 'rui']) {
-    expect(await isRefused(client.get(people[who]('bugReports/r1'))), who).toBe(true)
+    expect(await isRefused(client.get(people[who](named('r1')))), who).toBe(true)
   }
   expect(await isRefused(client.get(people.eva('roles')))).toBe(true)
-  expect(Object.keys((await client.get(people.eva('bugReports'))).val())).toEqual(['r1'])
+  expect(Object.keys((await client.get(people.eva('bugReports'))).val())).toHaveLength(1)
 
   // Nobody fills the disk with them, and what is deleted makes room.
-  const another = () => client.set(people.ana('bugReports/r2'), report('ana', picture(2000)))
+  const another = () => client.set(people.ana(named('r2')), report('ana', picture(2000)))
   await expect(another()).rejects.toMatchObject({ code: 'QUOTA_EXCEEDED' })
-  await client.remove(people.eva('bugReports/r1'))
+  await client.remove(people.eva(named('r1')))
   await another()
 })
