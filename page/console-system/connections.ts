@@ -1,9 +1,10 @@
 import { integrationStatus } from '../../common/console/organisations'
 import { ask } from '../account/ask'
 import { organisations, seenOrganisations } from '../console/lists'
+import { longRows } from '../console/long-table'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
-import { html, redraw } from '../kernel/markup'
+import { html, nothing, redraw } from '../kernel/markup'
 import { accountState, state } from '../kernel/state'
 import { accountName, TASK_APPS, type TaskApp, taskAppButtons } from '../tasks/apps'
 import { openOrganisationApps, type TeamAccount } from './task-apps'
@@ -43,7 +44,8 @@ const standing = (account?: TeamAccount | string) => {
   if (!account) return html`<span class="faint">${icon('loader-circle', 'ic-spin')}</span>`
   if (typeof account === 'string') return html`<span class="says-bad">${account}</span>`
   if (!account.connected) return html`<span class="muted">sem conexão</span>`
-  return html`<span class="state"><span>conectada</span>${account.username && ` — ${accountName(account.username)}`}</span>`
+  const name = account.username && ` — ${accountName(account.username)}`
+  return html`<span class="state" title=${account.username}><span class="cut"><span>conectada</span>${name}</span></span>`
 }
 
 const row = ({ orgId, name }: { orgId: string; name: string }) => {
@@ -73,15 +75,14 @@ export const connectionsView = () => {
     ${taskAppButtons(app.id, pick)}
     <div class="console-card">
       ${organisations.view(
-        () => html`<table class="console-table connections">
+        () => html`<table class="console-table long-table connections">
           <thead><tr><th>Empresa</th><th>${t('Conexão {app}', { app: app.name })}</th><th></th></tr></thead>
-          <tbody>
-            ${
-              seenOrganisations().length
-                ? seenOrganisations().map(row)
-                : html`<tr class="none"><td colspan="3">Nenhuma empresa ainda — crie uma na aba Organização.</td></tr>`
-            }
-          </tbody>
+          ${longRows(seenOrganisations(), row)}
+          ${
+            seenOrganisations().length
+              ? nothing
+              : html`<tbody><tr class="none"><td colspan="3">Nenhuma empresa ainda — crie uma na aba Organização.</td></tr></tbody>`
+          }
         </table>`,
       )}
     </div>`

@@ -1,7 +1,8 @@
 import './instructions.css'
+import { guard } from 'lit-html/directives/guard.js'
 import { live } from 'lit-html/directives/live.js'
 import { type OrganisationProfile, TEAM_SIZES } from '../../common/console/organisations'
-import { seenOrganisations } from '../console/lists'
+import { organisations } from '../console/lists'
 import { seesPlatform } from '../console/role'
 import { consoleError } from '../console/source'
 import { icon } from '../kernel/icon'
@@ -170,6 +171,15 @@ const text = (form: InstructionsForm) => html`<form
   </div>
 </form>`
 
+const scopeOptions = () => html`
+  <option value="" .selected=${!state.instructionsOf}>Padrão da plataforma (vale para quem não tiver o próprio)</option>
+  ${(organisations.value ?? []).map(
+    ({ orgId, name }) => html`<option value=${orgId} .selected=${orgId === state.instructionsOf}>
+      ${t('Empresa: {nome}', { nome: name || orgId })}
+    </option>`,
+  )}`
+
+/** There may be thousands of organisations, and a key typed below draws the page again. */
 const scopeChoice = () => html`<label class="scope-choice">
   <span>O que você está editando</span>
   <select
@@ -181,12 +191,7 @@ const scopeChoice = () => html`<label class="scope-choice">
       redraw()
     }}
   >
-    <option value="" .selected=${live(!state.instructionsOf)}>Padrão da plataforma (vale para quem não tiver o próprio)</option>
-    ${seenOrganisations().map(
-      ({ orgId, name }) => html`<option value=${orgId} .selected=${live(orgId === state.instructionsOf)}>
-        ${t('Empresa: {nome}', { nome: name || orgId })}
-      </option>`,
-    )}
+    ${guard([organisations.value, state.instructionsOf, state.i18nLang], scopeOptions)}
   </select>
 </label>`
 
