@@ -37,32 +37,36 @@ const Profile = v.object({
 })
 const Devices = v.record(v.string(), v.fallback(v.object({ lastSeen: v.number() }), { lastSeen: 0 }))
 
+/** Tells the access rules of the live database what somebody is. Nobody else may write there. */
+export const tellRole = async ({ live, members }: Backend, uid: string) => {
+  const member = await members.get(uid)
+  const role = member && !member.disabled ? member.role : null
+  if ((await live.get(`roles/${uid}`)) !== role) await live.update({ [`roles/${uid}`]: role })
+}
+
 /** What the service itself knows of its members, so that nobody ever has to look through everybody's data for a list. */
 export const openPeople = async (store: Store) => {
   await store.batch(
     [
-      `create table if not exists people (
+      `create table if not exists profiles (
         uid text primary key, name text not null, email text not null, marks text not null, threads integer not null,
-        devices text not null, -- when each was there last
-        looked_at integer not null
+        devices text not null -- when each was there last
       ) strict`,
-      'create index if not exists people_emails on people (email)',
+      'create index if not exists profile_emails on profiles (email)',
     ],
     'write',
   )
   const looked = new Map<string, number>()
 
-  const look = async ({ live, members }: Backend, { uid, email = '', name: identityName = '' }: Caller) => {
-    const member = await members.get(uid)
-    if (!member) return
-    const mine = `users/${uid}`
-    const [profile, devices, threads, role] = await Promise.all([
-      live.get(`${mine}/profile`),
-      live.get(`${mine}/devices`),
-      live.names(`${mine}/threads`),
-      live.get(`roles/${uid}`),
+  const look = async (backend: Backend, { uid, email = '', name: identityName = '' }: Caller) => {
+    const { live, members } = backend
+    if (!(await members.get(uid))) return
+    const [profile, devices, threads] = await Promise.all([
+      live.get(`users/${uid}/profile`),
+      live.get(`users/${uid}/devices`),
+      live.names(`users/${uid}/threads`),
+      tellRole(backend, uid),
     ])
-    if (role !== member.role) await live.update({ [`roles/${uid}`]: member.role })
     const { name, ...marks } = v.parse(v.fallback(Profile, v.parse(Profile, {})), profile)
     const times = Object.values(v.parse(v.fallback(Devices, {}), devices)).map(({ lastSeen }) => lastSeen)
     const latest = times.sort((one, other) => other - one).slice(0, MOST_DEVICES)
@@ -70,9 +74,9 @@ export const openPeople = async (store: Store) => {
     await store.batch(
       [
         // An address is one account's at a time: whoever had it before has another by now.
-        { sql: `update people set email = '' where email = ? and email <> '' and uid <> ?`, args: [address, uid] },
+        { sql: `update profiles set email = '' where email = ? and email <> '' and uid <> ?`, args: [address, uid] },
         {
-          sql: 'insert or replace into people values (?, ?, ?, ?, ?, ?, ?)',
+          sql: 'insert or replace into profiles values (?, ?, ?, ?, ?, ?)',
           args: [
             uid,
             name || identityName.slice(0, 200),
@@ -80,7 +84,6 @@ export const openPeople = async (store: Store) => {
             JSON.stringify(marks),
             threads.length,
             JSON.stringify(latest),
-            Date.now(),
           ],
         },
       ],
@@ -99,7 +102,7 @@ export const openPeople = async (store: Store) => {
     },
     /** The member with that address. */
     async byEmail(email: string): Promise<string> {
-      const sql = 'select uid from people join members using (uid) where email = ?'
+      const sql = 'select uid from profiles join members using (uid) where email = ?'
       const [row] = (await store.execute({ sql, args: [email] })).rows
       if (row) return String(row.uid)
       throw new Refusal(404, 'Ninguém tem uma conta com este e-mail. A pessoa precisa criar a conta antes.')

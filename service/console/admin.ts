@@ -4,6 +4,7 @@ import type { Role } from '../../common/invites'
 import type { Route } from '../../common/route'
 import { under } from '../access/rights'
 import type { Member } from '../api/members'
+import { tellRole } from '../api/people'
 import { type Backend, type Caller, type Handler, post, Refusal } from '../api/route'
 
 /** Somebody who runs the platform, or one organisation. */
@@ -12,6 +13,8 @@ export interface Admin extends Caller {
 }
 
 export const onlyYours = () => new Refusal(403, 'Você só administra a sua própria empresa.')
+
+const noOrganisation = () => new Refusal(404, 'Esta empresa não existe mais.')
 
 export const runsPlatform = ({ member }: Pick<Admin, 'member'>) => member.role === 'superadmin'
 
@@ -45,16 +48,23 @@ export const organisationOf = async ({ access }: Backend, { member }: Admin, ask
     return member.orgId!
   }
   if (!asked) return null
-  if (!(await access.organisations.get(asked))) throw new Refusal(404, 'Esta empresa não existe mais.')
+  if (!(await access.organisations.get(asked))) throw noOrganisation()
   return asked
+}
+
+/** The same for what concerns one organisation, never the platform. */
+export const findOrganisation = async (backend: Backend, admin: Admin, asked?: string | null) => {
+  const orgId = await organisationOf(backend, admin, asked)
+  if (!orgId) throw new Refusal(400, 'Escolha uma empresa.')
+  const found = await backend.access.organisations.get(orgId)
+  if (!found) throw noOrganisation()
+  return found
 }
 
 /** Where somebody who gets a role belongs: in an organisation with two of them, and in none with the others. */
 export const placeIn = async (backend: Backend, admin: Admin, role: Role, asked?: string | null) => {
-  const orgId = await organisationOf(backend, admin, asked)
-  if (role === 'superadmin' || role === 'domestic') return null
-  if (!orgId) throw new Refusal(400, 'Escolha uma empresa.')
-  return orgId
+  if (role === 'orgadmin' || role === 'member') return (await findOrganisation(backend, admin, asked)).id
+  return null
 }
 
 /** Quotas as somebody may set them: whoever runs an organisation gives no more than it has. */
@@ -65,10 +75,9 @@ export const withinCeiling = async ({ access }: Backend, admin: Admin, grants: G
   return Object.fromEntries(Object.entries(grants).map(([api, grant]) => [api, under(grant, ceiling[api])]))
 }
 
-/** Gives somebody a role, and tells the access rules of the live database. */
-export const changeRole = async ({ members, live }: Backend, uid: string, role: Role, orgId: string | null) => {
-  if (!(await members.setRole(uid, role, orgId))) throw lastSuperadmin()
-  await live.update({ [`roles/${uid}`]: role })
+export const changeRole = async (backend: Backend, uid: string, role: Role, orgId: string | null) => {
+  if (!(await backend.members.setRole(uid, role, orgId))) throw lastSuperadmin()
+  await tellRole(backend, uid)
 }
 
 export const lastSuperadmin = () => new Refusal(409, 'A plataforma precisa de pelo menos um SuperAdmin.')

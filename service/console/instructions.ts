@@ -10,7 +10,7 @@ import { NO_PROFILE } from '../access/organisations'
 import { dayOf } from '../access/usage'
 import { type Backend, orRefused, Refusal } from '../api/route'
 import type { Models } from '../models/offer'
-import { organisationOf, postForAdmins } from './admin'
+import { findOrganisation, organisationOf, postForAdmins } from './admin'
 import { draftInstructions } from './draft'
 
 type Owner = `org:${string}` | 'platform'
@@ -63,10 +63,8 @@ export const addInstructions = async (app: Hono, backend: Backend, models: Model
     return { nome: found?.name ?? '', perfil: found?.profile ?? NO_PROFILE }
   })
   postForAdmins(app, backend, saveProfile, {}, async ({ orgId: asked, ...profile }, admin) => {
-    const orgId = await organisationOf(backend, admin, asked)
-    if (!orgId) throw new Refusal(400, 'Escolha uma empresa.')
-    if (!(await access.organisations.get(orgId))) throw new Refusal(404, 'Esta empresa não existe mais.')
-    await access.organisations.change(orgId, { profile })
+    const { id } = await findOrganisation(backend, admin, asked)
+    await access.organisations.change(id, { profile })
   })
 
   postForAdmins(app, backend, suggestInstructions, {}, async ({ orgId: asked, ...profile }, admin) => {

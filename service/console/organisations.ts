@@ -10,25 +10,17 @@ import {
   setOrganisationAdmin,
   setOrganisationFeatures,
 } from '../../common/console/organisations'
-import { type Backend, Refusal } from '../api/route'
+import type { Backend } from '../api/route'
 import type { Models } from '../models/offer'
-import { type Admin, changeRole, organisationOf, postForAdmins, runsPlatform, withinCeiling } from './admin'
+import { changeRole, findOrganisation, postForAdmins, runsPlatform, withinCeiling } from './admin'
 
 /** Organisations, who runs them, and what their people may use. */
 export const addOrganisations = (app: Hono, backend: Backend, { registry }: Models) => {
   const { store, members, people } = backend
   const { organisations } = backend.access
 
-  const find = async (admin: Admin, asked?: string) => {
-    const orgId = await organisationOf(backend, admin, asked)
-    const found = orgId && (await organisations.get(orgId))
-    if (!found)
-      throw orgId ? new Refusal(404, 'Esta empresa não existe mais.') : new Refusal(400, 'Escolha uma empresa.')
-    return found
-  }
-
   postForAdmins(app, backend, listOrganisations, {}, async (_, admin) => {
-    const all = runsPlatform(admin) ? await organisations.all() : [await find(admin)]
+    const all = runsPlatform(admin) ? await organisations.all() : [await findOrganisation(backend, admin)]
     // Whoever was named runs it for as long as they may; else the first of its administrators does.
     const { rows } = await store.execute(
       `select id, (select count(*) from members where org_id = id) as members, coalesce(
@@ -47,7 +39,7 @@ export const addOrganisations = (app: Hono, backend: Backend, { registry }: Mode
   }))
 
   postForAdmins(app, backend, setOrganisationAdmin, { only: 'superadmin' }, async ({ orgId, email }, admin) => {
-    await find(admin, orgId)
+    await findOrganisation(backend, admin, orgId)
     const uid = await people.byEmail(email)
     const manteveSuperadmin = (await members.get(uid))!.role === 'superadmin'
     if (!manteveSuperadmin) await changeRole(backend, uid, 'orgadmin', orgId)
@@ -56,17 +48,17 @@ export const addOrganisations = (app: Hono, backend: Backend, { registry }: Mode
   })
 
   postForAdmins(app, backend, setCeiling, { only: 'superadmin' }, async ({ orgId, ceiling }, admin) => {
-    const before = (await find(admin, orgId)).ceiling
+    const before = (await findOrganisation(backend, admin, orgId)).ceiling
     await organisations.change(orgId, { ceiling: { ...before, ...ceiling } })
   })
 
   postForAdmins(app, backend, setOrganisationFeatures, {}, async ({ orgId, features }, admin) => {
-    const before = (await find(admin, orgId)).features
+    const before = (await findOrganisation(backend, admin, orgId)).features
     await organisations.change(orgId, { features: { ...before, ...features } })
   })
 
   postForAdmins(app, backend, roleProfiles, {}, async ({ orgId: asked }, admin) => {
-    const { id: orgId } = await find(admin, asked)
+    const { id: orgId } = await findOrganisation(backend, admin, asked)
     const [profiles, own, platform] = await Promise.all([
       organisations.profiles(orgId),
       registry.owned(`org:${orgId}`),
@@ -86,7 +78,7 @@ export const addOrganisations = (app: Hono, backend: Backend, { registry }: Mode
   })
 
   postForAdmins(app, backend, saveRoleProfile, {}, async ({ orgId: asked, role, grants, features }, admin) => {
-    const { id } = await find(admin, asked)
+    const { id } = await findOrganisation(backend, admin, asked)
     const before = (await organisations.profiles(id))[role]?.grants
     const allowed = await withinCeiling(backend, admin, grants)
     await organisations.saveProfile(id, role, { grants: { ...before, ...allowed }, features })

@@ -108,6 +108,15 @@ test('a disabled account is out at once, in the middle of an answer, and comes b
   api.answer = says('Olá')
 })
 
+test('where accounts are kept elsewhere, the service itself turns a disabled one away', async () => {
+  const ana = await newPerson('member', orgId)
+  await members.setDisabled(ana.uid, true)
+  expect(await ana.call('/me/features')).toEqual({
+    status: 403,
+    body: { error: 'Sua conta foi desativada. Fale com quem administra o Velmora.' },
+  })
+})
+
 test('the lists know people by what they told of themselves, and by what they used', async () => {
   const ana = await newPerson('member', orgId)
   const now = Date.now()

@@ -10,6 +10,7 @@ import {
 } from '../../common/console/people'
 import { dayOf } from '../access/usage'
 import type { Member } from '../api/members'
+import { tellRole } from '../api/people'
 import { type Backend, Refusal } from '../api/route'
 import {
   type Admin,
@@ -28,7 +29,7 @@ const noAccount = () => new Refusal(404, 'Esta conta não existe mais.')
 
 /** Everybody whom somebody administers, and what each of them is and may use. */
 export const addPeople = (app: Hono, backend: Backend) => {
-  const { store, members, access, live, presence, people } = backend
+  const { store, members, access, presence, people } = backend
 
   /** Whose account it is, for those who may see what they use. */
   const find = async (admin: Admin, uid: string): Promise<Member> => {
@@ -56,7 +57,7 @@ export const addPeople = (app: Hono, backend: Backend) => {
           'touredAt', marks ->> 'touredAt', 'nickname', marks ->> 'nickname',
           'onboard', json(iif(?2 is null, coalesce(marks -> 'onboard', 'null'), 'null'))
         ) as entry
-        from members left join people using (uid) left join disabled_members gone using (uid)
+        from members left join profiles using (uid) left join disabled_members gone using (uid)
         left join personal_rights using (uid)
         left join (select uid, sum(messages) as messages from usage where day = ?1 group by uid) today using (uid)
         where ?2 is null or members.org_id = ?2 or members.role = 'superadmin' order by joined_at, members.uid`,
@@ -106,10 +107,10 @@ export const addPeople = (app: Hono, backend: Backend) => {
   })
 
   postForAdmins(app, backend, disableUser, {}, async ({ uid, disabled }, admin) => {
-    const { role } = await findOther(admin, uid)
+    await findOther(admin, uid)
     if (!(await members.setDisabled(uid, disabled))) throw lastSuperadmin()
     if (disabled) await presence.end(uid)
-    await live.update({ [`roles/${uid}`]: disabled ? null : role })
+    await tellRole(backend, uid)
   })
 
   postForAdmins(app, backend, addSuperadmin, { only: 'superadmin' }, async ({ email }) => {

@@ -51,7 +51,7 @@ export const addPlatform = (app: Hono, backend: Backend) => {
       store.execute({
         sql: `select coalesce(sum(threads), 0) as threads, coalesce(sum(
             (select count(*) from json_each(devices) where value > ?2)
-          ), 0) as devices from people where ${theirs}`,
+          ), 0) as devices from profiles where ${theirs}`,
         args: [orgId, Date.now() - MONTH],
       }),
       store.execute({
@@ -66,7 +66,7 @@ export const addPlatform = (app: Hono, backend: Backend) => {
       store.execute({
         sql: `select uid, coalesce(name, '') as name, role, coalesce(threads, 0) as threads, tokens7
           from (select uid, sum(tokens) as tokens7 ${ofWeek} group by uid order by tokens7 desc limit ${HEAVIEST})
-          join members using (uid) left join people using (uid) where tokens7 > 0 order by tokens7 desc`,
+          join members using (uid) left join profiles using (uid) where tokens7 > 0 order by tokens7 desc`,
         args: [orgId, today],
       }),
     ])
