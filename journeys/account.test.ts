@@ -211,6 +211,9 @@ test('another language changes every text at once, and loses nothing that was ty
   await signUp(page, velmora.url, ana, velmora.invite)
   await page.getByRole('button', { name: 'Criar minha primeira thread' }).click()
   await page.getByPlaceholder('Digite seu prompt...').fill('um começo')
+  const agent = page.getByRole('button', { name: /^Auto MCP/ })
+  await agent.click()
+  await page.getByText('Auto MCP ligado — mas').waitFor()
   const profile = async (me: string, mine: string) => {
     await page.locator('.person .face').click()
     await page.getByRole('button', { name: me }).click()
@@ -244,6 +247,8 @@ test('another language changes every text at once, and loses nothing that was ty
   await page.getByRole('button', { name: 'Guardar' }).click()
   await page.getByRole('button', { name: 'Configuración' }).waitFor()
   await expect.poll(() => page.locator('#promptInput').inputValue()).toBe('um começo')
+  await agent.dblclick()
+  await page.getByText('Auto MCP activado — pero').waitFor()
 
   // The account's choice wins on every device.
   const other = await (await newDevice()).newPage()

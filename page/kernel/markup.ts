@@ -37,19 +37,20 @@ export const markupOf = (view: unknown): string => {
   return host.innerHTML.replace(/<!--.*?-->/gs, '')
 }
 
-let root: { host: HTMLElement; view: () => unknown } | null = null
+let root: { host: HTMLElement; end: Comment; view: () => unknown } | null = null
 let waiting = false
 const after: (() => void)[] = []
 
 /** Names the view that `redraw` draws. */
 export const setScreen = (host: HTMLElement, view: () => unknown) => {
-  root = { host, view }
+  // What stands behind its end isn't the view's: a notice outlasts a change of language, which makes the page anew.
+  root = { host, end: host.appendChild(new Comment()), view }
   redrawNow()
 }
 
 export const redrawNow = () => {
   waiting = false
-  if (root) draw(root.host, root.view())
+  if (root) render(root.view(), root.host, { renderBefore: root.end })
   for (const then of after.splice(0)) then()
 }
 
