@@ -1,6 +1,6 @@
 import type { BrowserContextOptions, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { ana, bruno, fillSignUp, newDevice, type Running, signIn, startVelmora, temporaryFolder } from './kit'
+import { ana, bruno, fillSignUp, newDevice, type Running, signIn, signUp, startVelmora, temporaryFolder } from './kit'
 
 const press = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true }).click()
 
@@ -138,4 +138,26 @@ test('a new account on the desktop edition is asked nothing', async () => {
   await page.getByTitle('Ana Prado').waitFor()
   await expect.poll(() => profile(page, velmora)).toMatchObject({ onboarded: true, toured: true })
   expect(await page.locator('#onbOverlay, #onbTour').count()).toBe(0)
+})
+
+test('whoever runs the platform sees the first steps and the tour again, and nothing changes for them', async () => {
+  const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
+  const page = await (await newDevice()).newPage()
+  await signUp(page, velmora.url, ana, velmora.invite)
+  const before = await profile(page, velmora)
+  for (const name of ['Admin', 'Plataforma', 'SuperAdmins', 'Rever wizard de onboarding']) await press(page, name)
+  await page.getByLabel('Como gostaria de ser chamado(a)?').fill('Outra')
+  for (const name of ['Designer', 'Continuar', /^Programar/, 'Concluir']) await press(page, name)
+  await page.getByText('Replay: nada foi salvo na sua conta.').waitFor()
+
+  await press(page, 'Rever tour guiado')
+  const kind = tour(page).getByRole('button', { name: /^Modo Cofre/ })
+  while (!(await kind.isVisible())) await press(page, 'Próximo')
+  await kind.click()
+  await expect.poll(() => kind.getAttribute('aria-pressed')).toBe('true')
+  await press(page, 'Concluir tour')
+  await page.getByRole('heading', { name: 'SuperAdmins' }).waitFor()
+  await press(page, 'Voltar ao app')
+  await page.getByText('Bora começar sua primeira conversa?').waitFor()
+  expect(await profile(page, velmora)).toEqual(before)
 })

@@ -1,0 +1,55 @@
+import { expect, test } from 'vitest'
+import { readSettings } from '../service/settings'
+import { startService } from '../service/start'
+import { newThread } from './conversation'
+import { ana, atTheEnd, bruno, newDevice, signUp, temporaryFolder } from './kit'
+
+const settings = readSettings({ VELMORA_DATA: temporaryFolder(), PORT: '0', OLLAMA_HOST: '127.0.0.1:1' })
+const service = await startService(settings, 'dist/page')
+atTheEnd(() => service.close())
+
+test('a company’s administrator gives it a document and a tool server, and a colleague has both', async () => {
+  const invite = (role: string) => ({ active: true, role, orgId: 'acme' })
+  await service.backend.live.update({ 'invites/CHEFE': invite('orgadmin'), 'invites/COLEGA': invite('member') })
+  const page = await (await newDevice()).newPage()
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
+  await signUp(page, service.url, ana, 'CHEFE')
+
+  for (const name of ['Admin', 'Conhecimento', 'Novo projeto']) await press(name)
+  await page.getByLabel('Nome do novo projeto:').getByRole('textbox').fill('Manuais')
+  await press('Salvar')
+  await page.getByLabel('Adicionar arquivo').setInputFiles({
+    name: 'piscina.md',
+    mimeType: 'text/markdown',
+    buffer: Buffer.from('A água da piscina é aquecida somente aos sábados.'),
+  })
+  await press('Editar .md: piscina.md')
+  await page.getByRole('textbox', { name: 'piscina.md' }).fill('A piscina abre **às dez**.')
+  await press('Salvar')
+  await page.getByRole('dialog').getByText('A piscina abre às dez.').waitFor()
+  await page.getByRole('dialog').getByRole('button', { name: 'Fechar' }).last().click()
+
+  await press('MCP')
+  await press('Adicionar servidor')
+  const recipe = page.getByLabel('Cole a receita')
+  await recipe.fill('mcp add arquivos bash')
+  await press('Salvar')
+  await page.getByText('o comando bash não pode ser distribuído').waitFor()
+  await recipe.fill('mcp add --transport http arquivos https://arquivos.invalid/mcp')
+  await press('Salvar')
+  await press('Editar: arquivos')
+  await page.getByLabel('Descrição curta', { exact: true }).fill('Os papéis da casa')
+  await press('Salvar')
+  await page.getByRole('listitem').filter({ hasText: 'Os papéis da casa' }).waitFor()
+
+  const colleague = await (await newDevice()).newPage()
+  await signUp(colleague, service.url, bruno, 'COLEGA')
+  expect(await colleague.getByRole('button', { name: 'Admin', exact: true }).count()).toBe(0)
+  await newThread(colleague, 'Verão')
+  await colleague.locator('.right select').selectOption({ label: 'Manuais' })
+  await colleague.getByRole('button', { name: 'piscina.md' }).click()
+  await colleague.getByRole('dialog').getByText('A piscina abre às dez.').waitFor()
+  await colleague.getByRole('dialog').getByRole('button', { name: 'Fechar' }).last().click()
+  await colleague.getByRole('button', { name: 'MCP: ferramentas conectadas' }).click()
+  await colleague.getByRole('dialog').getByText('arquivos', { exact: true }).waitFor()
+})
