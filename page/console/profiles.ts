@@ -23,40 +23,45 @@ interface Draft {
 declare module '../kernel/state' {
   interface State {
     openProfile: Role
-    /** By role, as long as the profiles of one organisation are open. */
-    profileDrafts: Map<Role, Draft>
   }
 }
-accountState(() => ({ openProfile: 'member', profileDrafts: new Map() }))
+accountState(() => ({ openProfile: 'member' }))
+
+/** By the answer that they began from: a new one shows what is stored now. */
+const drafts = new WeakMap<Limits, Map<Role, Draft>>()
 
 const ROLES_WITH_PROFILE: Role[] = ['orgadmin', 'member', 'domestic']
 
 export const loadProfiles = async () => {
-  state.profileDrafts = new Map()
   if (!organisations.value) await organisations.load()
   const orgId = focusedOrganisation()
   if (orgId) await limitsOf(orgId).load()
 }
 
-const draftOf = ({ roleGrants, roleFeatures }: Limits, role: Role) => {
-  let draft = state.profileDrafts.get(role)
-  if (!draft) {
-    draft = { grants: structuredClone(roleGrants[role] ?? {}), features: { ...roleFeatures[role] } }
-    state.profileDrafts.set(role, draft)
+const draftOf = (all: Limits, role: Role) => {
+  const begun = drafts.get(all) ?? new Map<Role, Draft>()
+  drafts.set(all, begun)
+  const draft = begun.get(role) ?? {
+    grants: structuredClone(all.roleGrants[role] ?? {}),
+    features: { ...all.roleFeatures[role] },
   }
+  begun.set(role, draft)
   return draft
 }
 
-const salvarPerfil = async (orgId: string, role: Role, draft: Draft) => {
+const salvarPerfil = async (orgId: string, all: Limits, role: Role) => {
+  const draft = draftOf(all, role)
   const { grants, features } = draft
-  const drafts = state.profileDrafts
   try {
     await change(saveRoleProfile, { orgId, role, grants, features })
     await limitsOf(orgId).load()
-    // What was saved is what shows: the organisation's limits may have lowered it.
-    drafts.delete(role)
     const stored = limitsOf(orgId).value
-    if (stored && drafts === state.profileDrafts) draftOf(stored, role).said = { text: t('Perfil salvo.'), good: true }
+    if (!stored) return
+    // What was saved is what shows: the company's cap may have lowered it. The other roles keep what was typed.
+    const begun = drafts.get(all)!
+    begun.delete(role)
+    drafts.set(stored, begun)
+    draftOf(stored, role).said = { text: t('Perfil salvo.'), good: true }
   } catch (error) {
     draft.said = { text: (error as Error).message, good: false }
   }
@@ -68,7 +73,7 @@ const profileForm = (orgId: string, all: Limits) => {
   const draft = draftOf(all, role)
   const save = (event: Event) => {
     event.preventDefault()
-    void salvarPerfil(orgId, role, draft)
+    void salvarPerfil(orgId, all, role)
   }
   return html`<form class="role-profile" @submit=${save}>
     <h3>${t(papelLabel(role))}</h3>
