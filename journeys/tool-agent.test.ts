@@ -130,6 +130,19 @@ test('Stop ends a tool that runs, a reload ends a question, and the thread goes 
   await reads('De volta.')
 })
 
+test('a model that knows no tools says so, and the same question is answered without them', async () => {
+  const { answer } = api
+  api.answer = asked =>
+    asked.body.tools ? asked.refuse(400, { error: { message: 'This model does not support tools' } }) : answer(asked)
+  await send(page, 'Você usa ferramentas?')
+  await reads('O modelo escolhido não suporta chamada de ferramentas.')
+  await press('Tentar novamente')
+  await reads('Sem ferramentas.')
+  api.answer = answer
+  await replyEnds(page)
+  await switchOn()
+})
+
 test('where the key has run out, the card itself lets the person in', async () => {
   tools.login.keys.clear()
   tools.login.renewals.clear()

@@ -5,6 +5,7 @@ import type { Turn } from '../chat/turn'
 import { i18nLocale, t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
+import { state } from '../kernel/state'
 import { velmoraMcp } from '../mcp/bridge'
 import type { ChatMessage } from '../threads/message'
 import { insertBefore } from '../threads/places'
@@ -83,14 +84,15 @@ const PATIENCE = 5000
 /** Right after the program's start, servers haven't told their tools yet. */
 const someTool = async (signal: AbortSignal) => {
   const late = Date.now() + PATIENCE
-  let asking = !mcpAgentDisponivel()
+  let asking = !state.mcpServers.length
   if (asking) {
     // Until the account is back, there is nobody to ask yet.
     void velmoraMcp.list?.().finally(() => {
       asking = false
     })
   }
-  while (asking && !mcpAgentDisponivel() && !signal.aborted && Date.now() < late) {
+  const mayCome = () => asking || state.mcpServers.some(({ status }) => status === 'conectando')
+  while (!mcpAgentDisponivel() && mayCome() && !signal.aborted && Date.now() < late) {
     await new Promise(done => setTimeout(done, 100))
   }
   return mcpAgentDisponivel()

@@ -158,9 +158,8 @@ const line = (card: McpToolCard) => {
 const settled = (card: McpToolCard) => {
   const { servidor } = card
   const step = stepOf(card)
-  const trouble = step?.says ?? card.erro
   const unknown = t('Interrompida antes da resposta. Veja em {servidor} se a ação foi feita.', { servidor })
-  return html`${line(card)} ${trouble ? note('triangle-alert', trouble, 'bad') : nothing}
+  return html`${line(card)} ${step?.says ? note('info', step.says) : card.erro ? note('triangle-alert', card.erro, 'bad') : nothing}
     ${!step && isUnknown(card) ? note('info', unknown) : nothing} ${pictures(card)}
     ${step?.is === 'signs-in' ? login(card) : nothing}`
 }
