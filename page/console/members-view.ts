@@ -9,7 +9,7 @@ import { state } from '../kernel/state'
 import { adminCopiarConvite, adminRevogarConvite, openInvitation } from './invitation'
 import { openInvitePanel } from './invite-panel'
 import { members } from './lists'
-import { longRows } from './long-table'
+import { longRows, rowTool } from './long-table'
 import { adminSetRole, adminToggleDisable, mayChange } from './member-changes'
 import { type MemberTab, openMember } from './member-panel'
 import { type MemberFilter, shownMembers } from './members'
@@ -22,9 +22,6 @@ const who = (badge: string, name: string, note: string, open?: () => unknown) =>
   return open ? html`<button class="member" @click=${open}>${text}</button>` : html`<span class="member">${text}</span>`
 }
 
-const tool = (picture: string, label: string, use: () => unknown, look = '') =>
-  html`<button class="icon ${look}" title=${label} aria-label=${label} @click=${use}>${icon(picture)}</button>`
-
 const pendingRow = (invite: InviteEntry) => {
   const { code, email, role } = invite
   return html`<tr class="pending ${isOpen(code) ? 'on' : ''}">
@@ -34,8 +31,8 @@ const pendingRow = (invite: InviteEntry) => {
     <td class="usage number faint">—</td>
     ${seesPlatform() ? html`<td class="onboarding faint">—</td>` : nothing}
     <td class="tools"><span class="member-tools">
-      ${tool('copy', t('Copiar código'), () => adminCopiarConvite(invite))}
-      ${tool('x', t('Cancelar'), () => adminRevogarConvite(code), 'ends')}
+      ${rowTool('copy', t('Copiar código'), () => adminCopiarConvite(invite))}
+      ${rowTool('x', t('Cancelar'), () => adminRevogarConvite(code), 'ends')}
     </span></td>
   </tr>`
 }
@@ -71,12 +68,12 @@ const memberRow = (member: MemberEntry) => {
         : nothing
     }
     <td class="tools"><span class="member-tools">
-      ${known ? tool('chart-column', t('Uso'), open('uso')) : nothing}
-      ${may ? [tool('gauge', t('Cotas'), open('cotas')), tool('plug', t('Integrações'), open('integracoes'))] : nothing}
-      ${seesPlatform() ? tool('clipboard-list', t('Onboarding'), open('onboarding')) : nothing}
+      ${known ? rowTool('chart-column', t('Uso'), open('uso')) : nothing}
+      ${may ? [rowTool('gauge', t('Cotas'), open('cotas')), rowTool('plug', t('Integrações'), open('integracoes'))] : nothing}
+      ${seesPlatform() ? rowTool('clipboard-list', t('Onboarding'), open('onboarding')) : nothing}
       ${
         may
-          ? tool(
+          ? rowTool(
               disabled ? 'user-check' : 'user-x',
               disabled ? t('Reativar') : t('Desativar'),
               () => adminToggleDisable(member, !disabled),

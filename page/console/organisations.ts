@@ -7,7 +7,7 @@ import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { accountState, state } from '../kernel/state'
 import { focusedOrganisation, organisations, seenOrganisations } from './lists'
-import { longRows } from './long-table'
+import { longRows, rowTool } from './long-table'
 import { loadMembers } from './members'
 import { membersView } from './members-view'
 import { openOrganisation } from './organisation-panel'
@@ -63,8 +63,6 @@ const newOrganisation = () => html`<form class="console-bar" @submit=${adminCrea
 
 const row = (one: Organisation) => {
   const { orgId, name, members, adminUid } = one
-  const tool = (picture: string, label: string, use: () => unknown) =>
-    html`<button class="icon" title=${label} aria-label=${label} @click=${use}>${icon(picture)}</button>`
   return html`<tr class=${isOpen(orgId) ? 'on' : ''}>
     <td>
       <button class="member" @click=${() => openOrganisation(one)}>
@@ -74,10 +72,10 @@ const row = (one: Organisation) => {
     <td class="count">${members} <span class="faint">membro(s)</span></td>
     <td class="status"><span class="state ${adminUid ? '' : 'waits'}">${adminUid ? t('com admin') : t('sem admin')}</span></td>
     <td class="tools"><span class="member-tools">
-      ${tool('users', t('Membros'), () => openOrganisation(one))}
-      ${seesPlatform() ? tool('gauge', t('Editar teto'), () => openOrganisation(one, 'teto')) : nothing}
-      ${tool('plug', t('Integrações'), () => openOrganisation(one, 'integracoes'))}
-      ${tool('network', t('Apps /task'), () => openOrganisationApps(one))}
+      ${rowTool('users', t('Membros'), () => openOrganisation(one))}
+      ${seesPlatform() ? rowTool('gauge', t('Editar teto'), () => openOrganisation(one, 'teto')) : nothing}
+      ${rowTool('plug', t('Integrações'), () => openOrganisation(one, 'integracoes'))}
+      ${rowTool('network', t('Apps /task'), () => openOrganisationApps(one))}
     </span></td>
   </tr>`
 }
