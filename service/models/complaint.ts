@@ -22,6 +22,12 @@ export const complaintIn = (text: string, key?: string): string => {
   return (key ? words.replaceAll(key, '•••') : words).slice(0, 300)
 }
 
+/** The model calls no tools at all. What an API says of a single call or tool is another matter. */
+const callsNone = (complaint: string) =>
+  /\btool|function.?call/i.test(complaint) &&
+  /(\bnot?\b.*|n't |\bun)support|not enabled|requires --/i.test(complaint) &&
+  !/schema/i.test(complaint)
+
 export const refusalOf = (status: number, complaint: string): Refusal => {
   if (status === 401 || status === 403) {
     return new Refusal(424, 'A API recusou a chave. Confira a chave em Configurações → IA ou escolha outra IA.')
@@ -33,15 +39,17 @@ export const refusalOf = (status: number, complaint: string): Refusal => {
     )
   }
   if (status === 429) return new Refusal(429, 'Esta API recebeu pedidos demais. Espere um pouco e tente de novo.')
-  const isOfTools = /\btools?\b/i.test(complaint)
-  if (
-    (status === 404 && !isOfTools) ||
-    (status < 500 && /model.*(not (found|exist)|does not exist|unknown)/i.test(complaint))
-  ) {
+  if (status < 500 && callsNone(complaint)) {
+    return new Refusal(400, 'Este modelo não chama ferramentas (tools): {texto}', { texto: complaint })
+  }
+  if (status === 404 || (status < 500 && /model.*(not (found|exist)|does not exist|unknown)/i.test(complaint))) {
     return new Refusal(424, 'A API não conhece este modelo. Escolha outro modelo ou confira o endereço da API.')
   }
   if (status >= 500) return new Refusal(424, 'A API está com problemas agora ({n}).', { n: status })
+  // The page takes a 400 that speaks of tools for a model without any.
   return complaint
-    ? new Refusal(400, 'A API recusou o pedido: {texto}', { texto: complaint })
+    ? new Refusal(/tool|ferramenta/i.test(complaint) ? 424 : 400, 'A API recusou o pedido: {texto}', {
+        texto: complaint,
+      })
     : new Refusal(400, 'A API recusou o pedido (erro {n}).', { n: status })
 }

@@ -44,10 +44,17 @@ test('an API that counts no tokens answers too', async () => {
   expect(await ana.call('/v1/chat/agent-completions', ask)).toMatchObject({ status: 200 })
 })
 
-test.each([400, 404])('a model without tools is told apart from one that is gone (%i)', async status => {
-  api.answer = asked => asked.refuse(status, { error: { message: 'No endpoints found that support tool use' } })
+test.each([
+  [404, 'No endpoints found that support tool use', 400],
+  [400, 'modelo-b does not support tools', 400],
+  [400, 'Function calling is not enabled for this model', 400],
+  [400, "Unsupported parameter: 'tools' is not supported with this model.", 400],
+  [400, "Invalid schema for function 'tools__ler': 'allOf' is not supported.", 424],
+  [400, "Messages with role 'tool' must follow a message with 'tool_calls'", 424],
+])('a model without tools is told apart from other refusals (%i: %s)', async (status, message, answered) => {
+  api.answer = asked => asked.refuse(status, { error: { message } })
   expect(await ana.call('/v1/chat/agent-completions', { ...ask, model: 'modelo-b' })).toMatchObject({
-    status: 400,
+    status: answered,
     body: { error: expect.stringContaining('tool') },
   })
 })
