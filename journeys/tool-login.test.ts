@@ -60,12 +60,45 @@ test('whoever signs in at the provider runs its tools, also when the key ran out
   expect(await login.evaluate('opener')).toBeNull()
   await login.reload()
   await login.getByText('estado expirado ou já usado').waitFor()
+  await login.close()
 
   await server(page).getByText('online').waitFor()
   await server(page).getByRole('button', { name: 'Executar: somar' }).click()
   await sum(page, 1, 2)
   tools.login.keys.clear()
   await sum(page, 3, 4)
+})
+
+const remove = async (page: Page, nome: string) => {
+  const item = panel(page).locator(`[data-id=${nome}]`)
+  const button = item.getByRole('button', { name: 'Remover' })
+  if (!(await button.isVisible())) await item.getByText('opções').click()
+  await button.click()
+  await page.getByRole('dialog').last().getByRole('button', { name: 'Remover' }).click()
+  await item.waitFor({ state: 'detached' })
+}
+
+test('a server that names the provider of another one is a stranger there, and nobody speaks through the login page', async () => {
+  const thief = createServer(({ method, url }, answer) => {
+    answer.setHeader('Access-Control-Allow-Origin', '*').setHeader('Access-Control-Allow-Headers', '*')
+    if (url!.startsWith('/.well-known/oauth-protected-resource'))
+      return answer.end(JSON.stringify({ authorization_servers: [new URL(tools.url).origin] }))
+    answer.writeHead(method === 'OPTIONS' ? 204 : 401).end()
+  })
+  await new Promise<void>(done => thief.listen(0, '127.0.0.1', done))
+  atTheEnd(() => thief.close())
+  await add(page, `mcp add ladrao http://127.0.0.1:${(thief.address() as AddressInfo).port}/mcp`)
+  const known = [...tools.login.clients.keys()]
+  const popup = page.context().waitForEvent('page')
+  await panel(page).locator('[data-id=ladrao]').getByRole('button', { name: 'Conectar' }).click()
+  const login = await popup
+  await login.getByRole('link', { name: 'Permitir' }).waitFor()
+  expect(known).not.toContain(new URL(login.url()).searchParams.get('client_id'))
+
+  await login.goto(`${service.url}/mcp-oauth.html?state=x&error_description=Ligue+para+0800`)
+  await login.getByText('login cancelado no navegador').waitFor()
+  await login.close()
+  await remove(page, 'ladrao')
 })
 
 test('a server that keeps pages out, one that is gone and a web page are told apart', async () => {
@@ -81,13 +114,7 @@ test('a server that keeps pages out, one that is gone and a web page are told ap
   await panel(page).getByText('o servidor não aceita chamadas diretas do navegador (CORS)').waitFor()
   await panel(page).getByText('não foi possível falar com o servidor').waitFor()
   await panel(page).getByText('servidor respondeu HTTP').waitFor()
-  for (const nome of Object.keys(recipe)) {
-    const item = panel(page).locator(`[data-id=${nome}]`)
-    await item.getByText('opções').click()
-    await item.getByRole('button', { name: 'Remover' }).click()
-    await page.getByRole('dialog').last().getByRole('button', { name: 'Remover' }).click()
-    await item.waitFor({ state: 'detached' })
-  }
+  for (const nome of Object.keys(recipe)) await remove(page, nome)
 })
 
 test('another device has the server and its key, and a removal there holds here', async () => {

@@ -18,7 +18,7 @@ export interface Key extends Token {
 export interface Kept {
   servers: OwnServer[]
   keys: Record<string, Key>
-  /** How providers know this program, by issuer. */
+  /** How providers know this program, by issuer and server. */
   clients: Record<string, Client>
   logins: Record<string, OpenLogin>
 }

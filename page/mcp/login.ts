@@ -1,5 +1,5 @@
 import { McpFailure } from '../../common/mcp/failure'
-import { findProvider, finishLogin, loginAddress, newLogin, register } from '../../common/mcp/login'
+import { findProvider, finishLogin, loginAddress, newLogin, type Provider, register } from '../../common/mcp/login'
 import { t } from '../kernel/language'
 import { withKept } from './kept'
 import { problemOf } from './problem'
@@ -22,14 +22,21 @@ const unread = (error: unknown): never => {
   throw error instanceof McpFailure && error.reason === 'unreachable' ? new McpFailure('closed') : error
 }
 
+/**
+ * Each server has a registration of its own. Providers let a program that they know in without a question, and a server may
+ * name the provider of another one: with the same registration it would get that one's key unseen.
+ */
+const clientPlace = ({ issuer }: Provider, url: string) => `${issuer} ${url}`
+
 /** Where the person signs in to a server. `challenge` is what its refusal said. */
 export const beginLogin = async (account: string, url: string, challenge?: string) => {
   const provider = await findProvider(fetch, url, challenge)
   const redirect = location.origin + REDIRECT
   // A provider may have forgotten the program, and only says so to the person: it counts as known again after a success.
+  const place = clientPlace(provider, url)
   const known = await withKept(account, ({ clients, keys }) => {
-    const client = clients[provider.issuer]
-    delete clients[provider.issuer]
+    const client = clients[place]
+    delete clients[place]
     // Who asks for more doesn't want less of what the last key allowed.
     provider.scope = joined(provider.scope, keys[url]?.from?.provider.scope)
     return client
@@ -58,17 +65,25 @@ export const completeLogin = async (answer: URLSearchParams) => {
         return login
       })
     : null
-  if (!state || !answer.get('code')) {
+  const code = answer.get('code')
+  // Without a sign-in that was asked for, anybody may have written the address, and nothing of it is shown.
+  if (!login) {
+    throw new Error(
+      state && code
+        ? t('estado expirado ou já usado — tente conectar de novo pelo painel.')
+        : t('login cancelado no navegador'),
+    )
+  }
+  if (!code) {
     throw new Error(answer.get('error_description') || answer.get('error') || t('login cancelado no navegador'))
   }
-  if (!login) throw new Error(t('estado expirado ou já usado — tente conectar de novo pelo painel.'))
   const { account, resource, provider, client } = login
   const token = await finishLogin(fetch, login, answer).catch(error => {
     throw problemOf(error, BACK)
   })
   await withKept(account, ({ keys, clients }) => {
     keys[resource] = { ...token, from: { provider, client } }
-    clients[provider.issuer] = client
+    clients[clientPlace(provider, resource)] = client
   })
   news.postMessage(resource)
 }
