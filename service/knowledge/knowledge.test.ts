@@ -281,6 +281,17 @@ test('what fails or is given up leaves nothing behind', async () => {
   expect((await ana.call('/knowledge/status', thread)).body).toEqual({ health: null, stats: { hits: 0, misses: 0 } })
 })
 
+test('an analysis is paid for like any other question, and a limit is told at once', async () => {
+  const ana = await newPerson()
+  api.answer = analyse
+  const comum = { enabled: true, dailyMessages: 0, dailyTokens: 1, dailyImages: 0 }
+  await service.backend.access.setPersonal(ana.uid, { grants: { comum } })
+  expect((await upload(ana, { scope: 'chat' })).at(-1)).toMatchObject({ fim: true })
+  expect((await upload(ana, { scope: 'chat' })).at(-1)).toMatchObject({
+    error: expect.stringContaining('limite diário de tokens'),
+  })
+})
+
 test('without any API the demonstration model learns by rule and quotes what it was given', async () => {
   const trial = await startTrial()
   const ana = await trial.newPerson()

@@ -107,6 +107,21 @@ test('an API that works with tasks is asked until the picture is there, and it i
   expect(asked.find(({ path }) => path.startsWith('/quadro'))!.key).toBeUndefined()
 })
 
+test('a picture that never came leaves room for another, and no more than that', async () => {
+  const person = await newPerson()
+  const image = { enabled: true, dailyMessages: 0, dailyTokens: 0, dailyImages: 1 }
+  await service.backend.access.setPersonal(person.uid, { grants: { image } })
+  const ask = async () => (await person.call('/image', { prompt: 'Um gato', provider: 'wan' })).status
+  answer = ({ body }) => [200, { output: { task_id: 'abc-2', task_status: body ? 'PENDING' : 'FAILED' } }]
+  expect(await ask()).toBe(200)
+  expect(await ask()).toBe(429)
+  await person.call('/image-status', { task_id: 'abc-2', provider: 'wan' })
+  answer = () => [500, {}]
+  expect(await ask()).toBe(424)
+  answer = () => [200, { output: { task_id: 'abc-3', task_status: 'PENDING' } }]
+  expect([await ask(), await ask()]).toEqual([200, 429])
+})
+
 test.each<[string, RegExp, Answer, object]>([
   ['a refused key', /recusou a chave/, [401, {}], {}],
   ['a forbidden prompt', /safety/, [400, { error: { message: 'Rejected by the safety system' } }], {}],
