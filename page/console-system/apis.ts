@@ -20,10 +20,17 @@ import { onCatalogo } from '../models/providers'
 import { apiFacts, newApiList } from '../settings/api-list'
 import { choicesByMode, modeTable } from './modes'
 
-/** The model APIs of the platform, or of the organisation that the person runs. */
-const apis = newSource('apis', () => ask(listPlatformApis, viewedScope()))
-/** Those of the platform that the service's own settings define, by id, with whether they have a key. */
-const builtIn = newSource('built-in-keys', async () => (seesPlatform() ? ask(keyStatus, {}) : {}))
+/**
+ * The model APIs of the platform, or of the organisation that the person runs. `builtIn` are those of the platform that the
+ * service's own settings define, by id, with whether they have a key.
+ */
+const apis = newSource('apis', async () => {
+  const [all, builtIn] = await Promise.all([
+    ask(listPlatformApis, viewedScope()),
+    seesPlatform() ? ask(keyStatus, {}) : {},
+  ])
+  return { ...all, builtIn: builtIn as Record<string, boolean> }
+})
 
 const keyState = (hasKey: boolean) =>
   hasKey ? html`<span class="state">com chave</span>` : html`<span class="state off">sem chave</span>`
@@ -40,7 +47,7 @@ const list = newApiList({
   },
   every: true,
   shares: seesPlatform,
-  isFixed: ({ id }) => !!builtIn.value && id in builtIn.value,
+  isFixed: ({ id }) => Object.hasOwn(apis.value!.builtIn, id),
   removal: id => `${t('Remover a LLM "')}${id}${t('"? Os usuários deixam de poder usá-la.')}`,
   chips: ({ shared }) => (shared ? html`<span class="chip">compartilhada</span>` : ''),
   end: ({ hasKey }) => keyState(hasKey),
@@ -51,7 +58,7 @@ onCatalogo(registry => {
   if (registry && state.view === 'console' && apis.value) void apis.load()
 })
 
-export const enterApis = () => Promise.all([apis.load(), choicesByMode.load(), builtIn.load()])
+export const enterApis = () => Promise.all([apis.load(), choicesByMode.load()])
 
 const lent = (inherited: ModelProvider[]) => html`
   <header class="console-part">
@@ -66,8 +73,23 @@ const lent = (inherited: ModelProvider[]) => html`
     )}
   </div>`
 
+/** Whether the APIs of the service's own settings can be asked. */
+const keys = (builtIn: Record<string, boolean>, providers: ModelProvider[]) => html`
+  <header class="console-part">
+    <h2>Chaves built-in</h2>
+    <p>Estas APIs vêm das configurações do servidor, e só lá mudam. As outras têm a chave gerida aqui mesmo.</p>
+  </header>
+  <div class="console-card console-keys">
+    ${Object.entries(builtIn).map(
+      ([id, hasKey]) => html`<p class="row">
+        ${icon('lock')}<span class="grow cut">${providers.find(one => one.id === id)?.label || id}</span>
+        ${hasKey ? html`<span class="says-good">configurada ✓</span>` : html`<span class="says-bad">não configurada ✗</span>`}
+      </p>`,
+    )}
+  </div>`
+
 export const apisView = () =>
-  apis.view(({ scope, providers, inherited }) => {
+  apis.view(({ scope, providers, inherited, builtIn }) => {
     const isPlatform = scope === 'platform'
     return html`
       ${modeTable(isPlatform, [...providers, ...inherited])}
@@ -85,29 +107,6 @@ export const apisView = () =>
       <details class="console-card console-fold">
         <summary>Ainda sem chave? Veja onde contratar APIs alternativas</summary>
         ${apiDirectory()}
-      </details>`
+      </details>
+      ${Object.keys(builtIn).length ? keys(builtIn, providers) : ''}`
   })
-
-/** Whether the APIs of the service's own settings can be asked. */
-export const keysView = () => {
-  const names = new Map(apis.value?.providers.map(({ id, label }) => [id, label || id]))
-  const keys = Object.entries(builtIn.value ?? {})
-  if (!keys.length) return ''
-  return html`
-    <header class="console-part">
-      <h2>Chaves built-in</h2>
-      <p>Estas APIs vêm das configurações do servidor, e só lá mudam. As outras têm a chave gerida aqui mesmo.</p>
-    </header>
-    <div class="console-card console-keys">
-      ${keys.map(
-        ([id, hasKey]) => html`<p class="row">
-          ${icon('lock')}<span class="grow cut">${names.get(id) ?? id}</span>
-          ${
-            hasKey
-              ? html`<span class="says-good">configurada ✓</span>`
-              : html`<span class="says-bad">não configurada ✗</span>`
-          }
-        </p>`,
-      )}
-    </div>`
-}

@@ -1,21 +1,13 @@
 import './system.css'
-import { seesPlatform } from '../console/role'
 import { consoleTabs, platformParts } from '../console/tabs'
 import { html } from '../kernel/markup'
-import { apisView, enterApis, keysView } from './apis'
+import { apisView, enterApis } from './apis'
 import { connectionsView, enterConnections } from './connections'
 import { instructionsView } from './instructions'
 import { enterInstructions } from './instructions-form'
 import { enterSearch, searchView } from './search'
 
-platformParts.add({
-  name: 'ia',
-  label: 'IA & APIs',
-  icon: 'cpu',
-  order: 10,
-  enter: enterApis,
-  view: () => html`${apisView()} ${keysView()}`,
-})
+platformParts.add({ name: 'ia', label: 'IA & APIs', icon: 'cpu', order: 10, enter: enterApis, view: apisView })
 
 platformParts.add({
   name: 'instr',
@@ -33,7 +25,7 @@ consoleTabs.add({
   label: 'Sistema',
   icon: 'sliders-horizontal',
   order: 80,
-  when: () => !seesPlatform(),
+  when: role => role !== 'superadmin',
   enter: () => Promise.all([enterApis(), enterInstructions(), enterConnections()]),
   view: () => html`${apisView()} ${instructionsView()} ${connectionsView()}`,
 })

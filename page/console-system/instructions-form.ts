@@ -66,6 +66,13 @@ export const enterInstructions = () => {
   return instructions().load()
 }
 
+/** The person changed something. What came of the last work is old news then. */
+export const touch = ({ unsaved }: InstructionsForm, what: 'profile' | 'text') => {
+  unsaved[what] = true
+  if (!state.instructionsSaid.busy) state.instructionsSaid = {}
+  redraw()
+}
+
 /** Works on the form, and tells at `place` what came of it. */
 const work = async (place: 'profile' | 'text', begun: string, task: () => Promise<Said>) => {
   const mine: typeof state.instructionsSaid = { [place]: { text: begun, look: '' }, busy: true }
@@ -93,7 +100,9 @@ export const sugerirInstrucoes = (form: InstructionsForm, nome: string, perfil: 
     if (!answer.ok) return { text: refusalText(answer) ?? t('Não consegui gerar.'), look: 'says-bad' }
     form.texto = answer.rascunho
     form.unsaved.text = true
-    redraw(() => document.querySelector<HTMLElement>('#instructionsText')?.focus())
+    if (instructions().value === form) {
+      redraw(() => document.querySelector<HTMLElement>('#instructionsText')?.focus())
+    }
     return {
       text: answer.leuOSite
         ? t('Rascunho pronto — LEIA e ajuste antes de salvar.')
@@ -109,12 +118,17 @@ export const salvarAdminPrompt = (form: InstructionsForm) =>
     const { texto, ativo } = form
     const saved = await change(saveInstructions, { texto, ativo, ...of })
     if (form.texto === texto && form.ativo === ativo) form.unsaved.text = false
-    if (epoch === state.featuresEpoch) {
-      // They reach the conversations of this page at once.
-      await invalidateUserFeatures()
-      form.herdado = saved.tamanho ? '' : (await ask(readInstructions, of)).herdado
+    // They reach the conversations of this page at once.
+    if (epoch === state.featuresEpoch) await invalidateUserFeatures()
+    form.herdado = ''
+    if (!saved.tamanho) {
+      // What holds in their place. If it can't be asked now, the next visit tells it.
+      form.herdado = await ask(readInstructions, of).then(
+        now => now.herdado,
+        () => '',
+      )
+      return { text: t('Instruções removidas.'), look: '' }
     }
-    if (!saved.tamanho) return { text: t('Instruções removidas.'), look: '' }
     if (!saved.ativo) return { text: t('Salvo, mas desativado — não vai nas mensagens.'), look: 'says-warn' }
     return { text: t('Salvo e ATIVO ({n} caracteres).', { n: saved.tamanho }), look: 'says-good' }
   })

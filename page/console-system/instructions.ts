@@ -16,6 +16,7 @@ import {
   salvarAdminPrompt,
   salvarPerfilEmpresa,
   sugerirInstrucoes,
+  touch,
 } from './instructions-form'
 
 /** Who uses the platform; no rights come with a team. */
@@ -44,14 +45,9 @@ const said = (place: 'profile' | 'text', unsaved?: boolean) => {
 }
 
 const profile = (form: InstructionsForm, nome: string, perfil: OrganisationProfile) => {
-  const edited = () => {
-    form.unsaved.profile = true
-    state.instructionsSaid = {}
-    redraw()
-  }
   const set = (field: 'site' | 'setor' | 'tamanho') => (event: Event) => {
     Object.assign(perfil, { [field]: (event.currentTarget as HTMLInputElement).value })
-    edited()
+    touch(form, 'profile')
   }
   const text = (field: 'site' | 'setor', label: unknown, placeholder: string, longest: number) => html`<label>
     ${label}
@@ -91,7 +87,7 @@ const profile = (form: InstructionsForm, nome: string, perfil: OrganisationProfi
             @change=${(event: Event) => {
               const { checked } = event.currentTarget as HTMLInputElement
               perfil.times = TIMES_SUGERIDOS.filter(one => (one === team ? checked : perfil.times.includes(one)))
-              edited()
+              touch(form, 'profile')
             }}
           />
           <span>${t(team)}</span>
@@ -109,6 +105,7 @@ const profile = (form: InstructionsForm, nome: string, perfil: OrganisationProfi
   </form>`
 }
 
+/** While a draft is on its way nothing is typed, since it takes the text's place. */
 const text = (form: InstructionsForm) => html`<form
   class="console-card system-form"
   @submit=${(event: Event) => {
@@ -140,12 +137,11 @@ const text = (form: InstructionsForm) => html`<form
     maxlength=${LONGEST}
     aria-label="Instruções"
     placeholder="Ex.: Somos uma empresa de engenharia civil. Cite a norma ABNT quando fizer sentido. Não sugira ferramentas fora da lista aprovada pelo TI."
+    ?readonly=${!!state.instructionsSaid.busy && !!state.instructionsSaid.profile}
     .value=${live(form.texto)}
     @input=${(event: Event) => {
       form.texto = (event.currentTarget as HTMLTextAreaElement).value
-      form.unsaved.text = true
-      state.instructionsSaid = {}
-      redraw()
+      touch(form, 'text')
     }}
   ></textarea>
   <p class="faint row"><small class="grow">Máximo de 4000 caracteres.</small><small>${form.texto.length} / ${LONGEST}</small></p>
@@ -155,9 +151,7 @@ const text = (form: InstructionsForm) => html`<form
       .checked=${live(form.ativo)}
       @change=${(event: Event) => {
         form.ativo = (event.currentTarget as HTMLInputElement).checked
-        form.unsaved.text = true
-        state.instructionsSaid = {}
-        redraw()
+        touch(form, 'text')
       }}
     />
     <span>Enviar estas instruções em todas as mensagens</span>
