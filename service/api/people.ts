@@ -11,6 +11,8 @@ export type Marks = Pick<MemberEntry, 'onboarded' | 'toured' | 'touredAt' | 'nic
 const FRESH = 5 * 60_000
 /** More devices than anybody has. */
 const MOST_DEVICES = 100
+/** Characters of a profile, or of a list of devices. People write both themselves, and may have gigabytes. */
+const LONGEST = 1_000_000
 
 const text = v.pipe(
   v.string(),
@@ -39,9 +41,11 @@ const Devices = v.record(v.string(), v.fallback(v.object({ lastSeen: v.number() 
 
 /** Tells the access rules of the live database what somebody is. Nobody else may write there. */
 export const tellRole = async ({ live, members }: Backend, uid: string) => {
+  // In this order, or a role that was taken away meanwhile would be told again.
+  const told = await live.get(`roles/${uid}`)
   const member = await members.get(uid)
   const role = member && !member.disabled ? member.role : null
-  if ((await live.get(`roles/${uid}`)) !== role) await live.update({ [`roles/${uid}`]: role })
+  if (told !== role) await live.update({ [`roles/${uid}`]: role })
 }
 
 /** What the service itself knows of its members, so that nobody ever has to look through everybody's data for a list. */
@@ -62,8 +66,8 @@ export const openPeople = async (store: Store) => {
     const { live, members } = backend
     if (!(await members.get(uid))) return
     const [profile, devices, threads] = await Promise.all([
-      live.get(`users/${uid}/profile`),
-      live.get(`users/${uid}/devices`),
+      live.get(`users/${uid}/profile`, LONGEST),
+      live.get(`users/${uid}/devices`, LONGEST),
       live.names(`users/${uid}/threads`),
       tellRole(backend, uid),
     ])

@@ -161,6 +161,12 @@ test('the lists know people by what they told of themselves, and by what they us
     semana: { nossa: { tokens: 2, msgs: 1 } },
     nomes: expect.objectContaining({ nossa: 'Nossa' }),
   })
+
+  // Nobody else waits for what somebody has without end.
+  const endless = Object.fromEntries(Array.from({ length: 20_000 }, (_, at) => [`d${at}`, { lastSeen: now }]))
+  await live.update({ [`users/${ana.uid}/devices`]: endless })
+  await ana.call('/admin/bootstrap')
+  expect((await chief.call('/admin/metrics')).body.activeDevices).toBe(0)
 })
 
 test('an organisation gives its people no more than it has, and a list that was cut short opens nothing', async () => {

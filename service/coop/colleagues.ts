@@ -13,7 +13,7 @@ export const addColleagues = (app: Hono, backend: Backend) => {
 
   const named = async (uid: string): Promise<Colleague> => {
     const [nome, email] = await Promise.all(
-      ['name', 'email'].map(async field => text(await live.get(`users/${uid}/profile/${field}`))),
+      ['name', 'email'].map(async field => text(await live.get(`users/${uid}/profile/${field}`, 1000))),
     )
     return { uid, nome: nome || email, ...(email && { email }) }
   }

@@ -36,6 +36,7 @@ const project = createServer(async (request, response) => {
     stored = JSON.parse(body)
   }
   if (url === '/closed.json') return answer(500, null)
+  if (url === '/long.json') return answer(200, 'x'.repeat(1000))
   return answer(200, stored)
 })
 await once(project.listen(0, '127.0.0.1'), 'listening')
@@ -59,6 +60,7 @@ test('a hosted project is read and written with its service account, and no writ
   expect(await database.transact('n', () => undefined)).toEqual({ committed: false, value: 16 })
   expect(await database.names('users')).toEqual([])
   await expect(database.get('closed')).rejects.toThrow('500')
+  expect(await database.get('long', 1000)).toBeNull()
 
   expect(heard).toEqual([
     'urn:ietf:params:oauth:grant-type:jwt-bearer',
@@ -71,6 +73,7 @@ test('a hosted project is read and written with its service account, and no writ
     'GET /n.json',
     'GET /users.json?shallow=true',
     'GET /closed.json',
+    'GET /long.json',
   ])
 })
 

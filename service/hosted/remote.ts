@@ -48,7 +48,17 @@ export const remoteDatabase = (
   }
 
   return {
-    get: async path => (await call(path)).json(),
+    async get(path, most = Number.POSITIVE_INFINITY) {
+      const { body } = await call(path)
+      const pieces: Uint8Array[] = []
+      let size = 0
+      for await (const piece of body!) {
+        size += piece.length
+        if (size > most) return null
+        pieces.push(piece)
+      }
+      return JSON.parse(Buffer.concat(pieces).toString())
+    },
     async names(path) {
       const answer = await call(path, 'GET', undefined, {}, '?shallow=true')
       return Object.keys((await answer.json()) ?? {})

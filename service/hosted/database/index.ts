@@ -18,8 +18,8 @@ import { parsePath, withLists } from './value'
 
 /** A live database that the vendor's own clients take for theirs, kept in the service's store. */
 export interface LiveDatabase {
-  /** The service's own access, for which no rules apply. Null where there is nothing. */
-  get(path: string): Promise<unknown>
+  /** The service's own access, for which no rules apply. Null where there is nothing, or more than `most` characters. */
+  get(path: string, most?: number): Promise<unknown>
   /** The keys of what lies there, without reading it. */
   names(path: string): Promise<string[]>
   /** New data by path, all or nothing. Null deletes; server values work as for the vendor's clients. */
@@ -71,7 +71,11 @@ export const openLiveDatabase = async (options: {
   let closing = false
 
   return {
-    get: async path => withLists(await turns.read(own, () => valueAt(records, parsePath(path)))),
+    get: (path, most) =>
+      turns.read(own, async () => {
+        const place = parsePath(path)
+        return most && (await records.isMore(place, most)) ? null : withLists(await valueAt(records, place))
+      }),
 
     async names(path) {
       const below = await turns.read(own, () => records.below(path))

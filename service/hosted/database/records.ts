@@ -27,6 +27,8 @@ export interface Stored extends Records {
   order(path: Path, by: Path): Promise<Map<string, Value | null> | null>
   /** What a place and all below it take up. */
   sizeBelow(path: Path): Promise<number>
+  /** Whether that is more than so much, without a look at all of it. */
+  isMore(path: Path, most: number): Promise<boolean>
 }
 
 /** What lies at a path. Its JSON may be long, so it comes in pieces, and each is read when it is asked for. */
@@ -168,6 +170,17 @@ export const openRecords = async (store: Store) => {
     return sum!.size
   }
 
+  const isMore: Stored['isMore'] = async (path, most) => {
+    const place = path.slice(0, RECORD_DEPTH).join('/')
+    const [sum] = await rows<{ size: number }>(
+      `select total(size + ${OVERHEAD}) size from (
+        select size from live where path = ? or (path >= ? and path < ?) limit ${Math.ceil(most / OVERHEAD) + 1}
+      )`,
+      [place, ...range(place)],
+    )
+    return sum!.size > most
+  }
+
   const reorder = (changes: ReadonlyMap<string, Value | null>) => {
     for (const { place, by, values } of orders.values())
       for (const [path, value] of changes) {
@@ -223,7 +236,7 @@ export const openRecords = async (store: Store) => {
     for (const { place, value, text } of kept) remember(place, value, text.length + OVERHEAD)
   }
 
-  return { ...committed, order, sizeBelow, find, commit, rows }
+  return { ...committed, order, sizeBelow, isMore, find, commit, rows }
 }
 
 const inGroups = <T>(list: T[]): T[][] =>
