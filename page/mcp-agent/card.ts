@@ -34,9 +34,14 @@ const stateLine = (card: McpToolCard) => {
   return html`<span class="chat-card-state">${icon(name)}<span>${t(label)}</span></span>`
 }
 
-const decide = (card: McpToolCard, yes: boolean) => {
+const decide = (card: McpToolCard, yes: boolean, { currentTarget, detail }: MouseEvent) => {
+  // The second half of a double click may meet the next question, which nobody has read yet.
+  if (detail > 1) return
+  const place = (currentTarget as Element).closest('.mcp-card')!
   mcpAgentDecidir(card, yes)
   leadOn()
+  // Who uses the keyboard goes on from this card.
+  if (!detail) redraw(() => place.querySelector('summary')?.focus({ preventScroll: true }))
 }
 
 const question = (card: McpToolCard, asked: McpPreCallQuestion) => {
@@ -54,20 +59,20 @@ const question = (card: McpToolCard, asked: McpPreCallQuestion) => {
 }
 
 const approval = (card: McpToolCard) => html`<footer>
-  <button class="btn small go" @click=${() => decide(card, true)}>${icon('check')}<span>Aprovar</span></button>
+  <button class="btn small go" @click=${(event: MouseEvent) => decide(card, true, event)}>${icon('check')}<span>Aprovar</span></button>
   ${
     activeThread()?.mcpTrust === 'auto'
       ? nothing
       : html`<button
           class="btn small"
           title="Grava confiança automática nesta thread (revogável)"
-          @click=${() => {
-            trustThread()
-            decide(card, true)
+          @click=${(event: MouseEvent) => {
+            if (event.detail < 2) trustThread()
+            decide(card, true, event)
           }}
         >${icon('zap')}<span>Aprovar p/ esta thread</span></button>`
   }
-  <button class="btn small quiet" @click=${() => decide(card, false)}>${icon('x')}<span>Recusar</span></button>
+  <button class="btn small quiet" @click=${(event: MouseEvent) => decide(card, false, event)}>${icon('x')}<span>Recusar</span></button>
 </footer>`
 
 const login = (card: McpToolCard) => html`<footer>
@@ -77,7 +82,7 @@ const login = (card: McpToolCard) => html`<footer>
   }}>
     ${icon('log-in')}<span>${t('Entrar em {servidor}', { servidor: card.servidor })}</span>
   </button>
-  <button class="btn small quiet" @click=${() => decide(card, false)}>${icon('x')}<span>Seguir sem ela</span></button>
+  <button class="btn small quiet" @click=${(event: MouseEvent) => decide(card, false, event)}>${icon('x')}<span>Seguir sem ela</span></button>
 </footer>`
 
 /** The turn ended while the tool ran: whether it did what it was asked is for its own service to say. */
