@@ -26,9 +26,18 @@ const Grant = v.object({
 })
 export type Grant = v.InferOutput<typeof Grant>
 
+/** More APIs than anybody has. */
+const MOST = 500
+
 /** Quotas by the id of an API, and under `image` for all pictures. An absent API is allowed without limit. */
 export const Grants = v.pipe(
   v.record(v.pipe(v.string(), v.maxLength(60)), Grant),
-  v.check(grants => Object.keys(grants).length <= 500),
+  v.check(grants => Object.keys(grants).length <= MOST),
 )
 export type Grants = v.InferOutput<typeof Grants>
+
+/** Quotas with newer ones among them. Those of APIs that are long gone make way. */
+export const withNewer = (grants: Grants = {}, newer: Grants): Grants => {
+  const others = Object.entries(grants).filter(([api]) => !Object.hasOwn(newer, api))
+  return Object.fromEntries([...others, ...Object.entries(newer)].slice(-MOST))
+}

@@ -1,5 +1,5 @@
 import type { Hono } from 'hono'
-import { INTEGRATIONS } from '../../common/access'
+import { INTEGRATIONS, withNewer } from '../../common/access'
 import {
   createOrganisation,
   listOrganisations,
@@ -49,7 +49,7 @@ export const addOrganisations = (app: Hono, backend: Backend, { registry }: Mode
 
   postForAdmins(app, backend, setCeiling, { only: 'superadmin' }, async ({ orgId, ceiling }, admin) => {
     const before = (await findOrganisation(backend, admin, orgId)).ceiling
-    await organisations.change(orgId, { ceiling: { ...before, ...ceiling } })
+    await organisations.change(orgId, { ceiling: withNewer(before, ceiling) })
   })
 
   postForAdmins(app, backend, setOrganisationFeatures, {}, async ({ orgId, features }, admin) => {
@@ -81,6 +81,6 @@ export const addOrganisations = (app: Hono, backend: Backend, { registry }: Mode
     const { id } = await findOrganisation(backend, admin, asked)
     const before = (await organisations.profiles(id))[role]?.grants
     const allowed = await withinCeiling(backend, admin, grants)
-    await organisations.saveProfile(id, role, { grants: { ...before, ...allowed }, features })
+    await organisations.saveProfile(id, role, { grants: withNewer(before, allowed), features })
   })
 }

@@ -181,6 +181,13 @@ test('an organisation gives its people no more than it has, and a list that was 
   expect((await ana.call('/me/features')).body.features).toEqual({ busca: true, task: false })
   await boss.call('/admin/org-set-ceiling', { orgId, ceiling: { nossa: { ...grant(50), enabled: false } } })
   expect((await ana.call('/me/features')).body.llmProviders).toEqual([])
+
+  // Nor does a list grow without end, which everybody would have to read.
+  for (const name of ['a', 'b']) {
+    const many = Object.fromEntries(Array.from({ length: 400 }, (_, at) => [`${name}${at}`, grant(1)]))
+    await chief.call('/admin/user-set-grants', { uid: ana.uid, grants: many })
+  }
+  expect(Object.keys((await listed()).find(({ uid }) => uid === ana.uid)!.grants)).toHaveLength(500)
 })
 
 test('who was named runs an organisation, and a SuperAdmin stays one', async () => {

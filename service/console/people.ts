@@ -1,4 +1,5 @@
 import type { Hono } from 'hono'
+import { withNewer } from '../../common/access'
 import {
   addSuperadmin,
   disableUser,
@@ -89,7 +90,7 @@ export const addPeople = (app: Hono, backend: Backend) => {
   postForAdmins(app, backend, setUserGrants, {}, async ({ uid, grants }, admin) => {
     await findOther(admin, uid)
     const before = (await access.personal(uid)).grants
-    await access.setPersonal(uid, { grants: { ...before, ...(await withinCeiling(backend, admin, grants)) } })
+    await access.setPersonal(uid, { grants: withNewer(before, await withinCeiling(backend, admin, grants)) })
   })
 
   postForAdmins(app, backend, setUserFeatures, {}, async ({ uid, features }, admin) => {
