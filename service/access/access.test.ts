@@ -93,6 +93,18 @@ test('the last message of a day goes to one of two windows, and an answer that f
   expect((await usedBy(person.uid)).nossa.messages).toBe(3)
 })
 
+test('whoever asks ten times at once has no more tokens than others', async () => {
+  const person = await newPerson()
+  await access.setPersonal(person.uid, { grants: { nossa: { ...full, dailyTokens: 2000 } } })
+  api.answer = asked => setTimeout(() => says('Olá')(asked), 500)
+  const answered = async () => {
+    const answers = await Promise.all(Array.from({ length: 10 }, () => person.post('/chat', question)))
+    await Promise.all(answers.map(answer => answer.text()))
+    return answers.filter(({ ok }) => ok).length
+  }
+  expect([await answered(), await answered()]).toEqual([2, 2])
+})
+
 test('who stops an answer has asked all the same', async () => {
   const person = await newPerson()
   const page = new AbortController()

@@ -24,8 +24,11 @@ export interface Access {
   organisations: Organisations
   usage: Usage
   rightsOf(person: Member): Promise<Rights>
-  /** Lets one request to an API through and counts it, in one go; refuses at a limit, with its name and when it ends. */
-  begin(person: Member, api: Pick<ModelProvider, 'id' | 'label'>, kind: Kind): Promise<Expense>
+  /**
+   * Lets one request to an API through and counts it, in one go; refuses at a limit, with its name and when it ends.
+   * `question` is about how many tokens it sends.
+   */
+  begin(person: Member, api: Pick<ModelProvider, 'id' | 'label'>, kind: Kind, question?: number): Promise<Expense>
   /** What was set for one person alone. */
   personal(uid: string): Promise<{ grants: Grants; features: Switches }>
   setPersonal(uid: string, set: { grants?: Grants; features?: Switches }): Promise<void>
@@ -40,6 +43,9 @@ export interface Access {
 
 /** So many requests come along with a prompt and count as none: its title, tags and suggestions, or the steps of an agent. */
 const STEPS = 12
+
+/** Tokens that an answer counts for until it is there, so that a limit holds for those who ask a hundred times at once. */
+const ANSWER = 1000
 
 /** As long as nobody has set a limit. */
 const MESSAGES = 100_000
@@ -111,7 +117,7 @@ export const openAccess = async (store: Store, now = Date.now): Promise<Access> 
     usage,
     rightsOf,
     personal,
-    async begin(person, { id, label }, kind) {
+    async begin(person, { id, label }, kind, question = 0) {
       const [{ quota }, most, today] = await Promise.all([rightsOf(person), dailyMessages(), usage.today(person.uid)])
       // Nothing is waited for from here to the count, so that two windows can't both have the last message.
       const bucket = kind === 'picture' ? 'image' : id
@@ -128,7 +134,7 @@ export const openAccess = async (store: Store, now = Date.now): Promise<Access> 
         throw refuse('Você chegou ao limite diário de mensagens ({n}). Ele recomeça em {horas} h.', most)
       if (isPrompt && messages && used.messages >= messages)
         throw refuse('Você chegou ao limite diário de mensagens com {api} ({n}). Ele recomeça em {horas} h.', messages)
-      if (kind !== 'picture' && tokens && used.tokens >= tokens)
+      if (kind !== 'picture' && tokens && used.tokens + (today.expected.get(id) ?? 0) >= tokens)
         throw refuse('Você chegou ao limite diário de tokens com {api} ({n}). Ele recomeça em {horas} h.', tokens)
       if (kind === 'picture' && images && used.images >= images)
         throw refuse('Você chegou ao limite diário de imagens ({n}). Ele recomeça em {horas} h.', images)
@@ -137,8 +143,20 @@ export const openAccess = async (store: Store, now = Date.now): Promise<Access> 
         if (goesAlong) today.steps += many
         else today.count(bucket, isPrompt ? { messages: many } : { images: many })
       }
+      const worth = kind === 'picture' ? 0 : question + ANSWER
+      const expect = (tokens: number) => today.expected.set(id, (today.expected.get(id) ?? 0) + tokens)
       take(1)
-      return { cost: tokens => today.count(bucket, { tokens }), giveBack: () => take(-1) }
+      expect(worth)
+      return {
+        cost(tokens) {
+          expect(-worth)
+          today.count(bucket, { tokens })
+        },
+        giveBack() {
+          expect(-worth)
+          take(-1)
+        },
+      }
     },
     async setPersonal(uid, { grants, features }) {
       const before = await personal(uid)

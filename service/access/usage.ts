@@ -13,6 +13,8 @@ export interface Day {
   apis: ReadonlyMap<string, Used>
   /** Requests that came along with a prompt. A restart forgives them. */
   steps: number
+  /** Tokens that requests under way will take, by API. */
+  expected: Map<string, number>
   /** Counts at once, for whoever looks next, and stores it within half a second. */
   count(api: string, more: Partial<Used>): void
 }
@@ -93,6 +95,7 @@ export const openUsage = async (store: Store, now = Date.now) => {
     return {
       apis,
       steps: 0,
+      expected: new Map(),
       count(api, more) {
         apis.set(api, together(apis.get(api), more))
         const key = JSON.stringify([uid, day, api])

@@ -11,7 +11,7 @@ import { demonstrateWhole, streamDemonstration } from './demonstration'
 import { tellBefore } from './message'
 import type { Models } from './offer'
 import { askApi } from './relay'
-import { type Answered, spend } from './spending'
+import { type Answered, guessQuestion, spend } from './spending'
 import { whileWaited } from './waiting'
 
 /** Room for a long history with several pictures in it. */
@@ -46,7 +46,9 @@ export const addChat = (app: Hono, backend: Backend, models: Models, knowledge: 
       const known = await knowledge.join(caller, request)
       const { features } = await backend.access.rightsOf(caller.member!)
       const search = request.search && features.busca
-      const expense = await backend.access.begin(caller.member!, api.provider, request.stream ? 'prompt' : 'step')
+      const kind = request.stream ? 'prompt' : 'step'
+      const size = guessQuestion(known.messages)
+      const expense = await backend.access.begin(caller.member!, api.provider, kind, size)
       const isHelped = search && request.stream && !api.demonstration && !api.provider.nativeSearch
       const found = isHelped ? await web.about(request.messages, signal) : null
       const messages = tellBefore(known.messages, found?.text)

@@ -12,7 +12,8 @@ const PICTURE = 1000
 /** In any script, four bytes are about a token. */
 const inBytes = (bytes: number) => Math.ceil(bytes / 4)
 
-const guessQuestion = (messages: ModelMessage[]) =>
+/** About how many tokens a conversation has. */
+export const guessQuestion = (messages: ModelMessage[]) =>
   messages.reduce((sum, one) => sum + inBytes(Buffer.byteLength(textOf(one))) + PICTURE * picturesOf(one), 0)
 
 /** An API of somebody's own may report anything. */
