@@ -13,7 +13,7 @@ import { seesPlatform, viewedScope } from '../console/role'
 import { change, newSource } from '../console/source'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
-import { html } from '../kernel/markup'
+import { html, redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { apiDirectory } from '../models/directory'
 import { onCatalogo } from '../models/providers'
@@ -53,9 +53,14 @@ const list = newApiList({
   end: ({ hasKey }) => keyState(hasKey),
 })
 
-// An open console shows the lists of now. What is being typed there stays.
-onCatalogo(registry => {
-  if (registry && state.view === 'console' && apis.value) void apis.load()
+// An open console shows the lists of now. What is being typed stays, and so does everything where they can't be asked.
+onCatalogo(async registry => {
+  const { value } = apis
+  if (!registry || !value || state.view !== 'console') return
+  const now = await ask(listPlatformApis, viewedScope()).catch(() => null)
+  if (!now || apis.value !== value) return
+  Object.assign(value, now)
+  redraw()
 })
 
 export const enterApis = () => Promise.all([apis.load(), choicesByMode.load()])

@@ -70,7 +70,7 @@ export const connectionsView = () => {
   return html`
     <header class="console-part">
       <h2>Apps de projetos (/task)</h2>
-      <p>Os apps em que o comando /task cria tarefas. A conexão da empresa vale para quem não conectou a própria conta em Configurações → Integrações.</p>
+      <p>Os apps em que o comando /task cria tarefas. A conexão da empresa vale para quem não conectou a própria conta em Configurações → Integrações. Novos apps entrarão nesta lista.</p>
     </header>
     ${taskAppButtons(app.id, pick)}
     <div class="console-card">
