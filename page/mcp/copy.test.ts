@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { OwnServer } from '../../common/mcp/servers'
-import { merged } from './copy'
+import { exchanged, merged } from './copy'
+import type { Key } from './kept'
 
 const server = (nome: string, more: Partial<OwnServer> = {}): OwnServer => ({
   nome,
@@ -43,4 +44,19 @@ test.each<[string, OwnServer[], OwnServer[], OwnServer[]]>([
   ],
 ])('%s', (_, here, there, both) => {
   expect(merged(here, there)).toEqual(both)
+})
+
+test.each<[string, Key | undefined, string | undefined, string | undefined, string | undefined]>([
+  ['has none takes that of the account', undefined, 'theirs', 'theirs', 'theirs'],
+  ['signed in itself keeps its key, and lends it', { access: 'own' }, 'theirs', 'own', 'own'],
+  ['was lent a key follows those who renew it', { access: 'lent', isLent: true }, 'renewed', 'renewed', 'renewed'],
+  ['was away for long lends no key that is over', { access: 'own', until: 1 }, 'theirs', 'own', 'theirs'],
+  ['is let in no more takes a newer key', { access: 'own', refused: true }, 'theirs', 'theirs', 'theirs'],
+  ['is let in no more lends nothing', { access: 'own', refused: true }, undefined, 'own', undefined],
+])('a device that %s', (_, key, token, here, there) => {
+  const a = server('a')
+  const kept = { servers: [a], keys: key ? { [a.url]: key } : {}, clients: {}, logins: {} }
+  const [copy] = exchanged(kept, [{ ...a, token }])
+  expect([kept.keys[a.url]?.access, copy.token]).toEqual([here, there])
+  expect(kept.servers).toEqual([a])
 })

@@ -26,27 +26,30 @@ export const merged = (here: OwnServer[], there: OwnServer[]): OwnServer[] => {
   return [...there.map(server => stands(mine.get(server.nome), server)), ...here.filter(({ nome }) => !names.has(nome))]
 }
 
-const adopt = (kept: Kept, lista: OwnServer[]) => {
-  const usable = lista.filter(({ nome, url }) => nome && isSafeAddress(url))
-  for (const { url, token, removedAt } of usable) {
-    const key = kept.keys[url]
-    if (token && !removedAt && (!key || (key.refused && key.access !== token))) kept.keys[url] = { access: token }
+/** Takes over what other devices did since, and gives what the account's copy says from now on. */
+export const exchanged = (kept: Kept, there: OwnServer[]): OwnServer[] => {
+  const { keys } = kept
+  const usable = there.filter(({ nome, url }) => nome && isSafeAddress(url))
+  const tokens = new Map(usable.flatMap(({ url, token, removedAt }) => (token && !removedAt ? [[url, token]] : [])))
+  for (const [url, access] of tokens) {
+    const key = keys[url]
+    if (!key || ((key.isLent || key.refused) && key.access !== access)) keys[url] = { access, isLent: true }
   }
   kept.servers = merged(
     kept.servers,
     usable.map(({ token: _, ...server }) => server),
   )
-}
-
-const forSending = ({ servers, keys }: Kept): OwnServer[] => {
-  const removals = servers.filter(({ removedAt }) => removedAt).sort((one, other) => other.removedAt! - one.removedAt!)
-  const old = new Set(removals.slice(REMOVALS))
-  return servers
+  const removals = kept.servers.filter(({ removedAt }) => removedAt)
+  const old = new Set(removals.sort((one, other) => other.removedAt! - one.removedAt!).slice(REMOVALS))
+  /** This device's own key, as long as it is good; else another's, which may be. */
+  const tokenFor = (url: string) => {
+    const { access = '', isLent, refused, until = Infinity } = keys[url] ?? {}
+    const isGood = access && !isLent && !refused && until > Date.now() && access.length <= LONGEST
+    return isGood ? access : tokens.get(url)
+  }
+  return kept.servers
     .filter(server => !old.has(server))
-    .map(server => {
-      const { access, refused } = keys[server.url] ?? {}
-      return !access || refused || server.removedAt || access.length > LONGEST ? server : { ...server, token: access }
-    })
+    .map(server => ({ ...server, token: server.removedAt ? undefined : tokenFor(server.url) }))
 }
 
 export interface Copy {
@@ -65,10 +68,7 @@ export const newCopy = (account: string): Copy => {
     asked = Date.now()
     // What other devices did is taken over first, or sending this one's list would undo it.
     const { lista: there = [] } = await ask(readOwnServers, {})
-    const lista = await withKept(account, kept => {
-      adopt(kept, there)
-      return forSending(kept)
-    })
+    const lista = await withKept(account, kept => exchanged(kept, there))
     if (lista && !same(lista, there)) await ask(saveOwnServers, { lista })
   }
 

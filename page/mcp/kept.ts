@@ -10,6 +10,8 @@ export interface OpenLogin extends Login {
 export interface Key extends Token {
   /** With what it is renewed; absent for a key that was pasted or came from another device. */
   from?: Pick<Login, 'provider' | 'client'>
+  /** Another device got it, and keeps it good: of two the one in the account's copy is newer. */
+  isLent?: boolean
   /** The server took it no more, so one that another device has is better. */
   refused?: boolean
 }
