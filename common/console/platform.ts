@@ -14,8 +14,10 @@ import {
 import { type Refused, route } from '../route'
 import { Id, Scope, text } from './scope'
 
+/** What can be limited for the people of whoever asks: those of an organisation, or everybody. */
 export const listFeatures = route('/admin/features-list', v.object({})).answers<{
   features: { id: string; label: string }[]
+  provedores: Pick<ModelProvider, 'id' | 'label' | 'kind'>[]
 }>()
 
 /** Stands in figures for all APIs that people added for themselves. No API has this id. */

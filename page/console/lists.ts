@@ -1,6 +1,6 @@
 import { listOrganisations, type Organisation, roleProfiles } from '../../common/console/organisations'
 import { listInvites, listUsers } from '../../common/console/people'
-import { listFeatures, listPlatformApis } from '../../common/console/platform'
+import { listFeatures } from '../../common/console/platform'
 import type { Route } from '../../common/route'
 import { ask } from '../account/ask'
 import { accountState, state } from '../kernel/state'
@@ -31,8 +31,7 @@ export const limitsOf = (orgId: string | null) => {
   const scope = seesPlatform() ? (orgId ? { orgId } : null) : viewedScope()
   return newSource(`limits/${scope?.orgId ?? ''}`, async (): Promise<Limits> => {
     if (scope) return ask(roleProfiles, scope)
-    const [{ providers }, { features }] = await Promise.all([ask(listPlatformApis, {}), ask(listFeatures, {})])
-    return { provedores: providers.filter(({ active }) => active), features, roleGrants: {}, roleFeatures: {} }
+    return { ...(await ask(listFeatures, {})), roleGrants: {}, roleFeatures: {} }
   })
 }
 

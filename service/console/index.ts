@@ -15,5 +15,5 @@ export const addConsole = (app: Hono, backend: Backend, models: Models) => {
   addInviteList(app, backend)
   addPeople(app, backend)
   addOrganisations(app, backend, models)
-  addPlatform(app, backend)
+  addPlatform(app, backend, models)
 }

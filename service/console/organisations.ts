@@ -15,7 +15,7 @@ import type { Models } from '../models/offer'
 import { changeRole, findOrganisation, postForAdmins, runsPlatform, withinCeiling } from './admin'
 
 /** Organisations, who runs them, and what their people may use. */
-export const addOrganisations = (app: Hono, backend: Backend, { registry }: Models) => {
+export const addOrganisations = (app: Hono, backend: Backend, models: Models) => {
   const { store, members, people } = backend
   const { organisations } = backend.access
 
@@ -59,11 +59,7 @@ export const addOrganisations = (app: Hono, backend: Backend, { registry }: Mode
 
   postForAdmins(app, backend, roleProfiles, {}, async ({ orgId: asked }, admin) => {
     const { id: orgId } = await findOrganisation(backend, admin, asked)
-    const [profiles, own, platform] = await Promise.all([
-      organisations.profiles(orgId),
-      registry.owned(`org:${orgId}`),
-      registry.owned('platform'),
-    ])
+    const profiles = await organisations.profiles(orgId)
     const each = <What extends 'grants' | 'features'>(what: What) =>
       Object.fromEntries(Object.entries(profiles).map(([role, profile]) => [role, profile[what]]))
     return {
@@ -71,9 +67,7 @@ export const addOrganisations = (app: Hono, backend: Backend, { registry }: Mode
       roleGrants: each('grants'),
       roleFeatures: each('features'),
       features: [...INTEGRATIONS],
-      provedores: [...own, ...platform.filter(({ shared }) => shared)]
-        .filter(({ active }) => active)
-        .map(({ id, label, kind }) => ({ id, label, kind })),
+      provedores: (await models.stock(orgId)).map(({ id, label, kind }) => ({ id, label, kind })),
     }
   })
 

@@ -11,6 +11,7 @@ import {
 } from '../../common/console/platform'
 import { dayOf } from '../access/usage'
 import type { Backend } from '../api/route'
+import type { Models } from '../models/offer'
 import { postForAdmins, runsPlatform } from './admin'
 import { API, type Named, namesOf } from './api-names'
 
@@ -19,11 +20,14 @@ const HEAVIEST = 10
 const MONTH = 30 * 86_400_000
 
 /** What holds for everybody, and how much all of them use. */
-export const addPlatform = (app: Hono, backend: Backend) => {
+export const addPlatform = (app: Hono, backend: Backend, models: Models) => {
   const { store, access } = backend
   const features = [...INTEGRATIONS]
 
-  postForAdmins(app, backend, listFeatures, {}, () => ({ features }))
+  postForAdmins(app, backend, listFeatures, {}, async (_, { member }) => ({
+    features,
+    provedores: (await models.stock(member.orgId)).map(({ id, label, kind }) => ({ id, label, kind })),
+  }))
 
   postForAdmins(app, backend, readSettings, { only: 'superadmin' }, async () => ({
     dailyMessages: await access.dailyMessages(),

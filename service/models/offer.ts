@@ -20,6 +20,8 @@ export interface Models {
   outside: Outside
   /** What somebody may use now, the one to begin with marked; empty only for who may use nothing. */
   offered(caller: Caller): Promise<ModelProvider[]>
+  /** What there is for the people of an organisation, or with none for the platform's, whether they may use it or not. */
+  stock(orgId: string | null): Promise<ModelProvider[]>
   /** Only choices of something that is offered: a removed API makes way for the next level's. */
   chosen(caller: Caller): Promise<ChoiceLevels>
   /** Null: removed, switched off, or not this person's to use. */
@@ -141,6 +143,7 @@ export const openModels = async (settings: Settings, store: Store, access: Acces
       const standard = list.find(({ id }) => id === p) ?? list.find(({ kind }) => kind === 'chat')
       return list.map(one => ({ ...one, isDefault: one === standard }))
     },
+    stock: orgId => listFor({ uid: '', token: {}, member: { uid: '', role: orgId ? 'member' : 'superadmin', orgId } }),
     chosen: async caller => chosen(caller, await offered(caller)),
     async find(caller, id) {
       if ([DEMONSTRATION.id, PAINTER.id, 'ollama'].includes(id)) {
