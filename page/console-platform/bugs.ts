@@ -45,29 +45,30 @@ const picture = (bug: Bug) => {
   return ''
 }
 
-/** Changes a report where it lies and in the list, or says that it couldn't. */
-const changed = async (work: Promise<unknown>, then: () => void) => {
+/** Changes a report where it lies and then in the list, which may have been read again meanwhile; or says that it couldn't. */
+const changed = async ({ id }: Bug, work: Promise<unknown>, follow: (listed: Bug, all: Bug[]) => void) => {
   try {
     await work
-    then()
-    redraw()
   } catch {
-    coopToast(t('Não deu para mudar o relatório. Tente de novo.'))
+    return coopToast(t('Não deu para mudar o relatório. Tente de novo.'))
   }
+  const all = bugs.value ?? []
+  const listed = all.find(bug => bug.id === id)
+  if (listed) follow(listed, all)
+  redraw()
 }
 
 const settle = (bug: Bug) => {
   const status = bug.status === 'aberto' ? 'resolvido' : 'aberto'
-  return changed(writeStatus(bug.id, status), () => {
-    bug.status = status
+  return changed(bug, writeStatus(bug.id, status), listed => {
+    listed.status = status
   })
 }
 
 const remove = async (bug: Bug) => {
   if (!(await sure(t('Excluir este relatório de erro?'), t('Excluir'), true))) return
-  const all = bugs.value!
-  await changed(removeBug(bug.id), () => {
-    all.splice(all.indexOf(bug), 1)
+  await changed(bug, removeBug(bug.id), (listed, all) => {
+    all.splice(all.indexOf(listed), 1)
   })
 }
 

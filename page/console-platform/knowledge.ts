@@ -11,7 +11,7 @@ import { html } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { clearBase, deleteBase, knowledgeCreateBase, renameBase } from '../knowledge/project-actions'
 import { loadProjects, projectById } from '../knowledge/projects'
-import { adminKnowledgeManage, organisationBase, sharesBases } from './organisation-base'
+import { adminKnowledgeManage, organisationBase, sharesBases, shortDate } from './organisation-base'
 import { rowAction } from './row-action'
 
 const summary = newSource('knowledge', () => ask(knowledgeSummary, {}).then(({ projects }) => projects))
@@ -26,8 +26,6 @@ const acting = (work: () => Promise<unknown>) => async () => {
 const create = acting(() => knowledgeCreateBase(t('Nome do novo projeto:')))
 const newProject = () => html`<button class="btn go" @click=${create}>${icon('plus')}<span>Novo projeto</span></button>`
 
-const day = (date?: string) => (date ? new Date(date).toLocaleDateString('pt-BR') : '—')
-
 const rateOf = ({ hits, misses }: KnowledgeSummary) =>
   hits + misses ? `${Math.round((hits / (hits + misses)) * 100)}%` : '—'
 
@@ -39,7 +37,7 @@ const projectRow = (project: KnowledgeSummary) => {
     <td class="number">${fmtNum(docs)}</td>
     ${[hits, misses].map(count => html`<td class="number wide-only">${fmtNum(count)}</td>`)}
     <td class="number"><b>${rateOf(project)}</b></td>
-    ${[lastHitAt, updatedAt].map(date => html`<td class="number muted wide-only">${day(date)}</td>`)}
+    ${[lastHitAt, updatedAt].map(date => html`<td class="number muted wide-only">${shortDate(date)}</td>`)}
     <td class="acts">
       ${
         sharesBases() && projectById(id)

@@ -2,6 +2,7 @@ import type { KnowledgeDocument, KnowledgeStatus, UploadProgress } from '../../c
 import { onAccount } from '../account/lifetime'
 import { progressLine } from '../chat/progress'
 import { fixRequest } from '../chat/request'
+import { longRows } from '../console/long-table'
 import { attempt, refuseWhileLooking } from '../console/source'
 import { tell } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
@@ -48,8 +49,11 @@ onAccount({
 /** The most that the service takes, in MB. */
 const MOST = 12
 
-/** Colleagues share bases; what people keep for themselves is looked after in their settings. */
-export const sharesBases = () => state.kbScope === 'org' && state.kbProjects.length > 0
+/**
+ * Colleagues share bases; what people keep for themselves is looked after in their settings. Whoever looks at the program as
+ * somebody of another organisation would see their own here.
+ */
+export const sharesBases = () => state.kbScope === 'org' && state.kbProjects.length > 0 && !state.viewAs
 
 const chosen = () => (projectById(state.consoleProject) ?? state.kbProjects[0]).id
 
@@ -77,7 +81,7 @@ const addFile = async ({ currentTarget }: Event, added: () => unknown) => {
     arrival.isLong = isLong(progress) ?? arrival.isLong
     redraw()
   }
-  await attempt(async () => {
+  const isDone = await attempt(async () => {
     try {
       refuseWhileLooking()
       const content = arrayBufferToBase64(await file.arrayBuffer())
@@ -91,7 +95,7 @@ const addFile = async ({ currentTarget }: Event, added: () => unknown) => {
       redraw()
     }
   })
-  if (signal.aborted) return
+  if (!isDone || signal.aborted) return
   void loadBase({ scope: 'project', projectId })
   added()
 }
@@ -110,7 +114,7 @@ const arrivalLine = (arrival: Arrival) => {
   </li>`
 }
 
-const shortDate = (date?: string) => (date ? new Date(date).toLocaleDateString('pt-BR') : '—')
+export const shortDate = (date?: string) => (date ? new Date(date).toLocaleDateString('pt-BR') : '—')
 
 const documentRow = (projectId: string, doc: KnowledgeDocument) => {
   const { name, size, date, canChange } = doc
@@ -132,13 +136,11 @@ const documentRow = (projectId: string, doc: KnowledgeDocument) => {
 
 const documents = (projectId: string, { meta }: KnowledgeStatus) => html`<table class="console-table base-documents">
   <thead><tr><th>Anexo</th><th class="number">Tamanho</th><th class="number">Data</th><th class="acts">Ações</th></tr></thead>
-  <tbody>
-    ${
-      meta?.docs.length
-        ? meta.docs.map(doc => documentRow(projectId, doc))
-        : html`<tr class="none"><td colspan="4">Nenhum documento nesta base ainda. Use "Adicionar arquivo".</td></tr>`
-    }
-  </tbody>
+  ${
+    meta?.docs.length
+      ? longRows(meta.docs, doc => documentRow(projectId, doc))
+      : html`<tbody><tr class="none"><td colspan="4">Nenhum documento nesta base ainda. Use "Adicionar arquivo".</td></tr></tbody>`
+  }
 </table>`
 
 /** The documents of one of the organisation's bases. `added` runs when there is a new one. */
