@@ -28,7 +28,9 @@ const usageByApi = ({ tokens7, msgs7, tokensHoje, nomes }: Metrics) => {
   </div>`
   return html`<section class="console-card">
     <h3>Tokens por API — últimos 7 dias</h3>
-    ${apis.map(([id, tokens]) => bar(apiName(id, nomes), tokens))} ${bar(html`<span>Imagem</span>`, msgs7.image, 'counted')}
+    <div class="bars">
+      ${apis.map(([id, tokens]) => bar(apiName(id, nomes), tokens))} ${bar(html`<span>Imagem</span>`, msgs7.image, 'counted')}
+    </div>
     <p class="console-note">
       <span>Imagem é contada por nº de imagens (não gera tokens). Hoje:</span> <b>${fmtNum(sum(tokensHoje))}</b>
       <span>tokens de texto.</span>
