@@ -69,18 +69,17 @@ export const fullReply = () => t('A resposta chegou ao tamanho máximo deste mod
 const TOO_LONG =
   /context (?:length|window|size)|prompt (?:is )?too long|maximum prompt length|input (?:token count|length)|reduce the length/i
 
-/** What helps, when it is that which a failure means. */
-export const tooLong = (failure: string) =>
-  TOO_LONG.test(failure)
-    ? t(
-        'A conversa ficou longa demais para este modelo. Volte a um prompt anterior, comece outra thread ou escolha um modelo maior.',
-      )
-    : undefined
+/** What a failure says that has nothing to do with the connection, so that trying again doesn't help. */
+export const ownWords = ({ message, status }: RequestError) => {
+  if (status === 403 || status === 429) return message
+  if (!TOO_LONG.test(message)) return
+  return t(
+    'A conversa ficou longa demais para este modelo. Volte a um prompt anterior, comece outra thread ou escolha um modelo maior.',
+  )
+}
 
 /** What stands in the place of a reply that failed. */
-export const failureText = ({ name, message, status }: RequestError) => {
-  if (name === 'AbortError') return stoppedEarly()
-  // What somebody may not do is no fault of the connection, and trying again doesn't help.
-  if (status === 403 || status === 429) return message
-  return tooLong(message) ?? t('Erro ao conectar: {erro}. Tente novamente.', { erro: message.replace(/\.$/, '') })
-}
+export const failureText = (error: RequestError) =>
+  error.name === 'AbortError'
+    ? stoppedEarly()
+    : (ownWords(error) ?? t('Erro ao conectar: {erro}. Tente novamente.', { erro: error.message.replace(/\.$/, '') }))

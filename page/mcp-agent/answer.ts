@@ -1,4 +1,4 @@
-import { fullReply, type RequestError, tooLong } from '../chat/errors'
+import { fullReply, ownWords, type RequestError } from '../chat/errors'
 import type { ApiMessage } from '../chat/history'
 import type { Arrived } from '../chat/reply'
 import type { Turn } from '../chat/turn'
@@ -38,10 +38,9 @@ export const progress = ({ mid }: ChatMessage) => {
 }
 
 /** What stands in the place of an answer that failed. */
-const failureOf = ({ code, message, status }: RequestError, thread: Thread) => {
-  // A limit says itself when it ends.
-  if (status === 429) return message
-  if (code !== 'AGENT_SEM_SUPORTE_TOOLS') return tooLong(message) ?? t('Erro no modo agente: {erro}', { erro: message })
+const failureOf = (error: RequestError, thread: Thread) => {
+  if (error.code !== 'AGENT_SEM_SUPORTE_TOOLS')
+    return ownWords(error) ?? t('Erro no modo agente: {erro}', { erro: error.message })
   thread.mcpAgentOn = false
   coopToast(t('O modelo escolhido não suporta ferramentas — modo agente desligado nesta thread.'))
   return t(

@@ -61,8 +61,7 @@ export const decision = ({ mid }: McpToolCard, step: Step, { thread, signal }: T
 export const mcpAgentDecidir = (card: McpToolCard, yes: boolean) => stepOf(card)?.decide?.(yes)
 
 /** Lets the thread's calls run unasked from here on. */
-export const trustThread = (thread = activeThread()) => {
-  if (!thread) return
+export const trustThread = (thread: Thread) => {
   thread.mcpTrust = 'auto'
   void saveThread(thread)
 }

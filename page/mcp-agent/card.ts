@@ -67,7 +67,7 @@ const approval = (card: McpToolCard) => html`<footer>
           class="btn small"
           title="Grava confiança automática nesta thread (revogável)"
           @click=${(event: MouseEvent) => {
-            if (event.detail < 2) trustThread()
+            if (event.detail < 2) trustThread(activeThread()!)
             decide(card, true, event)
           }}
         >${icon('zap')}<span>Aprovar p/ esta thread</span></button>`
@@ -127,19 +127,15 @@ const output = (card: McpToolCard) => {
 const note = (name: string, text: string, look = '') =>
   html`<p class="chat-card-part mcp-note ${look}">${icon(name)}<span>${text}</span></p>`
 
+const LEAVES = 'Esta thread é privada (Modo Cofre), mas o servidor {servidor} recebe os argumentos desta chamada.'
+
 /** A question that waits for the person, with all that it is about. */
 const open = (card: McpToolCard) => {
   const { servidor, tool, cofre, perguntas = [] } = card
-  const notice = t(
-    'Esta thread é privada (Modo Cofre), mas o servidor {servidor} recebe os argumentos desta chamada.',
-    {
-      servidor,
-    },
-  )
   return html`<header>${icon('plug')}<span><strong>MCP</strong> ${servidor}</span>${stateLine(card)}</header>
     <div class="chat-card-body">
       <div class="chat-card-part mcp-tool">${icon('wrench')}<span>${tool}</span></div>
-      ${cofre ? note('shield-half', notice) : nothing}
+      ${cofre ? note('shield-half', t(LEAVES, { servidor })) : nothing}
       <div class="mcp-output">${output(card)}</div>
       ${perguntas.map(asked => question(card, asked))}
     </div>
@@ -160,14 +156,17 @@ const line = (card: McpToolCard) => {
     : html`<div class="mcp-line">${head}</div>`
 }
 
-const settled = (card: McpToolCard) => {
-  const { servidor } = card
+const trouble = (card: McpToolCard) => {
+  const { servidor, erro } = card
   const step = stepOf(card)
-  const unknown = t('Interrompida antes da resposta. Veja em {servidor} se a ação foi feita.', { servidor })
-  return html`${line(card)} ${step?.says ? note('info', step.says) : card.erro ? note('triangle-alert', card.erro, 'bad') : nothing}
-    ${!step && isUnknown(card) ? note('info', unknown) : nothing} ${pictures(card)}
-    ${step?.is === 'signs-in' ? login(card) : nothing}`
+  if (step) return step.says ? note('info', step.says) : nothing
+  if (erro) return note('triangle-alert', erro, 'bad')
+  if (!isUnknown(card)) return nothing
+  return note('info', t('Interrompida antes da resposta. Veja em {servidor} se a ação foi feita.', { servidor }))
 }
+
+const settled = (card: McpToolCard) =>
+  html`${line(card)} ${trouble(card)} ${pictures(card)} ${stepOf(card)?.is === 'signs-in' ? login(card) : nothing}`
 
 export const renderMcpCard = (message: ChatMessage, at: number) => {
   const card = message as McpToolCard

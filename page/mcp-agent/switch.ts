@@ -10,9 +10,9 @@ import { saveThread } from '../threads/store'
 import { activeThread } from '../threads/thread'
 import { mcpAgentDisponivel } from './tools'
 
-export const mcpAgentAlternar = () => {
+const mcpAgentAlternar = () => {
   const thread = activeThread()
-  if (!thread) return coopToast(t('Abra uma thread para ativar o Auto MCP.'))
+  if (!thread) return
   thread.mcpAgentOn = !thread.mcpAgentOn
   void saveThread(thread)
   redraw()
@@ -24,7 +24,7 @@ export const mcpAgentAlternar = () => {
   )
 }
 
-export const mcpAgentRevogar = () => {
+const mcpAgentRevogar = () => {
   const thread = activeThread()
   if (!thread) return
   thread.mcpTrust = 'manual'
