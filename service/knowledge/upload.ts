@@ -8,7 +8,7 @@ import { readCompletion, saidIn } from '../models/answer'
 import type { Models } from '../models/offer'
 import { openOutside } from '../models/outside'
 import { askApi } from '../models/relay'
-import { guessQuestion, spend } from '../models/spending'
+import { spend } from '../models/spending'
 import type { AskModel } from './analysis'
 import { addDocument, type BaseOwner } from './documents'
 import type { Projects } from './projects'
@@ -54,8 +54,8 @@ const analystOf = async ({ access, settings }: Backend, models: Models, caller: 
   const ask: AskModel = async messages => {
     const asked = { stream: false, tracker: false, search: false, temperature: 0.2, model, messages }
     const read = async () => readCompletion(await askApi(api, asked, { silence, signal }), key)
-    const expense = await access.begin(caller.member!, provider, 'step', guessQuestion(messages))
-    return saidIn(await spend(expense, messages, signal, () => patiently(read, signal)))
+    const begin = (tokens: number) => access.begin(caller.member!, provider, 'step', tokens)
+    return saidIn(await spend(begin, messages, signal, () => patiently(read, signal)))
   }
   return ask
 }

@@ -11,7 +11,7 @@ import { demonstrateWhole, streamDemonstration } from './demonstration'
 import { tellBefore } from './message'
 import type { Models } from './offer'
 import { askApi } from './relay'
-import { type Answered, guessQuestion, spend } from './spending'
+import { type Answered, spend } from './spending'
 import { whileWaited } from './waiting'
 
 /** Room for a long history with several pictures in it. */
@@ -46,14 +46,11 @@ export const addChat = (app: Hono, backend: Backend, models: Models, knowledge: 
       const known = await knowledge.join(caller, request)
       const { features } = await backend.access.rightsOf(caller.member!)
       const search = request.search && features.busca
-      const kind = request.stream ? 'prompt' : 'step'
-      const size = guessQuestion(known.messages)
-      const expense = await backend.access.begin(caller.member!, api.provider, kind, size)
       const isHelped = search && request.stream && !api.demonstration && !api.provider.nativeSearch
-      const found = isHelped ? await web.about(request.messages, signal) : null
-      const messages = tellBefore(known.messages, found?.text)
-      const told = [known.told, found?.told]
       const ask = async (): Promise<Answered> => {
+        const found = isHelped ? await web.about(request.messages, signal) : null
+        const messages = tellBefore(known.messages, found?.text)
+        const told = [known.told, found?.told]
         if (api.demonstration) {
           if (!request.stream) return whole(demonstrateWhole(messages))
           return passOn(streamDemonstration(messages, request.tracker), outgoing, undefined, told)
@@ -62,7 +59,9 @@ export const addChat = (app: Hono, backend: Backend, models: Models, knowledge: 
         const answer = await askApi(api, { ...request, search, messages, model }, { silence, signal })
         return request.stream ? passOn(answer, outgoing, api.key, told) : readCompletion(answer, api.key)
       }
-      const answer = await spend(expense, messages, signal, ask)
+      const kind = request.stream ? 'prompt' : 'step'
+      const begin = (tokens: number) => backend.access.begin(caller.member!, api.provider, kind, tokens)
+      const answer = await spend(begin, known.messages, signal, ask)
       if (!request.stream) return whole(saidIn(answer))
       await known.count()
       return RESPONSE_ALREADY_SENT

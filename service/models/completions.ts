@@ -7,7 +7,7 @@ import { modelOf, stale } from './chat'
 import { demonstrateTurn } from './demonstration'
 import type { Models } from './offer'
 import { askApi } from './relay'
-import { guessQuestion, spend } from './spending'
+import { spend } from './spending'
 import { whileWaited } from './waiting'
 
 /** Room for what tools gave back. */
@@ -28,7 +28,7 @@ export const addCompletions = (app: Hono, backend: Backend, models: Models) => {
       return readCompletion(await askApi(api, ask, { silence, signal }), api.key)
     }
     const asksFor = request.messages.findLast(({ role }) => role !== 'system')?.role === 'user' ? 'prompt' : 'step'
-    const expense = await backend.access.begin(caller.member!, api.provider, asksFor, guessQuestion(messages))
-    return whileWaited(context, signal => spend(expense, messages, signal, () => answer(signal)))
+    const begin = (tokens: number) => backend.access.begin(caller.member!, api.provider, asksFor, tokens)
+    return whileWaited(context, signal => spend(begin, messages, signal, () => answer(signal)))
   })
 }

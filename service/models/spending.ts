@@ -13,7 +13,7 @@ const PICTURE = 1000
 const inBytes = (bytes: number) => Math.ceil(bytes / 4)
 
 /** About how many tokens a conversation has. */
-export const guessQuestion = (messages: ModelMessage[]) =>
+const guessQuestion = (messages: ModelMessage[]) =>
   messages.reduce((sum, one) => sum + inBytes(Buffer.byteLength(textOf(one))) + PICTURE * picturesOf(one), 0)
 
 /** An API of somebody's own may report anything. */
@@ -26,20 +26,23 @@ const reported = ({ usage }: Answered) => {
 const guessAnswer = ({ choices, bytes = Buffer.byteLength(JSON.stringify(choices ?? '')) }: Answered) => inBytes(bytes)
 
 /**
- * Asks a model on somebody's account. Who hangs up has asked all the same; what failed by itself is given back.
+ * Asks a model on somebody's account, once `begin` lets a question of about so many tokens through. Who hangs up has asked
+ * all the same; what failed by itself is given back.
  */
 export const spend = async <Answer extends Answered>(
-  expense: Expense,
+  begin: (tokens: number) => Promise<Expense>,
   messages: ModelMessage[],
   signal: AbortSignal,
   ask: () => Promise<Answer>,
 ): Promise<Answer> => {
+  const question = guessQuestion(messages)
+  const expense = await begin(question)
   try {
     const answer = await ask()
-    expense.cost(reported(answer) ?? guessQuestion(messages) + guessAnswer(answer))
+    expense.cost(reported(answer) ?? question + guessAnswer(answer))
     return answer
   } catch (error) {
-    if (signal.aborted) expense.cost(guessQuestion(messages))
+    if (signal.aborted) expense.cost(question)
     else expense.giveBack()
     throw error
   }
