@@ -63,7 +63,11 @@ onCatalogo(async registry => {
   redraw()
 })
 
-export const enterApis = () => Promise.all([apis.load(), choicesByMode.load()])
+export const enterApis = () => {
+  // Seen as somebody else, the console has another list, and an open form belonged to the last one.
+  if (!apis.value) list.close()
+  return Promise.all([apis.load(), choicesByMode.load()])
+}
 
 const lent = (inherited: ModelProvider[]) => html`
   <header class="console-part">

@@ -86,6 +86,7 @@ export const newApiEditor = (owner: ApiOwner) => {
         form?.querySelector<HTMLElement>('select, input')?.focus({ preventScroll: true })
       })
     },
+    close,
     view() {
       const form = draft!
       return apiForm(form, owner, { test: () => test(form, owner), save: () => save(form), close })

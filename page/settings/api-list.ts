@@ -91,6 +91,7 @@ export const newApiList = (owner: ApiOwner) => {
 
   return {
     edit,
+    close: editor.close,
     /** Without the list, which may still come, one can already be added. */
     view(apis: ModelProvider[] | null) {
       const { edits } = editor
