@@ -9,6 +9,7 @@ import type { Access } from '../access'
 import type { Guests } from '../coop/guests'
 import type { LiveDatabase } from '../hosted/database'
 import type { IdentityOf } from '../hosted/identity'
+import { holdsMore } from '../json'
 import { report } from '../log'
 import type { Settings } from '../settings'
 import type { Store } from '../store'
@@ -57,6 +58,9 @@ interface Options {
   guests?: boolean
 }
 
+// One fault is enough to turn something away: a short request can have millions, and a list of them takes all memory.
+v.setGlobalConfig({ abortEarly: true })
+
 /** What is said of a wrong body whose schema has no words of its own for it. */
 const unclear = new Refusal(400, 'O serviço não entendeu este pedido. Recarregue a página e tente de novo.')
 
@@ -75,15 +79,17 @@ export type Handler<R extends Route, Person = Caller> =
     ? (input: v.InferOutput<Body>, caller: Person, context: Context) => Answer | Response | Promise<Answer | Response>
     : never
 
-const limited = (maxSize: number) =>
-  bodyLimit({
-    maxSize,
-    onError() {
-      throw new Refusal(413, 'O pedido é grande demais.')
-    },
-  })
+const tooLarge = (): never => {
+  throw new Refusal(413, 'O pedido é grande demais.')
+}
+
+const limited = (maxSize: number) => bodyLimit({ maxSize, onError: tooLarge })
+
+/** The longest conversations have a few thousand. */
+const MOST_VALUES = 500_000
 
 const readBody = async <Body extends v.GenericSchema>(c: Context, body: Body) => {
+  if (holdsMore(await c.req.text(), MOST_VALUES)) tooLarge()
   const read = v.safeParse(body, await c.req.json().catch(() => undefined), { message: unclear.message })
   if (!read.success) throw new Refusal(400, read.issues[0].message)
   return read.output

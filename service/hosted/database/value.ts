@@ -1,3 +1,4 @@
+import { holdsMore } from '../../json'
 import { isLong, rest } from './breath'
 
 /** Data at a path: a leaf, or a map that has no empty part. Where there is nothing, the value is null. */
@@ -82,21 +83,8 @@ export const withPart = (
   return size ? copy : null
 }
 
-const [QUOTE, BACKSLASH, COMMA, LIST, MAP] = Buffer.from('"\\,[{')
-
 /** Whether a JSON text is more than anybody needs. It is asked before the text is read. */
-export const isTooMuch = (json: string): boolean => {
-  if (json.length > LARGEST) return true
-  let values = 0
-  let inText = false
-  for (let at = 0; at < json.length && values <= MOST_VALUES; at++) {
-    const sign = json.charCodeAt(at)
-    if (sign === QUOTE) inText = !inText
-    else if (inText) at += Number(sign === BACKSLASH)
-    else if (sign === COMMA || sign === LIST || sign === MAP) values++
-  }
-  return values > MOST_VALUES
-}
+export const isTooMuch = (json: string): boolean => json.length > LARGEST || holdsMore(json, MOST_VALUES)
 
 export const tooMuch = () =>
   new Refusal('too_big', `A single write can have at most 16 MB and ${MOST_VALUES} values. Write it in parts.`)
