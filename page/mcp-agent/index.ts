@@ -22,7 +22,7 @@ declare module '../kernel/services' {
 services.agent = agent
 
 const IMAGEM_AGENT_DIRECTIVE =
-  'Esta é uma thread de IMAGEM: a pessoa quer gerar ou editar imagens. Se houver ferramentas MCP que geram ou editam imagens, use-as, propondo cada chamada para a pessoa aprovar. Se nenhuma servir, descreva a imagem que seria gerada e sugira desligar o Auto MCP para usar a geração de imagens normal.'
+  'Esta é uma thread de IMAGEM: o pedido da pessoa é gerar ou editar imagens. Se houver ferramentas MCP de geração/edição de imagem disponíveis, use-as para produzir a imagem pedida (propondo a chamada e deixando a pessoa aprovar). Sem ferramenta adequada, descreva a imagem que seria gerada e sugira usar o fluxo normal de imagem.'
 
 promptRoutes.add({
   name: 'picture-agent',

@@ -9,7 +9,7 @@ import { state } from '../kernel/state'
 import { hasTools } from '../mcp/bridge'
 import { integrations } from '../settings/integrations'
 import { promptResult } from './prompt-result'
-import { joinResult, mcpTextoParaPrompt, resultsIn, sentResult } from './results'
+import { joinResult, mcpTextoParaPrompt, sentResult, takesResult } from './results'
 
 const openPanel = async () => (await import('./panel')).mcpAbrirModal()
 
@@ -51,7 +51,7 @@ promptParts.add({
   name: 'mcp',
   order: 30,
   isExtra: true,
-  waits: thread => !!resultsIn(thread).next,
+  waits: takesResult,
   join: joinResult,
   view: promptResult,
 })

@@ -5,7 +5,7 @@ import type { McpServerSummary } from '../mcp/bridge'
 import { newMessage } from '../threads/message'
 import { wholeThread } from '../threads/thread'
 import { exampleFor } from './example'
-import { enclose, joinResult, mcpTextoParaPrompt, resultsIn, sentResult } from './results'
+import { enclose, joinResult, mcpTextoParaPrompt, sentResult, takesResult } from './results'
 
 // What changes asks for a drawing, and a hidden page waits with it.
 Object.assign(globalThis, { document: { hidden: true } })
@@ -19,7 +19,7 @@ beforeEach(() => {
 
 const say = (thread: ReturnType<typeof wholeThread>, text: string) => {
   const prompt = { thread, text, message: newMessage({ role: 'user', content: text }) }
-  if (resultsIn(thread).next) joinResult(prompt)
+  if (takesResult(thread)) joinResult(prompt)
   thread.messages.push(prompt.message)
   return construirApiMessagesChat(thread)
 }
@@ -36,6 +36,14 @@ test('a result goes with the next prompt of its own thread, once, ahead of the w
   )
   expect(JSON.stringify(one)).not.toContain('RESULTADO')
   expect(say(one, 'E então?').map(({ content }) => content)).toEqual(['O que diz?', 'E então?'])
+})
+
+test('a picture is made without the result, which waits for the next answer', () => {
+  const thread = wholeThread({ id: 1, mode: 'imagem' })
+  enclose(thread, 'notas', 'ler', 'as notas')
+  expect(say(thread, 'Um gato')).toEqual([{ role: 'user', content: 'Um gato' }])
+  thread.mode = 'texto'
+  expect(say(thread, 'Resuma')[1].content).toContain('as notas')
 })
 
 test('what a thread got in the Vault stays behind when it leaves the Vault', () => {

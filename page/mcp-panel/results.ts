@@ -76,6 +76,10 @@ export const discard = (thread: Thread) => {
   redraw()
 }
 
+/** Whether the thread's next prompt takes a result along. A picture is made of the words alone, and leaves it waiting. */
+export const takesResult = (thread: Thread) =>
+  !!resultsIn(thread).next && (thread.mode !== 'imagem' || !!thread.mcpAgentOn)
+
 export const joinResult = ({ thread, message }: Prompt) => {
   const results = resultsIn(thread)
   results.sent.set(message.mid, results.next!.text)
