@@ -57,4 +57,19 @@ test('an organisation gets its administrator, who invites a member by their addr
   const row = manager.getByRole('row', { name: /Clara Reis/ })
   await row.waitFor()
   expect(await row.getByRole('combobox').inputValue()).toBe('member')
-})
+
+  // Saving a person's quotas without a change leaves them to their role, whatever that gives later.
+  const messages = manager.getByLabel('msgs/dia')
+  for (const limit of ['5', '7']) {
+    await manager.getByRole('button', { name: 'Perfis e cotas' }).click()
+    await messages.fill(limit)
+    await manager.getByRole('button', { name: 'Salvar perfil' }).click()
+    await manager.getByText('Perfil salvo.').waitFor()
+    await manager.getByRole('button', { name: 'Lista de usuários' }).click()
+    await row.getByRole('button', { name: /^Clara Reis/ }).click()
+    await manager.getByRole('button', { name: 'Ajustar cotas deste usuário' }).click()
+    await expect.poll(() => messages.inputValue()).toBe(limit)
+    await manager.getByRole('button', { name: 'Salvar cota' }).click()
+    await messages.waitFor({ state: 'detached' })
+  }
+}, 90_000)
