@@ -12,3 +12,16 @@ export const holdsMore = (json: string, most: number): boolean => {
   }
   return values > most
 }
+
+/** More than any answer of a service outside has. */
+const MOST = 100_000
+
+/** What others answered; undefined for what is no JSON, or has values without end. */
+export const readJson = (text: string): unknown => {
+  if (holdsMore(text, MOST)) return undefined
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}

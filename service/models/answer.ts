@@ -2,6 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Readable } from 'node:stream'
 import type { Completion, Turn } from '../../common/completions'
 import { Refusal } from '../api/route'
+import { readJson } from '../json'
 import { complaintIn, refusalOf } from './complaint'
 import { nonsense, readText } from './outside'
 import type { Answered } from './spending'
@@ -28,13 +29,13 @@ interface Choice {
   finish_reason?: string | null
 }
 
-const read = (json: string): { error?: unknown; choices?: Choice[]; usage?: Completion['usage'] } | null => {
-  try {
-    return JSON.parse(json)
-  } catch {
-    return null
-  }
+interface Piece {
+  error?: unknown
+  choices?: Choice[]
+  usage?: Completion['usage']
 }
+
+const read = (json: string) => readJson(json) as Piece | null | undefined
 
 /** An answer that comes whole, with everything that the model put into it. */
 export const readCompletion = async (answer: IncomingMessage, key?: string): Promise<Completion> => {

@@ -1,6 +1,7 @@
 import type { IncomingMessage } from 'node:http'
 import type { ModelProvider } from '../../common/models'
 import { Refusal } from '../api/route'
+import { readJson } from '../json'
 import { type Outside, readText } from './outside'
 import { listAddress } from './provider'
 
@@ -40,12 +41,7 @@ export const listModels = async (outside: Outside, place: Place, key?: string): 
       n: answer.statusCode!,
     })
   }
-  let list: unknown
-  try {
-    list = JSON.parse(text)
-  } catch {
-    return null
-  }
+  const list = readJson(text)
   const { data = list } = (list ?? {}) as { data?: unknown }
   if (answer.statusCode !== 200 || !Array.isArray(data)) return null
   const ids = data.flatMap((one: { id?: unknown } | null) => (typeof one?.id === 'string' && one.id ? [one.id] : []))

@@ -234,6 +234,12 @@ test.each<[string, number, RegExp, (asked: Asked) => void]>([
         : asked.refuse(200, { error: { message: 'overloaded' } }),
   ],
   ['a web page', 424, /não é uma conversa/, asked => asked.refuse(200, '<html>Welcome</html>')],
+  [
+    'values without end',
+    424,
+    /não é uma conversa/,
+    asked => asked.refuse(200, { choices: [{ message: { content: 'Olá' } }], x: Array(200_000).fill(0) }),
+  ],
   ['silence', 424, /demorou demais/, () => {}],
   ['a cut connection', 424, /conectar|parou/, asked => asked.breakOff()],
 ])('%s is told in words that help', async (_, status, words, answer) => {

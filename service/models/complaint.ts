@@ -1,24 +1,25 @@
 import { Refusal } from '../api/route'
+import { readJson } from '../json'
+
+/** No vendor wraps its words up further. */
+const DEEPEST = 10
 
 /** Some vendors put a sentence, some an object into another, and some list what is wrong with its place in the request. */
-const wordsOf = (said: unknown): string => {
+const wordsOf = (said: unknown, depth = 0): string => {
   if (typeof said === 'string') return said
-  if (Array.isArray(said)) return said.map(wordsOf).filter(Boolean).join('; ')
-  if (typeof said !== 'object' || said === null) return ''
+  if (typeof said !== 'object' || said === null || depth > DEEPEST) return ''
+  const within = (part: unknown) => wordsOf(part, depth + 1)
+  if (Array.isArray(said)) return said.map(within).filter(Boolean).join('; ')
   const { error, message, detail, msg, loc } = said as Record<string, unknown>
   const place = Array.isArray(loc) ? loc.join('.') : ''
-  return [place, wordsOf(error ?? message ?? detail ?? msg)].filter(Boolean).join(': ')
+  return [place, within(error ?? message ?? detail ?? msg)].filter(Boolean).join(': ')
 }
 
 /** The vendor's own words, which say best what is wrong with a request; never with a key in them. */
 export const complaintIn = (text: string, key?: string): string => {
-  let words: string
-  try {
-    words = wordsOf(JSON.parse(text))
-  } catch {
-    // A page of HTML says nothing that helps.
-    words = /^\s*</.test(text) ? '' : text
-  }
+  const said = readJson(text)
+  // A page of HTML says nothing that helps.
+  const words = said !== undefined ? wordsOf(said) : /^\s*</.test(text) ? '' : text
   return (key ? words.replaceAll(key, '•••') : words).slice(0, 300)
 }
 

@@ -1,4 +1,5 @@
 import { Refusal } from '../api/route'
+import { readJson } from '../json'
 import { complaintIn, refusalOf } from './complaint'
 import { readBytes } from './outside'
 import type { UsableApi } from './registry'
@@ -63,11 +64,9 @@ type Answer = Awaited<ReturnType<typeof call>>
 // biome-ignore lint/suspicious/noExplicitAny: what vendors answer is looked through for what is needed
 const read = ({ isGood, status, text, complaint }: Answer): any => {
   if (!isGood) throw refusalOf(status, complaint())
-  try {
-    return JSON.parse(text) ?? {}
-  } catch {
-    throw notAPicture()
-  }
+  const said = readJson(text)
+  if (said === undefined) throw notAPicture()
+  return said ?? {}
 }
 
 /** Copies a picture from the address where its API left it, which is open to everybody for a while. */

@@ -1,6 +1,7 @@
 import * as v from 'valibot'
 import type { SEARCH_KINDS, SearchProvider, saveSearch } from '../../common/console/platform'
 import { Refusal } from '../api/route'
+import { readJson } from '../json'
 import { report } from '../log'
 import type { KeyBox } from '../models/keys'
 import { type Outside, readText } from '../models/outside'
@@ -71,7 +72,7 @@ export const openServices = async (store: Store, keys: KeyBox, outside: Outside,
     if (status !== 200) {
       throw Object.assign(new Error(`status ${status}`), { rest: Number(answer.headers['retry-after']) * 1000 })
     }
-    const read = v.safeParse(vendor.answer, JSON.parse(text))
+    const read = v.safeParse(vendor.answer, readJson(text))
     // Its own error would bring what was found into the log.
     if (!read.success) throw new Error('an answer of another form')
     return read.output.slice(0, MOST).flatMap(({ title, url: place, text, date }) => {

@@ -1,5 +1,6 @@
 import * as v from 'valibot'
 import { Refusal } from '../api/route'
+import { readJson } from '../json'
 import { type Outside, readText } from '../models/outside'
 import type { Answer, Ask, Credentials, Tool } from './tool'
 
@@ -50,12 +51,10 @@ const refusalOf = ({ name: app }: Tool, answer: Answer) => {
 }
 
 const parsed = (text: string) => {
-  try {
-    return JSON.parse(text)
-  } catch {
-    // Some refusals are plain words; a page of markup says nothing that helps.
-    return /^\s*</.test(text) ? '' : text
-  }
+  const read = readJson(text)
+  if (read !== undefined) return read
+  // Some refusals are plain words; a page of markup says nothing that helps.
+  return /^\s*</.test(text) ? '' : text
 }
 
 /** What asks a tool in somebody's name. `instead` is a server in the place of all vendors. */
