@@ -79,6 +79,7 @@ test('a stream is read up to the answer, whatever else comes and however it is c
         content: [
           { type: 'text', text: 'olá' },
           { type: 'image', data: 'x' },
+          { type: 'image', data: 'x'.repeat(4000) },
         ],
       }
       const lines = [
@@ -94,7 +95,9 @@ test('a stream is read up to the answer, whatever else comes and however it is c
       }
     }),
   )
-  expect(await client().call(server, { name: 'eco', inputSchema: null }, {})).toBe('olá\n{"type":"image","data":"x"}')
+  expect(await client().call(server, { name: 'eco', inputSchema: null }, {})).toBe(
+    'olá\n{"type":"image","data":"x"}\n{"type":"image","data":"(3000 bytes)"}',
+  )
 })
 
 test('who closes a stream while it works is asked again for the rest', async () => {
