@@ -128,6 +128,15 @@ test('Stop ends a tool that runs, a reload ends a question, and the thread goes 
   script = ['De volta.']
   await press('Tentar novamente')
   await reads('De volta.')
+
+  // Who goes back to an earlier prompt waits for nothing that came after it.
+  script = [[['apagar']], 'Outra vez.']
+  await send(page, 'Apague mesmo')
+  await card('apagar').getByText('aguardando aprovação').waitFor()
+  await page.getByTitle('Voltar a este ponto').first().click()
+  await replyEnds(page)
+  await send(page, 'Melhor não')
+  await reads('Outra vez.')
 })
 
 test('a model that knows no tools says so, and the same question is answered without them', async () => {

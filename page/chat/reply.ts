@@ -87,7 +87,7 @@ export const write = async (turn: Turn, history: ApiMessage[], message: ChatMess
   turn.close(message)
   const comesBack = old && (failure || signal.aborted) && !outgrows(arrived.content, old)
   if (comesBack) {
-    replaceFields(message, old)
+    replaceFields(message, { ...old, ...(message.inactive && { inactive: true }) })
     if (!signal.aborted) coopToast(failure)
   } else if (!arrived.content?.trim()) Object.assign(message, arrived, failed(failure))
   else Object.assign(message, arrived, failure && { failure })
