@@ -67,11 +67,15 @@ export const trustThread = (thread: Thread) => {
 }
 
 /**
- * Whether the thread's calls run unasked, as it stands now. In a Vault thread the person has read first that a tool's
- * server sees its arguments.
+ * Whether the thread's calls run unasked, as it stands now: whoever switches Auto MCP off is asked again at once. In a
+ * Vault thread the person has read first that a tool's server sees its arguments.
  */
-export const isTrusted = ({ mcpTrust, kind, messages }: Thread) =>
-  mcpTrust === 'auto' && (kind !== 'cofre' || messages.some(({ cofre, status }) => cofre && status === 'aprovado'))
+export const isTrusted = ({ mcpAgentOn, mcpTrust, kind, messages }: Thread) =>
+  !!mcpAgentOn && mcpTrust === 'auto' && (kind !== 'cofre' || messages.some(({ cofre, status }) => cofre && status === 'aprovado'))
+
+/** Somebody may switch a server off because of what goes on right now. */
+const isOff = ({ servidor }: McpToolCard) =>
+  state.mcpServers.some(({ nome, status }) => nome === servidor && status === 'parado')
 
 const needsLogin = ({ servidor }: McpToolCard) =>
   state.mcpServers.some(({ nome, precisaAuth }) => nome === servidor && precisaAuth)
@@ -91,6 +95,7 @@ export const run = async (card: McpToolCard, turn: Turn): Promise<string> => {
   steps.set(card.mid, { is: 'runs' })
   redraw()
   try {
+    if (isOff(card)) throw new Error(t('O servidor {servidor} está desligado.', card))
     return (await velmoraMcp.call(card.servidor, card.tool, card.args, turn.signal)) ?? ''
   } catch (error) {
     const { precisaAuth, message } = error as Error & { precisaAuth?: boolean }

@@ -58,7 +58,7 @@ type Person = (card: McpToolCard, thread: Thread) => boolean | undefined
 
 /** Runs a turn. The person answers each card that asks; `undefined` leaves it waiting. */
 const play = (person: Person = () => true, fields: Partial<Thread> = {}) => {
-  const thread = { id: 1, messages: [], kind: 'sync', ...fields } as unknown as Thread
+  const thread = { id: 1, messages: [], kind: 'sync', mcpAgentOn: true, ...fields } as unknown as Thread
   Object.assign(state, { threads: [thread], activeThreadId: 1 })
   const stop = new AbortController()
   const request = { thread, mode: 'texto' }
@@ -102,18 +102,34 @@ test.each<[string, Person | undefined, Partial<Thread>, string[]]>([
   expect(heard()[1]).toMatch(states[1] === 'recusado' ? /RECUSOU/ : 'feito: apagar')
 })
 
-test('trust that is taken back in the middle of a turn holds at once', async () => {
+test.each<[string, Partial<Thread>]>([
+  ['trust that is taken back', { mcpTrust: 'manual' }],
+  ['Auto MCP that is switched off', { mcpAgentOn: false }],
+])('%s in the middle of a turn holds at once', async (_, fields) => {
   const turn = play(() => false, { mcpTrust: 'auto' })
   model = [
     calls(['agenda__ler']),
     () => {
-      turn.thread.mcpTrust = 'manual'
+      Object.assign(turn.thread, fields)
       return calls(['agenda__apagar'])
     },
   ]
   await turn.answer
   expect(turn.states()).toEqual(['auto', 'recusado'])
   expect(ran).toEqual(['ler {}'])
+})
+
+test('a server that is switched off in the middle of a turn gets no more calls', async () => {
+  model = [
+    calls(['agenda__ler']),
+    () => {
+      state.mcpServers[0].status = 'parado'
+      return calls(['agenda__apagar'])
+    },
+  ]
+  await play(undefined, { mcpTrust: 'auto' }).answer
+  expect(ran).toEqual(['ler {}'])
+  expect(heard()[1]).toBe('A ferramenta falhou: O servidor agenda está desligado.')
 })
 
 test('nobody is asked for what can not run', async () => {
