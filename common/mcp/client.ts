@@ -53,7 +53,9 @@ export const contentOf = (result: Sent): string => {
   const items: Sent[] | null = Array.isArray(result?.content) ? result.content : null
   if (result?.isError) throw new McpFailure('tool', { said: items?.map(item => item?.text ?? '').join('\n') })
   if (!items) return JSON.stringify(result)
-  return items.map(item => (item?.type === 'text' ? `${item.text ?? ''}` : JSON.stringify(item, withoutBytes))).join('\n')
+  return items
+    .map(item => (item?.type === 'text' ? `${item.text ?? ''}` : JSON.stringify(item, withoutBytes)))
+    .join('\n')
 }
 
 /** Work that others wait for too: a signal ends the waiting, not the work. */

@@ -71,7 +71,9 @@ export const trustThread = (thread: Thread) => {
  * Vault thread the person has read first that a tool's server sees its arguments.
  */
 export const isTrusted = ({ mcpAgentOn, mcpTrust, kind, messages }: Thread) =>
-  !!mcpAgentOn && mcpTrust === 'auto' && (kind !== 'cofre' || messages.some(({ cofre, status }) => cofre && status === 'aprovado'))
+  !!mcpAgentOn &&
+  mcpTrust === 'auto' &&
+  (kind !== 'cofre' || messages.some(({ cofre, status }) => cofre && status === 'aprovado'))
 
 /** Somebody may switch a server off because of what goes on right now. */
 const isOff = ({ servidor }: McpToolCard) =>
