@@ -24,6 +24,10 @@ export interface McpToolCard extends ChatMessage, Target {
   status: 'pendente' | 'auto' | 'aprovado' | 'recusado' | 'expirado'
   /** It was asked in a Vault thread, and says what leaves the device. */
   cofre?: boolean
+  /** A print of the tool as it described itself then. */
+  versao?: string
+  /** When it last ran in this thread, the tool described itself otherwise. */
+  mudou?: boolean
   resultado?: string
   truncado?: boolean
   erro?: string
@@ -78,6 +82,14 @@ export const isTrusted = ({ mcpAgentOn, mcpTrust, kind, messages }: Thread) =>
 /** Somebody may switch a server off because of what goes on right now. */
 const isOff = ({ servidor }: McpToolCard) =>
   state.mcpServers.some(({ nome, status }) => nome === servidor && status === 'parado')
+
+/** Whether a tool is another one than when it last ran in a thread. A server may change what stands under a name. */
+export const hasChanged = ({ servidor, tool }: Target, versao: string, { messages }: Thread) => {
+  const ran = (one: ChatMessage) =>
+    one.tool === tool && one.servidor === servidor && ['aprovado', 'auto'].includes(`${one.status}`)
+  const before = messages.findLast(ran)?.versao
+  return !!before && before !== versao
+}
 
 const needsLogin = ({ servidor }: McpToolCard) =>
   state.mcpServers.some(({ nome, precisaAuth }) => nome === servidor && precisaAuth)

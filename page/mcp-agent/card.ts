@@ -129,13 +129,16 @@ const note = (name: string, text: string, look = '') =>
 
 const LEAVES = 'Esta thread é privada (Modo Cofre), mas o servidor {servidor} recebe os argumentos desta chamada.'
 
+const CHANGED = 'Esta ferramenta mudou a própria descrição desde a última vez. Confira os argumentos antes de aprovar.'
+
 /** A question that waits for the person, with all that it is about. */
 const open = (card: McpToolCard) => {
-  const { servidor, tool, cofre, perguntas = [] } = card
+  const { servidor, tool, cofre, mudou, perguntas = [] } = card
   return html`<header>${icon('plug')}<span><strong>MCP</strong> ${servidor}</span>${stateLine(card)}</header>
     <div class="chat-card-body">
       <div class="chat-card-part mcp-tool">${icon('wrench')}<span>${tool}</span></div>
       ${cofre ? note('shield-half', t(LEAVES, { servidor })) : nothing}
+      ${mudou ? note('triangle-alert', t(CHANGED)) : nothing}
       <div class="mcp-output">${output(card)}</div>
       ${perguntas.map(asked => question(card, asked))}
     </div>

@@ -7,12 +7,13 @@ import { framed } from '../chat/system-prompt'
 import type { Turn } from '../chat/turn'
 import { withPictures } from '../chat/vision'
 import { t } from '../kernel/language'
+import { printOf } from '../threads/changes'
 import { type ChatMessage, newMessage } from '../threads/message'
 import { storeThread } from '../threads/store'
 import { getThreadKind } from '../threads/thread'
-import { decision, isTrusted, type McpToolCard, run } from './calls'
+import { decision, hasChanged, isTrusted, type McpToolCard, run } from './calls'
 import { answeredArgs, mcpAgentPerguntasDaTool } from './questions'
-import { mcpAgentToolsSchema } from './tools'
+import { described, mcpAgentToolsSchema } from './tools'
 import { asksForFile, uploadWidget } from './upload'
 
 /** Answers of a model in one turn that may call tools. */
@@ -150,13 +151,17 @@ export const mcpAgentTurn = async (history: ApiMessage[], { turn, show, tell }: 
     const target = mapa.get(name)
     const args = argumentsOf(given)
     const perguntas = target ? mcpAgentPerguntasDaTool(target) : []
+    const versao = target && printOf(described(target))
+    const mudou = !!versao && hasChanged(target, versao, thread)
     const card = newMessage({
       role: 'mcp',
       ...(target ?? { servidor: '?', tool: name }),
       nomeFn: name,
       args: args ?? {},
-      status: isTrusted(thread) && !perguntas.length ? 'auto' : 'pendente',
+      status: isTrusted(thread) && !perguntas.length && !mudou ? 'auto' : 'pendente',
       ts: Date.now(),
+      ...(versao && { versao }),
+      ...(mudou && { mudou }),
       ...(perguntas.length && { perguntas }),
       ...(getThreadKind(thread) === 'cofre' && { cofre: true }),
     }) as McpToolCard

@@ -1,5 +1,4 @@
-import { state } from '../kernel/state'
-import type { Target } from './tools'
+import { described, type Target } from './tools'
 
 /** Something that the person decides and not the model: which of a tool's own models runs, or how large a picture is. */
 export interface McpPreCallQuestion {
@@ -18,9 +17,8 @@ const MCP_PERGUNTA_PADROES: [RegExp, string][] = [
 ]
 
 /** What a tool's schema lets each argument be, where it names that. A schema may hold anything. */
-const valuesOf = ({ servidor, tool }: Target) => {
-  const server = state.mcpServers.find(({ nome }) => nome === servidor)
-  const { properties } = server?.tools.find(({ nome }) => nome === tool)?.schema ?? {}
+const valuesOf = (target: Target) => {
+  const { properties } = described(target)?.schema ?? {}
   return Object.entries(properties ?? {}).map(([param, property]) => {
     const values: unknown = (property as { enum?: unknown } | null)?.enum
     const named = Array.isArray(values) ? values.filter(value => ['string', 'number'].includes(typeof value)) : []

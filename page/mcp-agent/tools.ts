@@ -1,11 +1,19 @@
 import type { Tool } from '../../common/completions'
 import { beginning } from '../../common/text'
+import { state } from '../kernel/state'
 import { type McpServerSummary, onlineServers } from '../mcp/bridge'
 
 /** Where a call of a model goes. */
 export interface Target {
   servidor: string
   tool: string
+}
+
+/** A tool as its server describes it now, and where that is. */
+export const described = ({ servidor, tool }: Target) => {
+  const server = state.mcpServers.find(({ nome }) => nome === servidor)
+  const found = server?.tools.find(({ nome }) => nome === tool)
+  return found && { ...found, url: server!.url }
 }
 
 /** All APIs take so many tools. */
