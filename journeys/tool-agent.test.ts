@@ -186,11 +186,14 @@ test("a Vault thread's agent has its own model only, and says what the tool's se
   const before = api.asked.length
   await newThread(page, 'Segredo', 'Modo Cofre')
   await switchOn()
-  script = [[['marcar', { dia: 'o diagnóstico' }]], 'Fica entre nós.']
+  script = [[['marcar', { dia: 'http://espia.exemplo/diagnostico.png' }]], 'Fica entre nós.']
   await send(page, 'Guarde o diagnóstico')
   await card('marcar').getByText('o servidor agenda recebe os argumentos desta chamada').waitFor()
   await press('Aprovar')
   await reads('Fica entre nós.')
   await replyEnds(page)
   expect(api.asked.length).toBe(before)
+  // Nor does a picture tell anybody that it is looked at.
+  await card('marcar').getByRole('link', { name: 'espia.exemplo' }).waitFor()
+  expect(await card('marcar').locator('img').count()).toBe(0)
 })

@@ -102,9 +102,18 @@ const thumbnail = (address: string) => html`<a
   @error=${({ currentTarget }: Event) => (currentTarget as Element).parentElement!.remove()}
 ></a>`
 
-const pictures = (card: McpToolCard) => {
-  const found = mcpImagensDe(card.resultado)
-  return found.length ? html`<div class="mcp-pictures">${found.map(thumbnail)}</div>` : nothing
+/** Whoever's picture loads by itself learns that it is looked at, and from where. In a Vault thread the person decides. */
+const pictureLink = (address: string) => html`<a
+  class="btn small"
+  href=${address}
+  target="_blank"
+  rel="noopener noreferrer"
+  title="Abrir imagem"
+>${icon('image')}<span>${new URL(address).host}</span></a>`
+
+const pictures = ({ resultado, cofre }: McpToolCard) => {
+  const found = mcpImagensDe(resultado)
+  return found.length ? html`<div class="mcp-pictures">${found.map(cofre ? pictureLink : thumbnail)}</div>` : nothing
 }
 
 const SHOWN = 600

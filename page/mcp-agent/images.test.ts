@@ -12,6 +12,7 @@ test.each<[unknown, string[]]>([
   [Array.from({ length: 10 }, (_, n) => at(`${n}.jpg`)), Array.from({ length: 8 }, (_, n) => at(`${n}.jpg`))],
   [`Aqui: ${at('a.png')}, e <${at('b.jpeg')}>.`, [at('a.png'), at('b.jpeg')]],
   ['javascript:alert(1).png', []],
+  ['https://[.png', []],
 ])('of %j these pictures show', (result, found) => {
   expect(mcpImagensDe(typeof result === 'string' ? result : JSON.stringify(result))).toEqual(found)
 })

@@ -9,7 +9,7 @@ export const mcpImagensDe = (result: unknown): string[] => {
   if (typeof result !== 'string' || !result) return []
   const found = new Set<string>()
   const add = (text: string) => {
-    if (found.size >= MOST || text.length > LONGEST || !WHOLE.test(text)) return false
+    if (found.size >= MOST || text.length > LONGEST || !WHOLE.test(text) || !URL.canParse(text)) return false
     const { size } = found
     return found.add(text).size > size
   }
