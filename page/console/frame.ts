@@ -1,6 +1,5 @@
 import './frame.css'
 import './long-table.css'
-import { onAccount } from '../account/lifetime'
 import { frame } from '../kernel/frame'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
@@ -8,6 +7,7 @@ import { html, nothing, redraw } from '../kernel/markup'
 import { screens, showScreen } from '../kernel/screen'
 import { accountState, state } from '../kernel/state'
 import './panel'
+import { resume } from './resume'
 import { mayOpenConsole, shownRole, type ViewAs } from './role'
 import { forgetAnswers } from './source'
 import { type ConsoleTab, consoleTabs, platformParts } from './tabs'
@@ -22,26 +22,6 @@ declare module '../kernel/state' {
   }
 }
 accountState(() => ({ consoleTab: 'painel', platformPart: 'ia', behindConsole: 'grid' }))
-
-/** The tab that a reload of this browser tab comes back to. */
-const RESUME = 'vx_resume_admin'
-const resume = {
-  get() {
-    try {
-      return sessionStorage.getItem(RESUME)
-    } catch {
-      return null
-    }
-  },
-  set(tab: string | null) {
-    try {
-      if (tab) sessionStorage.setItem(RESUME, tab)
-      else sessionStorage.removeItem(RESUME)
-    } catch {
-      // Where storage is blocked, a reload comes back to the app.
-    }
-  },
-}
 
 const shownTabs = () => consoleTabs.rows.filter(({ when }) => when?.(shownRole()) ?? true)
 const current = () => shownTabs().find(({ name }) => name === state.consoleTab) ?? shownTabs()[0]
@@ -127,15 +107,6 @@ screens.add({
   leave: () => resume.set(null),
 })
 
-frame.sideFoot.add({
-  name: 'admin',
-  order: 0,
-  view: () =>
-    mayOpenConsole()
-      ? html`<button class="nav" id="adminNavBtn" @click=${() => openAdminConsole()}>${icon('shield')}<span class="cut">Admin</span></button>`
-      : nothing,
-})
-
 frame.float.add({
   name: 'view-as',
   order: 0,
@@ -148,14 +119,5 @@ frame.float.add({
       <span class="cut"><span>Visualizando o Velmora como</span> ${role} <span>da empresa</span> <b>${viewAs.orgName || viewAs.orgId}</b></span>
       <button class="btn small" @click=${() => verComo(null)}>Voltar a ver como SuperAdmin</button>
     </div>`
-  },
-})
-
-onAccount({
-  name: 'console',
-  order: 60,
-  shown() {
-    const tab = resume.get()
-    if (tab) openAdminConsole(tab)
   },
 })
