@@ -85,7 +85,8 @@ const ran = () => tools.asked.flatMap(({ method, params }) => (method === 'tools
 test('a question takes three tools: one is approved, one refused, and from the third on the thread is trusted', async () => {
   await switchOn()
   script = [[['ler', { dia: 3 }], ['apagar']], [['marcar', { dia: 4 }]], [['ler']], 'Você tem uma reunião.']
-  await send(page, 'O que tenho na quarta?')
+  // It would be about the thread's own name, if it weren't for the server.
+  await send(page, 'Procure na agenda a conversa sobre o nome do produto e crie um resumo')
   await press('Aprovar')
   await card('apagar').getByText('aguardando aprovação').waitFor()
   await press('Recusar')

@@ -8,10 +8,10 @@ import type { ChatMessage } from '../threads/message'
 import { isAtWork, progress, workFor } from './answer'
 import { renderMcpCard } from './card'
 import { agentActions, agentSwitch } from './switch'
-import { mcpAgentDisponivel } from './tools'
+import { isForTools, mcpAgentDisponivel } from './tools'
 import { renderMcpWidget } from './widget'
 
-const agent = { workFor }
+const agent = { workFor, isForTools }
 
 declare module '../kernel/services' {
   interface Services {

@@ -8,7 +8,7 @@ import { state } from '../kernel/state'
 import { hasTools } from '../mcp/bridge'
 import { saveThread } from '../threads/store'
 import { activeThread } from '../threads/thread'
-import { mcpAgentDisponivel } from './tools'
+import { MOST_TOOLS, toolsOnline } from './tools'
 
 const mcpAgentAlternar = () => {
   const thread = activeThread()
@@ -17,11 +17,16 @@ const mcpAgentAlternar = () => {
   void saveThread(thread)
   redraw()
   if (!thread.mcpAgentOn) return
-  coopToast(
-    mcpAgentDisponivel()
-      ? t('Auto MCP ligado nesta thread: a IA vai propor chamadas de ferramentas com aprovação por chamada.')
-      : t('Auto MCP ligado — mas nenhuma ferramenta está online ainda (veja o painel MCP).'),
-  )
+  const total = toolsOnline()
+  if (!total) coopToast(t('Auto MCP ligado — mas nenhuma ferramenta está online ainda (veja o painel MCP).'))
+  else if (total > MOST_TOOLS)
+    coopToast(
+      t(
+        'Auto MCP ligado — mas a IA só recebe as primeiras {n} das suas {total} ferramentas. Desligue no painel MCP os servidores que não vai usar.',
+        { n: MOST_TOOLS, total },
+      ),
+    )
+  else coopToast(t('Auto MCP ligado nesta thread: a IA vai propor chamadas de ferramentas com aprovação por chamada.'))
 }
 
 const mcpAgentRevogar = () => {

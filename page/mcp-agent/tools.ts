@@ -2,6 +2,7 @@ import type { Tool } from '../../common/completions'
 import { beginning } from '../../common/text'
 import { state } from '../kernel/state'
 import { type McpServerSummary, onlineServers } from '../mcp/bridge'
+import type { Thread } from '../threads/thread'
 
 /** Where a call of a model goes. */
 export interface Target {
@@ -17,7 +18,7 @@ export const described = ({ servidor, tool }: Target) => {
 }
 
 /** All APIs take so many tools. */
-const MOST = 128
+export const MOST_TOOLS = 128
 /** And names of this length. */
 const LONGEST = 64
 
@@ -41,7 +42,7 @@ const safe = (name: string) => name.replace(/[^\w-]/g, '_').slice(0, 40) || 'srv
 export const mcpAgentToolsSchema = () => {
   const tools: Tool[] = []
   const mapa = new Map<string, Target>()
-  for (const { servidor, tool, schema } of onlineServers().flatMap(toolsOf).slice(0, MOST)) {
+  for (const { servidor, tool, schema } of onlineServers().flatMap(toolsOf).slice(0, MOST_TOOLS)) {
     // The tool's own name says more than that of its server.
     const last = `__${safe(tool.nome)}`
     const plain = safe(servidor).slice(0, LONGEST - last.length) + last
@@ -55,4 +56,16 @@ export const mcpAgentToolsSchema = () => {
   return { tools, mapa }
 }
 
-export const mcpAgentDisponivel = () => onlineServers().some(({ tools }) => tools.length > 0)
+export const toolsOnline = () => onlineServers().reduce((count, { tools }) => count + tools.length, 0)
+
+export const mcpAgentDisponivel = () => toolsOnline() > 0
+
+const wordsOf = (text: string) =>
+  ` ${text
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}]+/gu, ' ')
+    .trim()} `
+
+/** Whether a text speaks of a server whose tools may answer it. */
+export const isForTools = ({ mcpAgentOn }: Thread, text: string) =>
+  !!mcpAgentOn && onlineServers().some(({ nome }) => wordsOf(text).includes(wordsOf(nome)))

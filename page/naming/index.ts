@@ -29,6 +29,8 @@ promptGates.add({
   keeps(prompt) {
     const { thread, text, isMade } = prompt
     if (isMade || !isThreadMetaRequest(text) || promptParts.rows.some(part => part.waits(thread))) return false
+    // Other services have conversations, names and tags too.
+    if (services.agent?.isForTools(thread, text)) return false
     void handleThreadMetaUpdate(prompt)
     return true
   },
