@@ -1,7 +1,7 @@
 import { onAccount } from '../account/lifetime'
 import { BACKEND_URL } from '../account/settings'
 import { state } from '../kernel/state'
-import { velmoraMcp } from './bridge'
+import { hasTools, velmoraMcp } from './bridge'
 import { dropKept, dropKeys, openKept } from './kept'
 import { newWebMcp } from './web'
 
@@ -16,7 +16,7 @@ onAccount({
     running = newWebMcp(`${userId}`)
     Object.assign(velmoraMcp, running)
   },
-  shown: () => running?.list(),
+  shown: () => (hasTools() ? running?.list() : undefined),
   end() {
     running?.end()
     running = undefined

@@ -70,7 +70,12 @@ export const newListing = (account: string, copy: Copy) => {
   const toolsAt = (url: string) => {
     const known = lists.get(url)
     if (known && known.until > Date.now()) return known.tools
-    const list = { tools: using(url, client.tools), until: Date.now() + FRESH }
+    const asked = using(url, client.tools).then(tools => {
+      // A key that came from another device lets this one in too.
+      challenges.delete(url)
+      return tools
+    })
+    const list = { tools: asked, until: Date.now() + FRESH }
     lists.set(url, list)
     list.tools.catch(() => lists.get(url) === list && lists.delete(url))
     return list.tools
