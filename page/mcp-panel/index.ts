@@ -2,6 +2,7 @@ import { threadActions } from '../chat/header'
 import { briefings, enclosures } from '../chat/history'
 import { promptParts } from '../chat/prompt'
 import { promptTools } from '../chat/prompt-box'
+import { closeAllDialogs } from '../kernel/dialog'
 import { isPhone } from '../kernel/frame'
 import { icon } from '../kernel/icon'
 import { html, nothing } from '../kernel/markup'
@@ -12,6 +13,11 @@ import { promptResult } from './prompt-result'
 import { joinResult, mcpTextoParaPrompt, sentResult, takesResult } from './results'
 
 const openPanel = async () => (await import('./panel')).mcpAbrirModal()
+
+const openFromSettings = () => {
+  closeAllDialogs()
+  return openPanel()
+}
 
 promptTools.add({
   name: 'mcp',
@@ -44,7 +50,7 @@ integrations.add({
   view: () => html`
     <h3>MCP — ferramentas externas</h3>
     <p class="muted settings-note">Conecte MCPs (plugins e ferramentas) direto na conversa. O painel é o mesmo do chat.</p>
-    <button class="btn small" @click=${openPanel}>${icon('plug')}<span>Abrir painel MCP</span></button>`,
+    <button class="btn small" @click=${openFromSettings}>${icon('plug')}<span>Abrir painel MCP</span></button>`,
 })
 
 promptParts.add({
