@@ -47,7 +47,8 @@ test('a pasted server is installed, its tool runs by hand, and the result goes w
   await recipe.fill('{"mcpServers": {"notas": {}}}')
   await panel().getByRole('button', { name: 'Instalar' }).click()
   await panel().getByText('"notas": cada servidor precisa de').waitFor()
-  await recipe.fill(JSON.stringify({ mcpServers: { "D'Ávila \\ notas": { url: tools.url } } }))
+  const program = { command: 'npx', args: ['-y', 'mcp-remote', tools.url] }
+  await recipe.fill(JSON.stringify({ mcpServers: { "D'Ávila \\ notas": program } }))
   await panel().getByRole('button', { name: 'Instalar' }).click()
 
   const server = panel().locator('li').filter({ hasText: "D'Ávila \\ notas" })

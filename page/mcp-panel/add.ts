@@ -37,7 +37,7 @@ const install = async (entries: RecipeEntry[], token: string) => {
     // Somebody else may have signed in meanwhile.
     if (state.mcpPanel !== mcpPanel) break
     try {
-      await velmoraMcp.add(nome, { ...config, ...(config.url && token && { token }) })
+      await velmoraMcp.add(nome, { ...config, token })
     } catch (error) {
       failures.push(`${nome}: ${(error as Error).message}`)
     }

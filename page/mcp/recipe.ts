@@ -98,15 +98,20 @@ const entryOfConfig = (name: string, config: unknown): RecipeEntry => {
   }
 }
 
-/** The map of servers, which some recipes leave out around a single one. */
+const isServer = ({ command, url }: Json) => typeof command === 'string' || typeof url === 'string'
+
+/** The map of servers, which some recipes leave out around a single one, and others call by a shorter name. */
 const serversIn = (recipe: Json): Json => {
-  if (isObject(recipe.mcpServers)) return recipe.mcpServers
-  return typeof recipe.command === 'string' || typeof recipe.url === 'string' ? { servidor: recipe } : recipe
+  const { mcpServers, servers } = recipe
+  if (isObject(mcpServers)) return mcpServers
+  if (isServer(recipe)) return { servidor: recipe }
+  return isObject(servers) && !isServer(servers) ? servers : recipe
 }
 
 /** Reads the servers out of what their documentation says: an address, an `mcp add` line, or JSON. */
 export const mcpParseJsonConfig = (recipe: string): RecipeEntry[] => {
-  const text = recipe.trim()
+  // A backslash goes on with a command in the next line.
+  const text = recipe.trim().replace(/\\\r?\n/g, ' ')
   if (!text) throw new Error(t('cole a receita do MCP (JSON, endereço https://... ou a linha "mcp add ...")'))
   if (/^https?:\/\/\S+$/i.test(text)) return [entryOfUrl(text)]
   if (!text.includes('\n') && /(^|\s)mcp\s+add(\s|$)/i.test(text)) return [entryOfLine(text)]

@@ -26,6 +26,10 @@ const MISBEHAVING = {
   moved: 'o servidor "{nome}" encaminha para {endereco} — use esse endereço',
 }
 
+/** Many recipes start a program that does no more than lead on to an address. The page goes there itself. */
+const leadsTo = (args: string[]) =>
+  args.some(arg => /^mcp-remote(@|$)/.test(arg)) ? args.find(arg => /^https?:/.test(arg)) : undefined
+
 /** The way to tool servers for the signed-in account. `end` stops it before another one signs in. */
 export const newWebMcp = (account: string): VelmoraMcp & { end(): void } => {
   const copy = newCopy(account)
@@ -57,12 +61,12 @@ export const newWebMcp = (account: string): VelmoraMcp & { end(): void } => {
   return {
     list,
 
-    async add(nome, { command, url = '', descricao = '', token }) {
+    async add(nome, { command, args = [], url = leadsTo(args), descricao = '', token }) {
       const name = nome.trim().slice(0, 200)
-      const address = url.trim()
+      const address = url?.trim() ?? ''
       const onlyDesktop =
         'Servidores de comando (stdio) só podem ser instalados no desktop — este é um servidor local da sua máquina.'
-      if (command) throw new Error(t(onlyDesktop))
+      if (command && !address) throw new Error(t(onlyDesktop))
       if (!isSafeAddress(address) || address.length > 2000)
         throw new Error(t('na web só valem servidores na nuvem (https://…)'))
       if (!name) throw new Error(t('dê um nome para o servidor'))
