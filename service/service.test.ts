@@ -47,6 +47,11 @@ test('of two accounts that claim the founding code at once, one becomes SuperAdm
   const late = await newAccount('d')
   await Promise.all([claim(late), claim(late)])
   expect(await service.backend.live.get(`invites/${service.invite}/uses`)).toBe(4)
+
+  // It goes on letting people in until the first administrator revokes it.
+  const boss = people[claims.findIndex(({ body }) => body.role === 'superadmin')]
+  const { invites } = (await call('/admin/invites', {}, boss.token)).body
+  expect(invites).toEqual([{ code: service.invite, role: 'domestic', orgId: null, uses: 4, active: true }])
 })
 
 test('an account without an accepted invitation has no role, and a bad code gives it none', async () => {

@@ -61,12 +61,30 @@ export const addInvites = async (app: Hono, backend: Backend) => {
 const SIGNS = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789'
 export const draw = (length: number) => Array.from({ length }, () => SIGNS[randomInt(SIGNS.length)]).join('')
 
-/** The code for the first administrator of an empty platform, the same at each start until somebody used it. */
+/**
+ * The code for the first administrator of an empty platform, the same at each start until somebody used it. Afterwards it
+ * lets people in like any other, so that it stands among those that can be revoked.
+ */
 export const foundingInvite = async ({ store, live, members }: Backend): Promise<string | null> => {
-  if (await members.hasAdmin()) return null
-  await store.execute('create table if not exists facts (name text primary key, value text not null) strict')
+  const isFounded = await members.hasAdmin()
   const fresh = `${draw(4)}-${draw(4)}-${draw(4)}`
-  await store.execute({ sql: `insert into facts values ('founding-invite', ?) on conflict do nothing`, args: [fresh] })
+  await store.batch(
+    [
+      'create table if not exists facts (name text primary key, value text not null) strict',
+      {
+        sql: `insert into facts select 'founding-invite', ? where ? on conflict do nothing`,
+        args: [fresh, +!isFounded],
+      },
+      {
+        sql: `insert into invites (code, role, uses, created_at)
+          select value, 'domestic', (select count(*) from members where code = value), ? from facts
+          where name = 'founding-invite' on conflict do nothing`,
+        args: [Date.now()],
+      },
+    ],
+    'write',
+  )
+  if (isFounded) return null
   const code = String((await store.execute(`select value from facts where name = 'founding-invite'`)).rows[0].value)
   if (!(await live.get(`invites/${code}`))) {
     await live.update({ [`invites/${code}`]: { active: true, role: 'domestic', founding: true } satisfies Invite })
