@@ -75,8 +75,11 @@ export const withinCeiling = async ({ access }: Backend, admin: Admin, grants: G
   return Object.fromEntries(Object.entries(grants).map(([api, grant]) => [api, under(grant, ceiling[api])]))
 }
 
+/** What an organisation set for somebody ends with their place in it. */
 export const changeRole = async (backend: Backend, uid: string, role: Role, orgId: string | null) => {
+  const left = (await backend.members.get(uid))?.orgId
   if (!(await backend.members.setRole(uid, role, orgId))) throw lastSuperadmin()
+  if (left && left !== orgId) await backend.access.setPersonal(uid, { grants: {}, features: {} })
   await tellRole(backend, uid)
 }
 

@@ -190,6 +190,21 @@ test('an organisation gives its people no more than it has, and a list that was 
   expect(Object.keys((await listed()).find(({ uid }) => uid === ana.uid)!.grants)).toHaveLength(500)
 })
 
+test('who leaves an organisation leaves what it had set for them', async () => {
+  const { uid, call } = await newPerson('member', orgId)
+  await boss.call('/admin/role-features-save', { role: 'domestic', features: { busca: false } })
+  await chief.call('/admin/user-set-grants', { uid, grants: { outra: { dailyMessages: 3 } } })
+  await chief.call('/admin/user-set-features', { uid, features: { busca: true } })
+  const seen = async () => {
+    const { grants } = (await listed()).find(one => one.uid === uid)!
+    return [Object.keys(grants), (await call('/me/features')).body.features.busca]
+  }
+  await chief.call('/admin/user-set-role', { uid, role: 'orgadmin' })
+  expect(await seen()).toEqual([['outra'], true])
+  await chief.call('/admin/user-set-role', { uid, role: 'domestic' })
+  expect(await seen()).toEqual([[], false])
+})
+
 test('who was named runs an organisation, and a SuperAdmin stays one', async () => {
   const ana = await newPerson()
   await Promise.all([ana, boss].map(one => one.call('/admin/bootstrap')))
