@@ -18,7 +18,6 @@ const MODES: { id: AiMode; label: string }[] = [
   { id: 'codigo', label: 'Modo Código' },
   { id: 'analise', label: 'Análise da base de conhecimento' },
   { id: 'estrutura', label: 'Modo Estrutura' },
-  { id: 'concierge', label: 'Concierge' },
 ]
 
 /** The AI for each kind of work, for everybody who chose none. */

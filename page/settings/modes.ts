@@ -14,7 +14,6 @@ import { getProviderModels } from '../models/providers'
 const MODES: { id: AiMode; label: string }[] = [
   { id: 'analise', label: 'Análise da base de conhecimento' },
   { id: 'estrutura', label: 'Modo Estrutura' },
-  { id: 'concierge', label: 'Concierge' },
 ]
 
 const cloud = () => state.localSettings.providers.filter(one => one.provider !== 'local')
