@@ -19,7 +19,9 @@ const framed = (page: string) =>
   ${page.replace(/<a (?=href="https?:)/gi, '<a target="_blank" rel="noopener" ')}`
 
 const documentation = newSource('documentation', async () => {
-  const answer = await fetchRoute(readDocumentation, { lang: state.i18nLang })
+  const answer = await fetchRoute(readDocumentation, { lang: state.i18nLang }).catch(error => {
+    throw new Error(t('Falha ao carregar documentação: ') + (error as Error).message)
+  })
   if (answer.ok) return answer.text()
   const refusal = await answer.json().catch(() => null)
   throw new Error(t('Erro: ') + (refusalText(refusal) ?? answer.status))

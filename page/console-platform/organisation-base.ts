@@ -118,6 +118,12 @@ export const shortDate = (date?: string) => (date ? new Date(date).toLocaleDateS
 
 const documentRow = (projectId: string, doc: KnowledgeDocument) => {
   const { name, size, date, canChange } = doc
+  const remove = () =>
+    kbRemoveDoc(
+      { scope: 'project', projectId },
+      doc,
+      t('Remover "{nome}" e o conhecimento extraído dele da base do projeto?', { nome: name }),
+    )
   return html`<tr>
     <td><span class="named">${icon('file-text')}<span class="cut" title=${name}>${name}</span></span></td>
     <td class="number">${sizeText(size)}</td>
@@ -127,7 +133,7 @@ const documentRow = (projectId: string, doc: KnowledgeDocument) => {
       ${
         canChange
           ? html`${rowAction('pen', t('Editar .md'), name, () => akbOpenDoc(projectId, doc, true))}
-            ${rowAction('trash-2', t('Remover da base'), name, () => kbRemoveDoc({ scope: 'project', projectId }, doc), 'ends')}`
+            ${rowAction('trash-2', t('Remover da base'), name, remove, 'ends')}`
           : ''
       }
     </td>

@@ -70,10 +70,13 @@ export const knowledgeAnalisarUrl = async (thread: Thread, url: string) => {
 }
 
 /** Takes a document and what it taught out of a base. */
-export const kbRemoveDoc = async (base: Base, { key: docKey, name }: KnowledgeDocument) => {
+export const kbRemoveDoc = async (
+  base: Base,
+  { key: docKey, name }: KnowledgeDocument,
+  question = t('Remover este documento e o conhecimento extraído dele da base?'),
+) => {
   if (base.scope === 'device') return
-  const text = t('Remover este documento e o conhecimento extraído dele da base?')
-  if (!(await sure(text, t('Remover'), true))) return
+  if (!(await sure(question, t('Remover'), true))) return
   try {
     await ask(removeDocument, { ...base, docKey })
     await forgetCards(base, name)

@@ -129,8 +129,8 @@ export const apiForm = (form: ApiDraft, { apis, every, shares }: ApiOwner, { tes
             ? html`<label>
                 <span>Protocolo da API de imagem</span>
                 <select class="field" @change=${set('protocol')}>
-                  ${option(form.protocol, 'openai-image', 'OpenAI (/images/generations)')}
-                  ${option(form.protocol, 'wan-dashscope', 'DashScope / Wan')}
+                  ${option(form.protocol, 'openai-image', every ? html`Compatível com OpenAI (/images/generations)` : 'OpenAI (/images/generations)')}
+                  ${option(form.protocol, 'wan-dashscope', every ? html`DashScope / Wan (envia e consulta)` : 'DashScope / Wan')}
                 </select>
               </label>`
             : every
@@ -153,7 +153,12 @@ export const apiForm = (form: ApiDraft, { apis, every, shares }: ApiOwner, { tes
             ? ''
             : html`<div class="whole api-checks">
                   ${every ? check('nativeSearch', html`<span>Tem busca web própria (não injetar resultados)</span>`) : ''}
-                  ${check('vision', html`<span>Tem vision (aceita imagem como entrada)</span>`)}
+                  ${check(
+                    'vision',
+                    every
+                      ? html`<span>Tem vision (aceita imagem como entrada na conversa)</span>`
+                      : html`<span>Tem vision (aceita imagem como entrada)</span>`,
+                  )}
                 </div>
                 ${
                   form.vision
