@@ -80,7 +80,6 @@ test.each(DEVICES)('no screen on %s has barriers, light or dark', async (_, devi
   await page.getByText('Recomendados pelo Velmora').waitFor()
   await look('tool servers')
   await page.keyboard.press('Escape')
-  await press(page, 'Fechar')
   await press(page, 'Ana Prado')
   await press(page, 'Meu perfil')
   await look('profile')
