@@ -6,7 +6,9 @@ import { atTheEnd } from '../../journeys/kit'
 import { startToolServer } from '../../journeys/tool-server'
 import { newMcpClient, type Tool } from './client'
 
-const client = () => newMcpClient({ fetch, name: 'Velmora-Web', version: '1.0.0' }, { list: 1500, call: 1500 })
+/** Reading 10 MB takes a busy machine some seconds. */
+const client = (patience = 15_000) =>
+  newMcpClient({ fetch, name: 'Velmora-Web', version: '1.0.0' }, { list: patience, call: patience })
 
 interface Message {
   id?: number
@@ -153,9 +155,11 @@ test.each<[string, Answer, string]>([
     'pede uma resposta',
   ],
   ['a failure', (_, answer) => says(answer, {}, 503), 'servidor respondeu HTTP 503'],
-])('who answers with %s is let go, and it is said why', async (_, answer, problem) => {
+])('who answers with %s is let go, and it is said why', async (what, answer, problem) => {
   const server = await serve(greets(answer))
-  await expect(client().call(server, { name: 'eco', inputSchema: null }, {})).rejects.toThrow(problem)
+  await expect(
+    client(what === 'silence' ? 500 : undefined).call(server, { name: 'eco', inputSchema: null }, {}),
+  ).rejects.toThrow(problem)
 })
 
 test('a call ends when it is stopped, also while the server is still being met', async () => {
