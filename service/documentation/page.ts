@@ -71,7 +71,7 @@ export const documentationPage = (language: Language, { standards, dailyMessages
       say('IAs para todos'),
       html`<p>${marked(
         say(
-          'Cadastre uma API em Plataforma → IA & APIs, ou defina uma variável `MODEL_API_<ID>` para cada API antes de iniciar o serviço. O que vem de uma variável só muda nela.',
+          'Cadastre uma API em Plataforma → IA & APIs e marque-a como compartilhada, ou defina uma variável `MODEL_API_<ID>` para cada API antes de iniciar o serviço. O que vem de uma variável só muda nela.',
         ),
       )}</p>
         <pre><code>${example}</code></pre>`,
