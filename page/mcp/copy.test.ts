@@ -19,10 +19,16 @@ test.each<[string, OwnServer[], OwnServer[], OwnServer[]]>([
     [server('c'), server('b'), server('a')],
   ],
   [
-    'what a device has itself stays as it is',
+    'what a device has switched off stays off',
     [server('a', { enabled: false, addedAt: 1 })],
-    [server('a', { url: 'https://other.example', addedAt: 9 })],
+    [server('a', { addedAt: 1 })],
     [server('a', { enabled: false, addedAt: 1 })],
+  ],
+  [
+    'an address that was set right on another device holds here',
+    [server('a', { addedAt: 1 })],
+    [server('a', { url: 'https://right.example', addedAt: 2 })],
+    [server('a', { url: 'https://right.example', addedAt: 2 })],
   ],
   [
     'a removal on another device holds here',

@@ -12,12 +12,11 @@ const REMOVALS = 100
 /** The longest key that the account's copy takes. */
 const LONGEST = 16_000
 
-/** Of a server and its removal the later one holds. Where both sides have it, this device's stays as it is. */
-const stands = (here: OwnServer | undefined, there: OwnServer): OwnServer => {
-  if (!here) return there
-  const [at, from] = [here, there].map(({ addedAt = 0, removedAt = 0 }) => Math.max(addedAt, removedAt))
-  return !here.removedAt === !there.removedAt || at > from ? here : there
-}
+const lastSet = ({ addedAt = 0, removedAt = 0 }: OwnServer) => Math.max(addedAt, removedAt)
+
+/** What was added or removed last holds. Whether the server is on stays as it is on this device. */
+const stands = (here: OwnServer | undefined, there: OwnServer): OwnServer =>
+  here && lastSet(here) >= lastSet(there) ? here : there
 
 /** The servers of both sides, in the account's order. */
 export const merged = (here: OwnServer[], there: OwnServer[]): OwnServer[] => {
