@@ -20,7 +20,7 @@ const pictures = (found: string[]) => {
 }
 
 /** The record of one tool call. */
-const vxExportMcp = ({ servidor, status, tool, nomeFn, args, resultado, erro }: ChatMessage) => {
+const vxExportMcp = ({ servidor, status, tool, nomeFn, args, resultado, erro, cofre }: ChatMessage) => {
   const given = JSON.stringify(args ?? {}, null, 2)
   return [
     `<div class="vx-mcp"><div><b>MCP</b> <span class="vx-mcp-sv">${text(servidor, '?')} · ${text(status, 'pendente')}</span></div>`,
@@ -31,7 +31,8 @@ const vxExportMcp = ({ servidor, status, tool, nomeFn, args, resultado, erro }: 
       ? label('resultado') +
         vxExportCode(typeof resultado === 'string' ? resultado : JSON.stringify(resultado, null, 2), 'text')
       : '',
-    pictures(mcpImagensDe(resultado)),
+    // What was asked in the Vault loads nothing from strangers, neither now nor where the page is read.
+    cofre ? '' : pictures(mcpImagensDe(resultado)),
     '</div>',
   ].join('')
 }
