@@ -2,6 +2,7 @@ import type { Turn } from '../chat/turn'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
+import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { velmoraMcp } from '../mcp/bridge'
 import type { ChatMessage } from '../threads/message'
@@ -70,14 +71,18 @@ export const trustThread = (thread: Thread) => {
   void saveThread(thread)
 }
 
+/** In a room others write too, and what they write could lead the person's own tools: each call is asked about there. */
+export const canBeTrusted = (thread: Thread) => !services.coop?.coopIsActive(thread)
+
 /**
  * Whether the thread's calls run unasked, as it stands now: whoever switches Auto MCP off is asked again at once. In a
  * Vault thread the person has read first that a tool's server sees its arguments.
  */
-export const isTrusted = ({ mcpAgentOn, mcpTrust, kind, messages }: Thread) =>
-  !!mcpAgentOn &&
-  mcpTrust === 'auto' &&
-  (kind !== 'cofre' || messages.some(({ cofre, status }) => cofre && status === 'aprovado'))
+export const isTrusted = (thread: Thread) => {
+  const { mcpAgentOn, mcpTrust, kind, messages } = thread
+  if (!mcpAgentOn || mcpTrust !== 'auto' || !canBeTrusted(thread)) return false
+  return kind !== 'cofre' || messages.some(({ cofre, status }) => cofre && status === 'aprovado')
+}
 
 /** Somebody may switch a server off because of what goes on right now. */
 const isOff = ({ servidor }: McpToolCard) =>

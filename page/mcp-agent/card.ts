@@ -7,7 +7,7 @@ import { html, nothing, redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import type { ChatMessage } from '../threads/message'
 import { activeThread } from '../threads/thread'
-import { type McpToolCard, mcpAgentDecidir, signIn, stepOf, trustThread } from './calls'
+import { canBeTrusted, type McpToolCard, mcpAgentDecidir, signIn, stepOf, trustThread } from './calls'
 import { mcpImagensDe } from './images'
 import { DISCARDED_RESULT } from './loop'
 import { answeredArgs, chosenOption, type McpPreCallQuestion } from './questions'
@@ -61,7 +61,7 @@ const question = (card: McpToolCard, asked: McpPreCallQuestion) => {
 const approval = (card: McpToolCard) => html`<footer>
   <button class="btn small go" @click=${(event: MouseEvent) => decide(card, true, event)}>${icon('check')}<span>Aprovar</span></button>
   ${
-    activeThread()?.mcpTrust === 'auto'
+    activeThread()!.mcpTrust === 'auto' || !canBeTrusted(activeThread()!)
       ? nothing
       : html`<button
           class="btn small"

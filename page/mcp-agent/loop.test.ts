@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { Turn as Said, Tool } from '../../common/completions'
 import type { Turn } from '../chat/turn'
+import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { type McpServerSummary, type McpTool, velmoraMcp } from '../mcp/bridge'
 import type { ChatMessage } from '../threads/message'
@@ -117,6 +118,20 @@ test.each<[string, Partial<Thread>]>([
   await turn.answer
   expect(turn.states()).toEqual(['auto', 'recusado'])
   expect(ran).toEqual(['ler {}'])
+})
+
+test('in a room, where others write too, each call is asked about however trusted the thread is', async () => {
+  services.coop = {
+    coopIsActive: () => true,
+    coopParticipants: () => [],
+    hostLang: () => 'pt',
+  } as unknown as typeof services.coop
+  model = [calls(['agenda__apagar'])]
+  const turn = play(() => false, { mcpTrust: 'auto' })
+  await turn.answer
+  delete services.coop
+  expect(turn.states()).toEqual(['recusado'])
+  expect(ran).toEqual([])
 })
 
 test('a server that is switched off in the middle of a turn gets no more calls', async () => {

@@ -8,6 +8,7 @@ import { state } from '../kernel/state'
 import { hasTools } from '../mcp/bridge'
 import { saveThread } from '../threads/store'
 import { activeThread } from '../threads/thread'
+import { canBeTrusted } from './calls'
 import { MOST_TOOLS, toolsOnline } from './tools'
 
 const mcpAgentAlternar = () => {
@@ -64,7 +65,7 @@ export const agentSwitch = () => {
       aria-label=${label}
       aria-pressed=${on}
       @click=${mcpAgentAlternar}
-    >${icon('bot')}</button>${thread.mcpTrust === 'auto' ? trustBadge() : nothing}`
+    >${icon('bot')}</button>${thread.mcpTrust === 'auto' && canBeTrusted(thread) ? trustBadge() : nothing}`
 }
 
 const inMenu = (when: () => boolean) => () => isPhone() && hasTools() && when()
