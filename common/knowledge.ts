@@ -8,11 +8,13 @@ const DocKey = v.pipe(v.string(), v.maxLength(100))
 export interface KnowledgeProject {
   id: string
   name: string
+  /** Nobody but this person has it, whether they belong to an organisation or not. */
+  isOwn: boolean
 }
 
 export const listProjects = route('/projects/list', v.object({})).answers<{
   projects: KnowledgeProject[]
-  /** Whose they are: the organisation's or the person's own. */
+  /** Whose new ones are: the organisation's or the person's own. */
   scope: 'org' | 'user'
   /** Whether this person may create, rename, clear and delete them. */
   canManage: boolean

@@ -53,9 +53,10 @@ const MOST = 12
  * Colleagues share bases; what people keep for themselves is looked after in their settings. Whoever looks at the program as
  * somebody of another organisation would see their own here.
  */
-export const sharesBases = () => state.kbScope === 'org' && state.kbProjects.length > 0 && !state.viewAs
+export const sharesBases = () => shared().length > 0 && !state.viewAs
 
-const chosen = () => (projectById(state.consoleProject) ?? state.kbProjects[0]).id
+const shared = () => state.kbProjects.filter(({ isOwn }) => !isOwn)
+const chosen = () => (projectById(state.consoleProject) ?? shared()[0]).id
 
 export const adminKnowledgeManage = (projectId: string) => {
   state.consoleProject = projectId
@@ -163,7 +164,7 @@ export const organisationBase = (added: () => unknown) => {
     <p class="muted">Confira a análise (.md) e os anexos da base selecionada; adicione, edite ou remova documentos.</p>
     <div class="row">
       <select class="field" aria-label=${t('Base de Conhecimento')} @change=${choose}>
-        ${state.kbProjects.map(({ id, name }) => html`<option value=${id} .selected=${id === projectId}>${name}</option>`)}
+        ${shared().map(({ id, name }) => html`<option value=${id} .selected=${id === projectId}>${name}</option>`)}
       </select>
       <label class="btn">
         ${icon('plus')}<span>Adicionar arquivo</span>

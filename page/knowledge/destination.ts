@@ -29,6 +29,7 @@ export const askKnowledgeDest = (thread: Thread, names: string[]) =>
       @focus=${() => choose('project')}
       @change=${(event: Event) => {
         projectId = (event.currentTarget as HTMLSelectElement).value
+        redraw()
       }}
     >
       ${state.kbProjects.map(({ id, name }) => html`<option value=${id} .selected=${id === projectId}>${name}</option>`)}
@@ -42,9 +43,9 @@ export const askKnowledgeDest = (thread: Thread, names: string[]) =>
                 'project',
                 'layers',
                 t('Base do projeto'),
-                state.kbScope === 'org'
-                  ? t('Compartilhada com a equipe no projeto escolhido.')
-                  : t('Base pessoal no projeto escolhido.'),
+                projectById(projectId)?.isOwn
+                  ? t('Base pessoal no projeto escolhido.')
+                  : t('Compartilhada com a equipe no projeto escolhido.'),
                 projects(),
               )
             : nothing

@@ -23,8 +23,8 @@ export const renderKnowledgeBasePanel = async (thread = activeThread()) => {
 
 const scopeLine = ({ projectId }: Thread) => {
   if (!projectId) return t('Base desta thread (padrão)')
-  const scope = state.kbScope === 'org' ? t('Base compartilhada da empresa') : t('Base pessoal')
-  const name = projectById(projectId)?.name
+  const { name, isOwn = state.kbScope !== 'org' } = projectById(projectId) ?? {}
+  const scope = isOwn ? t('Base pessoal') : t('Base compartilhada da empresa')
   return name ? `${scope} · ${name}` : scope
 }
 

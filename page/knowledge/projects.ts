@@ -9,7 +9,7 @@ declare module '../kernel/state' {
   interface State {
     /** The bases that this person's threads may share, as they were last loaded. */
     kbProjects: KnowledgeProject[]
-    /** Whether they are an organisation's or the person's own; empty until that is known. */
+    /** Whether new ones are an organisation's or the person's own; empty until that is known. */
     kbScope: 'org' | 'user' | ''
     kbCanManage: boolean
     /** Why they could not be loaded. */

@@ -19,14 +19,16 @@ const row = ({ id, name }: KnowledgeProject) => {
   </li>`
 }
 
-/** A person's own bases. Those of an organisation are looked after in its console. */
+const ownProjects = () => state.kbProjects.filter(({ isOwn }) => isOwn)
+
+/** A person's own bases. Those of an organisation are looked after in its console, and new ones are the organisation's. */
 settingsTabs.add({
   name: 'conhecimento',
   label: 'Base de Conhecimento',
   // It comes once the service has said whose the bases are. At the end, no other tab moves for it.
   order: 90,
   icon: 'library',
-  when: () => state.kbScope === 'user',
+  when: () => state.kbScope === 'user' || ownProjects().length > 0,
   onShow: () => void loadProjects(),
   view: () => html`
     <h3>Meus projetos de conhecimento</h3>
@@ -35,11 +37,15 @@ settingsTabs.add({
     </p>
     ${state.kbFailure ? problem(t('Erro: ') + state.kbFailure, loadProjects) : nothing}
     ${
-      state.kbProjects.length
-        ? html`<ul class="kb-projects">${state.kbProjects.map(row)}</ul>`
+      ownProjects().length
+        ? html`<ul class="kb-projects">${ownProjects().map(row)}</ul>`
         : html`<p class="faint">Nenhum projeto ainda. Crie o primeiro para organizar sua base pessoal.</p>`
     }
-    <button class="btn kb-new" @click=${() => knowledgeCreateBase(t('Nome do novo projeto:'))}>
-      ${icon('plus')}<span>Novo projeto</span>
-    </button>`,
+    ${
+      state.kbScope === 'user'
+        ? html`<button class="btn kb-new" @click=${() => knowledgeCreateBase(t('Nome do novo projeto:'))}>
+            ${icon('plus')}<span>Novo projeto</span>
+          </button>`
+        : nothing
+    }`,
 })

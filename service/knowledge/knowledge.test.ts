@@ -124,7 +124,7 @@ test('members share the bases of their organisation, its administrators rule the
   const base = { scope: 'project', projectId }
   const own = { scope: 'thread', threadId: 1 }
   expect((await people.member.call('/projects/list')).body).toEqual({
-    projects: [{ id: projectId, name: 'Manuais' }],
+    projects: [{ id: projectId, name: 'Manuais', isOwn: false }],
     scope: 'org',
     canManage: false,
   })
@@ -161,6 +161,19 @@ test('members share the bases of their organisation, its administrators rule the
   })
   // A thread that is still linked to a project of others talks on without it.
   expect((await ask(people.other, { projectId }, 'piscina?')).named).toBeUndefined()
+})
+
+test('who joins an organisation keeps the bases that they had, for themselves', async () => {
+  const [ana, boss] = [await newPerson(), await newPerson('orgadmin', 'vale')]
+  const { id } = (await ana.call('/projects/create', { name: 'Receitas' })).body
+  const { id: shared } = (await boss.call('/projects/create', { name: 'Manuais' })).body
+  await service.backend.members.setRole(ana.uid, 'member', 'vale')
+  expect((await ana.call('/projects/list')).body.projects).toEqual([
+    { id: shared, name: 'Manuais', isOwn: false },
+    { id, name: 'Receitas', isOwn: true },
+  ])
+  const remove = async ({ call }: Person) => (await call('/projects/delete', { projectId: id })).status
+  expect([await remove(boss), await remove(ana)]).toEqual([404, 200])
 })
 
 test('administrators see how big and how useful the bases of their people are', async () => {

@@ -4,8 +4,10 @@ import { type Caller, Refusal } from '../api/route'
 import type { Store } from '../store'
 import type { BaseOwner } from './documents'
 
-/** An organisation's projects are its members'; who belongs to none has projects of their own. */
-export const ownerOf = ({ uid, member }: Caller) => (member?.orgId ? `org:${member.orgId}` : `person:${uid}`)
+const ownOf = ({ uid }: Caller) => `person:${uid}`
+
+/** An organisation's projects are its members'; who belongs to none makes projects of their own. */
+export const ownerOf = (caller: Caller) => (caller.member?.orgId ? `org:${caller.member.orgId}` : ownOf(caller))
 
 export const mayManage = ({ member }: Caller) => !member?.orgId || ['orgadmin', 'superadmin'].includes(member.role)
 
@@ -17,31 +19,33 @@ export const openProjects = async (store: Store) => {
   )
   await store.execute('create index if not exists knowledge_projects_owner on knowledge_projects (owner, created_at)')
 
-  /**
-   * The project's base for whoever may see it. To all others it doesn't exist. Whoever runs the platform may also rename,
-   * clear and delete those of organisations, without seeing what is in them.
-   */
-  const baseOf = async (caller: Caller, projectId: string, toManage = false): Promise<BaseOwner> => {
-    const all = toManage && caller.member?.role === 'superadmin'
-    const { rows } = await store.execute({
-      sql: `select 1 from knowledge_projects where id = ? and (owner = ? or (? and owner like 'org:%'))`,
-      args: [projectId, ownerOf(caller), Number(all)],
-    })
-    if (!rows.length) throw new Refusal(404, 'Este projeto de conhecimento não existe ou não é seu.')
-    return `project:${projectId}`
-  }
-
   const demandManager = (caller: Caller) => {
     if (!mayManage(caller)) throw new Refusal(403, 'Só um administrador da organização pode fazer isso.')
   }
 
+  /**
+   * The project's base for whoever may see it, or manage it. To all others it doesn't exist. Whoever runs the platform may
+   * also rename, clear and delete those of organisations, without seeing what is in them.
+   */
+  const baseOf = async (caller: Caller, projectId: string, toManage = false): Promise<BaseOwner> => {
+    const all = toManage && caller.member?.role === 'superadmin'
+    const { rows } = await store.execute({
+      sql: `select owner from knowledge_projects where id = ? and (owner in (?, ?) or (? and owner like 'org:%'))`,
+      args: [projectId, ownerOf(caller), ownOf(caller), Number(all)],
+    })
+    if (!rows.length) throw new Refusal(404, 'Este projeto de conhecimento não existe ou não é seu.')
+    if (toManage && rows[0].owner !== ownOf(caller)) demandManager(caller)
+    return `project:${projectId}`
+  }
+
   return {
+    /** The organisation's first. Whoever joined one keeps what they had before. */
     async list(caller: Caller) {
       const { rows } = await store.execute({
-        sql: 'select id, name from knowledge_projects where owner = ? order by created_at, id',
-        args: [ownerOf(caller)],
+        sql: 'select id, name, owner from knowledge_projects where owner in (?, ?) order by owner, created_at, id',
+        args: [ownerOf(caller), ownOf(caller)],
       })
-      return rows.map(({ id, name }) => ({ id, name }) as unknown as KnowledgeProject)
+      return rows.map(({ id, name, owner }) => ({ id, name, isOwn: owner === ownOf(caller) }) as KnowledgeProject)
     },
     async create(caller: Caller, name: string) {
       demandManager(caller)
@@ -54,21 +58,17 @@ export const openProjects = async (store: Store) => {
     },
     async rename(caller: Caller, projectId: string, name: string) {
       await baseOf(caller, projectId, true)
-      demandManager(caller)
       await store.execute({ sql: 'update knowledge_projects set name = ? where id = ?', args: [name, projectId] })
     },
     async remove(caller: Caller, projectId: string) {
       await baseOf(caller, projectId, true)
-      demandManager(caller)
       await store.execute({ sql: 'delete from knowledge_projects where id = ?', args: [projectId] })
     },
     baseOf,
     /** The base that a request names; one to be cleared belongs to a manager. */
     async reach(caller: Caller, base: KnowledgeBase, toClear = false): Promise<BaseOwner> {
       if (base.scope === 'thread') return `thread:${caller.uid}:${base.threadId}`
-      const owner = await baseOf(caller, base.projectId, toClear)
-      if (toClear) demandManager(caller)
-      return owner
+      return baseOf(caller, base.projectId, toClear)
     },
   }
 }
