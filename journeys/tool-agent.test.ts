@@ -115,9 +115,15 @@ test('Stop ends a tool that runs, a reload ends a question, and the thread goes 
   await send(page, 'Espere')
   await press('Aprovar')
   await card('esperar').getByText('executando…').waitFor()
+  const other = await page.context().newPage()
+  await other.goto(velmora.url)
+  await openThread(other, 'Semana')
+  await card('esperar', other).getByText('em outra janela').waitFor()
   await page.getByRole('button', { name: 'Parar a resposta da IA' }).click()
   await reads('Agente interrompido.')
-  await card('esperar').getByText('Veja em agenda se a ação foi feita').waitFor()
+  for (const window of [page, other])
+    await card('esperar', window).getByText('Veja em agenda se a ação foi feita').waitFor()
+  await other.close()
 
   script = [[['apagar']]]
   await send(page, 'Apague')

@@ -8,6 +8,7 @@ import { html, nothing } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { newTable, type Row } from '../kernel/table'
+import { isWrittenElsewhere, watch } from '../threads/elsewhere'
 import { type ChatMessage, hasFailed } from '../threads/message'
 import type { Thread } from '../threads/thread'
 import { copyResponse, rateResponse, toggleFavoriteMessage, toggleMessageActive } from './actions'
@@ -145,7 +146,9 @@ const knowledge = (items: NonNullable<ChatMessage['knowledge']>) => html`<div cl
 
 const aiBubble = (message: ChatMessage, at: number, thread?: Thread, loved = false) => {
   const color = message.coopReplyColor
-  const isPlain = message.isStreaming || message.greeting || hasFailed(message)
+  if (message.failure) void watch(message)
+  const isGrowing = message.isStreaming || isWrittenElsewhere(message)
+  const isPlain = isGrowing || message.greeting || hasFailed(message)
   const asker = services.coop?.coopParticipants().find(one => one.id === message.coopReplyTo)
   const look = [message.isStreaming && 'streaming', color && 'coop-reply', kindOf(message)?.look]
   return html`<div class="bubble ai ${look.filter(Boolean).join(' ')}" data-message-index=${at} style=${color ? inColorOf(color) : nothing}>
@@ -153,10 +156,10 @@ const aiBubble = (message: ChatMessage, at: number, thread?: Thread, loved = fal
       <strong>${getAILabel()}</strong>
       ${color ? html`<span class="coop-name">→ ${asker?.name ?? t('usuário')}</span>` : nothing}
       <span class="bubble-time">${fmtMsgTime(message.ts)}</span>
-      ${message.isStreaming ? html`<span class="streaming-badge">${icon('loader-circle', 'ic-spin')}<span>gerando...</span></span>` : nothing}
+      ${isGrowing ? html`<span class="streaming-badge">${icon('loader-circle', 'ic-spin')}<span>gerando...</span></span>` : nothing}
     </div>
     ${message.reasoning ? reasoning(message) : nothing} ${hasFailed(message) ? nothing : body(message, at)}
-    ${message.failure ? trouble(message) : nothing}
+    ${message.failure && !isGrowing ? trouble(message) : nothing}
     ${isPlain ? nothing : actions(message, loved, thread?.ratings[at] ?? 0)}
     ${message.resumo ? html`<div class="prose after">${unsafeHTML(renderResumoBlock(message.resumo))}</div>` : nothing}
     ${message.knowledge?.length ? knowledge(message.knowledge) : nothing}

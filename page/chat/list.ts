@@ -5,6 +5,7 @@ import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { draw, html, nothing } from '../kernel/markup'
 import { state } from '../kernel/state'
+import { isWrittenElsewhere } from '../threads/elsewhere'
 import type { ChatMessage } from '../threads/message'
 import { activeThread, type Thread } from '../threads/thread'
 import { dismissRestoreBanner, restoreAllMessages } from './actions'
@@ -58,7 +59,7 @@ const newStretch = (messages: ChatMessage[]): Stretch => {
 
 /** What a bubble is drawn from. While a reply arrives its texts are left out: they are drawn as they grow. */
 const traits = (message: ChatMessage, at: number, thread?: Thread, loved?: boolean) => {
-  const around = [at, thread?.ratings[at], loved, state.i18nLang, message.isStreaming]
+  const around = [at, thread?.ratings[at], loved, state.i18nLang, message.isStreaming, isWrittenElsewhere(message)]
   return message.isStreaming ? [...around, !!message.reasoning] : [...around, ...Object.values(message)]
 }
 

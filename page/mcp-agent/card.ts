@@ -5,6 +5,7 @@ import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
+import { isWrittenElsewhere, watch } from '../threads/elsewhere'
 import type { ChatMessage } from '../threads/message'
 import { activeThread } from '../threads/thread'
 import { canBeTrusted, type McpToolCard, mcpAgentDecidir, signIn, stepOf, trustThread } from './calls'
@@ -30,6 +31,8 @@ const stateLine = (card: McpToolCard) => {
     return html`<span class="chat-card-state">${icon('loader-circle', 'ic-spin')}<span>executando…</span></span>`
   if (step === 'signs-in')
     return html`<span class="chat-card-state">${icon('key-round')}<span>aguardando login</span></span>`
+  if (isWrittenElsewhere(card))
+    return html`<span class="chat-card-state">${icon('app-window')}<span>em outra janela</span></span>`
   const [name, label] = MCP_CARD_ROTULOS[effectiveStatus(card)] ?? MCP_CARD_ROTULOS.pendente
   return html`<span class="chat-card-state">${icon(name)}<span>${t(label)}</span></span>`
 }
@@ -173,20 +176,23 @@ const trouble = (card: McpToolCard) => {
   const step = stepOf(card)
   if (step) return step.says ? note('info', step.says) : nothing
   if (erro) return note('triangle-alert', erro, 'bad')
-  if (!isUnknown(card)) return nothing
+  if (!isUnknown(card) || isWrittenElsewhere(card)) return nothing
   return note('info', t('Interrompida antes da resposta. Veja em {servidor} se a ação foi feita.', { servidor }))
 }
 
-const settled = (card: McpToolCard) =>
-  html`${line(card)} ${trouble(card)} ${pictures(card)} ${stepOf(card)?.is === 'signs-in' ? login(card) : nothing}`
+const settled = (card: McpToolCard) => {
+  if (card.status === 'expirado' || isUnknown(card)) void watch(card)
+  return html`${line(card)} ${trouble(card)} ${pictures(card)} ${stepOf(card)?.is === 'signs-in' ? login(card) : nothing}`
+}
 
 export const renderMcpCard = (message: ChatMessage, at: number) => {
   const card = message as McpToolCard
   const status = effectiveStatus(card)
   // A long result is not read again for every redraw.
   const { is, says } = stepOf(card) ?? {}
-  const from = [status, is, says, card.sel, card.erro, card.resultado, activeThread()?.mcpTrust, state.i18nLang]
+  const { sel, erro, resultado } = card
+  const around = [activeThread()?.mcpTrust, state.i18nLang, isWrittenElsewhere(card)]
   return html`<section class="chat-card mcp-card ${status}" data-message-index=${at}>
-    ${guard(from, () => (status === 'pendente' ? open(card) : settled(card)))}
+    ${guard([status, is, says, sel, erro, resultado, ...around], () => (status === 'pendente' ? open(card) : settled(card)))}
   </section>`
 }

@@ -1,4 +1,5 @@
 import type { WantedPicture } from '../../common/pictures'
+import { hold, letGo } from './elsewhere'
 
 /** A file that went with a prompt. */
 export interface AttachedFile {
@@ -90,12 +91,14 @@ const unfinished = new WeakMap<ChatMessage, () => ChatMessage>()
 /** Marks a message as one that is being written; `stored` gives what a copy of it says that outlives this window. */
 export const openMessage = (message: ChatMessage, stored: () => ChatMessage) => {
   unfinished.set(message, stored)
+  hold(message)
   // Copies of the message are not being written.
   Object.defineProperty(message, 'isStreaming', { value: true, configurable: true })
 }
 
 export const closeMessage = (message: ChatMessage) => {
   unfinished.delete(message)
+  letGo(message)
   delete message.isStreaming
 }
 

@@ -1,0 +1,42 @@
+import { redraw } from '../kernel/markup'
+import type { ChatMessage } from './message'
+
+/*
+ * A window that writes a message holds a lock with its name. What is stored of it meanwhile says that it broke off, and that
+ * is true only once the lock is free: the window has closed.
+ */
+
+/** Browsers leave it out of pages that came over plain http. */
+const locks: LockManager | undefined = globalThis.navigator?.locks
+const nameOf = (mid: string) => `velmora-message-${mid}`
+
+const releases = new WeakMap<ChatMessage, () => void>()
+
+export const hold = (message: ChatMessage) => {
+  const held = new Promise<void>(release => releases.set(message, release))
+  void locks?.request(nameOf(message.mid), () => held)
+}
+
+export const letGo = (message: ChatMessage) => releases.get(message)?.()
+
+const watched = new Set<string>()
+const elsewhere = new Set<string>()
+
+/** Whether another window is writing this message right now, as far as it is known. */
+export const isWrittenElsewhere = ({ mid }: ChatMessage) => elsewhere.has(mid)
+
+/** Finds out whether a message that broke off did so, and draws it again when that changes. */
+export const watch = async ({ mid, isStreaming }: ChatMessage) => {
+  if (!locks || isStreaming || watched.has(mid)) return
+  watched.add(mid)
+  const held = setTimeout(() => {
+    elsewhere.add(mid)
+    redraw()
+  }, 100)
+  await locks.request(nameOf(mid), () => {})
+  clearTimeout(held)
+  // What the other window stored at the end comes a moment later.
+  if (elsewhere.has(mid)) await new Promise(done => setTimeout(done, 500))
+  watched.delete(mid)
+  if (elsewhere.delete(mid)) redraw()
+}
