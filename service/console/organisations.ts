@@ -42,7 +42,7 @@ export const addOrganisations = (app: Hono, backend: Backend, models: Models) =>
     await findOrganisation(backend, admin, orgId)
     const uid = await people.byEmail(email)
     const manteveSuperadmin = (await members.get(uid))!.role === 'superadmin'
-    if (!manteveSuperadmin) await changeRole(backend, uid, 'orgadmin', orgId)
+    await changeRole(backend, uid, manteveSuperadmin ? 'superadmin' : 'orgadmin', orgId)
     await organisations.change(orgId, { adminUid: uid })
     return { manteveSuperadmin }
   })

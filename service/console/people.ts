@@ -48,6 +48,9 @@ export const addPeople = (app: Hono, backend: Backend) => {
     return find(admin, uid)
   }
 
+  /** Whoever comes to run the platform goes on working where they did. */
+  const promote = async (uid: string) => changeRole(backend, uid, 'superadmin', (await members.get(uid))!.orgId)
+
   postForAdmins(app, backend, listUsers, {}, async (_, admin) => {
     const { rows } = await store.execute({
       sql: `select json_object(
@@ -100,11 +103,9 @@ export const addPeople = (app: Hono, backend: Backend) => {
 
   postForAdmins(app, backend, setUserRole, {}, async ({ uid, role, orgId: asked }, admin) => {
     await findOther(admin, uid)
-    if (role === 'superadmin' && !runsPlatform(admin)) {
-      throw new Refusal(403, 'Só um SuperAdmin pode dar este papel.')
-    }
-    const orgId = await placeIn(backend, admin, role, asked)
-    await changeRole(backend, uid, role, orgId)
+    if (role !== 'superadmin') return changeRole(backend, uid, role, await placeIn(backend, admin, role, asked))
+    if (!runsPlatform(admin)) throw new Refusal(403, 'Só um SuperAdmin pode dar este papel.')
+    await promote(uid)
   })
 
   postForAdmins(app, backend, disableUser, {}, async ({ uid, disabled }, admin) => {
@@ -115,6 +116,6 @@ export const addPeople = (app: Hono, backend: Backend) => {
   })
 
   postForAdmins(app, backend, addSuperadmin, { only: 'superadmin' }, async ({ email }) => {
-    await changeRole(backend, await people.byEmail(email), 'superadmin', null)
+    await promote(await people.byEmail(email))
   })
 }

@@ -24,9 +24,13 @@ export const addPlatform = (app: Hono, backend: Backend, models: Models) => {
   const { store, access } = backend
   const features = [...INTEGRATIONS]
 
-  postForAdmins(app, backend, listFeatures, {}, async (_, { member }) => ({
+  postForAdmins(app, backend, listFeatures, {}, async (_, admin) => ({
     features,
-    provedores: (await models.stock(member.orgId)).map(({ id, label, kind }) => ({ id, label, kind })),
+    provedores: (await models.stock(runsPlatform(admin) ? null : admin.member.orgId)).map(({ id, label, kind }) => ({
+      id,
+      label,
+      kind,
+    })),
   }))
 
   postForAdmins(app, backend, readSettings, { only: 'superadmin' }, async () => ({
