@@ -136,6 +136,7 @@ test.each<[string, Answer, string]>([
     'respondeu mais do que',
   ],
   ['depth', (_, answer) => answer.end(`{"result":${'['.repeat(1e6)}`), 'respondeu mais do que'],
+  ['millions of values', (_, answer) => answer.end(`{"result":[${'0,'.repeat(1e6)}0]}`), 'respondeu mais do que'],
   ['silence', () => {}, 'não respondeu a tempo'],
   ['a web page', (_, answer) => answer.end('<!doctype html>'), 'não responde um servidor MCP'],
   [

@@ -4,6 +4,8 @@ import { McpFailure } from './failure'
 const LARGEST = 10_000_000
 /** What is nested further overflows the programs that walk through it. */
 const DEEPEST = 100
+/** A page that reads more values than this stands still meanwhile. */
+const MOST_VALUES = 200_000
 
 async function* pieces(body: ReadableStream<Uint8Array> | null) {
   if (!body) return
@@ -38,8 +40,9 @@ async function* lines(body: ReadableStream<Uint8Array> | null) {
   yield begun.join('')
 }
 
-const checkDepth = (text: string) => {
+const checkForm = (text: string) => {
   let depth = 0
+  let values = 0
   let quoted = false
   for (let at = 0; at < text.length; at++) {
     const sign = text[at]
@@ -48,8 +51,9 @@ const checkDepth = (text: string) => {
       else if (sign === '"') quoted = false
     } else if (sign === '"') quoted = true
     else if (sign === '[' || sign === '{') {
-      if (++depth > DEEPEST) throw new McpFailure('tooMuch')
+      if (++depth > DEEPEST || ++values > MOST_VALUES) throw new McpFailure('tooMuch')
     } else if (sign === ']' || sign === '}') depth--
+    else if (sign === ',' && ++values > MOST_VALUES) throw new McpFailure('tooMuch')
   }
 }
 
@@ -58,7 +62,7 @@ export type Sent = any
 
 /** Undefined for a text that is no JSON. */
 const parse = (text: string): Sent => {
-  checkDepth(text)
+  checkForm(text)
   try {
     return JSON.parse(text)
   } catch {
