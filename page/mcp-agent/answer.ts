@@ -80,10 +80,10 @@ const work = async (turn: Turn, history: ApiMessage[], message: ChatMessage): Pr
 /** How long an answer waits for the first tool, in ms. */
 const PATIENCE = 5000
 
-/** Right after the program's start, servers haven't told their tools yet. */
+/** Right after the program's start, servers haven't told their tools yet, and one that was gone may be back. */
 const someTool = async (signal: AbortSignal) => {
   const late = Date.now() + PATIENCE
-  let asking = !state.mcpServers.length
+  let asking = !state.mcpServers.length || state.mcpServers.some(({ status }) => status === 'erro')
   if (asking) {
     // Until the account is back, there is nobody to ask yet.
     void velmoraMcp.list?.().finally(() => {

@@ -11,6 +11,8 @@ import { type Kept, withKept } from './kept'
 const REMOVALS = 100
 /** The longest key that the account's copy takes. */
 const LONGEST = 16_000
+/** How long the service may take to answer about tool servers, in ms: the device's own list waits for it. */
+export const PATIENCE = 10_000
 
 const lastSet = ({ addedAt = 0, removedAt = 0 }: OwnServer) => Math.max(addedAt, removedAt)
 
@@ -66,9 +68,9 @@ export const newCopy = (account: string): Copy => {
   const meet = async () => {
     asked = Date.now()
     // What other devices did is taken over first, or sending this one's list would undo it.
-    const { lista: there = [] } = await ask(readOwnServers, {})
+    const { lista: there = [] } = await ask(readOwnServers, {}, { timeout: PATIENCE })
     const lista = await withKept(account, kept => exchanged(kept, there))
-    if (lista && !same(lista, there)) await ask(saveOwnServers, { lista })
+    if (lista && !same(lista, there)) await ask(saveOwnServers, { lista }, { timeout: PATIENCE })
   }
 
   /** One after the other, so that the last one stands. */

@@ -7,7 +7,7 @@ import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import type { McpServerSummary, McpTool } from './bridge'
-import type { Copy } from './copy'
+import { type Copy, PATIENCE } from './copy'
 import { withKept } from './kept'
 import { withKey } from './keys'
 import { problemOf } from './problem'
@@ -52,17 +52,21 @@ export const newListing = (account: string, copy: Copy) => {
   const lists = new Map<string, { tools: Promise<Tool[]>; until: number }>()
   /** What servers said when they asked for a sign-in, by address; until the next key. */
   const challenges = new Map<string, string>()
+  /** Where this page was let in before, a failure is no refusal of pages. */
+  const talked = new Set<string>()
   let given: DistributedServer[] = []
   let ended = false
 
   /** Does something with a server, with the account's key to it. */
   const using = async <Result>(url: string, work: (server: Server) => Promise<Result>) => {
     try {
-      return await withKey(account, url, copy, work)
+      const result = await withKey(account, url, copy, work)
+      talked.add(url)
+      return result
     } catch (error) {
       const reason = error instanceof McpFailure && error.reason
       if (reason === 'login') challenges.set(url, (error as McpFailure).details.challenge ?? '')
-      if (reason === 'unreachable' && (await isThere(url))) throw new McpFailure('closed')
+      if (reason === 'unreachable' && !talked.has(url) && (await isThere(url))) throw new McpFailure('closed')
       throw error
     }
   }
@@ -124,8 +128,10 @@ export const newListing = (account: string, copy: Copy) => {
     look,
     show,
     async list() {
-      const [answer] = await Promise.all([ask(distributedServers, {}).catch(() => null), copy.pull()])
-      given = answer?.servers ?? []
+      const asked = ask(distributedServers, {}, { timeout: PATIENCE })
+      // Without an answer, what was given last still holds.
+      const [answer] = await Promise.all([asked.catch(() => null), copy.pull()])
+      given = answer?.servers ?? given
       const servers = await show()
       await Promise.all(servers.filter(({ enabled }) => enabled).map(look))
       return servers

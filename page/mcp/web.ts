@@ -50,6 +50,8 @@ export const newWebMcp = (account: string): VelmoraMcp & { end(): void } => {
     await show()
   }
 
+  const ended = new AbortController()
+  addEventListener('online', () => void list(), { signal: ended.signal })
   news.onmessage = ({ data: newKeyTo }: MessageEvent<string>) => {
     if (newKeyTo) {
       forget(newKeyTo)
@@ -147,6 +149,7 @@ export const newWebMcp = (account: string): VelmoraMcp & { end(): void } => {
 
     end() {
       end()
+      ended.abort()
       news.onmessage = null
     },
   }
