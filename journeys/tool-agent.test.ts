@@ -146,6 +146,19 @@ test('Stop ends a tool that runs, a reload ends a question, and the thread goes 
   await reads('Outra vez.')
 })
 
+test('a question that the network cuts off goes on where it was, and no tool does its work twice', async () => {
+  script = [[['marcar', { dia: 9 }]], 'Uma vez só.']
+  await send(page, 'Marque o dia 9')
+  await card('marcar').getByText('aguardando aprovação').waitFor()
+  await page.route('**/agent-completions', request => request.abort())
+  await press('Aprovar')
+  await reads('Falha de conexão.')
+  await page.unroute('**/agent-completions')
+  await press('Tentar novamente')
+  await reads('Uma vez só.')
+  expect(api.asked.findLast(({ body }) => body.tools)!.question).toContain('Marcado para 9.')
+})
+
 test('a model that knows no tools says so, and the same question is answered without them', async () => {
   const { answer } = api
   api.answer = asked =>

@@ -1,5 +1,6 @@
 import { messageKinds } from '../chat/bubble'
 import { threadActions } from '../chat/header'
+import { enclosures } from '../chat/history'
 import { promptTools } from '../chat/prompt-box'
 import { requestAIResponse } from '../chat/reply'
 import { promptRoutes } from '../chat/send'
@@ -7,6 +8,7 @@ import { services } from '../kernel/services'
 import type { ChatMessage } from '../threads/message'
 import { isAtWork, progress, workFor } from './answer'
 import { renderMcpCard } from './card'
+import { doneFor } from './done'
 import { agentActions, agentSwitch } from './switch'
 import { isForTools, mcpAgentDisponivel } from './tools'
 import { renderMcpWidget } from './widget'
@@ -38,5 +40,6 @@ messageKinds.add(
   { ...card, name: 'mcp-widget', draws: ({ role }) => role === 'mcp-widget', view: renderMcpWidget },
   { name: 'agent', draws: isAtWork, view: progress },
 )
+enclosures.add({ name: 'mcp-agent', text: doneFor })
 promptTools.add({ name: 'mcp-agent', order: 7, view: agentSwitch })
 threadActions.add(...agentActions)
