@@ -3,7 +3,7 @@ import type { ApiMessage } from '../chat/history'
 import type { Arrived } from '../chat/reply'
 import type { Turn } from '../chat/turn'
 import { i18nLocale, t } from '../kernel/language'
-import { html, redraw } from '../kernel/markup'
+import { html, nothing, redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { state } from '../kernel/state'
 import { velmoraMcp } from '../mcp/bridge'
@@ -11,6 +11,7 @@ import type { ChatMessage } from '../threads/message'
 import { insertBefore } from '../threads/places'
 import { storeThread } from '../threads/store'
 import type { Thread } from '../threads/thread'
+import { isAsking } from './calls'
 import { AGENT_MAX_ITER, type Count, mcpAgentTurn } from './loop'
 import { mcpAgentDisponivel } from './tools'
 
@@ -34,7 +35,7 @@ export const progress = ({ mid }: ChatMessage) => {
           'Agente — iteração {iter}/{most} • {tools} chamadas de ferramenta • {chars} caracteres de resultado • {tokens} tokens',
           values,
         )
-  }</p>`
+  } <span role="status">${isAsking() ? t('aguardando aprovação') : nothing}</span></p>`
 }
 
 /** What stands in the place of an answer that failed. */

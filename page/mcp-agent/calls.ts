@@ -48,6 +48,9 @@ const steps = new Map<string, Step>()
 
 export const stepOf = ({ mid }: McpToolCard) => steps.get(mid)
 
+/** Whether the turn waits for the person. */
+export const isAsking = () => [...steps.values()].some(({ decide }) => decide)
+
 /** Puts a card's question to the person, wherever they are. It ends with the turn. */
 export const decision = ({ mid }: McpToolCard, step: Step, { thread, signal }: Turn) =>
   new Promise<boolean>((decide, fail) => {
