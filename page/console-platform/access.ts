@@ -2,13 +2,15 @@ import './access.css'
 import { readRoleFeatures, readSettings, saveRoleFeatures, saveSettings } from '../../common/console/platform'
 import type { Role } from '../../common/invites'
 import { ask } from '../account/ask'
-import { attempt, change, newSource } from '../console/source'
+import { attempt, change, newSource, type Source } from '../console/source'
 import { platformParts } from '../console/tabs'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 
 /** Something that is changed here and then saved as a whole. */
 interface Saving {
+  /** It holds something that wasn't saved, and that a look at another tab doesn't take away. */
+  isTyped?: boolean
   isSaving?: boolean
   isSaved?: boolean
 }
@@ -20,26 +22,32 @@ const limits = newSource('limits', () =>
   ask(readSettings, {}).then(({ dailyMessages }) => ({ typed: String(dailyMessages) }) as { typed: string } & Saving),
 )
 
-/** Saves what stands in a form, once at a time, and leaves word there that it did. */
-const save = async (form: Saving, work: () => Promise<unknown>) => {
-  form.isSaved = false
-  form.isSaving = true
-  redraw()
-  form.isSaved = await attempt(work)
-  form.isSaving = false
+const visit = (source: Source<Saving>) => {
+  const { isTyped, isSaving } = source.value ?? {}
+  return isTyped || isSaving ? undefined : source.load()
+}
+
+const mark = (source: Source<Saving>, next: Saving) => {
+  source.value = Object.assign(source.value!, next)
   redraw()
 }
 
 /** Something was changed since it was saved. */
-const touch = (form: Saving) => {
-  if (!form.isSaved) return
-  form.isSaved = false
+const touch = (source: Source<Saving>) => mark(source, { isTyped: true, isSaved: false })
+
+/** Saves what stands in a form, once at a time, and leaves word there that it did. */
+const save = async (source: Source<Saving>, work: () => Promise<unknown>) => {
+  mark(source, { isTyped: false, isSaved: false, isSaving: true })
+  const form = source.value!
+  const isDone = await attempt(work)
+  const isTyped = form.isTyped || !isDone
+  Object.assign(form, { isTyped, isSaved: !isTyped, isSaving: false })
   redraw()
 }
 
-const foot = ({ isSaving, isSaved }: Saving, label: string, done: string) => html`
+const foot = ({ isTyped, isSaving, isSaved }: Saving, label: string, done: string) => html`
   <button class="btn go" ?disabled=${!!isSaving}>${label}</button>
-  <span class="says-good" role="status">${isSaved ? done : ''}</span>`
+  <span class=${isSaved ? 'says-good' : 'muted'} role="status">${isSaved ? done : isTyped ? t('Ainda não salvo.') : ''}</span>`
 
 const COLUMNS: [Role, string][] = [
   ['member', 'Membro'],
@@ -52,7 +60,7 @@ const defaults = (form: NonNullable<typeof roles.value>) => {
   const switches = (role: Role) => (roleFeatures[role] ??= {}) as Record<string, boolean | undefined>
   const submit = (event: Event) => {
     event.preventDefault()
-    void save(form, async () => {
+    void save(roles, async () => {
       for (const [role] of COLUMNS) {
         const all = features.map(({ id }) => [id, switches(role)[id] !== false])
         await change(saveRoleFeatures, { role, features: Object.fromEntries(all) })
@@ -75,7 +83,7 @@ const defaults = (form: NonNullable<typeof roles.value>) => {
                   .checked=${switches(role)[id] !== false}
                   @change=${({ currentTarget }: Event) => {
                     switches(role)[id] = (currentTarget as HTMLInputElement).checked
-                    touch(form)
+                    touch(roles)
                   }}
                 />
               </label></td>`,
@@ -91,11 +99,11 @@ const defaults = (form: NonNullable<typeof roles.value>) => {
 const dailyLimit = (form: NonNullable<typeof limits.value>) => {
   const submit = (event: Event) => {
     event.preventDefault()
-    void save(form, async () => {
+    void save(limits, async () => {
       const dailyMessages = Number.parseInt(form.typed, 10)
       if (!(dailyMessages >= 1)) throw new Error(t('Valor inválido.'))
       await change(saveSettings, { dailyMessages })
-      form.typed = String(dailyMessages)
+      if (!form.isTyped) form.typed = String(dailyMessages)
     })
   }
   return html`<form class="console-card daily-limit" novalidate @submit=${submit}>
@@ -114,7 +122,7 @@ const dailyLimit = (form: NonNullable<typeof limits.value>) => {
         .value=${form.typed}
         @input=${({ currentTarget }: Event) => {
           form.typed = (currentTarget as HTMLInputElement).value
-          touch(form)
+          touch(limits)
         }}
       />
       ${foot(form, t('Salvar'), t('✓ Limite salvo. Vale a partir de agora.'))}
@@ -127,7 +135,7 @@ platformParts.add({
   label: 'Acesso & limites',
   icon: 'user-cog',
   order: 40,
-  enter: () => Promise.all([roles.load(), limits.load()]),
+  enter: () => Promise.all([visit(roles), visit(limits)]),
   view: () => html`
     <header class="console-head">
       <h2>Acesso & limites</h2>

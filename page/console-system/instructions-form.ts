@@ -67,8 +67,9 @@ export const enterInstructions = () => {
 }
 
 /** The person changed something. What came of the last work is old news then. */
-export const touch = ({ unsaved }: InstructionsForm, what: 'profile' | 'text') => {
-  unsaved[what] = true
+export const touch = (form: InstructionsForm, what: 'profile' | 'text') => {
+  form.unsaved[what] = true
+  instructions().value = form
   if (!state.instructionsSaid.busy) state.instructionsSaid = {}
   redraw()
 }

@@ -28,7 +28,7 @@ let saves: Promise<unknown> = Promise.resolve()
 
 const save = (mode: AiMode, choice: AiModeChoice) => {
   const { featuresEpoch: epoch } = state
-  choicesByMode.value![mode] = choice
+  choicesByMode.value = { ...choicesByMode.value!, [mode]: choice }
   redraw()
   saves = saves.then(async () => {
     if (epoch !== state.featuresEpoch) return

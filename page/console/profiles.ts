@@ -15,6 +15,9 @@ import { exceptionsForm } from './switches'
 
 /** What is being set for a role, and what became of saving it. */
 interface Draft {
+  /** The answer that it began from, and what stood there. */
+  all: Limits
+  before: string
   grants: Grants
   features: Switches
   said?: { text: string; good: boolean }
@@ -27,8 +30,8 @@ declare module '../kernel/state' {
 }
 accountState(() => ({ openProfile: 'member' }))
 
-/** By the answer that they began from: a new one shows what is stored now. */
-const drafts = new WeakMap<Limits, Map<Role, Draft>>()
+/** By organisation and role; with the answers they go, at the latest. */
+const drafts = new WeakMap<typeof state.consoleAnswers, Map<string, Draft>>()
 
 const ROLES_WITH_PROFILE: Role[] = ['orgadmin', 'member', 'domestic']
 
@@ -38,30 +41,32 @@ export const loadProfiles = async () => {
   if (orgId) await limitsOf(orgId).load()
 }
 
-const draftOf = (all: Limits, role: Role) => {
-  const begun = drafts.get(all) ?? new Map<Role, Draft>()
-  drafts.set(all, begun)
-  const draft = begun.get(role) ?? {
-    grants: structuredClone(all.roleGrants[role] ?? {}),
-    features: { ...all.roleFeatures[role] },
-  }
-  begun.set(role, draft)
+const textOf = ({ grants, features }: Pick<Draft, 'grants' | 'features'>) => JSON.stringify([grants, features])
+const isTyped = (draft: Draft) => textOf(draft) !== draft.before
+
+/** What was typed and not saved outlasts a new answer; all else shows what is stored now. */
+const draftOf = (orgId: string, all: Limits, role: Role): Draft => {
+  const begun = drafts.get(state.consoleAnswers) ?? new Map<string, Draft>()
+  drafts.set(state.consoleAnswers, begun)
+  const id = `${orgId}/${role}`
+  const old = begun.get(id)
+  if (old && (old.all === all || isTyped(old))) return old
+  const stored = { grants: all.roleGrants[role] ?? {}, features: all.roleFeatures[role] ?? {} }
+  const draft = { ...structuredClone(stored), all, before: textOf(stored) }
+  begun.set(id, draft)
   return draft
 }
 
-const salvarPerfil = async (orgId: string, all: Limits, role: Role) => {
-  const draft = draftOf(all, role)
+const salvarPerfil = async (orgId: string, role: Role, draft: Draft) => {
+  const sent = textOf(draft)
   const { grants, features } = draft
   try {
     await change(saveRoleProfile, { orgId, role, grants, features })
+    draft.before = sent
+    // What was saved is what shows: the company's cap may have lowered it.
     await limitsOf(orgId).load()
     const stored = limitsOf(orgId).value
-    if (!stored) return
-    // What was saved is what shows: the company's cap may have lowered it. The other roles keep what was typed.
-    const begun = drafts.get(all)!
-    begun.delete(role)
-    drafts.set(stored, begun)
-    draftOf(stored, role).said = { text: t('Perfil salvo.'), good: true }
+    if (stored) draftOf(orgId, stored, role).said = { text: t('Perfil salvo.'), good: true }
   } catch (error) {
     draft.said = { text: (error as Error).message, good: false }
   }
@@ -70,12 +75,16 @@ const salvarPerfil = async (orgId: string, all: Limits, role: Role) => {
 
 const profileForm = (orgId: string, all: Limits) => {
   const role = state.openProfile
-  const draft = draftOf(all, role)
+  const draft = draftOf(orgId, all, role)
   const save = (event: Event) => {
     event.preventDefault()
-    void salvarPerfil(orgId, all, role)
+    void salvarPerfil(orgId, role, draft)
   }
-  return html`<form class="role-profile" @submit=${save}>
+  const touch = () => {
+    draft.said = undefined
+    redraw()
+  }
+  return html`<form class="role-profile" @submit=${save} @change=${touch}>
     <h3>${t(papelLabel(role))}</h3>
     <p class="muted">
       Vale para todos deste perfil na empresa. A cota de uma pessoa específica, definida na aba anterior, tem prioridade sobre isto. O teto da empresa capa os dois.
@@ -87,7 +96,9 @@ const profileForm = (orgId: string, all: Limits) => {
     ${exceptionsForm(draft.features, all.features, t('Herdar'))}
     <footer>
       <button class="btn go">${icon('save')}<span>Salvar perfil</span></button>
-      <span class=${draft.said?.good ? 'says-good' : 'says-bad'} role="status">${draft.said?.text}</span>
+      <span class=${draft.said ? (draft.said.good ? 'says-good' : 'says-bad') : 'muted'} role="status">
+        ${draft.said?.text ?? (isTyped(draft) ? t('Ainda não salvo.') : '')}
+      </span>
     </footer>
   </form>`
 }

@@ -26,8 +26,11 @@ export const forgetAnswers = () => {
 
 /** Something that a part of the console shows and the service knows. */
 export interface Source<T> {
-  /** The last answer, which may be changed in place; undefined before the first. */
-  readonly value: T | undefined
+  /**
+   * The last answer, which may be changed in place; undefined before the first. Whoever changes it and sets it again drops
+   * an answer that is still on its way, and knows nothing of the change.
+   */
+  value: T | undefined
   /** Asks anew. What was known stays until then, so that nothing jumps. */
   load(): Promise<void>
   /** What `draw` makes of the answer. Until there is one, its place waits or says what went wrong. */
@@ -46,14 +49,18 @@ export const newSource = <T>(name: string, question: () => Promise<T>): Source<T
     get value() {
       return now()?.value
     },
+    set value(value) {
+      state.consoleAnswers.set(name, { value })
+    },
     async load() {
       const all = state.consoleAnswers
-      const mine: Answer = { value: now()?.value }
+      const value = now()?.value
+      const mine: Answer = { value }
       all.set(name, mine)
       redraw()
       const answer = await question().then(
         value => ({ value }),
-        error => ({ failure: (error as Error).message }),
+        error => ({ value, failure: (error as Error).message }),
       )
       // Asked again since then, by this person or by the next.
       if (state.consoleAnswers !== all || all.get(name) !== mine) return
@@ -62,7 +69,7 @@ export const newSource = <T>(name: string, question: () => Promise<T>): Source<T
     },
     view(draw) {
       const { value, failure } = now() ?? {}
-      if (failure) return consoleError(failure, source.load)
+      if (failure) return [consoleError(failure, source.load), value === undefined ? nothing : draw(value)]
       if (value !== undefined) return draw(value)
       return html`<p class="console-wait">${icon('loader-circle', 'ic-spin')} <span>Carregando...</span></p>`
     },
@@ -77,13 +84,18 @@ export const refuseWhileLooking = () => {
   }
 }
 
-/** Changes something through the service, where that is allowed. */
+const underWay = new Map<string, Promise<unknown>>()
+
+/** Changes something through the service, where that is allowed. Who clicks again while the network is slow changes it once. */
 export const change = async <Body extends GenericSchema, Answer>(
   route: Route<Body, Answer>,
   body: InferInput<Body>,
 ): Promise<Answer> => {
   refuseWhileLooking()
-  return ask(route, body)
+  const asked = JSON.stringify([route.path, body])
+  const answer = underWay.get(asked) ?? ask(route, body).finally(() => underWay.delete(asked))
+  underWay.set(asked, answer)
+  return answer as Promise<Answer>
 }
 
 /** Does it, and tells the person why where it can't be done. Answers whether it was. */
