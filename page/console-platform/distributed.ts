@@ -39,13 +39,15 @@ export const serverOf = (typed: Fields, before?: DistributedServer): Distributed
   }
 }
 
-/** The list with the servers of a recipe. One that has the name of a listed server takes its place. */
-export const withRecipe = (list: DistributedServer[], recipe: RecipeEntry[]) => {
-  const next = [...list]
-  for (const { nome, descricao, url = '', command = '', args = [], env = {} } of recipe) {
-    const at = next.findIndex(one => one.nome === nome)
-    const server = { nome, descricao: descricao || next[at]?.descricao || '', url, command, args, env }
-    next.splice(at < 0 ? next.length : at, at < 0 ? 0 : 1, server)
-  }
-  return next
+/** The list with the server in the place of the one that is called so, or at its end. */
+export const placed = (list: DistributedServer[], server: DistributedServer, name = server.nome) => {
+  const at = list.findIndex(({ nome }) => nome === name)
+  return at < 0 ? [...list, server] : list.map((one, place) => (place === at ? server : one))
 }
+
+/** The list with the servers of a recipe. One that has the name of a listed server takes its place. */
+export const withRecipe = (list: DistributedServer[], recipe: RecipeEntry[]) =>
+  recipe.reduce((next, { nome, descricao, url = '', command = '', args = [], env = {} }) => {
+    const known = next.find(one => one.nome === nome)?.descricao ?? ''
+    return placed(next, { nome, descricao: descricao || known, url, command, args, env })
+  }, list)

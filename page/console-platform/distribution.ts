@@ -8,10 +8,12 @@ import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { accountState, state } from '../kernel/state'
 import { mcpParseJsonConfig } from '../mcp/recipe'
-import { type Fields, fieldsOf, serverOf, withRecipe } from './distributed'
+import { type Fields, fieldsOf, placed, serverOf, withRecipe } from './distributed'
 
 /** Who gets a server: everybody, or the people of one organisation. */
 export type Scope = 'global' | 'org'
+
+type Change = (list: DistributedServer[]) => DistributedServer[]
 
 /** The one form that may be open. */
 export interface ServerForm {
@@ -68,41 +70,52 @@ export const mcpAdmTrocarOrg = (orgId: string) => {
 
 const says = (error: unknown) => coopToast(`MCP: ${(error as Error).message}`)
 
+/** One after the other, each from the list as it is by then: the click before or another window may have changed it. */
+let saves: Promise<unknown> = Promise.resolve()
+
 /** Gives people another list, and answers whether the service took it. */
-export const mcpAdmGravar = async (scope: Scope, list: DistributedServer[]) => {
+export const mcpAdmGravar = (scope: Scope, changed: Change): Promise<boolean> => {
   const all = distribution.value!
-  try {
-    const orgId = scope === 'org' && all.orgId ? { orgId: all.orgId } : {}
-    all[scope] = (await change(saveDistribution, { scope, ...orgId, servers: list })).servers
-    coopToast(t('Distribuição MCP salva.'))
-    return true
-  } catch (error) {
-    says(error)
-    return false
-  } finally {
-    redraw()
+  const orgId = scope === 'org' && all.orgId ? { orgId: all.orgId } : {}
+  const save = async () => {
+    try {
+      const { [scope]: now } = await ask(readDistribution, orgId)
+      all[scope] = (await change(saveDistribution, { scope, ...orgId, servers: changed(now) })).servers
+      coopToast(t('Distribuição MCP salva.'))
+      return true
+    } catch (error) {
+      says(error)
+      return false
+    } finally {
+      redraw()
+    }
   }
+  const saved = saves.then(save)
+  saves = saved
+  return saved
 }
 
-/** The scope's list with what the form holds. */
-const changedList = ({ scope, mode, recipe, fields, server }: ServerForm) => {
-  const list = distribution.value![scope]
-  if (mode === 'json') return withRecipe(list, mcpParseJsonConfig(recipe))
+/** What saving the form does to the list of its scope. */
+const changeOf = ({ mode, recipe, fields, server }: ServerForm): Change => {
+  if (mode === 'json') {
+    const entries = mcpParseJsonConfig(recipe)
+    return list => withRecipe(list, entries)
+  }
   const next = serverOf(fields, server)
-  return server ? list.map(one => (one === server ? next : one)) : [...list, next]
+  return list => placed(list, next, server?.nome)
 }
 
 export const mcpAdmSalvar = async (form: ServerForm) => {
-  let list: DistributedServer[]
+  let changed: Change
   try {
-    list = changedList(form)
+    changed = changeOf(form)
   } catch (error) {
     const { message } = error as Error
     return coopToast(form.mode === 'json' ? `MCP: ${message}` : message)
   }
   form.isSaving = true
   redraw()
-  const isDone = await mcpAdmGravar(form.scope, list)
+  const isDone = await mcpAdmGravar(form.scope, changed)
   form.isSaving = false
   if (isDone && state.distributionForm === form) state.distributionForm = null
   redraw()

@@ -10,6 +10,7 @@ import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { type CatalogueEntry, catalogueView } from '../mcp/catalogue'
+import { placed } from './distributed'
 import {
   distribution,
   mcpAdmCatEscopoEfetivo,
@@ -26,10 +27,7 @@ type Distribution = NonNullable<typeof distribution.value>
 const remove = async (scope: Scope, server: DistributedServer) => {
   const text = t('Deixar de distribuir "{nome}"? Os desktops removem na próxima sincronização.', { nome: server.nome })
   if (!(await sure(text, t('Remover da distribuição'), true))) return
-  await mcpAdmGravar(
-    scope,
-    distribution.value![scope].filter(one => one !== server),
-  )
+  await mcpAdmGravar(scope, list => list.filter(({ nome }) => nome !== server.nome))
 }
 
 const serverRow = (scope: Scope, server: DistributedServer) => {
@@ -92,7 +90,7 @@ const catalogue = (all: Distribution) => {
     }}
   >${icon(symbol)}<span>${label}</span></button>`
   const give = ({ nome, desc, url }: CatalogueEntry) =>
-    mcpAdmGravar(scope, [...all[scope], { nome, descricao: desc, command: '', args: [], env: {}, url }])
+    mcpAdmGravar(scope, list => placed(list, { nome, descricao: desc, command: '', args: [], env: {}, url }))
   return catalogueView({
     hint: t(
       'Servidores públicos verificados pela equipe. Um clique distribui para o destino escolhido; o usuário recebe com o selo org/global e o login (OAuth) abre na primeira conexão.',
