@@ -5,10 +5,10 @@ import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html } from '../kernel/markup'
 import { invites, organisationName, organisations } from './lists'
-import { closePanel, openPanel, panelView } from './panel'
+import { closePanel, isOpen, openPanel, panelView } from './panel'
 import { avatarIniciais } from './person'
 import { papelLabel } from './role'
-import { attempt, change } from './source'
+import { change, showChange } from './source'
 
 export const adminCopiarConvite = async ({ code, email }: Pick<InviteEntry, 'code' | 'email'>) => {
   if (await copyText(code)) {
@@ -16,12 +16,17 @@ export const adminCopiarConvite = async ({ code, email }: Pick<InviteEntry, 'cod
   }
 }
 
-export const adminRevogarConvite = async (code: string) => {
+/** Lets a code open the door, or no longer. */
+export const setActive = async (invite: InviteEntry, active: boolean) => {
+  const { code } = invite
+  if (await showChange(invite, { active }, () => change(revokeInvite, { code, active }))) await invites.load()
+}
+
+export const adminRevogarConvite = async (invite: InviteEntry) => {
   const question = t('Cancelar este convite? O código deixa de funcionar.')
   if (!(await sure(question, t('Cancelar convite'), true))) return
-  if (!(await attempt(() => change(revokeInvite, { code, active: false })))) return
-  closePanel()
-  await invites.load()
+  if (isOpen(invite.code)) closePanel()
+  await setActive(invite, false)
 }
 
 /** Shows the invitation of somebody who hasn't come yet. */
@@ -40,7 +45,7 @@ export const openInvitation = (invite: InviteEntry) => {
       </dl>`,
       foot: html`
         <button class="btn go" type="button" @click=${() => adminCopiarConvite(invite)}>${icon('copy')}<span>Copiar código</span></button>
-        <button class="btn quiet ends" type="button" @click=${() => adminRevogarConvite(code)}>Cancelar convite</button>`,
+        <button class="btn quiet ends" type="button" @click=${() => adminRevogarConvite(invite)}>Cancelar convite</button>`,
     }),
   )
 }

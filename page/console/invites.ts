@@ -1,11 +1,12 @@
 import './invites.css'
-import { createInvite, type InviteEntry, revokeInvite } from '../../common/console/people'
+import { createInvite, type InviteEntry } from '../../common/console/people'
 import type { Role } from '../../common/invites'
 import { tell } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { accountState, state } from '../kernel/state'
+import { setActive } from './invitation'
 import { focusedOrganisation, invites, organisationName, organisations, seenOrganisations } from './lists'
 import { longRows } from './long-table'
 import { organisationOptions } from './organisation-choice'
@@ -39,10 +40,6 @@ const adminCreateInvite = async (event: Event) => {
   if (!(await attempt(() => change(createInvite, body)))) return
   draft.code = ''
   await invites.load()
-}
-
-const adminToggleInvite = async ({ code, active }: InviteEntry) => {
-  if (await attempt(() => change(revokeInvite, { code, active: !active }))) await invites.load()
 }
 
 const form = () => {
@@ -90,7 +87,7 @@ const row = (invite: InviteEntry) => {
     <td class="usage">${uses || 0} <span class="faint">uso(s)</span></td>
     <td class="status"><span class="state ${active ? '' : 'off'}">${active ? t('ativo') : t('revogado')}</span></td>
     <td class="does">
-      <button class="btn small quiet ${active ? 'ends' : ''}" @click=${() => adminToggleInvite(invite)}>
+      <button class="btn small quiet ${active ? 'ends' : ''}" @click=${() => setActive(invite, !active)}>
         ${active ? t('Revogar') : t('Reativar')}
       </button>
     </td>

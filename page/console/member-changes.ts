@@ -7,7 +7,7 @@ import { state } from '../kernel/state'
 import { members, organisations } from './lists'
 import { pickOrganisation } from './organisation-choice'
 import { seesPlatform } from './role'
-import { attempt, change } from './source'
+import { change, showChange } from './source'
 
 /** Nobody changes their own account here, and who runs an organisation can't touch who runs the platform. */
 export const mayChange = ({ uid, role }: MemberEntry) =>
@@ -30,17 +30,22 @@ const organisationFor = async ({ orgId }: MemberEntry, role: Role): Promise<stri
   return all.length === 1 ? all[0].orgId : pickOrganisation(t('Empresa para este usuário:'), all, orgId)
 }
 
+/** Who runs an organisation names none, since it's always theirs. */
+export const giveRole = (member: MemberEntry, role: Role, orgId: string | null) => {
+  const place = role === 'orgadmin' || role === 'member' ? (orgId ?? member.orgId) : null
+  return showChange(member, { role, orgId: place }, () => change(setUserRole, { uid: member.uid, role, orgId }))
+}
+
 export const adminSetRole = async (member: MemberEntry, role: Role) => {
   const orgId = await organisationFor(member, role)
-  if (orgId !== undefined && (await attempt(() => change(setUserRole, { uid: member.uid, role, orgId })))) {
-    return members.load()
-  }
+  if (orgId !== undefined && (await giveRole(member, role, orgId))) return members.load()
   // The list shows the role that they still have.
   redraw()
 }
 
-export const adminToggleDisable = async ({ uid }: MemberEntry, disabled: boolean) => {
+export const adminToggleDisable = async (member: MemberEntry, disabled: boolean) => {
   const question = t('Desativar esta conta? A pessoa perde o acesso até você reativar.')
   if (disabled && !(await sure(question, t('Desativar'), true))) return
-  if (await attempt(() => change(disableUser, { uid, disabled }))) await members.load()
+  const { uid } = member
+  if (await showChange(member, { disabled }, () => change(disableUser, { uid, disabled }))) await members.load()
 }

@@ -32,7 +32,7 @@ const pendingRow = (invite: InviteEntry) => {
     ${seesPlatform() ? html`<td class="onboarding faint">—</td>` : nothing}
     <td class="tools"><span class="member-tools">
       ${rowTool('copy', t('Copiar código'), () => adminCopiarConvite(invite))}
-      ${rowTool('x', t('Cancelar'), () => adminRevogarConvite(code), 'ends')}
+      ${rowTool('x', t('Cancelar'), () => adminRevogarConvite(invite), 'ends')}
     </span></td>
   </tr>`
 }

@@ -1,23 +1,20 @@
-import { type MemberEntry, setUserRole } from '../../common/console/people'
+import type { MemberEntry } from '../../common/console/people'
 import type { Role } from '../../common/invites'
 import { sure } from '../kernel/dialog'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { members, organisations } from './lists'
 import { longRows } from './long-table'
-import { mayChange } from './member-changes'
+import { giveRole, mayChange } from './member-changes'
 import { memberName } from './members'
 import { avatarIniciais } from './person'
 import { papelLabel, seesPlatform } from './role'
-import { attempt, change } from './source'
 
 /** As many accounts as are offered at once. */
 const OFFERED = 6
 
-const setRole = async ({ uid }: MemberEntry, role: Role, orgId: string | null) => {
-  if (await attempt(() => change(setUserRole, { uid, role, orgId }))) {
-    await Promise.all([members.load(), organisations.load()])
-  }
+const setRole = async (member: MemberEntry, role: Role, orgId: string | null) => {
+  if (await giveRole(member, role, orgId)) await Promise.all([members.load(), organisations.load()])
 }
 
 const remove = async (member: MemberEntry) => {

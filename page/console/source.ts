@@ -108,3 +108,19 @@ export const attempt = async (work: () => Promise<unknown>) => {
     return false
   }
 }
+
+/** Shows a change of a listed record at once, and takes it back where it can't be made. Answers whether it was. */
+export const showChange = <T extends object>(record: T, next: Partial<T>, work: () => Promise<unknown>) => {
+  const before = { ...record }
+  Object.assign(record, next)
+  redraw()
+  return attempt(async () => {
+    try {
+      await work()
+    } catch (error) {
+      Object.assign(record, before)
+      redraw()
+      throw error
+    }
+  })
+}
