@@ -38,7 +38,7 @@ export interface Metrics {
   /** What the APIs among these figures are called. */
   nomes: Record<string, string>
 }
-export const readMetrics = route('/admin/metrics', v.object({})).answers<Metrics>()
+export const readMetrics = route('/admin/metrics', v.object(Scope)).answers<Metrics>()
 
 /** An HTML page. */
 export const readDocumentation = route(

@@ -6,12 +6,12 @@ import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html } from '../kernel/markup'
 import { avatarIniciais, ROLE_COLORS } from './person'
-import { fmtNum, papelLabel } from './role'
+import { fmtNum, papelLabel, viewedScope } from './role'
 import { newSource } from './source'
 import { consoleTabs } from './tabs'
 import { apiName } from './usage'
 
-const metrics = newSource('metrics', () => ask(readMetrics, {}))
+const metrics = newSource('metrics', () => ask(readMetrics, viewedScope()))
 
 const sum = (counts: Record<string, number>) => Object.values(counts).reduce((all, one) => all + one, 0)
 

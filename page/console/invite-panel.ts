@@ -1,4 +1,5 @@
 import { createInvite } from '../../common/console/people'
+import { tell } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
@@ -41,31 +42,45 @@ export const openInvitePanel = (focus: string | null) => {
   let made: Made[] = []
   let failure = ''
   let busy = false
+  let isStopped = false
   if (!organisations.value) void organisations.load()
   const chosen = () => (seesPlatform() ? (draft.orgId ?? seenOrganisations()[0]?.orgId ?? null) : null)
 
   const enviarConvites = async () => {
-    const emails = addressesIn(draft.emails)
+    const { emails: typed, role } = draft
+    const emails = addressesIn(typed)
     const orgId = chosen()
     failure = emails.length ? '' : t('Informe ao menos um e-mail.')
     if (seesPlatform() && !orgId) failure = t('Crie uma empresa antes (aba Organização).')
     if (failure || busy) return redraw()
     busy = true
     made = []
+    const session = state.consoleAnswers
     for (const email of emails) {
-      // Whoever closes the panel stops what is left.
-      if (state.consolePanel !== panel) break
+      if (isStopped || state.consoleAnswers !== session) break
       redraw()
       made.push(
-        await change(createInvite, { email, role: draft.role, orgId }).then(
+        await change(createInvite, { email, role, orgId }).then(
           ({ code }) => ({ email, code }),
           error => ({ email, failure: (error as Error).message }),
         ),
       )
     }
     busy = false
+    if (state.consoleAnswers !== session) return
+    const failed = made.filter(one => one.failure)
+    // What is left can be mended and sent again.
+    if (draft.emails === typed) draft.emails = failed.map(one => one.email).join('\n')
     redraw()
-    if (state.view === 'console') await invites.load()
+    await invites.load()
+    if (failed.length && !isStopped && state.consolePanel !== panel) {
+      await tell(failed.map(one => `${one.email}: ${one.failure}`).join('\n'))
+    }
+  }
+
+  const leave = () => {
+    isStopped = true
+    closePanel()
   }
 
   const panel = openPanel('invite', () =>
@@ -124,7 +139,7 @@ export const openInvitePanel = (focus: string | null) => {
         }`,
       foot: html`
         <button class="btn go" ?disabled=${busy}>${icon('mail')}<span>Gerar convites</span></button>
-        <button class="btn quiet" type="button" @click=${closePanel}>${made.length && !busy ? t('Fechar') : t('Cancelar')}</button>`,
+        <button class="btn quiet" type="button" @click=${leave}>${made.length && !busy ? t('Fechar') : t('Cancelar')}</button>`,
     }),
   )
   redraw(() => document.querySelector<HTMLElement>('#convEmails')?.focus())

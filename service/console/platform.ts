@@ -12,7 +12,7 @@ import {
 import { dayOf } from '../access/usage'
 import type { Backend } from '../api/route'
 import type { Models } from '../models/offer'
-import { postForAdmins, runsPlatform } from './admin'
+import { organisationOf, postForAdmins } from './admin'
 import { API, type Named, namesOf } from './api-names'
 
 /** The heaviest users that the figures name. */
@@ -48,10 +48,9 @@ export const addPlatform = (app: Hono, backend: Backend, models: Models) => {
     access.setStandard(role, { ...(await access.standards())[role], ...features }),
   )
 
-  postForAdmins(app, backend, readMetrics, {}, async (_, admin) => {
+  postForAdmins(app, backend, readMetrics, {}, async ({ orgId: asked }, admin) => {
     const today = dayOf(Date.now())
-    // Whoever runs an organisation sees its people.
-    const orgId = runsPlatform(admin) ? null : admin.member.orgId
+    const orgId = await organisationOf(backend, admin, asked)
     const theirs = 'uid in (select uid from members where org_id = ?1) or ?1 is null'
     const ofWeek = `from usage where day > ?2 - 7 and (${theirs})`
     const [roles, sums, apis, heaviest] = await Promise.all([
