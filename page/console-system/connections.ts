@@ -9,35 +9,57 @@ import { accountState, state } from '../kernel/state'
 import { accountName, TASK_APPS, type TaskApp, taskAppButtons } from '../tasks/apps'
 import { openOrganisationApps, type TeamAccount } from './task-apps'
 
+/** As many companies are asked about at once. */
+const LANES = 3
+
+interface TeamAccounts {
+  app: TaskApp
+  /** How each organisation stands with it: a text tells why nobody knows. */
+  by: Map<string, TeamAccount | string>
+  /** Whose rows were seen since the tool was shown, and their questions, one behind the other. */
+  asked: Set<string>
+  lanes: Promise<void>[]
+}
+
+const newAccounts = (app: TaskApp, by: TeamAccounts['by'] = new Map()): TeamAccounts => ({
+  app,
+  by,
+  asked: new Set(),
+  lanes: Array.from({ length: LANES }, async () => {}),
+})
+
 declare module '../kernel/state' {
   interface State {
-    /** The tool whose connections the console shows, and how each organisation stands with it: a text tells why nobody knows. */
-    teamAccounts: { app: TaskApp; by: Map<string, TeamAccount | string> }
+    /** The tool whose connections the console shows. */
+    teamAccounts: TeamAccounts
   }
 }
-accountState(() => ({ teamAccounts: { app: TASK_APPS[0], by: new Map() } }))
+accountState(() => ({ teamAccounts: newAccounts(TASK_APPS[0]) }))
 
-/** Shows a tool, and asks for its connections, a few at a time. What was known stays until its answer comes. */
-const pick = async (app: TaskApp) => {
+/** Shows a tool. What was known stays until its answer comes. */
+const pick = (app: TaskApp) => {
   const before = state.teamAccounts
-  const mine = { app, by: new Map(before.app === app ? before.by : []) }
-  state.teamAccounts = mine
+  state.teamAccounts = newAccounts(app, before.app === app ? before.by : undefined)
   redraw()
-  const waiting = [...seenOrganisations()]
-  const work = async () => {
-    for (let one = waiting.shift(); one && state.teamAccounts === mine; one = waiting.shift()) {
-      const { orgId } = one
-      const account = await ask(integrationStatus, { orgId, provider: app.id }).catch(error => (error as Error).message)
-      mine.by.set(orgId, account)
-      redraw()
-    }
-  }
-  await Promise.all([work(), work(), work()])
+}
+
+/** Asks once how an organisation stands whose row shows: there may be thousands. */
+const look = (orgId: string) => {
+  const mine = state.teamAccounts
+  const { app, by, asked, lanes } = mine
+  if (asked.has(orgId)) return
+  const lane = asked.size % LANES
+  asked.add(orgId)
+  lanes[lane] = lanes[lane].then(async () => {
+    if (state.teamAccounts !== mine) return
+    by.set(orgId, await ask(integrationStatus, { orgId, provider: app.id }).catch(error => (error as Error).message))
+    redraw()
+  })
 }
 
 export const enterConnections = async () => {
   await organisations.load()
-  await pick(state.teamAccounts.app)
+  pick(state.teamAccounts.app)
 }
 
 const standing = (account?: TeamAccount | string) => {
@@ -49,6 +71,7 @@ const standing = (account?: TeamAccount | string) => {
 }
 
 const row = ({ orgId, name }: { orgId: string; name: string }) => {
+  look(orgId)
   const { app, by } = state.teamAccounts
   const account = by.get(orgId)
   const isConnected = typeof account === 'object' && account.connected
