@@ -47,9 +47,16 @@ const test = async (form: ApiDraft, { ask, routes }: ApiOwner) => {
 /** The form for an API of one owner. */
 export const newApiEditor = (owner: ApiOwner) => {
   let draft: ApiDraft | null = null
+  /** Where the form stood the person goes on: with the row in its place, or the button for a new one. */
   const close = () => {
+    const form = document.querySelector('.api-editor')
+    const list = form?.parentElement
+    const place = list && [...list.children].indexOf(form!)
     draft = null
-    redraw()
+    redraw(() => {
+      const next = list?.children[place!] ?? list?.parentElement?.querySelector('.api-add')
+      next?.querySelector('button')?.focus()
+    })
   }
   onCatalogo(registry => {
     if (!registry) draft = null
@@ -62,9 +69,9 @@ export const newApiEditor = (owner: ApiOwner) => {
     try {
       await owner.ask(owner.routes.save, recordOf(form, !!owner.shares?.()))
       if (epoch !== state.featuresEpoch) return
-      if (draft === form) close()
       await invalidateUserFeatures()
       await owner.refresh()
+      if (draft === form) close()
       owner.saved?.()
     } catch (error) {
       form.busy = ''
