@@ -113,3 +113,30 @@ test('an organisation gets a team account of a project tool, and loses it again'
   await press('Remover')
   await row.getByText('sem conexão').waitFor()
 })
+
+test('on a slow network the console keeps what is typed, and does once what is clicked twice', async () => {
+  const limit = page.getByLabel('Mensagens por dia:')
+  await inConsole('Plataforma', 'Acesso & limites')
+  await limit.waitFor()
+  await press('Busca')
+  await page.route('**/admin/**', route => setTimeout(() => route.continue(), 400))
+  const answer = page.waitForResponse(/admin\/settings/)
+  await press('Acesso & limites')
+  await limit.fill('250')
+  await answer
+
+  await press('Organização')
+  await page.getByLabel('Nome da empresa').fill('Rio Claro')
+  await page.getByRole('button', { name: 'Criar empresa' }).dblclick()
+  await press('MCP')
+  const give = page.getByRole('button', { name: 'Distribuir', exact: true })
+  await give.first().click()
+  await give.last().click()
+  await expect.poll(() => page.getByText('distribuindo').count()).toBe(2)
+
+  await press('Organização')
+  await expect.poll(() => page.getByText('Rio Claro').count()).toBe(1)
+  await inConsole('Plataforma', 'Acesso & limites')
+  expect(await limit.inputValue()).toBe('250')
+  await page.unrouteAll()
+})
