@@ -12,7 +12,7 @@ import {
 import { dayOf } from '../access/usage'
 import type { Backend } from '../api/route'
 import type { Models } from '../models/offer'
-import { organisationOf, postForAdmins } from './admin'
+import { organisationOf, postForAdmins, runsPlatform } from './admin'
 import { API, type Named, namesOf } from './api-names'
 
 /** The heaviest users that the figures name. */
