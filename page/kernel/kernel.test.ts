@@ -34,6 +34,7 @@ test('texts come in the chosen language, with their values filled in literally',
   await setLanguage('en', 'GB')
   expect(t('{n} mensagens', { n: '$& {n}' })).toBe('$& {n} messages')
   expect(t('um texto {sem} linha')).toBe('um texto {sem} linha')
+  expect(t('constructor')).toBe('constructor')
   await setLanguage('pt', 'BR')
   expect(state.i18nLang).toBe('pt')
 })

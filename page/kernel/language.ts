@@ -37,8 +37,11 @@ const files: Record<string, () => Promise<{ default: Words }>> = {
 }
 const loaded: Record<string, Words> = { pt: {} }
 
-/** The translation of exactly this Portuguese text, if the current language has one. */
-export const wordFor = (pt: string): string | undefined => loaded[state.i18nLang]?.[pt] || undefined
+/** The translation of exactly this Portuguese text, if the current language has one. What people wrote may be any word. */
+export const wordFor = (pt: string): string | undefined => {
+  const words = loaded[state.i18nLang] ?? {}
+  return (Object.hasOwn(words, pt) && words[pt]) || undefined
+}
 
 /** What to show for a Portuguese text, with its values filled in. */
 export const t = (pt: string, values?: Record<string, unknown>) => filled(wordFor(pt) ?? pt, values)
