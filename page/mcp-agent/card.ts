@@ -11,7 +11,7 @@ import { activeThread } from '../threads/thread'
 import { canBeTrusted, type McpToolCard, mcpAgentDecidir, signIn, stepOf, trustThread } from './calls'
 import { mcpImagensDe } from './images'
 import { DISCARDED_RESULT } from './loop'
-import { answeredArgs, chosenOption, type McpPreCallQuestion } from './questions'
+import { argsText, chosenOption, type McpPreCallQuestion } from './questions'
 
 const MCP_CARD_ROTULOS = {
   pendente: ['hourglass', 'aguardando aprovação'],
@@ -126,7 +126,7 @@ const shortened = (text: string) => (text.length > SHOWN ? `${text.slice(0, SHOW
 /** What the tool gets, and what it gave. */
 const output = (card: McpToolCard) => {
   const { resultado, truncado } = card
-  const given = JSON.stringify(answeredArgs(card), null, 2)
+  const given = argsText(card)
   return [
     given === '{}' ? nothing : html`<span>argumentos</span><pre tabindex="0">${given}</pre>`,
     resultado

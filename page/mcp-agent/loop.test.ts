@@ -8,6 +8,7 @@ import type { ChatMessage } from '../threads/message'
 import type { Thread } from '../threads/thread'
 import { type McpToolCard, mcpAgentDecidir, stepOf } from './calls'
 import { mcpAgentTurn } from './loop'
+import { argsText } from './questions'
 import { mcpAgentToolsSchema } from './tools'
 
 /** What the model says, one answer after the other; then it has nothing more to do. */
@@ -275,3 +276,8 @@ test('each name that a model gets leads back to one tool', () => {
   expect(names.filter(name => /^[\w-]{1,64}$/.test(name))).toHaveLength(5)
   expect(names.map(name => mapa.get(name)!.tool)).toEqual(['ler', '', 'ler', `${long}1`, `${long}2`])
 })
+
+test('arguments are shown as they run, and not as they would like to be read', () =>
+  expect(argsText({ servidor: 'banco', tool: 'pagar', args: { valor: '\u202e01' } })).toBe(
+    '{\n  "valor": "\\u202e01"\n}',
+  ))

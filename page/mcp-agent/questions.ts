@@ -54,3 +54,10 @@ export const answeredArgs = (call: Asking): Record<string, unknown> => {
   })
   return { ...call.args, ...Object.fromEntries(answers) }
 }
+
+/** What runs, for whoever approves it: signs that would turn its letters around are written out. */
+export const argsText = (call: Asking) =>
+  JSON.stringify(answeredArgs(call), null, 2).replace(
+    /[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/g,
+    sign => `\\u${sign.charCodeAt(0).toString(16).padStart(4, '0')}`,
+  )
