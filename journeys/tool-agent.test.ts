@@ -189,11 +189,18 @@ test('the cards of thirty calls reach the other device, whatever their arguments
   const odd = { 'a.b/c$[1]#': { '': null, 7: [] }, __proto: '…' }
   script = [[['ler', odd]], Array.from({ length: 29 }, (_, n) => ['ler', { ...odd, n }]), 'Li tudo.']
   await send(page, 'Leia tudo')
-  await press('Aprovar p/ esta thread')
-  await reads('Li tudo.')
-  const other = await (await newDevice()).newPage()
+  await card('ler').getByText('aguardando aprovação').waitFor()
+  const [window, other] = [await page.context().newPage(), await (await newDevice()).newPage()]
+  await window.goto(velmora.url)
   await signIn(other, velmora.url, ana)
   await openThread(other, 'Trinta')
+  await reads('Leia tudo', other)
+  // Only this window knows of the question: the browser's other one doesn't tell that the answer broke off.
+  await other.waitForTimeout(2000)
+  expect(await conversation(other).getByText('Tentar novamente').count()).toBe(0)
+  await window.close()
+  await press('Aprovar p/ esta thread')
+  await reads('Li tudo.')
   await reads('Li tudo.', other)
   await conversation(other).getByText('aprovado (auto)').nth(28).waitFor({ state: 'attached' })
   await card('ler', other).getByText('agenda').click()

@@ -65,8 +65,9 @@ const isTooBig = (record: object) => {
 
 /** Brings one thread up to date in the cloud, joined with what others have done to it there. */
 export const sendThread = async (session: Session, thread: Thread): Promise<void> => {
-  // Left out of the middle, the reply would move the places of all that follows. Its end sends the thread.
-  if (thread.messages.slice(0, -1).some(message => message.isStreaming)) return
+  // Left out of the middle, what is being written would move the places of all that follows. Its end sends the thread.
+  const whole = thread.messages.findLastIndex(message => !message.isStreaming)
+  if (thread.messages.slice(0, whole).some(message => message.isStreaming)) return
   const syncId = thread.syncId && !thread.unsent?.apart ? thread.syncId : await nameThread(session, thread)
   // Meanwhile it may have been deleted, or made private.
   if (session.ended || !state.threads.includes(thread) || !isSyncable(thread)) return

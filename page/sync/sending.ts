@@ -1,6 +1,7 @@
 import { t } from '../kernel/language'
 import { coopToast } from '../kernel/notice'
 import { state } from '../kernel/state'
+import { writtenElsewhere } from '../threads/elsewhere'
 import { isUnwritten } from '../threads/store'
 import type { Thread } from '../threads/thread'
 import { carryOut, readDeletions } from './deletions'
@@ -18,7 +19,13 @@ const told = new WeakSet<Thread | Session>()
 /** Threads that are too big for the cloud, with the time of that state: they wait for their next change. */
 const tooBig = new WeakMap<Thread, number>()
 
-const isUnsent = ({ unsent, sentTs }: Thread) => !!unsent || !sentTs
+/** Answers that are still being written are nothing to send: with them alone, a thread would go up again and again. */
+const isUnsent = ({ unsent, sentTs, messages }: Thread) => {
+  if (!unsent || !sentTs) return !sentTs
+  const { messages: changed = [], fields = {} } = unsent
+  const growing = new Set(messages.flatMap(({ mid, isStreaming }) => (isStreaming ? [mid] : [])))
+  return !changed.length || Object.keys(fields).length > 0 || changed.some(mid => !growing.has(mid))
+}
 
 /** What the cloud has yet to hear, whoever was to tell it. What is being written to the device now comes after that. */
 const unsentThreads = ({ changed, writing }: Session) =>
@@ -86,7 +93,9 @@ const sendAll = async (session: Session) => {
   // Folders first: a device that receives a thread finds its folder.
   await attempt(sendFolders(session), 'falha ao subir pastas')
 
-  const waiting = unsentThreads(session)
+  const written = await writtenElsewhere()
+  // What another window stores of an answer that it is writing says that it broke off. It sends that thread itself.
+  const waiting = unsentThreads(session).filter(({ messages }) => !messages.some(({ mid }) => written.has(mid)))
   changed.clear()
   const work = async () => {
     for (let thread = waiting.pop(); thread; thread = waiting.pop()) {

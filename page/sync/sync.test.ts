@@ -1,7 +1,7 @@
 import * as client from 'firebase/database'
 import { expect, test, vi } from 'vitest'
 import type { Thread } from '../threads/thread'
-import { begin, growing, newBrowser, openWindow, pause, prepare, remove, say, settle } from './kit'
+import { begin, growing, newBrowser, openWindow, pause, prepare, remove, say, settle, textsOf } from './kit'
 import { cloud } from './kit-cloud'
 
 prepare()
@@ -147,6 +147,26 @@ test('an answer is never replaced by what had arrived of it, whatever another wi
   expect(thread.messages.filter(({ content }) => content === 'whole')).toHaveLength(20)
   await desk.close()
   await other.close()
+})
+
+test('while answers are being written, what is whole goes up once', async () => {
+  const desk = await openWindow(newBrowser('desk'), 'once')
+  const phone = await openWindow(newBrowser('phone'), 'once')
+  const thread = await begin(desk, phone)
+  const [card, reply] = ['mcp', 'ai'].map(role => growing(desk.newMessage({ role, content: '…', ts: Date.now() })))
+  thread.messages.push(desk.newMessage({ role: 'user', content: 'more', ts: Date.now() }), card, reply)
+  await desk.saveThread(thread)
+  await vi.waitFor(() => expect(textsOf(phone.state.threads[0])).toEqual(['first', 'more']))
+  await pause(200)
+  const { sentTs } = thread
+  await pause(500)
+  expect(thread.sentTs).toBe(sentTs)
+  for (const message of [card, reply]) delete message.isStreaming
+  await desk.saveThread(thread)
+  await settle([desk, phone])
+  expect(textsOf(phone.state.threads[0])).toHaveLength(4)
+  await desk.close()
+  await phone.close()
 })
 
 test('while a reply is answered anew, stars stay with theirs, and nobody deletes the answer unseen', async () => {

@@ -8,16 +8,27 @@ import type { ChatMessage } from './message'
 
 /** Browsers leave it out of pages that came over plain http. */
 const locks: LockManager | undefined = globalThis.navigator?.locks
-const nameOf = (mid: string) => `velmora-message-${mid}`
+const PREFIX = 'velmora-message-'
+const nameOf = (mid: string) => PREFIX + mid
 
-const releases = new WeakMap<ChatMessage, () => void>()
+const releases = new Map<string, () => void>()
 
-export const hold = (message: ChatMessage) => {
-  const held = new Promise<void>(release => releases.set(message, release))
-  void locks?.request(nameOf(message.mid), () => held)
+export const hold = ({ mid }: ChatMessage) => {
+  const held = new Promise<void>(release => releases.set(mid, release))
+  void locks?.request(nameOf(mid), () => held)
 }
 
-export const letGo = (message: ChatMessage) => releases.get(message)?.()
+export const letGo = ({ mid }: ChatMessage) => {
+  releases.get(mid)?.()
+  releases.delete(mid)
+}
+
+/** All messages that other windows are writing right now, by their `mid`. */
+export const writtenElsewhere = async () => {
+  const { held = [] } = (await locks?.query()) ?? {}
+  const names = held.flatMap(({ name = '' }) => (name.startsWith(PREFIX) ? [name.slice(PREFIX.length)] : []))
+  return new Set(names.filter(mid => !releases.has(mid)))
+}
 
 const watched = new Set<string>()
 const elsewhere = new Set<string>()
