@@ -33,7 +33,8 @@ accountState(() => ({ openProfile: 'member' }))
 /** By organisation and role; with the answers they go, at the latest. */
 const drafts = new WeakMap<typeof state.consoleAnswers, Map<string, Draft>>()
 
-const ROLES_WITH_PROFILE: Role[] = ['orgadmin', 'member', 'domestic']
+/** All others belong to no organisation, or to the whole platform. */
+const ROLES_WITH_PROFILE: Role[] = ['orgadmin', 'member']
 
 export const loadProfiles = async () => {
   if (!organisations.value) await organisations.load()
@@ -129,7 +130,7 @@ const chooser = ({ perfis }: Limits) => html`<nav class="profile-list">
       }}
     ><span class="cut">${t(papelLabel(role))}</span></button>`,
   )}
-  <p class="console-note">Cargos personalizados ainda não existem — hoje são estes três.</p>
+  <p class="console-note">Cargos personalizados ainda não existem — hoje são estes dois.</p>
 </nav>`
 
 /** What each role of an organisation may use. */
