@@ -161,7 +161,10 @@ const open = (card: McpToolCard) => {
 const line = (card: McpToolCard) => {
   const { servidor, tool, nomeFn } = card
   const name = tool || nomeFn
-  const head = html`${icon('plug')}<span><strong>MCP</strong> ${servidor || '?'} <code>${name}</code></span>${stateLine(card)}`
+  // What sets it apart from other calls of the same tool.
+  const gist = argsText(card).slice(1, 200).replace(/\s+/g, ' ').replace(/}$/, '')
+  const head = html`${icon('plug')}<span><strong>MCP</strong> ${servidor || '?'} <code>${name}</code></span>
+    <span class="gist cut">${gist}</span>${stateLine(card)}`
   const parts = output(card)
   return parts.length
     ? html`<details>
