@@ -106,8 +106,7 @@ const place = (server: string, { nome, schema }: McpTool, run: Run) => {
           ? nothing
           : html`<button class="btn small quiet" @click=${() => type(example)}>Preencher com o exemplo</button>`
       }
-      <span class="grow"></span>
-      <button class="btn small quiet" @click=${() => toggleTool(server, nome)}>Fechar</button>
+      <button class="btn small quiet close" @click=${() => toggleTool(server, nome)}>Fechar</button>
     </div>
     <p role="status" class=${run.failure ? 'says-bad' : 'muted'}>${
       run.going ? html`${icon('loader-circle', 'ic-spin')} ${t('Executando {nome}…', { nome })}` : run.failure
