@@ -64,6 +64,7 @@ test('a pasted server is installed, its tool runs by hand, and the result goes w
 
   const attached = page.getByText('Resultado de ferramenta MCP anexado à próxima mensagem')
   await attached.waitFor()
+  await page.getByText('só os primeiros 20.000 caracteres').waitFor()
   await openThread(page, 'Outra conversa')
   await send(page, 'Qual é a senha?')
   await replyEnds(page)

@@ -12,7 +12,7 @@ export const promptResult = (thread: Thread) => {
     ? html`<div class="prompt-result">
         ${icon('plug')}
         <span class="grow">
-          <span>Resultado de ferramenta MCP anexado à próxima mensagem</span> <small class="faint">${beginning(next.tool, 40)}</small>
+          <span>Resultado de ferramenta MCP anexado à próxima mensagem</span> <small class="faint">${beginning(next.tool, 40)}${next.isCut ? html` · <span>só os primeiros 20.000 caracteres</span>` : nothing}</small>
         </span>
         <button class="icon" type="button" title="Descartar" aria-label="Descartar" @click=${() => discard(thread)}>
           ${icon('x')}
