@@ -32,7 +32,7 @@ const rateOf = ({ hits, misses }: KnowledgeSummary) =>
 const projectRow = (project: KnowledgeSummary) => {
   const { projectId: id, name, orgId, nodes, edges, docs, hits, misses, lastHitAt, updatedAt } = project
   return html`<tr>
-    <td><span class="named"><span class="cut" title=${name}>${name}</span>${orgId && seesPlatform() ? html`<small class="cut">(${organisationName(orgId)})</small>` : ''}</span></td>
+    <td><span class="named"><span class="cut" title=${name}>${name}</span>${seesPlatform() ? html`<small class="cut">(${orgId ? organisationName(orgId) : t('Base pessoal')})</small>` : ''}</span></td>
     ${[nodes, edges].map(count => html`<td class="number wide-only">${fmtNum(count)}</td>`)}
     <td class="number">${fmtNum(docs)}</td>
     ${[hits, misses].map(count => html`<td class="number wide-only">${fmtNum(count)}</td>`)}
@@ -80,7 +80,12 @@ const totals = (projects: KnowledgeSummary[]) => {
 const none = () => html`<div class="console-card no-bases">
   ${icon('brain')}
   <strong>Nenhuma base de conhecimento criada ainda.</strong>
-  <p class="muted">Crie um projeto para a equipe começar a compartilhar documentos.</p>
+  ${
+    // A SuperAdmin who belongs to no organisation makes them for themselves.
+    seesPlatform() && state.kbScope === 'user'
+      ? html`<p class="muted">Crie o primeiro projeto para organizar sua base pessoal.</p>`
+      : html`<p class="muted">Crie um projeto para a equipe começar a compartilhar documentos.</p>`
+  }
   ${newProject()}
 </div>`
 
