@@ -1,9 +1,10 @@
 import './superadmins.css'
 import { addSuperadmin } from '../../common/console/people'
 import { openAdminConsole } from '../console/frame'
+import { surePromoted } from '../console/member-changes'
 import { attempt, change } from '../console/source'
 import { platformParts } from '../console/tabs'
-import { sure, tell } from '../kernel/dialog'
+import { tell } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html } from '../kernel/markup'
@@ -13,8 +14,7 @@ const promote = async (event: SubmitEvent) => {
   const field = (event.currentTarget as HTMLFormElement).querySelector('input')!
   const email = field.value.trim()
   if (!email) return tell(t('Digite o e-mail.'))
-  const text = t('Promover {email} a SuperAdmin? Essa pessoa passa a controlar a plataforma inteira.', { email })
-  if (!(await sure(text, t('Promover a SuperAdmin')))) return
+  if (!(await surePromoted(email))) return
   if (!(await attempt(() => change(addSuperadmin, { email })))) return
   field.value = ''
   await tell(t('Feito. {email} agora é SuperAdmin.', { email }))

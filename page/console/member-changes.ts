@@ -13,14 +13,22 @@ import { change, showChange } from './source'
 export const mayChange = ({ uid, role }: MemberEntry) =>
   uid !== state.currentUser?.userId && (seesPlatform() || role !== 'superadmin')
 
+/** Nobody comes to run the platform by a slip of the keyboard in a list. */
+export const surePromoted = (email: string) =>
+  sure(
+    t('Promover {email} a SuperAdmin? Essa pessoa passa a controlar a plataforma inteira.', { email }),
+    t('Promover a SuperAdmin'),
+  )
+
 /** The organisation that goes with a new role; undefined when the person thinks better of it. */
-const organisationFor = async ({ orgId }: MemberEntry, role: Role): Promise<string | null | undefined> => {
+const organisationFor = async ({ orgId, email, name }: MemberEntry, role: Role): Promise<string | null | undefined> => {
   if (role === 'domestic') {
     const question = t('Remover este usuário da empresa? Ele perde o acesso às APIs e cotas dela.')
     return !orgId || (await sure(question, t('Remover'), true)) ? null : undefined
   }
+  if (role === 'superadmin') return (await surePromoted(email || name)) ? null : undefined
   // Who runs an organisation gives roles in theirs, which the service knows.
-  if (role === 'superadmin' || !seesPlatform()) return null
+  if (!seesPlatform()) return null
   if (!organisations.value) await organisations.load()
   const all = organisations.value ?? []
   if (!all.length) {
@@ -32,7 +40,7 @@ const organisationFor = async ({ orgId }: MemberEntry, role: Role): Promise<stri
 
 /** Who runs an organisation names none, since it's always theirs. */
 export const giveRole = (member: MemberEntry, role: Role, orgId: string | null) => {
-  const place = role === 'orgadmin' || role === 'member' ? (orgId ?? member.orgId) : null
+  const place = role === 'domestic' ? null : (orgId ?? member.orgId)
   return showChange(member, { role, orgId: place }, () => change(setUserRole, { uid: member.uid, role, orgId }))
 }
 
