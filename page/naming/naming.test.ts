@@ -7,7 +7,7 @@ import { maybeUpdateThreadDescription } from './first-name'
 import { readMeta } from './meta'
 import { parseInsightJSON } from './options'
 import { atualizarResumoThread, maybeAtualizarResumoThread } from './summary'
-import { isThreadMetaRequest } from './wish'
+import { isAboutHere, isThreadMetaRequest } from './wish'
 
 // Drawing waits for a page that somebody looks at.
 vi.stubGlobal('document', { hidden: true })
@@ -50,6 +50,12 @@ test.each([
   ['que nome tem esta conversa?', false],
   ['mude o tom da conversa', false],
 ])('%s', (text, expected) => expect(isThreadMetaRequest(text)).toBe(expected))
+
+test.each([
+  ['Renomeia a thread para Slack', true],
+  ['Mude o nome desta conversa para Slack', true],
+  ['Procure no Slack a conversa sobre o nome do produto e crie um resumo', false],
+])('%s: can it only mean this thread? %s', (text, expected) => expect(isAboutHere(text)).toBe(expected))
 
 test.each([
   [

@@ -7,3 +7,6 @@ const PARTS = [
 
 /** Whether a prompt asks for another name or other tags of the thread that it is written in. */
 export const isThreadMetaRequest = (text: string) => PARTS.every(part => part.test(text.toLowerCase()))
+
+/** Whether it can only mean this thread. Other services have conversations, names and tags too. */
+export const isAboutHere = (text: string) => /(es[st][ae]|renome\S+ a) (thread|conversa|chat|aba)/i.test(text)
