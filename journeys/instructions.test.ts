@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import { startVendors } from '../service/tasks/kit'
@@ -119,7 +120,10 @@ test('on a slow network the console keeps what is typed, and does once what is c
   await inConsole('Plataforma', 'Acesso & limites')
   await limit.waitFor()
   await press('Busca')
-  await page.route('**/admin/**', route => setTimeout(() => route.continue(), 400))
+  await page.route('**/admin/**', async route => {
+    await wait(400)
+    await route.continue()
+  })
   const answer = page.waitForResponse(/admin\/settings/)
   await press('Acesso & limites')
   await limit.fill('250')
@@ -138,5 +142,5 @@ test('on a slow network the console keeps what is typed, and does once what is c
   await expect.poll(() => page.getByText('Rio Claro').count()).toBe(1)
   await inConsole('Plataforma', 'Acesso & limites')
   expect(await limit.inputValue()).toBe('250')
-  await page.unrouteAll()
+  await page.unrouteAll({ behavior: 'wait' })
 })
