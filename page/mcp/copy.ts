@@ -75,7 +75,11 @@ export const newCopy = (account: string): Copy => {
 
   /** One after the other, so that the last one stands. */
   const push = () => {
-    if (BACKEND_URL) meeting = meeting.then(meet).catch(() => {})
+    if (BACKEND_URL) {
+      meeting = meeting.then(meet).catch(() => {
+        asked = 0
+      })
+    }
     return meeting
   }
 

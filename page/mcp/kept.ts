@@ -1,5 +1,6 @@
 import type { Client, Login, Token } from '../../common/mcp/login'
 import type { OwnServer } from '../../common/mcp/servers'
+import { t } from '../kernel/language'
 
 /** A sign-in whose window is still open. */
 export interface OpenLogin extends Login {
@@ -116,7 +117,12 @@ export const withKept = async <Result>(
     const kept = await readKept(shelf)
     const before = JSON.stringify(kept)
     const result = work(kept)
-    if (JSON.stringify(kept) !== before) await write(shelf.account, shelf.key, kept)
+    if (JSON.stringify(kept) === before) return result
+    await write(shelf.account, shelf.key, kept).catch(() => {
+      throw new Error(
+        t('Não foi possível salvar neste aparelho. Libere espaço e tente de novo; não feche esta janela.'),
+      )
+    })
     return result
   })
 }
