@@ -13,14 +13,16 @@ const nameOf = (mid: string) => PREFIX + mid
 
 const releases = new Map<string, () => void>()
 
-export const hold = ({ mid }: ChatMessage) => {
-  const held = new Promise<void>(release => releases.set(mid, release))
-  void locks?.request(nameOf(mid), () => held)
-}
-
 export const letGo = ({ mid }: ChatMessage) => {
   releases.get(mid)?.()
   releases.delete(mid)
+}
+
+export const hold = (message: ChatMessage) => {
+  const { mid } = message
+  letGo(message)
+  const held = new Promise<void>(release => releases.set(mid, release))
+  void locks?.request(nameOf(mid), () => held)
 }
 
 /** All messages that other windows are writing right now, by their `mid`. */
