@@ -135,6 +135,15 @@ test('in a room, where others write too, each call is asked about however truste
   expect(ran).toEqual([])
 })
 
+test('who said no to a call is not asked for the same one again', async () => {
+  model = [calls(['agenda__apagar', { id: 1 }]), calls(['agenda__apagar', { id: 1 }], ['agenda__apagar', { id: 2 }])]
+  const person = vi.fn(() => false)
+  const turn = play(person)
+  await turn.answer
+  expect(turn.states()).toEqual(['recusado', 'recusado', 'recusado'])
+  expect(person).toHaveBeenCalledTimes(2)
+})
+
 test('a server that is switched off in the middle of a turn gets no more calls', async () => {
   model = [
     calls(['agenda__ler']),

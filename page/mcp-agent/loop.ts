@@ -127,10 +127,15 @@ export const mcpAgentTurn = async (history: ApiMessage[], { turn, show, tell }: 
     return card.resultado
   }
 
+  /** Calls that the person said no to: some models insist, and nobody is asked the same again. */
+  const refused = new Set<string>()
+
   /** What the person decides about a call, and what comes of it, as the model hears it. */
   const settle = async (card: McpToolCard) => {
     if (card.status === 'pendente') {
-      const yes = await decision(card, { is: 'asks' }, turn)
+      const call = `${card.nomeFn} ${JSON.stringify(card.args)}`
+      const yes = !refused.has(call) && (await decision(card, { is: 'asks' }, turn))
+      if (!yes) refused.add(call)
       Object.assign(card, yes ? { status: 'aprovado', args: answeredArgs(card) } : { status: 'recusado' })
       // Whatever happens to this window now, the card says that the call was let through.
       void storeThread(thread)
