@@ -108,7 +108,7 @@ const row = (record: SearchProvider) => {
 export const enterSearch = search.load
 
 export const searchView = () => html`
-  <header class="console-part">
+  <header class="console-head">
     <h2>Busca na web</h2>
     <p>Tentados na ordem; o primeiro com resultado vence. Sem nenhum, cai no fallback keyless (Wikipedia).</p>
   </header>
