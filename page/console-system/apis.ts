@@ -114,7 +114,7 @@ export const apisView = () =>
       <div class="console-card console-apis">${list.view(providers)}</div>
       ${inherited.length ? lent(inherited) : ''}
       <details class="console-card console-fold">
-        <summary>${icon('chevron-right')}<span>Ainda sem chave? Veja onde contratar APIs alternativas</span></summary>
+        <summary class="folds">${icon('chevron-right')}<span>Ainda sem chave? Veja onde contratar APIs alternativas</span></summary>
         ${apiDirectory()}
       </details>
       ${Object.keys(builtIn).length ? keys(builtIn, providers) : ''}`

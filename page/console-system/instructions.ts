@@ -124,7 +124,7 @@ const text = (form: InstructionsForm) => html`<form
   ${
     form.herdado
       ? html`<details class="inherited">
-          <summary>Ver o que sua empresa herda da plataforma</summary>
+          <summary class="folds">${icon('chevron-right')}<span>Ver o que sua empresa herda da plataforma</span></summary>
           <blockquote>${form.herdado}</blockquote>
           <p class="faint">Escrever algo abaixo substitui este texto herdado.</p>
         </details>`

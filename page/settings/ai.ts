@@ -1,4 +1,5 @@
 import { BACKEND_URL } from '../account/settings'
+import { icon } from '../kernel/icon'
 import { html, redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { accountState, state } from '../kernel/state'
@@ -55,7 +56,7 @@ settingsTabs.add({
     </p>
     ${ownApis()}
     <details class="settings-fold">
-      <summary>Ainda sem chave? Veja onde contratar APIs alternativas</summary>
+      <summary class="folds">${icon('chevron-right')}<span>Ainda sem chave? Veja onde contratar APIs alternativas</span></summary>
       ${apiDirectory()}
     </details>
     <h3>IA por modo</h3>

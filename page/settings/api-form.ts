@@ -102,7 +102,7 @@ export const apiForm = (form: ApiDraft, { apis, every, shares }: ApiOwner, { tes
         form.advanced = (event.currentTarget as HTMLDetailsElement).open
       }}
     >
-      <summary>Opções avançadas</summary>
+      <summary class="folds">${icon('chevron-right')}<span>Opções avançadas</span></summary>
       <div class="api-fields">
         <label>
           ${every ? html`<span>ID (curto, sem espaços — ex.: openai, gemini)</span>` : html`<span>ID</span>`}
