@@ -103,7 +103,7 @@ export const restoreToActivity = (at: number) => {
     else setHidden(message, false)
   })
   // An answer that is still being written goes too, with whatever it asks of the person.
-  if (hidden) abortAIStream(thread)
+  if (thread.messages.some(({ isStreaming, inactive }) => isStreaming && inactive)) abortAIStream(thread)
   state._restoreBannerDismissed = false
   addLog(thread, 'restore', 'Voltou ao prompt ({n} mensagens ocultadas)', { n: hidden })
   keep(thread)
