@@ -54,7 +54,8 @@ export const openPeople = async (store: Store) => {
     [
       `create table if not exists profiles (
         uid text primary key, name text not null, email text not null, marks text not null, threads integer not null,
-        devices text not null -- when each was there last
+        devices text not null, -- when each was there last
+        first_email text not null -- people change theirs to any that is free
       ) strict`,
       'create index if not exists profile_emails on profiles (email)',
     ],
@@ -80,7 +81,9 @@ export const openPeople = async (store: Store) => {
         // An address is one account's at a time: whoever had it before has another by now.
         { sql: `update profiles set email = '' where email = ? and email <> '' and uid <> ?`, args: [address, uid] },
         {
-          sql: 'insert or replace into profiles values (?, ?, ?, ?, ?, ?)',
+          sql: `insert into profiles values (?, ?, ?, ?, ?, ?, ?) on conflict (uid) do update set name = excluded.name,
+            email = excluded.email, marks = excluded.marks, threads = excluded.threads, devices = excluded.devices,
+            first_email = iif(first_email = '', excluded.email, first_email)`,
           args: [
             uid,
             name || identityName.slice(0, 200),
@@ -88,6 +91,7 @@ export const openPeople = async (store: Store) => {
             JSON.stringify(marks),
             threads.length,
             JSON.stringify(latest),
+            address,
           ],
         },
       ],
@@ -104,12 +108,16 @@ export const openPeople = async (store: Store) => {
       // Nobody who only wants to begin has to wait for it to work.
       await look(backend, caller).catch(error => report('[service] People', error))
     },
-    /** The member with that address. */
+    /** The member to whom an address belongs. Who took it over later may be anybody, and gets no power by it. */
     async byEmail(email: string): Promise<string> {
-      const sql = 'select uid from profiles join members using (uid) where email = ?'
+      const sql = 'select uid, first_email from profiles join members using (uid) where email = ?'
       const [row] = (await store.execute({ sql, args: [email] })).rows
-      if (row) return String(row.uid)
-      throw new Refusal(404, 'Ninguém tem uma conta com este e-mail. A pessoa precisa criar a conta antes.')
+      if (!row) throw new Refusal(404, 'Ninguém tem uma conta com este e-mail. A pessoa precisa criar a conta antes.')
+      if (row.first_email === email) return String(row.uid)
+      throw new Refusal(
+        409,
+        'Esta conta entrou com outro e-mail e trocou para este. Veja na aba Usuários de quem ela é, e mude o papel ali.',
+      )
     },
   }
 }

@@ -222,3 +222,14 @@ test('who was named runs an organisation, and a SuperAdmin stays one', async () 
   await boss.call('/admin/superadmin-add', { email: ana.email })
   for (const { uid } of [ana, boss]) expect(await members.get(uid)).toEqual({ uid, role: 'superadmin', orgId })
 })
+
+test('who takes over an address gets no power that is meant for its owner', async () => {
+  const { uid, call } = await newPerson()
+  await call('/admin/bootstrap')
+  const { backend } = service
+  await backend.people.look(backend, { uid, email: 'Colega@exemplo.com', token: {}, member: null }, 0)
+  for (const path of ['superadmin-add', 'org-set-admin']) {
+    expect((await boss.call(`/admin/${path}`, { email: 'colega@exemplo.com', orgId })).status).toBe(409)
+  }
+  expect((await members.get(uid))!.role).toBe('domestic')
+})
