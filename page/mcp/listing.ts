@@ -121,6 +121,12 @@ export const newListing = (account: string, copy: Copy) => {
     return state.mcpServers
   }
 
+  const lookAtAll = async () => {
+    const servers = await show()
+    await Promise.all(servers.filter(({ enabled }) => enabled).map(look))
+    return servers
+  }
+
   return {
     client,
     challenges,
@@ -128,13 +134,13 @@ export const newListing = (account: string, copy: Copy) => {
     look,
     show,
     async list() {
+      // Right after the start, what the device knows is there before the service answers.
+      if (!state.mcpServers.length) void lookAtAll()
       const asked = ask(distributedServers, {}, { timeout: PATIENCE })
       // Without an answer, what was given last still holds.
       const [answer] = await Promise.all([asked.catch(() => null), copy.pull()])
       given = answer?.servers ?? given
-      const servers = await show()
-      await Promise.all(servers.filter(({ enabled }) => enabled).map(look))
-      return servers
+      return lookAtAll()
     },
     /** Nothing that was learnt of a server holds any more: it has another key. */
     forget(url: string) {
