@@ -171,3 +171,20 @@ test('a wrong setting, a taken port and a folder that cannot be written end the 
   )
   taken.close()
 })
+
+test('the console knows everybody who joined before there was one', async () => {
+  const people = [await newAccount('antiga'), await newAccount('chefe')]
+  await service.backend.live.update({
+    'invites/ANTIGO': { active: true, role: 'orgadmin', orgId: 'padaria' },
+    [`users/${people[0].uid}/profile/name`]: 'Antiga',
+  })
+  for (const { token } of people) await call('/claim-invite', { code: 'ANTIGO' }, token)
+  await service.backend.store.execute('alter table profiles drop column first_email')
+  await service.close()
+  service = await startService(readSettings({ VELMORA_DATA: folder, PORT: '0' }), join(folder, 'page'))
+
+  const { orgs } = (await call('/admin/org-list', {}, people[1].token)).body
+  expect(orgs).toMatchObject([{ orgId: 'padaria', name: 'padaria', members: 2 }])
+  const { users } = (await call('/admin/users', {}, people[1].token)).body
+  expect(users).toContainEqual(expect.objectContaining({ name: 'Antiga', email: 'antiga@exemplo.com' }))
+})

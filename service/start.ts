@@ -151,9 +151,11 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
   }
 
   const access = await openAccess(store)
+  await access.organisations.adopt()
   const people = await openPeople(store)
   const presence = openPresence(identity && database ? [identity.endSessions, database.disconnect] : [])
   const backend: Backend = { settings, store, live, verify, members, guests, access, presence, people }
+  await people.catchUp(backend, async uid => identity?.emailOf(uid)).catch(cantUse)
   const models = await openModels(settings, store, access)
   const page = servePage(pageFolder, settings)
   const app = newApi()

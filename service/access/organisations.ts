@@ -71,6 +71,14 @@ export const openOrganisations = async (store: Store) => {
       known.delete(id)
       return id
     },
+    /** Gives those that only invitations named a record of their own, so that they can be administered. */
+    async adopt() {
+      await store.execute(
+        `insert into organisations (id, name, created_at)
+          select org_id, org_id, min(joined_at) from members where org_id is not null group by org_id
+          on conflict do nothing`,
+      )
+    },
     /** What is left out stays. */
     async change(id: string, { adminUid, ceiling, features, profile }: Changes) {
       const json = (value?: object) => (value ? JSON.stringify(value) : null)

@@ -1,3 +1,4 @@
+import type { InStatement } from '@libsql/client'
 import * as v from 'valibot'
 import type { MemberEntry } from '../../common/console/people'
 import { report } from '../log'
@@ -13,6 +14,9 @@ const FRESH = 5 * 60_000
 const MOST_DEVICES = 100
 /** Characters of a profile, or of a list of devices. People write both themselves, and may have gigabytes. */
 const LONGEST = 1_000_000
+
+/** Accounts that are looked at side by side. */
+const AT_ONCE = 100
 
 const text = v.pipe(
   v.string(),
@@ -50,8 +54,12 @@ export const tellRole = async ({ live, members }: Backend, uid: string) => {
 
 /** What the service itself knows of its members, so that nobody ever has to look through everybody's data for a list. */
 export const openPeople = async (store: Store) => {
+  // An older version's table knows no first address. `catchUp` fills the new one.
+  const { rows: columns } = await store.execute(`select name from pragma_table_info('profiles')`)
+  const isOld = columns.length > 0 && !columns.some(({ name }) => name === 'first_email')
   await store.batch(
     [
+      ...(isOld ? ['drop table profiles'] : []),
       `create table if not exists profiles (
         uid text primary key, name text not null, email text not null, marks text not null, threads integer not null,
         devices text not null, -- when each was there last
@@ -63,9 +71,11 @@ export const openPeople = async (store: Store) => {
   )
   const looked = new Map<string, number>()
 
-  const look = async (backend: Backend, { uid, email = '', name: identityName = '' }: Caller) => {
-    const { live, members } = backend
-    if (!(await members.get(uid))) return
+  const describe = async (
+    backend: Backend,
+    { uid, email = '', name: identityName = '' }: Pick<Caller, 'uid' | 'email' | 'name'>,
+  ): Promise<InStatement[]> => {
+    const { live } = backend
     const [profile, devices, threads] = await Promise.all([
       live.get(`users/${uid}/profile`, LONGEST),
       live.get(`users/${uid}/devices`, LONGEST),
@@ -76,27 +86,28 @@ export const openPeople = async (store: Store) => {
     const times = Object.values(v.parse(v.fallback(Devices, {}), devices)).map(({ lastSeen }) => lastSeen)
     const latest = times.sort((one, other) => other - one).slice(0, MOST_DEVICES)
     const address = email.toLowerCase()
-    await store.batch(
-      [
-        // An address is one account's at a time: whoever had it before has another by now.
-        { sql: `update profiles set email = '' where email = ? and email <> '' and uid <> ?`, args: [address, uid] },
-        {
-          sql: `insert into profiles values (?, ?, ?, ?, ?, ?, ?) on conflict (uid) do update set name = excluded.name,
-            email = excluded.email, marks = excluded.marks, threads = excluded.threads, devices = excluded.devices,
-            first_email = iif(first_email = '', excluded.email, first_email)`,
-          args: [
-            uid,
-            name || identityName.slice(0, 200),
-            address,
-            JSON.stringify(marks),
-            threads.length,
-            JSON.stringify(latest),
-            address,
-          ],
-        },
-      ],
-      'write',
-    )
+    return [
+      // An address is one account's at a time: whoever had it before has another by now.
+      { sql: `update profiles set email = '' where email = ? and email <> '' and uid <> ?`, args: [address, uid] },
+      {
+        sql: `insert into profiles values (?, ?, ?, ?, ?, ?, ?) on conflict (uid) do update set name = excluded.name,
+          email = excluded.email, marks = excluded.marks, threads = excluded.threads, devices = excluded.devices,
+          first_email = iif(first_email = '', excluded.email, first_email)`,
+        args: [
+          uid,
+          name || identityName.slice(0, 200),
+          address,
+          JSON.stringify(marks),
+          threads.length,
+          JSON.stringify(latest),
+          address,
+        ],
+      },
+    ]
+  }
+
+  const look = async (backend: Backend, caller: Caller) => {
+    if (await backend.members.get(caller.uid)) await store.batch(await describe(backend, caller), 'write')
   }
 
   return {
@@ -107,6 +118,18 @@ export const openPeople = async (store: Store) => {
       looked.set(uid, performance.now())
       // Nobody who only wants to begin has to wait for it to work.
       await look(backend, caller).catch(error => report('[service] People', error))
+    },
+    /** Takes down the same of members who joined under a version that didn't, and haven't come back since. */
+    async catchUp(backend: Backend, emailOf: (uid: string) => Promise<string | undefined>) {
+      const { rows } = await store.execute('select uid from members where uid not in (select uid from profiles)')
+      const uids = rows.map(({ uid }) => String(uid))
+      while (uids.length) {
+        const some = uids.splice(0, AT_ONCE)
+        const described = await Promise.all(
+          some.map(async uid => describe(backend, { uid, email: await emailOf(uid) })),
+        )
+        await store.batch(described.flat(), 'write')
+      }
     },
     /** The member to whom an address belongs. Who took it over later may be anybody, and gets no power by it. */
     async byEmail(email: string): Promise<string> {

@@ -21,6 +21,7 @@ export interface Identity {
   routes: Hono
   /** Null: forged, expired, revoked, or of a deleted account. */
   verify(idToken: string): Promise<IdentityOf | null>
+  emailOf(uid: string): Promise<string | undefined>
   /** Ends the sessions of an account on all devices. */
   endSessions(uid: string): Promise<unknown>
 }
@@ -296,6 +297,7 @@ export const openIdentity = async ({
 
   return {
     routes,
+    emailOf: async uid => (await accounts.byUid(uid))?.email,
     endSessions: accounts.endSessions,
     verify: async idToken => {
       const holder = await holderOf(idToken)
