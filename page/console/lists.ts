@@ -1,5 +1,5 @@
 import { listOrganisations, type Organisation, roleProfiles } from '../../common/console/organisations'
-import { listInvites, listUsers } from '../../common/console/people'
+import { listInvites, listUsers, type MemberEntry } from '../../common/console/people'
 import { listFeatures } from '../../common/console/platform'
 import type { Route } from '../../common/route'
 import { ask } from '../account/ask'
@@ -19,6 +19,10 @@ export const seenOrganisations = (): Organisation[] => {
 }
 
 export const organisationName = (orgId: string) => organisations.value?.find(one => one.orgId === orgId)?.name || orgId
+
+/** How to reach somebody, and for those who see more than one organisation, where they belong. */
+export const placeOf = ({ email, orgId }: MemberEntry) =>
+  [email, seesPlatform() && orgId && organisationName(orgId)].filter(Boolean).join(' · ')
 
 type Profiles = typeof roleProfiles extends Route<infer _, infer Answer> ? Answer : never
 export type Limits = Omit<Profiles, 'orgId'>

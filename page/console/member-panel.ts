@@ -2,7 +2,7 @@ import { type MemberEntry, setUserFeatures, setUserGrants, userUsage } from '../
 import { ask } from '../account/ask'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
-import { limitsOf, members } from './lists'
+import { limitsOf, members, organisations, placeOf } from './lists'
 import { adminToggleDisable, mayChange } from './member-changes'
 import { memberName } from './members'
 import { onboardingAnswers } from './onboarding-answers'
@@ -26,6 +26,7 @@ export const openMember = ({ uid, orgId, grants, features }: MemberEntry, tab: M
   const draft = { grants: structuredClone(grants), features: { ...features } }
   void limits.load()
   void usage.load()
+  if (seesPlatform() && !organisations.value) void organisations.load()
 
   const show = (next: MemberTab) => {
     tab = next
@@ -84,7 +85,7 @@ export const openMember = ({ uid, orgId, grants, features }: MemberEntry, tab: M
       title: html`${title} <b>${memberName(member)}</b>${
         tab === 'uso' || tab === 'cotas' ? html` <span class="muted">(${t(papelLabel(member.role))})</span>` : nothing
       }`,
-      note: member.email,
+      note: placeOf(member),
       head: tabs.length > 1 ? choiceBar(tabs, tab, show) : nothing,
       body,
       submit: async () => {

@@ -3,7 +3,7 @@ import type { Role } from '../../common/invites'
 import { sure } from '../kernel/dialog'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
-import { members, organisations } from './lists'
+import { members, organisations, placeOf } from './lists'
 import { longRows } from './long-table'
 import { giveRole, mayChange } from './member-changes'
 import { memberName } from './members'
@@ -14,7 +14,9 @@ import { papelLabel, seesPlatform } from './role'
 const OFFERED = 6
 
 const setRole = async (member: MemberEntry, role: Role, orgId: string | null) => {
-  if (await giveRole(member, role, orgId)) await Promise.all([members.load(), organisations.load()])
+  const isDone = await giveRole(member, role, orgId)
+  if (isDone) void Promise.all([members.load(), organisations.load()])
+  return isDone
 }
 
 const remove = async (member: MemberEntry) => {
@@ -36,8 +38,14 @@ const person = (member: MemberEntry, note: string, beside: unknown = nothing) =>
 export const organisationPeople = (orgId: string) => {
   let wanted = ''
 
-  const add = (role: Role, member: MemberEntry, label: string, short: unknown) =>
-    html`<button class="btn small" type="button" title=${label} aria-label=${label} @click=${() => setRole(member, role, orgId)}>${short}</button>`
+  const add = (role: Role, member: MemberEntry, label: string, short: unknown) => {
+    const take = async () => {
+      const searched = wanted
+      if ((await setRole(member, role, orgId)) && wanted === searched) wanted = ''
+      redraw()
+    }
+    return html`<button class="btn small" type="button" title=${label} aria-label=${label} @click=${take}>${short}</button>`
+  }
 
   const offered = (all: MemberEntry[]) => {
     const term = wanted.trim().toLowerCase()
@@ -51,7 +59,7 @@ export const organisationPeople = (orgId: string) => {
       ${found.slice(0, OFFERED).map(member =>
         person(
           member,
-          member.email,
+          placeOf(member),
           html`${add('member', member, t('Adicionar como membro'), html`<span>Membro</span>`)}
             ${add('orgadmin', member, t('Adicionar como admin'), html`<span>Admin</span>`)}`,
         ),
