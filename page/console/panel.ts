@@ -52,9 +52,12 @@ interface Parts {
 export const panelView = ({ badge, title, note, head, body, foot, submit }: Parts) => html`<form
   class="console-panel"
   tabindex="-1"
-  @submit=${(event: Event) => {
+  @submit=${async (event: Event) => {
     event.preventDefault()
-    void submit?.()
+    const form = event.currentTarget as HTMLFormElement
+    form.ariaBusy = 'true'
+    await submit?.()
+    form.ariaBusy = null
   }}
   @keydown=${({ key }: KeyboardEvent) => key === 'Escape' && closePanel()}
 >
