@@ -2,6 +2,7 @@ import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
+import { state } from '../kernel/state'
 import { clockOf } from '../threads/changes'
 import { addLog } from '../threads/log'
 import { type ChatMessage, hasFailed, newMessage, replaceFields } from '../threads/message'
@@ -109,6 +110,13 @@ const summarise = ({ request, message }: { request: ModelRequest; message: ChatM
 }
 answerFollowers.add({ name: 'summary', order: 20, follow: summarise })
 
+const whyNoModel = (provider: string) => {
+  const { label, modelsRefreshError, modelsRefreshValues } = state.llmProviders?.find(({ id }) => id === provider) ?? {}
+  return modelsRefreshError
+    ? `${label}: ${t(modelsRefreshError, modelsRefreshValues)}`
+    : t('Nenhum provedor ou modelo de IA configurado. Vá em Configurações e configure um provedor com modelos.')
+}
+
 export interface Asking {
   /** An instruction for this one reply. */
   directive?: string
@@ -123,10 +131,7 @@ export const requestAIResponse = (thread: Thread, { directive, reply }: Asking =
     const history = apiMessagesChatComDiretivas(thread, directive, thread.mcpAgentOn)
     thread.messages.push(message)
     if (!turn.request.model) {
-      const text = t(
-        'Nenhum provedor ou modelo de IA configurado. Vá em Configurações e configure um provedor com modelos.',
-      )
-      Object.assign(message, failed(text))
+      Object.assign(message, failed(whyNoModel(turn.request.provider)))
       return null
     }
     if (!(await write(turn, history, message))) return null

@@ -153,6 +153,15 @@ test('a changed list of models is announced until its owner has seen it', async 
   api.models = ['m1', 'm2']
 })
 
+test('the models stay while the list can’t be read', async () => {
+  const save = () => ana.call('/me/llm-save', entry('fora-do-ar', { models: [] }))
+  await save()
+  api.movedTo = new URL(stranger.url).origin
+  await save()
+  api.movedTo = ''
+  expect((await ana.call('/me/llm-list')).body.providers).toMatchObject([{ models: ['m1', 'm2'], defaultModel: 'm1' }])
+})
+
 test("an API that answers with another protocol holds up neither its owner nor anybody's list", async () => {
   const odd = createServer()
   odd.on('connection', socket =>

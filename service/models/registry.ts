@@ -35,8 +35,14 @@ interface Row {
   from_setup: number
 }
 
+/** The variable that sets an API up. */
+const setupName = ({ asked }: Row) => `MODEL_API_${asked.toUpperCase()}`
+
 /** An owner's APIs. All lists are looked at one after the other, and somebody's thousands would hold up everybody's. */
 const MOST = 100
+
+/** Milliseconds after which a list is asked for again that never came. */
+const SOON = 60_000
 
 /** Ids that the service's own offers have. */
 const TAKEN = ['ollama', 'demonstration', 'demonstration-image']
@@ -45,6 +51,11 @@ const providerOf = (row: Row): ModelProvider => {
   const { listed, ...record }: Kept = JSON.parse(row.record)
   return { ...record, id: row.id, hasKey: !!row.sealed_key, isDefault: false, modelsComplete: !!listed?.length }
 }
+
+const withModels = ({ defaultModel }: Kept, models: string[]) => ({
+  models,
+  defaultModel: models.includes(defaultModel) ? defaultModel : (models[0] ?? ''),
+})
 
 /** What a new look at an API's list changes: the owner's choice of models stays, without the ones that are gone. */
 const compareLists = (record: Kept, found: string[], now: number): Kept => {
@@ -57,9 +68,8 @@ const compareLists = (record: Kept, found: string[], now: number): Kept => {
   const changed = added.length > 0 || removed.length > 0
   return {
     ...record,
+    ...withModels(record, models),
     listed: found,
-    models,
-    defaultModel: models.includes(record.defaultModel) ? record.defaultModel : (models[0] ?? ''),
     modelsRefreshedAt: now,
     modelsRefreshError: undefined,
     modelsRefreshValues: undefined,
@@ -131,7 +141,7 @@ export const openRegistry = async ({
   const checkFree = (row?: Row) => {
     if (!row?.from_setup) return
     throw new Refusal(409, 'Esta API vem da configuração do serviço. Mude {nome} lá e reinicie o serviço.', {
-      nome: `MODEL_API_${row.asked.toUpperCase()}`,
+      nome: setupName(row),
     })
   }
 
@@ -153,7 +163,10 @@ export const openRegistry = async ({
     } catch (error) {
       if (!(error instanceof Refusal)) throw error
       const { error: modelsRefreshError, values: modelsRefreshValues } = error.refused
-      if (!closed) await write(row, { ...record, modelsRefreshError, modelsRefreshValues })
+      if (closed) return
+      await write(row, { ...record, modelsRefreshError, modelsRefreshValues })
+      if (row.from_setup && modelsRefreshError !== record.modelsRefreshError)
+        console.warn(`${setupName(row)} doesn't tell its models: ${error.message}`)
     }
   }
 
@@ -164,7 +177,12 @@ export const openRegistry = async ({
     while (!closed) {
       nap = new AbortController()
       try {
-        const [row] = await rows('where checked_at <= ? order by checked_at limit 1', [Date.now() - every])
+        // Nobody has an AI as long as the platform's never told its models: the network may come up later than the service.
+        const [row] = await rows(
+          `where checked_at <= ? or (checked_at <= ? and owner = 'platform' and record ->> 'models' = '[]')
+            order by checked_at limit 1`,
+          [Date.now() - every, Date.now() - SOON],
+        )
         if (row) {
           await look(row)
           continue
@@ -206,7 +224,10 @@ export const openRegistry = async ({
       const { listed, modelsCheckedAt, modelsRefreshedAt, modelUpdate } = before
       const { modelsRefreshError, modelsRefreshValues } = before
       Object.assign(record, { listed, modelsCheckedAt, modelsRefreshedAt, modelUpdate })
-      Object.assign(record, { modelsRefreshError, modelsRefreshValues })
+      // At each start the log says what is wrong with the setup.
+      if (!fromSetup) Object.assign(record, { modelsRefreshError, modelsRefreshValues })
+      // Who names no models has those of the list, also while it can't be read.
+      if (listed && !given.models.length) Object.assign(record, withModels(record, listed))
     }
     if (old) {
       await store.execute({
