@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import { type Grant, type Grants, INTEGRATIONS, type IntegrationId, type Switches } from '../../common/access'
 import type { ModelProvider } from '../../common/models'
 
@@ -37,6 +38,10 @@ export const under = (grant: Grant, ceiling: Grant = OPEN): Grant => ({
   dailyTokens: lesser(grant.dailyTokens, ceiling.dailyTokens),
   dailyImages: lesser(grant.dailyImages, ceiling.dailyImages),
 })
+
+/** Those of somebody's quotas that their role doesn't give anyway. All others follow the role, whatever it gives later. */
+export const exceptions = (own: Grants, role: Grants = {}): Grants =>
+  Object.fromEntries(Object.entries(own).filter(([api, grant]) => !isDeepStrictEqual(grant, role[api] ?? OPEN)))
 
 export const combine = ({ own, role, standard, ceiling }: Layers): Rights => {
   const quota = (api: string) => under(own.grants[api] ?? role?.grants[api] ?? OPEN, ceiling?.grants[api])

@@ -72,6 +72,17 @@ test('a code leads into the organisation that it was made for, and only whom it 
   ])
 })
 
+test('whose own quota is lifted again follows their role, whatever it gives later', async () => {
+  const person = await newPerson('member', orgId)
+  const grants = (dailyMessages: number) => ({ grants: { nossa: { dailyMessages } } })
+  for (const own of [1, 0]) await chief.call('/admin/user-set-grants', { uid: person.uid, ...grants(own) })
+  const role = { orgId, role: 'member', features: {} }
+  await chief.call('/admin/org-role-save', { ...role, ...grants(1) })
+  const answers = await Promise.all([1, 2].map(() => person.post('/chat', question)))
+  expect(answers.map(({ status }) => status).sort()).toEqual([200, 429])
+  await chief.call('/admin/org-role-save', { ...role, grants: { nossa: {} } })
+})
+
 test('a disabled account is out at once, in the middle of an answer, and comes back as it was', async () => {
   const ana = await newPerson('member', orgId)
   const stopped = new Promise<void>(done => {

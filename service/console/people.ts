@@ -9,6 +9,7 @@ import {
   setUserRole,
   userUsage,
 } from '../../common/console/people'
+import { exceptions } from '../access/rights'
 import { dayOf } from '../access/usage'
 import type { Member } from '../api/members'
 import { tellRole } from '../api/people'
@@ -91,9 +92,11 @@ export const addPeople = (app: Hono, backend: Backend) => {
   })
 
   postForAdmins(app, backend, setUserGrants, {}, async ({ uid, grants }, admin) => {
-    await findOther(admin, uid)
+    const { role, orgId } = await findOther(admin, uid)
     const before = (await access.personal(uid)).grants
-    await access.setPersonal(uid, { grants: withNewer(before, await withinCeiling(backend, admin, grants)) })
+    const own = withNewer(before, await withinCeiling(backend, admin, grants))
+    const profiles = orgId ? await access.organisations.profiles(orgId) : {}
+    await access.setPersonal(uid, { grants: exceptions(own, profiles[role]?.grants) })
   })
 
   postForAdmins(app, backend, setUserFeatures, {}, async ({ uid, features }, admin) => {
