@@ -156,6 +156,7 @@ test('a wrong setting, a taken port and a folder that cannot be written end the 
     [{ PORT: '0', VELMORA_DATA: damaged }, /^Velmora can't start\. The database .*malformed.*\n$/],
     [{ PORT: '0', VELMORA_DATA: join(folder, 'c'), ...hosted }, /^(?!.*segredo).*FIREBASE_SERVICE_ACCOUNT.*\n$/],
     [{ PORT: '0', VELMORA_DATA: '/etc/hostname/x' }, /^Velmora can't start\. The data folder \/etc\/hostname\/x.*\n$/],
+    [{ MODEL_API_X: '{"baseUrl":"https://a.com","apikey":"segredo"}' }, /^(?!.*segredo).*MODEL_API_X.* apikey\..*\n$/],
     [{ VELMORA_ACCOUNTS: 'cloud' }, /^Velmora can't start\. VELMORA_ACCOUNTS: .*\n$/],
     [{ FIREBASE_CONFIG: '{"apiKey":' }, /^Velmora can't start\. FIREBASE_CONFIG.*\n$/],
     // Nothing of a key in it.

@@ -57,4 +57,5 @@ export const completeEntry = (written: v.InferOutput<typeof ApiRecord>) => {
 }
 export type ApiEntry = ReturnType<typeof completeEntry>
 
-export const ApiEntry = v.pipe(ApiRecord, v.transform(completeEntry))
+/** As the environment has it: a name that nobody knows is a mistyped one. */
+export const ApiEntry = v.pipe(v.strictObject(ApiRecord.entries), v.transform(completeEntry))
