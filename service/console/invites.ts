@@ -27,6 +27,11 @@ export const addInviteList = (app: Hono, backend: Backend) => {
       throw new Refusal(403, 'Os convites da sua empresa são para pessoas dela.')
     }
     const orgId = await placeIn(backend, admin, role, asked)
+    // Codes are for those who sign up: this one would wait for ever.
+    const sql = 'select 1 from profiles join members using (uid) where email = ?'
+    if (email && (await store.execute({ sql, args: [email] })).rows.length) {
+      throw new Refusal(409, 'Já tem conta. Um SuperAdmin pode incluí-la na empresa.')
+    }
     const code = typed ?? `${draw(4)}-${draw(4)}-${draw(4)}`
     const invite: Invite = { active: true, role, ...(orgId && { orgId }), ...(email && { email }) }
     // The live database decides: what stands there is what lets people in.

@@ -60,6 +60,8 @@ test('a code leads into the organisation that it was made for, and only whom it 
   const guest = await newPerson('none')
   await service.backend.store.execute({ sql: 'delete from members where uid = ?', args: [guest.uid] })
   const { code } = (await create({ email: 'outra@exemplo.com' }, chief)).body
+  await chief.call('/admin/bootstrap')
+  expect((await create({ email: chief.email }, chief)).status).toBe(409)
   expect((await guest.call('/claim-invite', { code })).status).toBe(403)
   await chief.call('/admin/invite-revoke', { code: 'SOL-1', active: false })
   expect((await guest.call('/claim-invite', { code: 'SOL-1' })).status).toBe(403)
