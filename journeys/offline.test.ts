@@ -74,6 +74,8 @@ test('the program starts without a network, and a new version comes with the nex
   await expect.poll(() => page.getByLabel('Título da thread').inputValue()).toBe('Feita na rede')
 
   const next = await startNextVersion({ VELMORA_DATA, PORT: new URL(first.url).port })
+  // What the person runs is asked for until somebody answers.
+  await page.getByRole('button', { name: 'Admin', exact: true }).waitFor({ timeout: 30_000 })
   // What an open page never needed so far is still that page's own.
   await page.getByRole('button', { name: 'Ana Prado' }).click()
   await page.getByRole('button', { name: 'Meu perfil' }).click()

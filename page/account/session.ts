@@ -106,6 +106,9 @@ const initAdminState = async (user: User) => {
     if (!state.adminRole && !user.guest) void askForInvite(user)
   } catch (error) {
     console.warn('[Velmora] Papel da conta indisponível:', error)
+    void nextChance().then(async () => {
+      if (state.currentUser === user) await initAdminState(user)
+    })
   }
 }
 
