@@ -204,7 +204,7 @@ test('the cards of thirty calls reach the other device, whatever their arguments
   await reads('Li tudo.', other)
   await conversation(other).getByText('aprovado (auto)').nth(28).waitFor({ state: 'attached' })
   await card('ler', other).getByText('agenda').click()
-  await card('ler', other).getByText('"a.b/c$[1]#"').first().waitFor()
+  await card('ler', other).getByText('"a.b/c$[1]#"').last().waitFor()
   await card('ler', other).getByText('Reunião às 10h').waitFor()
 })
 

@@ -83,7 +83,7 @@ const login = (card: McpToolCard) => html`<footer>
     signIn(card)
     leadOn()
   }}>
-    ${icon('log-in')}<span>${t('Entrar em {servidor}', { servidor: card.servidor })}</span>
+    ${icon('log-in')}<span class="cut">${t('Entrar em {servidor}', { servidor: card.servidor })}</span>
   </button>
   <button class="btn small quiet" @click=${(event: MouseEvent) => decide(card, false, event)}>${icon('x')}<span>Seguir sem ela</span></button>
 </footer>`
@@ -146,7 +146,7 @@ const CHANGED = 'Esta ferramenta mudou a própria descrição desde a última ve
 /** A question that waits for the person, with all that it is about. */
 const open = (card: McpToolCard) => {
   const { servidor, tool, cofre, mudou, perguntas = [] } = card
-  return html`<header>${icon('plug')}<span><strong>MCP</strong> ${servidor}</span>${stateLine(card)}</header>
+  return html`<header>${icon('plug')}<span title=${servidor}><strong>MCP</strong> ${servidor}</span>${stateLine(card)}</header>
     <div class="chat-card-body">
       <div class="chat-card-part mcp-tool">${icon('wrench')}<span>${tool}</span></div>
       ${cofre ? note('shield-half', t(LEAVES, { servidor })) : nothing}
@@ -163,7 +163,7 @@ const line = (card: McpToolCard) => {
   const name = tool || nomeFn
   // What sets it apart from other calls of the same tool.
   const gist = argsText(card).slice(1, 200).replace(/\s+/g, ' ').replace(/}$/, '')
-  const head = html`${icon('plug')}<span><strong>MCP</strong> ${servidor || '?'} <code>${name}</code></span>
+  const head = html`${icon('plug')}<span><strong>MCP</strong> <span class="server">${servidor || '?'}</span> <code>${name}</code></span>
     <span class="gist cut">${gist}</span>${stateLine(card)}`
   const parts = output(card)
   return parts.length
