@@ -50,19 +50,27 @@ const changed = async ({ id }: Bug, work: Promise<unknown>, follow: (listed: Bug
   try {
     await work
   } catch {
-    return coopToast(t('Não deu para mudar o relatório. Tente de novo.'))
+    coopToast(t('Não deu para mudar o relatório. Tente de novo.'))
+    return false
   }
   const all = bugs.value ?? []
   const listed = all.find(bug => bug.id === id)
   if (listed) follow(listed, all)
   redraw()
+  return true
 }
 
-const settle = (bug: Bug) => {
-  const status = bug.status === 'aberto' ? 'resolvido' : 'aberto'
-  return changed(bug, writeStatus(bug.id, status), listed => {
+const settle = async (bug: Bug) => {
+  const before = bug.status
+  const status = before === 'aberto' ? 'resolvido' : 'aberto'
+  const mark = (listed: Bug) => {
     listed.status = status
-  })
+  }
+  mark(bug)
+  redraw()
+  if (await changed(bug, writeStatus(bug.id, status), mark)) return
+  bug.status = before
+  redraw()
 }
 
 const remove = async (bug: Bug) => {
