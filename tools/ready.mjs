@@ -3,6 +3,14 @@ import { createHash } from 'node:crypto'
 import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 
+const [major, minor] = process.versions.node.split('.').map(Number)
+if (major < 20 || (major === 20 && minor < 19)) {
+  console.error(
+    `Velmora needs Node 20.19 or newer, and this is ${process.versions.node}. Get one from https://nodejs.org.`,
+  )
+  process.exit(1)
+}
+
 export const root = resolve(import.meta.dirname, '..')
 const at = (...parts) => join(root, ...parts)
 
