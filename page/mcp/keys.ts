@@ -19,8 +19,8 @@ export const asKey = (text: string) => {
 const keyTo = (account: string, url: string) => withKept(account, ({ keys }) => keys[url])
 
 /** Renews a key where the provider lets it. Of several windows one asks for all. */
-const renewed = (account: string, url: string, old: string, copy: Copy) =>
-  navigator.locks.request(`velmora-mcp ${url}`, async () => {
+const renewed = (account: string, url: string, old: string, copy: Copy) => {
+  const renewOnce = async () => {
     const key = await keyTo(account, url)
     if (key?.access !== old || !key.refresh || !key.from) return key?.access
     const { provider, client } = key.from
@@ -31,7 +31,10 @@ const renewed = (account: string, url: string, old: string, copy: Copy) =>
     })
     copy.push()
     return token.access
-  })
+  }
+  // A page that came without https has no locks.
+  return navigator.locks ? navigator.locks.request(`velmora-mcp ${url}`, renewOnce) : renewOnce()
+}
 
 /** The key that another device got since this one was refused. */
 const newerKey = async (account: string, url: string, refused: string, copy: Copy) => {
