@@ -46,7 +46,7 @@ const save = async (source: Source<Saving>, work: () => Promise<unknown>) => {
 }
 
 const foot = ({ isTyped, isSaving, isSaved }: Saving, label: string, done: string) => html`
-  <button class="btn go" ?disabled=${!!isSaving}>${label}</button>
+  <button class="btn ${isTyped || isSaving ? 'go' : ''}" ?disabled=${!!isSaving}>${label}</button>
   <span class=${isSaved ? 'says-good' : 'muted'} role="status">${isSaved ? done : isTyped ? t('Ainda não salvo.') : ''}</span>`
 
 const COLUMNS: [Role, string][] = [
