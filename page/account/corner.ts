@@ -35,7 +35,7 @@ const corner = () => {
                 openProfileModal()
               }}
             >${icon('circle-user')} Meu perfil</button>
-            <button @click=${doLogout}>${icon('log-out')} Sair</button>
+            <button @click=${() => doLogout()}>${icon('log-out')} Sair</button>
           </div>`
         : ''
     }

@@ -167,7 +167,8 @@ const watchIdentity = async () => {
   isWatched = true
   client.identity.onAuthStateChanged(client.auth, async identity => {
     if (identity || leaving || !state.currentUser) return
-    await doLogout()
+    // All windows hear it by themselves, and say so.
+    await doLogout(false)
     set({ error: t('Sua sessão terminou. Entre de novo para continuar.') })
   })
 }
@@ -204,13 +205,13 @@ const clear = () => {
 }
 
 /** Signs out. Everything of the account stops before it is cleared, so that nothing late lands in the emptied page. */
-export const doLogout = async () => {
+export const doLogout = async (withOthers = true) => {
   leaving = true
   boot()
   stopAll()
   if (fbAuthAvailable()) await fbLogout()
   await storage.delete(KEY).catch(() => {})
-  windows.postMessage(null)
+  if (withOthers) windows.postMessage(null)
   try {
     localStorage.removeItem('vx_guest_temp_pass')
     for (const key of ['vx_guest_pass', 'vx_guest_join', 'vx_guest_banner_off', 'vx_resume_admin']) {
