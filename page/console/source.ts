@@ -69,9 +69,12 @@ export const newSource = <T>(name: string, question: () => Promise<T>): Source<T
     },
     view(draw) {
       const { value, failure } = now() ?? {}
-      if (failure) return [consoleError(failure, source.load), value === undefined ? nothing : draw(value)]
-      if (value !== undefined) return draw(value)
-      return html`<p class="console-wait">${icon('loader-circle', 'ic-spin')} <span>Carregando...</span></p>`
+      const waiting = html`<p class="console-wait">${icon('loader-circle', 'ic-spin')} <span>Carregando...</span></p>`
+      // Each has its own place, so that a failure takes the focus from nothing.
+      return [
+        failure ? consoleError(failure, source.load) : nothing,
+        value !== undefined ? draw(value) : failure ? nothing : waiting,
+      ]
     },
   }
   return source
