@@ -11,6 +11,8 @@ export default defineConfig({
   plugins: [contract(), icons(), words(), offline()],
   build: {
     rolldownOptions: {
+      // On a busy machine they would be the first thing that a start prints.
+      checks: { pluginTimings: false },
       input: ['index.html', 'coop-guest.html', 'mcp-oauth.html', 'side/thread.html'].map(name =>
         resolve(import.meta.dirname, 'page', name),
       ),
