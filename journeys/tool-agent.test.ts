@@ -157,6 +157,16 @@ test('a question that the network cuts off goes on where it was, and no tool doe
   await press('Tentar novamente')
   await reads('Uma vez só.')
   expect(api.asked.findLast(({ body }) => body.tools)!.question).toContain('Marcado para 9.')
+
+  // Where the tool's own server is cut off, nobody knows.
+  script = [[['esperar']], 'Confira.']
+  await send(page, 'Espere de novo')
+  await press('Aprovar')
+  await card('esperar').getByText('executando…').waitFor()
+  await expect.poll(() => ran().at(-1)).toBe('esperar')
+  tools.breakOff()
+  await reads('Confira.')
+  expect(told()).toEqual([expect.stringContaining('veja nele se a ação foi feita')])
 })
 
 test('a model that knows no tools says so, and the same question is answered without them', async () => {

@@ -91,6 +91,8 @@ export interface ToolServer {
   asked: { method: string; headers: IncomingMessage['headers']; params?: Record<string, unknown> }[]
   /** Forgets all sessions, as a restarted server does. */
   forgetSessions(): void
+  /** Cuts all connections, in the middle of whatever is asked. */
+  breakOff(): void
   /** What its sign-in knows: programs, keys, and what renews a key. Emptied, it knows them no more. */
   login: Omit<ReturnType<typeof newProvider>, 'provider'>
 }
@@ -112,6 +114,7 @@ export const startToolServer = async ({ login = false } = {}): Promise<ToolServe
     tools: { ...TOOLS },
     asked: [],
     forgetSessions: () => sessions.clear(),
+    breakOff: () => listener.closeAllConnections(),
     login: known,
   }
 

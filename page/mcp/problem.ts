@@ -13,7 +13,7 @@ export const problemOf = (error: unknown, words: typeof HERE = {}, nome = ''): E
   if (!(error instanceof McpFailure)) return error as Error
   const { reason, said, details } = error
   const text =
-    reason === 'unreachable' && !navigator.onLine
+    reason === 'unreachable' && !words.unreachable && !navigator.onLine
       ? t('Falha de conexão. Verifique sua internet.')
       : said || t(words[reason] ?? HERE[reason] ?? REASONS[reason], { ...details.values, nome })
   return Object.assign(new Error(text), { precisaAuth: reason === 'login' })

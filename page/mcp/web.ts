@@ -19,10 +19,15 @@ const MOST = 10
 
 const CLOSED = 'o provedor não aceita chamadas do navegador (CORS) — cole um token ou use o desktop'
 
+/** A call without an answer may have done its work all the same, so nobody should simply repeat it. */
+const LOST = 'o servidor "{nome}" não chegou a responder — veja nele se a ação foi feita'
+
 /** While a tool runs, people see only that, and want to know whose it is. */
 const MISBEHAVING = {
+  unreachable: LOST,
+  late: LOST,
+  cut: LOST,
   tooMuch: 'o servidor "{nome}" respondeu mais do que o Velmora aceita',
-  late: 'o servidor "{nome}" não respondeu a tempo',
   moved: 'o servidor "{nome}" encaminha para {endereco} — use esse endereço',
 }
 
