@@ -20,9 +20,9 @@ export const seenOrganisations = (): Organisation[] => {
 
 export const organisationName = (orgId: string) => organisations.value?.find(one => one.orgId === orgId)?.name || orgId
 
-/** How to reach somebody, and for those who see more than one organisation, where they belong. */
+/** For those who see more than one organisation, where somebody belongs; and how to reach them. */
 export const placeOf = ({ email, orgId }: MemberEntry) =>
-  [email, seesPlatform() && orgId && organisationName(orgId)].filter(Boolean).join(' · ')
+  [seesPlatform() && orgId && organisationName(orgId), email].filter(Boolean).join(' · ')
 
 type Profiles = typeof roleProfiles extends Route<infer _, infer Answer> ? Answer : never
 export type Limits = Omit<Profiles, 'orgId'>
