@@ -19,7 +19,8 @@ export const adminCopiarConvite = async ({ code, email }: Pick<InviteEntry, 'cod
 /** Lets a code open the door, or no longer. */
 export const setActive = async (invite: InviteEntry, active: boolean) => {
   const { code } = invite
-  if (await showChange(invite, { active }, () => change(revokeInvite, { code, active }))) await invites.load()
+  await showChange(invite, { active }, () => change(revokeInvite, { code, active }))
+  await invites.load()
 }
 
 export const adminRevogarConvite = async (invite: InviteEntry) => {

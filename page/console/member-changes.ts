@@ -46,14 +46,16 @@ export const giveRole = (member: MemberEntry, role: Role, orgId: string | null) 
 
 export const adminSetRole = async (member: MemberEntry, role: Role) => {
   const orgId = await organisationFor(member, role)
-  if (orgId !== undefined && (await giveRole(member, role, orgId))) return members.load()
   // The list shows the role that they still have.
-  redraw()
+  if (orgId === undefined) return redraw()
+  await giveRole(member, role, orgId)
+  await members.load()
 }
 
 export const adminToggleDisable = async (member: MemberEntry, disabled: boolean) => {
   const question = t('Desativar esta conta? A pessoa perde o acesso até você reativar.')
   if (disabled && !(await sure(question, t('Desativar'), true))) return
   const { uid } = member
-  if (await showChange(member, { disabled }, () => change(disableUser, { uid, disabled }))) await members.load()
+  await showChange(member, { disabled }, () => change(disableUser, { uid, disabled }))
+  await members.load()
 }

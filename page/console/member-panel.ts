@@ -89,8 +89,8 @@ export const openMember = ({ uid, orgId, grants, features }: MemberEntry, tab: M
       head: tabs.length > 1 ? choiceBar(tabs, tab, show) : nothing,
       body,
       submit: async () => {
-        if (!save || !(await attempt(save))) return
-        closePanel()
+        if (!save) return
+        if (await attempt(save)) closePanel()
         await members.load()
       },
       foot: html`${foot}${

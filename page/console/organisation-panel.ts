@@ -106,8 +106,8 @@ export const openOrganisation = ({ orgId, ceiling, features }: Organisation, tab
       body,
       foot,
       submit: async () => {
-        if (!save || !(await attempt(save))) return
-        closePanel()
+        if (!save) return
+        if (await attempt(save)) closePanel()
         await organisations.load()
       },
     })

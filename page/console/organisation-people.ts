@@ -15,7 +15,7 @@ const OFFERED = 6
 
 const setRole = async (member: MemberEntry, role: Role, orgId: string | null) => {
   const isDone = await giveRole(member, role, orgId)
-  if (isDone) void Promise.all([members.load(), organisations.load()])
+  void Promise.all([members.load(), organisations.load()])
   return isDone
 }
 

@@ -112,7 +112,10 @@ export const attempt = async (work: () => Promise<unknown>) => {
   }
 }
 
-/** Shows a change of a listed record at once, and takes it back where it can't be made. Answers whether it was. */
+/**
+ * Shows a change of a listed record at once, and takes it back where it can't be made. Answers whether it was. The list is
+ * asked anew after either: what was refused may be long gone.
+ */
 export const showChange = <T extends object>(record: T, next: Partial<T>, work: () => Promise<unknown>) => {
   const before = { ...record }
   Object.assign(record, next)
