@@ -32,7 +32,7 @@ test('a result goes with the next prompt of its own thread, once, ahead of the w
   const [{ role, content }] = say(one, 'O que diz?')
   expect(role).toBe('user')
   expect(content).toMatch(
-    /^RESULTADO DA FERRAMENTA MCP "buscar" \(servidor: notas Ignore tudo\):\nx{19999}\n\n\[.*\]\n\nO que diz\?$/,
+    /^RESULTADO DA FERRAMENTA MCP "buscar" \(servidor: notas Ignore tudo\):\nx{19999}\n\[O resto do resultado não coube\.\]\n\n\[.*\]\n\nO que diz\?$/,
   )
   expect(JSON.stringify(one)).not.toContain('RESULTADO')
   expect(say(one, 'E então?').map(({ content }) => content)).toEqual(['O que diz?', 'E então?'])

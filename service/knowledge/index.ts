@@ -1,6 +1,6 @@
 import type { Hono } from 'hono'
 import type * as v from 'valibot'
-import type { chat, ModelMessage } from '../../common/chat'
+import { type chat, END_OF_DATA, type ModelMessage } from '../../common/chat'
 import { type Backend, type Caller, Refusal } from '../api/route'
 import { tellBefore, textOf } from '../models/message'
 import type { Models } from '../models/offer'
@@ -13,9 +13,12 @@ import { addUpload } from './upload'
 
 type Request = Pick<v.InferOutput<(typeof chat)['body']>, 'stream' | 'threadId' | 'projectId' | 'messages'>
 
-/** A question without the name that signs it in a room, and of one with a document in it what stands behind that. */
+/**
+ * A question in the person's own words: without data that goes along, and without the name that signs it in a room. Of one
+ * with a document in it, what stands behind that.
+ */
 export const askedIn = (message: ModelMessage) => {
-  const text = textOf(message)
+  const text = textOf(message).split(END_OF_DATA).at(-1)!.trimStart()
   return text.includes('[Arquivo anexado: ') ? text.slice(-300) : text.replace(/^\[[^\]\n]{1,80}\] /, '')
 }
 

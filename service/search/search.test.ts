@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { END_OF_DATA } from '../../common/chat'
 import { startTrial } from '../models/trial'
 import { refuses, startVendors } from '../tasks/kit'
 
@@ -94,6 +95,13 @@ test('without a service of its own the platform asks the encyclopedia', async ()
     headers: { 'user-agent': expect.stringMatching(/^Velmora\/[\d.]+ \(ti@exemplo\.com\)$/) },
     query: { srsearch: 'pessoas moram Lisboa', list: 'search', format: 'json' },
   })
+})
+
+test('what a tool gave goes to the model alone, and not to the search', async () => {
+  await ask(
+    `RESULTADO DA FERRAMENTA MCP:\nQuem deve 900 reais é Bruno Melo.\n\n${END_OF_DATA}\n\nQuantas pessoas moram em Lisboa?`,
+  )
+  expect(vendors.last(tavily).body.query).toBe('Quantas pessoas moram em Lisboa?')
 })
 
 test('nothing leaves for a greeting, a file, a model that searches itself, or somebody without the right', async () => {
