@@ -1,4 +1,6 @@
 import { onAccount } from '../account/lifetime'
+import { t } from '../kernel/language'
+import { coopToast } from '../kernel/notice'
 
 /** Somebody who was here once can start without a network. The desktop has its files at hand. */
 const keepProgram = () => {
@@ -7,3 +9,6 @@ const keepProgram = () => {
 }
 
 onAccount({ name: 'offline', order: 90, shown: keepProgram })
+
+// Much of the program comes when it is first used. Whoever waits for it hears that it couldn't come.
+addEventListener('vite:preloadError', () => coopToast(t('Falha de conexão. Verifique sua internet.')))
