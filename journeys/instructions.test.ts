@@ -127,6 +127,8 @@ test('on a slow network the console keeps what is typed, and does once what is c
   const answer = page.waitForResponse(/admin\/settings/)
   await press('Acesso & limites')
   await limit.fill('250')
+  await limit.hover()
+  await page.mouse.wheel(0, 100)
   await answer
 
   await press('Organização')

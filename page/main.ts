@@ -1,5 +1,6 @@
 import './kernel/look.css'
 import './kernel/double-click'
+import './kernel/wheel'
 import { startAppearance } from './kernel/appearance'
 import { page } from './kernel/frame'
 import { i18nLoadPref } from './kernel/language'
