@@ -10,5 +10,7 @@ const keepProgram = () => {
 
 onAccount({ name: 'offline', order: 90, shown: keepProgram })
 
-// Much of the program comes when it is first used. Whoever waits for it hears that it couldn't come.
-addEventListener('vite:preloadError', () => coopToast(t('Falha de conexão. Verifique sua internet.')))
+// Much of the program comes when it is first used. Where no files are kept, those of an older version may be gone.
+addEventListener('vite:preloadError', () =>
+  coopToast(t('Esta parte não pôde ser carregada. Verifique sua internet; se ela funciona, recarregue a página.')),
+)
