@@ -86,7 +86,10 @@ const Environment = v.object({
   /** One server in the place of all project tools, team chats and web searches, each below its own host's name: for trying things out. */
   TASK_TOOLS_URL: text,
   /** An address at which whoever runs the service can be reached. The encyclopedia allows more searches to who gives one. */
-  SEARCH_CONTACT: text,
+  SEARCH_CONTACT: v.optional(
+    v.pipe(v.string(), v.regex(/^[\x21-\x7e]+$/, 'takes an e-mail or web address, without spaces')),
+    '',
+  ),
   EMAILJS_PUBLIC_KEY: text,
   EMAILJS_SERVICE_ID: text,
   EMAILJS_TEMPLATE_ID: text,
