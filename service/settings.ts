@@ -87,7 +87,7 @@ const Environment = v.object({
   TASK_TOOLS_URL: text,
   /** An address at which whoever runs the service can be reached. The encyclopedia allows more searches to who gives one. */
   SEARCH_CONTACT: v.optional(
-    v.pipe(v.string(), v.regex(/^[\x21-\x7e]+$/, 'takes an e-mail or web address, without spaces')),
+    v.pipe(v.string(), v.regex(/^[\x21-\x7e]*$/, 'takes an e-mail or web address, without spaces')),
     '',
   ),
   EMAILJS_PUBLIC_KEY: text,
