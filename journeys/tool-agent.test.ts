@@ -123,7 +123,6 @@ test('Stop ends a tool that runs, a reload ends a question, and the thread goes 
   await reads('Agente interrompido.')
   for (const window of [page, other])
     await card('esperar', window).getByText('Veja em agenda se a ação foi feita').waitFor()
-  await other.close()
 
   script = [[['apagar']]]
   await send(page, 'Apague')
@@ -144,6 +143,14 @@ test('Stop ends a tool that runs, a reload ends a question, and the thread goes 
   await replyEnds(page)
   await send(page, 'Melhor não')
   await reads('Outra vez.')
+
+  // Nor does it matter in which window.
+  script = [[['apagar']]]
+  await send(page, 'Apague agora')
+  await card('apagar').getByText('aguardando aprovação').waitFor()
+  await other.getByTitle('Voltar a este ponto').first().click()
+  await replyEnds(page)
+  await other.close()
 })
 
 test('a question that the network cuts off goes on where it was, and no tool does its work twice', async () => {

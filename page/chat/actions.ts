@@ -8,7 +8,7 @@ import { addLog } from '../threads/log'
 import type { ChatMessage } from '../threads/message'
 import { saveThread } from '../threads/store'
 import { activeThread, dateText, type Thread } from '../threads/thread'
-import { abortAIStream } from './turn'
+import { stopHidden } from './turn'
 
 declare module '../kernel/state' {
   interface State {
@@ -102,8 +102,7 @@ export const restoreToActivity = (at: number) => {
     if (place > cut) hidden += setHidden(message, true)
     else setHidden(message, false)
   })
-  // An answer that is still being written goes too, with whatever it asks of the person.
-  if (thread.messages.some(({ isStreaming, inactive }) => isStreaming && inactive)) abortAIStream(thread)
+  stopHidden(thread)
   state._restoreBannerDismissed = false
   addLog(thread, 'restore', 'Voltou ao prompt ({n} mensagens ocultadas)', { n: hidden })
   keep(thread)

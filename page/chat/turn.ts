@@ -9,7 +9,7 @@ import { autoTagThread } from '../threads/auto-tags'
 import { enforceThreadChannel } from '../threads/kind'
 import { breakOff, type ChatMessage, closeMessage, openMessage } from '../threads/message'
 import { continueThread } from '../threads/open'
-import { saveThread, storeThread } from '../threads/store'
+import { onNewsOf, saveThread, storeThread } from '../threads/store'
 import { activeThread, getThreadKind, type Thread } from '../threads/thread'
 import { stopRequests } from './client'
 import { fixRequest, type ModelRequest } from './request'
@@ -70,6 +70,13 @@ let running: Running | null = null
 export const abortAIStream = (thread = running?.thread) => {
   if (running?.thread === thread) running?.abort.abort()
 }
+
+/** An answer that somebody hid while it is being written ends, with whatever it asks of the person. */
+export const stopHidden = (thread: Thread) => {
+  if (thread.messages.some(({ isStreaming, inactive }) => isStreaming && inactive)) abortAIStream(thread)
+}
+// They may have done so in another window.
+onNewsOf(stopHidden)
 
 /** Whether the open thread is being answered. */
 export const answersHere = () => state.isAiTyping && state.answering === activeThread()
