@@ -37,11 +37,31 @@ const pendingRow = (invite: InviteEntry) => {
   </tr>`
 }
 
+/** Whoever walks through the roles with the keyboard gives none of them on the way, only the one where they stop. */
+const walks = new WeakSet<EventTarget>()
+
 const roleChoice = (member: MemberEntry) => {
   const roles = ROLES.filter(role => role !== 'superadmin' || seesPlatform())
-  const choose = ({ currentTarget }: Event) => adminSetRole(member, (currentTarget as HTMLSelectElement).value as Role)
+  const give = ({ currentTarget }: Event) => {
+    const { value } = currentTarget as HTMLSelectElement
+    if (!walks.has(currentTarget!) && value !== member.role) void adminSetRole(member, value as Role)
+  }
+  const stop = (event: Event) => {
+    if (walks.delete(event.currentTarget!)) give(event)
+  }
+  const walk = (event: KeyboardEvent) => {
+    // Both lead into the open list, where nothing is given on the way.
+    if (event.key === 'Enter' || event.key === ' ') stop(event)
+    else walks.add(event.currentTarget!)
+  }
   return html`<span class="choice">
-    <select aria-label=${t('Perfil de {nome}', { nome: member.name || member.email })} @change=${choose}>
+    <select
+      aria-label=${t('Perfil de {nome}', { nome: member.name || member.email })}
+      @keydown=${walk}
+      @pointerdown=${stop}
+      @blur=${stop}
+      @change=${give}
+    >
       ${roles.map(role => html`<option value=${role} .selected=${live(role === member.role)}>${t(papelLabel(role))}</option>`)}
     </select>
     ${icon('chevron-down')}
