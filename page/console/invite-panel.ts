@@ -3,13 +3,21 @@ import { tell } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
-import { state } from '../kernel/state'
+import { accountState, state } from '../kernel/state'
 import { adminCopiarConvite } from './invitation'
 import { invites, organisations, seenOrganisations } from './lists'
 import { organisationOptions } from './organisation-choice'
 import { closePanel, openPanel, panelView } from './panel'
 import { papelLabel, seesPlatform } from './role'
 import { change } from './source'
+
+declare module '../kernel/state' {
+  interface State {
+    /** Whom the person is about to invite. It outlasts the panel, since nobody types a hundred addresses twice. */
+    newInvites: { emails: string; role: 'member' | 'orgadmin'; orgId: string | null }
+  }
+}
+accountState(() => ({ newInvites: { emails: '', role: 'member', orgId: null } }))
 
 /** Addresses as people paste them: between commas, semicolons or line breaks. */
 export const addressesIn = (text: string) =>
@@ -38,7 +46,8 @@ const line = ({ email, code, failure }: Made) => html`<li>
 
 /** Makes a code for each of many addresses, into one organisation. */
 export const openInvitePanel = (focus: string | null) => {
-  const draft = { emails: '', role: 'member' as 'member' | 'orgadmin', orgId: focus }
+  const draft = state.newInvites
+  draft.orgId = focus ?? draft.orgId
   let made: Made[] = []
   let failure = ''
   let busy = false
@@ -70,7 +79,8 @@ export const openInvitePanel = (focus: string | null) => {
     if (state.consoleAnswers !== session) return
     const failed = made.filter(one => one.failure)
     // What is left can be mended and sent again.
-    if (draft.emails === typed) draft.emails = failed.map(one => one.email).join('\n')
+    const left = [...failed.map(one => one.email), ...emails.slice(made.length)]
+    if (draft.emails === typed) draft.emails = left.join('\n')
     redraw()
     await invites.load()
     if (failed.length && !isStopped && state.consolePanel !== panel) {
