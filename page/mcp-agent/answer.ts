@@ -80,11 +80,15 @@ const work = async (turn: Turn, history: ApiMessage[], message: ChatMessage): Pr
 
 /** How long an answer waits for the first tool, in ms. */
 const PATIENCE = 5000
+/** The same where all servers were gone when they were last asked: one that is back answers soon. */
+const MOMENT = 1500
 
 /** Right after the program's start, servers haven't told their tools yet, and one that was gone may be back. */
 const someTool = async (signal: AbortSignal) => {
-  const late = Date.now() + PATIENCE
-  let asking = !state.mcpServers.length || state.mcpServers.some(({ status }) => status === 'erro')
+  const { mcpServers } = state
+  const wereGone = mcpServers.length > 0 && mcpServers.every(({ status }) => status !== 'conectando')
+  const late = Date.now() + (wereGone ? MOMENT : PATIENCE)
+  let asking = !mcpServers.length || mcpServers.some(({ status }) => status === 'erro')
   if (asking) {
     // Until the account is back, there is nobody to ask yet.
     void velmoraMcp.list?.().finally(() => {
