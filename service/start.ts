@@ -201,6 +201,7 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
       await closed
       await models.close()
       await access.close()
+      people.close()
       store.close()
       claim?.close()
     },

@@ -70,6 +70,7 @@ export const openPeople = async (store: Store) => {
     'write',
   )
   const looked = new Map<string, number>()
+  const later = new Map<string, NodeJS.Timeout>()
 
   const describe = async (
     backend: Backend,
@@ -118,6 +119,19 @@ export const openPeople = async (store: Store) => {
       looked.set(uid, performance.now())
       // Nobody who only wants to begin has to wait for it to work.
       await look(backend, caller).catch(error => report('[service] People', error))
+    },
+    /** Looks once more after a while: somebody works now, and may not come back for weeks. */
+    lookLater(backend: Backend, caller: Caller) {
+      const { uid } = caller
+      if (later.has(uid)) return
+      const timer = setTimeout(() => {
+        later.delete(uid)
+        void this.look(backend, caller, 0)
+      }, FRESH)
+      later.set(uid, timer.unref())
+    },
+    close() {
+      for (const timer of later.values()) clearTimeout(timer)
     },
     /** Takes down the same of members who joined under a version that didn't, and haven't come back since. */
     async catchUp(backend: Backend, emailOf: (uid: string) => Promise<string | undefined>) {

@@ -162,9 +162,11 @@ test('the lists know people by what they told of themselves, and by what they us
     nickname: null,
     onboard: { role: 'Dev', goal: ['Código'] },
   })
+  // Whoever looks at the figures finds what they did just now.
+  await live.update({ [`users/${chief.uid}/threads`]: { c: { title: 'z' } } })
   const { body } = await chief.call('/admin/metrics')
   expect(body).toMatchObject({
-    totalThreads: 2,
+    totalThreads: 3,
     activeDevices: 1,
     nomes: { nossa: 'Nossa' },
     topUsuarios: expect.arrayContaining([{ uid: ana.uid, name: 'Ana Prado', role: 'member', threads: 2, tokens7: 2 }]),

@@ -21,7 +21,7 @@ const MONTH = 30 * 86_400_000
 
 /** What holds for everybody, and how much all of them use. */
 export const addPlatform = (app: Hono, backend: Backend, models: Models) => {
-  const { store, access } = backend
+  const { store, access, people } = backend
   const features = [...INTEGRATIONS]
 
   postForAdmins(app, backend, listFeatures, {}, async (_, admin) => ({
@@ -49,6 +49,8 @@ export const addPlatform = (app: Hono, backend: Backend, models: Models) => {
   )
 
   postForAdmins(app, backend, readMetrics, {}, async ({ orgId: asked }, admin) => {
+    // The figures of a new platform are their own.
+    await people.look(backend, admin, 0)
     const today = dayOf(Date.now())
     const orgId = await organisationOf(backend, admin, asked)
     const theirs = 'uid in (select uid from members where org_id = ?1) or ?1 is null'

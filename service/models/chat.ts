@@ -60,6 +60,7 @@ export const addChat = (app: Hono, backend: Backend, models: Models, knowledge: 
         return request.stream ? passOn(answer, outgoing, api.key, told) : readCompletion(answer, api.key)
       }
       const kind = request.stream ? 'prompt' : 'step'
+      backend.people.lookLater(backend, caller)
       const begin = (tokens: number) => backend.access.begin(caller.member!, api.provider, kind, tokens)
       const answer = await spend(begin, known.messages, signal, ask)
       if (!request.stream) return whole(saidIn(answer))
