@@ -92,8 +92,8 @@ export const openPeople = async (store: Store) => {
       { sql: `update profiles set email = '' where email = ? and email <> '' and uid <> ?`, args: [address, uid] },
       {
         sql: `insert into profiles values (?, ?, ?, ?, ?, ?, ?) on conflict (uid) do update set name = excluded.name,
-          email = excluded.email, marks = excluded.marks, threads = excluded.threads, devices = excluded.devices,
-          first_email = iif(first_email = '', excluded.email, first_email)`,
+          email = iif(excluded.email = '', email, excluded.email), marks = excluded.marks, threads = excluded.threads,
+          devices = excluded.devices, first_email = iif(first_email = '', excluded.email, first_email)`,
         args: [
           uid,
           name || identityName.slice(0, 200),
@@ -126,7 +126,8 @@ export const openPeople = async (store: Store) => {
       if (later.has(uid)) return
       const timer = setTimeout(() => {
         later.delete(uid)
-        void this.look(backend, caller, 0)
+        // By then their address may be another, or somebody else's.
+        void this.look(backend, { ...caller, email: '' }, 0)
       }, FRESH)
       later.set(uid, timer.unref())
     },

@@ -246,5 +246,8 @@ test('who takes over an address gets no power that is meant for its owner', asyn
   for (const path of ['superadmin-add', 'org-set-admin']) {
     expect((await boss.call(`/admin/${path}`, { email: 'colega@exemplo.com', orgId })).status).toBe(409)
   }
+  // Who is looked at without an address keeps the one that is known.
+  await backend.people.look(backend, { uid, token: {}, member: null }, 0)
+  expect((await listed()).find(one => one.uid === uid)!.email).toBe('colega@exemplo.com')
   expect((await members.get(uid))!.role).toBe('domestic')
 })
