@@ -65,7 +65,10 @@ export type Outside = (address: string, request: OutsideRequest) => Promise<http
 const CONNECTING = 15_000
 
 const forbidden = () =>
-  new Refusal(400, 'Este endereço fica numa rede interna, e este serviço só chama endereços públicos.')
+  new Refusal(
+    400,
+    'Este endereço fica numa rede interna, e este serviço só chama endereços públicos. Quem o inicia pode permitir a rede privada com MODEL_PRIVATE=1.',
+  )
 
 export const nonsense = () =>
   new Refusal(424, 'A API respondeu algo que não é uma conversa. Confira o endereço dela em Configurações → IA.')
