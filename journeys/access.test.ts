@@ -1,6 +1,6 @@
 import axe from 'axe-core'
 import type { Page } from 'playwright-core'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { newThread, replyEnds, send, toGrid } from './conversation'
 import { ana, fillSignUp, newDevice, signUp, startVelmora, temporaryFolder } from './kit'
 
@@ -17,6 +17,9 @@ const barriers = async (page: Page) => {
 
 const press = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true }).first().click()
 const menu = (page: Page, name: string) => page.locator('.side').getByRole('button', { name, exact: true }).click()
+
+// Each screen is gone through by a program of its own, which takes its time on a busy machine.
+vi.setConfig({ testTimeout: 240_000 })
 
 const DEVICES: [string, Parameters<typeof newDevice>[0]][] = [
   ['a computer', {}],

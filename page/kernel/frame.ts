@@ -83,12 +83,13 @@ export const brand = (size = '') =>
 /** The page as a whole. */
 export const page = () => {
   const screen = screens.get(state.view)
-  const right = screen?.right && (isMobileLayout() || showsPanel()) ? screen.right() : undefined
-  const beside = right || screen?.beside?.()
+  const right = screen?.right && (isMobileLayout() || showsPanel()) ? screen.right : undefined
+  const beside = screen?.beside?.()
+  const panel = right || beside
   const panelLabel = t(screen?.opensRight?.label ?? (isMobileLayout() ? 'Abrir painel' : 'Painel da direita'))
   const cover = pieces(frame.cover).filter(Boolean)
   return html`
-    <div class="app ${screen?.look ?? ''} ${beside ? '' : 'two'} ${state.drawer && `${state.drawer}-open`}" style=${panelStyle()} ?inert=${cover.length > 0}>
+    <div class="app ${screen?.look ?? ''} ${panel ? '' : 'two'} ${state.drawer && `${state.drawer}-open`}" style=${panelStyle()} ?inert=${cover.length > 0}>
       <nav
         class="side"
         tabindex="-1"
@@ -116,7 +117,7 @@ export const page = () => {
         </div>
       </header>
       <main class="main" ?inert=${!!state.drawer}>${screen?.main()}</main>
-      ${beside && html`${right && resizer()}<aside class="right" tabindex="-1">${beside}</aside>`}
+      ${panel && html`${right && resizer()}<aside class="right" tabindex="-1">${right ? right() : beside}</aside>`}
       ${state.drawer && html`<div class="dim" @click=${leaveDrawer}></div>`}
     </div>
     ${pieces(frame.float)} ${cover} ${dialogs()}`
