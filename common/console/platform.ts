@@ -12,7 +12,8 @@ import {
   Named,
 } from '../models'
 import { type Refused, route } from '../route'
-import { Id, Scope, text } from './scope'
+import { text } from '../text'
+import { Id, Scope } from './scope'
 
 /** What can be limited for the people of whoever asks: those of an organisation, or everybody. */
 export const listFeatures = route('/admin/features-list', v.object({})).answers<{
@@ -70,7 +71,7 @@ export const saveRoleFeatures = route(
   v.object({ role: v.picklist(ROLES), features: Switches }),
 ).answers()
 
-/** Whether the platform's APIs from the environment have their keys. */
+/** The platform's APIs from the environment, by id, with whether they have a key. */
 export const keyStatus = route('/admin/key-status', v.object({})).answers<Record<string, boolean>>()
 
 export const SEARCH_KINDS = ['tavily', 'keenable'] as const

@@ -5,6 +5,8 @@ const set = { baseUrl: 'http://127.0.0.1:1/v1', models: ['m1', 'm2'], shared: tr
 const { newPerson, service } = await startTrial({
   MODEL_API_PRONTA: JSON.stringify({ ...set, apiKey: 'k' }),
   MODEL_API_LIVRE: JSON.stringify(set),
+  // Somebody else's id already, so that the service gives it another one.
+  MODEL_API_OLLAMA: JSON.stringify({ ...set, shared: false }),
 })
 const boss = await newPerson('superadmin')
 const acme = await service.backend.access.organisations.create('Acme')
@@ -12,7 +14,8 @@ const chief = await newPerson('orgadmin', acme)
 const ana = await newPerson('member', acme)
 
 test('what the service’s settings set up is changed there alone', async () => {
-  expect((await boss.call('/admin/key-status')).body).toEqual({ pronta: true, livre: false })
+  const { providers } = (await boss.call('/admin/llm-list')).body
+  expect((await boss.call('/admin/key-status')).body).toEqual({ pronta: true, livre: false, [providers[2].id]: false })
   for (const answer of [
     await boss.call('/admin/llm-save', { ...set, id: 'pronta' }),
     await boss.call('/admin/llm-delete', { id: 'pronta' }),

@@ -52,7 +52,7 @@ export const addPlatformApis = (app: Hono, backend: Backend, models: Models) => 
   }))
   postForAdmins(app, backend, savePlatformChoices, {}, (chosen, admin) => choices.save(ours(admin), chosen))
 
-  postForAdmins(app, backend, keyStatus, { only: 'superadmin' }, () =>
-    Object.fromEntries(backend.settings.modelApis.map(({ id, apiKey }) => [id, !!apiKey])),
+  postForAdmins(app, backend, keyStatus, { only: 'superadmin' }, async () =>
+    Object.fromEntries((await registry.fromSetup()).map(({ id, hasKey }) => [id, hasKey])),
   )
 }

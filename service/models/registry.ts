@@ -97,7 +97,9 @@ export interface Registry {
   save(owner: Owner, entry: ApiEntry): Promise<void>
   remove(owner: Owner, id: string): Promise<void>
   acknowledge(owner: Owner, id: string): Promise<void>
-  /** Makes the platform's APIs from the environment exactly these. */
+  /** The platform's APIs from the environment. */
+  fromSetup(): Promise<ModelProvider[]>
+  /** Makes them exactly these. */
   setUp(entries: ApiEntry[]): Promise<void>
   close(): Promise<void>
 }
@@ -296,6 +298,9 @@ export const openRegistry = async ({
       const row = await mine(owner, id)
       const record: Kept | null = row ? JSON.parse(row.record) : null
       if (record?.modelUpdate) await write(row!, { ...record, modelUpdate: { ...record.modelUpdate, unread: false } })
+    },
+    async fromSetup() {
+      return (await rows('where from_setup = 1', [])).map(providerOf)
     },
     async setUp(entries) {
       const ids: string[] = []
