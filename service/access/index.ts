@@ -1,11 +1,11 @@
-import type { Grants, Switches } from '../../common/access'
+import type { Switches } from '../../common/access'
 import type { Role } from '../../common/invites'
 import type { ModelProvider } from '../../common/models'
 import type { Member } from '../api/members'
 import { Refusal } from '../api/route'
 import type { Store } from '../store'
 import { type Organisations, openOrganisations } from './organisations'
-import { combine, type Rights } from './rights'
+import { combine, type Limits, type Rights } from './rights'
 import { openUsage, type Usage, type Used } from './usage'
 
 /** What a request to a model is: a prompt, what a prompt brings along (a title, an agent's next step), or a picture. */
@@ -30,8 +30,9 @@ export interface Access {
    */
   begin(person: Member, api: Pick<ModelProvider, 'id' | 'label'>, kind: Kind, question?: number): Promise<Expense>
   /** What was set for one person alone. */
-  personal(uid: string): Promise<{ grants: Grants; features: Switches }>
-  setPersonal(uid: string, set: { grants?: Grants; features?: Switches }): Promise<void>
+  personal(uid: string): Promise<Limits>
+  /** What is left out stays. */
+  setPersonal(uid: string, set: Partial<Limits>): Promise<void>
   /** What the platform gives each role. */
   standards(): Promise<Partial<Record<Role, Switches>>>
   setStandard(role: Role, features: Switches): Promise<void>
@@ -88,12 +89,12 @@ export const openAccess = async (store: Store, now = Date.now): Promise<Access> 
     JSON.parse((await settings()).get(`features/${role}`) ?? '{}')
   const dailyMessages = async () => Number((await settings()).get('dailyMessages') ?? MESSAGES)
 
-  const personal = async (uid: string) => {
+  const personal = async (uid: string): Promise<Limits> => {
     const sql = 'select grants, features from personal_rights where uid = ?'
     const [row] = (await store.execute({ sql, args: [uid] })).rows
     return {
-      grants: JSON.parse(String(row?.grants ?? '{}')) as Grants,
-      features: JSON.parse(String(row?.features ?? '{}')) as Switches,
+      grants: JSON.parse(String(row?.grants ?? '{}')),
+      features: JSON.parse(String(row?.features ?? '{}')),
     }
   }
 
@@ -159,10 +160,11 @@ export const openAccess = async (store: Store, now = Date.now): Promise<Access> 
       }
     },
     async setPersonal(uid, { grants, features }) {
-      const before = await personal(uid)
+      const json = (value?: object) => (value ? JSON.stringify(value) : null)
       await store.execute({
-        sql: 'insert or replace into personal_rights values (?, ?, ?)',
-        args: [uid, JSON.stringify(grants ?? before.grants), JSON.stringify(features ?? before.features)],
+        sql: `insert into personal_rights values (?1, coalesce(?2, '{}'), coalesce(?3, '{}'))
+          on conflict do update set grants = coalesce(?2, grants), features = coalesce(?3, features)`,
+        args: [uid, json(grants), json(features)],
       })
     },
     async standards() {
