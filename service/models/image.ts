@@ -61,8 +61,11 @@ export const addImages = async (app: Hono, backend: Backend, models: Models) => 
     if (api.demonstration) return { status: 'FAILED' }
     return whileWaited(context, async signal => {
       const seen = await lookAtTask(api, task_id, { silence, signal })
-      if ('bytes' in seen) return { status: 'SUCCEEDED', ...(await keep(caller, seen.bytes)) }
       const task = `${caller.uid} ${task_id}`
+      if ('bytes' in seen) {
+        underWay.delete(task)
+        return { status: 'SUCCEEDED', ...(await keep(caller, seen.bytes)) }
+      }
       if (seen.status === 'FAILED') {
         underWay.get(task)?.giveBack()
         underWay.delete(task)
