@@ -1,5 +1,6 @@
 import * as v from 'valibot'
 import { type Refused, route } from './route'
+import { text } from './text'
 
 /** One registered model API, as its owner and the page see it. Its key is never part of it. */
 export interface ModelProvider {
@@ -85,8 +86,6 @@ export interface ChoiceLevels {
 
 export const choices = route('/me/aimodos-get', v.object({})).answers<ChoiceLevels>()
 export const saveChoices = route('/me/aimodos-save', ChoicesBody).answers()
-
-const text = (longest: number) => v.pipe(v.string(), v.trim(), v.maxLength(longest, 'Um dos textos é longo demais.'))
 
 const ApiId = v.pipe(
   v.string(),

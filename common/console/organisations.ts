@@ -4,7 +4,8 @@ import { ROLES, type Role } from '../invites'
 import type { ModelProvider } from '../models'
 import { type Refused, route } from '../route'
 import { TASK_CREDENTIALS, TaskAccount, type TaskProvider } from '../tasks'
-import { Email, Id, Scope, text } from './scope'
+import { text } from '../text'
+import { Email, Id, Scope } from './scope'
 
 export interface Organisation {
   orgId: string

@@ -13,7 +13,3 @@ export const Email = v.pipe(
   v.maxLength(254),
   v.regex(/^[^\s@]+@[^\s@.]+(\.[^\s@.]+)+$/, 'Digite um e-mail completo.'),
 )
-
-/** Text of a person's own, with the ends trimmed. */
-export const text = (longest: number) =>
-  v.pipe(v.string(), v.trim(), v.maxLength(longest, 'Um dos textos é longo demais.'))

@@ -1,7 +1,6 @@
 import * as v from 'valibot'
 import { route } from '../route'
-
-const text = (longest: number) => v.pipe(v.string(), v.trim(), v.maxLength(longest, 'Um dos textos é longo demais.'))
+import { text } from '../text'
 
 /** Programs that a distributed server may be started with on people's machines. */
 export const ALLOWED_COMMANDS = ['node', 'npx', 'npm', 'uvx', 'uv', 'python', 'python3', 'deno', 'bun']

@@ -107,18 +107,18 @@ export const openPeople = async (store: Store) => {
     ]
   }
 
-  const look = async (backend: Backend, caller: Caller) => {
-    if (await backend.members.get(caller.uid)) await store.batch(await describe(backend, caller), 'write')
-  }
-
   return {
     /** Takes down what somebody's own data says of them, and where the access rules find their role. */
     async look(backend: Backend, caller: Caller, patience = FRESH) {
       const { uid } = caller
       if (performance.now() - (looked.get(uid) ?? Number.NEGATIVE_INFINITY) < patience) return
       looked.set(uid, performance.now())
-      // Nobody who only wants to begin has to wait for it to work.
-      await look(backend, caller).catch(error => report('[service] People', error))
+      try {
+        if (await backend.members.get(uid)) await store.batch(await describe(backend, caller), 'write')
+      } catch (error) {
+        // Nobody who only wants to begin has to wait for it to work.
+        report('[service] People', error)
+      }
     },
     /** Looks once more after a while: somebody works now, and may not come back for weeks. */
     lookLater(backend: Backend, caller: Caller) {

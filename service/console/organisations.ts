@@ -67,7 +67,7 @@ export const addOrganisations = (app: Hono, backend: Backend, models: Models) =>
       roleGrants: each('grants'),
       roleFeatures: each('features'),
       features: [...INTEGRATIONS],
-      provedores: (await models.stock(orgId)).map(({ id, label, kind }) => ({ id, label, kind })),
+      provedores: await models.stock(orgId),
     }
   })
 

@@ -26,11 +26,7 @@ export const addPlatform = (app: Hono, backend: Backend, models: Models) => {
 
   postForAdmins(app, backend, listFeatures, {}, async (_, admin) => ({
     features,
-    provedores: (await models.stock(runsPlatform(admin) ? null : admin.member.orgId)).map(({ id, label, kind }) => ({
-      id,
-      label,
-      kind,
-    })),
+    provedores: await models.stock(runsPlatform(admin) ? null : admin.member.orgId),
   }))
 
   postForAdmins(app, backend, readSettings, { only: 'superadmin' }, async () => ({

@@ -1,5 +1,6 @@
 import type { ChoiceLevels, Choices, ModelProvider } from '../../common/models'
 import type { Access } from '../access'
+import type { Member } from '../api/members'
 import type { Caller } from '../api/route'
 import type { Settings } from '../settings'
 import type { Store } from '../store'
@@ -21,7 +22,7 @@ export interface Models {
   /** What somebody may use now, the one to begin with marked; empty only for who may use nothing. */
   offered(caller: Caller): Promise<ModelProvider[]>
   /** What there is for the people of an organisation, or with none for the platform's, whether they may use it or not. */
-  stock(orgId: string | null): Promise<ModelProvider[]>
+  stock(orgId: string | null): Promise<Pick<ModelProvider, 'id' | 'label' | 'kind'>[]>
   /** Only choices of something that is offered: a removed API makes way for the next level's. */
   chosen(caller: Caller): Promise<ChoiceLevels>
   /** Null: removed, switched off, or not this person's to use. */
@@ -143,7 +144,11 @@ export const openModels = async (settings: Settings, store: Store, access: Acces
       const standard = list.find(({ id }) => id === p) ?? list.find(({ kind }) => kind === 'chat')
       return list.map(one => ({ ...one, isDefault: one === standard }))
     },
-    stock: orgId => listFor({ uid: '', token: {}, member: { uid: '', role: orgId ? 'member' : 'superadmin', orgId } }),
+    async stock(orgId) {
+      const anybody: Member = { uid: '', role: orgId ? 'member' : 'superadmin', orgId }
+      const list = await listFor({ uid: '', token: {}, member: anybody })
+      return list.map(({ id, label, kind }) => ({ id, label, kind }))
+    },
     chosen: async caller => chosen(caller, await offered(caller)),
     async find(caller, id) {
       if ([DEMONSTRATION.id, PAINTER.id, 'ollama'].includes(id)) {
