@@ -3,6 +3,7 @@ import { type Caller, Refusal } from '../api/route'
 import { readText } from '../knowledge/reading'
 import { fetchPage } from '../knowledge/web-page'
 import { readCompletion, saidIn } from '../models/answer'
+import { modelFor } from '../models/choices'
 import type { Models } from '../models/offer'
 import { askApi } from '../models/relay'
 
@@ -51,14 +52,13 @@ export const draftInstructions = async (
   const data = { nome, site, setor, pessoas: tamanho, times: times.join(', '), textoDoSite: text }
   const { platform } = await models.chosen(PLATFORM)
   const { provider, key } = api
-  const model = (platform.texto?.p === provider.id && platform.texto.m) || provider.defaultModel || provider.models[0]
   const answer = await askApi(
     api,
     {
       stream: false,
       tracker: false,
       search: false,
-      model,
+      model: modelFor(provider, platform.texto),
       messages: [
         { role: 'system', content: TASK },
         { role: 'user', content: JSON.stringify(data, null, 2) },

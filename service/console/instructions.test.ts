@@ -69,12 +69,15 @@ test('a company tells of itself', async () => {
 })
 
 test('a draft is written from the profile and the site, five times a day, whatever fails not counted', async () => {
+  // The standard AI's model may be gone since it was chosen.
+  await boss.call('/admin/aimodos-save', { texto: { p: 'x', m: 'sumiu' } })
   const draft = async (more = {}) => (await chief.call('/admin/org-profile-suggest', { ...profile, ...more })).body
   outside.fails = true
   expect(await draft()).toMatchObject({ ok: false, error: expect.stringContaining('problemas') })
   outside.fails = false
   expect(await draft()).toEqual({ ok: true, rascunho: '- Cite a norma NBR 7187.', leuOSite: true })
-  const { messages } = JSON.parse(outside.asked.at(-1)!)
+  const { model, messages } = JSON.parse(outside.asked.at(-1)!)
+  expect(model).toBe('m1')
   expect(messages.map(({ content }: { content: string }) => content.includes('pontes de concreto'))).toEqual([
     false,
     true,

@@ -5,6 +5,7 @@ import type * as v from 'valibot'
 import { type UploadLine, type UploadProgress, uploadDocument } from '../../common/knowledge'
 import { type Backend, type Caller, post, Refusal, refusalOf } from '../api/route'
 import { readCompletion, saidIn } from '../models/answer'
+import { modelFor } from '../models/choices'
 import type { Models } from '../models/offer'
 import { openOutside } from '../models/outside'
 import { askApi } from '../models/relay'
@@ -50,7 +51,7 @@ const analystOf = async ({ access, settings }: Backend, models: Models, caller: 
   if (!api) throw new Refusal(400, 'Nenhuma IA disponível para a análise. Adicione uma em Configurações → IA.')
   if (api.demonstration) return 'demonstration'
   const { provider, key } = api
-  const model = choice?.m && provider.models.includes(choice.m) ? choice.m : provider.defaultModel || provider.models[0]
+  const model = modelFor(provider, choice)
   const ask: AskModel = async messages => {
     const asked = { stream: false, tracker: false, search: false, temperature: 0.2, model, messages }
     const read = async () => readCompletion(await askApi(api, asked, { silence, signal }), key)

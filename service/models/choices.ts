@@ -1,4 +1,4 @@
-import type { Choices } from '../../common/models'
+import type { AiModeChoice, Choices, ModelProvider } from '../../common/models'
 import type { Store } from '../store'
 import type { Owner } from './registry'
 
@@ -6,6 +6,10 @@ export interface ChoiceBook {
   of(owner: Owner): Promise<Choices>
   save(owner: Owner, choices: Choices): Promise<void>
 }
+
+/** The model of a choice as long as its API has it, or else the API's standard one. */
+export const modelFor = ({ id, models, defaultModel }: ModelProvider, choice?: AiModeChoice) =>
+  choice?.p === id && models.includes(choice.m) ? choice.m : defaultModel || models[0]
 
 export const openChoices = async (store: Store): Promise<ChoiceBook> => {
   await store.execute(
