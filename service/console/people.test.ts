@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { InviteEntry, MemberEntry } from '../../common/console/people'
 import { says, startScriptedApi } from '../../journeys/scripted-api'
+import { dayOf } from '../access/usage'
 import { startTrial } from '../models/trial'
 
 const api = await startScriptedApi()
@@ -176,6 +177,14 @@ test('the lists know people by what they told of themselves, and by what they us
     semana: { nossa: { tokens: 2, msgs: 1 } },
     nomes: expect.objectContaining({ nossa: 'Nossa' }),
   })
+
+  // The guests of rooms take nobody's place among the heaviest users.
+  await service.backend.store.execute({
+    sql: `insert into usage select 'visita' || value, ?, 'nossa', 1, 1000, 0 from json_each('[1,2,3,4,5,6,7,8,9,10]')`,
+    args: [dayOf(now)],
+  })
+  const { topUsuarios } = (await boss.call('/admin/metrics')).body
+  expect(topUsuarios).toContainEqual(expect.objectContaining({ uid: ana.uid }))
 
   // Nobody else waits for what somebody has without end.
   const endless = Object.fromEntries(Array.from({ length: 20_000 }, (_, at) => [`d${at}`, { lastSeen: now }]))

@@ -70,8 +70,10 @@ export const addPlatform = (app: Hono, backend: Backend, models: Models) => {
       }),
       store.execute({
         sql: `select uid, coalesce(name, '') as name, role, coalesce(threads, 0) as threads, tokens7
-          from (select uid, sum(tokens) as tokens7 ${ofWeek} group by uid order by tokens7 desc limit ${HEAVIEST})
-          join members using (uid) left join profiles using (uid) where tokens7 > 0 order by tokens7 desc`,
+          from (
+            select uid, sum(tokens) as tokens7 ${ofWeek} and uid in (select uid from members)
+            group by uid order by tokens7 desc limit ${HEAVIEST}
+          ) join members using (uid) left join profiles using (uid) where tokens7 > 0 order by tokens7 desc`,
         args: [orgId, today],
       }),
     ])
