@@ -8,7 +8,10 @@ export interface Presence {
   end(uid: string): Promise<void>
 }
 
-/** `places` end what they have of somebody: the identity service and the live database, where these run here. */
+/**
+ * `places` end what they have of somebody: the identity service and then the live database, where these run here. In this
+ * order, or a device that lost its connection would be back with a session that still holds.
+ */
 export const openPresence = (places: ((uid: string) => unknown)[]): Presence => {
   const underWay = new Map<string, Set<ServerResponse>>()
   return {
@@ -22,7 +25,7 @@ export const openPresence = (places: ((uid: string) => unknown)[]): Presence => 
     },
     async end(uid) {
       for (const response of underWay.get(uid) ?? []) response.destroy()
-      await Promise.all(places.map(end => end(uid)))
+      for (const end of places) await end(uid)
     },
   }
 }
