@@ -29,7 +29,7 @@ export const ABILITIES: [what: string, ...reach: [Reach, Reach, Reach, Reach]][]
   ['Conversar com as IAs, guardar threads e analisar documentos', 'all', 'all', 'all', 'all'],
   ['Cadastrar APIs e servidores MCP para uso próprio', 'all', 'all', 'all', 'all'],
   ['Publicar threads e abrir salas CO-OP', 'all', 'all', 'all', 'all'],
-  ['Criar e limpar bases de conhecimento de projetos', 'own', 'own', 'none', 'own'],
+  ['Criar e limpar bases de conhecimento de projetos', 'all', 'own', 'none', 'own'],
   ['Convidar pessoas, mudar papéis e desativar contas', 'all', 'own', 'none', 'none'],
   ['Definir cotas e integrações de pessoas e papéis', 'all', 'own', 'none', 'none'],
   ['Cadastrar IAs, servidores MCP e apps de projetos para a equipe', 'all', 'own', 'none', 'none'],
