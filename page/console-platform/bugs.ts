@@ -1,4 +1,5 @@
 import './bugs.css'
+import { rowAction } from '../console/row-action'
 import { newSource, type Source } from '../console/source'
 import { platformParts } from '../console/tabs'
 import { openDialog, sure } from '../kernel/dialog'
@@ -8,7 +9,6 @@ import { html, redraw } from '../kernel/markup'
 import { whenNear } from '../kernel/near'
 import { coopToast } from '../kernel/notice'
 import { type Bug, readBugs, readPicture, removeBug, writeStatus } from './bugs-read'
-import { rowAction } from './row-action'
 
 /** Pictures that were seen are there at the next visit. */
 const bugs: Source<Bug[]> = newSource('bugs', async () => {

@@ -30,7 +30,7 @@ export interface ServerForm {
 
 declare module '../kernel/state' {
   interface State {
-    /** The organisation that a SuperAdmin chose among the tool servers; empty for their own. */
+    /** The organisation that a SuperAdmin chose among the tool servers; empty for their own. Seen as somebody else, it waits. */
     distributionOrg: string
     distributionForm: ServerForm | null
     /** Whom the recommended servers go to at a click. */
@@ -40,8 +40,14 @@ declare module '../kernel/state' {
 accountState(() => ({ distributionOrg: '', distributionForm: null, catalogueScope: 'global' }))
 
 export const distribution = newSource('distribution', () =>
-  ask(readDistribution, state.distributionOrg ? { orgId: state.distributionOrg } : viewedScope()),
+  ask(readDistribution, seesPlatform() && state.distributionOrg ? { orgId: state.distributionOrg } : viewedScope()),
 )
+
+export const enterDistribution = () => {
+  // Seen as somebody else, the console has other lists, and an open form belonged to the last ones.
+  if (!distribution.value) state.distributionForm = null
+  return distribution.load()
+}
 
 const NEW: Fields = { nome: '', descricao: '', url: '', command: '', args: '', env: '' }
 
@@ -65,6 +71,8 @@ export const mcpAdmCancelarEd = () => {
 export const mcpAdmTrocarOrg = (orgId: string) => {
   state.distributionOrg = orgId
   state.distributionForm = null
+  // Whoever gives a server before the answer comes gives it to the one that they chose.
+  distribution.value = { ...distribution.value!, orgId: orgId || null, org: [] }
   return distribution.load()
 }
 

@@ -3,6 +3,7 @@ import { type KnowledgeSummary, knowledgeSummary } from '../../common/console/pl
 import { ask } from '../account/ask'
 import { organisationName, organisations } from '../console/lists'
 import { fmtNum, seesPlatform } from '../console/role'
+import { rowAction } from '../console/row-action'
 import { attempt, newSource, refuseWhileLooking } from '../console/source'
 import { consoleTabs } from '../console/tabs'
 import { icon } from '../kernel/icon'
@@ -12,7 +13,6 @@ import { state } from '../kernel/state'
 import { clearBase, deleteBase, knowledgeCreateBase, renameBase } from '../knowledge/project-actions'
 import { loadProjects, projectById } from '../knowledge/projects'
 import { adminKnowledgeManage, organisationBase, sharesBases, shortDate } from './organisation-base'
-import { rowAction } from './row-action'
 
 const summary = newSource('knowledge', () => ask(knowledgeSummary, {}).then(({ projects }) => projects))
 

@@ -3,6 +3,7 @@ import { onAccount } from '../account/lifetime'
 import { progressLine } from '../chat/progress'
 import { fixRequest } from '../chat/request'
 import { longRows } from '../console/long-table'
+import { rowAction } from '../console/row-action'
 import { attempt, refuseWhileLooking } from '../console/source'
 import { tell } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
@@ -18,7 +19,6 @@ import { isLong, phaseOf } from '../knowledge/phases'
 import { projectById } from '../knowledge/projects'
 import { upload } from '../knowledge/upload'
 import { akbOpenDoc } from './document'
-import { rowAction } from './row-action'
 
 /** A document on its way into a base. */
 interface Arrival {

@@ -2,6 +2,7 @@ import './tool-servers.css'
 import type { DistributedServer } from '../../common/mcp/servers'
 import { organisations } from '../console/lists'
 import { seesPlatform } from '../console/role'
+import { rowAction } from '../console/row-action'
 import { consoleTabs } from '../console/tabs'
 import { sure } from '../kernel/dialog'
 import { isPhone } from '../kernel/frame'
@@ -13,6 +14,7 @@ import { type CatalogueEntry, catalogueView } from '../mcp/catalogue'
 import { placed } from './distributed'
 import {
   distribution,
+  enterDistribution,
   mcpAdmCatEscopoEfetivo,
   mcpAdmEditar,
   mcpAdmGravar,
@@ -20,7 +22,6 @@ import {
   type Scope,
 } from './distribution'
 import { mcpAdmFormHtml } from './distribution-form'
-import { rowAction } from './row-action'
 
 type Distribution = NonNullable<typeof distribution.value>
 
@@ -113,7 +114,7 @@ consoleTabs.add({
   label: 'MCP',
   icon: 'plug',
   order: 60,
-  enter: () => Promise.all([distribution.load(), seesPlatform() && organisations.load()]),
+  enter: () => Promise.all([enterDistribution(), seesPlatform() && organisations.load()]),
   view: () => html`
     <header class="console-head">
       <h2>MCP</h2>

@@ -1,5 +1,6 @@
 import { deleteSearch, listSearch, SEARCH_KINDS, type SearchProvider, saveSearch } from '../../common/console/platform'
 import { ask } from '../account/ask'
+import { rowAction } from '../console/row-action'
 import { attempt, change, newSource } from '../console/source'
 import { openDialog, sure } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
@@ -99,8 +100,8 @@ const row = (record: SearchProvider) => {
       ${record.active ? '' : html`<span class="chip">inativo</span>`}
     </td>
     <td class="number">
-      <button class="icon" title="Editar" aria-label="${t('Editar')}: ${name}" @click=${() => adminEditSearch(record)}>${icon('pencil')}</button>
-      <button class="icon ends" title="Remover" aria-label="${t('Remover')}: ${name}" @click=${() => adminDeleteSearch(record)}>${icon('trash-2')}</button>
+      ${rowAction('pencil', t('Editar'), name, () => adminEditSearch(record))}
+      ${rowAction('trash-2', t('Remover'), name, () => adminDeleteSearch(record), 'ends')}
     </td>
   </tr>`
 }

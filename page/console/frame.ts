@@ -39,7 +39,7 @@ consoleTabs.add({
 })
 
 /** Opens a tab and asks for what it shows. SuperAdmins find people and settings below "Plataforma". */
-export const switchAdminTab = (name: string) => {
+const switchAdminTab = (name: string) => {
   state.consoleTab = shownTabs().some(tab => tab.name === name) ? name : 'plataforma'
   state.consolePanel = null
   resume.set(state.consoleTab)
@@ -47,7 +47,7 @@ export const switchAdminTab = (name: string) => {
   redraw(() => document.querySelector('.console .scroller')?.scrollTo(0, 0))
 }
 
-export const trocarSubAbaPlataforma = (name: string) => {
+const trocarSubAbaPlataforma = (name: string) => {
   state.platformPart = name
   switchAdminTab('plataforma')
 }
@@ -62,7 +62,7 @@ export const openAdminConsole = (tab = 'painel') => {
   if (mayOpenConsole()) show(tab)
 }
 
-export const closeAdminConsole = () => showScreen(state.behindConsole)
+const closeAdminConsole = () => showScreen(state.behindConsole)
 
 /** Shows the program as somebody of an organisation sees it, until `null` ends that. Only a SuperAdmin may. */
 export const verComo = (as: ViewAs | null) => {

@@ -1,4 +1,3 @@
-import { icon } from '../kernel/icon'
 import { html } from '../kernel/markup'
 import { whenNear } from '../kernel/near'
 
@@ -10,7 +9,3 @@ export const longRows = <T>(all: T[], row: (one: T) => unknown) =>
     const some = all.slice(at * BLOCK, (at + 1) * BLOCK)
     return html`<tbody style="--rows: ${some.length}" ${whenNear(() => html`${some.map(row)}`, at === 0)}></tbody>`
   })
-
-/** An action at the end of a row, which comes up when the row is pointed at. */
-export const rowTool = (picture: string, label: string, use: () => unknown, look = '') =>
-  html`<button class="icon ${look}" title=${label} aria-label=${label} @click=${use}>${icon(picture)}</button>`

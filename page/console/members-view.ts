@@ -9,13 +9,14 @@ import { state } from '../kernel/state'
 import { adminCopiarConvite, adminRevogarConvite, openInvitation } from './invitation'
 import { openInvitePanel } from './invite-panel'
 import { members } from './lists'
-import { longRows, rowTool } from './long-table'
+import { longRows } from './long-table'
 import { adminSetRole, adminToggleDisable, mayChange } from './member-changes'
 import { type MemberTab, openMember } from './member-panel'
 import { type MemberFilter, shownMembers } from './members'
 import { isOpen } from './panel'
 import { avatarIniciais, tagPapel } from './person'
 import { papelLabel, seesPlatform } from './role'
+import { rowAction } from './row-action'
 
 const who = (badge: string, name: string, note: string, open?: () => unknown) => {
   const text = html`${avatarIniciais(badge)}<span><b class="cut">${name}</b><small class="cut">${note}</small></span>`
@@ -31,8 +32,8 @@ const pendingRow = (invite: InviteEntry) => {
     <td class="usage number faint">—</td>
     ${seesPlatform() ? html`<td class="onboarding faint">—</td>` : nothing}
     <td class="tools"><span class="member-tools">
-      ${rowTool('copy', t('Copiar código'), () => adminCopiarConvite(invite))}
-      ${rowTool('x', t('Cancelar'), () => adminRevogarConvite(invite), 'ends')}
+      ${rowAction('copy', t('Copiar código'), email!, () => adminCopiarConvite(invite))}
+      ${rowAction('x', t('Cancelar'), email!, () => adminRevogarConvite(invite), 'ends')}
     </span></td>
   </tr>`
 }
@@ -74,11 +75,12 @@ const mark = (done: boolean, title: string) =>
 const memberRow = (member: MemberEntry) => {
   const { uid, name, email, disabled, usageToday, onboarded, toured } = member
   const may = mayChange(member)
+  const called = name || email || uid
   const open = (tab: MemberTab) => () => openMember(member, tab)
   // Who helps everywhere is no concern of an organisation's administrator.
   const known = may || seesPlatform()
   return html`<tr class="${disabled ? 'off' : ''} ${isOpen(uid) ? 'on' : ''}">
-    <td>${who(name || email || uid, name || t('(sem nome)'), email || `${uid.slice(0, 12)}…`, known ? open('uso') : undefined)}</td>
+    <td>${who(called, name || t('(sem nome)'), email || `${uid.slice(0, 12)}…`, known ? open('uso') : undefined)}</td>
     <td class="role">${may ? roleChoice(member) : tagPapel(member.role)}</td>
     <td class="status"><span class="state ${disabled ? 'off' : ''}">${disabled ? t('desativado') : t('ativo')}</span></td>
     <td class="usage number">${usageToday} <span class="faint">hoje</span></td>
@@ -88,14 +90,15 @@ const memberRow = (member: MemberEntry) => {
         : nothing
     }
     <td class="tools"><span class="member-tools">
-      ${known ? rowTool('chart-column', t('Uso'), open('uso')) : nothing}
-      ${may ? [rowTool('gauge', t('Cotas'), open('cotas')), rowTool('plug', t('Integrações'), open('integracoes'))] : nothing}
-      ${seesPlatform() ? rowTool('clipboard-list', t('Onboarding'), open('onboarding')) : nothing}
+      ${known ? rowAction('chart-column', t('Uso'), called, open('uso')) : nothing}
+      ${may ? [rowAction('gauge', t('Cotas'), called, open('cotas')), rowAction('plug', t('Integrações'), called, open('integracoes'))] : nothing}
+      ${seesPlatform() ? rowAction('clipboard-list', t('Onboarding'), called, open('onboarding')) : nothing}
       ${
         may
-          ? rowTool(
+          ? rowAction(
               disabled ? 'user-check' : 'user-x',
               disabled ? t('Reativar') : t('Desativar'),
+              called,
               () => adminToggleDisable(member, !disabled),
               disabled ? '' : 'ends',
             )

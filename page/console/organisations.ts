@@ -7,13 +7,14 @@ import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { accountState, state } from '../kernel/state'
 import { focusedOrganisation, organisations, seenOrganisations } from './lists'
-import { longRows, rowTool } from './long-table'
+import { longRows } from './long-table'
 import { loadMembers } from './members'
 import { membersView } from './members-view'
 import { openOrganisation } from './organisation-panel'
 import { choiceBar, isOpen } from './panel'
 import { loadProfiles, organisationChoice, profilesView } from './profiles'
 import { seesPlatform } from './role'
+import { rowAction } from './row-action'
 import { attempt, change } from './source'
 import { consoleTabs } from './tabs'
 
@@ -72,10 +73,10 @@ const row = (one: Organisation) => {
     <td class="count">${members} <span class="faint">membro(s)</span></td>
     <td class="status"><span class="state ${adminUid ? '' : 'waits'}">${adminUid ? t('com admin') : t('sem admin')}</span></td>
     <td class="tools"><span class="member-tools">
-      ${rowTool('users', t('Membros'), () => openOrganisation(one))}
-      ${seesPlatform() ? rowTool('gauge', t('Editar teto'), () => openOrganisation(one, 'teto')) : nothing}
-      ${rowTool('plug', t('Integrações'), () => openOrganisation(one, 'integracoes'))}
-      ${rowTool('network', t('Apps /task'), () => openOrganisationApps(one))}
+      ${rowAction('users', t('Membros'), name, () => openOrganisation(one))}
+      ${seesPlatform() ? rowAction('gauge', t('Editar teto'), name, () => openOrganisation(one, 'teto')) : nothing}
+      ${rowAction('plug', t('Integrações'), name, () => openOrganisation(one, 'integracoes'))}
+      ${rowAction('network', t('Apps /task'), name, () => openOrganisationApps(one))}
     </span></td>
   </tr>`
 }

@@ -24,7 +24,7 @@ const NAMING = 'label rotulo rótulo title titulo título description asset_name
 const isWords = (value: unknown): value is string => typeof value === 'string' && /\S/.test(value)
 
 /** What a call says of the file that it wants. */
-export const mcpWidgetRotuloDe = (args: Record<string, unknown>) => {
+const mcpWidgetRotuloDe = (args: Record<string, unknown>) => {
   const named = NAMING.map(key => args[key]).find(isWords)
   const short = Object.values(args).find((value): value is string => isWords(value) && value.length <= 120)
   return beginning((named ?? short ?? '').trim(), 400)

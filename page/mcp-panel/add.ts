@@ -24,7 +24,7 @@ export const mcpMostrarAddForm = () => {
   redraw(() => document.querySelector<HTMLElement>('.mcp-panel textarea')?.focus())
 }
 
-export const mcpCancelarAdd = () => {
+const mcpCancelarAdd = () => {
   state.mcpAdding = null
   redraw()
 }
