@@ -1,3 +1,4 @@
+import { isRecord } from '../record'
 import { McpFailure } from './failure'
 import type { Sent } from './reading'
 import { type Asked, ask, type Caller, headerText, meet, NEWEST, type Talk } from './talk'
@@ -19,9 +20,6 @@ export interface Tool {
 /** The most tools that are taken from one server, and pages of their list. */
 const MOST = 500
 const PAGES = 20
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  !!value && typeof value === 'object' && !Array.isArray(value)
 
 const toolOf = ({ name, description, inputSchema }: Sent): Tool => ({
   name,

@@ -7,6 +7,7 @@ import { framed } from '../chat/system-prompt'
 import type { Turn } from '../chat/turn'
 import { withPictures } from '../chat/vision'
 import { t } from '../kernel/language'
+import { argumentsOf } from '../mcp/arguments'
 import { printOf } from '../threads/changes'
 import { type ChatMessage, newMessage } from '../threads/message'
 import { storeThread } from '../threads/store'
@@ -65,16 +66,6 @@ const callsOf = ({ tool_calls }: Said, iter: number): Call[] =>
 
 const textOf = ({ content }: Said) =>
   withoutThoughts(typeof content === 'string' ? content : (content ?? []).map(({ text }) => text ?? '').join(''))
-
-/** The arguments of a call; null for what is none. */
-const argumentsOf = (given: unknown): Record<string, unknown> | null => {
-  try {
-    const args = typeof given === 'string' ? JSON.parse(given.trim() || '{}') : (given ?? {})
-    return typeof args === 'object' && !Array.isArray(args) ? args : null
-  } catch {
-    return null
-  }
-}
 
 interface Answer {
   text: string

@@ -1,6 +1,4 @@
-type Json = Record<string, unknown>
-
-const isRecord = (value: unknown): value is Json => !!value && typeof value === 'object' && !Array.isArray(value)
+import { isRecord } from '../../common/record'
 
 const BY_TYPE: Record<string, unknown> = { number: 1, integer: 1, boolean: true, array: [], object: {} }
 
@@ -14,7 +12,7 @@ const valueFor = (property: unknown) => {
 }
 
 /** Arguments as a tool might take them, as JSON: those that it requires, or else its first ones. */
-export const exampleFor = (schema: Json | null) => {
+export const exampleFor = (schema: Record<string, unknown> | null) => {
   const properties = isRecord(schema?.properties) ? schema.properties : null
   if (!properties) return schema ? '{}' : '{"caminho": "C:\\\\Projetos"}'
   const { required } = schema!

@@ -6,6 +6,7 @@ import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { accountState, state } from '../kernel/state'
+import { argumentsOf } from '../mcp/arguments'
 import { type McpTool, velmoraMcp } from '../mcp/bridge'
 import { beginOpenChat, continueThread } from '../threads/open'
 import { activeThread } from '../threads/thread'
@@ -25,15 +26,6 @@ const keyOf = (server: string, tool: string) => JSON.stringify([server, tool])
 
 /** Characters of a result that the page keeps and shows. */
 const SHOWN = 200_000
-
-const argumentsOf = (typed: string): Record<string, unknown> | null => {
-  try {
-    const value = JSON.parse(typed.trim() || '{}')
-    return value && typeof value === 'object' && !Array.isArray(value) ? value : null
-  } catch {
-    return null
-  }
-}
 
 const mcpExecutar = async (run: Run, server: string, tool: string) => {
   if (run.going) return run.going.abort()

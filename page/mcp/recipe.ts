@@ -1,3 +1,4 @@
+import { isRecord } from '../../common/record'
 import { t } from '../kernel/language'
 
 /** A server as its documentation says to install it: an address, or a program. */
@@ -74,12 +75,10 @@ export const variablesIn = (text: string): Record<string, string> =>
 
 type Json = Record<string, unknown>
 
-const isObject = (value: unknown): value is Json => !!value && typeof value === 'object' && !Array.isArray(value)
-
 const textIn = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
 
 const entryOfConfig = (name: string, config: unknown): RecipeEntry => {
-  if (!isObject(config)) throw new Error(t('"{nome}": configuração inválida', { nome: name }))
+  if (!isRecord(config)) throw new Error(t('"{nome}": configuração inválida', { nome: name }))
   const { args, env } = config
   const nome = name.trim()
   const descricao = typeof config.descricao === 'string' ? config.descricao : ''
@@ -94,7 +93,7 @@ const entryOfConfig = (name: string, config: unknown): RecipeEntry => {
     descricao,
     command,
     args: Array.isArray(args) ? args.map(String) : [],
-    env: Object.fromEntries(Object.entries(isObject(env) ? env : {}).map(([key, value]) => [key, String(value)])),
+    env: Object.fromEntries(Object.entries(isRecord(env) ? env : {}).map(([key, value]) => [key, String(value)])),
   }
 }
 
@@ -103,9 +102,9 @@ const isServer = ({ command, url }: Json) => typeof command === 'string' || type
 /** The map of servers, which some recipes leave out around a single one, and others call by a shorter name. */
 const serversIn = (recipe: Json): Json => {
   const { mcpServers, servers } = recipe
-  if (isObject(mcpServers)) return mcpServers
+  if (isRecord(mcpServers)) return mcpServers
   if (isServer(recipe)) return { servidor: recipe }
-  return isObject(servers) && !isServer(servers) ? servers : recipe
+  return isRecord(servers) && !isServer(servers) ? servers : recipe
 }
 
 /** Reads the servers out of what their documentation says: an address, an `mcp add` line, or JSON. */
@@ -121,7 +120,7 @@ export const mcpParseJsonConfig = (recipe: string): RecipeEntry[] => {
   } catch {
     throw new Error(t('não reconheci como JSON, endereço https://... ou linha "mcp add ..."'))
   }
-  if (!isObject(json)) throw new Error(t('esperava um objeto JSON com os servidores'))
+  if (!isRecord(json)) throw new Error(t('esperava um objeto JSON com os servidores'))
   const entries = Object.entries(serversIn(json)).map(([name, config]) => entryOfConfig(name, config))
   if (!entries.length) throw new Error(t('nenhum servidor encontrado na receita'))
   return entries

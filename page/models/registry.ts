@@ -1,7 +1,5 @@
 import type { AccountFeatures, ModelProvider } from '../../common/models'
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
+import { isRecord } from '../../common/record'
 
 const isProvider = (one: unknown): one is ModelProvider =>
   isRecord(one) &&

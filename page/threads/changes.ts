@@ -1,3 +1,4 @@
+import { isRecord } from '../../common/record'
 import { now } from '../kernel/clock'
 import { type ChatMessage, newMessage } from './message'
 import { getThreadKind, type Thread } from './thread'
@@ -24,7 +25,7 @@ export const same = (one: unknown, other: unknown): boolean => {
 }
 
 const sorted = (_: string, value: unknown) =>
-  value && typeof value === 'object' && !Array.isArray(value)
+  isRecord(value)
     ? Object.fromEntries(
         Object.entries(value)
           .filter(([, part]) => !absent(part))
