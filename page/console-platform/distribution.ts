@@ -83,19 +83,19 @@ let saves: Promise<unknown> = Promise.resolve()
 
 /** Gives people another list, and answers whether the service took it. */
 export const mcpAdmGravar = (scope: Scope, changed: Change): Promise<boolean> => {
-  const all = distribution.value!
-  const orgId = scope === 'org' && all.orgId ? { orgId: all.orgId } : {}
+  const { orgId: chosen } = distribution.value!
+  const orgId = scope === 'org' && chosen ? { orgId: chosen } : {}
   const save = async () => {
     try {
       const { [scope]: now } = await ask(readDistribution, orgId)
-      all[scope] = (await change(saveDistribution, { scope, ...orgId, servers: changed(now) })).servers
+      await change(saveDistribution, { scope, ...orgId, servers: changed(now) })
+      // The lists on screen may be others by now.
+      await distribution.load()
       coopToast(t('Distribuição MCP salva.'))
       return true
     } catch (error) {
       says(error)
       return false
-    } finally {
-      redraw()
     }
   }
   const saved = saves.then(save)
