@@ -29,6 +29,8 @@ export const aplicarCatalogoLocal = (url: string, models: string[]) => {
   const local = state.localSettings.providers.find(one => one.provider === 'local')
   if (!local || !models.length) return
   const selected = getCurrentProvider() === local
+  // Until a server has listed its models, the one that stands there was nobody's choice.
+  const isFirst = !local.catalogUrl
   const { currentModelId: before } = state
   Object.assign(local, {
     models,
@@ -38,7 +40,7 @@ export const aplicarCatalogoLocal = (url: string, models: string[]) => {
   })
   if (selected) {
     state.currentModelId = modeloCatalogoValido(local, before)
-    if (before && before !== state.currentModelId) coopToast(t('Modelo indisponível; seleção atualizada.'))
+    if (!isFirst && before && before !== state.currentModelId) coopToast(t('Modelo indisponível; seleção atualizada.'))
   }
   redraw()
 }

@@ -3,9 +3,11 @@ import type { ModelProvider } from '../../common/models'
 import { coopToast } from '../kernel/notice'
 import { state } from '../kernel/state'
 import '../threads/thread'
+import { aplicarCatalogoLocal } from './local-server'
 import { aiModo } from './modes'
 import { aplicarLlmProviders, clearCatalogo, getCurrentModel, modeloCatalogoValido } from './providers'
 import { readFeatures } from './registry'
+import { localChannel } from './settings'
 
 vi.mock('../kernel/notice', () => ({ coopToast: vi.fn() }))
 
@@ -130,4 +132,15 @@ test('the AI of a kind of work is the first that somebody chose, while it exists
   expect(aiModo('codigo')).toEqual({ p: 'a', m: '' })
   expect(aiModo('estrutura')).toEqual({ p: '', m: '' })
   expect(aiModo('texto')).toEqual({ p: '', m: '' })
+})
+
+test('a model of the own server is missed only where that had offered it', () => {
+  state.localSettings.providers = [localChannel()]
+  const listed = (...models: string[]) => {
+    getCurrentModel()
+    aplicarCatalogoLocal('http://localhost:11434', models)
+    return [state.currentModelId, vi.mocked(coopToast).mock.calls.length]
+  }
+  expect(listed('a', 'b')).toEqual(['a', 0])
+  expect(listed('b')).toEqual(['b', 1])
 })
