@@ -75,20 +75,20 @@ test('each thread keeps its own unsent text, and an unused one goes', async () =
 test('the local model gets a private branch that shares nothing with its origin', async () => {
   await open('Viagem')
   const choose = async () => {
-    await page.getByRole('button', { name: /^Texto · / }).click()
+    await page.getByRole('button', { name: / · Texto · / }).click()
     await page.getByRole('group', { name: 'Qwen Local' }).getByRole('option').first().click()
   }
   await choose()
   await dialog().getByRole('button', { name: 'Cancelar' }).click()
   await expect.poll(() => badge().textContent()).toBe('Sincronizada')
-  await expect.poll(() => page.getByRole('button', { name: /^Texto · / }).textContent()).not.toContain('Qwen')
+  await expect.poll(() => page.getByRole('button', { name: / · Texto · / }).textContent()).not.toContain('qwen')
   await choose()
   await dialog().getByRole('button', { name: 'Criar ramo privado' }).click()
   await badge().getByText('Modo Cofre').waitFor()
   await expect.poll(() => prompt().inputValue()).toBe('')
   await title().fill('Só aqui')
   await title().press('Enter')
-  await page.getByRole('button', { name: /^Texto · Qwen Local/ }).click()
+  await page.getByRole('button', { name: /^qwen.* · Texto · / }).click()
   await expect.poll(() => page.getByRole('listbox').getByRole('group').count()).toBe(1)
   await page.keyboard.press('Escape')
   await back()

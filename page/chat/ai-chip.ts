@@ -35,14 +35,17 @@ const capital = (text: string) => text[0].toUpperCase() + text.slice(1)
 /** Choices about the next prompt that features add, and what the chip says of them. */
 export const aiChoices = newTable<Piece & { says?: () => string | undefined }>()
 
-/** What the next prompt goes to, in a few words. A phone has room for the model alone. */
+/** What the next prompt goes to, in a few words. The model comes first, since a narrow box has room for little more. */
 const summary = () => {
   const provider = isImageMode() ? getCurrentImageProvider() : getCurrentProvider()
   const model = (isImageMode() ? getCurrentImageModel() : getCurrentModel()) || provider?.name
-  const before = [t(MODES[state.currentMode]), model !== provider?.name && provider?.name].filter(Boolean)
-  const after = [capital(effortWebSalvo()), ...aiChoices.rows.map(choice => choice.says?.())].filter(Boolean)
-  if (!model) return [...before, ...after].join(' · ')
-  return html`<span class="besides">${before.join(' · ')} · </span>${model}<span class="besides"> · ${after.join(' · ')}</span>`
+  const besides = [
+    t(MODES[state.currentMode]),
+    capital(effortWebSalvo()),
+    ...aiChoices.rows.map(choice => choice.says?.()),
+  ]
+  const rest = besides.filter(Boolean).join(' · ')
+  return model ? html`${model}<span class="besides"> · ${rest}</span>` : rest
 }
 
 /**
