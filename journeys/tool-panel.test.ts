@@ -47,6 +47,12 @@ test('a pasted server is installed, its tool runs by hand, and the result goes w
   await recipe.fill('{"mcpServers": {"notas": {}}}')
   await panel().getByRole('button', { name: 'Instalar' }).click()
   await panel().getByText('"notas": cada servidor precisa de').waitFor()
+  const token = panel().getByLabel('Bearer token')
+  await recipe.fill('{"a": {"url": "https://a.invalid"}, "b": {"url": "https://b.invalid"}}')
+  await token.fill('de a')
+  await panel().getByRole('button', { name: 'Instalar' }).click()
+  await panel().getByText('um token é de um só servidor').waitFor()
+  await token.fill('')
   const program = { command: 'npx', args: ['-y', 'mcp-remote', tools.url] }
   await recipe.fill(JSON.stringify({ mcpServers: { "D'Ávila \\ notas": program } }))
   await panel().getByRole('button', { name: 'Instalar' }).click()

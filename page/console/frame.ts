@@ -1,4 +1,7 @@
 import './frame.css'
+import './view-as.css'
+import './table.css'
+import './controls.css'
 import './long-table.css'
 import { frame } from '../kernel/frame'
 import { icon } from '../kernel/icon'

@@ -1,3 +1,4 @@
+import './invite-panel.css'
 import { createInvite } from '../../common/console/people'
 import { tell } from '../kernel/dialog'
 import { icon } from '../kernel/icon'

@@ -67,7 +67,8 @@ const salvarPerfil = async (orgId: string, role: Role, draft: Draft) => {
     // What was saved is what shows: the company's cap may have lowered it.
     await limitsOf(orgId).load()
     const stored = limitsOf(orgId).value
-    if (stored) draftOf(orgId, stored, role).said = { text: t('Perfil salvo.'), good: true }
+    const now = stored && draftOf(orgId, stored, role)
+    if (now && !isTyped(now)) now.said = { text: t('Perfil salvo.'), good: true }
   } catch (error) {
     draft.said = { text: (error as Error).message, good: false }
   }

@@ -53,9 +53,12 @@ const mcpSalvarAdd = async (event: Event) => {
   mine.failure = undefined
   try {
     const entries = mcpParseJsonConfig(String(fields.get('recipe')))
+    const token = String(fields.get('token')).trim()
+    // The others would get a key that isn't theirs.
+    if (token && entries.length > 1) throw new Error(t('um token é de um só servidor — instale esse sozinho'))
     mine.isBusy = true
     redraw()
-    const failures = await install(entries, String(fields.get('token')).trim())
+    const failures = await install(entries, token)
     if (failures.length) mine.failure = `MCP: ${failures.join(' | ')}`
     if (failures.length < entries.length && state.mcpAdding === mine) {
       state.mcpAdding = null
