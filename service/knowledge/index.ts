@@ -1,8 +1,8 @@
 import type { Hono } from 'hono'
 import type * as v from 'valibot'
-import { type chat, END_OF_DATA, type ModelMessage } from '../../common/chat'
+import type { chat, ModelMessage } from '../../common/chat'
 import { type Backend, type Caller, Refusal } from '../api/route'
-import { tellBefore, textOf } from '../models/message'
+import { tellBefore, textOf, withoutData } from '../models/message'
 import type { Models } from '../models/offer'
 import { knowledgeFor } from './context'
 import type { BaseOwner } from './documents'
@@ -18,7 +18,7 @@ type Request = Pick<v.InferOutput<(typeof chat)['body']>, 'stream' | 'threadId' 
  * with a document in it, what stands behind that.
  */
 export const askedIn = (message: ModelMessage) => {
-  const text = textOf(message).split(END_OF_DATA).at(-1)!.trimStart()
+  const text = withoutData(textOf(message))
   return text.includes('[Arquivo anexado: ') ? text.slice(-300) : text.replace(/^\[[^\]\n]{1,80}\] /, '')
 }
 

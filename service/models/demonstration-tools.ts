@@ -1,5 +1,6 @@
 import type { Completion, Tool } from '../../common/completions'
 import { beginning } from '../../common/text'
+import { withoutData } from './message'
 
 /** What the demonstration model says when it may call tools. `{tools}` are their names, `{results}` what they gave. */
 export interface ToolWords {
@@ -76,7 +77,7 @@ export const demonstrateTools = (
 ): Completion => {
   const tools = offered.slice(0, MOST)
   const last = messages.findLastIndex(({ role }) => role === 'user')
-  const asked = beginning(messages[last]?.content ?? '', 20_000)
+  const asked = beginning(withoutData(messages[last]?.content ?? ''), 20_000)
   const results = messages
     .slice(last + 1)
     .filter(({ role }) => role === 'tool')

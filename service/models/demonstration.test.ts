@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { END_OF_DATA } from '../../common/chat'
 import { i18nAiDirective } from '../../page/chat/reply-language'
 import { state } from '../../page/kernel/state'
 import { ESTRUTURA_DIRECTIVE } from '../../page/structure/directives'
@@ -93,5 +94,8 @@ test('it calls the tools that a request names, and then shows what they gave', (
   ])
   const result = { role: 'tool' as const, tool_call_id: calls[0].id, content: 'Reunião às 10h' }
   expect(demonstrateTurn([question, first, result], tools).choices![0].message!.content).toContain('Reunião às 10h')
-  expect(demonstrateTurn([{ ...question, content: 'Oi' }], tools).choices![0].message!.content).toContain('`apagar`')
+  // What a tool gave before may name others.
+  const content = `Não se pode apagar nem ler.\n${END_OF_DATA}\n\nQuem vem hoje à tarde?`
+  expect(demonstrateTurn([{ ...question, content }], tools).choices![0].message!.content).toContain('`apagar`')
+  expect(demonstrate([{ role: 'user', content }]).answer).toMatch(/^## Quem vem hoje à tarde\n/)
 })

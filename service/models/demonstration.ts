@@ -6,7 +6,7 @@ import { isKnowledge, quoteFrom } from '../knowledge/context'
 import { planFor, wantsPlan } from './demonstration-plan'
 import { demonstrateTools } from './demonstration-tools'
 import { WORDS, type Words } from './demonstration-words'
-import { picturesOf, textOf } from './message'
+import { picturesOf, textOf, withoutData } from './message'
 
 /** The language that the last instruction about one asks for; Portuguese without any. */
 const wordsFor = (messages: ModelMessage[]): Words => {
@@ -55,7 +55,7 @@ export const demonstrate = (messages: ModelMessage[]): { reasoning: string; answ
   const words = wordsFor(instructions)
   const own = messages.filter(message => message.role === 'user')
   const last = own.at(-1)
-  const asked = last ? textOf(last).trim().slice(0, LONGEST) : ''
+  const asked = last ? withoutData(textOf(last)).trim().slice(0, LONGEST) : ''
   const count = wordsIn(asked).length
   const subject = subjectOf(withoutFiles(asked)) || words.untitled
   const pictures = last ? picturesOf(last) : 0

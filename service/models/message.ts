@@ -1,4 +1,4 @@
-import type { ModelMessage } from '../../common/chat'
+import { END_OF_DATA, type ModelMessage } from '../../common/chat'
 import type { Turn } from '../../common/completions'
 
 /** Whoever only calls tools says nothing. */
@@ -8,6 +8,9 @@ export const textOf = ({ content }: Said) =>
   typeof content === 'string'
     ? content
     : (content ?? []).map(({ type, text }) => (type === 'text' ? `${text}` : '')).join('\n')
+
+/** What somebody wrote themselves, without data that goes along in front of it. */
+export const withoutData = (text: string) => text.split(END_OF_DATA).at(-1)!.trimStart()
 
 export const picturesOf = ({ content }: Said) =>
   typeof content === 'string' ? 0 : (content ?? []).filter(({ type }) => type === 'image_url').length
