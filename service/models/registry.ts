@@ -1,11 +1,12 @@
 import { randomBytes } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
-import type { ModelProvider, ModelUpdate } from '../../common/models'
+import type { ModelProvider } from '../../common/models'
 import { type Caller, Refusal } from '../api/route'
 import { report } from '../log'
 import type { Store } from '../store'
 import { listModels } from './catalogue'
 import type { KeyBox } from './keys'
+import { compareLists, type Kept, withModels } from './model-list'
 import { keepsHost, type Outside } from './outside'
 import type { ApiEntry } from './provider'
 
@@ -17,12 +18,6 @@ export interface UsableApi {
   provider: ModelProvider
   key?: string
   outside: Outside
-}
-
-/** The stored part of a record: what its owner wrote, and what its own list said. */
-type Kept = Omit<ModelProvider, 'id' | 'hasKey' | 'isDefault' | 'modelsComplete'> & {
-  /** The list as the API gave it last. `models` may be a choice from it. */
-  listed?: string[]
 }
 
 interface Row {
@@ -50,38 +45,6 @@ const TAKEN = ['ollama', 'demonstration', 'demonstration-image']
 const providerOf = (row: Row): ModelProvider => {
   const { listed, ...record }: Kept = JSON.parse(row.record)
   return { ...record, id: row.id, hasKey: !!row.sealed_key, isDefault: false, modelsComplete: !!listed?.length }
-}
-
-const withModels = ({ defaultModel }: Kept, models: string[]) => ({
-  models,
-  defaultModel: models.includes(defaultModel) ? defaultModel : (models[0] ?? ''),
-})
-
-/** What a new look at an API's list changes: the owner's choice of models stays, without the ones that are gone. */
-const compareLists = (record: Kept, found: string[], now: number): Kept => {
-  const before = record.listed ?? (record.models.length ? null : [])
-  const added = before?.length ? found.filter(id => !before.includes(id)) : []
-  const removed = (before ?? []).filter(id => !found.includes(id))
-  const kept = record.models.filter(id => !removed.includes(id))
-  const models = kept.length ? [...new Set([...kept, ...added])] : found
-  const unseen: ModelUpdate | undefined = record.modelUpdate?.unread ? record.modelUpdate : undefined
-  const changed = added.length > 0 || removed.length > 0
-  return {
-    ...record,
-    ...withModels(record, models),
-    listed: found,
-    modelsRefreshedAt: now,
-    modelsRefreshError: undefined,
-    modelsRefreshValues: undefined,
-    modelUpdate: changed
-      ? {
-          unread: true,
-          added: [...new Set([...(unseen?.added ?? []), ...added])].filter(id => found.includes(id)),
-          removed: [...new Set([...(unseen?.removed ?? []), ...removed])].filter(id => !found.includes(id)),
-          at: now,
-        }
-      : record.modelUpdate,
-  }
 }
 
 export interface Registry {

@@ -62,7 +62,8 @@ const callWithoutThought = (body: Body) => {
 const foldReminders = (body: Body) => {
   const begin = body.messages.findIndex(message => message.role !== 'system')
   const asked = body.messages.findLastIndex(message => message.role === 'user')
-  const reminders = body.messages.filter((message, at) => at > begin && message.role === 'system')
+  const isReminder = ({ role }: ModelMessage, at: number) => at > begin && role === 'system'
+  const reminders = body.messages.filter(isReminder)
   if (asked < 0 || !reminders.length) return false
   const text = ['', ...reminders.map(textOf)].join('\n\n')
   const { content } = body.messages[asked]
@@ -72,7 +73,7 @@ const foldReminders = (body: Body) => {
   }
   body.messages = body.messages
     .map((message, at) => (at === asked ? question : message))
-    .filter(message => !reminders.includes(message))
+    .filter((message, at) => !isReminder(message, at))
   return true
 }
 
