@@ -83,7 +83,9 @@ const newTranslation = (key?: string) => {
   }
   return {
     take(chunk: string) {
-      const heard = (rest + chunk).split('\n')
+      // What has no end yet isn't looked through again: a long line may come in a million pieces.
+      const heard = chunk.split('\n')
+      heard[0] = rest + heard[0]
       rest = heard.pop()!
       if (rest.length > 4 * 1024 * 1024) throw nonsense()
       let text = ''
