@@ -95,10 +95,14 @@ const ApiId = v.pipe(
   v.notValue('local', '"local" é reservado para o servidor deste aparelho; escolha outro ID.'),
 )
 
+/** What an API may have of them, whether its owner writes them down or it lists them itself. */
+export const MOST_MODELS = 3000
+export const ModelId = text(200)
+
 const Model = v.union([
-  text(200),
+  ModelId,
   v.pipe(
-    v.object({ id: text(200) }),
+    v.object({ id: ModelId }),
     v.transform(model => model.id),
   ),
 ])
@@ -130,7 +134,7 @@ export const ApiRecord = v.object({
   ...ApiAddress,
   id: ApiId,
   label: v.optional(text(80), ''),
-  models: v.optional(v.pipe(v.array(Model), v.maxLength(3000, 'Esta API tem modelos demais.')), []),
+  models: v.optional(v.pipe(v.array(Model), v.maxLength(MOST_MODELS, 'Esta API tem modelos demais.')), []),
   defaultModel: v.optional(text(200), ''),
   active: v.optional(v.boolean(), true),
   shared: v.optional(v.boolean(), false),

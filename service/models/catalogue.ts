@@ -1,5 +1,6 @@
 import type { IncomingMessage } from 'node:http'
-import type { ModelProvider } from '../../common/models'
+import * as v from 'valibot'
+import { MOST_MODELS, ModelId, type ModelProvider } from '../../common/models'
 import { Refusal } from '../api/route'
 import { readJson } from '../json'
 import { type Outside, readText } from './outside'
@@ -44,8 +45,8 @@ export const listModels = async (outside: Outside, place: Place, key?: string): 
   const list = readJson(text)
   const { data = list } = (list ?? {}) as { data?: unknown }
   if (answer.statusCode !== 200 || !Array.isArray(data)) return null
-  const ids = data.flatMap((one: { id?: unknown } | null) => (typeof one?.id === 'string' && one.id ? [one.id] : []))
-  return ofKind(place.kind, [...new Set(ids)])
+  const ids = data.flatMap((one: { id?: unknown } | null) => (one?.id && v.is(ModelId, one.id) ? [one.id] : []))
+  return ofKind(place.kind, [...new Set(ids)]).slice(0, MOST_MODELS)
 }
 
 /**

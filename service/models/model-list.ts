@@ -1,4 +1,4 @@
-import type { ModelProvider, ModelUpdate } from '../../common/models'
+import { MOST_MODELS, type ModelProvider, type ModelUpdate } from '../../common/models'
 
 /** The stored part of a record: what its owner wrote, and what its own list said. */
 export type Kept = Omit<ModelProvider, 'id' | 'hasKey' | 'isDefault' | 'modelsComplete'> & {
@@ -12,7 +12,7 @@ export const withModels = ({ defaultModel }: Kept, models: string[]) => ({
   defaultModel: models.includes(defaultModel) ? defaultModel : (models[0] ?? ''),
 })
 
-/** Those that aren't in a list. Both may have tens of thousands, and everybody else waits meanwhile. */
+/** Those that aren't in another list. */
 const without = (list: string[], others: string[]) => {
   const known = new Set(others)
   return list.filter(id => !known.has(id))
@@ -39,7 +39,8 @@ export const compareLists = (record: Kept, found: string[], now: number): Kept =
           unread: true,
           // What came and went again, or went and came, is no news.
           added: [...new Set([...without(unseen?.added ?? [], removed), ...added])],
-          removed: [...new Set([...without(unseen?.removed ?? [], found), ...removed])],
+          // Some lists are never the same.
+          removed: [...new Set([...without(unseen?.removed ?? [], found), ...removed])].slice(-MOST_MODELS),
           at: now,
         }
       : record.modelUpdate,

@@ -153,6 +153,16 @@ test('a changed list of models is announced until its owner has seen it', async 
   api.models = ['m1', 'm2']
 })
 
+test('an API that lists models without end keeps as many as its owner can save again', async () => {
+  const before = api.models
+  api.models = Array.from({ length: 40_000 }, (_, at) => `m${at}`).concat('x'.repeat(1000))
+  await ana.call('/me/llm-save', entry('sem-fim', { models: [] }))
+  api.models = before
+  const { models } = (await ana.call('/me/llm-list')).body.providers[0]
+  expect(models).toHaveLength(3000)
+  expect((await ana.call('/me/llm-save', entry('sem-fim', { models }))).status).toBe(200)
+})
+
 test('the models stay while the list can’t be read', async () => {
   const save = () => ana.call('/me/llm-save', entry('fora-do-ar', { models: [] }))
   await save()
