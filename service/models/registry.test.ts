@@ -97,7 +97,9 @@ test('ids are lower case, unique everywhere, and "local" is nobody\'s', async ()
     (await person.call('/me/llm-list')).body.providers.map((one: { label: string }) => one.label)
   expect([await labels(ana), await labels(bruno)]).toEqual([['Primeira'], ['Segunda']])
   expect((await bruno.call('/me/llm-delete', { id: hers })).status).toBe(200)
-  expect(await offered(ana)).toEqual(['openai'])
+  // Under this id all pictures are counted.
+  await ana.call('/me/llm-save', entry('image'))
+  expect(await offered(ana)).toEqual(['openai', expect.stringMatching(/^image-/)])
 })
 
 test('the probe asks the provider with the key', async () => {

@@ -39,8 +39,8 @@ const MOST = 100
 /** Milliseconds after which a list is asked for again that never came. */
 const SOON = 60_000
 
-/** Ids that the service's own offers have. */
-const TAKEN = ['ollama', 'demonstration', 'demonstration-image']
+/** Ids that the service's own offers have, and the one under which all pictures are counted. */
+const TAKEN = ['ollama', 'demonstration', 'demonstration-image', 'image']
 
 const providerOf = (row: Row): ModelProvider => {
   const { listed, ...record }: Kept = JSON.parse(row.record)
