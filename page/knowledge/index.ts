@@ -91,4 +91,5 @@ messageKinds.add({
 })
 
 onThreadChange(thread => thread && renderKnowledgeBasePanel(thread))
+addEventListener('online', () => activeThread() && renderKnowledgeBasePanel())
 onAccount({ name: 'knowledge', order: 50, shown: loadProjects, end: () => void stopAnalyses() })
