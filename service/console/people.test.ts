@@ -197,10 +197,13 @@ test('an organisation gives its people no more than it has, and a list that was 
   const ana = await newPerson('member', orgId)
   const grant = (dailyMessages: number) => ({ enabled: true, dailyMessages, dailyTokens: 0, dailyImages: 0 })
   await boss.call('/admin/org-set-ceiling', { orgId, ceiling: { nossa: grant(50) } })
-  await chief.call('/admin/user-set-grants', { uid: ana.uid, grants: { nossa: grant(0), outra: grant(7) } })
-  await chief.call('/admin/user-set-grants', { uid: ana.uid, grants: { nossa: grant(90) } })
-  const { grants } = (await listed()).find(({ uid }) => uid === ana.uid)!
-  expect(grants).toEqual({ nossa: grant(50), outra: grant(7) })
+  const given = async (grants: object) => {
+    await chief.call('/admin/user-set-grants', { uid: ana.uid, grants })
+    return (await listed()).find(({ uid }) => uid === ana.uid)!.grants
+  }
+  expect(await given({ nossa: grant(90), outra: grant(7) })).toEqual({ nossa: grant(50), outra: grant(7) })
+  // Whose own quota is lifted again has what the ceiling gives, also when it rises.
+  expect(await given({ nossa: grant(0) })).toEqual({ outra: grant(7) })
   await chief.call('/admin/org-role-save', { orgId, role: 'member', grants: {}, features: { task: false } })
   expect((await ana.call('/me/features')).body.features).toEqual({ busca: true, task: false })
   await boss.call('/admin/org-set-ceiling', { orgId, ceiling: { nossa: { ...grant(50), enabled: false } } })
@@ -209,9 +212,9 @@ test('an organisation gives its people no more than it has, and a list that was 
   // Nor does a list grow without end, which everybody would have to read.
   for (const name of ['a', 'b']) {
     const many = Object.fromEntries(Array.from({ length: 400 }, (_, at) => [`${name}${at}`, grant(1)]))
-    await chief.call('/admin/user-set-grants', { uid: ana.uid, grants: many })
+    await given(many)
   }
-  expect(Object.keys((await listed()).find(({ uid }) => uid === ana.uid)!.grants)).toHaveLength(500)
+  expect(Object.keys(await given({}))).toHaveLength(500)
 })
 
 test('who leaves an organisation leaves what it had set for them', async () => {

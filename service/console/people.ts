@@ -94,9 +94,10 @@ export const addPeople = (app: Hono, backend: Backend) => {
   postForAdmins(app, backend, setUserGrants, {}, async ({ uid, grants }, admin) => {
     const { role, orgId } = await findOther(admin, uid)
     const before = (await access.personal(uid)).grants
-    const own = withNewer(before, await withinCeiling(backend, admin, grants))
     const profiles = orgId ? await access.organisations.profiles(orgId) : {}
-    await access.setPersonal(uid, { grants: exceptions(own, profiles[role]?.grants) })
+    // In this order: the ceiling makes a number of what was lifted, which would hold for ever.
+    const own = exceptions(withNewer(before, grants), profiles[role]?.grants)
+    await access.setPersonal(uid, { grants: await withinCeiling(backend, admin, own) })
   })
 
   postForAdmins(app, backend, setUserFeatures, {}, async ({ uid, features }, admin) => {
