@@ -4,7 +4,8 @@ import { html } from '../kernel/markup'
 import { state } from '../kernel/state'
 import type { Listed } from '../threads/cards'
 import { folderById, folderDisplayName } from '../threads/folder'
-import { assignThreadToFolder, updateThread } from './card-actions'
+import { assignThreadToFolder } from './card-actions'
+import { storeField } from './last-edit'
 import { limitWords } from './title-words'
 
 /**
@@ -48,7 +49,7 @@ const limitTitle = (event: InputEvent) => {
 const storeTitle = ({ id, title }: Listed, event: Event) => {
   const field = event.target as HTMLInputElement
   const text = field.value.trim()
-  if (text && text !== title) updateThread(id, 'title', text)
+  if (text && text !== title) storeField(id, 'title', text)
   else field.value = title
 }
 
@@ -80,7 +81,7 @@ export const aboutField = ({ id, desc }: Listed) => {
     title=${desc}
     .value=${typed(line)}
     @keydown=${leaveOnKey(line)}
-    @change=${(event: Event) => updateThread(id, 'desc', (event.target as HTMLInputElement).value)}
+    @change=${(event: Event) => storeField(id, 'desc', (event.target as HTMLInputElement).value)}
   />`
 }
 
