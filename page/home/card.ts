@@ -100,11 +100,12 @@ const deleteButton = (thread: Listed) =>
   )
 
 const archivedFooter = (thread: Listed) => html`
-  <button class="btn small" @click=${(event: Event) => leaving(event, () => restoreThread(thread.id))}>
-    ${icon('undo')}<span>Restaurar</span>
-  </button>
   <span class="grow"></span>
-  ${deleteButton(thread)}`
+  ${deleteButton(thread)}
+  <button
+    class="btn small continue-btn"
+    @click=${(event: Event) => leaving(event, () => restoreThread(thread.id))}
+  >Restaurar</button>`
 
 const footer = (thread: Listed) => {
   const { id, title } = thread
