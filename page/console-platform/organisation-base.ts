@@ -142,13 +142,10 @@ const documentRow = (projectId: string, doc: KnowledgeDocument) => {
 }
 
 const documents = (projectId: string, { meta }: KnowledgeStatus) => html`<table class="console-table base-documents">
-  <thead><tr><th>Anexo</th><th class="number">Tamanho</th><th class="number">Data</th><th class="acts">Ações</th></tr></thead>
-  ${
-    meta?.docs.length
-      ? longRows(meta.docs, doc => documentRow(projectId, doc))
-      : html`<tbody><tr class="none"><td colspan="4">Nenhum documento nesta base ainda. Use "Adicionar arquivo".</td></tr></tbody>`
-  }
-</table>`
+    <thead><tr><th>Anexo</th><th class="number">Tamanho</th><th class="number">Data</th><th class="acts">Ações</th></tr></thead>
+    ${longRows(meta?.docs ?? [], doc => documentRow(projectId, doc))}
+  </table>
+  ${meta?.docs.length ? '' : html`<p class="console-empty">Nenhum documento nesta base ainda. Use "Adicionar arquivo".</p>`}`
 
 /** The documents of one of the organisation's bases. `added` runs when there is a new one. */
 export const organisationBase = (added: () => unknown) => {

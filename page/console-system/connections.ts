@@ -100,13 +100,13 @@ export const connectionsView = () => {
       ${organisations.view(
         () => html`<table class="console-table long-table connections">
           <thead><tr><th>Empresa</th><th>${t('Conexão {app}', { app: app.name })}</th><th></th></tr></thead>
-          ${longRows(seenOrganisations(), row)}
+            ${longRows(seenOrganisations(), row)}
+          </table>
           ${
             seenOrganisations().length
               ? nothing
-              : html`<tbody><tr class="none"><td colspan="3">Nenhuma empresa ainda — crie uma na aba Organização.</td></tr></tbody>`
-          }
-        </table>`,
+              : html`<p class="console-empty">Nenhuma empresa ainda — crie uma na aba Organização.</p>`
+          }`,
       )}
     </div>`
 }

@@ -117,14 +117,9 @@ export const searchView = () => html`
     providers => html`<div class="console-card">
       <table class="console-table search-services">
         <thead><tr><th>Nome</th><th>Tipo</th><th>Status</th><th></th></tr></thead>
-        <tbody>
-          ${
-            providers.length
-              ? providers.map(row)
-              : html`<tr class="none"><td colspan="4">Nenhum provedor. Usando fallback keyless.</td></tr>`
-          }
-        </tbody>
+        <tbody>${providers.map(row)}</tbody>
       </table>
+      ${providers.length ? '' : html`<p class="console-empty">Nenhum provedor. Usando fallback keyless.</p>`}
       <p class="card-foot">
         <button class="btn" @click=${() => adminEditSearch()}>${icon('plus')}<span>Adicionar busca</span></button>
       </p>

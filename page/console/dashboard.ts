@@ -61,21 +61,18 @@ const consumers = ({ topUsuarios }: Metrics) => html`<section class="console-car
   <table class="console-table consumers">
     <thead><tr><th>Usuário</th><th>Papel</th><th class="number">Threads</th><th class="number">Tokens</th></tr></thead>
     <tbody>
-      ${
-        topUsuarios.length
-          ? topUsuarios.map(({ uid, name, role, threads, tokens7 }) => {
-              const who = name || uid.slice(0, 10)
-              return html`<tr>
-                <td><span class="member">${avatarIniciais(who)}<span class="cut">${who}</span></span></td>
-                <td class="muted">${t(papelLabel(role))}</td>
-                <td class="number">${threads}</td>
-                <td class="number"><b>${fmtNum(tokens7)}</b></td>
-              </tr>`
-            })
-          : html`<tr class="none"><td colspan="4">Sem uso ainda.</td></tr>`
-      }
+      ${topUsuarios.map(({ uid, name, role, threads, tokens7 }) => {
+        const who = name || uid.slice(0, 10)
+        return html`<tr>
+          <td><span class="member">${avatarIniciais(who)}<span class="cut">${who}</span></span></td>
+          <td class="muted">${t(papelLabel(role))}</td>
+          <td class="number">${threads}</td>
+          <td class="number"><b>${fmtNum(tokens7)}</b></td>
+        </tr>`
+      })}
     </tbody>
   </table>
+  ${topUsuarios.length ? '' : html`<p class="console-empty">Sem uso ainda.</p>`}
 </section>`
 
 consoleTabs.add({

@@ -118,8 +118,8 @@ consoleTabs.add({
                 <th>Código</th><th class="role">Papel</th><th class="company">Empresa</th><th class="usage">Usos</th><th class="status">Status</th><th class="does"></th>
               </tr></thead>
               ${longRows(shown, row)}
-              ${shown.length ? nothing : html`<tbody><tr class="none"><td colspan="6">Nenhum convite ainda.</td></tr></tbody>`}
             </table>
+            ${shown.length ? nothing : html`<p class="console-empty">Nenhum convite ainda.</p>`}
           </div>`,
       )}`
   },

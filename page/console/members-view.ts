@@ -167,8 +167,8 @@ export const membersView = (orgId: string | null, switcher: unknown) => {
               <th class="tools"></th>
             </tr></thead>
             ${longRows(shown, one => ('uid' in one ? memberRow(one) : pendingRow(one)))}
-            ${shown.length ? nothing : html`<tbody><tr class="none"><td colspan=${seesPlatform() ? 6 : 5}>Ninguém encontrado com esse filtro.</td></tr></tbody>`}
           </table>
+          ${shown.length ? nothing : html`<p class="console-empty">Ninguém encontrado com esse filtro.</p>`}
         </div>`,
     )}`
 }

@@ -99,8 +99,8 @@ const listView = () => {
         <table class="console-table long-table organisations">
           <thead><tr><th>Empresa</th><th class="count">Membros</th><th class="status">Admin</th><th class="tools"></th></tr></thead>
           ${longRows(all, row)}
-          ${all.length ? nothing : html`<tbody><tr class="none"><td colspan="4">Nenhuma empresa ainda.</td></tr></tbody>`}
         </table>
+        ${all.length ? nothing : html`<p class="console-empty">Nenhuma empresa ainda.</p>`}
       </div>`,
     )}`
 }
