@@ -1,6 +1,6 @@
 import * as v from 'valibot'
+import { text } from './field'
 import { type Refused, route } from './route'
-import { text } from './text'
 
 /** One registered model API, as its owner and the page see it. Its key is never part of it. */
 export interface ModelProvider {

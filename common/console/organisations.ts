@@ -1,10 +1,10 @@
 import * as v from 'valibot'
 import { Grants, Switches } from '../access'
+import { text } from '../field'
 import { ROLES, type Role } from '../invites'
 import type { ModelProvider } from '../models'
 import { type Refused, route } from '../route'
 import { TASK_CREDENTIALS, TaskAccount, type TaskProvider } from '../tasks'
-import { text } from '../text'
 import { Email, Id, Scope } from './scope'
 
 export interface Organisation {

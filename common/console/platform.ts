@@ -1,5 +1,6 @@
 import * as v from 'valibot'
 import { Switches } from '../access'
+import { text } from '../field'
 import { ROLES, type Role } from '../invites'
 import { DistributedServer } from '../mcp/servers'
 import {
@@ -12,7 +13,6 @@ import {
   Named,
 } from '../models'
 import { type Refused, route } from '../route'
-import { text } from '../text'
 import { Id, Scope } from './scope'
 
 /** What can be limited for the people of whoever asks: those of an organisation, or everybody. */

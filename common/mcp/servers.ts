@@ -1,6 +1,6 @@
 import * as v from 'valibot'
+import { text } from '../field'
 import { route } from '../route'
-import { text } from '../text'
 
 /** Programs that a distributed server may be started with on people's machines. */
 export const ALLOWED_COMMANDS = ['node', 'npx', 'npm', 'uvx', 'uv', 'python', 'python3', 'deno', 'bun']

@@ -1,0 +1,8 @@
+import * as v from 'valibot'
+
+/**
+ * What people type into a field of a request, with the ends trimmed. It stands apart from `text.ts`, of which the page would
+ * load it too.
+ */
+export const text = (longest: number) =>
+  v.pipe(v.string(), v.trim(), v.maxLength(longest, 'Um dos textos é longo demais.'))
