@@ -77,7 +77,7 @@ test('she makes it her standard, and a new conversation asks it', async () => {
   await page.reload()
   await page.locator('.new-thread').click()
   await page.locator('.tkc-sync button').click()
-  await chip().getByText('Modelos da Ana').waitFor()
+  await chip().getByText('modelo-b').waitFor()
   await page.locator('#promptInput').fill('Olá, modelo')
   await page.locator('#promptInput').press('Enter')
   await page.getByText('Você disse: Olá, modelo').waitFor()
