@@ -7,8 +7,11 @@ import { ana, fillSignUp, newDevice, signUp, startVelmora, temporaryFolder } fro
 /** What keeps somebody from using the screen that shows. */
 const barriers = async (page: Page) => {
   await page.evaluate(axe.source)
-  // Colours that still change are no colours to judge.
-  await page.evaluate(() => Promise.allSettled(document.getAnimations().map(animation => animation.finished)))
+  // Colours that still change are no colours to judge. What moves with a scroller has no end to wait for.
+  await page.evaluate(() => {
+    const passing = document.getAnimations().filter(({ timeline }) => timeline === document.timeline)
+    return Promise.allSettled(passing.map(({ finished }) => finished))
+  })
   const { violations } = await page.evaluate(() => (window as unknown as { axe: typeof axe }).axe.run())
   return violations
     .filter(({ impact }) => impact === 'serious' || impact === 'critical')
