@@ -120,6 +120,8 @@ test('erasing everything: not without the cloud, not by a slip, and never a Vaul
 
   const erase = async (typed: string) => {
     await press(desk, 'Apagar todos os dados')
+    // The cloud is asked first, and a connection that was lost takes its time to come back.
+    await desk.getByRole('dialog', { name: /^APAGAR/ }).waitFor({ timeout: 40_000 })
     await answer(desk, 'Apagar todos os dados')
     await desk.getByLabel('Para confirmar, digite APAGAR (em maiúsculas):').last().fill(typed)
     await answer(desk, 'Salvar')
