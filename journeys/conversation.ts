@@ -1,8 +1,10 @@
 import type { Locator, Page } from 'playwright-core'
+import { drawn } from './kit'
 
 /** Goes back to the grid, if a thread is open. */
 export const toGrid = async (page: Page) => {
   const back = page.getByRole('button', { name: 'Voltar', exact: true })
+  await drawn(page)
   if (await back.count()) await back.first().click()
 }
 
@@ -38,7 +40,10 @@ export const send = async (page: Page, text: string) => {
 export const conversation = (page: Page) => page.locator('#messages')
 
 /** The button that stops shows for as long as a reply runs. */
-export const replyEnds = (page: Page) => page.getByRole('button', { name: 'Enviar', exact: true }).waitFor()
+export const replyEnds = async (page: Page) => {
+  await drawn(page)
+  await page.getByRole('button', { name: 'Enviar', exact: true }).waitFor()
+}
 
 /** Tells the program where the person's own model server is. */
 export const useOwnServer = async (page: Page, { url, models }: { url: string; models: string[] }) => {

@@ -23,8 +23,11 @@ const picture = async (page: Page): Promise<Dropped> => ({
   bytes: await page.screenshot({ clip: { x: 0, y: 0, width: 300, height: 200 } }),
 })
 
-/** Nothing in the prompt box is still being read. */
-const filesRead = (page: Page) => expect.poll(() => page.getByText('lendo...').count()).toBe(0)
+/** The dropped files stand in the prompt box, this one with them, and none is still being read. */
+const filesRead = async (page: Page, name: string) => {
+  await page.getByRole('listitem').filter({ hasText: name }).waitFor()
+  await expect.poll(() => page.getByText('lendo...').count()).toBe(0)
+}
 
 /** How many files this device keeps the bytes of. */
 const storedFiles = (page: Page) =>
@@ -64,7 +67,7 @@ test('three files are dropped and asked about, and the thread still knows them a
   await file.getByText(/^~\d+ palavras$/).waitFor()
 
   await dropFiles(conversation(page), [await picture(page), fixture('contrato.docx'), fixture('antiga.xls')])
-  await filesRead(page)
+  await filesRead(page, 'contrato.docx')
   // What can't be read says so at once, beside those that can.
   await page.getByRole('button', { name: /antiga\.xls \.xls antigo não suportado/ }).waitFor()
 
@@ -113,7 +116,7 @@ test('files of a Vault thread are read, asked about and analysed, and nothing of
   own.answer = says('Entendi o documento.')
   await newThread(page, 'Consulta', 'Modo Cofre')
   await dropFiles(promptBox(page), [await picture(page), fixture('contrato.docx')])
-  await filesRead(page)
+  await filesRead(page, 'contrato.docx')
   await send(page, 'Quem cuida da praia?')
   await page.getByText(/^Imagens são lidas na nuvem, e esta thread é privada/).waitFor()
   await replyEnds(page)

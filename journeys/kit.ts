@@ -98,6 +98,22 @@ export const startVelmora = (environment: Record<string, string> = {}): Promise<
 
 let browser: Promise<Browser> | undefined
 
+/** LATE_FRAMES=250 draws each frame so many milliseconds late, as an overloaded machine does. */
+const LATE = Number(process.env.LATE_FRAMES ?? 0)
+
+const delayFrames = (late: number) => {
+  const soon = window.requestAnimationFrame
+  const ended = new Set<number>()
+  window.requestAnimationFrame = draw => {
+    const id = soon(() => setTimeout(() => ended.delete(id) || draw(performance.now()), late))
+    return id
+  }
+  window.cancelAnimationFrame = id => void ended.add(id)
+}
+
+/** The page draws in its next frame. What is read at once, without waiting for it to appear, is read after this. */
+export const drawn = (page: Page) => page.evaluate(() => new Promise<number>(requestAnimationFrame))
+
 /** A browser profile of its own, as another person or device has it. Errors of its pages fail the test at the end. */
 export const newDevice = async (options: Parameters<Browser['newContext']>[0] = {}): Promise<BrowserContext> => {
   if (!browser) {
@@ -115,6 +131,7 @@ export const newDevice = async (options: Parameters<Browser['newContext']>[0] = 
     ...options,
   })
   context.setDefaultTimeout(15_000)
+  if (LATE) await context.addInitScript(delayFrames, LATE)
   const errors: string[] = []
   context.on('weberror', error => errors.push(String(error.error().stack ?? error.error())))
   context.on('console', message => {

@@ -131,7 +131,7 @@ test('a thread learns from a dropped PDF, answers from it, shares it with anothe
   await openThread(page, 'Migração')
   await chosen.selectOption('Base desta thread (padrão)')
   await page.getByRole('button', { name: 'Remover da base: riscos.pdf' }).click()
-  await page.getByRole('button', { name: 'Remover', exact: true }).last().click()
+  await page.getByRole('dialog').last().getByRole('button', { name: 'Remover', exact: true }).click()
   await page.getByText('A base desta thread ainda não tem documentos.').waitFor()
   const left = await ask('E o fornecedor, o que fazer com ele?')
   expect(left).not.toContain('segundo fornecedor homologado')
@@ -175,7 +175,7 @@ test('a Vault thread learns from a document by its own model server, and only an
 
   await openKnowledge(page)
   await page.getByRole('button', { name: 'Limpar base' }).click()
-  await page.getByRole('button', { name: 'Limpar base' }).last().click()
+  await page.getByRole('dialog').last().getByRole('button', { name: 'Limpar base', exact: true }).click()
   await dialog(page).getByText('Nenhum conhecimento nesta thread ainda.').waitFor()
 
   const address = 'https://exemplo.invalid/regras'

@@ -1,10 +1,28 @@
 import type { BrowserContextOptions, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { ana, bruno, fillSignUp, newDevice, type Running, signIn, signUp, startVelmora, temporaryFolder } from './kit'
+import {
+  ana,
+  bruno,
+  drawn,
+  fillSignUp,
+  newDevice,
+  type Running,
+  signIn,
+  signUp,
+  startVelmora,
+  temporaryFolder,
+} from './kit'
 
 const press = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true }).click()
 
 const tour = (page: Page) => page.locator('#onbTour')
+
+/** Goes on to the step where a thread's kind is chosen, which is the last one. */
+const toLastStep = async (page: Page) => {
+  const next = page.getByRole('button', { name: 'Próximo', exact: true })
+  for (await drawn(page); await next.count(); await drawn(page)) await next.click()
+  return tour(page).getByRole('button', { name: /^Modo Cofre/ })
+}
 
 const PHONE: BrowserContextOptions = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true }
 
@@ -59,6 +77,9 @@ test('a new account is led to a first thread that knows it, and shown around; wh
   await expect.poll(() => profile(page, velmora)).toMatchObject({ nickname: 'Aninha', onboarded: true })
   expect(await profile(page, velmora)).not.toHaveProperty('toured')
   await press(page, 'Próximo')
+  await tour(page)
+    .getByText(/^2 \/ /)
+    .waitFor()
   await press(page, 'Próximo')
   await tour(page)
     .getByText(/^Três modos/)
@@ -69,8 +90,7 @@ test('a new account is led to a first thread that knows it, and shown around; wh
   await tour(page)
     .getByText(/^1 \/ /)
     .waitFor()
-  const kind = tour(page).getByRole('button', { name: /^Modo Cofre/ })
-  while (!(await kind.isVisible())) await press(page, 'Próximo')
+  const kind = await toLastStep(page)
   await kind.click()
   await press(page, 'Concluir tour')
   await expect.poll(() => thread.inputValue()).toBe('Bem-vindo(a), Aninha!')
@@ -96,6 +116,7 @@ test('in another language the questions are answered with the keyboard, and the 
   const reach = async (name: string) => {
     const button = page.getByRole('button', { name, exact: true })
     await expect.poll(() => button.isEnabled()).toBe(true)
+    await drawn(page)
     const isThere = () => button.evaluate(element => element === document.activeElement)
     for (let tab = 0; tab < 60 && !(await isThere()); tab++) await page.keyboard.press('Tab')
     expect(await isThere()).toBe(true)
@@ -151,8 +172,7 @@ test('whoever runs the platform sees the first steps and the tour again, and not
   await page.getByText('Replay: nada foi salvo na sua conta.').waitFor()
 
   await press(page, 'Rever tour guiado')
-  const kind = tour(page).getByRole('button', { name: /^Modo Cofre/ })
-  while (!(await kind.isVisible())) await press(page, 'Próximo')
+  const kind = await toLastStep(page)
   await kind.click()
   await expect.poll(() => kind.getAttribute('aria-pressed')).toBe('true')
   await press(page, 'Concluir tour')

@@ -21,7 +21,7 @@ test.each([
   await newThread(page, 'Capa do livro')
 
   await page.getByTitle('Modo, IA e ferramentas').click()
-  await page.getByRole('combobox').first().selectOption('Imagem')
+  await page.locator('.ai-popover').getByRole('combobox').first().selectOption('Imagem')
   await page.getByRole('button', { name: '9:16' }).click()
   const prompt = page.getByPlaceholder('Descreva a imagem que quer gerar...')
   let paint = () => {}

@@ -119,7 +119,7 @@ test('three people work on one thread, each loses the network once, and all keep
 
   const whole = await said(host)
   expect(whole).toHaveLength(14)
-  for (const page of [second, third]) expect(await said(page)).toEqual(whole)
+  for (const page of [second, third]) await expect.poll(() => said(page)).toEqual(whole)
 
   await host.getByRole('button', { name: 'Gerenciar sessão' }).click()
   await host.getByRole('button', { name: 'Sair da sessão' }).click()
@@ -131,5 +131,5 @@ test('three people work on one thread, each loses the network once, and all keep
   }
   const kept = second.getByLabel(/^Sessão compartilhada/).first()
   await kept.getByRole('button', { name: /^Abrir: / }).click()
-  expect(await said(second)).toEqual(whole)
+  await expect.poll(() => said(second)).toEqual(whole)
 })

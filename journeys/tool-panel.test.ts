@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import { newThread, openThread, replyEnds, send, toGrid } from './conversation'
-import { ana, newDevice, signUp, startVelmora, temporaryFolder } from './kit'
+import { ana, drawn, newDevice, signUp, startVelmora, temporaryFolder } from './kit'
 import { type ScriptedApi, says, startScriptedApi } from './scripted-api'
 import { startToolServer, type ToolServer } from './tool-server'
 
@@ -81,7 +81,7 @@ test('a pasted server is installed, its tool runs by hand, and the result goes w
   expect(await page.getByRole('button', { name: 'Enviar', exact: true }).isEnabled()).toBe(false)
   await send(page, 'E agora?')
   await replyEnds(page)
-  expect(await attached.count()).toBe(0)
+  await attached.waitFor({ state: 'hidden' })
   const carrying = told().filter(({ content }) => String(content).includes('girassol'))
   expect(carrying).toEqual([
     { role: 'user', content: expect.stringMatching(/^RESULTADO DA FERRAMENTA MCP .*E agora\?$/s) },
@@ -100,6 +100,7 @@ test('an endless call is stopped, a server goes off and on, and a removed one is
   await openPanel()
   const server = panel().locator('li').filter({ hasText: "D'Ávila \\ notas" })
   await server.getByRole('button', { name: 'Executar: esperar' }).click()
+  await drawn(page)
   await server.getByRole('button', { name: 'Executar', exact: true }).click()
   await server.getByText('Executando esperar…').waitFor()
   await server.getByRole('button', { name: 'Parar' }).click()

@@ -31,6 +31,12 @@ const interrupted = (message: ChatMessage, old?: ChatMessage) => {
   return old ?? { ...message, ...failed(stoppedEarly()) }
 }
 
+/**
+ * A window that closes or loads anew loses its connections some moments before it ends. What it stored last says already
+ * that the reply was interrupted, so a failure waits this long before it is told, in ms.
+ */
+const MAY_BE_CLOSING = 300
+
 /** What came for a message, and why that is nothing or not all of it. */
 export interface Arrived {
   arrived: Partial<ChatMessage>
@@ -84,6 +90,7 @@ export const write = async (turn: Turn, history: ApiMessage[], message: ChatMess
   redraw()
   const ask = (await services.agent?.workFor(turn)) ?? listen
   const { arrived, failure } = await ask(turn, history, message)
+  if (failure && !signal.aborted) await new Promise(done => setTimeout(done, MAY_BE_CLOSING))
   if (!turn.stands()) return false
   turn.close(message)
   const comesBack = old && (failure || signal.aborted) && !outgrows(arrived.content, old)

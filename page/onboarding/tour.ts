@@ -45,7 +45,9 @@ const showChat = () => {
 }
 
 const go = (at: number) => {
-  const tour = state.tour!
+  const { tour } = state
+  // A second click came before the page was drawn without it, here and below.
+  if (!tour) return
   const { screen, mode } = tour.steps[at]
   if (screen === 'grid') showScreen('grid')
   if (screen === 'chat') showChat()
@@ -65,8 +67,9 @@ export const startTour = (after?: () => void) => {
 
 /** Skipped or finished: it doesn't come again by itself. */
 const end = () => {
+  if (!state.tour) return
   const user = state.currentUser!
-  const { from, replay } = state.tour!
+  const { from, replay } = state.tour
   state.tour = null
   restoreThreadMode()
   if (!replay && !user.toured) {
@@ -83,7 +86,8 @@ const end = () => {
 
 /** A thread that has a kind changes it as it does by its badge, which asks before a private one leaves the device. */
 const chooseKind = (kind: ThreadKind) => {
-  const { replay } = state.tour!
+  if (!state.tour) return
+  const { replay } = state.tour
   if (replay) {
     replay.kind = kind
     return redraw()
