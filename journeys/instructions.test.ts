@@ -142,6 +142,19 @@ test('on a slow network the console keeps what is typed, and does once what is c
 
   await press('Organização')
   await expect.poll(() => page.getByText('Rio Claro').count()).toBe(1)
+
+  await press('Perfis e cotas')
+  const quota = page.getByLabel('msgs/dia').first()
+  await quota.waitFor()
+  await press('Empresas')
+  const profiles = page.waitForResponse(/org-role-get/)
+  await press('Perfis e cotas')
+  await quota.fill('9')
+  await (await profiles).finished()
+  await wait(100)
+  await page.keyboard.type('0')
+  expect(await quota.inputValue()).toBe('90')
+
   await inConsole('Plataforma', 'Acesso & limites')
   expect(await limit.inputValue()).toBe('250')
   await page.unrouteAll({ behavior: 'wait' })

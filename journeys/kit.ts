@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { accessSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
-import { type Browser, type BrowserContext, chromium, type Page } from 'playwright-core'
+import { type Browser, type BrowserContext, chromium, type Locator, type Page } from 'playwright-core'
 import { afterAll, expect } from 'vitest'
 
 const endings: (() => unknown)[] = []
@@ -114,13 +114,31 @@ const delayFrames = (late: number) => {
 /** The page draws in its next frame. What is read at once, without waiting for it to appear, is read after this. */
 export const drawn = (page: Page) => page.evaluate(() => new Promise<number>(requestAnimationFrame))
 
+/** A person sees what a click or a choice did before doing the next thing. */
+const lookAfterwards = async (launched: Browser) => {
+  const page = await launched.newPage()
+  const everyLocator: Locator = Object.getPrototypeOf(page.locator('html'))
+  for (const name of ['click', 'press', 'selectOption', 'setChecked'] as const) {
+    const act: (...given: never[]) => Promise<unknown> = everyLocator[name]
+    Object.assign(everyLocator, {
+      async [name](this: Locator, ...given: never[]) {
+        const answer = await act.apply(this, given)
+        // The click may have closed the page, or led to another.
+        await drawn(this.page()).catch(() => {})
+        return answer
+      },
+    })
+  }
+  await page.close()
+  return launched
+}
+
 /** A browser profile of its own, as another person or device has it. Errors of its pages fail the test at the end. */
 export const newDevice = async (options: Parameters<Browser['newContext']>[0] = {}): Promise<BrowserContext> => {
   if (!browser) {
-    browser = chromium.launch({
-      executablePath: browserPath(),
-      args: ['--disable-quic', '--disable-background-networking'],
-    })
+    browser = chromium
+      .launch({ executablePath: browserPath(), args: ['--disable-quic', '--disable-background-networking'] })
+      .then(lookAfterwards)
     atTheEnd(async () => (await browser)?.close())
   }
   const context = await (await browser).newContext({

@@ -53,7 +53,10 @@ const draftOf = (orgId: string, all: Limits, role: Role): Draft => {
   const old = begun.get(id)
   if (old && (old.all === all || isTyped(old))) return old
   const stored = { grants: all.roleGrants[role] ?? {}, features: all.roleFeatures[role] ?? {} }
-  const draft = { ...structuredClone(stored), all, before: textOf(stored) }
+  const before = textOf(stored)
+  // The same as it was: its fields stay, and with them the place where somebody is about to type.
+  if (old?.before === before) return Object.assign(old, { all, said: undefined })
+  const draft = { ...structuredClone(stored), all, before }
   begun.set(id, draft)
   return draft
 }

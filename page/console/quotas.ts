@@ -42,10 +42,9 @@ export const quotaForm = (grants: Grants, apis: QuotaApi[], below: Grants = {}) 
             type="number"
             min="0"
             .value=${String(now[what])}
+            @input=${({ currentTarget }: Event) => set({ [what]: wholeNumber((currentTarget as HTMLInputElement).value) })}
             @change=${({ currentTarget }: Event) => {
-              const field = currentTarget as HTMLInputElement
-              set({ [what]: wholeNumber(field.value) })
-              field.value = String(now[what])
+              ;(currentTarget as HTMLInputElement).value = String(now[what])
             }}
           />
           <span>${unit}</span>
