@@ -207,7 +207,6 @@ test('the list follows a reply only for those who are at its end', async () => {
 test('a question stays in sight above its short answer, and the keyboard takes the scrolling over', async () => {
   await newThread(page, 'Curtas')
   const list = conversation(page)
-  const top = () => list.evaluate(element => element.scrollTop)
   const paragraphs = Array.from({ length: 60 }, (_, at) => `Trecho ${at}`).join('\n\n')
   for (const [question, answer] of [
     ['muito', paragraphs],
@@ -229,11 +228,11 @@ test('a question stays in sight above its short answer, and the keyboard takes t
   await list.getByText('Trecho 20', { exact: true }).last().waitFor()
   await list.focus()
   await page.keyboard.press('PageUp')
-  await expect.poll(async () => (await list.getByText('mais', { exact: true }).boundingBox())!.y).toBeGreaterThan(200)
+  await expect.poll(() => placeOf('mais')).toBeGreaterThan(200)
   await replyEnds(page)
-  const here = await top()
+  const here = await placeOf('mais')
   await page.waitForTimeout(300)
-  expect(await top()).toBe(here)
+  expect(await placeOf('mais')).toBe(here)
 })
 
 test('a stored card is shown without whatever could run', async () => {

@@ -116,11 +116,13 @@ export const startReadingScroll = (findRow: () => Element | undefined) => {
   let position = 0
   let last = 0
   /** Where this left the list and the row in it. */
-  let left: { top: number; place: number } | null = null
+  let left = { top: 0, place: 0 }
+  const note = (row: Element) => {
+    left = { top: list!.scrollTop, place: placeOf(row) }
+  }
 
   /** Not so when the text above took another height, or the list became too short for where it stood. */
   const otherScrolled = (place: number) =>
-    !!left &&
     Math.abs(place - left.place) > 1 &&
     Math.abs(list!.scrollTop - left.top) > 1 &&
     (list!.scrollTop > left.top || list!.scrollTop < limit() - 1)
@@ -144,14 +146,16 @@ export const startReadingScroll = (findRow: () => Element | undefined) => {
       if (mine.ended && position === goal) mine.arrived = true
     } else if (!isCalm) position = Math.min(position + (passed / 1000) * READ_SCROLL_PX_POR_SEG, limit())
     list.scrollTop = position
-    left = { top: list.scrollTop, place: placeOf(row) }
+    note(row)
     if (mine.arrived && mine.ended) leave()
     else mine.frame = requestAnimationFrame(step)
   }
   setTimeout(() => {
     if (reading !== mine) return
-    if (!list || !atEnd) return leave()
+    const row = findRow()
+    if (!list || !atEnd || !row?.isConnected) return leave()
     position = list.scrollTop
+    note(row)
     mine.frame = requestAnimationFrame(step)
   }, 80)
 }
