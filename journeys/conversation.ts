@@ -1,4 +1,5 @@
 import type { Locator, Page } from 'playwright-core'
+import { vi } from 'vitest'
 import { drawn } from './kit'
 
 /** Goes back to the grid, if a thread is open. */
@@ -44,6 +45,16 @@ export const replyEnds = async (page: Page) => {
   await drawn(page)
   await page.getByRole('button', { name: 'Enviar', exact: true }).waitFor()
 }
+
+/** Rates an answer. Its other stars show while the pointer is on the row, which may still move. */
+export const rate = (answer: Locator, stars: number) =>
+  vi.waitFor(
+    async () => {
+      await answer.hover()
+      await answer.getByRole('button', { name: `Avaliar com ${stars} de 5` }).click({ timeout: 1000 })
+    },
+    { timeout: 15_000 },
+  )
 
 /** Tells the program where the person's own model server is. */
 export const useOwnServer = async (page: Page, { url, models }: { url: string; models: string[] }) => {

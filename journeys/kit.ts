@@ -133,6 +133,9 @@ const lookAfterwards = async (launched: Browser) => {
   return launched
 }
 
+/** The service notices by its silence, within a minute, that a connection vanished without a word. */
+export const SILENCE = { timeout: 65_000 }
+
 /** A browser profile of its own, as another person or device has it. Errors of its pages fail the test at the end. */
 export const newDevice = async (options: Parameters<Browser['newContext']>[0] = {}): Promise<BrowserContext> => {
   if (!browser) {

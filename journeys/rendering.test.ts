@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
-import { beforeAll, expect, test, vi } from 'vitest'
-import { conversation, newThread, openThread, promptBox, replyEnds, send } from './conversation'
+import { beforeAll, expect, test } from 'vitest'
+import { conversation, newThread, openThread, promptBox, rate, replyEnds, send } from './conversation'
 import { ana, newDevice, signUp, startVelmora, temporaryFolder } from './kit'
 import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
 
@@ -151,14 +151,7 @@ test('stars, favourites and a rewind stay with the thread', async () => {
   }
   const list = conversation(page)
   const second = list.locator('.line', { hasText: 'Resposta dois' })
-  // The other stars show while the pointer is on the row, which may still move.
-  await vi.waitFor(
-    async () => {
-      await second.locator('.bubble-rating').hover()
-      await second.getByRole('button', { name: 'Avaliar com 4 de 5' }).click({ timeout: 1000 })
-    },
-    { timeout: 15_000 },
-  )
+  await rate(second.locator('.bubble-rating'), 4)
   await second.getByRole('button', { name: 'Favoritar esta resposta' }).click()
   await page.getByRole('button', { name: 'Voltar', exact: true }).nth(1).click()
   await list.getByText('5 mensagem(ns) ocultada(s)').waitFor()

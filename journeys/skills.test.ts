@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import type { BrowserContext, Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
-import { conversation, newThread, replyEnds, send } from './conversation'
+import { conversation, newThread, rate, replyEnds, send } from './conversation'
 import { ana, bruno, logOut, newDevice, type Running, signIn, signUp, startVelmora, temporaryFolder } from './kit'
 import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
 
@@ -78,13 +78,7 @@ test('skills and a tone reach the next request, and so does that they were switc
 test('three ratings teach how to answer', async () => {
   await asks(desk, 'E por fim?')
   const stars = conversation(desk).getByRole('group', { name: 'Avaliar resposta' })
-  for (const at of [0, 1, 2]) {
-    await stars.nth(at).hover()
-    await stars
-      .nth(at)
-      .getByRole('button', { name: `Avaliar com ${at + 3} de 5` })
-      .click()
-  }
+  for (const at of [0, 1, 2]) await rate(stars.nth(at), at + 3)
   await expect.poll(() => api.asked.filter(teaches).length).toBe(1)
   expect(api.asked.find(teaches)!.question).toContain('[5/5] "Uma resposta."')
   await expect

@@ -33,7 +33,8 @@ export const startTrial = async (environment: Record<string, string> = {}) => {
   })
   let accounts = 0
   const newPerson = async (role = 'domestic', orgId?: string): Promise<Person> => {
-    const email = `p${++accounts}@exemplo.com`
+    const number = ++accounts
+    const email = `p${number}@exemplo.com`
     const signUp = await fetch(`${service.url}/identitytoolkit.googleapis.com/v1/accounts:signUp?key=x`, {
       method: 'POST',
       headers: { 'content-type': 'application/json' },
@@ -52,7 +53,7 @@ export const startTrial = async (environment: Record<string, string> = {}) => {
       const { values, ...read } = await answer.json()
       return { status: answer.status, body: values ? { ...read, error: filled(read.error, values) } : read }
     }
-    const code = role === 'superadmin' ? service.invite : `CONVITE-${accounts}`
+    const code = role === 'superadmin' ? service.invite : `CONVITE-${number}`
     if (code !== service.invite)
       await service.backend.live.update({ [`invites/${code}`]: { active: true, role, orgId } })
     await call('/claim-invite', { code })
