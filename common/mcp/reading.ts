@@ -4,7 +4,7 @@ import { McpFailure } from './failure'
 const LARGEST = 10_000_000
 /** What is nested further overflows the programs that walk through it. */
 const DEEPEST = 100
-/** A page that reads more values than this stands still meanwhile. */
+/** A page that reads more values than this, or more lines of a stream, stands still meanwhile. */
 const MOST_VALUES = 200_000
 
 async function* pieces(body: ReadableStream<Uint8Array> | null) {
@@ -29,10 +29,12 @@ async function* pieces(body: ReadableStream<Uint8Array> | null) {
 /** Each line is put together once, however small the pieces are that it comes in. */
 async function* lines(body: ReadableStream<Uint8Array> | null) {
   let begun: string[] = []
+  let count = 0
   for await (const piece of pieces(body)) {
     const [end, ...next] = piece.split('\n')
     begun.push(end)
     for (const line of next) {
+      if (++count > MOST_VALUES) throw new McpFailure('tooMuch')
       yield begun.join('')
       begun = [line]
     }
