@@ -204,4 +204,8 @@ test('a redirect is followed on the server itself, and takes no key and no messa
     `encaminha para ${stranger.url}`,
   )
   expect(strangers).toEqual(['GET undefined'])
+  const turnsAway = await serve(({ method }, answer) =>
+    method === 'GET' ? says(answer, {}) : answer.writeHead(307, { Location: stranger.url }).end(),
+  )
+  await expect(client().tools(turnsAway)).rejects.toThrow('não responde um servidor MCP')
 })

@@ -66,7 +66,9 @@ const isRedirect = ({ type, status }: Response) => type === 'opaqueredirect' || 
 const follow = async (fetch: Caller['fetch'], url: string, signal: AbortSignal) => {
   const answer = await fetch(url, { headers: { Accept: 'text/event-stream' }, signal })
   void answer.body?.cancel().catch(() => {})
-  if (answer.url === url || !isSafeAddress(answer.url) || urlOf(answer.url)?.origin !== urlOf(url)?.origin)
+  // Only messages are turned away, and nobody says where to.
+  if (answer.url === url) throw new McpFailure('foreign')
+  if (!isSafeAddress(answer.url) || urlOf(answer.url)?.origin !== urlOf(url)?.origin)
     throw new McpFailure('moved', { values: { endereco: answer.url } })
   return answer.url
 }
