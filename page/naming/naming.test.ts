@@ -156,6 +156,11 @@ test('what a person wrote into the summary stays', async () => {
   answer = lists
   await atualizarResumoThread(thread)
   expect(known(thread)).toEqual([99, ...upTo(20)])
+  // Also when a model has gone on from it, and some of that is withdrawn.
+  for (const message of thread.messages.slice(-2)) message.inactive = true
+  await atualizarResumoThread(thread)
+  expect(known(thread)).toEqual([99, ...upTo(18)])
+  for (const message of thread.messages) message.inactive = false
 
   const mine = { texto: 'Agora é outro, e é meu.', em: 2, manual: true }
   thread.messages.push(newMessage({ role: 'user', content: 'fala 21.' }))

@@ -5,7 +5,7 @@ import { state } from '../kernel/state'
 import { same } from '../threads/changes'
 import type { ChatMessage } from '../threads/message'
 import { saveThread } from '../threads/store'
-import type { Thread } from '../threads/thread'
+import type { Thread, ThreadSummary } from '../threads/thread'
 import { asideFor, hasTime } from './aside'
 
 /** How many new messages make an update. */
@@ -14,15 +14,22 @@ const RESUMO_CADENCIA = 8
 const STRETCH = 40_000
 export const LONGEST = 6000
 
+/** What a person wrote last of a summary, as it was then. */
+const handwritten = ({ manual, written, ...summary }: ThreadSummary) => (manual ? { ...summary, manual } : written)
+
 /**
  * Forgets a summary that knows messages which were withdrawn, or misses some that came back: it is built anew. What a person
  * wrote stays as its beginning.
  */
 export const forgetWithdrawn = (thread: Thread) => {
-  const { texto, ate = 0, ultima, em, manual } = thread.autoResumo ?? {}
-  const last = saidIn(thread)[ate - 1]
-  if (!ate || (last && (!ultima || last.mid === ultima))) return
-  thread.autoResumo = manual && texto ? { texto, ate: 0, em: em!, manual } : undefined
+  const said = saidIn(thread)
+  const stands = ({ ate = 0, ultima }: ThreadSummary) => {
+    const last = said[ate - 1]
+    return !ate || (!!last && (!ultima || last.mid === ultima))
+  }
+  if (!thread.autoResumo || stands(thread.autoResumo)) return
+  const mine = handwritten(thread.autoResumo)
+  thread.autoResumo = mine && (stands(mine) ? mine : { texto: mine.texto, ate: 0, em: mine.em, manual: true })
 }
 
 const question = (before: string, added: ChatMessage[]) =>
@@ -46,7 +53,8 @@ const goOn = async (thread: Thread, ask: ReturnType<typeof asideFor>) => {
   const texto = (await ask([{ role: 'user', content: prompt }])).trim().slice(0, LONGEST)
   // Meanwhile the person may have written it, or withdrawn what it is about.
   if (texto.length < 40 || !state.threads.includes(thread) || !same(thread.autoResumo, before)) return false
-  thread.autoResumo = { texto, ate: to, ultima: said[to - 1].mid, em: now() }
+  const written = before && handwritten(before)
+  thread.autoResumo = { texto, ate: to, ultima: said[to - 1].mid, em: now(), ...(written && { written }) }
   void saveThread(thread)
   redraw()
   return true

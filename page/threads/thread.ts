@@ -46,6 +46,18 @@ export interface LogEntry {
   values?: Record<string, string | number>
 }
 
+/** What was said in a thread so far: `ate` messages of it, the last of them `ultima`. */
+export interface ThreadSummary {
+  texto: string
+  ate?: number
+  ultima?: string
+  em: number
+  /** A person wrote it. */
+  manual?: boolean
+  /** What a person wrote last, once a model has gone on from there. */
+  written?: ThreadSummary
+}
+
 /** One conversation with all that belongs to it; one record on the device, and one in the cloud when Synced. */
 export interface Thread {
   /** Given by the device that holds this copy, and never used twice there. */
@@ -83,8 +95,7 @@ export interface Thread {
   userContext?: { name: string; context: string } | null
   /** The instruction that the person set for this thread. */
   directive?: string
-  /** What was said so far: `ate` messages of it, the last of them `ultima`. `manual` when a person wrote it. */
-  autoResumo?: { texto: string; ate?: number; ultima?: string; em: number; manual?: boolean }
+  autoResumo?: ThreadSummary
   /** Absent until the person chose; then nothing was sent yet. */
   kind?: ThreadKind
   mode?: 'texto' | 'codigo' | 'imagem'
