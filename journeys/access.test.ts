@@ -72,6 +72,11 @@ test.each(DEVICES)('no screen on %s has barriers, light or dark', async (_, devi
   await page.keyboard.press('Escape')
   await toGrid(page)
   await look('grid')
+  // A phone enlarges the page for a field with smaller text.
+  for (const field of isPhone ? await page.getByRole('article').getByRole('textbox').all() : []) {
+    await field.focus()
+    expect(await field.evaluate(one => Number.parseFloat(getComputedStyle(one).fontSize))).toBeGreaterThanOrEqual(16)
+  }
   for (const filter of ['Favoritos', 'Tags', 'Arquivados', 'Threads']) {
     await side(filter)
     await look(filter)
