@@ -32,9 +32,13 @@ beforeAll(async () => {
 const reads = (page: Page, text: string | RegExp) => conversation(page).getByText(text).first().waitFor(SOON)
 const everybodyReads = (text: string) => Promise.all([host, second, third].map(page => reads(page, text)))
 
-/** What was said, without the greeting that each device makes for itself. */
+/** How each message begins, without the greeting that each device makes for itself. */
 const said = async (page: Page) =>
-  (await conversation(page).locator('.bubble.user, .bubble-content').allInnerTexts()).filter(text => !/^Oi!/.test(text))
+  (await conversation(page).locator('.bubble.user, .bubble-content').allInnerTexts())
+    .map(text => text.split('\n')[0])
+    .filter(text => !/^Oi!/.test(text))
+
+const branch = (page: Page, at: number) => page.getByTitle('Nome do ramo').nth(at)
 
 const faces = (page: Page, look = '') => page.locator(`#coopPresenceBar .coop-face${look}`)
 
@@ -104,6 +108,23 @@ test('three people work on one thread, each loses the network once, and all keep
   await second.getByRole('button', { name: 'Usar como prompt para a IA' }).click()
   expect(await promptBox(second).inputValue()).toBe('E um slogan?\n\n(sugestão de Carla Nunes)')
   await promptBox(second).fill('')
+  await second.locator('#coopChatBox').getByRole('button', { name: 'Fechar' }).click()
+
+  // They write in one plan, and whoever asked for it carries it out.
+  api.answer = says('{"resumo": "Por partes", "ramos": ["Público", "Canais"]}')
+  await send(second, '/estruturar o lançamento')
+  for (const page of [host, second, third]) await branch(page, 1).waitFor()
+  await replyEnds(second)
+  await branch(host, 0).fill('Leitores')
+  await branch(third, 1).fill('Parcerias')
+  for (const page of [host, second, third]) {
+    await expect.poll(() => branch(page, 0).inputValue()).toBe('Leitores')
+    await expect.poll(() => branch(page, 1).inputValue()).toBe('Parcerias')
+  }
+  api.answer = says('Plano cumprido.')
+  await second.getByRole('button', { name: 'Executar análise completa' }).click()
+  await everybodyReads('Plano cumprido.')
+  await replyEnds(second)
 
   for (const [at, away] of [third, second, host].entries()) {
     const others = [host, second, third].filter(page => page !== away)
@@ -118,18 +139,24 @@ test('three people work on one thread, each loses the network once, and all keep
   }
 
   const whole = await said(host)
-  expect(whole).toHaveLength(14)
+  expect(whole).toHaveLength(17)
   for (const page of [second, third]) await expect.poll(() => said(page)).toEqual(whole)
 
+  // The session changes hands, and ends with its new host.
   await host.getByRole('button', { name: 'Gerenciar sessão' }).click()
-  await host.getByRole('button', { name: 'Sair da sessão' }).click()
-  for (const page of [second, third]) {
+  await host.getByRole('button', { name: 'Passar a liderança para Bruno Melo' }).click()
+  await host.getByRole('button', { name: 'Passar a liderança', exact: true }).click()
+  await second.getByText('Você agora é o anfitrião desta sessão.').waitFor()
+  await host.getByRole('button', { name: 'Fechar' }).last().click()
+  await second.getByRole('button', { name: 'Gerenciar sessão' }).click()
+  await second.getByRole('button', { name: 'Sair da sessão' }).click()
+  for (const page of [host, third]) {
     await page.getByText('O anfitrião encerrou a sessão CO-OP.').waitFor()
     await expect.poll(() => faces(page).count()).toBe(0)
     await toGrid(page)
     await page.reload()
   }
-  const kept = second.getByLabel(/^Sessão compartilhada/).first()
+  const kept = third.getByLabel(/^Sessão compartilhada/).first()
   await kept.getByRole('button', { name: /^Abrir: / }).click()
-  await expect.poll(() => said(second)).toEqual(whole)
+  await expect.poll(() => said(third)).toEqual(whole)
 })
