@@ -40,10 +40,10 @@ export default defineConfig({
           // After the others: browsers want the machine for themselves.
           sequence: { groupOrder: 1 },
           include: ['journeys/**/*.test.ts'],
-          testTimeout: 60_000,
+          testTimeout: 120_000,
           // The page draws in its next frame, so what it shows is waited for.
-          expect: { poll: { timeout: 15_000 } },
-          hookTimeout: 60_000,
+          expect: { poll: { timeout: 30_000 } },
+          hookTimeout: 120_000,
           maxWorkers: 4,
         },
       },

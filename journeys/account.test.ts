@@ -63,7 +63,7 @@ test('a first administrator signs up with the printed code, a second person stan
   await other.getByRole('article', { name: 'Segredo da Ana' }).waitFor()
   const { rows } = await roles(VELMORA_DATA)
   expect(rows.map(row => row.role).sort()).toEqual(['domestic', 'superadmin'])
-}, 120_000)
+})
 
 const roles = async (folder: string) => {
   const { openStore } = await import('../service/store')

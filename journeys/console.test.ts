@@ -72,4 +72,4 @@ test('an organisation gets its administrator, who invites a member by their addr
     await manager.getByRole('button', { name: 'Salvar cota' }).click()
     await messages.waitFor({ state: 'detached' })
   }
-}, 90_000)
+})

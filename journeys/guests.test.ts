@@ -71,4 +71,4 @@ test('a link brings somebody without an account into the room, who asks while th
     .getByLabel(/^Sessão compartilhada/)
     .first()
     .waitFor()
-}, 120_000)
+})

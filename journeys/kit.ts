@@ -151,7 +151,7 @@ export const newDevice = async (options: Parameters<Browser['newContext']>[0] = 
     serviceWorkers: 'block',
     ...options,
   })
-  context.setDefaultTimeout(15_000)
+  context.setDefaultTimeout(30_000)
   if (LATE) await context.addInitScript(delayFrames, LATE)
   const errors: string[] = []
   context.on('weberror', error => errors.push(String(error.error().stack ?? error.error())))

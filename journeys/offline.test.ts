@@ -99,4 +99,4 @@ test('the program starts without a network, and a new version comes with the nex
   await again.goto(first.url)
   await again.getByRole('article', { name: 'Feita na rede' }).waitFor()
   await expect.poll(async () => (await versions(again)).length).toBe(1)
-}, 120_000)
+})

@@ -32,10 +32,10 @@ beforeAll(async () => {
 const reads = (page: Page, text: string | RegExp) => conversation(page).getByText(text).first().waitFor(SOON)
 const everybodyReads = (text: string) => Promise.all([host, second, third].map(page => reads(page, text)))
 
-/** How each message begins, without the greeting that each device makes for itself. */
+/** What was said, also out of sight, without the greeting that each device makes for itself. */
 const said = async (page: Page) =>
-  (await conversation(page).locator('.bubble.user, .bubble-content').allInnerTexts())
-    .map(text => text.split('\n')[0])
+  (await conversation(page).locator('.bubble.user, .bubble-content').allTextContents())
+    .map(text => text.trim())
     .filter(text => !/^Oi!/.test(text))
 
 const branch = (page: Page, at: number) => page.getByTitle('Nome do ramo').nth(at)

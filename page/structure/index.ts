@@ -12,6 +12,7 @@ import { parseEstruturaCommand } from './command'
 import { TEMPLATE_DIRECTIVE } from './directives'
 import { refazerEstrutura, requestEstruturaResponse } from './make'
 import { structureSwitch, toggleEstruturaMode } from './mode'
+import { carriesOutPlan } from './plan'
 import { noteRun } from './run'
 
 promptTools.add({ name: 'structure', order: 25, view: structureSwitch })
@@ -58,6 +59,6 @@ messageKinds.add(
     look: 'estrutura-wrap',
     again: refazerEstrutura,
   },
-  { name: 'plan-run', draws: ({ runs }) => !!runs, view: runPrompt },
+  { name: 'plan-run', draws: carriesOutPlan, view: runPrompt },
 )
 answerFollowers.add({ name: 'plan', order: 10, follow: noteRun })

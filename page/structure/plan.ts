@@ -55,10 +55,12 @@ export const planOf = ({ estrutura }: ChatMessage) => estruturaDeDados(estrutura
 export const plansIn = (messages: ChatMessage[]) =>
   messages.filter(message => message.estrutura && !message.inactive && !hasFailed(message) && planOf(message).resumo)
 
+const HEAD = '== ESTRUTURA =='
+
 /** A plan as text: what models, exports and the clipboard get. */
 export const estruturaParaTexto = ({ resumo, ramos, perguntas, passos }: StructurePlan) =>
   [
-    '== ESTRUTURA ==',
+    HEAD,
     `Abordagem: ${resumo}`,
     'Ramos de análise:',
     ...ramos.map(({ nome, detalhe }) => `  • ${nome}${detalhe && ` — ${detalhe}`}`),
@@ -68,6 +70,10 @@ export const estruturaParaTexto = ({ resumo, ramos, perguntas, passos }: Structu
 
 /** How the prompts begin that carry out a plan, in older threads too. */
 export const PLAY = '▶️'
+
+/** Also one of somebody else in a room, where only the text arrives. */
+export const carriesOutPlan = ({ role, content = '' }: ChatMessage) =>
+  role === 'user' && content.startsWith(PLAY) && content.includes(`\n${HEAD}\n`)
 
 /** What of a plan was carried out, for people. */
 export const runName = (executado: string) =>
