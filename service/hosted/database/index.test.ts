@@ -242,6 +242,15 @@ test('writes what a client left for its end, even when the service ended first',
   await expect(client.onDisconnect(chatty('log/x')).set('x'.repeat(60_000))).rejects.toThrow(/too_big/i)
   await client.onDisconnect(chatty()).cancel()
 
+  // Somebody says goodbye in the moment when their network goes: nothing more comes from them.
+  const { ask, socket } = await speak(first.port)
+  expect(await ask('o', { p: 'online/ana', d: 'gone' })).toMatchObject({ s: 'ok' })
+  const goodbye = Date.now()
+  socket.pause()
+  socket.close()
+  await until(watcher('online/ana'), found => found === 'gone')
+  expect(Date.now() - goodbye).toBeLessThan(10_000)
+
   // What the rules refuse by then is not written.
   const late = connect(first.port)
   await client.onDisconnect(late('online/caio')).remove()

@@ -67,7 +67,9 @@ export const openLiveDatabase = async (options: {
   await farewells.carryOutLeftOver(own)
 
   const connections = new Map<string, ReturnType<typeof connect>>()
-  const sockets = new WebSocketServer({ noServer: true, maxPayload: FRAME })
+  // Whoever said goodbye is gone, even when a lost network keeps their line open. The types don't know this option yet.
+  const patience = { closeTimeout: 1000 }
+  const sockets = new WebSocketServer({ noServer: true, maxPayload: FRAME, ...patience })
   let closing = false
 
   return {
