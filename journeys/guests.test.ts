@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import { conversation, newThread, promptBox, replyEnds, send } from './conversation'
-import { ana, newDevice, type Running, SILENCE, signIn, signUp, startVelmora, temporaryFolder } from './kit'
+import { ana, cutOff, newDevice, type Running, signIn, signUp, startVelmora, temporaryFolder } from './kit'
 import { says, startScriptedApi } from './scripted-api'
 
 let service: Running
@@ -47,8 +47,7 @@ test('a link brings somebody without an account into the room, who asks while th
   await guest.getByText('Você entrou na sala').waitFor()
   await reads(guest, 'Sobre rios.')
 
-  await host.context().setOffline(true)
-  await guest.getByText('Seu acesso de convidado ficou somente leitura.').waitFor(SILENCE)
+  await cutOff(host, () => guest.getByText('Seu acesso de convidado ficou somente leitura.').waitFor())
   await guest.getByRole('button', { name: 'Depois' }).last().click()
   expect(await guest.locator('#promptInput').isDisabled()).toBe(true)
   await host.context().setOffline(false)

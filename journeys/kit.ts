@@ -133,8 +133,18 @@ const lookAfterwards = async (launched: Browser) => {
   return launched
 }
 
-/** The service notices by its silence, within a minute, that a connection vanished without a word. */
-export const SILENCE = { timeout: 65_000 }
+/** Cuts somebody off, which others are to see. A page that connects anew in the very moment keeps that connection. */
+export const cutOff = async (away: Page, seen: () => Promise<unknown>) => {
+  for (let tries = 4; ; tries--) {
+    await away.context().setOffline(true)
+    try {
+      return await seen()
+    } catch (problem) {
+      if (!tries) throw problem
+    }
+    await away.context().setOffline(false)
+  }
+}
 
 /** A browser profile of its own, as another person or device has it. Errors of its pages fail the test at the end. */
 export const newDevice = async (options: Parameters<Browser['newContext']>[0] = {}): Promise<BrowserContext> => {

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { conversation, newThread, promptBox, replyEnds, send, toGrid } from './conversation'
-import { ana, bruno, newDevice, type Person, type Running, SILENCE, signUp, startVelmora, temporaryFolder } from './kit'
+import { ana, bruno, cutOff, newDevice, type Person, type Running, signUp, startVelmora, temporaryFolder } from './kit'
 import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
 
 vi.setConfig({ testTimeout: 240_000, hookTimeout: 180_000 })
@@ -128,8 +128,9 @@ test('three people work on one thread, each loses the network once, and all keep
 
   for (const [at, away] of [third, second, host].entries()) {
     const others = [host, second, third].filter(page => page !== away)
-    await away.context().setOffline(true)
-    for (const page of others) await expect.poll(() => faces(page, '.offline').count(), SILENCE).toBe(1)
+    await cutOff(away, async () => {
+      for (const page of others) await expect.poll(() => faces(page, '.offline').count()).toBe(1)
+    })
     api.answer = says(`Resposta ${at} sem um de nós.`)
     await send(others[0], `Pergunta ${at} sem um de nós`)
     await reads(others[1], `Resposta ${at} sem um de nós.`)
