@@ -99,7 +99,7 @@ test('a list of models that changes later is announced, and an open form stays a
     await page.evaluate(() => new Promise(requestAnimationFrame))
     return badge.count()
   }
-  await expect.poll(look, { timeout: 15_000 }).toBe(1)
+  await expect.poll(look).toBe(1)
   await expect.poll(() => badge.getAttribute('title')).toMatch(/: \+1: modelo-c · −1: modelo-a$/)
   await expect.poll(() => page.getByLabel('Chave da API').inputValue()).toBe('sk-meio-dig')
   await badge.click()

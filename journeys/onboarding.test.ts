@@ -20,7 +20,8 @@ const tour = (page: Page) => page.locator('#onbTour')
 /** Goes on to the step where a thread's kind is chosen, which is the last one. */
 const toLastStep = async (page: Page) => {
   const next = page.getByRole('button', { name: 'Próximo', exact: true })
-  for (await drawn(page); await next.count(); await drawn(page)) await next.click()
+  await tour(page).waitFor()
+  while (await next.count()) await next.click()
   return tour(page).getByRole('button', { name: /^Modo Cofre/ })
 }
 
@@ -77,9 +78,6 @@ test('a new account is led to a first thread that knows it, and shown around; wh
   await expect.poll(() => profile(page, velmora)).toMatchObject({ nickname: 'Aninha', onboarded: true })
   expect(await profile(page, velmora)).not.toHaveProperty('toured')
   await press(page, 'Próximo')
-  await tour(page)
-    .getByText(/^2 \/ /)
-    .waitFor()
   await press(page, 'Próximo')
   await tour(page)
     .getByText(/^Três modos/)
@@ -92,7 +90,11 @@ test('a new account is led to a first thread that knows it, and shown around; wh
     .waitFor()
   const kind = await toLastStep(page)
   await kind.click()
-  await press(page, 'Concluir tour')
+  // Two clicks may come before the page is drawn again.
+  await page.getByRole('button', { name: 'Concluir tour' }).evaluate((button: HTMLElement) => {
+    button.click()
+    button.click()
+  })
   await expect.poll(() => thread.inputValue()).toBe('Bem-vindo(a), Aninha!')
   await page.getByTitle(/^Privada: IA local/).waitFor()
   await expect.poll(() => profile(page, velmora)).toMatchObject({ toured: true, touredAt: expect.any(Number) })

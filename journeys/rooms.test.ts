@@ -14,9 +14,6 @@ let host: Page
 let second: Page
 let third: Page
 
-/** After a lost connection, the client tries again after a while. */
-const SOON = { timeout: 30_000 }
-
 beforeAll(async () => {
   api = await startScriptedApi()
   service = await startVelmora({
@@ -29,7 +26,7 @@ beforeAll(async () => {
   await signUp(third, service.url, carla, service.invite)
 })
 
-const reads = (page: Page, text: string | RegExp) => conversation(page).getByText(text).first().waitFor(SOON)
+const reads = (page: Page, text: string | RegExp) => conversation(page).getByText(text).first().waitFor()
 const everybodyReads = (text: string) => Promise.all([host, second, third].map(page => reads(page, text)))
 
 /** What was said, also out of sight, without the greeting that each device makes for itself. */
@@ -65,7 +62,7 @@ test('three people work on one thread, each loses the network once, and all keep
   await second.getByRole('button', { name: 'Entrar na sala' }).click()
   await third.goto(`${service.url}/?coop=${code}`)
   await everybodyReads('Comecem pelo nome.')
-  for (const page of [host, second, third]) await expect.poll(() => faces(page).count(), SOON).toBe(3)
+  for (const page of [host, second, third]) await expect.poll(() => faces(page).count()).toBe(3)
 
   // One asks at a time, and the others see who.
   const asked = heldAnswer()
@@ -136,7 +133,7 @@ test('three people work on one thread, each loses the network once, and all keep
     await reads(others[1], `Resposta ${at} sem um de nós.`)
     await away.context().setOffline(false)
     await reads(away, `Resposta ${at} sem um de nós.`)
-    for (const page of [host, second, third]) await expect.poll(() => faces(page, '.offline').count(), SOON).toBe(0)
+    for (const page of [host, second, third]) await expect.poll(() => faces(page, '.offline').count()).toBe(0)
   }
 
   const whole = await said(host)

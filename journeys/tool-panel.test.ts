@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import { newThread, openThread, replyEnds, send, toGrid } from './conversation'
-import { ana, drawn, newDevice, signUp, startVelmora, temporaryFolder } from './kit'
+import { ana, newDevice, signUp, startVelmora, temporaryFolder } from './kit'
 import { type ScriptedApi, says, startScriptedApi } from './scripted-api'
 import { startToolServer, type ToolServer } from './tool-server'
 
@@ -100,7 +100,6 @@ test('an endless call is stopped, a server goes off and on, and a removed one is
   await openPanel()
   const server = panel().locator('li').filter({ hasText: "D'Ávila \\ notas" })
   await server.getByRole('button', { name: 'Executar: esperar' }).click()
-  await drawn(page)
   await server.getByRole('button', { name: 'Executar', exact: true }).click()
   await server.getByText('Executando esperar…').waitFor()
   await server.getByRole('button', { name: 'Parar' }).click()
