@@ -130,14 +130,20 @@ export const listen = (session: Session, place: Query, heard: (key: string, valu
     if (session.ended) return
     const { live } = session
     const tell = (child: DataSnapshot) => void (session.ended || heard(child.key!, child.val()))
+    const tellAll = () => {
+      if (session.ended) return
+      session.onEnd.push(
+        live.onChildAdded(place, tell),
+        live.onChildChanged(place, tell),
+        live.onChildRemoved(place, child => void (session.ended || heard(child.key!, null))),
+      )
+      done()
+    }
     const lost = (error: Error) => {
       fail(error)
       session.interrupted(error)
     }
-    session.onEnd.push(
-      live.onChildAdded(place, tell, lost),
-      live.onChildChanged(place, tell),
-      live.onChildRemoved(place, child => void (session.ended || heard(child.key!, null))),
-      live.onValue(place, () => done(), { onlyOnce: true }),
-    )
+    // Thousands of them take a while to read and a while to tell: the page answers in between.
+    let telling: ReturnType<typeof setTimeout> | undefined
+    session.onEnd.push(live.onValue(place, () => void (telling ??= setTimeout(tellAll)), lost))
   })
