@@ -21,6 +21,14 @@ test('an organisation gets its administrator, who invites a member by their addr
   await signUp(manager, url, bruno, 'BEM-VINDO')
   expect(await manager.getByRole('button', { name: 'Admin', exact: true }).count()).toBe(0)
 
+  // What isn't saved yet outlasts everything that follows.
+  const instructions = founder.getByRole('textbox', { name: 'Instruções' })
+  const openInstructions = async () => {
+    await founder.getByRole('navigation').getByRole('button', { name: 'Plataforma' }).click()
+    await founder.getByRole('button', { name: 'Instruções & apps' }).click()
+  }
+  await openInstructions()
+  await instructions.fill('Responda com calma.')
   await founder.getByRole('navigation').getByRole('button', { name: 'Organização' }).click()
   await founder.getByLabel('Nome da empresa').fill('Aurora Editora')
   await founder.getByRole('button', { name: 'Criar empresa' }).click()
@@ -42,6 +50,8 @@ test('an organisation gets its administrator, who invites a member by their addr
   await founder.getByRole('navigation').getByRole('button', { name: 'Convites' }).click()
   await founder.getByText('BEM-VINDO', { exact: true }).waitFor()
   expect(await founder.getByText('ENGANO', { exact: true }).count()).toBe(0)
+  await openInstructions()
+  expect(await instructions.inputValue()).toBe('Responda com calma.')
 
   await manager.reload()
   await openConsole(manager, 'Usuários')

@@ -2,7 +2,7 @@ import { readDistribution, saveDistribution } from '../../common/console/platfor
 import type { DistributedServer } from '../../common/mcp/servers'
 import { ask } from '../account/ask'
 import { seesPlatform, viewedScope } from '../console/role'
-import { change, newSource } from '../console/source'
+import { change, newSource, newWatch } from '../console/source'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
@@ -43,9 +43,10 @@ export const distribution = newSource('distribution', () =>
   ask(readDistribution, seesPlatform() && state.distributionOrg ? { orgId: state.distributionOrg } : viewedScope()),
 )
 
+const isOther = newWatch()
+
 export const enterDistribution = () => {
-  // Seen as somebody else, the console has other lists, and an open form belonged to the last ones.
-  if (!distribution.value) state.distributionForm = null
+  if (isOther()) state.distributionForm = null
   return distribution.load()
 }
 

@@ -10,7 +10,7 @@ import {
 import type { ModelProvider } from '../../common/models'
 import { ask } from '../account/ask'
 import { seesPlatform, viewedScope } from '../console/role'
-import { change, newSource } from '../console/source'
+import { change, newSource, newWatch } from '../console/source'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
@@ -63,9 +63,10 @@ onCatalogo(async registry => {
   redraw()
 })
 
+const isOther = newWatch()
+
 export const enterApis = () => {
-  // Seen as somebody else, the console has another list, and an open form belonged to the last one.
-  if (!apis.value) list.close()
+  if (isOther()) list.close()
   return Promise.all([apis.load(), choicesByMode.load()])
 }
 

@@ -61,9 +61,9 @@ export const instructions = () => {
 
 export const enterInstructions = () => {
   const { unsaved } = instructions().value ?? {}
-  if (unsaved?.profile || unsaved?.text) return
-  state.instructionsSaid = {}
-  return instructions().load()
+  const isTyped = unsaved?.profile || unsaved?.text
+  if (!isTyped || !state.instructionsSaid.busy) state.instructionsSaid = {}
+  return isTyped ? undefined : instructions().load()
 }
 
 /** The person changed something. What came of the last work is old news then. */

@@ -12,7 +12,6 @@ import { accountState, state } from '../kernel/state'
 import './panel'
 import { resume } from './resume'
 import { mayOpenConsole, shownRole, type ViewAs } from './role'
-import { forgetAnswers } from './source'
 import { type ConsoleTab, consoleTabs, platformParts } from './tabs'
 
 declare module '../kernel/state' {
@@ -71,7 +70,7 @@ const closeAdminConsole = () => showScreen(state.behindConsole)
 export const verComo = (as: ViewAs | null) => {
   if (state.adminRole !== 'superadmin') return
   state.viewAs = as
-  forgetAnswers()
+  state.consoleAnswers = as ? new Map() : state.ownAnswers
   show('painel')
 }
 

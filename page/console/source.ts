@@ -14,14 +14,25 @@ interface Answer {
 
 declare module '../kernel/state' {
   interface State {
-    /** What the console was told, by its parts. It ends with the account, and with each change of the role that shows. */
+    /** What the console was told, by its parts, for the role that shows. */
     consoleAnswers: Map<string, Answer>
+    /** The same for the person's own role, with what they typed there and haven't saved. */
+    ownAnswers: Map<string, Answer>
   }
 }
-accountState(() => ({ consoleAnswers: new Map() }))
+accountState(() => {
+  const ownAnswers = new Map()
+  return { consoleAnswers: ownAnswers, ownAnswers }
+})
 
-export const forgetAnswers = () => {
-  state.consoleAnswers = new Map()
+/** Answers whether another role showed when it was asked last: a form that was opened there is about something else. */
+export const newWatch = () => {
+  let before = state.consoleAnswers
+  return () => {
+    const isOther = before !== state.consoleAnswers
+    before = state.consoleAnswers
+    return isOther
+  }
 }
 
 /** Something that a part of the console shows and the service knows. */
