@@ -17,5 +17,9 @@ export const claimInvite = route('/claim-invite', v.object({ code: Code })).answ
   orgId: string | null
 }>()
 
-/** What the signed-in account may run; the role is empty without an accepted invitation. */
-export const bootstrap = route('/admin/bootstrap', v.object({})).answers<{ admin: boolean; role: Role | '' }>()
+/** What the signed-in account may run, and which organisation; the role is empty without an accepted invitation. */
+export const bootstrap = route('/admin/bootstrap', v.object({})).answers<{
+  admin: boolean
+  role: Role | ''
+  orgId?: string
+}>()

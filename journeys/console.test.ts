@@ -82,4 +82,16 @@ test('an organisation gets its administrator, who invites a member by their addr
     await manager.getByRole('button', { name: 'Salvar cota' }).click()
     await messages.waitFor({ state: 'detached' })
   }
+
+  // What an open page shows of their organisation is no longer what they run.
+  await founder.getByRole('navigation').getByRole('button', { name: 'SuperAdmins' }).click()
+  await founder.getByLabel('E-mail').fill(bruno.email)
+  for (const place of [founder, founder.getByRole('dialog')]) {
+    await place.getByRole('button', { name: 'Promover a SuperAdmin' }).click()
+  }
+  await founder.getByText('Feito.').waitFor()
+  await manager.getByRole('navigation').getByRole('button', { name: 'Convites' }).click()
+  await manager.getByLabel('Código', { exact: true }).fill('AURORA')
+  await manager.getByRole('button', { name: 'Convidar membro' }).click()
+  await manager.getByText('Seu papel mudou desde que esta página foi aberta.').waitFor()
 })

@@ -6,6 +6,9 @@ export const Id = v.pipe(v.string(), v.minLength(1), v.maxLength(128))
 /** Which organisation is meant. Who runs one leaves it out: it is always theirs. */
 export const Scope = { orgId: v.optional(Id) }
 
+/** What a SuperAdmin runs, where others name their organisation. */
+export const PLATFORM = 'platform'
+
 export const Email = v.pipe(
   v.string(),
   v.trim(),

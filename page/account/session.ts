@@ -18,9 +18,11 @@ declare module '../kernel/state' {
   interface State {
     /** What the account may run: "superadmin", "orgadmin", "member", "domestic", or empty. */
     adminRole: string
+    /** The organisation that an "orgadmin" runs; empty for all others. */
+    adminOrg: string
   }
 }
-accountState(() => ({ adminRole: '' }))
+accountState(() => ({ adminRole: '', adminOrg: '' }))
 
 const KEY = 'pendrel-session'
 const MONTH = 30 * 24 * 60 * 60 * 1000
@@ -99,9 +101,10 @@ const initAdminState = async (user: User) => {
         })
         .catch(error => console.warn('[Velmora] claim-invite falhou:', error))
     }
-    const { admin, role } = await ask(bootstrap, {})
+    const { admin, role, orgId = '' } = await ask(bootstrap, {})
     if (state.currentUser !== user) return
     state.adminRole = role || (admin ? 'superadmin' : '')
+    state.adminOrg = orgId
     redraw()
     if (!state.adminRole && !user.guest) void askForInvite(user)
   } catch (error) {

@@ -1,4 +1,5 @@
 import type { GenericSchema, InferInput } from 'valibot'
+import { PLATFORM } from '../../common/console/scope'
 import type { Route } from '../../common/route'
 import { ask } from '../account/ask'
 import { tell } from '../kernel/dialog'
@@ -100,14 +101,19 @@ export const refuseWhileLooking = () => {
 
 const underWay = new Map<string, Promise<unknown>>()
 
-/** Changes something through the service, where that is allowed. Who clicks again while the network is slow changes it once. */
+/**
+ * Changes something through the service, where that is allowed. Who clicks again while the network is slow changes it once.
+ * Whoever runs another place by now than this page shows changes nothing: it would land there.
+ */
 export const change = async <Body extends GenericSchema, Answer>(
   route: Route<Body, Answer>,
   body: InferInput<Body>,
 ): Promise<Answer> => {
   refuseWhileLooking()
-  const asked = JSON.stringify([route.path, body])
-  const answer = underWay.get(asked) ?? ask(route, body).finally(() => underWay.delete(asked))
+  const place = state.adminRole === 'superadmin' ? PLATFORM : state.adminOrg
+  const path = `${route.path}?${new URLSearchParams({ place })}`
+  const asked = JSON.stringify([path, body])
+  const answer = underWay.get(asked) ?? ask({ ...route, path }, body).finally(() => underWay.delete(asked))
   underWay.set(asked, answer)
   return answer as Promise<Answer>
 }

@@ -52,8 +52,12 @@ export const addInvites = async (app: Hono, backend: Backend) => {
 
   post(app, backend, bootstrap, { open: true }, async (_, caller) => {
     await backend.people.look(backend, caller, 0)
-    const role = caller.member?.role ?? ''
-    return { admin: role === 'superadmin' || role === 'orgadmin', role }
+    const { role = '', orgId } = caller.member ?? {}
+    return {
+      admin: role === 'superadmin' || role === 'orgadmin',
+      role,
+      ...(role === 'orgadmin' && orgId && { orgId }),
+    }
   })
 }
 

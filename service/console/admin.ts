@@ -1,5 +1,6 @@
 import type { Hono } from 'hono'
 import type { Grants } from '../../common/access'
+import { PLATFORM } from '../../common/console/scope'
 import type { Role } from '../../common/invites'
 import type { Route } from '../../common/route'
 import { under } from '../access/rights'
@@ -34,6 +35,11 @@ export const postForAdmins = <R extends Route>(
     const { role, orgId } = admin.member
     if (role !== 'superadmin' && (only || role !== 'orgadmin' || !orgId)) {
       throw new Refusal(403, 'Só quem administra a plataforma ou uma empresa pode fazer isso.')
+    }
+    // A console that is open since before somebody got another role still shows what they ran then.
+    const shown = context.req.query('place')
+    if (shown && shown !== (role === 'superadmin' ? PLATFORM : orgId)) {
+      throw new Refusal(409, 'Seu papel mudou desde que esta página foi aberta. Recarregue a página.')
     }
     return handle(input, admin, context)
   }) as Handler<R>)
