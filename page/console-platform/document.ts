@@ -30,7 +30,7 @@ export const akbOpenDoc = async (projectId: string, doc: KnowledgeDocument, edit
     isSaving = false
     if (isDone) {
       analysis = { ...analysis, md }
-      typed = null
+      if (typed === md) typed = null
       void loadBase(base)
     }
     redraw()

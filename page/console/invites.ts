@@ -38,7 +38,7 @@ const adminCreateInvite = async (event: Event) => {
   if (belongs && !orgId) return tell(t('Crie uma empresa antes (aba Organização).'))
   const body = seesPlatform() ? { code, role: draft.role, orgId } : { code }
   if (!(await attempt(() => change(createInvite, body)))) return
-  draft.code = ''
+  if (draft.code.trim().toUpperCase() === code) draft.code = ''
   await invites.load()
 }
 

@@ -2,6 +2,7 @@ import { type MemberEntry, setUserFeatures, setUserGrants, userUsage } from '../
 import { ask } from '../account/ask'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
+import { state } from '../kernel/state'
 import { limitsOf, members, organisations, placeOf } from './lists'
 import { adminToggleDisable, mayChange } from './member-changes'
 import { memberName } from './members'
@@ -73,7 +74,7 @@ export const openMember = ({ uid, orgId, grants, features }: MemberEntry, tab: M
     }),
   }
 
-  openPanel(uid, () => {
+  const panel = openPanel(uid, () => {
     const member = members.value?.find(one => one.uid === uid)
     if (!member) return undefined
     const { title, body, foot, save } = parts[tab](member)
@@ -90,7 +91,7 @@ export const openMember = ({ uid, orgId, grants, features }: MemberEntry, tab: M
       body,
       submit: async () => {
         if (!save) return
-        if (await attempt(save)) closePanel()
+        if ((await attempt(save)) && state.consolePanel === panel) closePanel()
         await members.load()
       },
       foot: html`${foot}${

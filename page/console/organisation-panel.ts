@@ -87,7 +87,7 @@ export const openOrganisation = ({ orgId, ceiling, features }: Organisation, tab
     }),
   }
 
-  openPanel(orgId, () => {
+  const panel = openPanel(orgId, () => {
     const one = organisations.value?.find(now => now.orgId === orgId)
     if (!one) return undefined
     const { title, body, foot, save } = parts[tab](one)
@@ -107,7 +107,7 @@ export const openOrganisation = ({ orgId, ceiling, features }: Organisation, tab
       foot,
       submit: async () => {
         if (!save) return
-        if (await attempt(save)) closePanel()
+        if ((await attempt(save)) && state.consolePanel === panel) closePanel()
         await organisations.load()
       },
     })

@@ -53,7 +53,7 @@ const adminCreateOrg = async (event: Event) => {
   const name = field.value.trim()
   if (!name) return tell(t('Digite o nome da empresa.'))
   if (!(await attempt(() => change(createOrganisation, { name })))) return
-  field.value = ''
+  if (field.value.trim() === name) field.value = ''
   await organisations.load()
 }
 
