@@ -23,8 +23,10 @@ const adminEditSearch = (record?: SearchProvider) => {
     busy = true
     redraw()
     try {
+      const id = record?.id ?? text('id').toLowerCase()
+      if (!record && search.value?.some(one => one.id === id)) throw new Error(t('Este ID já existe. Escolha outro.'))
       await change(saveSearch, {
-        id: record?.id ?? text('id').toLowerCase(),
+        id,
         kind: SEARCH_KINDS.find(kind => kind === text('kind'))!,
         label: text('label'),
         order: Number.parseInt(text('order'), 10) || 0,
