@@ -33,6 +33,8 @@ export const bugAbrir = async () => {
   let msg = ''
   let img: string | null = null
   let isSending = false
+  /** The picture that is being made smaller. The report waits for it. */
+  let chosen: File | undefined
 
   const attach = async (event: Event) => {
     const input = event.target as HTMLInputElement
@@ -40,7 +42,12 @@ export const bugAbrir = async () => {
     // The same file can be picked again.
     input.value = ''
     if (!file) return
-    img = await reducedPicture(file).catch(() => null)
+    chosen = file
+    redraw()
+    const picture = await reducedPicture(file).catch(() => null)
+    if (chosen !== file) return
+    chosen = undefined
+    img = picture
     if (!img) failed()
     redraw()
   }
@@ -50,7 +57,7 @@ export const bugAbrir = async () => {
   }
   const submit = async (event: Event) => {
     event.preventDefault()
-    if (isSending) return
+    if (isSending || chosen) return
     if (!msg.trim() && !img) return coopToast(t('Escreva uma mensagem ou anexe uma imagem.'))
     isSending = true
     redraw()
@@ -97,8 +104,8 @@ export const bugAbrir = async () => {
         ${icon('image-plus')}<span>Anexar imagem</span>
         <input id="bugFile" type="file" accept="image/*" @change=${attach} />
       </label>
-      <button class="btn go" id="bugSendBtn" form="bugModal" ?disabled=${isSending}>
-        ${icon(isSending ? 'loader-circle' : 'send', isSending ? 'ic-spin' : '')}<span>Enviar relatório</span>
+      <button class="btn go" id="bugSendBtn" form="bugModal" ?disabled=${isSending || !!chosen}>
+        ${icon(isSending || chosen ? 'loader-circle' : 'send', isSending || chosen ? 'ic-spin' : '')}<span>Enviar relatório</span>
       </button>`,
   })
 }
