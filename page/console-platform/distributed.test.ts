@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { fieldsOf, serverOf, withRecipe } from './distributed'
+import { fieldsOf, placed, serverOf, without, withRecipe } from './distributed'
 
 const files = {
   nome: 'arquivos',
@@ -40,4 +40,16 @@ test('a recipe replaces the server of the same name in its place, and keeps what
     other,
     { nome: 'novo', descricao: 'Um novo', url: '', command: 'uvx', args: ['novo'], env: {} },
   ])
+})
+
+test('of two servers with one name, the one that is meant is changed or goes', () => {
+  const second = { ...files, command: 'uvx' }
+  const list = [files, second]
+  expect(placed(list, { ...second, descricao: 'Outros' }, structuredClone(second))).toEqual([
+    files,
+    { ...second, descricao: 'Outros' },
+  ])
+  expect(without(list, structuredClone(second))).toEqual([files])
+  // Another window has changed it meanwhile.
+  expect(without([second], files)).toEqual([])
 })

@@ -39,10 +39,22 @@ export const serverOf = (typed: Fields, before?: DistributedServer): Distributed
   }
 }
 
-/** The list with the server in the place of the one that is called so, or at its end. */
-export const placed = (list: DistributedServer[], server: DistributedServer, name = server.nome) => {
-  const at = list.findIndex(({ nome }) => nome === name)
+/** Where a server stands. Two may have one name, by which it is known if another window changed it since. */
+const placeOf = (list: DistributedServer[], server: DistributedServer) => {
+  const text = JSON.stringify(server)
+  const at = list.findIndex(one => JSON.stringify(one) === text)
+  return at < 0 ? list.findIndex(({ nome }) => nome === server.nome) : at
+}
+
+/** The list with the server in the place of that one, or of one that is called the same, or at its end. */
+export const placed = (list: DistributedServer[], server: DistributedServer, old = server) => {
+  const at = placeOf(list, old)
   return at < 0 ? [...list, server] : list.map((one, place) => (place === at ? server : one))
+}
+
+export const without = (list: DistributedServer[], server: DistributedServer) => {
+  const at = placeOf(list, server)
+  return list.filter((_, place) => place !== at)
 }
 
 /** The list with the servers of a recipe. One that has the name of a listed server takes its place. */

@@ -111,7 +111,7 @@ const changeOf = ({ mode, recipe, fields, server }: ServerForm): Change => {
     return list => withRecipe(list, entries)
   }
   const next = serverOf(fields, server)
-  return list => placed(list, next, server?.nome)
+  return list => (server ? placed(list, next, server) : [...list, next])
 }
 
 export const mcpAdmSalvar = async (form: ServerForm) => {

@@ -11,7 +11,7 @@ import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { type CatalogueEntry, catalogueView } from '../mcp/catalogue'
-import { placed } from './distributed'
+import { placed, without } from './distributed'
 import {
   distribution,
   enterDistribution,
@@ -28,7 +28,7 @@ type Distribution = NonNullable<typeof distribution.value>
 const remove = async (scope: Scope, server: DistributedServer) => {
   const text = t('Deixar de distribuir "{nome}"? Os desktops removem na próxima sincronização.', { nome: server.nome })
   if (!(await sure(text, t('Remover da distribuição'), true))) return
-  await mcpAdmGravar(scope, list => list.filter(({ nome }) => nome !== server.nome))
+  await mcpAdmGravar(scope, list => without(list, server))
 }
 
 const serverRow = (scope: Scope, server: DistributedServer) => {
