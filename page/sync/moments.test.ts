@@ -365,3 +365,38 @@ test('a thread that came back under a lower version, after an erasure, is taken 
   await desk.close()
   await phone.close()
 })
+
+test('what is renamed or made private while its sending waits for the connection is so afterwards', async () => {
+  const [desk, phone] = [await openWindow(newBrowser('desk'), 'waits'), await openWindow(newBrowser('phone'), 'waits')]
+  const [named, hidden] = [await begin(desk, phone), await begin(desk, phone)]
+  const write = (text: string) => Promise.all(phone.state.threads.map(thread => say(phone, thread, text)))
+  const { get } = desk.live
+  let asked = 0
+  let answer = () => {}
+  const answered = new Promise<void>(done => (answer = done))
+  desk.live.get = async (...place) => {
+    asked++
+    await answered
+    return get(...place)
+  }
+  await write('more')
+  // Each thread is asked for twice: to be taken in, and to be sent.
+  await vi.waitFor(() => expect(asked).toBe(2), 10_000)
+  named.title = 'one'
+  await desk.saveThread(named)
+  await say(desk, hidden, 'secret')
+  await vi.waitFor(() => expect(asked).toBe(4), 10_000)
+  named.title = 'other'
+  hidden.kind = 'cofre'
+  await Promise.all([named, hidden].map(desk.saveThread))
+  await write('later')
+  await settle([phone])
+  answer()
+  await settle([desk, phone])
+  await pause(200)
+  await settle([desk, phone])
+  expect(named.title).toBe('other')
+  expect(phone.state.threads.flatMap(textsOf)).not.toContain('secret')
+  await desk.close()
+  await phone.close()
+})

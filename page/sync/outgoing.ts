@@ -65,22 +65,22 @@ const isTooBig = (record: object) => {
 
 /** Brings one thread up to date in the cloud, joined with what others have done to it there. */
 export const sendThread = async (session: Session, thread: Thread): Promise<void> => {
+  const { live, at, versions, writing } = session
+  const syncId = thread.syncId && !thread.unsent?.apart ? thread.syncId : await nameThread(session, thread)
+  let version = versions.get(syncId) ?? 0
+  const isBehind = version > 0 && version !== thread.sentTs
+  const tree = isBehind && (await live.get(at(`threads/${syncId}`))).val()
+  // Meanwhile, which may be long, it may have been deleted, or made private.
+  if (session.ended || !state.threads.includes(thread) || !isSyncable(thread)) return
+  if (thread.unsent?.apart || thread.syncId !== syncId) return
+  // It was deleted there, which the round's end sees to.
+  if (version < 0 || (isBehind && !tree)) return
   // Left out of the middle, what is being written would move the places of all that follows. Its end sends the thread.
   const whole = thread.messages.findLastIndex(message => !message.isStreaming)
   if (thread.messages.slice(0, whole).some(message => message.isStreaming)) return
-  const syncId = thread.syncId && !thread.unsent?.apart ? thread.syncId : await nameThread(session, thread)
-  // Meanwhile it may have been deleted, or made private.
-  if (session.ended || !state.threads.includes(thread) || !isSyncable(thread)) return
-  const { live, at, versions, writing } = session
   const mine = copyOf(thread)
-  let version = versions.get(syncId) ?? 0
-  // It was deleted, which the round's end sees to.
-  if (version < 0) return
   let joined = mine
-  if (version && version !== thread.sentTs) {
-    const tree = (await live.get(at(`threads/${syncId}`))).val()
-    // Just deleted.
-    if (session.ended || !tree) return
+  if (tree) {
     const theirs = threadOf(syncId, tree)
     joined = joinThreads(mine, theirs, changedHere(mine))
     if (!joined.unsent) return void (await takeThreads(session, [[syncId, tree]]))
