@@ -26,8 +26,11 @@ const readThread = (syncId: string, tree: unknown): Thread | null => {
   }
 }
 
-/** The fields that were changed here since the cloud last held the same; undefined when that never was. */
-export const changedHere = ({ unsent }: Thread) => (unsent ? unsent.fields : {})
+/**
+ * The fields that were changed here since the cloud last held the same; undefined when that never was. What is being saved
+ * in this moment is not noted yet, and joined once it is.
+ */
+export const changedHere = ({ unsent, sentTs }: Thread) => (unsent && !sentTs ? unsent.fields : (unsent?.fields ?? {}))
 
 /** The threads here by their names in the cloud. One that is apart has no news, and hides no other of the same name. */
 export const threadsByName = () => {

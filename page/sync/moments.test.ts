@@ -400,3 +400,29 @@ test('what is renamed or made private while its sending waits for the connection
   await desk.close()
   await phone.close()
 })
+
+test('what is sent while it is being saved takes back nothing that others changed', async () => {
+  const followers: (() => void)[] = []
+  const addEventListener = (_: string, follow: () => void) => followers.push(follow)
+  vi.stubGlobal('document', { ...document, addEventListener })
+  const browser = newBrowser('desk')
+  const desk = await openWindow(browser, 'saved')
+  const hidden = [...followers]
+  const phone = await openWindow(newBrowser('phone'), 'saved')
+  const thread = await begin(desk, phone)
+  browser.held = true
+  phone.state.threads[0].title = 'phone'
+  await phone.saveThread(phone.state.threads[0])
+  await settle([phone])
+  await pause(100)
+  thread.desc = 'desk'
+  void desk.saveThread(thread)
+  desk.sync.threadChanged(thread)
+  for (const follow of hidden) follow()
+  await pause(200)
+  browser.held = false
+  await settle([desk, phone])
+  expect(thread).toMatchObject({ title: 'phone', desc: 'desk' })
+  await desk.close()
+  await phone.close()
+})
