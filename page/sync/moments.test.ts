@@ -426,3 +426,31 @@ test('what is sent while it is being saved takes back nothing that others change
   await desk.close()
   await phone.close()
 })
+
+test('a new thread that reached the cloud unheard keeps what was changed in it since', async () => {
+  const browser = newBrowser('desk')
+  const [desk, phone] = [await openWindow(browser, 'unheard'), await openWindow(newBrowser('phone'), 'unheard')]
+  const { update } = desk.live
+  desk.live.update = async (...change) => {
+    await update(...change)
+    return new Promise(() => {})
+  }
+  const thread = desk.wholeThread({ id: desk.newId(), title: 'thread', kind: 'sync' })
+  desk.addThread(thread)
+  await say(desk, thread, 'first')
+  await vi.waitFor(() => expect(phone.state.threads).toHaveLength(1), 10_000)
+  desk.goOnline(false)
+  thread.title = 'desk'
+  await desk.saveThread(thread)
+  // The phone is later, however well the two clocks agree.
+  await pause(100)
+  await say(phone, phone.state.threads[0], 'more')
+  await settle([phone])
+  await desk.close()
+  const again = await openWindow(browser, 'unheard')
+  await settle([again, phone])
+  expect(phone.state.threads[0]).toMatchObject({ title: 'desk' })
+  expect(phone.state.threads.map(textsOf)).toEqual([['first', 'more']])
+  await again.close()
+  await phone.close()
+})

@@ -39,7 +39,11 @@ const nameThread = async (session: Session, thread: Thread) => {
       delete thread.sentTs
       thread.unsent = {}
     }
-    thread.syncId ??= newSyncId(session.uid)
+    if (!thread.syncId) {
+      thread.syncId = newSyncId(session.uid)
+      // Whatever the cloud will hold under it begins with this state, even if nobody hears that it has arrived.
+      thread.unsent = { fields: {} }
+    }
     thread.bornId ??= thread.id
     return true
   })

@@ -107,6 +107,7 @@ export const noteChanges = (thread: Thread, before: Thread) => {
   const fields = { ...changedFields(thread, before), ...thread.unsent?.fields }
   const apart = thread.unsent?.apart || getThreadKind(thread) === 'cofre'
   if (!thread.unsent && !messages.size && !Object.keys(fields).length) return
+  const isKnown = thread.sentTs || thread.unsent?.fields
   // A thread that the cloud never had goes up whole, and a Vault thread not at all.
-  thread.unsent = thread.sentTs && !apart ? { messages: [...messages], fields } : apart ? { apart } : {}
+  thread.unsent = isKnown && !apart ? { messages: [...messages], fields } : apart ? { apart } : {}
 }
