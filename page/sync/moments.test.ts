@@ -454,3 +454,29 @@ test('a new thread that reached the cloud unheard keeps what was changed in it s
   await again.close()
   await phone.close()
 })
+
+test('a thread that gets its name from another window stands once, also while it is written in', async () => {
+  const browser = newBrowser('desk')
+  const [one, other] = [await openWindow(browser, 'once'), await openWindow(browser, 'once')]
+  one.goOnline(false)
+  other.goOnline(false)
+  const thread = one.wholeThread({ id: one.newId(), title: 'thread', kind: 'sync' })
+  one.addThread(thread)
+  await say(one, thread, 'first')
+  await other.signOut()
+  other.ears.areShut = true
+  const [copy] = other.state.threads
+  one.goOnline(true)
+  await settle([one])
+  copy.title = 'typed'
+  other.willSave(copy)
+  other.goOnline(true)
+  await pause(300)
+  expect(other.state.threads).toHaveLength(1)
+  other.ears.areShut = false
+  await other.saveThread(copy)
+  await settle([one, other])
+  expect(thread.title).toBe('typed')
+  await one.close()
+  await other.close()
+})

@@ -309,6 +309,10 @@ const follow = async ({ keys }: { keys: string[] }) => {
 }
 
 /** Takes over what other windows have changed in these threads, if the news of it have yet to come. */
-export const readAgain = (threads: Thread[]) => follow({ keys: threads.flatMap(one => homes.get(one)?.key ?? []) })
+export const readAgain = async (threads: Thread[]) => {
+  await follow({ keys: threads.flatMap(one => homes.get(one)?.key ?? []) })
+  // What is being written here takes them over with its write.
+  await storeThreads(threads.filter(isUnwritten))
+}
 
 onNews(follow)
