@@ -427,33 +427,38 @@ test('what is sent while it is being saved takes back nothing that others change
   await phone.close()
 })
 
-test('a new thread that reached the cloud unheard keeps what was changed in it since', async () => {
-  const browser = newBrowser('desk')
-  const [desk, phone] = [await openWindow(browser, 'unheard'), await openWindow(newBrowser('phone'), 'unheard')]
-  const { update } = desk.live
-  desk.live.update = async (...change) => {
-    await update(...change)
-    return new Promise(() => {})
-  }
-  const thread = desk.wholeThread({ id: desk.newId(), title: 'thread', kind: 'sync' })
-  desk.addThread(thread)
-  await say(desk, thread, 'first')
-  await vi.waitFor(() => expect(phone.state.threads).toHaveLength(1), 10_000)
-  desk.goOnline(false)
-  thread.title = 'desk'
-  await desk.saveThread(thread)
-  // The phone is later, however well the two clocks agree.
-  await pause(100)
-  await say(phone, phone.state.threads[0], 'more')
-  await settle([phone])
-  await desk.close()
-  const again = await openWindow(browser, 'unheard')
-  await settle([again, phone])
-  expect(phone.state.threads[0]).toMatchObject({ title: 'desk' })
-  expect(phone.state.threads.map(textsOf)).toEqual([['first', 'more']])
-  await again.close()
-  await phone.close()
-})
+test.each(['new', 'known'])(
+  'what reached the cloud unheard takes back nothing that was changed since: %s',
+  async kind => {
+    const [account, browser] = [`unheard-${kind}`, newBrowser('desk')]
+    const [desk, phone] = [await openWindow(browser, account), await openWindow(newBrowser('phone'), account)]
+    const known = kind === 'known' && (await begin(desk, phone))
+    const { update } = desk.live
+    desk.live.update = async (...change) => {
+      await update(...change)
+      return new Promise(() => {})
+    }
+    const thread = known || desk.wholeThread({ id: desk.newId(), kind: 'sync' })
+    if (!known) desk.addThread(thread)
+    thread.title = 'one'
+    await say(desk, thread, 'more')
+    await vi.waitFor(() => expect(phone.state.threads).toMatchObject([{ title: 'one' }]), 10_000)
+    desk.goOnline(false)
+    thread.title = 'other'
+    await desk.saveThread(thread)
+    // The phone is later, however well the two clocks agree.
+    await pause(100)
+    await say(phone, phone.state.threads[0], 'last')
+    await settle([phone])
+    await desk.close()
+    const again = await openWindow(browser, account)
+    await settle([again, phone])
+    expect(phone.state.threads).toMatchObject([{ title: 'other' }])
+    expect(textsOf(phone.state.threads[0]).slice(-2)).toEqual(['more', 'last'])
+    await again.close()
+    await phone.close()
+  },
+)
 
 test('a thread that gets its name from another window stands once, also while it is written in', async () => {
   const browser = newBrowser('desk')

@@ -1,6 +1,7 @@
 import { now } from '../kernel/clock'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
+import { printOf } from '../threads/changes'
 import { joinThreads } from '../threads/join'
 import { storeThreads } from '../threads/store'
 import { getThreadKind, type Thread, wholeThread } from '../threads/thread'
@@ -67,6 +68,15 @@ const isTooBig = (record: object) => {
   return text.length > 3_000_000 && new TextEncoder().encode(text).length > 10_000_000
 }
 
+/** From now on the cloud may hold what is being sent, even if this device never hears of it. */
+const noteAttempt = ({ unsent }: Thread, sent: Thread) => {
+  const { fields = {} } = unsent ?? {}
+  for (const field of Object.keys(fields)) {
+    const print = printOf(sent[field])
+    if (!fields[field].split(' ').includes(print)) fields[field] += ` ${print}`
+  }
+}
+
 /** Brings one thread up to date in the cloud, joined with what others have done to it there. */
 export const sendThread = async (session: Session, thread: Thread): Promise<void> => {
   const { live, at, versions, writing } = session
@@ -95,6 +105,7 @@ export const sendThread = async (session: Session, thread: Thread): Promise<void
   // The access rules refuse it when another version has come in between.
   const next = { ...toCloud(fields), sentTs, fromTs: version || null }
   if (isTooBig(next)) throw Object.assign(new Error('The thread is too big for one write'), { name: 'TooBig' })
+  noteAttempt(thread, joined)
   writing.add(syncId)
   try {
     await live.update(at(), { [`threads/${syncId}`]: next, [`versions/${syncId}`]: sentTs })

@@ -87,7 +87,7 @@ const filesOf = (standing: Thread, other: Thread, removed: Record<string, number
 export const joinThreads = (mine: Thread, theirs: Thread, changed?: Record<string, string>): Thread => {
   const later = mine.updatedTs > theirs.updatedTs
   const stands = (field: string) =>
-    changed ? field in changed && (later || changed[field] === printOf(theirs[field])) : later
+    changed ? field in changed && (later || changed[field].split(' ').includes(printOf(theirs[field]))) : later
 
   const thread = { ...theirs, id: mine.id } as Thread
   if (mine.syncId === theirs.syncId && mine.sentTs! > (theirs.sentTs ?? 0)) thread.sentTs = mine.sentTs

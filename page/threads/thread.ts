@@ -30,7 +30,10 @@ export interface ThreadAttachment {
 export interface Unsent {
   /** Messages that are new or changed. */
   messages?: string[]
-  /** Other changed fields, with the print of what the cloud holds there as far as this device knows. */
+  /**
+   * Other changed fields, with the print of what the cloud holds there as far as this device knows. Where nobody has heard
+   * yet whether something arrived, the print of that follows after a space.
+   */
   fields?: Record<string, string>
   /** It was a Vault thread meanwhile, so the cloud's copy went its own way. */
   apart?: boolean
