@@ -28,9 +28,19 @@ const participant = (id: string, entry: Record<string, unknown>): Participant =>
   guest: entry.guest === true,
 })
 
+/** The host has removed the room. */
+const roomIsOver = (session: CoopSession) => {
+  session.isOver = true
+  if (state.currentUser?.guest) return redraw()
+  coopEndSession()
+  coopToast(t('O anfitrião encerrou a sessão CO-OP.'))
+}
+
 const followPeople = (session: CoopSession, people: Record<string, Record<string, unknown>> | null) => {
   // An empty room is one that was removed, which its description tells.
   if (!people) return
+  // It was opened again while this person was cut off, who has no place in it.
+  if (!people[session.selfId] && !session.isOver) return roomIsOver(session)
   session.participants = Object.entries(people).map(([id, entry]) => participant(id, entry))
   const { thread } = session
   const members = session.participants.map(({ name, color, avatar, online }) => ({ name, color, avatar, online }))
@@ -43,12 +53,7 @@ const followPeople = (session: CoopSession, people: Record<string, Record<string
 }
 
 const followMeta = (session: CoopSession, { live, at }: Room, meta: RoomMeta | null) => {
-  if (!meta?.host) {
-    session.isOver = true
-    if (state.currentUser?.guest) return redraw()
-    coopEndSession()
-    return coopToast(t('O anfitrião encerrou a sessão CO-OP.'))
-  }
+  if (!meta?.host) return roomIsOver(session)
   const before = session.meta.host
   session.meta = meta
   const isMine = meta.host === session.selfId
