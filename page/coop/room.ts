@@ -64,7 +64,12 @@ const beHere = async (room: Room) => {
 /** Takes a place in the room, and takes it again whenever the connection was lost. */
 export const standIn = async (room: Room, entry: Record<string, unknown>) => {
   const { live, at, selfId } = room
-  await soon(live.set(at(`participants/${selfId}`), { ...entry, online: true, ts: live.serverTimestamp() }))
+  const entered = live.set(at(`participants/${selfId}`), { ...entry, online: true, ts: live.serverTimestamp() })
+  await soon(entered).catch(error => {
+    // It may still arrive, and nobody would be there.
+    void leaveRoom(room)
+    throw error
+  })
   const here = () => {
     if (!room.ended && room.online) void beHere(room).catch(() => {}) // The room has gone, which its description tells.
   }
