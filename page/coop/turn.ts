@@ -117,14 +117,18 @@ sessionParts.add({
   order: 30,
   begin(session, room) {
     const { live, at, onBack, onEnd } = room
+    /** A lost connection has freed it, or another window of this person, while the answer still arrives in this one. */
+    const keepTurn = () => {
+      if (held === room && state.answering === session.thread) void take(room).catch(ignore)
+    }
     onEnd.push(
       live.onValue(at('turn'), turn => {
         session.turnHolder = turn.val()?.holder ?? null
         keepFocus()
+        if (!session.turnHolder && room.online) keepTurn()
       }),
       giveBack,
     )
-    // The lost connection has freed it, while the answer still arrives.
-    onBack.push(() => void (held === room && take(room).catch(ignore)))
+    onBack.push(keepTurn)
   },
 })
