@@ -46,6 +46,13 @@ test.each<[name: string, had: object, mine: object, theirs: object, expected: ob
     { perguntas: ['Nova?'] },
     { perguntas: ['Nova?'] },
   ],
+  [
+    'a place that was left empty in it is no branch',
+    {},
+    {},
+    { ramos: { 0: { nome: 'A', detalhe: 'a' }, 2: { nome: 'C' } } },
+    { ramos: [{ nome: 'A', detalhe: 'a' }, { nome: 'C' }] },
+  ],
 ])('a plan from the room: %s', (_, had, mine, theirs, expected) => {
   expect(joinPlans(plan(had), plan(mine), plan(theirs))).toMatchObject(plan(expected))
 })

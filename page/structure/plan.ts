@@ -28,7 +28,8 @@ export interface StructurePlan {
 }
 
 const text = (value: unknown) => (typeof value === 'string' ? value : '')
-const list = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
+/** When two people change a room's plan in one moment, a place between others may be left empty. */
+const list = (value: unknown): unknown[] => (value && typeof value === 'object' ? Object.values(value) : [])
 
 /** A whole plan from what was stored or received: other builds and rooms leave out what is empty. */
 export const estruturaDeDados = (data: unknown): StructurePlan => {
