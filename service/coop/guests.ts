@@ -8,6 +8,8 @@ type Rooms = Pick<Backend, 'live' | 'members'>
 export interface Guests {
   /** By heart, for what is asked at every message. Not told of what other copies of the service do. */
   has(uid: string): boolean
+  /** The same, whichever copy of the service let them in. */
+  knows(uid: string): Promise<boolean>
   enter(uid: string, code: string): Promise<void>
   /** What a guest may do now: as much as a member without an organisation, while the host of their room is there. */
   get(uid: string, rooms: Rooms): Promise<Member | null>
@@ -27,6 +29,10 @@ export const openGuests = async (store: Store): Promise<Guests> => {
   const known = new Set((await store.execute('select uid from guests')).rows.map(({ uid }) => uid))
   return {
     has: uid => known.has(uid),
+    async knows(uid) {
+      const { rows } = await store.execute({ sql: 'select 1 from guests where uid = ?', args: [uid] })
+      return rows.length > 0
+    },
     async enter(uid, code) {
       await store.execute({ sql: 'insert or replace into guests values (?, ?)', args: [uid, code] })
       known.add(uid)

@@ -34,7 +34,9 @@ export const addRooms = (app: Hono, backend: Backend) => {
 
   post(app, backend, becomeMember, { open: true }, async (_, { uid, email, member }) => {
     if (member) return
-    if (!email || !guests.has(uid)) throw new Refusal(403, 'Abra o link de convite novamente para criar sua conta.')
+    if (!email || !(await guests.knows(uid))) {
+      throw new Refusal(403, 'Abra o link de convite novamente para criar sua conta.')
+    }
     await members.join(uid, { code: 'guest', role: 'domestic', orgId: null, founding: false })
   })
 }
