@@ -117,9 +117,12 @@ sessionParts.add({
   order: 30,
   begin(session, room) {
     const { live, at, onBack, onEnd } = room
-    /** A lost connection has freed it, or another window of this person, while the answer still arrives in this one. */
+    /**
+     * The thread may have been asked something before its session began. Later, a lost connection frees the turn, or another
+     * window of this person, while the answer still arrives in this one.
+     */
     const keepTurn = () => {
-      if (held === room && state.answering === session.thread) void take(room).catch(ignore)
+      if (state.answering === session.thread) void take(room).catch(ignore)
     }
     onEnd.push(
       live.onValue(at('turn'), turn => {
