@@ -80,7 +80,7 @@ const recordOf = (message: ChatMessage, { selfId, room }: CoopSession): RoomMess
     coopAuthor: selfId,
     coopName: message.coopName ?? name,
     coopColor: message.coopColor ?? color,
-    coopAvatar: message.coopName ? (message.coopAvatar ?? null) : avatar,
+    coopAvatar: message.coopName ? coopSafeUrl(message.coopAvatar) : avatar,
     ...(coopReplyTo && coopReplyColor && { coopReplyTo, coopReplyColor }),
     ts: room!.live.serverTimestamp() as unknown as number,
   }
