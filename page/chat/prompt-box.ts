@@ -49,8 +49,8 @@ const coopPublishTypingThrottled = (text: string) => {
   }
   typing ??= setTimeout(() => {
     typing = undefined
-    // It may have been sent meanwhile.
-    coop.coopPublishTyping(state.promptText)
+    // It may have been sent meanwhile, and another thread's text is nobody's business.
+    coop.coopPublishTyping(coop.coopIsActive(activeThread()) ? state.promptText : '')
   }, 400)
 }
 
