@@ -12,6 +12,7 @@ import { coopSafeColor } from '../kernel/person'
 import { accountState, state } from '../kernel/state'
 import { onThreadChange } from '../threads/open'
 import { type ChatLine, type CoopSession, coopIsActive, coopParticipant, coopSelf, sessionParts } from './session'
+import { coopPublishTyping } from './typing'
 
 declare module '../kernel/state' {
   interface State {
@@ -63,6 +64,7 @@ const nameOf = ({ by, byName }: ChatLine) => byName || coopParticipant(by)?.name
 const toPrompt = (line: ChatLine) => {
   const name = nameOf(line)
   fillPrompt(`${line.text}\n\n(${t('sugestão de {nome}', { nome: name })})`, 'replace')
+  coopPublishTyping(state.promptText)
   coopToast(t('Mensagem de {nome} adicionada ao prompt.', { nome: name }))
 }
 
