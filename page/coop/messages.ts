@@ -206,9 +206,10 @@ const ownIn = ({ thread, selfId }: CoopSession) =>
 
 /**
  * Follows the room's messages. The host adds what the conversation already held, and everybody what a lost connection or a
- * closed window kept from the room.
+ * closed window kept from the room. What a joiner wrote alone in their copy stays theirs, also once they lead the room.
  */
 const begin = (session: CoopSession, { live, at, onEnd }: Room) => {
+  const { thread } = session
   places = new Map()
   let arrived: [string, RoomMessage][] = []
   onEnd.push(
@@ -226,7 +227,7 @@ const begin = (session: CoopSession, { live, at, onEnd }: Room) => {
   )
   const told = new Promise<void>(done => void live.onValue(at('messages'), () => done(), { onlyOnce: true }))
   void soon(told).then(
-    () => publishMessages(session, coopIsHost() ? session.thread.messages : ownIn(session)),
+    () => publishMessages(session, coopIsHost() && !thread.coopGuest ? thread.messages : ownIn(session)),
     error => console.warn('[coop] publish msg falhou:', error.message),
   )
 }
