@@ -100,6 +100,8 @@ export const coopStartSession = async (code?: string) => {
     await enter(session, room)
     if (state.coopSession !== session) return
     thread.coopRoom = room.code
+    // A copy of somebody else's thread that has a room of its own now is opened again by whoever opened it here.
+    delete thread.coopGuest
     delete thread.coopBannerHidden
     void saveThread(thread)
     coopToast(
