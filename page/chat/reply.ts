@@ -167,7 +167,8 @@ export const requestNewResponse = async (message: ChatMessage) => {
     replaceFields(message, { mid, role, content: '', changedTs, ...(coopReplyTo && { coopReplyTo, coopReplyColor }) })
     if (!(await write(turn, history, message, old))) return null
     addLog(thread, 'comment', 'Nova resposta gerada')
-    if (repeats) return message
+    // Nobody has followed one that broke off.
+    if (repeats || old?.failure) return message
     void summarise({ request: turn.request, message })
     return null
   })
