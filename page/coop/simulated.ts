@@ -1,3 +1,4 @@
+import { closeAllDialogs } from '../kernel/dialog'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
@@ -32,6 +33,8 @@ const coopSimPartnerTurn = (session: CoopSession) => {
   if (!partner) return coopToast(t('Nenhum parceiro na sessão.'))
   const { id, name } = partner
   session.turnHolder = id
+  // The person sees what that does to their prompt box.
+  closeAllDialogs()
   coopToast(t('{nome} pegou a vez.', { nome: name }))
   coopChatSystem(session, t('{nome} está com a vez para falar com a IA.', { nome: name }))
   setTimeout(() => {
