@@ -23,7 +23,8 @@ const load = async () => {
   const mine: NonNullable<typeof state.colleagues> = {}
   state.colleagues = mine
   try {
-    mine.list = (await ask(listColleagues, {})).membros
+    // A guest belongs to no company, and the service answers them nothing of this.
+    mine.list = state.currentUser?.guest ? [] : (await ask(listColleagues, {})).membros
   } catch (error) {
     mine.failure = (error as Error).message
   }
