@@ -39,6 +39,25 @@ const branch = (page: Page, at: number) => page.getByTitle('Nome do ramo').nth(a
 
 const faces = (page: Page, look = '') => page.locator(`#coopPresenceBar .coop-face${look}`)
 
+/** Begins a session on the thread that the host has open. */
+const openRoom = async () => {
+  await host.getByRole('button', { name: 'Co-Op: colaborar nesta thread' }).click()
+  await host.getByRole('button', { name: 'Iniciar nova sessão CO-OP' }).click()
+  const field = host.getByLabel('Código da sala (compartilhe):')
+  await expect.poll(() => field.inputValue()).toMatch(/^[A-HJ-NP-Z2-9]{8}$/)
+  const code = await field.inputValue()
+  await host.getByRole('button', { name: 'Fechar' }).last().click()
+  return code
+}
+
+const secondLeads = async () => {
+  await host.getByRole('button', { name: 'Gerenciar sessão' }).click()
+  await host.getByRole('button', { name: 'Passar a liderança para Bruno Melo' }).click()
+  await host.getByRole('button', { name: 'Passar a liderança', exact: true }).click()
+  await second.getByText('Você agora é o anfitrião desta sessão.').waitFor()
+  await host.getByRole('button', { name: 'Fechar' }).last().click()
+}
+
 /** Holds the answer to the next question back until the test wants it. */
 const heldAnswer = () =>
   new Promise<Asked>(done => {
@@ -50,13 +69,7 @@ test('three people work on one thread, each loses the network once, and all keep
   api.answer = says('Comecem pelo nome.')
   await send(host, 'Por onde começamos?')
   await replyEnds(host)
-  await host.getByRole('button', { name: 'Co-Op: colaborar nesta thread' }).click()
-  await host.getByRole('button', { name: 'Iniciar nova sessão CO-OP' }).click()
-  const field = host.getByLabel('Código da sala (compartilhe):')
-  await expect.poll(() => field.inputValue()).toMatch(/^[A-HJ-NP-Z2-9]{8}$/)
-  const code = await field.inputValue()
-  await host.getByRole('button', { name: 'Fechar' }).last().click()
-
+  const code = await openRoom()
   await second.getByRole('button', { name: 'Entrar em sala CO-OP' }).click()
   await second.getByLabel('Código da sala').fill(code.toLowerCase())
   await second.getByRole('button', { name: 'Entrar na sala' }).click()
@@ -141,11 +154,7 @@ test('three people work on one thread, each loses the network once, and all keep
   for (const page of [second, third]) await expect.poll(() => said(page)).toEqual(whole)
 
   // The session changes hands, and ends with its new host.
-  await host.getByRole('button', { name: 'Gerenciar sessão' }).click()
-  await host.getByRole('button', { name: 'Passar a liderança para Bruno Melo' }).click()
-  await host.getByRole('button', { name: 'Passar a liderança', exact: true }).click()
-  await second.getByText('Você agora é o anfitrião desta sessão.').waitFor()
-  await host.getByRole('button', { name: 'Fechar' }).last().click()
+  await secondLeads()
   await second.getByRole('button', { name: 'Gerenciar sessão' }).click()
   await second.getByRole('button', { name: 'Sair da sessão' }).click()
   for (const page of [host, third]) {
@@ -157,4 +166,36 @@ test('three people work on one thread, each loses the network once, and all keep
   const kept = third.getByLabel(/^Sessão compartilhada/).first()
   await kept.getByRole('button', { name: /^Abrir: / }).click()
   await expect.poll(() => said(third)).toEqual(whole)
+})
+
+test('whoever comes back to a room brings only what was said in it, and is told when it has begun anew', async () => {
+  await newThread(host, 'Orçamento')
+  const code = await openRoom()
+  await second.goto(`${service.url}/?coop=${code}`)
+  await second.getByText('Você entrou na sala').waitFor()
+
+  await cutOff(second, () => expect.poll(() => faces(host, '.offline').count()).toBe(1))
+  await host.getByRole('button', { name: 'Gerenciar sessão' }).click()
+  await host.getByRole('button', { name: 'Sair da sessão' }).click()
+  await host.getByRole('button', { name: 'Reabrir coop' }).click()
+  await host.getByText('Sessão reaberta').waitFor()
+  await second.context().setOffline(false)
+  await second.getByText('O anfitrião encerrou a sessão CO-OP.').waitFor()
+  const comeBack = async () => {
+    await second.getByRole('button', { name: 'Reentrar na sala' }).click()
+    await second.getByText('Você entrou na sala').waitFor()
+  }
+  await comeBack()
+
+  await secondLeads()
+  await second.reload()
+  api.answer = says('Fica entre nós.')
+  await send(second, 'Só para mim')
+  await reads(second, 'Fica entre nós.')
+  await replyEnds(second)
+  await comeBack()
+  api.answer = says('Para todos.')
+  await send(second, 'E agora?')
+  await reads(host, 'Para todos.')
+  expect(await said(host)).toEqual(['E agora?', 'Para todos.'])
 })
