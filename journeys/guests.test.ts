@@ -54,13 +54,14 @@ test('a link brings somebody without an account into the room, who asks while th
   await expect.poll(() => promptBox(guest).isEnabled()).toBe(true)
 
   await guest.getByRole('button', { name: 'Criar minha conta' }).click()
+  await host.getByRole('button', { name: 'Gerenciar sessão' }).click()
+  await host.getByRole('button', { name: 'Sair da sessão' }).click()
+  await guest.getByText('O anfitrião encerrou a sessão CO-OP.').waitFor()
   await guest.getByLabel('Senha (mínimo 8 caracteres)').fill('senha do caio')
   await guest.getByLabel('Confirmar senha').fill('senha do caio')
   await guest.getByRole('dialog').getByRole('button', { name: 'Criar minha conta' }).click()
   await guest.getByText('Conta criada! Bem-vindo ao Velmora.').waitFor()
   await guest.getByRole('button', { name: 'Pular', exact: true }).click()
-  await host.getByRole('button', { name: 'Gerenciar sessão' }).click()
-  await host.getByRole('button', { name: 'Sair da sessão' }).click()
   await send(guest, 'lagos')
   await reads(guest, 'Sobre lagos.')
 

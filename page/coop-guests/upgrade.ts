@@ -6,6 +6,7 @@ import { currentIdentity, initFirebase } from '../account/hosted'
 import { setSession } from '../account/session'
 import { settings } from '../account/settings'
 import { fbAuthErrorMsg, fbSaveProfile, type User } from '../account/user'
+import { coopEndSession } from '../coop/control'
 import { openDialog } from '../kernel/dialog'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
@@ -37,6 +38,8 @@ export const finishUpgrade = async (user: User) => {
   const { room, selfId } = state.coopSession ?? {}
   if (room) void room.live.set(room.at(`participants/${selfId}/guest`), false).catch(() => {}) // The room has gone.
   await setSession({ ...user, email, guest: false })
+  // Only a guest stays where the host has ended it: the thread is a member's own, to ask in without waiting for anybody.
+  if (state.coopSession?.isOver) coopEndSession()
   state.adminRole = 'domestic'
   void services.models?.invalidateUserFeatures()
 }
