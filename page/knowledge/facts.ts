@@ -9,7 +9,7 @@ const percent = (part: number) => (part * 100).toFixed(1)
 const fact = (symbol: string, text: string) => html`<span>${icon(symbol)}<span>${text}</span></span>`
 
 const types = ({ byType }: KnowledgeHealth) => {
-  const counts = Object.entries(byType).map(([type, count]) => `${type}: ${count}`)
+  const counts = Object.entries(byType).map(([type, count]) => `${t(type)}: ${count}`)
   return counts.length ? html`<div class="types">${counts.join(' · ')}</div>` : nothing
 }
 
