@@ -11,7 +11,7 @@ import { activeThread, type Thread } from '../threads/thread'
 import { callLocalLLM, callLocalLLMStream } from './client'
 import { failureText, fullReply, stoppedEarly } from './errors'
 import { type ApiMessage, apiMessagesChatComDiretivas, construirApiMessagesChat } from './history'
-import { standStill } from './list-scroll'
+import { goTo, standStill } from './list-scroll'
 import { updateStreamingBubble, updateTrackerLive } from './live'
 import type { ModelRequest } from './request'
 import { maybeGenerateResumo } from './summary'
@@ -146,6 +146,13 @@ export const requestAIResponse = (thread: Thread, { directive, reply }: Asking =
     return message
   })
 
+/** A new answer begins where the old one did: often far above its end, where the person asked for it. */
+const showBeginning = (message: ChatMessage) => {
+  const at = state.currentChatMessages.indexOf(message)
+  const bubble = document.querySelector(`#messages [data-message-index="${at}"]`)
+  if (bubble) goTo(bubble)
+}
+
 /**
  * Asks for another answer in the place of a reply, which comes back if the new one breaks off early. A reply that never came
  * is asked for as it was the first time.
@@ -165,6 +172,7 @@ export const requestNewResponse = async (message: ChatMessage) => {
     // The new answer is a later version of the old one.
     const changedTs = clockOf(message)
     replaceFields(message, { mid, role, content: '', changedTs, ...(coopReplyTo && { coopReplyTo, coopReplyColor }) })
+    if (message !== thread.messages.at(-1)) redraw(() => showBeginning(message))
     if (!(await write(turn, history, message, old))) return null
     addLog(thread, 'comment', 'Nova resposta gerada')
     // Nobody has followed one that broke off.
