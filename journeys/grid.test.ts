@@ -185,6 +185,19 @@ test('on a narrow screen a finger pulls the drawers out from the edges, and push
   await expect.poll(isOut).toBe(1)
   await page.keyboard.press('Escape')
 
+  // The way back closes what lies over a thread, and only then leaves it.
+  await card('Reforma')
+    .getByRole('button', { name: /^Abrir: / })
+    .click()
+  await page.getByLabel('Título da thread').waitFor()
+  await swipe(385, 200)
+  await page.locator('.right-open').waitFor()
+  await page.goBack()
+  await page.locator('.right-open').waitFor({ state: 'detached' })
+  await page.getByLabel('Título da thread').waitFor()
+  await page.goBack()
+  await card('Reforma').waitFor()
+
   // A wider window shows at once what it has room for.
   await page.setViewportSize({ width: 1440, height: 900 })
   await page.locator('.right').getByText('Chat aberto').waitFor()

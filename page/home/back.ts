@@ -1,3 +1,4 @@
+import { closeDrawers } from '../kernel/frame'
 import { showScreen } from '../kernel/screen'
 import { state } from '../kernel/state'
 
@@ -20,5 +21,9 @@ addEventListener('popstate', () => {
   if (isApart()) return
   // The person had come back to the grid by themselves: now they want to leave.
   if (state.view === 'grid') history.back()
-  else showScreen('grid')
+  else if (state.drawer) {
+    // What lies over the screen goes first.
+    closeDrawers()
+    history.forward()
+  } else showScreen('grid')
 })
