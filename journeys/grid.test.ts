@@ -197,6 +197,11 @@ test('on a narrow screen a finger pulls the drawers out from the edges, and push
   await page.getByLabel('Título da thread').waitFor()
   await page.goBack()
   await card('Reforma').waitFor()
+  await swipe(385, 200)
+  await page.locator('.right-open').getByText('Chat aberto').waitFor()
+  await page.goBack()
+  await page.locator('.right-open').waitFor({ state: 'detached' })
+  await card('Reforma').waitFor()
 
   // A wider window shows at once what it has room for.
   await page.setViewportSize({ width: 1440, height: 900 })

@@ -1,4 +1,4 @@
-import { closeDrawers } from '../kernel/frame'
+import { closeDrawers, onDrawer } from '../kernel/frame'
 import { showScreen } from '../kernel/screen'
 import { state } from '../kernel/state'
 
@@ -12,18 +12,21 @@ interface Entry {
 
 const isApart = () => !!(history.state as Entry | null)?.apart
 
-/** Called when the grid goes. */
+/** Called when the grid goes, or something slides over it. */
 export const keepWayBack = () => {
   if (!isApart()) history.pushState({ apart: true } satisfies Entry, '')
 }
 
+onDrawer(keepWayBack)
+
 addEventListener('popstate', () => {
   if (isApart()) return
-  // The person had come back to the grid by themselves: now they want to leave.
-  if (state.view === 'grid') history.back()
-  else if (state.drawer) {
-    // What lies over the screen goes first.
+  if (state.drawer) {
+    // What lies over a screen goes first.
     closeDrawers()
-    history.forward()
-  } else showScreen('grid')
+    if (state.view !== 'grid') history.forward()
+  }
+  // The person had come back to the grid by themselves: now they want to leave.
+  else if (state.view === 'grid') history.back()
+  else showScreen('grid')
 })

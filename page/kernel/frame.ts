@@ -56,10 +56,16 @@ for (const layout of [narrow, phone]) {
 /** Where the focus was when a drawer opened. */
 let opener: HTMLElement | null = null
 
+const followers: (() => void)[] = []
+
+/** Calls back whenever a drawer opens. */
+export const onDrawer = (follow: () => void) => void followers.push(follow)
+
 const slide = (side: 'left' | 'right') => {
   if (!isMobileLayout()) return
   opener = document.activeElement as HTMLElement | null
   state.drawer = side
+  for (const follow of followers) follow()
   redraw(() => document.querySelector<HTMLElement>(side === 'left' ? '.side' : '.right')?.focus())
 }
 export const openLeftDrawer = () => slide('left')
