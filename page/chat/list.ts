@@ -6,7 +6,7 @@ import { t } from '../kernel/language'
 import { draw, html, nothing } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { isWrittenElsewhere } from '../threads/elsewhere'
-import type { ChatMessage } from '../threads/message'
+import { type ChatMessage, hasFailed } from '../threads/message'
 import { activeThread, type Thread } from '../threads/thread'
 import { dismissRestoreBanner, restoreAllMessages } from './actions'
 import { bubble, getAILabel, kindOf } from './bubble'
@@ -21,6 +21,8 @@ interface Row {
   element: HTMLElement
   /** What it was last drawn from. */
   from: unknown[]
+  /** It showed a reply of which nothing came. */
+  failed?: boolean
 }
 
 /** Some messages that follow each other. What is far from sight is neither drawn nor laid out, one stretch at a time. */
@@ -94,12 +96,14 @@ const drawStretch = (place: number, thread = activeThread(), loved = lovedPlaces
   messages.forEach((message, offset) => {
     const at = first + offset
     let row = rows.get(message)
+    const isFirst = !row || row.failed
     if (!row) {
       row = { element: document.createElement('div'), from: [] }
       row.element.className = 'line'
       rows.set(message, row)
-      if (message.isStreaming && message.role === 'ai' && !isOpening) lead(message)
     }
+    row.failed = hasFailed(message)
+    if (isFirst && message.isStreaming && message.role === 'ai' && !isOpening) lead(message)
     if (element.children[offset] !== row.element) element.insertBefore(row.element, element.children[offset] ?? null)
     const from = traits(message, at, thread, loved.has(at))
     const same = from.length === row.from.length && from.every((value, trait) => value === row.from[trait])
