@@ -176,8 +176,11 @@ test('the list follows a reply only for those who are at its end', async () => {
   const list = conversation(page)
   const top = () => list.evaluate(element => element.scrollTop)
   const left = () => list.evaluate(element => element.scrollHeight - element.clientHeight - element.scrollTop)
-  api.answer = says(Array.from({ length: 60 }, (_, at) => `Parágrafo ${at}`).join('\n\n'))
+  api.answer = asked => asked.refuse(400, {})
   await send(page, 'muito')
+  api.answer = says(Array.from({ length: 60 }, (_, at) => `Parágrafo ${at}`).join('\n\n'))
+  await list.getByRole('button', { name: 'Tentar novamente' }).click()
+  await list.getByText('Parágrafo 59').waitFor()
   await replyEnds(page)
   await expect.poll(left).toBeGreaterThan(400)
 
@@ -196,6 +199,13 @@ test('the list follows a reply only for those who are at its end', async () => {
   await page.getByRole('button', { name: 'Ir para o fim da conversa' }).click()
   await list.getByText('Linha 79').waitFor()
   await expect.poll(left).toBeLessThan(2)
+
+  // Another answer to an earlier prompt begins before the eyes of whoever asked for it at the end of the old one.
+  api.answer = slowly(Array.from({ length: 60 }, (_, at) => `Trecho ${at}`).join('\n\n'), 15)
+  await list.getByRole('button', { name: 'Nova resposta' }).first().click()
+  const beginning = list.getByText('Trecho 0', { exact: true })
+  await expect.poll(async () => Math.abs((await beginning.boundingBox())!.y - 400)).toBeLessThan(340)
+  await replyEnds(page)
 })
 
 test('a question stays in sight above its short answer, and the keyboard takes the scrolling over', async () => {
