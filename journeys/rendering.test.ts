@@ -176,11 +176,8 @@ test('the list follows a reply only for those who are at its end', async () => {
   const list = conversation(page)
   const top = () => list.evaluate(element => element.scrollTop)
   const left = () => list.evaluate(element => element.scrollHeight - element.clientHeight - element.scrollTop)
-  api.answer = asked => asked.refuse(400, {})
-  await send(page, 'muito')
   api.answer = says(Array.from({ length: 60 }, (_, at) => `Parágrafo ${at}`).join('\n\n'))
-  await list.getByRole('button', { name: 'Tentar novamente' }).click()
-  await list.getByText('Parágrafo 59').waitFor()
+  await send(page, 'muito')
   await replyEnds(page)
   await expect.poll(left).toBeGreaterThan(400)
 
@@ -206,6 +203,17 @@ test('the list follows a reply only for those who are at its end', async () => {
   const beginning = list.getByText('Trecho 0', { exact: true })
   await expect.poll(async () => Math.abs((await beginning.boundingBox())!.y - 400)).toBeLessThan(340)
   await replyEnds(page)
+
+  // One that never came is asked for again, and read from its beginning.
+  api.answer = asked => asked.refuse(400, {})
+  await send(page, 'ainda mais')
+  const again = list.getByRole('button', { name: 'Tentar novamente' })
+  await again.waitFor()
+  api.answer = slowly(Array.from({ length: 80 }, (_, at) => `Parte ${at}`).join('\n\n'), 15)
+  await again.click()
+  await list.getByText('Parte 79', { exact: true }).waitFor()
+  await replyEnds(page)
+  expect(await left()).toBeGreaterThan(400)
 })
 
 test('a question stays in sight above its short answer, and the keyboard takes the scrolling over', async () => {
