@@ -7,12 +7,12 @@ import type { Auth } from './expression'
 import type { Farewells } from './farewells'
 import { hashOf } from './hash'
 import { around, type keepListeners, type Listener, news } from './listeners'
-import { contentOf, MOST_AT_ONCE, parseQuery, select, tooMuchAtOnce, windowOn } from './query'
+import { contentOf, parseQuery, select, sizeOf, type Window, windowOn } from './query'
 import type { Found, openRecords } from './records'
 import { partsOf, type Requests } from './requests'
 import { type LongMessage, talkOver } from './socket'
 import { newLane, refusalOf, type Turns } from './turns'
-import { isTooMuch, parsePath, Refusal } from './value'
+import { isTooMuch, MOST_AT_ONCE, parsePath, Refusal, tooMuchAtOnce } from './value'
 
 /** What every way into the database works with. */
 export interface Parts {
@@ -55,8 +55,11 @@ export const connect = (
 
   const forget = (id: string) => {
     const listener = mine.get(id)
-    if (listener) listeners.remove(listener)
+    if (!listener) return
+    listeners.remove(listener)
     mine.delete(id)
+    listener.know([])
+    hold(-listener.size)
   }
 
   const idOf = ({ p, t }: Body) => `${t ?? ''}:${parsePath(p).join('/')}`
@@ -117,6 +120,12 @@ export const connect = (
       path,
       query,
       window: [],
+      know(window) {
+        hold(sizeOf(window) - sizeOf(listener.window))
+        listener.window = window
+      },
+      // What the client says of its query is kept twice.
+      size: 1000 + 2 * revoked.length,
       send,
       allowedBy: await requests.allowRead(auth, path, records),
       async askAgain() {
@@ -129,9 +138,10 @@ export const connect = (
         socket.terminate()
       },
     }
+    let window: Window = []
     if (query) {
       const children = await select(records, path, query)
-      listener.window = windowOn(children)
+      window = windowOn(children)
       const content = contentOf(children)
       if ((await hashOf(content)) !== body.h) send(news('d', path, content, query.tag))
     } else {
@@ -142,6 +152,8 @@ export const connect = (
     forget(id)
     if (ending) return '{}'
     mine.set(id, listener)
+    hold(listener.size)
+    listener.know(window)
     listeners.add(listener)
     return '{}'
   }
@@ -215,7 +227,7 @@ export const connect = (
     else socket.close()
   }
 
-  const { send, readAfter } = talkOver(socket, network, memory, {
+  const { send, readAfter, hold } = talkOver(socket, network, memory, {
     longest: () => requests.longest(auth),
     async heard(message) {
       let request: { t: string; d: { t?: string; r: number; a: string; b?: Body } } | null
@@ -268,5 +280,5 @@ const wrapped = ([start, end]: [string, string], data: Buffer[] | Found): LongMe
     yield* (data as Found).json()
     yield end
   }
-  return { size: 0, pieces: data.pieces + 2, text: text() }
+  return { size: data.kept, pieces: data.pieces + 2, text: text() }
 }

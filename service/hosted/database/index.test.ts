@@ -528,6 +528,20 @@ test('strangers can say little, and what members leave unfinished is limited', a
   const dropped = once(greedy.socket, 'close')
   for (const frame of framesOf(long).slice(0, -1)) greedy.socket.send(frame)
   await dropped
+
+  // What is only kept for later counts as well: a query comes back to its client when it may no longer listen.
+  const curious = await speak(port)
+  await curious.ask('auth', { cred: 'ana' })
+  const tired = once(curious.socket, 'close')
+  for (let t = 1; t <= 300; t++) void curious.ask('q', { p: 'a', t, q: { i: '.key', of: 'x'.repeat(10_000) } })
+  await tired
+  // Nor may answers wait unread that are only read once they are sent.
+  await live.update({ a: 'x'.repeat(2_500_000) })
+  const deaf = await speak(port)
+  await deaf.ask('auth', { cred: 'ana' })
+  const left = once(deaf.socket, 'close')
+  for (let i = 0; i < 5; i++) void deaf.ask('q', { p: 'a', h: 'another' })
+  await left
   expect(await modest.ask('p', { p: 'a', d: 1 })).toMatchObject({ s: 'ok' })
 })
 

@@ -11,6 +11,10 @@ export interface Listener {
   query?: Query & { tag: number }
   /** With a query: the children that the client knows of. */
   window: Window
+  /** Changes that, and has it counted. */
+  know(window: Window): void
+  /** What it takes in memory besides. */
+  size: number
   send(message: string): void
   /** What the rules looked at when they allowed it. A change there means asking them again. */
   allowedBy: Path[]
@@ -118,7 +122,7 @@ export const keepListeners = (records: Stored) => {
         const { path, query, window } = listener
         const whole = keys.has('')
         const moved = await moveWindow(records, path, query!, window, whole ? 'all' : keys)
-        listener.window = moved.window
+        listener.know(moved.window)
         if (whole || Object.keys(moved.told).length)
           listener.send(news(whole ? 'd' : 'm', path, moved.told, query!.tag))
       } catch (error) {

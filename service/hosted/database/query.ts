@@ -5,16 +5,14 @@ import {
   compareValues,
   FIRST_KEY,
   LAST_KEY,
+  MOST_AT_ONCE,
   type Path,
   parsePath,
   Refusal,
+  tooMuchAtOnce,
   type Value,
   valueIn,
 } from './value'
-
-/** What is answered as a whole stands in memory as a whole. */
-export const MOST_AT_ONCE = 64 * 1024 * 1024
-export const tooMuchAtOnce = () => new Refusal('too_big', 'This is more than 64 MB. Read it in parts.')
 
 /** Some of the children of a path: those between two ends of an order, and of these the first or last few. */
 export interface Query {
@@ -110,6 +108,10 @@ export const select = async (records: Stored, path: Path, query: Query): Promise
 export type Window = Rank[]
 
 export const windowOn = (ranks: Rank[]): Window => ranks.map(({ key, value }) => ({ key, value }))
+
+/** About what a window takes in memory. */
+export const sizeOf = (window: Window) =>
+  window.reduce((sum, { key, value }) => sum + 100 + key.length + (typeof value === 'string' ? value.length : 0), 0)
 
 export const contentOf = (children: Child[]): Record<string, Value> =>
   Object.fromEntries(children.map(({ key, content }) => [key, content]))

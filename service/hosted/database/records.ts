@@ -2,7 +2,7 @@ import type { InStatement } from '@libsql/client'
 import type { Store } from '../../store'
 import { isLong, rest } from './breath'
 import { hashOf, hashOfParts } from './hash'
-import { isMap, type Path, type Value, valueIn } from './value'
+import { isMap, type Path, tooMuchAtOnce, type Value, valueIn } from './value'
 
 /**
  * The tree is kept as records, one row each: the whole subtree at a path of exactly four keys, such as
@@ -35,6 +35,8 @@ export interface Stored extends Records {
 export interface Found {
   hash: string
   size: number
+  /** About what it takes in memory until it is read. */
+  kept: number
   pieces: number
   json(): AsyncIterable<Buffer>
 }
@@ -42,8 +44,11 @@ export interface Found {
 const PIECE = 256 * 1024
 /** How much text of the records that were used last stays in memory. */
 const MOST_RECENT = 32 * 1024 * 1024
-const MOST_ORDERS = 100
+/** Characters of all orders that are known by heart. */
+const MOST_ORDERED = 64 * 1024 * 1024
 const ROWS_PER_STATEMENT = 50
+/** Rows of a list that are read at once: nobody else is served meanwhile. */
+const ROWS_PER_STEP = 1000
 /** What a record costs beside its text. */
 export const OVERHEAD = 64
 
@@ -99,8 +104,16 @@ export const openRecords = async (store: Store) => {
     return new Map(found.map(row => [row.path, row.it]))
   }
 
-  const heads = (place: string) =>
-    rows<Head>('select path, hash, size from live where path >= ? and path < ? order by path', range(place))
+  const heads = async (place: string) => {
+    const found: Head[] = []
+    const [from, to] = range(place)
+    for (let last = from; ; last = found.at(-1)!.path) {
+      const sql = `select path, hash, size from live where path > ? and path < ? order by path limit ${ROWS_PER_STEP}`
+      const some = await rows<Head>(sql, [last, to])
+      for (const head of some) found.push(head)
+      if (some.length < ROWS_PER_STEP) return found
+    }
+  }
 
   const committed: Records = {
     async read(places) {
@@ -132,7 +145,7 @@ export const openRecords = async (store: Store) => {
   }
 
   /** The orders that were asked for last, the newest at the end. Every write comes by here too. */
-  const orders = new Map<string, { place: string; by: Path; values: Map<string, Value | null> }>()
+  const orders = new Map<string, { place: string; by: Path; values: Map<string, Value | null>; size: number }>()
 
   /** Only its place among others counts, and all maps stand at the same. */
   const rankIn = (record: Value, by: Path) => {
@@ -147,17 +160,34 @@ export const openRecords = async (store: Store) => {
     let known = orders.get(name)
     if (!known) {
       const inside = `$${by.map(key => `."${key}"`).join('')}`
-      const found = await rows<{ path: string; type: string | null; value: Value }>(
-        `select path, json_type(value, ?) type, json_extract(value, ?) value from live where path >= ? and path < ?`,
-        [inside, inside, ...range(place)],
-      )
-      const rank = ({ type, value }: (typeof found)[0]) =>
+      type Row = { path: string; type: string | null; value: Value }
+      const rank = ({ type, value }: Row) =>
         type === 'object' || type === 'array' ? {} : type === 'true' || type === 'false' ? type === 'true' : value
-      known = { place, by, values: new Map(found.map(row => [keysBelow(place, row.path)[0]!, rank(row)])) }
+      const values = new Map<string, Value | null>()
+      let size = 1000
+      for (const paths of inPieces(await heads(place))) {
+        const found = await rows<Row>(
+          `select path, json_type(value, ?) type, json_extract(value, ?) value from live
+            where path in (${paths.map(() => '?').join()})`,
+          [inside, inside, ...paths],
+        )
+        for (const row of found) {
+          values.set(keysBelow(place, row.path)[0]!, rank(row))
+          size += 100 + (typeof row.value === 'string' ? row.value.length : 0)
+        }
+        if (size > MOST_ORDERED) throw tooMuchAtOnce()
+      }
+      known = { place, by, values, size }
     }
     orders.delete(name)
     orders.set(name, known)
-    if (orders.size > MOST_ORDERS) orders.delete(orders.keys().next().value!)
+    let all = 0
+    for (const { size } of orders.values()) all += size
+    for (const [oldest, { size }] of orders) {
+      if (all <= MOST_ORDERED) break
+      all -= size
+      orders.delete(oldest)
+    }
     return known.values
   }
 
@@ -203,6 +233,7 @@ export const openRecords = async (store: Store) => {
     return {
       hash: await hashOf(value),
       size: json.length,
+      kept: json.length,
       pieces: 1,
       async *json() {
         yield json
@@ -244,24 +275,29 @@ const inGroups = <T>(list: T[]): T[][] =>
     list.slice(i * ROWS_PER_STATEMENT, (i + 1) * ROWS_PER_STATEMENT),
   )
 
+/** The places of records, in groups that are read at once. */
+const inPieces = (heads: Head[]): string[][] => {
+  const groups: string[][] = []
+  let room = 0
+  for (const { path, size } of heads) {
+    if (room <= 0) {
+      groups.push([])
+      room = PIECE
+    }
+    groups.at(-1)!.push(path)
+    room -= size + OVERHEAD
+  }
+  return groups
+}
+
 /** One JSON text out of many records in the order of their paths. */
 const foundIn = (
   place: string,
   heads: Head[],
   jsonOf: (places: string[]) => Promise<Map<string, ArrayBuffer>>,
 ): Found => {
-  const chunks: string[][] = []
-  let size = 0
-  let room = 0
-  for (const head of heads) {
-    if (room <= 0) {
-      chunks.push([])
-      room = PIECE
-    }
-    chunks.at(-1)!.push(head.path)
-    room -= head.size + OVERHEAD
-    size += head.size
-  }
+  const chunks = inPieces(heads)
+  const size = heads.reduce((sum, head) => sum + head.size, 0)
 
   async function* json() {
     let open: string[] | null = null
@@ -286,7 +322,7 @@ const foundIn = (
   }
 
   const hash = hashOfRecords(new Map(heads.map(({ path, hash }) => [path, hash])), place)
-  return { hash, size, pieces: chunks.length, json }
+  return { hash, size, kept: heads.length * 100, pieces: chunks.length, json }
 }
 
 type Branch = Map<string, Branch | string>

@@ -5,7 +5,7 @@ import { LARGEST } from './value'
 
 type Piece = string | Buffer
 
-/** A message in so many pieces. What is read only while it is being sent has no size: it never waits in memory. */
+/** A message in so many pieces. Of what is read only while it is being sent, the size is what waits in memory till then. */
 export interface LongMessage {
   size: number
   pieces: number
@@ -192,5 +192,8 @@ export const talkOver = (
     closed()
   })
 
-  return { send, readAfter }
+  /** Counts what is kept for the client beside its messages. */
+  const hold = (size: number) => memory.hold(holder, size)
+
+  return { send, readAfter, hold }
 }

@@ -89,6 +89,10 @@ export const isTooMuch = (json: string): boolean => json.length > LARGEST || hol
 export const tooMuch = () =>
   new Refusal('too_big', `A single write can have at most 16 MB and ${MOST_VALUES} values. Write it in parts.`)
 
+/** What is answered as a whole stands in memory as a whole. */
+export const MOST_AT_ONCE = 64 * 1024 * 1024
+export const tooMuchAtOnce = () => new Refusal('too_big', 'This is more than 64 MB. Read it in parts.')
+
 type Raw = Record<string, unknown>
 
 /** What stands now at a path, as far as a number that is to grow needs it. */
