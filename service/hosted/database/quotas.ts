@@ -1,11 +1,12 @@
 import type { InStatement } from '@libsql/client'
 import type { Store } from '../../store'
+import { isLong, rest } from './breath'
 import { OVERHEAD, type Records } from './records'
 import { Refusal, type Value } from './value'
 
 /**
  * By how much what each account, each room and each sender of error reports holds grows, or shrinks: by account id, and as
- * "rooms/<code>" and "reports/<account id>".
+ * "rooms/<code>" and "reports/<account id>". The number of its records grows as "records/" and the same.
  */
 export type Growth = Map<string, number>
 
@@ -15,6 +16,9 @@ export const QUOTA = 2 * 1024 ** 3
 export const ROOM_QUOTA = QUOTA / 10
 /** Dozens of reports with pictures. Whoever settles them makes room by deleting them. */
 export const REPORTS_QUOTA = 20 * 1024 ** 2
+
+/** Far more than 10,000 threads bring along. A list of them is read as a whole, however little each one holds. */
+const MOST_RECORDS = 100_000
 
 /** Where it is noted who began a room. No rule lets anybody look there. */
 const founderOf = (room: string) => `founders/${room}`
@@ -54,9 +58,14 @@ const countsFor = async (place: string, before: Records, after: Records): Promis
 export const growthOf = async (before: Records, after: Records, places: string[]): Promise<Growth> => {
   const growth: Growth = new Map()
   const [old, next] = [await before.sizes(places), await after.sizes(places)]
+  const grow = (part: string, by: number) => by && growth.set(part, (growth.get(part) ?? 0) + by)
   for (const place of places) {
-    const by = (next.get(place) ?? 0) - (old.get(place) ?? 0)
-    for (const part of await countsFor(place, before, after)) growth.set(part, (growth.get(part) ?? 0) + by)
+    if (isLong()) await rest()
+    const [had, has] = [old.get(place) ?? 0, next.get(place) ?? 0]
+    for (const part of await countsFor(place, before, after)) {
+      grow(part, has - had)
+      grow(`records/${part}`, Number(has > 0) - Number(had > 0))
+    }
   }
   return growth
 }
@@ -92,7 +101,7 @@ export const keepQuotas = async (store: Store, quotaOf: (uid: string) => number)
       if (by <= 0) continue
       const { rows } = await store.execute({ sql: 'select size from live_accounts where uid = ?', args: [uid] })
       const size = Number(rows[0]?.size ?? 0) + (waiting.get(uid) ?? 0) + by
-      if (size > quotaOf(uid)) throw full()
+      if (size > (uid.startsWith('records/') ? MOST_RECORDS : quotaOf(uid))) throw full()
     }
   }
 
