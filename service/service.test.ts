@@ -54,6 +54,21 @@ test('of two accounts that claim the founding code at once, one becomes SuperAdm
   expect(invites).toEqual([{ code: service.invite, role: 'domestic', orgId: null, uses: 4, active: true }])
 })
 
+test('what comes without saying how much it is counts as unfinished too', async () => {
+  const { token } = await newAccount('sem-medida')
+  await call('/claim-invite', { code: service.invite }, token)
+  const piece = new Uint8Array(1024 * 1024).fill(32)
+  const send = () => {
+    let left = 40
+    const body = new ReadableStream({
+      pull: page => (left-- > 0 ? page.enqueue(piece) : new Promise<void>(() => {})),
+    })
+    const headers = { 'content-type': 'application/json', authorization: `Bearer ${token}` }
+    return fetch(`${service.url}/chat`, { method: 'POST', headers, body, duplex: 'half' } as RequestInit)
+  }
+  await expect(Promise.race(Array.from({ length: 7 }, send))).rejects.toThrow('fetch failed')
+})
+
 test('an account without an accepted invitation has no role, and a bad code gives it none', async () => {
   const { token } = await newAccount('sem-convite')
   await service.backend.live.update({

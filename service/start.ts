@@ -90,11 +90,19 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
   const memory = watchMemory()
   /** What a request says that it brings stays in memory until it is answered. */
   const holdWhile = (request: IncomingMessage, response: ServerResponse) => {
-    const size = Number(request.headers['content-length'] ?? 0)
-    if (!(size > 0)) return
     const holder = { network: networkOf(addressOf(request)), size: 0, drop: () => request.destroy() }
-    memory.hold(holder, size)
-    response.once('close', () => memory.hold(holder, -size))
+    const { push } = request
+    if (request.headers['transfer-encoding']) {
+      // It doesn't say how much: each piece is counted as it comes.
+      request.push = (piece, encoding) => {
+        memory.hold(holder, piece?.length ?? 0)
+        return push.call(request, piece, encoding)
+      }
+    } else memory.hold(holder, Number(request.headers['content-length'] ?? 0))
+    response.once('close', () => {
+      request.push = push
+      memory.hold(holder, -holder.size)
+    })
   }
   const receive = receiveFor(settings)
   // A page that was left open may ask before everything is ready: it waits.
