@@ -130,12 +130,13 @@ export const passOn = (answer: Readable, page: ServerResponse, key?: string, ahe
     answer.setEncoding('utf8')
     answer.on('data', (chunk: string) => {
       try {
-        if (write(take(chunk))) return
+        answer.pause()
+        // Others are served between two pieces: an API may send empty lines as fast as it can.
+        if (write(take(chunk))) setImmediate(() => answer.resume())
+        else page.once('drain', () => answer.resume())
       } catch (error) {
-        return breakOff(error)
+        breakOff(error)
       }
-      answer.pause()
-      page.once('drain', () => answer.resume())
     })
     answer.once('end', () => {
       try {

@@ -63,6 +63,7 @@ export interface OutsideRequest {
 export type Outside = (address: string, request: OutsideRequest) => Promise<http.IncomingMessage>
 
 const CONNECTING = 15_000
+const MOST_NOTICES = 1000
 
 const forbidden = () =>
   new Refusal(
@@ -156,6 +157,11 @@ export const openOutside = (allowPrivate: boolean): Outside & { close(): void } 
         socket.destroy()
         fail(nonsense())
       })
+      // Some say that they are at work. One that says nothing else would keep everybody waiting.
+      let notices = 0
+      sent.on('information', () => {
+        if (++notices > MOST_NOTICES) sent.destroy(nonsense())
+      })
       sent.once('response', response => done((answer = response)))
       sent.on('error', (error: NodeJS.ErrnoException) => {
         // Whoever reads the answer hears of it there.
@@ -175,10 +181,10 @@ export const openOutside = (allowPrivate: boolean): Outside & { close(): void } 
       const { location } = answer.headers
       if (![301, 302, 307, 308, request.anyHost && 303].includes(answer.statusCode!) || !location) return answer
       answer.destroy()
-      const next = new URL(location, url)
+      const next = URL.canParse(location, url.href) ? new URL(location, url) : null
+      if (!next || !/^https?:$/.test(next.protocol)) throw nonsense()
       // Both the key and the conversation were given to this host only.
-      const free = request.anyHost && /^https?:$/.test(next.protocol)
-      if (!free && !keepsHost(url, next)) {
+      if (!request.anyHost && !keepsHost(url, next)) {
         throw new Refusal(424, 'A API mudou para {endereco}. Confira se é dela e cadastre o endereço novo.', {
           endereco: next.origin,
         })
