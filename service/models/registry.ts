@@ -174,6 +174,9 @@ export const openRegistry = async ({
     )
   }
 
+  /** When a list that is to be looked at now was due: behind all that wait already, however often its owner saves it. */
+  const due = () => Date.now() - every
+
   const save = async (owner: Owner, { apiKey, ...entry }: ApiEntry, fromSetup: boolean): Promise<string> => {
     const { id: asked, ...given } = entry
     const old = await mine(owner, asked)
@@ -196,18 +199,18 @@ export const openRegistry = async ({
     }
     if (old) {
       await store.execute({
-        sql: `update model_apis set record = ?, sealed_key = ?, from_setup = ?, version = version + 1, checked_at = 0
+        sql: `update model_apis set record = ?, sealed_key = ?, from_setup = ?, version = version + 1, checked_at = ?
           where id = ?`,
-        args: [JSON.stringify(record), sealed, +fromSetup, old.id],
+        args: [JSON.stringify(record), sealed, +fromSetup, due(), old.id],
       })
       return old.id
     }
     for (let id = asked; ; id = `${asked}-${randomBytes(3).toString('hex')}`) {
       if (TAKEN.includes(id)) continue
       const { rowsAffected } = await store.execute({
-        sql: `insert into model_apis (id, owner, asked, record, sealed_key, from_setup, created_at)
-          values (?, ?, ?, ?, ?, ?, ?) on conflict do nothing`,
-        args: [id, owner, asked, JSON.stringify(record), sealed, +fromSetup, Date.now()],
+        sql: `insert into model_apis (id, owner, asked, record, sealed_key, from_setup, checked_at, created_at)
+          values (?, ?, ?, ?, ?, ?, ?, ?) on conflict do nothing`,
+        args: [id, owner, asked, JSON.stringify(record), sealed, +fromSetup, due(), Date.now()],
       })
       if (rowsAffected) return id
       // The same owner may have saved it in the same moment.
