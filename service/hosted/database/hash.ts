@@ -15,7 +15,9 @@ const numberText = (value: number) => {
   const size = Math.abs(value)
   const tiny = size < 2 ** -1022
   const power = tiny ? -1023 : Math.min(Math.floor(Math.log(size) / Math.LN2), 1023)
-  const fraction = Math.round(tiny ? size / 2 ** -1074 : size * 2 ** (52 - power) - 2 ** 52)
+  const exact = Math.round(tiny ? size / 2 ** -1074 : size * 2 ** (52 - power) - 2 ** 52)
+  // Of numbers below 2 ** -971 that aren't tiny, the clients lose the fraction.
+  const fraction = Number.isFinite(exact) ? exact : 0
   const bits = (BigInt(value < 0 ? 1 : 0) << 63n) | (BigInt(power + 1023) << 52n) | BigInt.asUintN(52, BigInt(fraction))
   return bits.toString(16).padStart(16, '0')
 }

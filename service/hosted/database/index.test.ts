@@ -153,7 +153,8 @@ test('loses no transaction of many at once', async () => {
 test('agrees with clients on the hash of every value', async () => {
   const { port, live } = await serve()
   const at = connect(port)
-  const numbers = [0, 1, -1, 0.1, 8, 2 ** 29, 2 ** -58, -(2 ** 47), 1e21, 1e-310, 5e-324, Number.MAX_VALUE, Date.now()]
+  const ends = [1e21, 3e-300, 3e-308, 1e-310, 5e-324, Number.MAX_VALUE]
+  const numbers = [0, 1, -1, 0.1, 8, 2 ** 29, 2 ** -58, -(2 ** 47), Date.now(), ...ends]
   const values = [
     ...numbers,
     'ação 🐝',
@@ -474,6 +475,10 @@ test('refuses what is too long or no data, and drops a client that does not read
     expect(await ask('p', { p, d }), `${p}`).toMatchObject({ s: 'invalid' })
   expect(await ask('m', { p: 'a', d: { b: 1, 'b/c': 1 } })).toMatchObject({ s: 'invalid' })
   expect(await ask('nonsense', {})).toMatchObject({ s: 'invalid' })
+  // It would fail when it is stored, and the writes of everybody in the same turn with it.
+  await live.update({ n: 1e308 })
+  expect(await ask('p', { p: 'n', d: { '.sv': { increment: 1e308 } } })).toMatchObject({ s: 'invalid' })
+  await live.update({ n: null })
   const deep = '['.repeat(20_000) + ']'.repeat(20_000)
   for (const message of ['null', '{"t":"d"}', `{"t":"d","d":{"r":${deep},"a":"s"}}`]) {
     const other = await speak(port)

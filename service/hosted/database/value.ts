@@ -26,6 +26,7 @@ export class Refusal extends Error {
 
 const DEEPEST = 32
 const LONGEST_KEY = 768
+const LONGEST_PATH = 2 * DEEPEST * LONGEST_KEY
 const LARGEST_LEAF = 10 * 1024 * 1024
 /** Of a message, and of what is kept at four keys. Many small values cost far more work than one long text. */
 export const LARGEST = 16 * 1024 * 1024
@@ -39,6 +40,7 @@ const checkKey = (key: string) => {
 /** Reads "/users/ana/lang". The protocol's `.priority` at its end is kept, since callers leave such writes out. */
 export const parsePath = (text: unknown): Path => {
   if (typeof text !== 'string') throw new Refusal('invalid', 'A path must be text')
+  if (text.length > LONGEST_PATH) throw new Refusal('invalid', `A path has at most ${LONGEST_PATH} characters`)
   const path = text.split('/').filter(Boolean)
   if (path.length > DEEPEST) throw new Refusal('invalid', `A path has at most ${DEEPEST} keys`)
   for (const [i, key] of path.entries()) if (key !== '.priority' || i < path.length - 1) checkKey(key)
@@ -103,7 +105,9 @@ const serverValue = async (wanted: unknown, path: Path, old: Old, now: number): 
   const by = (wanted as Raw | null)?.increment
   if (typeof by !== 'number') throw new Refusal('invalid', `Unknown server value ${JSON.stringify(wanted)}`)
   const value = await old(path)
-  return (typeof value === 'number' ? value : 0) + by
+  const sum = (typeof value === 'number' ? value : 0) + by
+  if (!Number.isFinite(sum)) throw new Refusal('invalid', 'The number would be too large')
+  return sum
 }
 
 /**
