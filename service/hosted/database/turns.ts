@@ -27,8 +27,15 @@ type Task =
 
 export type Turns = ReturnType<typeof takeTurns>
 
-/** So many requests of one client are served before the others get their turn. */
+/** So many requests of one client are served before the others get their turn, as long as they take few milliseconds. */
 const REQUESTS_PER_TURN = 100
+const TIME_PER_TURN = 50
+
+const newTurn = () => {
+  const end = performance.now() + TIME_PER_TURN
+  let left = REQUESTS_PER_TURN
+  return { goesOn: () => left-- > 0 && performance.now() < end }
+}
 
 export const refusalOf = (error: unknown): Refusal => {
   if (error instanceof Refusal) return error
@@ -55,8 +62,9 @@ export const takeTurns = (
     const draft = draftOn(records)
     const stored: Change[][] = []
     const answers: { done(refusal: Refusal | null): void; refusal: Refusal | null }[] = []
-    for (const lane of ready)
-      for (let n = 0; n < REQUESTS_PER_TURN && lane.waiting[0]?.kind === 'write'; n++) {
+    for (const lane of ready) {
+      const turn = newTurn()
+      while (lane.waiting[0]?.kind === 'write' && turn.goesOn()) {
         const { write, done } = lane.waiting.shift() as Task & { kind: 'write' }
         const own = draftOn(draft)
         if (isLong()) await rest()
@@ -68,6 +76,7 @@ export const takeTurns = (
           answers.push({ done, refusal: refusalOf(error) })
         }
       }
+    }
     let failure: Refusal | null = null
     try {
       await records.commit(draft.changes, draft.textOf, [...noteGrowth(draft.growth), ...draft.also])
@@ -80,7 +89,8 @@ export const takeTurns = (
 
   const serveReads = async () => {
     for (const lane of ready) {
-      for (let n = 0; n < REQUESTS_PER_TURN && !lane.held; n++) {
+      const turn = newTurn()
+      while (!lane.held && turn.goesOn()) {
         const task = lane.waiting[0]
         if (!task || task.kind === 'write') break
         lane.waiting.shift()
