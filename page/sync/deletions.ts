@@ -174,15 +174,17 @@ export const wipe = async ({ live, at }: Session) => {
   const signal = AbortSignal.timeout(15_000)
   const late = new Promise<never>((_, fail) => signal.addEventListener('abort', () => fail(signal.reason)))
   // A transaction, unlike a plain write, is not sent later on, when the person has been told that it failed.
-  const marked = live.runTransaction(at('wipedTs'), () => (signal.aborted ? undefined : time), { applyLocally: false })
-  await Promise.race([marked, late])
+  // It is never set back either: devices that heard of a later time would follow nothing of what comes after this one.
+  const mark = (last: number | null) => (signal.aborted ? undefined : Math.max(time, (last ?? 0) + 1))
+  const { snapshot } = await Promise.race([live.runTransaction(at('wipedTs'), mark, { applyLocally: false }), late])
+  const wipedTs = snapshot.val()
   // The time goes along: sent again after a broken connection, it is too old, and nothing newer is erased.
   const nothing = {
-    wipedTs: time,
+    wipedTs,
     versions: null,
     threads: null,
     deletedThreads: null,
-    folders: Object.fromEntries(firstFolders(time).map(folder => [folder.id, toCloud(folder)])),
+    folders: Object.fromEntries(firstFolders(wipedTs).map(folder => [folder.id, toCloud(folder)])),
     deletedFolders: null,
   }
   await Promise.race([live.update(at(), nothing), late])
