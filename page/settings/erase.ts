@@ -91,7 +91,8 @@ const eraseHere = async () => {
   await dropThreads(threads)
   // Records that nobody could read have no thread in memory.
   const { keys } = await storage.list(`${storageKey('pendrel-threads')}/`)
-  await Promise.all([...keys, storageKey('pendrel-settings')].map(storage.delete))
+  const documents = [storageKey('pendrel-settings'), storageKey('pendrel-folders')]
+  await Promise.all([...keys, ...documents].map(storage.delete))
   await Promise.all([...files].map(fileStorage.delete))
   const { providers, imageProviders } = state.localSettings
   state.localSettings = { providers, imageProviders }

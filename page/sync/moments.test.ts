@@ -485,3 +485,35 @@ test('a thread that gets its name from another window stands once, also while it
   await one.close()
   await other.close()
 })
+
+test('whoever erases the account unaware of an erasing by a fast clock is followed by all devices too', async () => {
+  const browser = newBrowser('desk')
+  const [desk, phone] = [await openWindow(browser, 'fast'), await openWindow(newBrowser('phone'), 'fast')]
+  phone.goOnline(false)
+  browser.skew = 7_200_000
+  await desk.sync.wipeCloud()
+  const erasing = phone.sync.wipeCloud()
+  phone.goOnline(true)
+  await erasing
+  const tablet = await openWindow(newBrowser('tablet'), 'fast')
+  tablet.state.folders.push({ id: 'f_1', name: 'folder', icon: 'folder', color: '' })
+  await tablet.saveFolders()
+  await settle([desk, phone, tablet])
+  expect(desk.state.folders.map(({ id }) => id)).toContain('f_1')
+  for (const window of [desk, phone, tablet]) await window.close()
+})
+
+test('two windows that change the folders in one moment lose nothing', async () => {
+  const browser = newBrowser('desk')
+  const [one, other] = [await openWindow(browser, 'projects'), await openWindow(browser, 'projects')]
+  for (const [window, id] of [[one, 'f_1'] as const, [other, 'f_2'] as const])
+    window.state.folders.push({ id, name: id, icon: 'folder', color: '' })
+  one.state.folders[0].name = 'mine'
+  other.state.folders = other.state.folders.filter(({ id }) => id !== 'lazer')
+  await Promise.all([one.saveFolders(), other.saveFolders(), other.sync.removeFolderFromSync('lazer')])
+  await pause(100)
+  await settle([one, other])
+  expect(one.state.folders.map(({ name }) => name)).toEqual(['mine', 'Trabalho', 'f_1', 'f_2'])
+  await one.close()
+  await other.close()
+})

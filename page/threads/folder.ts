@@ -1,4 +1,5 @@
 import { now } from '../kernel/clock'
+import { iconeLucide } from '../kernel/icon-names'
 import { t } from '../kernel/language'
 import { services } from '../kernel/services'
 import { accountState, state } from '../kernel/state'
@@ -26,29 +27,66 @@ export const FOLDER_ICONS =
     ' ',
   )
 
-declare module '../kernel/state' {
-  interface State {
-    folders: Folder[]
-  }
+interface Folders {
+  folders: Folder[]
+  /** The same as this device keeps them, as far as this window knows: whatever differs was changed here. */
+  storedFolders: Map<string, Folder>
 }
-accountState(() => ({ folders: [] }))
+declare module '../kernel/state' {
+  interface State extends Folders {}
+}
+accountState(() => ({ folders: [], storedFolders: new Map() }))
 
 export const folderById = (id?: string | null) => state.folders.find(folder => folder.id === id)
 
 export const folderDisplayName = (folder?: Folder | null) => (folder?.name ? t(folder.name) : '')
 
+const clockOf = ({ updatedTs = 0 }: Folder) => updatedTs
+
+/** Joins what the device keeps, which other windows change too, with what was changed here. */
+const joinFolders = ({ folders, storedFolders: known }: Folders, stored: Folder[]) => {
+  const mine = new Map(folders.map(folder => [folder.id, folder]))
+  const changed = folders.filter(folder => !same(folder, known.get(folder.id)))
+  const standing = stored.flatMap(theirs => {
+    const own = mine.get(theirs.id)
+    if (!own) return known.has(theirs.id) ? [] : [theirs]
+    return [changed.includes(own) && clockOf(own) >= clockOf(theirs) ? own : theirs]
+  })
+  const ids = new Set(stored.map(({ id }) => id))
+  return [...standing, ...changed.filter(({ id }) => !ids.has(id))]
+}
+
+/** The folders in this text of the device, or those that everybody begins with. */
+const foldersIn = (key: string, text?: string): Folder[] =>
+  ((text && parsed<Folder[]>(key, text)) || DEFAULT_FOLDERS).map(folder => ({
+    ...folder,
+    icon: iconeLucide(folder.icon),
+  }))
+
+const copiesOf = (folders: Folder[]) => new Map(folders.map(folder => [folder.id, { ...folder }]))
+
+/** Takes up the folders as the device keeps them. */
+export const takeFolders = (text?: string) => {
+  const stored = foldersIn(storageKey('pendrel-folders'), text)
+  state.folders = joinFolders(state, stored)
+  state.storedFolders = copiesOf(stored)
+}
+
 /** Follows every change of the folders. What came from elsewhere is only stored: `push` is false. */
 export const saveFolders = async (push = true) => {
   if (!ready()) return
   const key = storageKey('pendrel-folders')
-  await write([key], ([before]) => {
-    const old = (before && parsed<Folder[]>(key, before)) || DEFAULT_FOLDERS
-    for (const folder of push ? state.folders : []) {
-      const was = old.find(({ id }) => id === folder.id)
-      const { updatedTs } = was ?? folder
-      if (!same({ ...folder, updatedTs }, was)) folder.updatedTs = Math.max(now(), (updatedTs ?? 0) + 1)
-    }
-    return [JSON.stringify(state.folders)]
+  const { folders, storedFolders } = state
+  const changed = push ? folders.filter(folder => !same(folder, storedFolders.get(folder.id))) : []
+  for (const folder of changed) folder.updatedTs = Math.max(now(), clockOf(folder) + 1)
+  const isHere = () => ready() && storageKey('pendrel-folders') === key
+  let written = storedFolders
+  const isStored = await write([key], ([before]) => {
+    const joined = joinFolders(isHere() ? state : { folders, storedFolders }, foldersIn(key, before))
+    if (isHere()) state.folders = joined
+    written = copiesOf(joined)
+    return [JSON.stringify(joined)]
   })
+  if (isStored && isHere()) state.storedFolders = written
   if (push) services.sync?.foldersChanged()
 }

@@ -1,4 +1,3 @@
-import { iconeLucide } from '../kernel/icon-names'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
@@ -6,7 +5,7 @@ import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { storage } from '../kernel/storage'
 import { failed, parsed, ready, storageKey } from './device'
-import { DEFAULT_FOLDERS, type Folder } from './folder'
+import { takeFolders } from './folder'
 import { adopt, followMissed } from './store'
 import { type Thread, threadById } from './thread'
 import { isVirginThread } from './virgin'
@@ -17,15 +16,10 @@ export const loadDocuments = async () => {
   const [folders, settings] = [storageKey('pendrel-folders'), storageKey('pendrel-settings')]
   const found = (await Promise.all([storage.all(folders), storage.all(settings)])).flat()
   if (state.currentUser?.userId !== account) return
-  const document = <T>(key: string) => {
-    const record = found.find(one => one.key === key)
-    return record && parsed<T>(key, record.value)
-  }
-  state.folders = (document<Folder[]>(folders) ?? structuredClone(DEFAULT_FOLDERS)).map(folder => ({
-    ...folder,
-    icon: iconeLucide(folder.icon),
-  }))
-  services.models?.restoreSettings(document<object>(settings))
+  const textOf = (key: string) => found.find(one => one.key === key)?.value
+  takeFolders(textOf(folders))
+  const text = textOf(settings)
+  services.models?.restoreSettings(text ? parsed<object>(settings, text) : undefined)
 }
 
 /** So many records are read at a time, and so many milliseconds are spent on them before the page has its turn. */

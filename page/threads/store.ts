@@ -5,6 +5,7 @@ import { state } from '../kernel/state'
 import { storage } from '../kernel/storage'
 import { changedFields, noteChanges, printOf, stampChanges } from './changes'
 import { hush, onNews, parsed, ready, storageKey, write } from './device'
+import { takeFolders } from './folder'
 import { becomeThread, joinThreads } from './join'
 import { storedForm } from './message'
 import { getThreadKind, newId, type Thread, threadById, wholeThread } from './thread'
@@ -287,7 +288,7 @@ const follow = async ({ keys }: { keys: string[] }) => {
     if (!ready()) return
     if (dropping.has(key)) continue
     if (!key.startsWith(prefix)) {
-      state.folders = (stored && parsed(key, stored.value)) || state.folders
+      if (stored) takeFolders(stored.value)
       services.sync?.foldersChanged()
       continue
     }
