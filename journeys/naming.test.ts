@@ -52,6 +52,25 @@ test('a first prompt names and tags its thread, and saying so renames it', async
   expect(api.asked.filter(one => one.body.stream)).toHaveLength(before)
 })
 
+test('a tag that is typed on a card stays beside those that a model gives meanwhile', async () => {
+  const naming = new Promise<Asked>(done => {
+    api.answer = asked => (asked.body.stream ? answers(asked) : done(asked))
+  })
+  await newThread(page, 'Nova Thread')
+  await send(page, 'E no Porto?')
+  await replyEnds(page)
+  await page.getByRole('button', { name: 'Voltar', exact: true }).first().click()
+  await page.getByRole('button', { name: 'Adicionar tag: Nova Thread' }).click()
+  await page.keyboard.type('minha')
+  says('{"titulo": "Porto a pé", "descricao": "Passeios", "tags": ["porto"]}')(await naming)
+  const card = page.getByLabel('Porto a pé', { exact: true })
+  await card.getByText('porto', { exact: true }).waitFor()
+  await page.keyboard.press('Tab')
+  await expect.poll(() => card.getByLabel('Tag', { exact: true }).allInnerTexts()).toEqual(['texto', 'porto', 'minha'])
+  api.answer = answers
+  await openThread(page, 'Porto a pé')
+})
+
 test('suggestions follow each other as long as the person goes by them, and leave a draft alone', async () => {
   await promptBox(page).fill('Um rascunho')
   await page.getByRole('button', { name: 'Insight' }).click()

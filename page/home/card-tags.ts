@@ -49,34 +49,37 @@ const handleTagKey = (thread: Listed, tag: string | undefined, event: KeyboardEv
   if (event.key === 'Enter') addTagToCard(thread, row)
 }
 
-/** The tags of a card, edited where they stand, behind what else stands in their row. */
+/** `tag` is undefined for the new one. */
+const chip = (thread: Listed, tag?: string) => html`<span class="tag chip" data-thread-id=${thread.id}>
+  <span
+    class="tag-text"
+    role="textbox"
+    aria-label="Tag"
+    contenteditable="plaintext-only"
+    .textContent=${typed(tag ?? t('nova tag'))}
+    @keydown=${(event: KeyboardEvent) => handleTagKey(thread, tag, event)}
+    @blur=${(event: Event) => syncTagsFromCard(thread, rowOf(event))}
+  ></span>
+  <button
+    class="delete-tag"
+    title="Remover tag"
+    aria-label="${t('Remover tag')}: ${tag ?? t('nova tag')}"
+    @click=${(event: MouseEvent) => {
+      // By the second click of a double one, the next tag stands here.
+      if (event.detail > 1) return
+      syncTagsFromCard(thread, rowOf(event), (event.currentTarget as Element).previousElementSibling)
+    }}
+  >–</button>
+</span>`
+
+/**
+ * The tags of a card, edited where they stand, behind what else stands in their row. The new one has a place of its own: a
+ * model may add others while it is typed.
+ */
 export const cardTags = (thread: Listed, first: unknown) => {
   const { id, tags } = thread
   return html`<div class="tags-container" id="cardTags-${id}">
-    ${first}
-    ${(state.tagAddedTo === id ? [...tags, t('nova tag')] : tags).map(
-      (tag, at) => html`<span class="tag chip" data-thread-id=${id}>
-        <span
-          class="tag-text"
-          role="textbox"
-          aria-label="Tag"
-          contenteditable="plaintext-only"
-          .textContent=${typed(tag)}
-          @keydown=${(event: KeyboardEvent) => handleTagKey(thread, tags[at], event)}
-          @blur=${(event: Event) => syncTagsFromCard(thread, rowOf(event))}
-        ></span>
-        <button
-          class="delete-tag"
-          title="Remover tag"
-          aria-label="${t('Remover tag')}: ${tag}"
-          @click=${(event: MouseEvent) => {
-            // By the second click of a double one, the next tag stands here.
-            if (event.detail > 1) return
-            syncTagsFromCard(thread, rowOf(event), (event.currentTarget as Element).previousElementSibling)
-          }}
-        >–</button>
-      </span>`,
-    )}
+    ${first} ${tags.map(tag => chip(thread, tag))} ${state.tagAddedTo === id ? chip(thread) : ''}
     <button
       class="chip add add-tag-btn"
       title="Adicionar tag"
