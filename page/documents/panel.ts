@@ -9,7 +9,7 @@ import { chooseAction } from './choices'
 import { idOf, isPicture, lookOf } from './files'
 import { dropZone } from './intake'
 import { hidePreview, showPreview } from './preview'
-import { fileTile, readingText } from './prompt-files'
+import { fileTile, isFirstClick, readingText } from './prompt-files'
 import { readAgain } from './reading'
 import { sendFileCardToChat } from './staged'
 import { removeAttachment } from './store'
@@ -105,7 +105,7 @@ const row = (thread: Thread, file: ThreadAttachment) => {
       ${extracting ? nothing : action('file-plus', t('Adicionar arquivo ao prompt'), () => sendFileCardToChat(thread, file), 'file-add')}
       ${content && !extracting ? action('copy', t('Copiar texto extraído'), () => copyAttachmentContent(thread, file)) : nothing}
       ${storageId && !extracting ? action('download', t('Baixar arquivo original'), () => downloadSavedFile(file)) : nothing}
-      ${action('trash-2', t('Remover'), () => removeAttachment(thread, file), 'danger')}
+      ${action('trash-2', t('Remover'), event => isFirstClick(event) && removeAttachment(thread, file), 'danger')}
     </div>
   </li>`
 }

@@ -30,6 +30,9 @@ const insertFidFromChip = (fid = '') => {
   coopToast(t('ID {id} inserido no prompt.', { id: fid }))
 }
 
+/** By the second click of a double one, the next file stands where the first one was taken away. */
+export const isFirstClick = (event: Event) => (event as MouseEvent).detail < 2
+
 const chip = (thread: Thread, file: ThreadAttachment) => {
   const { name, fid, extracting, extractError } = file
   const hint = extractError ? t(extractError) : t('Clique para inserir o ID ({id}) no prompt', { id: fid ?? '—' })
@@ -40,7 +43,7 @@ const chip = (thread: Thread, file: ThreadAttachment) => {
         extracting ? readingText(file) : extractError ? t(extractError) : fid
       }</small></span>
     </button>
-    <button class="icon" type="button" title="Remover" aria-label=${`${t('Remover')}: ${name}`} @click=${() => unstage(thread, fid)}>
+    <button class="icon" type="button" title="Remover" aria-label=${`${t('Remover')}: ${name}`} @click=${(event: Event) => isFirstClick(event) && unstage(thread, fid)}>
       ${icon('x')}
     </button>
   </div>`

@@ -49,8 +49,10 @@ const dropBytes = async (key: string) => {
 }
 
 export const removeAttachment = (thread: Thread, file: ThreadAttachment) => {
+  const at = thread.attachments.findIndex(one => one === file || (file.fid && one.fid === file.fid))
+  if (at < 0) return
   stopReading(file.fid)
-  thread.attachments.splice(thread.attachments.indexOf(file), 1)
+  thread.attachments.splice(at, 1)
   // Other devices hear of it by this entry.
   if (file.fid) thread.removed = { ...thread.removed, [file.fid]: now() }
   addLog(thread, 'remove', 'Arquivo removido: {nome}', { nome: file.name })
