@@ -92,3 +92,25 @@ test('a thread that goes into the Vault or is deleted has no readers any more, a
   await page.context().setOffline(false)
   await expect.poll(seen).toContain('Invalid or disabled link')
 })
+
+test('a thread that comes back from the Vault and is published again keeps its link, whatever its first withdrawal met', async () => {
+  await newThread(page, 'Braga')
+  await ask('a escadaria')
+  await publish()
+  await closeDialog()
+  await page.route('**/public/thread-unpublish', route => route.abort())
+  const tried = page.waitForRequest('**/public/thread-unpublish')
+  await page.getByRole('button', { name: 'Sincronizada' }).first().click()
+  await tried
+  await page.unroute('**/public/thread-unpublish')
+  await page.getByRole('button', { name: 'Modo Cofre' }).first().click()
+  await page.getByRole('button', { name: 'Enviar para a nuvem' }).click()
+  link = await publish()
+  await page.reload()
+  await page.getByTitle('Thread com link público ativo').waitFor()
+  // The errand is off the device's list once it was thought about.
+  const errands = () =>
+    page.evaluate(() => Object.keys(localStorage).filter(key => key.startsWith('velmora-unpublish')))
+  await expect.poll(errands).toEqual([])
+  expect(await seen()).toContain('a escadaria')
+})

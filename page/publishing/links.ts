@@ -5,6 +5,7 @@ import { WEB_URL } from '../account/settings'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
+import { allRead } from '../threads/load'
 import { saveThread } from '../threads/store'
 import { dateText, getThreadKind, type Thread } from '../threads/thread'
 import { publicMessages } from './public'
@@ -15,7 +16,12 @@ export const publicThreadLink = (token: string) => `${WEB_URL}/t/${token}`
 export const isPrivate = (thread: Thread) => getThreadKind(thread) === 'cofre' || !!thread.branchOf
 
 /** Takes a public copy away, at once or with the next connection. */
-const takeAway = newErrands('velmora-unpublish', token => ask(unpublishThread, { token }))
+const takeAway = newErrands('velmora-unpublish', async token => {
+  // A thread that was published again meanwhile has the same link.
+  const isPublic = (thread: Thread) => thread.publicToken === token && !isPrivate(thread)
+  if ((await allRead()) && state.threads.some(isPublic)) return
+  await ask(unpublishThread, { token })
+})
 
 const forgetLink = (thread: Thread) => {
   delete thread.publicToken
@@ -24,9 +30,10 @@ const forgetLink = (thread: Thread) => {
 
 /** The thread went into the Vault or was deleted: nobody reads it any more. */
 export const withdraw = (thread: Thread) => {
-  if (!thread.publicToken) return
-  takeAway(thread.publicToken)
+  const { publicToken } = thread
+  if (!publicToken) return
   forgetLink(thread)
+  takeAway(publicToken)
 }
 
 /** Publishes a thread as it stands, or gives its link the present content. */
