@@ -19,8 +19,8 @@ const isPublic = (message: ChatMessage) =>
 /** What strangers may read of a thread: what was said and still stands, and nothing that only the program needed. */
 export const publicMessages = (thread: Thread): PublicMessage[] =>
   thread.messages
-    .filter(isPublic)
     .map(storedForm)
+    .filter(isPublic)
     .map(({ role, isHtml, estrutura, attachedFiles = [], content = '' }) => ({
       role: role as PublicMessage['role'],
       content:
