@@ -6,7 +6,7 @@ import { html, redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { state } from '../kernel/state'
 import { saveThread } from '../threads/store'
-import type { Thread } from '../threads/thread'
+import type { Thread, ThreadSummary } from '../threads/thread'
 import { LONGEST } from './summary'
 
 const field = (selector: string) => document.querySelector<HTMLTextAreaElement>(selector)!
@@ -19,10 +19,11 @@ const saveDirective = (thread: Thread) => {
   coopToast(t('Instrução da thread salva.'))
 }
 
-const saveSummary = (thread: Thread) => {
+/** What was written knows no more messages than the summary `before` it, whatever a model has added meanwhile. */
+const saveSummary = (thread: Thread, before?: ThreadSummary) => {
   const texto = field('.summary-editor textarea').value.trim().slice(0, LONGEST)
   if (!texto) return false
-  thread.autoResumo = { ...thread.autoResumo, texto, em: now(), manual: true }
+  thread.autoResumo = { ...before, texto, em: now(), manual: true }
   void saveThread(thread)
   coopToast(t('Resumo da thread salvo.'))
   redraw()
@@ -31,14 +32,14 @@ const saveSummary = (thread: Thread) => {
 
 /** Lets the person rewrite what the model remembers of a thread. */
 const abrirResumoExpandido = (thread: Thread) => {
-  const text = thread.autoResumo?.texto ?? ''
+  const before = thread.autoResumo
   const close = openDialog({
     title: t('Resumo automático da conversa'),
     look: 'wide summary-editor',
     body: () => html`<p class="muted">Edite à vontade: este texto é a memória da thread que a IA recebe no prompt.</p>
-      <textarea class="field" autofocus maxlength=${LONGEST} aria-label="Resumo automático da conversa" .defaultValue=${text}></textarea>`,
+      <textarea class="field" autofocus maxlength=${LONGEST} aria-label="Resumo automático da conversa" .defaultValue=${before?.texto ?? ''}></textarea>`,
     footer: () => html`<button class="btn" @click=${() => close()}>Cancelar</button>
-      <button class="btn go" @click=${() => saveSummary(thread) && close()}>Salvar resumo</button>`,
+      <button class="btn go" @click=${() => saveSummary(thread, before) && close()}>Salvar resumo</button>`,
   })
 }
 
