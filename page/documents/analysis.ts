@@ -85,6 +85,8 @@ const analyseOne = async (turn: Turn, file: ThreadAttachment, text: string | nul
   return (await write(turn, [asked], message)) ? message : null
 }
 
+const stopped = ({ signal }: Turn) => new Promise(done => signal.addEventListener('abort', done, { once: true }))
+
 /** Says which file is about to be read, until the answered function is called. */
 const tellReading = (thread: Thread, name = '') => {
   const view = () =>
@@ -109,7 +111,7 @@ export const analyseFiles = async (thread: Thread, ids: string[]) => {
     for (const fid of ids) {
       if (turn.signal.aborted || !turn.stands()) break
       const told = tellReading(thread, fileOf(thread, fid)?.name)
-      await untilRead(fid)
+      await Promise.race([untilRead(fid), stopped(turn)])
       const file = fileOf(thread, fid)
       const text = file && (await textFor(turn, file))
       told()
