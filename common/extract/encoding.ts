@@ -27,7 +27,26 @@ const isMostlyWhole = (text: string) => {
   return balance >= 0
 }
 
-/** Text in whatever encoding it was saved: by its marks, as UTF-8, as it says of itself, else Latin-1. */
+/**
+ * How texts are encoded that old programs saved, by what fills them: letters with accents among plain ones, else Chinese
+ * signs of two bytes each, else Cyrillic letters.
+ */
+const oldEncoding = (bytes: Uint8Array) => {
+  let balance = 0
+  for (const byte of bytes.subarray(0, 100_000)) {
+    if (byte > 127) balance++
+    else if (/[a-z]/i.test(String.fromCharCode(byte))) balance--
+  }
+  if (balance <= 0) return 'windows-1252'
+  try {
+    decode(bytes, 'gb18030', true)
+    return 'gb18030'
+  } catch {
+    return 'windows-1251'
+  }
+}
+
+/** Text in whatever encoding it was saved: by its marks, as UTF-8, as it says of itself, else as old programs did. */
 export const decodeText = (bytes: Uint8Array): string => {
   if (bytes[0] === 0xff && bytes[1] === 0xfe) return decode(bytes, 'utf-16le')
   if (bytes[0] === 0xfe && bytes[1] === 0xff) return decode(bytes, 'utf-16be')
@@ -35,12 +54,13 @@ export const decodeText = (bytes: Uint8Array): string => {
   if (wide) return decode(bytes, wide)
   const text = decode(bytes, 'utf-8')
   if (isMostlyWhole(text)) return text
+  const usual = oldEncoding(bytes)
   try {
-    return decode(bytes, declared(bytes) ?? 'windows-1252', true)
+    return decode(bytes, declared(bytes) ?? usual, true)
   } catch {
     // Not in this encoding, or in one that nobody knows.
   }
-  return decode(bytes, 'windows-1252')
+  return decode(bytes, usual)
 }
 
 /** Bytes of a picture, a program or the like decode to marks that no text holds. */
