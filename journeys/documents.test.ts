@@ -66,10 +66,12 @@ test('three files are dropped and asked about, and the thread still knows them a
   await page.reload()
   await file.getByText(/^~\d+ palavras$/).waitFor()
 
-  await dropFiles(conversation(page), [await picture(page), fixture('contrato.docx'), fixture('antiga.xls')])
+  const strange = { name: 'foto.heic', type: 'image/heic', bytes: Buffer.from('ftypheic') }
+  await dropFiles(conversation(page), [await picture(page), strange, fixture('contrato.docx'), fixture('antiga.xls')])
   await filesRead(page, 'contrato.docx')
   // What can't be read says so at once, beside those that can.
   await page.getByRole('button', { name: /antiga\.xls \.xls antigo não suportado/ }).waitFor()
+  await page.getByRole('button', { name: /foto\.heic Esta imagem não pode ser aberta/ }).waitFor()
 
   /** Asks, and answers all that the model was told with it. */
   const ask = async (question: string) => {

@@ -28,6 +28,7 @@ export const REASONS = {
   openDocument: 'Este formato não pode ser lido — salve como .docx, .xlsx ou PDF.',
   archive: 'Arquivos compactados não podem ser lidos — adicione os documentos que estão dentro.',
   noText: 'Este tipo de arquivo não tem texto que possa ser lido.',
+  noPicture: 'Esta imagem não pode ser aberta — converta para JPG ou PNG.',
   onlyPictures: 'As páginas deste PDF são imagens, sem texto que possa ser lido.',
   damagedPages: 'Algumas páginas estão danificadas e ficaram de fora.',
   partial: 'O arquivo é longo: só uma parte do texto foi lida.',

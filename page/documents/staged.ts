@@ -69,7 +69,7 @@ export const joinFiles = ({ thread, text, message }: Prompt) => {
     name: file.name,
     type: lookOf(file).label,
     content: textOf(file, limits.get(file)!),
-    ...(isPicture(file) && file.storageId && { storageId: file.storageId }),
+    ...(isPicture(file) && file.storageId && !file.extractError && { storageId: file.storageId }),
   }))
   const pictures = message.attachedFiles.flatMap(({ storageId }) => storageId ?? [])
   if (pictures.length) message.imageRefs = pictures

@@ -7,6 +7,7 @@ import { allRead } from '../threads/load'
 import { addLog } from '../threads/log'
 import { saveThread } from '../threads/store'
 import type { Thread, ThreadAttachment } from '../threads/thread'
+import { readFileContent } from './extract'
 import { changeFile, isPicture } from './files'
 import { stopReading } from './reading'
 
@@ -30,9 +31,12 @@ export const storeFile = async (thread: Thread, fid: string, file: File, place: 
   if (file.size > LARGEST) return refuse(REASONS.huge)
   const storageId = await keepBytes(file, file.name, String(place))
   if (!storageId && isPicture(file)) return refuse('Este aparelho não tem espaço para guardar o arquivo.')
-  const stays = changeFile(thread, fid, { storageId, ...(isPicture(file) && { extracting: false }) })
+  const stays = changeFile(thread, fid, { storageId })
   if (!stays && storageId) await fileStorage.delete(storageId)
-  return stays && !isPicture(file)
+  if (!stays || !isPicture(file)) return stays
+  // It waits for no other file: there is nothing to read in it.
+  const { reason } = await readFileContent(file)
+  changeFile(thread, fid, { extracting: false, ...(reason && { extractError: reason }) })
 }
 
 /** Whether a prompt or a file of any thread still shows these bytes. Ask it when all threads are read. */

@@ -15,6 +15,18 @@ export interface FileText extends DocumentText {
   length: number
 }
 
+/** Whether the page can show a picture, and so make of it what models take. */
+const canShow = async (file: File) => {
+  const picture = new Image()
+  picture.src = URL.createObjectURL(file)
+  const isShown = await new Promise<boolean>(done => {
+    picture.onload = () => done(true)
+    picture.onerror = () => done(false)
+  })
+  URL.revokeObjectURL(picture.src)
+  return isShown
+}
+
 interface Options {
   /** Characters that are wanted; a longer text ends by saying how much of it is missing. */
   most?: number
@@ -36,7 +48,7 @@ export const readFileContent = async (
   signal?.throwIfAborted()
   const category = getFileCategory(file)
   const nothing = (reason?: string): FileText => ({ text: null, category, length: 0, reason })
-  if (category === 'image') return nothing()
+  if (category === 'image') return nothing((await canShow(file)) ? undefined : REASONS.noPicture)
   if (file.size > MAX_BYTES) return nothing(REASONS.huge)
 
   const worker = new Worker(new URL('./worker.ts', import.meta.url), { type: 'module' })
