@@ -5,6 +5,7 @@ import { saidIn, transcript } from '../chat/transcript'
 import { takeTurn } from '../chat/turn'
 import { writeWhole } from '../chat/whole'
 import { t } from '../kernel/language'
+import { same } from '../threads/changes'
 import { addLog } from '../threads/log'
 import type { Thread } from '../threads/thread'
 import { inLanguage, META_FORM, type Meta, readMeta } from './meta'
@@ -15,11 +16,12 @@ const question = (thread: Thread, request: string) =>
     '3 a 6 tags curtas em minúsculas, sem #',
   )}\n\n=== Conversa ===\n${transcript(saidIn(thread).slice(0, -1), 1200).slice(-9000)}\n=== Fim ===`
 
-const rename = (thread: Thread, { title, desc, tags }: Meta) => {
+/** Gives a thread new names. What the person changed there since they asked, when it `was` so, stands. */
+const rename = (thread: Thread, { title, desc, tags }: Meta, was: Thread) => {
   addLog(thread, 'meta', 'Nome/tags atualizados pela IA (antes: "{titulo}")', { titulo: thread.title })
-  thread.title = title || thread.title
-  thread.desc = desc || thread.desc
-  if (tags.length) thread.tags = tags
+  if (title && thread.title === was.title) thread.title = title
+  if (desc && thread.desc === was.desc) thread.desc = desc
+  if (tags.length && same(thread.tags, was.tags)) thread.tags = tags
   return [
     t('Thread atualizada com base na conversa inteira!'),
     [
@@ -35,11 +37,12 @@ const rename = (thread: Thread, { title, desc, tags }: Meta) => {
 export const handleThreadMetaUpdate = (prompt: Prompt) => {
   const { thread, text } = prompt
   sayCommand(prompt)
+  const was = { ...thread }
   return takeTurn(thread, async turn => {
     const work = async () => {
       const meta = readMeta(await callLocalLLM(inLanguage(question(thread, text)), turn.request, turn.signal))
       if (!meta) throw new Error(t('não consegui interpretar a resposta da IA'))
-      return rename(thread, meta)
+      return rename(thread, meta, was)
     }
     await writeWhole(turn, work, erro => t('Não consegui atualizar a thread: {erro}', { erro }))
     return null
