@@ -13,7 +13,17 @@ import { activeThread } from '../threads/thread'
 export const pictureAddress = ({ genImageUrl = '' }: ChatMessage) =>
   new URL(genImageUrl, BACKEND_URL || location.href).href
 
-const isGone = ({ currentTarget }: Event) => (currentTarget as Element).closest('.chat-gen-img')!.classList.add('gone')
+/** Perhaps the connection failed: with the next one it is fetched again. */
+const isGone = ({ currentTarget }: Event) => {
+  const picture = currentTarget as HTMLImageElement
+  const { classList } = picture.closest('.chat-gen-img')!
+  classList.add('gone')
+  const fetchAgain = () => {
+    classList.remove('gone')
+    picture.setAttribute('src', picture.src)
+  }
+  addEventListener('online', fetchAgain, { once: true })
+}
 
 /** The messages whose picture is being fetched, and those that were saved since the page came. */
 const saving = new WeakMap<ChatMessage, 'now' | 'done'>()
