@@ -25,15 +25,16 @@ const isGone = ({ currentTarget }: Event) => {
   addEventListener('online', fetchAgain, { once: true })
 }
 
-/** The messages whose picture is being fetched, and those that were saved since the page came. */
-const saving = new WeakMap<ChatMessage, 'now' | 'done'>()
+/** The addresses of the pictures that are being fetched, and of those that were saved since the page came. */
+const saving = new Map<string | undefined, 'now' | 'done'>()
 
 const saveGenImageToThread = async (message: ChatMessage) => {
   const thread = activeThread()
   if (!thread) return
+  const { genImageUrl } = message
   const tell = (at?: 'now' | 'done') => {
-    if (at) saving.set(message, at)
-    else saving.delete(message)
+    if (at) saving.set(genImageUrl, at)
+    else saving.delete(genImageUrl)
     redraw()
   }
   tell('now')
@@ -49,7 +50,7 @@ const saveGenImageToThread = async (message: ChatMessage) => {
 
 const saveButton = (message: ChatMessage) => {
   if (!services.documents) return nothing
-  const at = saving.get(message)
+  const at = saving.get(message.genImageUrl)
   return html`<button class="btn small" ?disabled=${!!at} @click=${() => saveGenImageToThread(message)}>
     ${at === 'now' ? icon('loader-circle', 'ic-spin') : icon(at ? 'check' : 'download')}
     <span>${at === 'now' ? t('Salvando...') : at ? t('Salvo nos arquivos') : t('Salvar nos arquivos')}</span>
