@@ -5,12 +5,11 @@ import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { saveThread } from '../threads/store'
 import type { Thread, ThreadAttachment } from '../threads/thread'
-import { storedFile } from './reading'
+import { storedFile, tellAbsent } from './reading'
 
 export const downloadSavedFile = async (file: ThreadAttachment) => {
   const stored = await storedFile(file)
-  // It was added on another device, which has its bytes.
-  if (!stored) return coopToast(t('Arquivo não encontrado. Pode ter sido removido.'))
+  if (!stored) return tellAbsent()
   offerFile(file.name, stored.type || 'application/octet-stream', stored)
 }
 

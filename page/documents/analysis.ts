@@ -68,7 +68,7 @@ const analyseOne = async (turn: Turn, file: ThreadAttachment, text: string | nul
   const { thread, request } = turn
   const { name } = file
   const isSeen = isPicture(file)
-  if (isSeen ? !file.storageId || file.extractError : !text) {
+  if (isSeen ? file.extractError || !(await storedFile(file)) : !text) {
     answer(thread, isSeen ? t('Não foi possível ler a imagem "{name}".', { name }) : nothingIn(file))
     return null
   }

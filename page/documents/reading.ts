@@ -1,5 +1,7 @@
 import { REASONS } from '../../common/extract/document'
+import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
+import { coopToast } from '../kernel/notice'
 import { state } from '../kernel/state'
 import { fileStorage } from '../kernel/storage'
 import { allRead } from '../threads/load'
@@ -76,7 +78,12 @@ export const readInTurn = (thread: Thread, fid: string, added?: File): Promise<u
   return last
 }
 
-export const readAgain = (thread: Thread, fid: string) => {
+/** Says that a file was added on another device, which has its bytes. */
+export const tellAbsent = () => coopToast(t('Arquivo não encontrado. Pode ter sido removido.'))
+
+export const readAgain = async (thread: Thread, fid: string) => {
+  const file = fileOf(thread, fid)
+  if (!file || !(await storedFile(file))) return tellAbsent()
   const begun = { extracting: true, extractError: undefined, extractNote: undefined }
   if (changeFile(thread, fid, begun)) void readInTurn(thread, fid)
 }

@@ -6,6 +6,7 @@ import { coopToast } from '../kernel/notice'
 import { accountState, state } from '../kernel/state'
 import type { Thread, ThreadAttachment } from '../threads/thread'
 import { fileOf, idOf, isPicture, lookOf } from './files'
+import { storedFile, tellAbsent } from './reading'
 
 declare module '../kernel/state' {
   interface State {
@@ -33,9 +34,11 @@ export const unstage = (thread: Thread, fid?: string) => {
 }
 
 /** Lets one of the thread's files go with its next prompt. */
-export const sendFileCardToChat = (thread: Thread, file: ThreadAttachment) => {
+export const sendFileCardToChat = async (thread: Thread, file: ThreadAttachment) => {
   if (file.extracting) return coopToast(t('Aguarde: o arquivo ainda está sendo lido.'))
   if (stagedFiles(thread).includes(file)) return coopToast(t('Este arquivo já está anexado ao prompt.'))
+  // Of a document the record has the text.
+  if (isPicture(file) && !(await storedFile(file))) return tellAbsent()
   stage(thread, [idOf(thread, file)])
 }
 
