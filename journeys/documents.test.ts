@@ -98,6 +98,17 @@ test('three files are dropped and asked about, and the thread still knows them a
   await expect.poll(() => shown.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(300)
   const toldAgain = await ask('E no inverno?')
   for (const part of ['O guarda-vidas cuida da praia', 'data:image/png;base64,']) expect(toldAgain).toContain(part)
+
+  // What one window was reading when it closed, another one reads.
+  const closing = await page.context().newPage()
+  await closing.goto(service.url)
+  await openThread(closing, 'Contrato')
+  await closing.route(/assets\/worker-/, () => {})
+  await dropFiles(conversation(closing), [fixture('ficha.pdf')])
+  const left = page.locator('.files-panel').getByRole('listitem').filter({ hasText: 'ficha.pdf' })
+  await left.getByText('lendo...').waitFor()
+  await closing.close()
+  await left.getByText(/^~\d+ palavras$/).waitFor()
 })
 
 test('files of a Vault thread are read, asked about and analysed, and nothing of them leaves', async () => {

@@ -5,6 +5,7 @@ import { coopToast } from '../kernel/notice'
 import { state } from '../kernel/state'
 import { fileStorage } from '../kernel/storage'
 import { allRead } from '../threads/load'
+import { onNewsOf, storeThread, readAgain as takeNews } from '../threads/store'
 import { parseLocaleDateMs, type Thread, type ThreadAttachment } from '../threads/thread'
 import { readFileContent } from './extract'
 import { changeFile, fileOf, KEPT_TEXT } from './files'
@@ -59,6 +60,8 @@ const read = async (thread: Thread, fid: string, added?: File) => {
       contentLength: length,
       ...(reason && { [text ? 'extractNote' : 'extractError']: reason }),
     })
+    // The window that has the next turn finds it read.
+    await storeThread(thread)
   } catch (error) {
     // Stopped: it was removed, or the person signed out, and it is read again when they are back.
     if (!reading.abort.signal.aborted) throw error
@@ -71,7 +74,10 @@ let last: Promise<unknown> = Promise.resolve()
 
 /** One file is read at a time, in all windows together. A window that closes makes way for the next. */
 export const readInTurn = (thread: Thread, fid: string, added?: File): Promise<unknown> => {
-  const work = () => read(thread, fid, added)
+  const work = async () => {
+    if (!added) await takeNews([thread])
+    await read(thread, fid, added)
+  }
   // Pages that came over plain http have no locks.
   if (navigator.locks) return navigator.locks.request('velmora-reading', work)
   last = last.then(work, work)
@@ -87,6 +93,17 @@ export const readAgain = async (thread: Thread, fid: string) => {
   const begun = { extracting: true, extractError: undefined, extractNote: undefined }
   if (changeFile(thread, fid, begun)) void readInTurn(thread, fid)
 }
+
+const waiting = new Set<string>()
+
+// Another window reads them, and may close before it is done.
+onNewsOf(thread => {
+  for (const { fid, extracting, storageId } of thread.attachments) {
+    if (!fid || !extracting || !storageId || waiting.has(fid)) continue
+    waiting.add(fid)
+    void readInTurn(thread, fid).finally(() => waiting.delete(fid))
+  }
+})
 
 /** Goes on with what was being read when the page closed. */
 export const goOnReading = async () => {
