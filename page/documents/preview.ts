@@ -3,6 +3,7 @@ import { previewFrame } from '../chat/preview'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { draw, html } from '../kernel/markup'
+import { onThreadChange } from '../threads/open'
 import { activeThread, getThreadKind, type ThreadAttachment } from '../threads/thread'
 import { isPicture } from './files'
 import { showStored } from './sent-files'
@@ -45,3 +46,5 @@ export const showPreview = (place: Element, file: ThreadAttachment) => {
 }
 
 export const hidePreview = () => element?.hidePopover()
+// The pointer leaves no place that went away under it.
+onThreadChange(hidePreview)
