@@ -1,3 +1,4 @@
+import { decodeText } from '../../common/extract/encoding'
 import { callLocalLLM } from '../chat/client'
 import { mayAsk } from '../chat/kind-chooser'
 import { followEnd } from '../chat/list-scroll'
@@ -99,7 +100,7 @@ export const importMemoryFromFile = async (file: File, target: Thread) => {
   if (file.size > LARGEST) return tell(t('O arquivo é grande demais: o limite é 100 MB.'))
   let content: string
   try {
-    content = await file.text()
+    content = decodeText(new Uint8Array(await file.arrayBuffer()))
   } catch (error) {
     return tell(t('Erro ao ler o arquivo: {erro}', { erro: (error as Error).message }))
   }
