@@ -32,6 +32,12 @@ export const serverErrorMessage = (status: number, body: string): string => {
   return text ? String(text) : t('Erro do servidor {n}: {texto}', { n: status, texto: body.slice(0, 200) })
 }
 
+/**
+ * A window that closes or loads anew loses its connections some moments before it ends. What it stored last says already
+ * that the answer was interrupted, so a failure is told after this.
+ */
+export const unlessClosing = () => new Promise(done => setTimeout(done, 300))
+
 let recovery: { epoch: number; done: Promise<unknown> } | null = null
 
 /** Loads the account's catalogue again, once for all requests that failed over it. */

@@ -9,7 +9,7 @@ import { type ChatMessage, hasFailed, newMessage, replaceFields } from '../threa
 import { storeThread } from '../threads/store'
 import { activeThread, type Thread } from '../threads/thread'
 import { callLocalLLM, callLocalLLMStream } from './client'
-import { failureText, fullReply, stoppedEarly } from './errors'
+import { failureText, fullReply, stoppedEarly, unlessClosing } from './errors'
 import { type ApiMessage, apiMessagesChatComDiretivas, construirApiMessagesChat } from './history'
 import { goTo, standStill } from './list-scroll'
 import { updateStreamingBubble, updateTrackerLive } from './live'
@@ -30,12 +30,6 @@ const interrupted = (message: ChatMessage, old?: ChatMessage) => {
   }
   return old ?? { ...message, ...failed(stoppedEarly()) }
 }
-
-/**
- * A window that closes or loads anew loses its connections some moments before it ends. What it stored last says already
- * that the reply was interrupted, so a failure waits this long before it is told, in ms.
- */
-const MAY_BE_CLOSING = 300
 
 /** What came for a message, and why that is nothing or not all of it. */
 export interface Arrived {
@@ -90,7 +84,7 @@ export const write = async (turn: Turn, history: ApiMessage[], message: ChatMess
   redraw()
   const ask = (await services.agent?.workFor(turn)) ?? listen
   const { arrived, failure } = await ask(turn, history, message)
-  if (failure && !signal.aborted) await new Promise(done => setTimeout(done, MAY_BE_CLOSING))
+  if (failure && !signal.aborted) await unlessClosing()
   if (!turn.stands()) return false
   turn.close(message)
   const comesBack = old && (failure || signal.aborted) && !outgrows(arrived.content, old)

@@ -1,6 +1,6 @@
 import { redraw } from '../kernel/markup'
 import { newMessage } from '../threads/message'
-import { stoppedEarly } from './errors'
+import { stoppedEarly, unlessClosing } from './errors'
 import type { Turn } from './turn'
 
 /**
@@ -13,7 +13,11 @@ export const writeWhole = async (turn: Turn, work: () => Promise<string>, failed
   thread.messages.push(message)
   turn.open(message, () => ({ ...message, content: stoppedEarly() }))
   redraw()
-  const content = await work().catch(error => (turn.signal.aborted ? stoppedEarly() : failed(error.message)))
+  const content = await work().catch(async error => {
+    if (turn.signal.aborted) return stoppedEarly()
+    await unlessClosing()
+    return failed(error.message)
+  })
   if (!turn.stands()) return
   turn.close(message)
   message.content = content

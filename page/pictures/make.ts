@@ -1,5 +1,5 @@
 import type { WantedPicture } from '../../common/pictures'
-import { stoppedEarly } from '../chat/errors'
+import { stoppedEarly, unlessClosing } from '../chat/errors'
 import type { Prompt } from '../chat/prompt'
 import { failed, requestAIResponse } from '../chat/reply'
 import { takeTurn } from '../chat/turn'
@@ -35,6 +35,7 @@ const make = (thread: Thread, message: ChatMessage, old?: ChatMessage) =>
     try {
       address = await generateImage(wanted, turn.request, { signal: turn.signal, began: turn.grew })
     } catch (error) {
+      if (!turn.signal.aborted) await unlessClosing()
       failure = turn.signal.aborted ? stoppedEarly() : (error as Error).message
     }
     if (!turn.stands()) return null
