@@ -5,7 +5,7 @@ import { ana, newDevice, signUp, startVelmora, temporaryFolder } from './kit'
 
 let page: Page
 
-const card = (name: string) => page.getByRole('article', { name, exact: true })
+const card = (name: string, on = page) => on.getByRole('article', { name, exact: true })
 const titles = () => page.getByRole('article').evaluateAll(cards => cards.map(card => card.getAttribute('aria-label')))
 const side = (name: string | RegExp) => page.getByRole('navigation').getByRole('button', { name })
 const search = () => page.getByRole('searchbox')
@@ -55,6 +55,23 @@ test('tags are written one after the other, and lead back to their threads', asy
   await card('Viagem de julho').locator('.tag').first().hover()
   await card('Viagem de julho').getByRole('button', { name: 'Remover tag' }).first().dblclick({ delay: 50 })
   await expect.poll(() => tags.allTextContents()).toEqual(['família'])
+
+  // What the thread gets from elsewhere while somebody types takes the place of nothing.
+  const add = async (tag: string, on = page) => {
+    await card('Viagem de julho', on).getByRole('button', { name: 'Adicionar tag' }).click()
+    await expect.poll(() => on.evaluate(() => getSelection()?.toString())).toBe('nova tag')
+    await on.keyboard.type(tag)
+  }
+  await add('sol')
+  const other = await page.context().newPage()
+  await other.goto(page.url())
+  await add('mar', other)
+  await other.keyboard.press('Tab')
+  await card('Viagem de julho', other).getByRole('button', { name: 'Favorito' }).click()
+  await card('Viagem de julho').locator('.heart.set').waitFor()
+  await other.close()
+  await page.keyboard.press('Tab')
+  await expect.poll(() => tags.allTextContents()).toEqual(['família', 'sol', 'mar'])
 
   await side('Tags').click()
   await page.getByRole('button', { name: 'família 1' }).click()

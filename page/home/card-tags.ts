@@ -14,17 +14,30 @@ declare module '../kernel/state' {
 }
 accountState(() => ({ tagAddedTo: null }))
 
+/** The tags that each card shows. Those that come while somebody types in one of them wait until they have left it. */
+const shown = new WeakMap<Listed, string[]>()
+
+const tagsOn = (thread: Listed) => {
+  const known = shown.get(thread)
+  if (known && document.activeElement?.matches(`#cardTags-${thread.id} .tag-text`)) return known
+  const tags = [...thread.tags]
+  shown.set(thread, tags)
+  return tags
+}
+
 const rowOf = (event: Event) => (event.target as Element).closest<HTMLElement>('.tags-container')!
 
 /** The row's chips, as they read now, become the thread's tags. */
-const syncTagsFromCard = ({ id, tags: known }: Listed, row: HTMLElement, without?: Element | null) => {
+const syncTagsFromCard = (thread: Listed, row: HTMLElement, without?: Element | null) => {
+  const known = shown.get(thread)!
   const chips = [...row.querySelectorAll('.tag-text')].filter(chip => chip !== without)
   const tags = chips.map(chip => chip.textContent!.trim().replace(/\s+/g, ' ')).filter(Boolean)
   state.tagAddedTo = null
   redraw()
   if (tags.join('\n') === known.join('\n')) return
-  changeThread(id, thread => {
-    thread.tags = tags
+  shown.set(thread, tags)
+  changeThread(thread.id, thread => {
+    thread.tags = [...tags, ...thread.tags.filter(tag => !known.includes(tag) && !tags.includes(tag))]
   })
 }
 
@@ -77,7 +90,8 @@ const chip = (thread: Listed, tag?: string) => html`<span class="tag chip" data-
  * model may add others while it is typed.
  */
 export const cardTags = (thread: Listed, first: unknown) => {
-  const { id, tags } = thread
+  const { id } = thread
+  const tags = tagsOn(thread)
   return html`<div class="tags-container" id="cardTags-${id}">
     ${first} ${tags.map(tag => chip(thread, tag))} ${state.tagAddedTo === id ? chip(thread) : ''}
     <button
