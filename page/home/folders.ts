@@ -10,7 +10,7 @@ import { allRead } from '../threads/load'
 import { openNewThread } from '../threads/open'
 import { saveThread } from '../threads/store'
 import { openFolderModal } from './folders-dialog'
-import { filterByFolder, setFilter } from './grid-filter'
+import { filterByFolder } from './grid-filter'
 import { threadSummary } from './side-summary'
 import './side-state'
 
@@ -35,7 +35,6 @@ const deleteFolder = async (folder: Folder) => {
     thread.folder = null
     void saveThread(thread)
   }
-  if (state.currentFolder === folder.id) setFilter('active')
   redraw()
 }
 

@@ -3,7 +3,7 @@ import { redraw } from '../kernel/markup'
 import { showScreen } from '../kernel/screen'
 import { state } from '../kernel/state'
 import { folderById, folderDisplayName } from '../threads/folder'
-import type { ThreadFilter } from './grid'
+import { shownFilter, type ThreadFilter } from './grid'
 
 const TITLES = {
   active: 'Todas as Threads',
@@ -15,15 +15,13 @@ const TITLES = {
 /** What the top bar calls the grid. */
 export const gridTitle = () => {
   if (state.currentTag) return t('Tag: {tag}', { tag: state.currentTag })
-  if (state.currentFilter !== 'folder') return t(TITLES[state.currentFilter])
-  return folderDisplayName(folderById(state.currentFolder)) || t('Pasta')
+  const filter = shownFilter()
+  return filter === 'folder' ? folderDisplayName(folderById(state.currentFolder)) || t('Pasta') : t(TITLES[filter])
 }
 
 /** The same above the cards, where no sidebar shows what it is. */
 export const gridViewTitle = () =>
-  state.currentFilter === 'folder' && folderById(state.currentFolder)
-    ? t('Pasta: {nome}', { nome: gridTitle() })
-    : gridTitle()
+  shownFilter() === 'folder' ? t('Pasta: {nome}', { nome: gridTitle() }) : gridTitle()
 
 /** How far the grid is scrolled, also while a thread is open. */
 export const gridPlace = { top: 0 }

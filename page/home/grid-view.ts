@@ -12,7 +12,7 @@ import { logText } from '../threads/log'
 import { continueThread, openNewThread } from '../threads/open'
 import { keepWayBack } from './back'
 import { renderThreadCard } from './card'
-import { getFilteredThreads } from './grid'
+import { getFilteredThreads, shownFilter } from './grid'
 import { type Drawer, threadDrawers } from './grid-drawers'
 import { gridPlace, gridTitle, gridViewTitle } from './grid-filter'
 import { recounted } from './grid-recount'
@@ -49,12 +49,7 @@ const shown = (): Drawer[] => {
   return parts.map((part, order) => ({ key: '', name: '', order, threads: part }))
 }
 
-const chosen = () => [
-  state.currentFilter,
-  state.currentFolder,
-  state.currentSearch,
-  state.currentSearch && state.searchScope,
-]
+const chosen = () => [shownFilter(), state.currentFolder, state.currentSearch, state.currentSearch && state.searchScope]
 const sorted = recounted(shown, chosen)
 
 let held: { drawers: Drawer[]; chosen: string } | null = null
@@ -122,7 +117,8 @@ const EMPTY = {
 }
 
 const emptyState = () => {
-  const { currentFilter: filter, currentSearch: search } = state
+  const { currentSearch: search } = state
+  const filter = shownFilter()
   const own = filter === 'archived' || filter === 'favorites'
   const [picture, title, text] = own ? EMPTY[filter] : EMPTY.active
   if (search) {

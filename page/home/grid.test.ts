@@ -24,6 +24,7 @@ test.each<[ThreadFilter, string | null, string[]]>([
   ['favorites', null, ['velha']],
   ['archived', null, ['guardada']],
   ['folder', 'f1', ['nova']],
+  ['folder', 'removed', ['nova', 'velha']],
 ])('the filter "%s" with folder %s shows %s', (currentFilter, currentFolder, titles) => {
   Object.assign(state, { currentFilter, currentFolder })
   state.threads = [

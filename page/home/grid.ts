@@ -1,5 +1,6 @@
 import { accountState, state } from '../kernel/state'
 import { dateOf, type Listed, listedThreads, shownCode } from '../threads/cards'
+import { folderById } from '../threads/folder'
 import { searchTest } from './search'
 
 export type ThreadFilter = 'active' | 'archived' | 'favorites' | 'tags' | 'folder'
@@ -15,11 +16,15 @@ declare module '../kernel/state' {
 }
 accountState(() => ({ currentFilter: 'active', currentFolder: null, currentTag: '' }))
 
-const isShown = (thread: Listed) => {
-  if (state.currentFilter === 'archived') return !!thread.archived
+/** What the grid shows. A folder that was removed, perhaps in another window, gives way to all threads. */
+export const shownFilter = (): ThreadFilter =>
+  state.currentFilter === 'folder' && !folderById(state.currentFolder) ? 'active' : state.currentFilter
+
+const isShown = (thread: Listed, filter: ThreadFilter) => {
+  if (filter === 'archived') return !!thread.archived
   if (thread.archived) return false
-  if (state.currentFilter === 'favorites') return !!thread.fav
-  return state.currentFilter !== 'folder' || thread.folder === state.currentFolder
+  if (filter === 'favorites') return !!thread.fav
+  return filter !== 'folder' || thread.folder === state.currentFolder
 }
 
 /** Each private branch right after its origin; one whose origin is not in the list keeps its place. */
@@ -47,8 +52,9 @@ export const agruparRamosJuntoDaOrigem = (threads: Listed[]): Listed[] => {
 export const getFilteredThreads = (): Listed[] => {
   const { currentTag: tag, currentSearch, searchScope } = state
   const found = tag ? ({ tags }: Listed) => tags.includes(tag) : searchTest(currentSearch, searchScope)
+  const filter = shownFilter()
   const dated = listedThreads()
-    .filter(thread => isShown(thread) && found(thread))
+    .filter(thread => isShown(thread, filter) && found(thread))
     .map(thread => ({ thread, pinned: thread.pinned ? 1 : 0, date: dateOf(thread) || 0 }))
   dated.sort((a, b) => b.pinned - a.pinned || b.date - a.date)
   return agruparRamosJuntoDaOrigem(dated.map(({ thread }) => thread))

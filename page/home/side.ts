@@ -6,6 +6,7 @@ import { html, redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { continueThread } from '../threads/open'
 import { foldersSection } from './folders'
+import { shownFilter } from './grid'
 import { setFilter } from './grid-filter'
 import { activitiesSection } from './side-activities'
 import { railToggle } from './side-rail'
@@ -29,7 +30,7 @@ const submenu = () => html`<div id="threadSubmenu">
 </div>`
 
 const threadsItem = () => {
-  const on = state.view === 'grid' && state.currentFilter === 'active'
+  const on = state.view === 'grid' && shownFilter() === 'active'
   return html`<div class="threads-item" id="threadsNavItem">
       <button
         class="nav ${on ? 'on' : ''}"

@@ -104,10 +104,9 @@ const begin = (fields: Partial<Thread>) => {
 
 /** Makes a thread in this folder, or in the one that the grid shows, and opens it. */
 export const openNewThread = (folderId?: string | null) => {
-  const id = folderId ?? state.currentFolder ?? null
-  const folder = folderById(id)
+  const folder = folderById(folderId ?? state.currentFolder)
   const title = folder ? `${t('Nova Thread')} — ${folderDisplayName(folder)}` : t('Nova Thread')
-  const thread = begin({ title, folder: id })
+  const thread = begin({ title, folder: folder?.id ?? null })
   showScreen('chat')
   return thread
 }
@@ -121,7 +120,8 @@ export const beginOpenChat = () => {
   const { imageAspectRatio: imageRatio, imageResolution: imageRes } = state
   const isPrivate = getCurrentProvider()?.provider === 'local' && !!cloudProviderId()
   const kind = isPrivate ? 'cofre' : 'sync'
-  state.openChat = begin({ kind, folder: state.currentFolder ?? null, mode, tracker, imageRatio, imageRes })
+  const folder = folderById(state.currentFolder)?.id ?? null
+  state.openChat = begin({ kind, folder, mode, tracker, imageRatio, imageRes })
   state.promptText = promptText
   state.loosePrompt = ''
   return state.openChat
