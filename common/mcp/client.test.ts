@@ -88,6 +88,7 @@ test('a stream is read up to the answer, whatever else comes and however it is c
         ': hi',
         'data: no JSON',
         'data: {"method":"notifications/progress"}',
+        `data: {"method":"ping","id":${id}}`,
         `data: ${JSON.stringify({ id, result })}`,
         '',
       ]
@@ -100,6 +101,12 @@ test('a stream is read up to the answer, whatever else comes and however it is c
   expect(await client().call(server, { name: 'eco', inputSchema: null }, {})).toBe(
     'olá\n{"type":"image","data":"x"}\n{"type":"image","data":"(3000 bytes)"}',
   )
+})
+
+test('a result may be a record without words', async () => {
+  const result = { content: [], structuredContent: { graus: 21 } }
+  const server = await serve(greets(({ id }, answer) => says(answer, { id, result })))
+  expect(await client().call(server, { name: 'tempo', inputSchema: null }, {})).toBe('{"graus":21}')
 })
 
 test('who closes a stream while it works is asked again for the rest', async () => {

@@ -50,6 +50,8 @@ const withoutBytes = (key: string, value: unknown) =>
 export const contentOf = (result: Sent): string => {
   const items: Sent[] | null = Array.isArray(result?.content) ? result.content : null
   if (result?.isError) throw new McpFailure('tool', { said: items?.map(item => item?.text ?? '').join('\n') })
+  // Who gives a record may leave out the words.
+  if (!items?.length && result?.structuredContent) return JSON.stringify(result.structuredContent)
   if (!items) return JSON.stringify(result)
   return items
     .map(item => (item?.type === 'text' ? `${item.text ?? ''}` : JSON.stringify(item, withoutBytes)))

@@ -95,7 +95,8 @@ export const readStream = async (stream: Response, id: number, resume?: Resume):
     if (field === 'id') lastEvent = text
     if (field === 'retry') retry = Math.max(100, Number(text) || 0)
     const message = field === 'data' ? parse(text) : null
-    if (message?.id === id) return message
+    // What a server asks by itself has numbers of its own, which may be the same.
+    if (message?.id === id && !message.method) return message
   }
   if (!lastEvent || !resume) throw new McpFailure('cut')
   return readStream(await resume(lastEvent, retry), id, resume)
