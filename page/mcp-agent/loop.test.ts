@@ -186,8 +186,9 @@ test('a model that only calls is asked for its words after eight rounds', async 
 
 test('neither a model gone astray nor a server that describes without end fills a thread or a request', async () => {
   const endless = { nome: 'ler', descricao: '', schema: { properties: { a: { description: 'x'.repeat(1e6) } } } }
-  const plain = { ...endless, nome: 'ver', schema: { properties: { a: {} } } }
-  state.mcpServers = [server('agenda', endless, plain)]
+  const plain = { ...endless, nome: 'ver', schema: { type: 'object', properties: { a: {} } } }
+  const bare = { ...endless, nome: 'hoje', schema: { type: 'object' } }
+  state.mcpServers = [server('agenda', endless, plain, bare)]
   model = [calls(...Array.from({ length: 5000 }, (): [string] => ['agenda__voar']))]
   const turn = play()
   await turn.answer
@@ -195,6 +196,7 @@ test('neither a model gone astray nor a server that describes without end fills 
   expect(asked[0].tools.map(tool => tool.function.parameters)).toEqual([
     { type: 'object', properties: {} },
     plain.schema,
+    { type: 'object', properties: {} },
   ])
 })
 

@@ -50,7 +50,8 @@ export const mcpAgentToolsSchema = () => {
     for (let n = 2; mapa.has(name); n++) name = `${plain.slice(0, 56)}_${n}`
     mapa.set(name, { servidor, tool: tool.nome })
     const description = beginning(tool.descricao, 400)
-    const parameters = schema ?? { type: 'object', properties: {} }
+    // Many servers leave out what a tool without arguments doesn't have, and some APIs refuse the whole request for that.
+    const parameters = { type: 'object', properties: {}, ...schema }
     tools.push({ type: 'function', function: { name, description, parameters } })
   }
   return { tools, mapa }
