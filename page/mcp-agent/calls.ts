@@ -7,7 +7,7 @@ import { state } from '../kernel/state'
 import { velmoraMcp } from '../mcp/bridge'
 import type { ChatMessage } from '../threads/message'
 import { continueThread } from '../threads/open'
-import { saveThread } from '../threads/store'
+import { saveThread, storeThread } from '../threads/store'
 import { activeThread, type Thread } from '../threads/thread'
 import type { McpPreCallQuestion } from './questions'
 import type { Target } from './tools'
@@ -122,7 +122,12 @@ export const run = async (card: McpToolCard, turn: Turn): Promise<string> => {
   } catch (error) {
     const { precisaAuth, message } = error as Error & { precisaAuth?: boolean }
     if (turn.signal.aborted || !precisaAuth || !velmoraMcp.oauth) throw error
+    // It didn't run, also where the turn ends before the person is let in.
+    card.erro = message
+    void storeThread(turn.thread)
     if (!(await login(card, message, turn))) throw error
+    delete card.erro
+    void storeThread(turn.thread)
     return await run(card, turn)
   } finally {
     steps.delete(card.mid)

@@ -246,6 +246,20 @@ test.each([
   expect(heard()).toEqual([answer])
 })
 
+test('a call whose turn is stopped at the sign-in has not run', async () => {
+  state.mcpServers[0].precisaAuth = true
+  velmoraMcp.oauth = async () => {}
+  velmoraMcp.call = async () => {
+    throw Object.assign(new Error('Entre primeiro.'), { precisaAuth: true })
+  }
+  model = [calls(['agenda__ler'])]
+  const turn = play()
+  await vi.waitFor(() => expect(stepOf(turn.thread.messages[0] as McpToolCard)?.is).toBe('signs-in'))
+  turn.stop()
+  await expect(turn.answer).rejects.toThrow()
+  expect(turn.thread.messages[0].erro).toBe('Entre primeiro.')
+})
+
 test('what the person decides about a tool is asked even in a trusted thread, and keeps its type', async () => {
   const properties = {
     Model: { enum: ['a', 'b'] },
