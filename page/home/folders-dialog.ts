@@ -16,11 +16,10 @@ export const openFolderModal = () => {
     event.preventDefault()
     const name = (event.target as HTMLFormElement).querySelector('input')!.value.trim()
     if (!name) return void tell(t('Digite um nome para a pasta.'))
-    await allRead()
     const color = COLOURS[state.folders.length % COLOURS.length]
     state.folders.push({ id: `f_${Date.now()}`, name, icon: chosen, color })
-    void saveFolders()
     closeFolderModal()
+    if (await allRead()) void saveFolders()
   }
   const closeFolderModal = openDialog({
     title: t('Nova Pasta'),
