@@ -176,6 +176,23 @@ test('a question that the network cuts off goes on where it was, and no tool doe
   expect(told()).toEqual([expect.stringContaining('veja nele se a ação foi feita')])
 })
 
+test('who went to another screen hears that a tool waits for them', async () => {
+  const { answer } = api
+  const question = new Promise<Asked>(done => {
+    api.answer = asked => (asked.body.tools ? done(asked) : answer(asked))
+  })
+  script = [[['ler']], 'Já li.']
+  await send(page, 'Leia enquanto isso')
+  await page.getByRole('button', { name: 'Admin' }).click()
+  await page.getByRole('heading', { name: 'Administração' }).waitFor()
+  api.answer = answer
+  answer(await question)
+  await page.getByText('espera por você para usar uma ferramenta').click()
+  await press('Aprovar')
+  await reads('Já li.')
+  await replyEnds(page)
+})
+
 test('a model that knows no tools says so, and the same question is answered without them', async () => {
   const { answer } = api
   api.answer = asked =>

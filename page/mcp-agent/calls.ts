@@ -58,7 +58,8 @@ export const decision = ({ mid }: McpToolCard, step: Step, { thread, signal }: T
     signal.addEventListener('abort', () => fail(signal.reason), { once: true })
     steps.set(mid, { ...step, decide })
     redraw()
-    if (thread === activeThread()) return
+    // Other screens, and a phone's start screen, don't show the open thread.
+    if (thread === activeThread() && document.getElementById('messages')) return
     const text = t('A thread "{titulo}" espera por você para usar uma ferramenta. Clique aqui para abrir.', {
       titulo: thread.title,
     })

@@ -41,7 +41,7 @@ const server = (nome: string, ...tools: (string | McpTool)[]) =>
     tools: tools.map(tool => (typeof tool === 'string' ? { nome: tool, descricao: '', schema: null } : tool)),
   }) as unknown as McpServerSummary
 
-vi.stubGlobal('document', { hidden: true })
+vi.stubGlobal('document', { hidden: true, getElementById: () => ({}) })
 Object.assign(state, { orgPromptExtra: '', currentUser: null })
 
 let ran: string[] = []
