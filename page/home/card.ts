@@ -149,7 +149,7 @@ export const renderThreadCard = (thread: Listed) => {
       ${titleField(thread)}
       <span class="marks" style="--marks: ${first < 0 ? marks.length : first}">
       ${services.exporting ? downloadButton(thread) : ''}
-      ${mark(thread, 'heart', 'heart', t('Favorito'), !!fav, () => toggleFav(id))}
+      ${mark(thread, 'heart', 'heart', t('Favorito'), !!fav, event => leaving(event, () => toggleFav(id)))}
       ${mark(thread, 'pin', 'pin', t('Fixar'), !!pinned, event => pin(id, event))}
       </span>
     </header>
