@@ -1,4 +1,5 @@
 import './folders.css'
+import { now } from '../kernel/clock'
 import { openDialog, tell } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
@@ -17,7 +18,7 @@ export const openFolderModal = () => {
     const name = (event.target as HTMLFormElement).querySelector('input')!.value.trim()
     if (!name) return void tell(t('Digite um nome para a pasta.'))
     const color = COLOURS[state.folders.length % COLOURS.length]
-    state.folders.push({ id: `f_${Date.now()}`, name, icon: chosen, color })
+    state.folders.push({ id: `f_${Date.now()}`, name, icon: chosen, color, updatedTs: now() })
     closeFolderModal()
     if (await allRead()) void saveFolders()
   }
