@@ -278,20 +278,26 @@ test('what fails or is given up leaves nothing behind', async () => {
   expect(await page(`${api.url}/v1/models`)).toEqual({ error: expect.stringContaining('rede interna') })
   expect(await page('file:///etc/passwd')).toEqual({ error: expect.stringContaining('URL inválida') })
 
-  const leaving = new AbortController()
-  const heard = new Promise<Asked>(done => {
-    api.answer = done
-  })
-  const answer = await ana.post(
-    '/knowledge/upload',
-    { ...thread, filename: 'a.md', content: base64(POOL) },
-    { signal: leaving.signal },
+  // Who leaves takes everything along, also while the last summary is written.
+  const long = Array.from({ length: 200 }, (_, day) => `No dia ${day}, a água da piscina é aquecida à noite.`).join(
+    '\n\n',
   )
-  const { hungUp } = await heard
-  leaving.abort()
-  await expect(answer.text()).rejects.toThrow()
-  await hungUp
-  expect((await ana.call('/knowledge/status', thread)).body).toEqual({ health: null, stats: { hits: 0, misses: 0 } })
+  for (const [text, awaited] of [
+    [POOL, '[trecho 1]'],
+    [long, lesson.resumo],
+  ]) {
+    const leaving = new AbortController()
+    const heard = new Promise<Asked>(done => {
+      api.answer = asked => (asked.question.includes(awaited) ? done(asked) : analyse(asked))
+    })
+    const file = { filename: 'a.md', content: base64(text) }
+    const answer = await ana.post('/knowledge/upload', { ...thread, ...file }, { signal: leaving.signal })
+    const { hungUp } = await heard
+    leaving.abort()
+    await expect(answer.text()).rejects.toThrow()
+    await hungUp
+    expect((await ana.call('/knowledge/status', thread)).body).toEqual({ health: null, stats: { hits: 0, misses: 0 } })
+  }
 })
 
 test('an analysis is paid for like any other question, and a limit is told at once', async () => {

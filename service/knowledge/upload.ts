@@ -103,6 +103,8 @@ export const addUpload = (app: Hono, backend: Backend, projects: Projects, model
     })
     const { graph, resumo, charsTotal, charsAnalyzed } = studied
     const md = (docMd ?? studied.md).slice(0, LONGEST_MD)
+    // The last summary is passed over when it fails, also because somebody stopped the whole.
+    signal.throwIfAborted()
     tell({ fase: 'salvando' })
     // Once more: the project may be gone since, or not this person's any longer.
     const owner = await ownerOf(caller, upload)
@@ -158,7 +160,7 @@ export const addUpload = (app: Hono, backend: Backend, projects: Projects, model
       },
       cancel() {
         gone = true
-        if (!['resumoFinal', 'salvando'].includes(latest.fase)) stop.abort()
+        if (latest.fase !== 'salvando') stop.abort()
       },
     })
     return new Response(lines, { headers: { 'Content-Type': 'application/x-ndjson; charset=utf-8' } })
