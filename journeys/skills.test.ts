@@ -78,9 +78,25 @@ test('skills and a tone reach the next request, and so does that they were switc
 test('three ratings teach how to answer', async () => {
   await asks(desk, 'E por fim?')
   const stars = conversation(desk).getByRole('group', { name: 'Avaliar resposta' })
+  // What is still being learnt when the person has it forgotten is forgotten too.
+  const { answer } = api
+  const late: Asked[] = []
+  api.answer = asked => (teaches(asked) ? late.push(asked) : answer(asked))
+  for (const at of [0, 1, 2]) await rate(stars.nth(at), at + 2)
+  await expect.poll(() => late.length).toBe(1)
+  await desk.getByRole('button', { name: 'Configurações' }).click()
+  await desk.getByRole('tab', { name: 'Perfil de respostas' }).click()
+  await desk.getByRole('button', { name: 'Resetar perfil de respostas' }).click()
+  await desk.getByRole('button', { name: 'Resetar', exact: true }).click()
+  await close(desk)
+  api.answer = answer
+  answer(late[0])
+  await asks(desk, 'E agora?')
+  expect(told()).not.toContain('Termine com um exemplo.')
+
   for (const at of [0, 1, 2]) await rate(stars.nth(at), at + 3)
-  await expect.poll(() => api.asked.filter(teaches).length).toBe(1)
-  expect(api.asked.find(teaches)!.question).toContain('[5/5] "Uma resposta."')
+  await expect.poll(() => api.asked.filter(teaches).length).toBe(2)
+  expect(api.asked.findLast(teaches)!.question).toContain('[5/5] "Uma resposta."')
   await expect
     .poll(async () => {
       await asks(desk, `Agora ${api.asked.length}`)

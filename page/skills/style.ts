@@ -38,7 +38,8 @@ const STYLE_MAX_SAMPLES = 40
 const STYLE_REGEN_EVERY = 3
 export const STYLE_MIN_SAMPLES = 3
 
-type Change = { rated: Sample } | { learnt: string } | { tone: string } | { forgotten: true }
+/** What was learnt stands only while the last rating that it comes from does. */
+type Change = { rated: Sample } | { learnt: string; last: number } | { tone: string } | { forgotten: true }
 
 const numberOf = (value: unknown) => Math.max(0, Number(value) || 0)
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
@@ -60,9 +61,12 @@ const change = accountValue<'styleProfile', Change>('styleProfile', {
   read,
   apply(profile, change) {
     if ('tone' in change) return { ...profile, tone: change.tone }
-    if ('learnt' in change) return { ...profile, directive: change.learnt, sinceRegen: 0 }
     if ('forgotten' in change) return { ...read(null), tone: profile.tone }
     const { samples, count, sinceRegen } = profile
+    if ('learnt' in change) {
+      const stands = samples.some(({ ts }) => ts === change.last)
+      return stands ? { ...profile, directive: change.learnt, sinceRegen: 0 } : profile
+    }
     if (samples.some(({ ts }) => ts === change.rated.ts)) return profile
     return {
       ...profile,
@@ -104,13 +108,14 @@ export const learningPrompt = (samples: Sample[]): string | null => {
 export const directiveIn = (answer: string): string => textOf(jsonIn(answer)?.diretriz).trim().slice(0, 900)
 
 const styleRegenerateDirective = async () => {
-  const { currentUser: user } = state
-  const prompt = learningPrompt(state.styleProfile.samples)
+  const { currentUser: user, styleProfile } = state
+  const { samples } = styleProfile
+  const prompt = learningPrompt(samples)
   if (!prompt) return
   // It is about all threads, so none gives its own instruction to it.
   const answer = await callLocalLLM([{ role: 'user', content: prompt }], fixRequest(null))
   const learnt = directiveIn(answer)
-  if (learnt && state.currentUser === user) change({ learnt })
+  if (learnt && state.currentUser === user) change({ learnt, last: samples.at(-1)!.ts })
 }
 
 /** Learns from the stars that somebody gave to a reply. What is said in a Vault thread teaches nothing. */
