@@ -130,6 +130,8 @@ test('a conversation becomes a task, which the person corrects while the thread 
 test('without an answer nobody knows whether the task is there, and an old card makes none', async () => {
   await send(page, '/task de novo')
   await card().getByText('último usado').or(card().getByText('quadro pessoal')).first().waitFor()
+  await button('Editar').click()
+  await card().getByLabel('Título').fill('Promessa nova')
   vendors.script[`POST ${trello}/cards`] = 'hangs up'
   await button('Criar no Trello').click()
   await card().getByText('O Trello não confirmou a criação.').waitFor()
@@ -140,6 +142,7 @@ test('without an answer nobody knows whether the task is there, and an old card 
 
   await page.reload()
   await card().getByText('A criação desta task ficou sem resposta.').waitFor()
+  await card().getByText('Promessa nova').waitFor()
   await button('Criar no Trello').click()
   await page.getByRole('dialog', { name: /^Este formulário expirou/ }).waitFor()
   await page.getByRole('button', { name: 'OK' }).click()

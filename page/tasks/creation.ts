@@ -45,11 +45,12 @@ const create = async ({ app, listId, title, desc, memberId, due }: TaskFlow) => 
 
 const cardOf = ({ thread, mid }: TaskFlow) => thread.messages.find(message => message.mid === mid)
 
-/** Notes with the card whether its task may be there, for whoever sees it once this window is gone. */
+/** Notes with the card which task may be there, and in which tool, for whoever sees it once this window is gone. */
 const noteAsked = (flow: TaskFlow, asked: boolean) => {
+  const { app, title, desc, meta } = flow
   const card = cardOf(flow)
   if (card?.task?.step !== 'review') return
-  card.task = { ...card.task, asked }
+  Object.assign(card, cardFields({ step: 'review', app, title, desc, fromOrg: meta.source === 'org', asked }))
   void saveThread(flow.thread)
 }
 
