@@ -152,6 +152,8 @@ export interface UploadProgress {
 /** The last line, once the document is in its base. */
 export interface UploadResult {
   fim: true
+  /** The document's own in every base. */
+  key: string
   nodes: number
   edges: number
   resumo: string
@@ -167,7 +169,7 @@ export type UploadLine = UploadProgress | UploadResult | Refused
 
 /**
  * Reads and analyses a document or a web page, and keeps what it learnt; with the scope "chat" nothing is kept. Answers with
- * one `UploadLine` after the other, each a line of JSON. Hanging up stops the work, unless it is nearly done.
+ * one `UploadLine` after the other, each a line of JSON. Hanging up stops the work, unless it is being saved.
  */
 export const uploadDocument = route(
   '/knowledge/upload',

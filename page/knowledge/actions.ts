@@ -72,14 +72,14 @@ export const knowledgeAnalisarUrl = async (thread: Thread, url: string) => {
 /** Takes a document and what it taught out of a base. */
 export const kbRemoveDoc = async (
   base: Base,
-  { key: docKey, name }: KnowledgeDocument,
+  document: KnowledgeDocument,
   question = t('Remover este documento e o conhecimento extraído dele da base?'),
 ) => {
   if (base.scope === 'device') return
   if (!(await sure(question, t('Remover'), true))) return
   try {
-    await ask(removeDocument, { ...base, docKey })
-    await forgetCards(base, name)
+    await ask(removeDocument, { ...base, docKey: document.key })
+    await forgetCards(base, document)
   } catch (error) {
     await tell(t('Não foi possível remover o documento: ') + (error as Error).message)
   }

@@ -1,7 +1,7 @@
 import '../chat/card.css'
 import './card.css'
 import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
-import type { UploadResult } from '../../common/knowledge'
+import type { KnowledgeDocument, UploadResult } from '../../common/knowledge'
 import { processAIContent } from '../content/content'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
@@ -18,6 +18,8 @@ import { type KnowledgeMap, mapOf } from './map'
 /** What an analysis found, as its message carries it. */
 export interface AnalysisCard {
   name: string
+  /** The document's in its base; older cards have none. */
+  key?: string
   /** Of a web page. */
   url?: string
   /** Where the knowledge went, with the name that a project's base had then. */
@@ -118,8 +120,10 @@ const cardView = (card: AnalysisCard, isGone = false) => {
 export const analysisView = ({ analysis, isAnalysis }: ChatMessage) => cardView(analysis!, !isAnalysis)
 
 /** What a base no longer knows stays for people to read, but no model reads it any more. */
-export const forgetCards = async (base: Base, name?: string) => {
+export const forgetCards = async (base: Base, document?: KnowledgeDocument) => {
   await allRead()
+  // Two versions of a document may have the same name.
+  const isAbout = ({ key, name }: AnalysisCard) => !document || (key ? key === document.key : name === document.name)
   for (const thread of state.threads) {
     if (base.scope !== 'project' && knowledgeId(thread) !== base.threadId) continue
     const cards = thread.messages.filter(
@@ -127,7 +131,7 @@ export const forgetCards = async (base: Base, name?: string) => {
         isAnalysis &&
         analysis?.scope === base.scope &&
         (base.scope !== 'project' || analysis.projectId === base.projectId) &&
-        (!name || analysis.name === name),
+        isAbout(analysis),
     )
     for (const card of cards) delete card.isAnalysis
     if (cards.length) void saveThread(thread)
@@ -136,11 +140,12 @@ export const forgetCards = async (base: Base, name?: string) => {
 
 /** The message that an analysis leaves in its thread. Models, exports and older pages read its markup. */
 export const analysisMessage = (
-  { nodes, edges, scope, charsTotal, charsAnalyzed, resumo, visao }: UploadResult,
+  { key, nodes, edges, scope, charsTotal, charsAnalyzed, resumo, visao }: UploadResult,
   about: Pick<AnalysisCard, 'name' | 'url' | 'projectId' | 'project'>,
 ) => {
   const analysis: AnalysisCard = {
     ...about,
+    key,
     scope,
     nodes,
     edges,

@@ -115,6 +115,7 @@ export const addUpload = (app: Hono, backend: Backend, projects: Projects, model
     const { nodes, edges } = graph
     return {
       fim: true,
+      key,
       nodes: nodes.length,
       edges: edges.length,
       resumo,
