@@ -72,7 +72,7 @@ const leave = (analysis: Analysis) => {
 const mayStop = ({ progress }: Analysis) => progress?.fase !== 'salvando'
 
 export const analysisLine = (analysis: Analysis) => {
-  const { name, result, failure, progress } = analysis
+  const { thread, name, result, failure, progress } = analysis
   const end = (
     label: string,
   ) => html`<button class="icon" title=${label} aria-label=${`${label}: ${name}`} @click=${() => leave(analysis)}>
@@ -85,7 +85,10 @@ export const analysisLine = (analysis: Analysis) => {
   }
   if (result)
     return html`<div class="kb-end" role="status">${icon('circle-check')}<span class="grow">${result}</span></div>`
-  return progressLine({ ...analysis, ...phaseOf(progress) }, mayStop(analysis) ? end(t('Parar')) : nothing)
+  const phase = phaseOf(progress)
+  // Among others, it says which document it is about.
+  const text = analysesOf(thread).length > 1 ? `${name} — ${phase.text}` : phase.text
+  return progressLine({ ...analysis, ...phase, text }, mayStop(analysis) ? end(t('Parar')) : nothing)
 }
 
 let last: Promise<unknown> = Promise.resolve()
