@@ -15,7 +15,7 @@ import { type Base, knowledgeId, loadBase, ownBase, staysHere } from './bases'
 import { analysisMessage, partText } from './card'
 import { learnHere } from './device-study'
 import { isLong, phaseOf } from './phases'
-import { projectById } from './projects'
+import { loadProjects, projectById } from './projects'
 import { upload } from './upload'
 
 /** What is analysed: a file, or the page at an address. */
@@ -169,6 +169,9 @@ export const analyse = async (thread: Thread, source: Source, place: Place): Pro
     setTimeout(leave, 3000, analysis)
     const base = baseOf(thread, place)
     if (base) void loadBase(base)
+  } else if (place.scope === 'project') {
+    // It may have been deleted elsewhere.
+    void loadProjects()
   }
   redraw()
   return found
