@@ -16,7 +16,7 @@ interface Options {
 export const refusalText = (body: Partial<Refused> | null | undefined): string | undefined =>
   typeof body?.error === 'string' && body.error ? t(body.error, body.values) : undefined
 
-const offline = () => new Error(t('Falha de conexão. Verifique sua internet.'))
+export const offline = () => new Error(t('Falha de conexão. Verifique sua internet.'))
 
 /** Like `fetch`, for answers that are read as they come, and for callers that tell refusals apart by themselves. */
 export const fetchRoute = async <Body extends GenericSchema>(

@@ -13,14 +13,17 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-/** The service answers with these pieces; with `hangs` it says nothing more, and never ends. */
-const send = (pieces: string[], hangs = false) => {
+/** The service answers with these pieces, and then ends, says nothing more, or is gone. */
+const send = (pieces: string[], then: 'ends' | 'hangs' | 'breaks' = 'ends') => {
   vi.stubGlobal('fetch', async (_: string, { signal }: RequestInit) => {
     const body = new ReadableStream({
       start(page) {
         signal!.addEventListener('abort', () => page.error(signal!.reason))
         for (const piece of pieces) page.enqueue(new TextEncoder().encode(piece))
-        if (!hangs) page.close()
+        if (then === 'ends') page.close()
+      },
+      pull(page) {
+        if (then === 'breaks') page.error(new TypeError('network error'))
       },
     })
     return new Response(body)
@@ -44,8 +47,9 @@ test('an error, an early end and a long silence end an upload with a reason', as
     'O arquivo 1 está vazio.',
   )
   await expect(send(['{"fase":"texto"}\n']).result).rejects.toThrow('Resposta incompleta do servidor.')
+  await expect(send(['{"fase":"texto"}\n'], 'breaks').result).rejects.toThrow('Falha de conexão.')
   vi.useFakeTimers()
-  const hung = expect(send(['{"fase":"texto"}\n'], true).result).rejects.toThrow('A análise parou de responder.')
+  const hung = expect(send(['{"fase":"texto"}\n'], 'hangs').result).rejects.toThrow('A análise parou de responder.')
   await vi.advanceTimersByTimeAsync(46_000)
   await hung
 })

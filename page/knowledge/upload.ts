@@ -1,6 +1,6 @@
 import type { InferInput } from 'valibot'
 import { type UploadLine, type UploadProgress, type UploadResult, uploadDocument } from '../../common/knowledge'
-import { refusalText } from '../account/ask'
+import { offline, refusalText } from '../account/ask'
 import { askCloud } from '../chat/client'
 import type { ModelRequest } from '../chat/request'
 import { t } from '../kernel/language'
@@ -27,7 +27,10 @@ async function* linesOf(body: ReadableStream<Uint8Array>) {
   const reader = body.pipeThrough(new TextDecoderStream() as ReadableWritablePair<string, Uint8Array>).getReader()
   let rest = ''
   for (;;) {
-    const { done, value } = await reader.read()
+    const { done, value } = await reader.read().catch(error => {
+      // What browsers say of a connection that broke is in their own words.
+      throw error instanceof TypeError ? offline() : error
+    })
     if (done) break
     const lines = (rest + value).split('\n')
     rest = lines.pop()!
