@@ -128,13 +128,21 @@ test('a conversation becomes a task, which the person corrects while the thread 
 })
 
 test('without an answer nobody knows whether the task is there, and an old card makes none', async () => {
+  let find = () => {}
+  await page.route(/board-members/, route => {
+    find = () => void route.continue()
+  })
   await send(page, '/task de novo')
   await card().getByText('último usado').or(card().getByText('quadro pessoal')).first().waitFor()
   await button('Editar').click()
   await card().getByLabel('Título').fill('Promessa nova')
   vendors.script[`POST ${trello}/cards`] = 'hangs up'
   await button('Criar no Trello').click()
+  // The board's people come only now.
+  find()
+  await page.unroute(/board-members/)
   await card().getByText('O Trello não confirmou a criação.').waitFor()
+  expect(cards().at(-1)!.body.idMembers).toEqual(['m2'])
   const before = cards().length
   await button('Criar no Trello').click()
   await page.getByRole('dialog', { name: 'Criar a task outra vez?' }).getByRole('button', { name: 'Cancelar' }).click()

@@ -83,6 +83,9 @@ export const taskCreateNow = async (flow: TaskFlow) => {
   if (flow.busy || !(await agrees(flow)) || flow.busy || state._taskFlow !== flow) return
   flow.busy = 'create'
   say('')
+  // The card names somebody for it, who may not have been found yet.
+  await flow.finding
+  if (!state.threads.includes(thread)) return
   noteAsked(flow, true)
   const { made, failure, mayExist } = await create(flow)
   // Signed out meanwhile.

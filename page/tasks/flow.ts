@@ -37,6 +37,8 @@ export interface TaskFlow {
   wantedName: string
   /** Nothing until the board's people are there. */
   members?: TaskPerson[]
+  /** Ends when they are, and the one who is meant is chosen. */
+  finding?: Promise<void>
   memberId: string
   isEditing?: boolean
   busy?: 'create' | 'app'
@@ -68,7 +70,7 @@ const choose = (flow: TaskFlow, board: TaskBoard) => {
   const last = kept(lastList(board))
   flow.board = board
   flow.listId = (board.lists.find(({ id }) => id === last) ?? board.lists[0])?.id ?? ''
-  void loadMembers(flow)
+  flow.finding = loadMembers(flow)
 }
 
 /** Finds out who works on the chosen board, and who of them is meant. */
