@@ -12,6 +12,7 @@ import { icon } from '../kernel/icon'
 import { html, nothing } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { onThreadChange } from '../threads/open'
+import { onNewsOf } from '../threads/store'
 import { activeThread, type Thread } from '../threads/thread'
 import { takeDocuments } from './actions'
 import { stopAnalyses } from './analysis'
@@ -90,6 +91,8 @@ messageKinds.add({
   again: null,
 })
 
+// Whoever deleted the thread has had forgotten what it knew by then.
+onNewsOf((thread, gone) => gone && void stopAnalyses(thread))
 onThreadChange(thread => thread && renderKnowledgeBasePanel(thread))
 addEventListener('online', () => activeThread() && renderKnowledgeBasePanel())
 onAccount({ name: 'knowledge', order: 50, shown: loadProjects, end: () => void stopAnalyses() })
