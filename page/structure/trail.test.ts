@@ -43,7 +43,7 @@ test('the answer to the first run of a plan is its result', () => {
 test('the chart leads through branches and decisions', () => {
   const all = steps(
     plan({ prompt: 'Lançar "o app"\n%%{init: {}}%%', executado: 'ramo: Riscos' }, ['Riscos']),
-    plan({ prompt: 'Férias' }),
+    plan({ prompt: 'Férias' }, ['`npm', '']),
     plan({ tema: 'riscos', resumo: '' }),
     plan({ tema: 'riscos' }),
   )
@@ -53,6 +53,10 @@ test('the chart leads through branches and decisions', () => {
   E1 --- E1R1
   E2["E2 · Férias"]
   E1 -->|"ramo: Riscos"| E2
+  E2R1(["npm"])
+  E2 --- E2R1
+  E2R2(["Ramo"])
+  E2 --- E2R2
   E3["E3 · Por partes"]
   E1R1 -->|"aprofunda"| E3`)
 })

@@ -37,10 +37,10 @@ const resultOf = (messages: ChatMessage[], planned: ChatMessage) => {
 export const estruturasDaThread = (messages: ChatMessage[]): Step[] =>
   plansIn(messages).map(message => ({ ...planOf(message), resultado: resultOf(messages, message) }))
 
-/** A text as a label of a chart: without what would end the label, or begin a setting of the chart. */
+/** A text as a label of a chart: without what would end the label, or begin something else. */
 export const trilhaLimpa = (text: string, longest = 60) =>
   text
-    .replace(/["\n\r]|%%/g, ' ')
+    .replace(/["`\n\r]|%%/g, ' ')
     .trim()
     .slice(0, longest)
 
@@ -96,7 +96,7 @@ export const trilhaMermaid = (steps: Step[]) =>
         ...(link ? [`E${link.step + 1}R${link.branch + 1} -->|"${t('aprofunda')}"| ${id}`] : []),
         ...(before && !link ? [`E${at} -->|"${decision}"| ${id}`] : []),
         ...step.ramos.flatMap(({ nome }, branch) => [
-          `${id}R${branch + 1}(["${trilhaLimpa(nome, 40)}"])`,
+          `${id}R${branch + 1}(["${trilhaLimpa(nome, 40) || t('Ramo')}"])`,
           `${id} --- ${id}R${branch + 1}`,
         ]),
       ]
