@@ -53,7 +53,9 @@ const analyseAddress = async (thread: Thread, event: Event) => {
   if (!text) return
   const address = /^https?:\/\//i.test(text) ? text : `https://${text}`
   if (/\s/.test(text) || !URL.canParse(address)) return tell(t('URL inválida. Cole um endereço http/https completo.'))
-  if (await knowledgeAnalisarUrl(thread, address)) field.value = ''
+  const found = await knowledgeAnalisarUrl(thread, address)
+  // The next address may stand there by now.
+  if (found && field.value.trim() === text) field.value = ''
 }
 
 const documentsTab = (thread: Thread) => html`
