@@ -138,10 +138,21 @@ test('two windows of one browser show the same', async () => {
   api.answer = says('Na outra janela.')
   await send(second, 'Onde estou?')
   await reads(desk, 'Na outra janela.')
+  let asked!: Asked
+  api.answer = one => {
+    asked = one
+    one.say('Ainda ')
+  }
+  await send(second, 'E agora?')
+  await reads(second, 'Ainda')
   await desk.bringToFront()
   await back(desk)
   await remove(desk, 'Depois')
+  // The other window takes note, and goes on for now.
+  await desk.waitForTimeout(1500)
+  asked.end()
   await second.getByText('A thread "Depois" foi excluída').waitFor()
+  expect(await card(desk, 'Depois').count()).toBe(0)
   await second.close()
 })
 

@@ -127,8 +127,9 @@ export const storeThreads = async (threads: Thread[], takeIn?: (thread: Thread) 
       noteChanges(thread, stored.record)
       if (thread.unsent) thread.updatedTs = Math.max(updatedTs, thread.updatedTs)
     } else if (home.copy) {
-      // Another window deleted it just now. What was changed here in the same moment goes on as a new thread.
-      if (!thread.unsent) return undefined
+      // Another window deleted it just now. What was changed here in the same moment goes on as a new thread, but one that
+      // only waits for the end of its answer does not.
+      if (!thread.unsent || leaving.has(thread)) return undefined
       delete thread.sentTs
     } else if (changed.has(thread)) {
       // Somebody wrote in a thread that came just now: nobody can tell any more what the cloud has, so it goes up whole.
