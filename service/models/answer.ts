@@ -82,15 +82,19 @@ const newTranslation = (key?: string) => {
     )
   }
   return {
-    take(chunk: string) {
+    /** Writes what a chunk says; where it ends in a refusal, also the words before that. */
+    take(chunk: string, write: (text: string) => void) {
       // What has no end yet isn't looked through again: a long line may come in a million pieces.
       const heard = chunk.split('\n')
       heard[0] = rest + heard[0]
       rest = heard.pop()!
       if (rest.length > 4 * 1024 * 1024) throw nonsense()
       let text = ''
-      for (const one of heard) text += translate(one)
-      return text
+      try {
+        for (const one of heard) text += translate(one)
+      } finally {
+        write(text)
+      }
     },
     spoke: () => spoke,
     /** Whether the API said that the answer is complete, whatever becomes of the connection. */
@@ -109,38 +113,46 @@ export const passOn = (answer: Readable, page: ServerResponse, key?: string, ahe
   new Promise<Answered>((done, fail) => {
     const { take, spoke, complete, taken } = newTranslation(key)
     const write = (text: string) => {
-      if (!text) return true
+      if (!text) return
       if (!page.headersSent) {
         page.writeHead(200, STREAM)
         for (const record of ahead) if (record) page.write(`data: ${JSON.stringify(record)}\n`)
       }
-      return page.write(text)
+      page.write(text)
     }
+    let isOver = false
     const breakOff = (error: unknown) => {
+      // What had been read already still comes after a refusal.
+      if (isOver) return
+      isOver = true
       answer.destroy()
       const refusal = error instanceof Refusal ? error : brokenOff()
       if (page.headersSent) page.end(`data: ${JSON.stringify(refusal.refused)}\n`)
       else fail(refusal)
     }
     const finish = () => {
+      if (isOver) return
       if (!spoke()) return breakOff(nonsense())
+      isOver = true
       write('data: [DONE]\n')
       page.end()
     }
     answer.setEncoding('utf8')
     answer.on('data', (chunk: string) => {
+      if (isOver) return
+      answer.pause()
       try {
-        answer.pause()
-        // Others are served between two pieces: an API may send empty lines as fast as it can.
-        if (write(take(chunk))) setImmediate(() => answer.resume())
-        else page.once('drain', () => answer.resume())
+        take(chunk, write)
       } catch (error) {
-        breakOff(error)
+        return breakOff(error)
       }
+      // Others are served between two pieces: an API may send empty lines as fast as it can.
+      if (page.writableNeedDrain) page.once('drain', () => answer.resume())
+      else setImmediate(() => answer.resume())
     })
     answer.once('end', () => {
       try {
-        write(take('\n'))
+        take('\n', write)
         finish()
       } catch (error) {
         breakOff(error)

@@ -164,6 +164,15 @@ test.each<[string, string, string | RegExp, (asked: Asked) => void]>([
     /{"error":"A API recusou o pedido: {texto}","values":{"texto":"overloaded"}}/,
     asked => asked.raw('data: {"error":{"message":"overloaded"}}\n\n'),
   ],
+  [
+    'its last words come together with the fault',
+    'comum',
+    /^data: {"choices":\[{"delta":{"content":"resposta"}}\]}\ndata: {"error":.*"overloaded"}}\n$/,
+    asked => {
+      asked.raw('data: {"choices":[{"delta":{"content":"resposta"}}]}\n\ndata: {"error":"overloaded"}\n\n')
+      asked.end()
+    },
+  ],
   ['the API falls silent', 'comum', /{"error":"A API demorou demais/, () => {}],
   ['the API just ends', 'apressada', DONE, () => {}],
   [
