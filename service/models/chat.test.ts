@@ -226,6 +226,12 @@ test.each<[string, number, RegExp, (asked: Asked) => void]>([
   ['a used up quota', 429, /saldo/, asked => asked.refuse(429, { error: { message: 'You exceeded your quota' } })],
   ['too many requests', 429, /Espere/, asked => asked.refuse(429, { error: { message: 'Slow down' } })],
   [
+    'too many requests in one minute, with an offer of more',
+    429,
+    /Espere/,
+    asked => asked.refuse(429, { error: { message: 'Please try again in 7.5s. Need more? https://x.com/billing' } }),
+  ],
+  [
     'an unknown model',
     424,
     /não conhece este modelo/,

@@ -33,7 +33,9 @@ export const refusalOf = (status: number, complaint: string): Refusal => {
   if (status === 401 || status === 403) {
     return new Refusal(424, 'A API recusou a chave. Confira a chave em Configurações → IA ou escolha outra IA.')
   }
-  if (status === 402 || (status === 429 && /quota|balance|billing|credit/i.test(complaint))) {
+  // A vendor that says how long to wait may also advertise a larger plan.
+  const isBrief = /try again in \d/i.test(complaint)
+  if (status === 402 || (status === 429 && !isBrief && /quota|balance|billing|credit/i.test(complaint))) {
     return new Refusal(
       429,
       'A conta desta API está sem saldo ou passou da cota. Confira o plano no site do fornecedor.',
