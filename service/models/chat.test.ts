@@ -222,6 +222,12 @@ test('a vendor with one depth of thought, thoughts among the text and complaints
 
 test.each<[string, number, RegExp, (asked: Asked) => void]>([
   ['a refused key', 424, /recusou a chave/, asked => asked.refuse(401, { error: { message: `Bad key ${KEY}` } })],
+  [
+    'a forbidden question',
+    400,
+    /flagged/,
+    asked => asked.refuse(403, { error: { message: 'Your input was flagged' } }),
+  ],
   ['no money left', 429, /saldo/, asked => asked.refuse(402, { error: { message: 'Insufficient Balance' } })],
   ['a used up quota', 429, /saldo/, asked => asked.refuse(429, { error: { message: 'You exceeded your quota' } })],
   ['too many requests', 429, /Espere/, asked => asked.refuse(429, { error: { message: 'Slow down' } })],

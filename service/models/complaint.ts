@@ -30,7 +30,8 @@ const callsNone = (complaint: string) =>
   !/schema/i.test(complaint)
 
 export const refusalOf = (status: number, complaint: string): Refusal => {
-  if (status === 401 || status === 403) {
+  // Vendors also forbid a model, a country or a question, each with its reason.
+  if (status === 401 || (status === 403 && (!complaint || /\bkey\b|auth|credential/i.test(complaint)))) {
     return new Refusal(424, 'A API recusou a chave. Confira a chave em Configurações → IA ou escolha outra IA.')
   }
   // A vendor that says how long to wait may also advertise a larger plan.
