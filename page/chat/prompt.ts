@@ -3,7 +3,7 @@ import { state } from '../kernel/state'
 import { newTable, type Row } from '../kernel/table'
 import { keepDraft } from '../threads/drafts'
 import type { ChatMessage } from '../threads/message'
-import type { Thread } from '../threads/thread'
+import { activeThread, type Thread } from '../threads/thread'
 
 /** A prompt on its way into its thread. */
 export interface Prompt {
@@ -47,9 +47,9 @@ export const fillPrompt = (text: string, how: 'add' | 'replace') => {
   field?.setSelectionRange(state.promptText.length, state.promptText.length)
 }
 
-/** The thread's prompt was taken: nothing of it stays in the box. */
-export const clearPrompt = (thread: Thread) => {
-  state.promptText = ''
+/** The thread's prompt was taken: nothing of it stays in the box, only what was typed since it was sent. */
+export const clearPrompt = (thread: Thread, taken = state.promptText) => {
+  if (thread === activeThread()) state.promptText = state.promptText.replace(taken, '').trimStart()
   keepDraft(thread.id, '')
   redraw()
 }

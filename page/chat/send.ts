@@ -49,12 +49,12 @@ promptRoutes.add({
 export const promptFollowers = newTable<Row & { follow(prompt: Prompt): unknown }>()
 
 /** Puts a command into its thread, where something else than a reply answers it. A room reads it too. */
-export const sayCommand = ({ thread, message }: Prompt) => {
+export const sayCommand = ({ thread, text, message }: Prompt) => {
   services.coop?.coopSay(thread, message)
   thread.messages.push(message)
   followEnd()
   void saveThread(thread)
-  clearPrompt(thread)
+  clearPrompt(thread, text)
 }
 
 /** What the list of prompts shows of one. */
@@ -101,7 +101,7 @@ export const sendMessage = async (given?: string, fields?: Partial<ChatMessage>)
   followEnd()
   thread.updatedAt = time
   void saveThread(thread)
-  if (!given) clearPrompt(thread)
+  if (!given) clearPrompt(thread, text)
   for (const { follow } of promptFollowers.rows) void follow(prompt)
   await promptRoutes.rows.find(route => route.takes(prompt))!.run(prompt)
 }

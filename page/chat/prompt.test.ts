@@ -1,0 +1,20 @@
+import { expect, test, vi } from 'vitest'
+import { state } from '../kernel/state'
+import { wholeThread } from '../threads/thread'
+import { clearPrompt } from './prompt'
+
+test('a prompt that is taken late leaves what was typed since then, here or in another thread', () => {
+  vi.stubGlobal('document', { hidden: true })
+  const threads = [1, 2].map(id => wholeThread({ id }))
+  state.threads = threads
+  state.activeThreadId = 1
+  const left = (typed: string, asked = threads[0]) => {
+    state.promptText = typed
+    clearPrompt(asked, 'Pergunta')
+    return state.promptText
+  }
+  expect(left(' Pergunta\n')).toBe('')
+  expect(left('Pergunta e outra')).toBe('e outra')
+  expect(left('Pergunta', threads[1])).toBe('Pergunta')
+  vi.unstubAllGlobals()
+})
