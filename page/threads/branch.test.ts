@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { state } from '../kernel/state'
 import { acharParDe, corDoPar, hexParaRgba, privateCopy } from './branch'
-import type { ChatMessage } from './message'
+import { type ChatMessage, closeMessage, openMessage } from './message'
 import { wholeThread } from './thread'
 
 test('a private branch begins with the conversation, and shares no part of it', () => {
@@ -19,6 +19,15 @@ test('a private branch begins with the conversation, and shares no part of it', 
   expect(branch.messages).toEqual([plan])
   ;(plan.estrutura as { steps: string[] }).steps.push('dois')
   expect(branch.messages[0].estrutura).toEqual({ steps: ['um'] })
+})
+
+test('a reply that still arrives is another message in the branch, where it broke off', () => {
+  const reply: ChatMessage = { mid: 'a', role: 'ai', content: 'Metade' }
+  openMessage(reply, () => ({ ...reply, failure: 'Interrompida' }))
+  const [copy] = privateCopy(wholeThread({ id: 1, messages: [reply] })).messages
+  expect(copy).toMatchObject({ content: 'Metade', failure: 'Interrompida' })
+  expect(copy.mid).not.toBe('a')
+  closeMessage(reply)
 })
 
 test('a pair finds each other by its codes and has one colour', () => {

@@ -5,7 +5,7 @@ import { state } from '../kernel/state'
 import { type Listed, shownCode } from './cards'
 import { threadCode } from './code'
 import { allRead } from './load'
-import { storedForm } from './message'
+import { type ChatMessage, newMessage, storedForm } from './message'
 import { continueThread, makeThread } from './open'
 import { addThread, saveThread } from './store'
 import type { Thread } from './thread'
@@ -37,14 +37,19 @@ export const corDoPar = (thread: Listed): string | null => {
   return thread.branchOf ? hexParaRgba(colour, 0.42) : colour
 }
 
+/** A reply that still arrives goes on in the origin only: what there is of it here is another message. */
+const copyOf = (message: ChatMessage) => {
+  const { mid, ...fields } = structuredClone(storedForm(message))
+  return newMessage(fields.failure ? fields : { mid, ...fields })
+}
+
 /** A Vault thread that begins with a copy of this conversation. From then on they share nothing. */
 export const privateCopy = (origin: Thread): Thread =>
   makeThread({
     title: origin.title || 'Thread',
     desc: t('Ramo privado — fica só neste aparelho'),
     tags: [t('privado')],
-    // A reply that still arrives goes on in the origin only.
-    messages: structuredClone(origin.messages.map(storedForm)),
+    messages: origin.messages.map(copyOf),
     kind: 'cofre',
     folder: origin.folder,
     branchOf: { code: threadCode(origin), title: origin.title },
