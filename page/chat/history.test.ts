@@ -120,6 +120,8 @@ describe('the budget', () => {
     expect(two.map(({ content }) => content[0])).toEqual(['[', 'b', 'c'])
     const rules = ['a', 'b', 'c'].map(letter => ({ role: 'system', content: long(letter) }))
     expect(construirApiMessagesChat(thread(rules))).toHaveLength(3)
+    const asked = construirApiMessagesChat(thread([...rules.slice(1), { content: 'Antes' }, { content: long('d') }]))
+    expect(asked.at(-1)!.content[0]).toBe('d')
   })
 })
 

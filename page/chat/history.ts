@@ -74,9 +74,11 @@ export const construirApiMessagesChat = (thread: Thread, messages = thread.messa
 
   let total = history.reduce((sum, { content }) => sum + content.length, 0)
   let cut = false
+  const isTurn = ({ role }: ApiMessage) => role !== 'system'
   while (total > CHAT_HIST_ORCAMENTO && history.length > 2) {
-    const oldest = history.findIndex(({ role }) => role !== 'system')
-    if (oldest < 0) break
+    const oldest = history.findIndex(isTurn)
+    // Without the question itself there would be nothing to answer.
+    if (oldest === history.findLastIndex(isTurn)) break
     total -= history.splice(oldest, 1)[0].content.length
     cut = true
   }
@@ -84,19 +86,12 @@ export const construirApiMessagesChat = (thread: Thread, messages = thread.messa
 
   const summary = thread.autoResumo?.texto?.trim()
   if (!summary) void services.naming?.atualizarResumoThread(thread)
-  history.splice(
-    Math.max(
-      0,
-      history.findIndex(({ role }) => role !== 'system'),
-    ),
-    0,
-    {
-      role: 'system',
-      content: `[Resumo automático da conversa até aqui — contexto condensado das mensagens removidas por tamanho]\n${
-        summary || '(Resumo em geração; apoie-se nas mensagens mais recentes.)'
-      }`,
-    },
-  )
+  history.splice(Math.max(0, history.findIndex(isTurn)), 0, {
+    role: 'system',
+    content: `[Resumo automático da conversa até aqui — contexto condensado das mensagens removidas por tamanho]\n${
+      summary || '(Resumo em geração; apoie-se nas mensagens mais recentes.)'
+    }`,
+  })
   return history
 }
 
