@@ -126,6 +126,15 @@ test('a model that refuses an extra is asked again without it, and never again w
   ])
 })
 
+test('a model that can’t search the web answers without', async () => {
+  api.answer = asked =>
+    asked.body.enable_search
+      ? asked.refuse(400, { error: { message: 'This model does not support enable_search.' } })
+      : says('Pronto')(asked)
+  const text = await (await ana.post('/chat', { ...ask, provider: 'qwen', model: 'modelo-b' })).text()
+  expect(deltas(text)).toEqual([{ content: 'Pronto' }])
+})
+
 test('a whole answer, with a picture in the question', async () => {
   api.answer = says('Um gato.')
   const content = [

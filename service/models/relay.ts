@@ -86,6 +86,7 @@ const WAYS_OUT: { complaint: RegExp; mend: (body: Body) => boolean }[] = [
   { complaint: /reasoning.?effort/i, mend: callWithoutThought },
   { complaint: /max_tokens/i, mend: without('max_tokens') },
   { complaint: /temperature/i, mend: without('temperature') },
+  { complaint: /enable.?search/i, mend: without('enable_search') },
   // Some models know only one depth.
   { complaint: /reasoning|effort/i, mend: thinkHard },
   {
