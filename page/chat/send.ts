@@ -52,7 +52,7 @@ export const promptFollowers = newTable<Row & { follow(prompt: Prompt): unknown 
 export const sayCommand = ({ thread, text, message }: Prompt) => {
   services.coop?.coopSay(thread, message)
   thread.messages.push(message)
-  followEnd()
+  followEnd(thread)
   void saveThread(thread)
   clearPrompt(thread, text)
 }
@@ -98,7 +98,7 @@ export const sendMessage = async (given?: string, fields?: Partial<ChatMessage>)
   addLog(thread, 'prompt', 'Prompt enviado')
   thread.messages.push(message)
   // Whoever sends something wants to see it, wherever they were reading.
-  followEnd()
+  followEnd(thread)
   thread.updatedAt = time
   void saveThread(thread)
   if (!given) clearPrompt(thread, text)
