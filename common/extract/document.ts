@@ -1,3 +1,4 @@
+import { beginning } from '../text'
 import type { FileCategory } from './category'
 
 /** Characters that one file may give. */
@@ -69,6 +70,6 @@ export const shortened = (text: string, limit: number, length = text.length): Re
   length <= limit
     ? { text }
     : {
-        text: `${text.slice(0, limit)}\n[... ${amount(length - limit)} de ${amount(length)} caracteres omitidos]`,
+        text: `${beginning(text, limit)}\n[... ${amount(length - limit)} de ${amount(length)} caracteres omitidos]`,
         reason: 'partial',
       }

@@ -126,6 +126,13 @@ test('a model that refuses an extra is asked again without it, and never again w
   ])
 })
 
+test('half an emoji, where a long text was cut, reaches no API', async () => {
+  api.answer = says('ok')
+  const content = 'Fim \ud83d\ud83d 👋 \\ud83d \\\\ud83d \\\ud83d'
+  await (await ana.post('/chat', { ...ask, messages: [{ role: 'user', content }] })).text()
+  expect(api.asked.at(-1)!.question).toBe('Fim \ufffd\ufffd 👋 \\ud83d \\\\ud83d \\\ufffd')
+})
+
 test('a model that can’t search the web answers without', async () => {
   api.answer = asked =>
     asked.body.enable_search

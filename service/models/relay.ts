@@ -96,6 +96,9 @@ const WAYS_OUT: { complaint: RegExp; mend: (body: Body) => boolean }[] = [
   { complaint: /\brole|system/i, mend: foldReminders },
 ]
 
+/** Half of an emoji stays where a long text was cut, and many APIs refuse a whole request over it. A buffer takes none. */
+const withoutHalves = (_: string, value: unknown) => (typeof value === 'string' ? Buffer.from(value).toString() : value)
+
 /** What each model refused before, so that only the first request to it takes the longer way. */
 const learnt = new Map<string, Set<(typeof WAYS_OUT)[number]>>()
 const MOST_LEARNT = 1000
@@ -114,7 +117,8 @@ export const askApi = async (
   const mended = new Set(learnt.get(name))
   for (const way of mended) way.mend(body)
   for (;;) {
-    const answer = await outside(provider.baseUrl, { method: 'POST', key, body: JSON.stringify(body), silence, signal })
+    const sent = JSON.stringify(body, withoutHalves)
+    const answer = await outside(provider.baseUrl, { method: 'POST', key, body: sent, silence, signal })
     const status = answer.statusCode!
     if (status >= 200 && status < 300) {
       if (mended.size) learnt.set(name, mended)
