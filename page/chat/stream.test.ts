@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest'
-import { newReply, type Reply, readStream, withoutThoughts } from './stream'
+import { withoutThoughts } from '../../common/thoughts'
+import { newReply, type Reply, readStream } from './stream'
 
 const delta = (fields: object) => `data: ${JSON.stringify({ choices: [{ delta: fields }] })}\n`
 const END = 'data: [DONE]\n'

@@ -1,3 +1,4 @@
+import { THINKS, THOUGHT } from '../../common/thoughts'
 import { t } from '../kernel/language'
 import type { ChatMessage } from '../threads/message'
 
@@ -38,15 +39,6 @@ const parsed = (payload: string): Line | null => {
   } catch {
     return null
   }
-}
-
-const THINKS = /^\s*<think>/
-const THOUGHT = '</think>'
-
-/** A whole text without the thoughts that some models write in front of it. */
-export const withoutThoughts = (text: string) => {
-  const end = THINKS.test(text) ? text.indexOf(THOUGHT) : -1
-  return end < 0 ? text : text.slice(end + THOUGHT.length).trimStart()
 }
 
 /**

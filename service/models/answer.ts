@@ -1,6 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Readable } from 'node:stream'
 import type { Completion, Turn } from '../../common/completions'
+import { withoutThoughts } from '../../common/thoughts'
 import { Refusal } from '../api/route'
 import { readJson } from '../json'
 import { complaintIn, refusalOf } from './complaint'
@@ -47,8 +48,8 @@ export const readCompletion = async (answer: IncomingMessage, key?: string): Pro
   return { choices: [{ message: message as Turn, finish_reason }], usage: whole?.usage }
 }
 
-/** The text of a whole answer. */
-export const saidIn = ({ choices }: Completion): string => wordsIn(choices?.[0]?.message?.content)
+/** The text of a whole answer, without thoughts that stand in front of it. */
+export const saidIn = ({ choices }: Completion): string => withoutThoughts(wordsIn(choices?.[0]?.message?.content))
 
 /** Turns what an API streams into the lines that the page reads, chunk by chunk. */
 const newTranslation = (key?: string) => {
