@@ -2,6 +2,7 @@ import { bootstrap } from '../../common/invites'
 import { closeAllDialogs, sure, tell, vxPrompt } from '../kernel/dialog'
 import { i18nSavePref, setLanguage, t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
+import { hideToast } from '../kernel/notice'
 import { showScreen } from '../kernel/screen'
 import { services } from '../kernel/services'
 import { accountState, clearAccountState, state } from '../kernel/state'
@@ -203,6 +204,7 @@ const stopAll = () => {
 
 const clear = () => {
   closeAllDialogs()
+  hideToast()
   clearAccountState()
   showScreen('grid')
 }

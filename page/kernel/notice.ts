@@ -3,6 +3,13 @@ import './notice.css'
 let element: HTMLElement | null = null
 let timer = 0
 
+export const hideToast = () => {
+  clearTimeout(timer)
+  if (!element) return
+  element.classList.remove('show')
+  element.onclick = null
+}
+
 /**
  * The one passing notice of the page: a new one replaces what stands there. With an action it stays longer, also while the
  * keyboard or the pointer is on it, and a click on it hides it and carries the action out.
@@ -18,11 +25,6 @@ export const coopToast = (text: string, action?: () => void) => {
     document.body.append(element)
   }
   const toast = element
-  const hide = () => {
-    clearTimeout(timer)
-    toast.classList.remove('show')
-    toast.onclick = null
-  }
   // A button, for those who use the keyboard.
   const words = document.createElement(action ? 'button' : 'span')
   words.textContent = text
@@ -30,7 +32,7 @@ export const coopToast = (text: string, action?: () => void) => {
   toast.classList.toggle('acts', !!action)
   toast.onclick = action
     ? () => {
-        hide()
+        hideToast()
         action()
       }
     : null
@@ -41,7 +43,7 @@ export const coopToast = (text: string, action?: () => void) => {
   toast.classList.add('show')
   const pass = () => {
     if (action && toast.matches(':hover, :focus-within')) timer = window.setTimeout(pass, 1000)
-    else hide()
+    else hideToast()
   }
   clearTimeout(timer)
   timer = window.setTimeout(pass, action ? 8000 : 3000)
