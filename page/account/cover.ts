@@ -56,7 +56,8 @@ export const hideGate = () => {
   setTimeout(() => state.gate.leaving && set({ shown: false, leaving: false, booting: null, busy: '' }), 400)
 }
 
-export const showAuthStep = (step: Step) => set({ step, error: '', success: '', busy: '', seen: [], strength: '' })
+/** An action that is under way goes on, and no other begins before it has ended. */
+export const showAuthStep = (step: Step) => set({ step, error: '', success: '', seen: [], strength: '' })
 
 export const showAuthScreen = () => {
   set({ shown: true, leaving: false, booting: null })

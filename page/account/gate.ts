@@ -31,6 +31,7 @@ export const pwdStrength = (password: string): typeof state.gate.strength => {
 
 /** Runs a form's action with its button busy, and puts what stops it into the error box. */
 const attempt = async (busy: string, otherwise: string, action: () => Promise<string | undefined>) => {
+  const { step } = state.gate
   if (state.gate.busy) return
   set({ busy, error: '', success: '' })
   let error: string | undefined
@@ -41,7 +42,7 @@ const attempt = async (busy: string, otherwise: string, action: () => Promise<st
     const refused = typeof code === 'string' && code.startsWith('auth/')
     error = refused ? fbAuthErrorMsg({ code, message }) : message || t(otherwise)
   }
-  set({ busy: '', error: error ?? '' })
+  set({ busy: '', error: (step === state.gate.step && error) || '' })
 }
 
 const fields = (event: Event) => {
