@@ -197,6 +197,15 @@ test('a full local storage stops neither the sign-up nor the sync', async () => 
   await other.getByRole('article', { name: 'Mesmo assim' }).waitFor()
 })
 
+test('who signs in on a page that didn’t arrive whole gets in as soon as the rest can be had', async () => {
+  const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
+  await signUp(await (await newDevice()).newPage(), velmora.url, ana, velmora.invite)
+  const page = await (await newDevice()).newPage()
+  await page.route('**/assets/inside-*', route => route.abort(), { times: 2 })
+  await signIn(page, velmora.url, ana)
+  await page.getByTitle('Ana Prado').waitFor()
+})
+
 test('another language changes every text at once, and loses nothing that was typed', async () => {
   const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   const page = await (await newDevice()).newPage()

@@ -13,7 +13,13 @@ import { comeInvited } from './account/invited'
 import { comeBack, inside, lastSession } from './account/session'
 
 // The sign-in shows without them.
-inside.loaded = import('./inside')
+inside.loaded = import('./inside').then(
+  () => true,
+  error => {
+    console.error('[Velmora] Programa incompleto:', error)
+    return false
+  },
+)
 
 /** The start of the page, in its order: nothing later may run before what it stands on. */
 const start = async () => {

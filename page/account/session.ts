@@ -134,15 +134,24 @@ const askForInvite = async (user: User) => {
   }
 }
 
-/** Everything behind the sign-in. It comes while the person signs in. */
-export const inside = { loaded: Promise.resolve<unknown>(undefined) }
+/** Everything behind the sign-in. It comes while the person signs in; false when it didn't. */
+export const inside = { loaded: Promise.resolve(true) }
+
+/** A file that didn't arrive never comes while the page lives, so the page starts again. */
+const insideIsHere = async () => {
+  if (await inside.loaded) return true
+  boot(t('Falha de conexão. Verifique sua internet.'))
+  await nextChance()
+  location.reload()
+  return false
+}
 
 /**
  * Brings back whoever was signed in when the page closed: what the device knows of them shows at once, and everything
  * else comes to life behind it.
  */
 export const comeBack = async (last: User) => {
-  await inside.loaded
+  if (!(await insideIsHere())) return
   state.currentUser = last
   let shown = false
   for (const tenant of tenants.rows) if ((await tenant.recall?.(last)) === true) shown = true
@@ -184,7 +193,7 @@ export const loginSuccess = async () => {
   const stillHere = () => state.currentUser === user
   void watchIdentity()
   if (state.gate.shown) boot(t('Sincronizando suas threads…'))
-  await inside.loaded
+  if (!(await insideIsHere())) return
   for (const tenant of tenants.rows) {
     await tenant.begin?.(user)
     if (!stillHere()) return
