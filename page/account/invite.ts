@@ -1,8 +1,9 @@
 import { claimInvite as claim } from '../../common/invites'
 import { forget, keep, kept } from '../kernel/kept'
 import { ask } from './ask'
-import { firebaseReady, initFirebase } from './hosted'
+import { firebaseReady } from './hosted'
 import { BACKEND_URL, settings } from './settings'
+import { hostedClient } from './user'
 
 const plain = (code: string) => code.trim().toUpperCase()
 
@@ -14,9 +15,8 @@ export const inviteIsValid = async (typed: string): Promise<boolean> => {
   const code = plain(typed)
   if (!CODE.test(code)) return false
   if (!firebaseReady()) return (settings.localInvites ?? []).map(plain).includes(code)
+  const client = await hostedClient()
   try {
-    const client = await initFirebase()
-    if (!client) return false
     const invite = (await client.live.get(client.live.ref(client.db, `invites/${code}`))).val()
     if (invite === null) return false
     return typeof invite === 'object' ? invite.active !== false : invite !== false

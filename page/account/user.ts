@@ -120,20 +120,21 @@ const AUTH_ERRORS: Record<string, string> = {
 export const fbAuthErrorMsg = (error: { code?: string; message?: string }) =>
   t(AUTH_ERRORS[error.code ?? ''] ?? (error.message || 'Erro de autenticação.'))
 
-const client = async () => {
-  const started = await initFirebase()
-  if (!started) throw Object.assign(new Error(), { code: 'auth/network-request-failed' })
-  return started
+/** For what can't be done without it. A file of the client that didn't arrive never comes while the page lives. */
+export const hostedClient = async () => {
+  const client = await initFirebase()
+  if (client) return client
+  throw new Error(t('Esta parte não pôde ser carregada. Verifique sua internet; se ela funciona, recarregue a página.'))
 }
 
 export const fbLogin = async (email: string, password: string): Promise<User> => {
-  const { auth, identity } = await client()
+  const { auth, identity } = await hostedClient()
   const { user } = await identity.signInWithEmailAndPassword(auth, email, password)
   return fbToAppUser(user, await fbLoadProfile(user.uid))
 }
 
 export const fbRegister = async (email: string, password: string, profile: UserProfile & { name: string }) => {
-  const { auth, identity, live } = await client()
+  const { auth, identity, live } = await hostedClient()
   const { user } = await identity.createUserWithEmailAndPassword(auth, email, password)
   await fbSaveProfile(user.uid, { ...profile, createdAt: live.serverTimestamp() })
   return fbToAppUser(user, profile)
