@@ -1,8 +1,9 @@
 import type { User as Identity } from 'firebase/auth'
+import { forget, keep, kept } from '../kernel/kept'
 import { t } from '../kernel/language'
 import { coopToast } from '../kernel/notice'
 import { accountState } from '../kernel/state'
-import { initFirebase } from './hosted'
+import { currentIdentity, initFirebase } from './hosted'
 
 /** What the person's profile holds in the live database. Only ever changed field by field; null removes one. */
 export interface UserProfile {
@@ -76,30 +77,52 @@ export const fbToAppUser = (
   guest: !!(identity.isAnonymous || profile?.guest),
 })
 
+const UNSENT = 'vx_profile:'
+
+/** What was changed and isn't confirmed yet: the page may close before the network is back. */
+const unsent = (uid: string): Record<string, unknown> => JSON.parse(kept(UNSENT + uid) ?? '{}')
+
+/** These changes need no other try; what was changed again meanwhile does. */
+const settle = (uid: string, fields: Record<string, unknown>) => {
+  const settled = ([name, value]: [string, unknown]) => JSON.stringify(value) === JSON.stringify(fields[name])
+  const left = Object.entries(unsent(uid)).filter(field => !settled(field))
+  if (left.length) keep(UNSENT + uid, JSON.stringify(Object.fromEntries(left)))
+  else forget(UNSENT + uid)
+}
+
 /** The stored profile: empty when there is none yet, null when it could not be read. */
 export const fbLoadProfile = async (uid: string): Promise<UserProfile | null> => {
   const client = await initFirebase()
   if (!client) return null
   const { get, ref } = client.live
+  const changes = unsent(uid)
+  if (Object.keys(changes).length) void fbSaveProfile(uid, changes)
   const late = new Promise<never>((_, fail) => setTimeout(fail, 6000, new Error('time-out')))
   try {
-    return (await Promise.race([get(ref(client.db, `users/${uid}/profile`)), late])).val() ?? {}
+    return { ...(await Promise.race([get(ref(client.db, `users/${uid}/profile`)), late])).val(), ...changes }
   } catch (error) {
     console.warn('[Velmora] Perfil indisponível:', error)
     return null
   }
 }
 
-/** Writes just these fields. A failure is shown, and a click on it tries again. */
+/**
+ * Writes just these fields, without a network as soon as there is one. A refusal is shown, and a click on it tries again.
+ */
 export const fbSaveProfile = async (uid: string, fields: Record<string, unknown>): Promise<boolean> => {
+  keep(UNSENT + uid, JSON.stringify({ ...unsent(uid), ...fields }))
   try {
     const client = await initFirebase()
     if (!client) throw new Error('offline')
     const { ref, update } = client.live
     await update(ref(client.db, `users/${uid}/profile`), fields)
+    settle(uid, fields)
     return true
   } catch (error) {
     console.warn('[Velmora] Perfil não salvo:', error)
+    // Whoever has signed out meanwhile sends it with their next sign-in.
+    if (currentIdentity()?.uid !== uid) return false
+    settle(uid, fields)
     coopToast(t('Seu perfil não foi salvo. Toque aqui para tentar de novo.'), () => void fbSaveProfile(uid, fields))
     return false
   }
