@@ -1,3 +1,4 @@
+import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { newThread } from './conversation'
 import {
@@ -204,6 +205,40 @@ test('who signs in on a page that didn’t arrive whole gets in as soon as the r
   await page.route('**/assets/inside-*', route => route.abort(), { times: 2 })
   await signIn(page, velmora.url, ana)
   await page.getByTitle('Ana Prado').waitFor()
+})
+
+test('a profile keeps what was written without a network, and what another device that was open all along doesn’t know', async () => {
+  const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
+  const device = await newDevice()
+  const page = await device.newPage()
+  await signUp(page, velmora.url, ana, velmora.invite)
+  const other = await (await newDevice()).newPage()
+  await signIn(other, velmora.url, ana)
+  const openProfile = async (page: Page) => {
+    await page.locator('.person .face').click()
+    await page.getByRole('button', { name: 'Meu perfil' }).click()
+    return page.getByLabel('Sobre você')
+  }
+  const save = async (page: Page) => {
+    await page.getByRole('button', { name: 'Salvar' }).click()
+    await page.locator('#profileForm').waitFor({ state: 'detached' })
+  }
+  await device.setOffline(true)
+  await (await openProfile(page)).fill('Sou arquiteta.')
+  await save(page)
+  await page.close()
+  await device.setOffline(false)
+  const again = await device.newPage()
+  await again.goto(velmora.url)
+  await again.getByRole('button', { name: 'Admin', exact: true }).waitFor()
+
+  const about = await openProfile(other)
+  await expect.poll(() => about.inputValue()).toBe('Sou arquiteta.')
+  await other.getByLabel('Nome de exibição').fill('Ana P.')
+  await save(other)
+  await again.reload()
+  await again.getByTitle('Ana P.').waitFor()
+  expect(await (await openProfile(again)).inputValue()).toBe('Sou arquiteta.')
 })
 
 test('another language changes every text at once, and loses nothing that was typed', async () => {

@@ -5,11 +5,11 @@ import { i18nLoadPref, i18nSavePref, setLanguage, t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { coopInitials } from '../kernel/person'
 import { state } from '../kernel/state'
-import { fbAuthAvailable } from './hosted'
+import { currentIdentity, fbAuthAvailable } from './hosted'
 import { getUsers, saveUsers } from './local'
 import { applyLocale, localeChoice } from './locale'
 import { setSession } from './session'
-import { fbSaveProfile, photoStyle, shownName, type User } from './user'
+import { fbLoadProfile, fbSaveProfile, fbToAppUser, photoStyle, shownName, type User } from './user'
 
 /** A picked photo in the form that profiles hold: a square whose longer side lost equal parts at both ends. */
 const squarePhoto = async (file: File) => {
@@ -37,11 +37,24 @@ export const saveProfile = async (user: User, fields: Partial<User>) => {
   if (state.currentUser === user) await setSession(Object.assign(user, fields))
 }
 
+/** Takes up what another device changed since the page began, or it would be taken back with the next save. */
+const refreshProfile = async (user: User) => {
+  const identity = currentIdentity()
+  const profile = identity && (await fbLoadProfile(identity.uid))
+  if (!profile || state.currentUser !== user) return
+  // What the first questions told stands in the page alone, and its language stays for as long as it is open.
+  const { context, lang, country } = user
+  await setSession({ ...fbToAppUser(identity, profile), context: profile.context ?? context, lang, country })
+}
+
 /** "Meu Perfil": how the person is called and shown, their language, and what the models learn about them. */
 export const openProfileModal = () => {
   const user = state.currentUser
   if (!user) return
-  let photo = user.avatar
+  void refreshProfile(user)
+  /** Undefined as long as it stays as it is. */
+  let picked: User['avatar'] | undefined
+  const photo = () => (picked === undefined ? user.avatar : picked)
 
   const pick = async (event: Event) => {
     const input = event.target as HTMLInputElement
@@ -50,11 +63,11 @@ export const openProfileModal = () => {
     if (!file) return
     const square = file.type.startsWith('image/') && (await squarePhoto(file).catch(() => null))
     if (!square) return tell(t('Selecione uma imagem.'))
-    photo = square
+    picked = square
     redraw()
   }
   const remove = () => {
-    photo = null
+    picked = null
     redraw()
   }
   const save = async (event: Event) => {
@@ -67,7 +80,7 @@ export const openProfileModal = () => {
       // The name that was typed last is the one that shows.
       fields.nickname = null
     }
-    if (photo !== user.avatar) fields.avatar = photo
+    if (picked !== undefined) fields.avatar = picked
     await setLanguage(fields.lang, fields.country)
     i18nSavePref()
     try {
@@ -90,13 +103,13 @@ export const openProfileModal = () => {
     look: 'profile',
     body: () => html`<form id="profileForm" @submit=${save}>
       <div class="row photo">
-        <span class="face" style=${photoStyle(photo)} data-initials=${photo ? '' : coopInitials(shownName(user))}></span>
+        <span class="face" style=${photoStyle(photo())} data-initials=${photo() ? '' : coopInitials(shownName(user))}></span>
         <label class="btn small">
           ${icon('camera')} <span>Trocar foto</span>
           <input type="file" accept="image/*" @change=${pick} />
         </label>
         ${
-          photo &&
+          photo() &&
           html`<button class="icon" type="button" title="Remover foto" aria-label="Remover foto" @click=${remove}>${icon('trash-2')}</button>`
         }
       </div>

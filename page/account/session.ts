@@ -37,19 +37,31 @@ const FIELDS = 'userId email name avatar context lang country nickname onboarded
  * starts again: it would go on showing what the next one must not see.
  */
 const windows = new BroadcastChannel('velmora-session')
-windows.onmessage = ({ data: userId }: MessageEvent<User['userId'] | null>) => {
-  if (state.currentUser && state.currentUser.userId !== userId) location.reload()
+windows.onmessage = ({ data: user }: MessageEvent<User | null>) => {
+  if (!state.currentUser) return
+  if (state.currentUser.userId !== user?.userId) return location.reload()
+  // What the first questions told stands only in the windows that were open then.
+  takeOver({ ...user, context: user.context || state.currentUser.context })
+}
+
+/** Another window or device may have changed the account. */
+const takeOver = (news: User) => {
+  const user = state.currentUser!
+  const speaksNow = [news.lang, news.country].join() !== [user.lang, user.country].join()
+  Object.assign(user, news)
+  if (speaksNow) void setLanguage(user.lang, user.country)
+  redraw()
 }
 
 /** Makes somebody the signed-in person. The same account keeps its record, so that nobody holds an old one. */
 export const setSession = async (user: User) => {
   const record = Object.fromEntries(FIELDS.map(field => [field, user[field]])) as unknown as User
   record.expiresAt = Date.now() + MONTH
-  if (state.currentUser?.userId === record.userId) Object.assign(state.currentUser, record)
+  if (state.currentUser?.userId === record.userId) takeOver(record)
   else state.currentUser = record
   // Without storage the sign-in lasts as long as the page.
   await storage.set(KEY, JSON.stringify(state.currentUser)).catch(() => {})
-  windows.postMessage(record.userId)
+  windows.postMessage(record)
 }
 
 /** The person who was signed in on this device last time, as far as it knows. */
