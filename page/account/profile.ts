@@ -18,7 +18,11 @@ const squarePhoto = async (file: File) => {
   const scale = Math.max(size / picture.width, size / picture.height)
   const [width, height] = [picture.width * scale, picture.height * scale]
   const canvas = Object.assign(document.createElement('canvas'), { width: size, height: size })
-  canvas.getContext('2d')!.drawImage(picture, (size - width) / 2, (size - height) / 2, width, height)
+  const paper = canvas.getContext('2d')!
+  // A JPEG has no clear places: they would turn black, and a dark logo with them.
+  paper.fillStyle = '#fff'
+  paper.fillRect(0, 0, size, size)
+  paper.drawImage(picture, (size - width) / 2, (size - height) / 2, width, height)
   return canvas.toDataURL('image/jpeg', 0.85)
 }
 
