@@ -33,5 +33,9 @@ export const placeTip = (anchor: string) => {
   if (below + size.height <= innerHeight - TO_EDGE) put(tip, { top: below, left: beside(left, size) })
   else if (above >= TO_EDGE) put(tip, { top: above, left: beside(left, size) })
   // What fills the window has its text inside, where it hides the least.
-  else put(tip, { top: innerHeight - size.height - 4 * TO_EDGE, left: beside(left + (width - size.width) / 2, size) })
+  else
+    put(tip, {
+      top: Math.max(TO_EDGE, innerHeight - size.height - 4 * TO_EDGE),
+      left: beside(left + (width - size.width) / 2, size),
+    })
 }
