@@ -7,6 +7,9 @@ import { state } from '../kernel/state'
 /** People see their threads before the tour begins. */
 const LOOK_AROUND = 800
 
+/** What they type would go on into the tour's buttons. It comes with their next start. */
+const isWriting = () => !!(document.activeElement as HTMLTextAreaElement | null)?.value
+
 /**
  * Decides what a person sees on arrival: a new account the wizard, and whoever hasn't had it the tour. The profile is
  * read again for this: another device may have been faster, and while it can't be read nobody is asked anything twice.
@@ -25,7 +28,10 @@ const welcome = async (user: User) => {
   if (!user.onboarded) await saveProfile(user, { onboarded: true })
   if (user.toured) return
   const { startTour } = await import('./tour')
-  setTimeout(() => state.currentUser === user && !user.toured && !state.tour && startTour(), LOOK_AROUND)
+  setTimeout(
+    () => state.currentUser === user && !user.toured && !state.tour && !isWriting() && startTour(),
+    LOOK_AROUND,
+  )
 }
 
 onAccount({ name: 'onboarding', order: 60, shown: welcome })
