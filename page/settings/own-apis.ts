@@ -30,6 +30,10 @@ export const settingsApisListRefresh = async () => {
   redraw()
 }
 
+addEventListener('online', () => {
+  if (own.failure && settingsTabShows('ia')) void settingsApisListRefresh()
+})
+
 /** Tells after a sign-in that models came or went. */
 const checarApisAtualizadas = async () => {
   const { featuresEpoch: epoch } = state
