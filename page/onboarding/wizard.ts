@@ -93,7 +93,8 @@ const question = (answers: Answers, { field, ask, note, choices }: (typeof WIZAR
 }
 
 const wizard = () => {
-  if (!state.wizard) return
+  // Once it was answered in another window, it is over here too.
+  if (!state.wizard || (state.currentUser?.onboarded && !state.wizard.isReplay)) return
   const { step, answers } = state.wizard
   const { questions } = WIZARD[step]
   const isLast = step === WIZARD.length - 1
