@@ -103,10 +103,13 @@ test('three files are dropped and asked about, and the thread still knows them a
   const closing = await page.context().newPage()
   await closing.goto(service.url)
   await openThread(closing, 'Contrato')
-  await closing.route(/assets\/worker-/, () => {})
+  const isReading = new Promise<unknown>(done => void closing.route(/assets\/worker-/, done))
   await dropFiles(conversation(closing), [fixture('ficha.pdf')])
   const left = page.locator('.files-panel').getByRole('listitem').filter({ hasText: 'ficha.pdf' })
   await left.getByText('lendo...').waitFor()
+  await isReading
+  // The other window hears that the file is stored.
+  await closing.waitForTimeout(500)
   await closing.close()
   await left.getByText(/^~\d+ palavras$/).waitFor()
 })

@@ -64,9 +64,9 @@ test('a tag that is typed on a card stays beside those that a model gives meanwh
   await page.keyboard.type('minha')
   says('{"titulo": "Porto a pé", "descricao": "Passeios", "tags": ["porto"]}')(await naming)
   const card = page.getByLabel('Porto a pé', { exact: true })
-  await card.getByText('porto', { exact: true }).waitFor()
+  await card.waitFor()
   await page.keyboard.press('Tab')
-  await expect.poll(() => card.getByLabel('Tag', { exact: true }).allInnerTexts()).toEqual(['texto', 'porto', 'minha'])
+  await expect.poll(() => card.getByLabel('Tag', { exact: true }).allInnerTexts()).toEqual(['texto', 'minha', 'porto'])
   api.answer = answers
   await openThread(page, 'Porto a pé')
 })

@@ -85,10 +85,7 @@ const chip = (thread: Listed, tag?: string) => html`<span class="tag chip" data-
   >–</button>
 </span>`
 
-/**
- * The tags of a card, edited where they stand, behind what else stands in their row. The new one has a place of its own: a
- * model may add others while it is typed.
- */
+/** The tags of a card, edited where they stand, behind what else stands in their row. */
 export const cardTags = (thread: Listed, first: unknown) => {
   const { id } = thread
   const tags = tagsOn(thread)

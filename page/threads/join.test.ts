@@ -141,9 +141,10 @@ test('whoever changes a thread only has to save it', () => {
 
 test('files that two devices added meanwhile are all there, read where one has read them, and a removed one stays away', () => {
   const file = (fid: string, extracting = false) => ({ name: fid, type: 'text/plain', fid, extracting })
-  const mine = threadOf('q1', { attachments: [file('fid#aaaaa'), file('fid#bbbbb', true), file('fid#ccccc')] })
+  const stored = { ...file('fid#eeeee', true), storageId: 'key' }
+  const mine = threadOf('q1', { attachments: [file('fid#aaaaa'), file('fid#bbbbb', true), file('fid#ccccc'), stored] })
   const theirs = threadOf('q1', {
-    attachments: [file('fid#bbbbb'), file('fid#ddddd')],
+    attachments: [file('fid#bbbbb'), file('fid#ddddd'), file('fid#eeeee', true)],
     removed: { 'fid#aaaaa': 10 },
     updatedTs: 99,
   })
@@ -152,6 +153,9 @@ test('files that two devices added meanwhile are all there, read where one has r
       ['fid#bbbbb', false],
       ['fid#ccccc', false],
       ['fid#ddddd', false],
+      ['fid#eeeee', true],
     ])
+    // The device that has the bytes goes on knowing where they are.
+    expect(joined.attachments).toContainEqual(stored)
   }
 })

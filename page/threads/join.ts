@@ -65,13 +65,16 @@ const replaced = <T extends Placed>(
 const starsOf = (thread: Thread) =>
   Object.entries(thread.ratings).map(([at, stars]) => ({ messageIndex: Number(at), stars }))
 
-/** The files of both copies, in the versions of the standing one, unless only the other's has been read. */
+/** The files of both copies, in the versions of the standing one, unless only the other's has been read or stored. */
 const filesOf = (standing: Thread, other: Thread, removed: Record<string, number>) => {
   const others = new Map(other.attachments.map(file => [file.fid, file]))
   const known = new Set(standing.attachments.map(({ fid }) => fid))
-  const read = (file: ThreadAttachment) => (file.extracting && others.get(file.fid)) || file
+  const furthest = (file: ThreadAttachment) => {
+    const twin = file.extracting && others.get(file.fid)
+    return twin && (!twin.extracting || !file.storageId) ? twin : file
+  }
   const more = other.attachments.filter(({ fid }) => fid && !known.has(fid))
-  return [...standing.attachments.map(read), ...more].filter(file => !removed[file.fid ?? ''])
+  return [...standing.attachments.map(furthest), ...more].filter(file => !removed[file.fid ?? ''])
 }
 
 /**
