@@ -6,7 +6,7 @@ import { state } from '../kernel/state'
 import { clockOf } from '../threads/changes'
 import { addLog } from '../threads/log'
 import { type ChatMessage, hasFailed, newMessage, replaceFields } from '../threads/message'
-import { saveThread, storeThread } from '../threads/store'
+import { storeThread } from '../threads/store'
 import { activeThread, type Thread } from '../threads/thread'
 import { callLocalLLM, callLocalLLMStream } from './client'
 import { failureText, fullReply, stoppedEarly, unlessClosing } from './errors'
@@ -126,14 +126,8 @@ export interface Asking {
 }
 
 /** Has the thread's last prompt answered, whatever the person looks at meanwhile. */
-export const requestAIResponse = async (thread: Thread, { directive, reply }: Asking = {}) => {
-  if (state.answering) {
-    // Another answer was begun while a room took this prompt. It is asked again from here.
-    thread.messages.push(newMessage({ ...reply, role: 'ai', ts: Date.now(), ...failed(stoppedEarly()) }))
-    void saveThread(thread)
-    redraw()
-  }
-  return takeTurn(thread, async turn => {
+export const requestAIResponse = (thread: Thread, { directive, reply }: Asking = {}) =>
+  takeTurn(thread, async turn => {
     const message = newMessage({ ...reply, role: 'ai', content: '', ts: Date.now() })
     const history = apiMessagesChatComDiretivas(thread, directive, thread.mcpAgentOn)
     thread.messages.push(message)
@@ -145,7 +139,6 @@ export const requestAIResponse = async (thread: Thread, { directive, reply }: As
     addLog(thread, 'comment', 'Resposta recebida')
     return message
   })
-}
 
 /** A new answer begins where the old one did: often far above its end, where the person asked for it. */
 const showBeginning = (message: ChatMessage) => {

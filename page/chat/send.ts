@@ -90,6 +90,11 @@ export const sendMessage = async (given?: string, fields?: Partial<ChatMessage>)
   const message = newMessage({ ...fields, role: 'user', content: text, ts: Date.now() })
   const prompt: Prompt = { thread, text, message, isMade: !!fields }
   if (!(await passes(prompt)) || !state.threads.includes(thread)) return
+  if (state.answering) {
+    // Another answer was begun while a room took its time.
+    services.coop?.coopReleaseTurn()
+    return tellTaken()
+  }
 
   if (!given) for (const part of promptParts.rows) if (part.waits(thread)) part.join(prompt)
   const time = dateText()
