@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { state } from '../kernel/state'
+import { draftOf, keepDraft } from '../threads/drafts'
 import { wholeThread } from '../threads/thread'
 import { clearPrompt } from './prompt'
 
@@ -16,5 +17,8 @@ test('a prompt that is taken late leaves what was typed since then, here or in a
   expect(left(' Pergunta\n')).toBe('')
   expect(left('Pergunta e outra')).toBe('e outra')
   expect(left('Pergunta', threads[1])).toBe('Pergunta')
+  keepDraft(2, 'Pergunta e outra')
+  clearPrompt(threads[1], 'Pergunta')
+  expect(draftOf(2)).toBe('e outra')
   vi.unstubAllGlobals()
 })

@@ -1,7 +1,7 @@
 import { redraw, redrawNow } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { newTable, type Row } from '../kernel/table'
-import { keepDraft } from '../threads/drafts'
+import { draftOf, keepDraft } from '../threads/drafts'
 import type { ChatMessage } from '../threads/message'
 import { activeThread, type Thread } from '../threads/thread'
 
@@ -49,7 +49,9 @@ export const fillPrompt = (text: string, how: 'add' | 'replace') => {
 
 /** The thread's prompt was taken: nothing of it stays in the box, only what was typed since it was sent. */
 export const clearPrompt = (thread: Thread, taken = state.promptText) => {
-  if (thread === activeThread()) state.promptText = state.promptText.replace(taken, '').trimStart()
-  keepDraft(thread.id, '')
+  const isOpen = thread === activeThread()
+  const left = (isOpen ? state.promptText : draftOf(thread.id)).replace(taken, '').trimStart()
+  if (isOpen) state.promptText = left
+  keepDraft(thread.id, left)
   redraw()
 }
