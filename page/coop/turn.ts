@@ -122,7 +122,8 @@ sessionParts.add({
      * window of this person, while the answer still arrives in this one.
      */
     const keepTurn = () => {
-      if (state.answering === session.thread) void take(room).catch(ignore)
+      // The answer may end before the room has given it.
+      if (state.answering === session.thread) void take(room).then(coopReleaseTurn).catch(ignore)
     }
     onEnd.push(
       live.onValue(at('turn'), turn => {
