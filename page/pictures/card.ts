@@ -25,16 +25,17 @@ const isGone = ({ currentTarget }: Event) => {
   addEventListener('online', fetchAgain, { once: true })
 }
 
-/** The addresses of the pictures that are being fetched, and of those that were saved since the page came. */
-const saving = new Map<string | undefined, 'now' | 'done'>()
+/** The pictures that are being fetched, and those that were saved since the page came: each for the thread that shows it. */
+const saving = new Map<string, 'now' | 'done'>()
+const keyOf = ({ genImageUrl }: ChatMessage) => `${activeThread()?.id} ${genImageUrl}`
 
 const saveGenImageToThread = async (message: ChatMessage) => {
   const thread = activeThread()
   if (!thread) return
-  const { genImageUrl } = message
+  const key = keyOf(message)
   const tell = (at?: 'now' | 'done') => {
-    if (at) saving.set(genImageUrl, at)
-    else saving.delete(genImageUrl)
+    if (at) saving.set(key, at)
+    else saving.delete(key)
     redraw()
   }
   tell('now')
@@ -50,7 +51,7 @@ const saveGenImageToThread = async (message: ChatMessage) => {
 
 const saveButton = (message: ChatMessage) => {
   if (!services.documents) return nothing
-  const at = saving.get(message.genImageUrl)
+  const at = saving.get(keyOf(message))
   return html`<button class="btn small" ?disabled=${!!at} @click=${() => saveGenImageToThread(message)}>
     ${at === 'now' ? icon('loader-circle', 'ic-spin') : icon(at ? 'check' : 'download')}
     <span>${at === 'now' ? t('Salvando...') : at ? t('Salvo nos arquivos') : t('Salvar nos arquivos')}</span>
