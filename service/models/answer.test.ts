@@ -13,6 +13,20 @@ test('a long line that comes in tiny pieces holds nobody up', async () => {
   expect(await said).toMatch(/"content":"a+b+"\}\}\]\}\ndata: \[DONE\]\n$/)
 })
 
+test('what came before the connection broke is passed on, in however many pieces', async () => {
+  const page = Object.assign(new PassThrough(), { headersSent: true })
+  const answer = new Readable({ read() {} })
+  const said = text(page)
+  const passed = passOn(answer, page as unknown as ServerResponse)
+  const words = ['Um ', 'dois ', 'três'].map(
+    content => `data: ${JSON.stringify({ choices: [{ delta: { content } }] })}\n`,
+  )
+  for (const word of words) answer.push(word)
+  setImmediate(() => answer.destroy(new Error('aborted')))
+  await passed
+  expect(await said).toBe(`${words.join('')}data: {"error":"A resposta da API parou no meio."}\n`)
+})
+
 test('whoever reads a whole answer gets it without the thoughts in front of it', () => {
   const content = '<think>\nEle quer {"a": …}\n</think>\n\n{"a": 1}'
   expect(saidIn({ choices: [{ message: { role: 'assistant', content } }] })).toBe('{"a": 1}')

@@ -123,7 +123,6 @@ export const passOn = (answer: Readable, page: ServerResponse, key?: string, ahe
     }
     let isOver = false
     const breakOff = (error: unknown) => {
-      // What had been read already still comes after a refusal.
       if (isOver) return
       isOver = true
       answer.destroy()
@@ -138,28 +137,37 @@ export const passOn = (answer: Readable, page: ServerResponse, key?: string, ahe
       write('data: [DONE]\n')
       page.end()
     }
-    answer.setEncoding('utf8')
-    answer.on('data', (chunk: string) => {
+    const hear = (text: string) => {
+      // What had been read already still comes after a refusal.
       if (isOver) return
-      answer.pause()
       try {
-        take(chunk, write)
-      } catch (error) {
-        return breakOff(error)
-      }
-      // Others are served between two pieces: an API may send empty lines as fast as it can.
-      if (page.writableNeedDrain) page.once('drain', () => answer.resume())
-      else setImmediate(() => answer.resume())
-    })
-    answer.once('end', () => {
-      try {
-        take('\n', write)
-        finish()
+        take(text, write)
       } catch (error) {
         breakOff(error)
       }
+    }
+    /** Everything that has come meanwhile is one piece, in however many parts it came. */
+    const readOn = () => {
+      if (answer.read() === null) answer.resume()
+    }
+    answer.setEncoding('utf8')
+    answer.on('data', (piece: string) => {
+      answer.pause()
+      hear(piece)
+      // Others are served between two pieces: an API may send empty lines as fast as it can.
+      if (page.writableNeedDrain) page.once('drain', readOn)
+      else setImmediate(readOn)
     })
-    answer.on('error', error => (complete() ? finish() : breakOff(error)))
+    answer.once('end', () => {
+      hear('\n')
+      finish()
+    })
+    answer.on('error', error => {
+      // What came before the connection broke is still there to be read.
+      hear(answer.read() ?? '')
+      if (complete()) finish()
+      else breakOff(error)
+    })
     page.once('close', () => {
       answer.destroy()
       done(taken())
