@@ -116,12 +116,13 @@ export const keepListeners = (records: Stored) => {
 
     for (const [listener, keys] of windows) {
       if (isLong()) await rest()
-      // Its client may have gone, or was dropped for not reading.
+      // Its client may have gone, or was dropped for not reading: at once, or while this looks.
       if (!present.has(listener)) continue
       try {
         const { path, query, window } = listener
         const whole = keys.has('')
         const moved = await moveWindow(records, path, query!, window, whole ? 'all' : keys)
+        if (!present.has(listener)) continue
         listener.know(moved.window)
         if (whole || Object.keys(moved.told).length)
           listener.send(news(whole ? 'd' : 'm', path, moved.told, query!.tag))
