@@ -147,6 +147,19 @@ export const openRecords = async (store: Store) => {
   /** The orders that were asked for last, the newest at the end. Every write comes by here too. */
   const orders = new Map<string, { place: string; by: Path; values: Map<string, Value | null>; size: number }>()
 
+  /** About what a child takes in an order. */
+  const weigh = (value: Value | null) => 100 + (typeof value === 'string' ? value.length : 0)
+
+  const forgetOrders = () => {
+    let all = 0
+    for (const { size } of orders.values()) all += size
+    for (const [oldest, { size }] of orders) {
+      if (all <= MOST_ORDERED) break
+      all -= size
+      orders.delete(oldest)
+    }
+  }
+
   /** Only its place among others counts, and all maps stand at the same. */
   const rankIn = (record: Value, by: Path) => {
     const value = valueIn(record, by)
@@ -172,8 +185,9 @@ export const openRecords = async (store: Store) => {
           [inside, inside, ...paths],
         )
         for (const row of found) {
-          values.set(keysBelow(place, row.path)[0]!, rank(row))
-          size += 100 + (typeof row.value === 'string' ? row.value.length : 0)
+          const value = rank(row)
+          values.set(keysBelow(place, row.path)[0]!, value)
+          size += weigh(value)
         }
         if (size > MOST_ORDERED) throw tooMuchAtOnce()
       }
@@ -181,13 +195,7 @@ export const openRecords = async (store: Store) => {
     }
     orders.delete(name)
     orders.set(name, known)
-    let all = 0
-    for (const { size } of orders.values()) all += size
-    for (const [oldest, { size }] of orders) {
-      if (all <= MOST_ORDERED) break
-      all -= size
-      orders.delete(oldest)
-    }
+    forgetOrders()
     return known.values
   }
 
@@ -212,13 +220,21 @@ export const openRecords = async (store: Store) => {
   }
 
   const reorder = (changes: ReadonlyMap<string, Value | null>) => {
-    for (const { place, by, values } of orders.values())
+    for (const known of orders.values())
       for (const [path, value] of changes) {
+        const { place, by, values } = known
         if (!path.startsWith(`${place}/`)) continue
-        const [key] = keysBelow(place, path)
-        if (value === null) values.delete(key!)
-        else values.set(key!, rankIn(value, by))
+        const key = keysBelow(place, path)[0]!
+        const old = values.get(key)
+        if (old !== undefined) known.size -= weigh(old)
+        if (value === null) values.delete(key)
+        else {
+          const rank = rankIn(value, by)
+          values.set(key, rank)
+          known.size += weigh(rank)
+        }
       }
+    forgetOrders()
   }
 
   const find = async (path: Path): Promise<Found> => {
