@@ -88,7 +88,8 @@ export const takeTurns = (
   }
 
   const serveReads = async () => {
-    for (const lane of ready) {
+    // Whoever comes meanwhile waits for the next turn: those who read on and on would keep all writes waiting.
+    for (const lane of [...ready]) {
       const turn = newTurn()
       while (!lane.held && turn.goesOn()) {
         const task = lane.waiting[0]
