@@ -1,5 +1,12 @@
-const decode = (bytes: Uint8Array, encoding: string, fatal = false) =>
-  new TextDecoder(encoding, { fatal }).decode(bytes)
+/** What Windows has where others have control characters. Some versions of Node read those. */
+const SIGNS = '€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8dŽ\x8f\x90‘’“”•–—˜™š›œ\x9džŸ'
+
+const decode = (bytes: Uint8Array, encoding: string, fatal = false) => {
+  const decoder = new TextDecoder(encoding, { fatal })
+  const text = decoder.decode(bytes)
+  if (decoder.encoding !== 'windows-1252') return text
+  return text.replace(/[\x80-\x9f]/g, sign => SIGNS[sign.charCodeAt(0) - 0x80])
+}
 
 /** UTF-16 without a mark shows as every other byte being zero. */
 const utf16 = (bytes: Uint8Array) => {
@@ -34,7 +41,8 @@ const isMostlyWhole = (text: string) => {
 const oldEncoding = (bytes: Uint8Array) => {
   let balance = 0
   for (const byte of bytes.subarray(0, 100_000)) {
-    if (byte > 127) balance++
+    // Below these stand signs such as £ and º, which need no letters around them.
+    if (byte > 191) balance++
     else if (/[a-z]/i.test(String.fromCharCode(byte))) balance--
   }
   if (balance <= 0) return 'windows-1252'

@@ -73,6 +73,8 @@ test.each<[string, string, string | Uint8Array<ArrayBuffer>, string]>([
     utf16('nome,cidade\nZoë,Itu'),
     '[CSV — 2 linhas, 2 colunas]\nCabeçalho: nome,cidade\n\nnome,cidade\nZoë,Itu',
   ],
+  ['signs of old programs', 'a.txt', latin1('\x93Preço\x94 \x80 10'), '“Preço” € 10'],
+  ['amounts of old programs', 'a.txt', latin1('£10, 2º'), '£10, 2º'],
   ['Cyrillic letters of old programs', 'a.txt', latin1('Ïðèâåò, ìèð'), 'Привет, мир'],
   ['Chinese signs of old programs', 'a.csv', latin1('ÐÕÃû,³ÇÊÐ\nZoe,±±¾©'), '姓名,城市\nZoe,北京'],
   ['a stray byte in UTF-8', 'a.txt', new Uint8Array([...Buffer.from('ação é'), 0xe7]), 'ação é\ufffd'],
