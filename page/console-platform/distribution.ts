@@ -111,7 +111,12 @@ const changeOf = ({ mode, recipe, fields, server }: ServerForm): Change => {
     return list => withRecipe(list, entries)
   }
   const next = serverOf(fields, server)
-  return list => (server ? placed(list, next, server) : [...list, next])
+  return list => {
+    // Of two with one name, people get only the first.
+    const isTaken = next.nome !== server?.nome && list.some(({ nome }) => nome === next.nome)
+    if (isTaken) throw new Error(t('já existe um servidor com este nome'))
+    return placed(list, next, server)
+  }
 }
 
 export const mcpAdmSalvar = async (form: ServerForm) => {
