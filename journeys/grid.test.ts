@@ -56,12 +56,17 @@ test('tags are written one after the other, and lead back to their threads', asy
   await card('Viagem de julho').getByRole('button', { name: 'Remover tag' }).first().dblclick({ delay: 50 })
   await expect.poll(() => tags.allTextContents()).toEqual(['família'])
 
-  // What the thread gets from elsewhere while somebody types takes the place of nothing.
   const add = async (tag: string, on = page) => {
     await card('Viagem de julho', on).getByRole('button', { name: 'Adicionar tag' }).click()
     await expect.poll(() => on.evaluate(() => getSelection()?.toString())).toBe('nova tag')
     await on.keyboard.type(tag)
   }
+  await add('chuva')
+  await card('Viagem de julho').locator('.tag').last().hover()
+  await card('Viagem de julho').getByRole('button', { name: 'Remover tag' }).last().click({ delay: 100 })
+  await expect.poll(() => tags.allTextContents()).toEqual(['família'])
+
+  // What the thread gets from elsewhere while somebody types takes the place of nothing.
   await add('sol')
   const other = await page.context().newPage()
   await other.goto(page.url())

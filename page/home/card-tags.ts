@@ -88,9 +88,11 @@ const chip = (thread: Listed, tag?: string) => html`<span class="tag chip" data-
 /** The tags of a card, edited where they stand, behind what else stands in their row. */
 export const cardTags = (thread: Listed, first: unknown) => {
   const { id } = thread
-  const tags = tagsOn(thread)
+  const tags: (string | undefined)[] = tagsOn(thread)
+  // In one list, the new chip stays the same element as it becomes a tag, which happens in the middle of a click on its button.
+  const chips = state.tagAddedTo === id ? [...tags, undefined] : tags
   return html`<div class="tags-container" id="cardTags-${id}">
-    ${first} ${tags.map(tag => chip(thread, tag))} ${state.tagAddedTo === id ? chip(thread) : ''}
+    ${first} ${chips.map(tag => chip(thread, tag))}
     <button
       class="chip add add-tag-btn"
       title="Adicionar tag"
