@@ -99,7 +99,9 @@ export const fbLoadProfile = async (uid: string): Promise<UserProfile | null> =>
   if (Object.keys(changes).length) void fbSaveProfile(uid, changes)
   const late = new Promise<never>((_, fail) => setTimeout(fail, 6000, new Error('time-out')))
   try {
-    return { ...(await Promise.race([get(ref(client.db, `users/${uid}/profile`)), late])).val(), ...changes }
+    const profile = (await Promise.race([get(ref(client.db, `users/${uid}/profile`)), late])).val()
+    // With what was changed while it was on its way.
+    return { ...profile, ...unsent(uid) }
   } catch (error) {
     console.warn('[Velmora] Perfil indisponível:', error)
     return null
