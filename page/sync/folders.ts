@@ -1,3 +1,4 @@
+import { iconeLucide } from '../kernel/icon-names'
 import { redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
@@ -81,7 +82,11 @@ export const followFolders = async (session: Session) => {
     listen(
       session,
       session.at('folders'),
-      keep(present, (value, id) => ({ ...(fromCloud(value) as Folder), id })),
+      keep(present, (value, id) => {
+        const folder = fromCloud(value) as Folder
+        // As the device reads it: whatever differed would be stored again and again, by each window in turn.
+        return { ...folder, id, icon: iconeLucide(folder.icon) }
+      }),
     ),
   ])
   await merging
