@@ -88,7 +88,7 @@ const sendAll = async (session: Session) => {
   await joinTwins()
   // Another account's folders may stand here by now.
   if (session.ended) return
-  // Another window may have stored an older list.
+  // An erasure of the account takes away folders too.
   await mergeFolders(session)
   // Folders first: a device that receives a thread finds its folder.
   await attempt(sendFolders(session), 'falha ao subir pastas')
