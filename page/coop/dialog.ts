@@ -75,7 +75,7 @@ const before = () => {
             <h3>Ou entrar numa sala existente</h3>
             <div class="row">
               ${codeField('coopJoinInput', t('Código da sala (ex.: ABC12345)'))}
-              <button class="btn">Entrar</button>
+              <button class="btn">Entrar na sala</button>
             </div>
             <p class="faint">Peça o código a quem iniciou a sessão.</p>
           </form>`
