@@ -6,6 +6,7 @@ import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
+import { skillName } from '../skills/seal'
 import type { ChatMessage } from '../threads/message'
 import { editPlan, saveEdits } from './edit'
 import { makingLine, refazerEstrutura } from './make'
@@ -96,7 +97,7 @@ const badges = ({ continuacao, skills, executado }: StructurePlan) => [
     ? badge('link', t('continuação'), t('Estrutura focada no novo pedido, com o conhecimento das anteriores'))
     : nothing,
   skills?.length
-    ? badge('wand-sparkles', skills.join(' · '), t('Skills ativas quando esta estrutura foi gerada'))
+    ? badge('wand-sparkles', skills.map(skillName).join(' · '), t('Skills ativas quando esta estrutura foi gerada'))
     : nothing,
   executado ? badge('check', t('executado: {o_que}', { o_que: runName(executado) })) : nothing,
 ]
