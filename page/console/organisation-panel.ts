@@ -63,7 +63,7 @@ export const openOrganisation = ({ orgId, ceiling, features }: Organisation, tab
   const draft = { ceiling: structuredClone(ceiling), features: { ...features } }
   const people = organisationPeople(orgId)
   void limits.load()
-  if (!members.value) void members.load()
+  void members.load()
 
   const close = (label: unknown) => html`<button class="btn quiet" type="button" @click=${closePanel}>${label}</button>`
   const parts = {
