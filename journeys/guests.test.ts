@@ -46,6 +46,7 @@ test('a link brings somebody without an account into the room, who asks while th
   await guest.goto(link)
   await guest.getByText('Você entrou na sala').waitFor()
   await reads(guest, 'Sobre rios.')
+  await reads(guest, '→ Caio')
 
   await cutOff(host, () => guest.getByText('Seu acesso de convidado ficou somente leitura.').waitFor())
   await guest.getByRole('button', { name: 'Depois' }).last().click()

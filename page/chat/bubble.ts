@@ -144,17 +144,20 @@ const knowledge = (items: NonNullable<ChatMessage['knowledge']>) => html`<div cl
   )}
 </div>`
 
+/** Whom in the room a reply is for, as long as the room is open. */
+export const askerOf = ({ coopReplyTo }: ChatMessage) =>
+  coopReplyTo && services.coop?.coopParticipants().find(({ id }) => id === coopReplyTo)?.name
+
 const aiBubble = (message: ChatMessage, at: number, thread?: Thread, loved = false) => {
   const color = message.coopReplyColor
   if (message.failure) void watch(message)
   const isGrowing = message.isStreaming || isWrittenElsewhere(message)
   const isPlain = isGrowing || message.greeting || hasFailed(message)
-  const asker = services.coop?.coopParticipants().find(one => one.id === message.coopReplyTo)
   const look = [message.isStreaming && 'streaming', color && 'coop-reply', kindOf(message)?.look]
   return html`<div class="bubble ai ${look.filter(Boolean).join(' ')}" data-message-index=${at} style=${color ? inColorOf(color) : nothing}>
     <div class="who">
       <strong>${getAILabel()}</strong>
-      ${color ? html`<span class="coop-name">→ ${asker?.name ?? t('usuário')}</span>` : nothing}
+      ${color ? html`<span class="coop-name">→ ${askerOf(message) ?? t('usuário')}</span>` : nothing}
       <span class="bubble-time">${fmtMsgTime(message.ts)}</span>
       ${isGrowing ? html`<span class="streaming-badge">${icon('loader-circle', 'ic-spin')}<span>gerando...</span></span>` : nothing}
     </div>

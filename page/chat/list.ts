@@ -9,7 +9,7 @@ import { isWrittenElsewhere } from '../threads/elsewhere'
 import { type ChatMessage, hasFailed } from '../threads/message'
 import { activeThread, type Thread } from '../threads/thread'
 import { dismissRestoreBanner, restoreAllMessages } from './actions'
-import { bubble, getAILabel, kindOf } from './bubble'
+import { askerOf, bubble, getAILabel, kindOf } from './bubble'
 import { carryOut } from './cards'
 import { threadKindChooser } from './kind-chooser'
 import * as scroll from './list-scroll'
@@ -23,6 +23,8 @@ interface Row {
   from: unknown[]
   /** It showed a reply of which nothing came. */
   failed?: boolean
+  /** Whom the reply is for. Who comes back to a room learns it late, and it stays when the room closes. */
+  asker?: string
 }
 
 /** Some messages that follow each other. What is far from sight is neither drawn nor laid out, one stretch at a time. */
@@ -105,7 +107,8 @@ const drawStretch = (place: number, thread = activeThread(), loved = lovedPlaces
     row.failed = hasFailed(message)
     if (isFirst && message.isStreaming && message.role === 'ai' && !isOpening) lead(message)
     if (element.children[offset] !== row.element) element.insertBefore(row.element, element.children[offset] ?? null)
-    const from = traits(message, at, thread, loved.has(at))
+    row.asker = askerOf(message) || row.asker
+    const from = [row.asker, ...traits(message, at, thread, loved.has(at))]
     const same = from.length === row.from.length && from.every((value, trait) => value === row.from[trait])
     if (same && !drawsItself(message)) return
     row.from = from
