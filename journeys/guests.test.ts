@@ -71,5 +71,6 @@ test('a link brings somebody without an account into the room, who asks while th
   await elsewhere
     .getByLabel(/^Sessão compartilhada/)
     .first()
+    .getByTitle('Ana Prado')
     .waitFor()
 })

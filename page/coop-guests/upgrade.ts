@@ -35,8 +35,9 @@ export const finishUpgrade = async (user: User) => {
   const email = identity.email ?? user.email
   const { serverTimestamp } = (await initFirebase())!.live
   await fbSaveProfile(identity.uid, { name: user.name, email, guest: false, upgradedAt: serverTimestamp() })
-  const { room, selfId } = state.coopSession ?? {}
-  if (room) void room.live.set(room.at(`participants/${selfId}/guest`), false).catch(() => {}) // The room has gone.
+  const { room, selfId, isOver } = state.coopSession ?? {}
+  // In a room that has gone, this one person without a name would seem to be all that there were.
+  if (room && !isOver) void room.live.set(room.at(`participants/${selfId}/guest`), false).catch(() => {}) // The room has gone.
   await setSession({ ...user, email, guest: false })
   // Only a guest stays where the host has ended it: the thread is a member's own, to ask in without waiting for anybody.
   if (state.coopSession?.isOver) coopEndSession()
