@@ -157,7 +157,7 @@ const aiBubble = (message: ChatMessage, at: number, thread?: Thread, loved = fal
   return html`<div class="bubble ai ${look.filter(Boolean).join(' ')}" data-message-index=${at} style=${color ? inColorOf(color) : nothing}>
     <div class="who">
       <strong>${getAILabel()}</strong>
-      ${color ? html`<span class="coop-name">→ ${askerOf(message) ?? t('usuário')}</span>` : nothing}
+      ${color ? html`<span class="coop-name">→ ${askerOf(message) || t('usuário')}</span>` : nothing}
       <span class="bubble-time">${fmtMsgTime(message.ts)}</span>
       ${isGrowing ? html`<span class="streaming-badge">${icon('loader-circle', 'ic-spin')}<span>gerando...</span></span>` : nothing}
     </div>
