@@ -1,9 +1,8 @@
-import { iconeLucide } from '../kernel/icon-names'
 import { redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { same } from '../threads/changes'
-import { type Folder, saveFolders } from '../threads/folder'
+import { type Folder, readFolder, saveFolders } from '../threads/folder'
 import { storeThread } from '../threads/store'
 import type { Thread } from '../threads/thread'
 import { firstFolders, nextName } from './deletions'
@@ -82,11 +81,7 @@ export const followFolders = async (session: Session) => {
     listen(
       session,
       session.at('folders'),
-      keep(present, (value, id) => {
-        const folder = fromCloud(value) as Folder
-        // As the device reads it: whatever differed would be stored again and again, by each window in turn.
-        return { ...folder, id, icon: iconeLucide(folder.icon) }
-      }),
+      keep(present, (value, id) => readFolder({ ...(fromCloud(value) as Folder), id })),
     ),
   ])
   await merging

@@ -56,12 +56,15 @@ const joinFolders = ({ folders, storedFolders: known }: Folders, stored: Folder[
   return [...standing, ...changed.filter(({ id }) => !ids.has(id))]
 }
 
+/**
+ * A folder as it was stored or received, with today's name of its icon. Everybody reads it so: windows that differed would
+ * store it again and again, each in answer to the other.
+ */
+export const readFolder = (folder: Folder): Folder => ({ ...folder, icon: iconeLucide(folder.icon) })
+
 /** The folders in this text of the device, or those that everybody begins with. */
-const foldersIn = (key: string, text?: string): Folder[] =>
-  ((text && parsed<Folder[]>(key, text)) || DEFAULT_FOLDERS).map(folder => ({
-    ...folder,
-    icon: iconeLucide(folder.icon),
-  }))
+const foldersIn = (key: string, text?: string) =>
+  ((text && parsed<Folder[]>(key, text)) || DEFAULT_FOLDERS).map(readFolder)
 
 const copiesOf = (folders: Folder[]) => new Map(folders.map(folder => [folder.id, { ...folder }]))
 
