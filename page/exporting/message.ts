@@ -2,7 +2,7 @@ import { WEB_URL } from '../account/settings'
 import { cleanCard } from '../content/clean'
 import { fileStorage } from '../kernel/storage'
 import { escapeHtml } from '../kernel/text'
-import { mcpImagensDe } from '../mcp-agent/images'
+import { mcpImagensDe } from '../mcp/agent/images'
 import type { ChatMessage } from '../threads/message'
 import { conversationRow, vxExportCode } from './rows'
 

@@ -3,7 +3,7 @@ import { brand } from '../kernel/frame'
 import { icon } from '../kernel/icon'
 import { i18nLoadPref, t } from '../kernel/language'
 import { html, nothing, redraw, setScreen } from '../kernel/markup'
-import { completeLogin } from '../mcp/login'
+import { completeLogin } from '../mcp/servers/login'
 
 /* The window in which somebody signs in to a tool server: it waits for the provider's page, and takes what that sends back. */
 

@@ -1,0 +1,99 @@
+import './dashboard.css'
+import { type Metrics, readMetrics } from '../../../common/console/platform'
+import type { Role } from '../../../common/invites'
+import { ask } from '../../account/ask'
+import { icon } from '../../kernel/icon'
+import { t } from '../../kernel/language'
+import { html } from '../../kernel/markup'
+import { avatarIniciais, ROLE_COLORS } from './person'
+import { fmtNum, papelLabel, viewedScope } from './role'
+import { newSource } from './source'
+import { consoleTabs } from './tabs'
+import { apiName } from './usage'
+
+const metrics = newSource('metrics', () => ask(readMetrics, viewedScope()))
+
+const sum = (counts: Record<string, number>) => Object.values(counts).reduce((all, one) => all + one, 0)
+
+const figure = (picture: string, count: unknown, label: unknown) =>
+  html`<div><b>${count}</b><span>${icon(picture)} ${label}</span></div>`
+
+const usageByApi = ({ tokens7, msgs7, tokensHoje, nomes }: Metrics) => {
+  const apis = Object.entries(tokens7).sort(([, one], [, other]) => other - one)
+  const longest = Math.max(1, msgs7.image, ...apis.map(([, tokens]) => tokens))
+  const bar = (label: unknown, count: number, look = '') => html`<div class="bar ${look}">
+    <span class="cut">${label}</span>
+    <span class="track">${count ? html`<i style="width: ${Math.round((count / longest) * 100)}%"></i>` : ''}</span>
+    <b>${fmtNum(count)}</b>
+  </div>`
+  return html`<section class="console-card">
+    <h3>Tokens por API — últimos 7 dias</h3>
+    <div class="bars">
+      ${apis.map(([id, tokens]) => bar(apiName(id, nomes), tokens))} ${bar(html`<span>Imagem</span>`, msgs7.image, 'counted')}
+    </div>
+    <p class="console-note">
+      <span>Imagem é contada por nº de imagens (não gera tokens). Hoje:</span> <b>${fmtNum(sum(tokensHoje))}</b>
+      <span>tokens de texto.</span>
+    </p>
+  </section>`
+}
+
+const ROLES: [Role, string][] = [
+  ['superadmin', 'SuperAdmin:'],
+  ['orgadmin', 'Empresa:'],
+  ['member', 'Membro:'],
+  ['domestic', 'Doméstico:'],
+]
+
+const people = ({ porPapel }: Metrics) => html`<section class="console-card">
+  <h3>Usuários por papel</h3>
+  <div class="shares">
+    ${ROLES.map(([role]) => (porPapel[role] ? html`<i style="--part: ${porPapel[role]}; --role: ${ROLE_COLORS[role]}"></i>` : ''))}
+  </div>
+  ${ROLES.map(
+    ([role, label]) =>
+      html`<p class="share" style="--role: ${ROLE_COLORS[role]}"><span>${t(label)}</span><b>${porPapel[role] ?? 0}</b></p>`,
+  )}
+</section>`
+
+const consumers = ({ topUsuarios }: Metrics) => html`<section class="console-card">
+  <h3>Maiores consumidores (7d)</h3>
+  <table class="console-table consumers">
+    <thead><tr><th>Usuário</th><th>Papel</th><th class="number">Threads</th><th class="number">Tokens</th></tr></thead>
+    <tbody>
+      ${topUsuarios.map(({ uid, name, role, threads, tokens7 }) => {
+        const who = name || uid.slice(0, 10)
+        return html`<tr>
+          <td><span class="member">${avatarIniciais(who)}<span class="cut">${who}</span></span></td>
+          <td class="muted">${t(papelLabel(role))}</td>
+          <td class="number">${threads}</td>
+          <td class="number"><b>${fmtNum(tokens7)}</b></td>
+        </tr>`
+      })}
+    </tbody>
+  </table>
+  ${topUsuarios.length ? '' : html`<p class="console-empty">Sem uso ainda.</p>`}
+</section>`
+
+consoleTabs.add({
+  name: 'painel',
+  label: 'Painel',
+  icon: 'chart-line',
+  order: 10,
+  enter: metrics.load,
+  view: () =>
+    metrics.view(
+      all => html`
+        <section class="console-card figures">
+          ${figure('users', all.totalUsers, html`<span>usuários</span>`)}
+          ${figure('messages-square', fmtNum(all.totalThreads), html`<span>threads</span>`)}
+          ${figure('laptop', all.activeDevices, html`<span>devices ativos (30d)</span>`)}
+          ${figure('zap', fmtNum(sum(all.tokens7)), html`<span>tokens texto (7d)</span>`)}
+        </section>
+        <div class="dashboard-pair">${usageByApi(all)} ${people(all)}</div>
+        ${consumers(all)}
+        <p class="console-note">
+          O tempo de uso na plataforma não aparece: é uma estimativa por heartbeat (some quando a aba fica em segundo plano); por isso não vira número cheio aqui.
+        </p>`,
+    ),
+})

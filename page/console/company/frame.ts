@@ -1,0 +1,125 @@
+import './frame.css'
+import './view-as.css'
+import './table.css'
+import './controls.css'
+import './long-table.css'
+import { frame } from '../../kernel/frame'
+import { icon } from '../../kernel/icon'
+import { t } from '../../kernel/language'
+import { html, nothing, redraw } from '../../kernel/markup'
+import { screens, showScreen } from '../../kernel/screen'
+import { accountState, state } from '../../kernel/state'
+import './panel'
+import { resume } from './resume'
+import { mayOpenConsole, shownRole, type ViewAs } from './role'
+import { type ConsoleTab, consoleTabs, platformParts } from './tabs'
+
+declare module '../../kernel/state' {
+  interface State {
+    /** The tab of the console that shows, and the part of "Plataforma". */
+    consoleTab: string
+    platformPart: string
+    /** The screen that the console covers. */
+    behindConsole: string
+  }
+}
+accountState(() => ({ consoleTab: 'painel', platformPart: 'ia', behindConsole: 'grid' }))
+
+const shownTabs = () => consoleTabs.rows.filter(({ when }) => when?.(shownRole()) ?? true)
+const current = () => shownTabs().find(({ name }) => name === state.consoleTab) ?? shownTabs()[0]
+const currentPart = () => platformParts.get(state.platformPart) ?? platformParts.rows[0]
+
+consoleTabs.add({
+  name: 'plataforma',
+  label: 'Plataforma',
+  icon: 'crown',
+  order: 70,
+  when: role => role === 'superadmin' && platformParts.rows.length > 0,
+  enter: () => currentPart().enter?.(),
+  view: () => currentPart().view(),
+  beside: () => currentPart().beside?.(),
+})
+
+/** Opens a tab and asks for what it shows. SuperAdmins find people and settings below "Plataforma". */
+const switchAdminTab = (name: string) => {
+  state.consoleTab = shownTabs().some(tab => tab.name === name) ? name : 'plataforma'
+  state.consolePanel = null
+  resume.set(state.consoleTab)
+  void current().enter?.()
+  redraw(() => document.querySelector('.console .scroller')?.scrollTo(0, 0))
+}
+
+const trocarSubAbaPlataforma = (name: string) => {
+  state.platformPart = name
+  switchAdminTab('plataforma')
+}
+
+const show = (tab: string) => {
+  if (state.view !== 'console') state.behindConsole = state.view
+  showScreen('console')
+  switchAdminTab(tab)
+}
+
+export const openAdminConsole = (tab = 'painel') => {
+  if (mayOpenConsole()) show(tab)
+}
+
+const closeAdminConsole = () => showScreen(state.behindConsole)
+
+/** Shows the program as somebody of an organisation sees it, until `null` ends that. Only a SuperAdmin may. */
+export const verComo = (as: ViewAs | null) => {
+  if (state.adminRole !== 'superadmin') return
+  state.viewAs = as
+  state.consoleAnswers = as ? new Map() : state.ownAnswers
+  show('painel')
+}
+
+const tabButton = ({ name, label, icon: picture }: ConsoleTab) => {
+  const on = name === current().name
+  const holdsParts = name === 'plataforma'
+  return html`<button
+      class="nav ${holdsParts ? 'stays' : on ? 'on' : ''}"
+      aria-current=${on && !holdsParts ? 'page' : nothing}
+      aria-expanded=${holdsParts ? on : nothing}
+      @click=${() => switchAdminTab(name)}
+    >${icon(picture)}<span class="cut">${t(label)}</span></button>
+    ${
+      on && holdsParts
+        ? platformParts.rows.map(
+            part => html`<button
+              class="nav sub ${part === currentPart() ? 'on' : ''}"
+              aria-current=${part === currentPart() ? 'page' : nothing}
+              @click=${() => trocarSubAbaPlataforma(part.name)}
+            ><span class="cut">${t(part.label)}</span></button>`,
+          )
+        : nothing
+    }`
+}
+
+screens.add({
+  name: 'console',
+  look: 'console',
+  side: () => html`
+    <button class="nav console-back" @click=${closeAdminConsole}>${icon('arrow-left')}<span class="cut">Voltar ao app</span></button>
+    ${shownTabs().map(tabButton)}`,
+  top: () => html`<h1>Administração</h1>`,
+  main: () => html`<div class="scroller" tabindex="0"><div class="console-page">${current().view()}</div></div>`,
+  beside: () => state.consolePanel?.view() ?? current().beside?.(),
+  // However it was left: a reload comes back to the console only from the console.
+  leave: () => resume.set(null),
+})
+
+frame.float.add({
+  name: 'view-as',
+  order: 0,
+  view: () => {
+    const { viewAs } = state
+    if (!viewAs) return nothing
+    const role = viewAs.role === 'orgadmin' ? html`<b>admin</b>` : html`<b>membro</b>`
+    return html`<div class="view-as" id="verComoBar" role="status">
+      ${icon('eye')}
+      <span class="cut"><span>Visualizando o Velmora como</span> ${role} <span>da empresa</span> <b>${viewAs.orgName || viewAs.orgId}</b></span>
+      <button class="btn small" @click=${() => verComo(null)}>Voltar a ver como SuperAdmin</button>
+    </div>`
+  },
+})

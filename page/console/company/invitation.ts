@@ -1,0 +1,52 @@
+import { type InviteEntry, revokeInvite } from '../../../common/console/people'
+import { copyText } from '../../chat/actions'
+import { sure, tell } from '../../kernel/dialog'
+import { icon } from '../../kernel/icon'
+import { t } from '../../kernel/language'
+import { html } from '../../kernel/markup'
+import { invites, organisationName, organisations } from './lists'
+import { closePanel, isOpen, openPanel, panelView } from './panel'
+import { avatarIniciais } from './person'
+import { papelLabel } from './role'
+import { change, showChange } from './source'
+
+export const adminCopiarConvite = async ({ code, email }: Pick<InviteEntry, 'code' | 'email'>) => {
+  if (await copyText(code)) {
+    await tell(`${t('Código copiado: {codigo}', { codigo: code })}\n\n${t('Vale só para {email}', { email })}`)
+  }
+}
+
+/** Lets a code open the door, or no longer. */
+export const setActive = async (invite: InviteEntry, active: boolean) => {
+  const { code } = invite
+  await showChange(invite, { active }, () => change(revokeInvite, { code, active }))
+  await invites.load()
+}
+
+export const adminRevogarConvite = async (invite: InviteEntry) => {
+  const question = t('Cancelar este convite? O código deixa de funcionar.')
+  if (!(await sure(question, t('Cancelar convite'), true))) return
+  if (isOpen(invite.code)) closePanel()
+  await setActive(invite, false)
+}
+
+/** Shows the invitation of somebody who hasn't come yet. */
+export const openInvitation = (invite: InviteEntry) => {
+  const { code, email, role, orgId } = invite
+  if (orgId && !organisations.value) void organisations.load()
+  openPanel(code, () =>
+    panelView({
+      badge: avatarIniciais(email!),
+      title: html`<b>${email}</b>`,
+      note: t('ainda não entrou'),
+      body: html`<dl class="answers">
+        <div><dt>Código</dt><dd><code>${code}</code></dd></div>
+        <div><dt>Perfil</dt><dd>${t(papelLabel(role))}</dd></div>
+        ${orgId ? html`<div><dt>Empresa</dt><dd>${organisationName(orgId)}</dd></div>` : ''}
+      </dl>`,
+      foot: html`
+        <button class="btn go" type="button" @click=${() => adminCopiarConvite(invite)}>${icon('copy')}<span>Copiar código</span></button>
+        <button class="btn quiet ends" type="button" @click=${() => adminRevogarConvite(invite)}>Cancelar convite</button>`,
+    }),
+  )
+}

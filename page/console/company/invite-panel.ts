@@ -1,0 +1,157 @@
+import './invite-panel.css'
+import { createInvite } from '../../../common/console/people'
+import { tell } from '../../kernel/dialog'
+import { icon } from '../../kernel/icon'
+import { t } from '../../kernel/language'
+import { html, nothing, redraw } from '../../kernel/markup'
+import { accountState, state } from '../../kernel/state'
+import { adminCopiarConvite } from './invitation'
+import { invites, organisations, seenOrganisations } from './lists'
+import { organisationOptions } from './organisation-choice'
+import { closePanel, openPanel, panelView } from './panel'
+import { papelLabel, seesPlatform } from './role'
+import { change } from './source'
+
+declare module '../../kernel/state' {
+  interface State {
+    /** Whom the person is about to invite. It outlasts the panel, since nobody types a hundred addresses twice. */
+    newInvites: { emails: string; role: 'member' | 'orgadmin'; orgId: string | null }
+  }
+}
+accountState(() => ({ newInvites: { emails: '', role: 'member', orgId: null } }))
+
+/** Addresses as people paste them: between commas, semicolons or line breaks. */
+export const addressesIn = (text: string) =>
+  text
+    .split(/[,;\n\r]+/)
+    .map(one => one.trim().toLowerCase())
+    .filter(Boolean)
+
+interface Made {
+  email: string
+  code?: string
+  failure?: string
+}
+
+const line = ({ email, code, failure }: Made) => html`<li>
+  <span class="cut">${email}</span>
+  ${
+    code
+      ? html`<code>${code}</code>
+          <button class="icon" type="button" title="Copiar código" aria-label="Copiar código" @click=${() => adminCopiarConvite({ code, email })}>
+            ${icon('copy')}
+          </button>`
+      : html`<span class="says-bad">${failure}</span>`
+  }
+</li>`
+
+/** Makes a code for each of many addresses, into one organisation. */
+export const openInvitePanel = (focus: string | null) => {
+  const draft = state.newInvites
+  draft.orgId = focus ?? draft.orgId
+  let made: Made[] = []
+  let failure = ''
+  let busy = false
+  let isStopped = false
+  if (!organisations.value) void organisations.load()
+  const chosen = () => (seesPlatform() ? (draft.orgId ?? seenOrganisations()[0]?.orgId ?? null) : null)
+
+  const enviarConvites = async () => {
+    const { emails: typed, role } = draft
+    const emails = addressesIn(typed)
+    const orgId = chosen()
+    failure = emails.length ? '' : t('Informe ao menos um e-mail.')
+    if (seesPlatform() && !orgId) failure = t('Crie uma empresa antes (aba Organização).')
+    if (failure || busy) return redraw()
+    busy = true
+    made = []
+    const session = state.consoleAnswers
+    for (const email of emails) {
+      if (isStopped || state.consoleAnswers !== session) break
+      redraw()
+      made.push(
+        await change(createInvite, { email, role, orgId }).then(
+          ({ code }) => ({ email, code }),
+          error => ({ email, failure: (error as Error).message }),
+        ),
+      )
+    }
+    busy = false
+    if (state.consoleAnswers !== session) return
+    const failed = made.filter(one => one.failure)
+    // What is left can be mended and sent again.
+    const left = [...failed.map(one => one.email), ...emails.slice(made.length)]
+    if (draft.emails === typed) draft.emails = left.join('\n')
+    redraw()
+    await invites.load()
+    if (failed.length && !isStopped && state.consolePanel !== panel) {
+      await tell(failed.map(one => `${one.email}: ${one.failure}`).join('\n'))
+    }
+  }
+
+  const leave = () => {
+    isStopped = true
+    closePanel()
+  }
+
+  const panel = openPanel('invite', () =>
+    panelView({
+      title: html`<b>Convidar para a empresa</b>`,
+      submit: enviarConvites,
+      body: html`<div class="console-fields">
+          <label>
+            <span>E-mails (separe por vírgula ou quebra de linha)</span>
+            <textarea
+              class="field"
+              id="convEmails"
+              rows="3"
+              spellcheck="false"
+              placeholder="ana@empresa.com, joao@empresa.com"
+              .value=${draft.emails}
+              @input=${({ currentTarget }: Event) => {
+                draft.emails = (currentTarget as HTMLTextAreaElement).value
+              }}
+            ></textarea>
+          </label>
+          <label>
+            <span>Perfil de quem entrar</span>
+            <select
+              class="field"
+              @change=${({ currentTarget }: Event) => {
+                draft.role = (currentTarget as HTMLSelectElement).value as typeof draft.role
+              }}
+            >
+              ${(['member', 'orgadmin'] as const).map(
+                role => html`<option value=${role} .selected=${draft.role === role}>${t(papelLabel(role))}</option>`,
+              )}
+            </select>
+          </label>
+          ${
+            seesPlatform()
+              ? html`<label>
+                  <span>Empresa</span>
+                  <select
+                    class="field"
+                    @change=${({ currentTarget }: Event) => {
+                      draft.orgId = (currentTarget as HTMLSelectElement).value || null
+                    }}
+                  >${organisationOptions(seenOrganisations(), chosen())}</select>
+                </label>`
+              : nothing
+          }
+        </div>
+        ${failure ? html`<p class="says-bad" role="alert">${failure}</p>` : nothing}
+        <ul class="made-invites" aria-live="polite">${made.map(line)}</ul>
+        ${busy ? html`<p>${icon('loader-circle', 'ic-spin')} <span>Gerando...</span></p>` : nothing}
+        ${
+          made.length && !busy
+            ? html`<p>Envie cada código para a pessoa — o sistema ainda não dispara e-mail. <span>Cada código só funciona no e-mail para o qual foi gerado.</span></p>`
+            : nothing
+        }`,
+      foot: html`
+        <button class="btn go" ?disabled=${busy}>${icon('mail')}<span>Gerar convites</span></button>
+        <button class="btn quiet" type="button" @click=${leave}>${made.length && !busy ? t('Fechar') : t('Cancelar')}</button>`,
+    }),
+  )
+  redraw(() => document.querySelector<HTMLElement>('#convEmails')?.focus())
+}

@@ -1,0 +1,126 @@
+import './invites.css'
+import { createInvite, type InviteEntry } from '../../../common/console/people'
+import type { Role } from '../../../common/invites'
+import { tell } from '../../kernel/dialog'
+import { icon } from '../../kernel/icon'
+import { t } from '../../kernel/language'
+import { html, nothing, redraw } from '../../kernel/markup'
+import { accountState, state } from '../../kernel/state'
+import { setActive } from './invitation'
+import { focusedOrganisation, invites, organisationName, organisations, seenOrganisations } from './lists'
+import { longRows } from './long-table'
+import { organisationOptions } from './organisation-choice'
+import { papelLabel, seesPlatform } from './role'
+import { attempt, change } from './source'
+import { consoleTabs } from './tabs'
+
+declare module '../../kernel/state' {
+  interface State {
+    /** The code that is being written. */
+    newInvite: { code: string; role: Role; orgId: string | null }
+  }
+}
+accountState(() => ({ newInvite: { code: '', role: 'domestic', orgId: null } }))
+
+const CHOICES: [Role, string][] = [
+  ['domestic', 'Doméstico (pessoal)'],
+  ['orgadmin', 'Admin de empresa'],
+  ['member', 'Membro de empresa'],
+]
+
+const adminCreateInvite = async (event: Event) => {
+  event.preventDefault()
+  const draft = state.newInvite
+  const code = draft.code.trim().toUpperCase()
+  if (!code) return tell(t('Digite um código.'))
+  const belongs = seesPlatform() && draft.role !== 'domestic'
+  const orgId = belongs ? (draft.orgId ?? focusedOrganisation()) : null
+  if (belongs && !orgId) return tell(t('Crie uma empresa antes (aba Organização).'))
+  const body = seesPlatform() ? { code, role: draft.role, orgId } : { code }
+  if (!(await attempt(() => change(createInvite, body)))) return
+  if (draft.code.trim().toUpperCase() === code) draft.code = ''
+  await invites.load()
+}
+
+const form = () => {
+  const draft = state.newInvite
+  const set = (field: keyof typeof draft) => (event: Event) => {
+    Object.assign(draft, { [field]: (event.currentTarget as HTMLInputElement).value })
+    redraw()
+  }
+  return html`<form class="console-bar" @submit=${adminCreateInvite}>
+    <input
+      class="field code"
+      id="newInviteCode"
+      maxlength="64"
+      autocomplete="off"
+      spellcheck="false"
+      placeholder="NOVO-CODIGO"
+      aria-label="Código"
+      .value=${draft.code}
+      @input=${set('code')}
+    />
+    ${
+      seesPlatform()
+        ? html`<select class="field" id="newInviteRole" aria-label="Papel" @change=${set('role')}>
+              ${CHOICES.map(([role, label]) => html`<option value=${role} .selected=${role === draft.role}>${t(label)}</option>`)}
+            </select>
+            ${
+              draft.role === 'domestic'
+                ? nothing
+                : html`<select class="field" id="newInviteOrg" aria-label="Empresa" @change=${set('orgId')}>
+                    ${organisationOptions(seenOrganisations(), draft.orgId ?? focusedOrganisation())}
+                  </select>`
+            }`
+        : nothing
+    }
+    <button class="btn go">${icon('plus')}<span>${seesPlatform() ? t('Criar convite') : t('Convidar membro')}</span></button>
+  </form>`
+}
+
+const row = (invite: InviteEntry) => {
+  const { code, role, orgId, uses, active, email } = invite
+  return html`<tr class=${active ? '' : 'off'}>
+    <td><span class="member"><span><b class="cut">${code}</b>${email ? html`<small class="cut">${email}</small>` : nothing}</span></span></td>
+    <td class="role muted">${t(papelLabel(role))}</td>
+    <td class="company"><span class="cut">${orgId ? organisationName(orgId) : '—'}</span></td>
+    <td class="usage">${uses || 0} <span class="faint">uso(s)</span></td>
+    <td class="status"><span class="state ${active ? '' : 'off'}">${active ? t('ativo') : t('revogado')}</span></td>
+    <td class="does">
+      <button class="btn small quiet ${active ? 'ends' : ''}" @click=${() => setActive(invite, !active)}>
+        ${active ? t('Revogar') : t('Reativar')}
+      </button>
+    </td>
+  </tr>`
+}
+
+consoleTabs.add({
+  name: 'convites',
+  label: 'Convites',
+  icon: 'ticket',
+  order: 20,
+  enter: () => Promise.all([organisations.load(), invites.load()]),
+  view() {
+    const { viewAs } = state
+    const shown = (invites.value ?? []).filter(({ orgId }) => !viewAs || orgId === viewAs.orgId)
+    return html`<header class="console-head">
+        <h2>Convites</h2>
+        <p>
+          Só quem tem um código ativo consegue criar conta. O papel e a empresa são aplicados no cadastro.
+          ${seesPlatform() ? nothing : html`<span>O convite entra automaticamente como</span> <b>membro da sua empresa</b>.`}
+        </p>
+      </header>
+      ${invites.view(
+        () => html`${form()}
+          <div class="console-card">
+            <table class="console-table long-table codes">
+              <thead><tr>
+                <th>Código</th><th class="role">Papel</th><th class="company">Empresa</th><th class="usage">Usos</th><th class="status">Status</th><th class="does"></th>
+              </tr></thead>
+              ${longRows(shown, row)}
+            </table>
+            ${shown.length ? nothing : html`<p class="console-empty">Nenhum convite ainda.</p>`}
+          </div>`,
+      )}`
+  },
+})

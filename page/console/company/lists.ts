@@ -1,0 +1,54 @@
+import { listOrganisations, type Organisation, roleProfiles } from '../../../common/console/organisations'
+import { listInvites, listUsers, type MemberEntry } from '../../../common/console/people'
+import { listFeatures } from '../../../common/console/platform'
+import type { Route } from '../../../common/route'
+import { ask } from '../../account/ask'
+import { accountState, state } from '../../kernel/state'
+import { seesPlatform, viewedScope } from './role'
+import { newSource } from './source'
+
+/** Everybody whom the signed-in person administers. */
+export const members = newSource('members', async () => (await ask(listUsers, {})).users)
+export const invites = newSource('invites', async () => (await ask(listInvites, {})).invites)
+export const organisations = newSource('organisations', async () => (await ask(listOrganisations, {})).orgs)
+
+/** Those that the role on screen sees: who looks as somebody of one sees that one. */
+export const seenOrganisations = (): Organisation[] => {
+  const { viewAs } = state
+  return (organisations.value ?? []).filter(({ orgId }) => !viewAs || orgId === viewAs.orgId)
+}
+
+export const organisationName = (orgId: string) => organisations.value?.find(one => one.orgId === orgId)?.name || orgId
+
+/** For those who see more than one organisation, where somebody belongs; and how to reach them. */
+export const placeOf = ({ email, orgId }: MemberEntry) =>
+  [seesPlatform() && orgId && organisationName(orgId), email].filter(Boolean).join(' · ')
+
+type Profiles = typeof roleProfiles extends Route<infer _, infer Answer> ? Answer : never
+export type Limits = Omit<Profiles, 'orgId'>
+
+/**
+ * What can be limited for the people of an organisation, and what its roles have so far; for people without one, what the
+ * platform has. An organisation's own administrator always means theirs.
+ */
+export const limitsOf = (orgId: string | null) => {
+  const scope = seesPlatform() ? (orgId ? { orgId } : null) : viewedScope()
+  return newSource(`limits/${scope?.orgId ?? ''}`, async (): Promise<Limits> => {
+    if (scope) return ask(roleProfiles, scope)
+    return { ...(await ask(listFeatures, {})), roleGrants: {}, roleFeatures: {} }
+  })
+}
+
+declare module '../../kernel/state' {
+  interface State {
+    /** The organisation whose people and roles a SuperAdmin looks at; the first one until they choose. */
+    chosenOrganisation: string | null
+  }
+}
+accountState(() => ({ chosenOrganisation: null }))
+
+/** The organisation that the tabs about one are about. Null while there is none. */
+export const focusedOrganisation = (): string | null => {
+  const all = seenOrganisations()
+  return (all.find(({ orgId }) => orgId === state.chosenOrganisation) ?? all[0])?.orgId ?? null
+}

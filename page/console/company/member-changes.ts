@@ -1,0 +1,61 @@
+import { disableUser, type MemberEntry, setUserRole } from '../../../common/console/people'
+import type { Role } from '../../../common/invites'
+import { sure, tell } from '../../kernel/dialog'
+import { t } from '../../kernel/language'
+import { redraw } from '../../kernel/markup'
+import { state } from '../../kernel/state'
+import { members, organisations } from './lists'
+import { pickOrganisation } from './organisation-choice'
+import { seesPlatform } from './role'
+import { change, showChange } from './source'
+
+/** Nobody changes their own account here, and who runs an organisation can't touch who runs the platform. */
+export const mayChange = ({ uid, role }: MemberEntry) =>
+  uid !== state.currentUser?.userId && (seesPlatform() || role !== 'superadmin')
+
+/** Nobody comes to run the platform by a slip of the keyboard in a list. */
+export const surePromoted = (email: string) =>
+  sure(
+    t('Promover {email} a SuperAdmin? Essa pessoa passa a controlar a plataforma inteira.', { email }),
+    t('Promover a SuperAdmin'),
+  )
+
+/** The organisation that goes with a new role; undefined when the person thinks better of it. */
+const organisationFor = async ({ orgId, email, name }: MemberEntry, role: Role): Promise<string | null | undefined> => {
+  if (role === 'domestic') {
+    const question = t('Remover este usuário da empresa? Ele perde o acesso às APIs e cotas dela.')
+    return !orgId || (await sure(question, t('Remover'), true)) ? null : undefined
+  }
+  if (role === 'superadmin') return (await surePromoted(email || name)) ? null : undefined
+  // Who runs an organisation gives roles in theirs, which the service knows.
+  if (!seesPlatform()) return null
+  if (!organisations.value) await organisations.load()
+  const all = organisations.value ?? []
+  if (!all.length) {
+    await tell(t('Crie uma empresa antes (aba Organização).'))
+    return undefined
+  }
+  return all.length === 1 ? all[0].orgId : pickOrganisation(t('Empresa para este usuário:'), all, orgId)
+}
+
+/** Who runs an organisation names none, since it's always theirs. */
+export const giveRole = (member: MemberEntry, role: Role, orgId: string | null) => {
+  const place = role === 'domestic' ? null : (orgId ?? member.orgId)
+  return showChange(member, { role, orgId: place }, () => change(setUserRole, { uid: member.uid, role, orgId }))
+}
+
+export const adminSetRole = async (member: MemberEntry, role: Role) => {
+  const orgId = await organisationFor(member, role)
+  // The list shows the role that they still have.
+  if (orgId === undefined) return redraw()
+  await giveRole(member, role, orgId)
+  await members.load()
+}
+
+export const adminToggleDisable = async (member: MemberEntry, disabled: boolean) => {
+  const question = t('Desativar esta conta? A pessoa perde o acesso até você reativar.')
+  if (disabled && !(await sure(question, t('Desativar'), true))) return
+  const { uid } = member
+  await showChange(member, { disabled }, () => change(disableUser, { uid, disabled }))
+  await members.load()
+}

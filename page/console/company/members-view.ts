@@ -1,0 +1,174 @@
+import './members.css'
+import { live } from 'lit-html/directives/live.js'
+import type { InviteEntry, MemberEntry } from '../../../common/console/people'
+import { ROLES, type Role } from '../../../common/invites'
+import { icon } from '../../kernel/icon'
+import { t } from '../../kernel/language'
+import { html, nothing, redraw } from '../../kernel/markup'
+import { state } from '../../kernel/state'
+import { adminCopiarConvite, adminRevogarConvite, openInvitation } from './invitation'
+import { openInvitePanel } from './invite-panel'
+import { members } from './lists'
+import { longRows } from './long-table'
+import { adminSetRole, adminToggleDisable, mayChange } from './member-changes'
+import { type MemberTab, openMember } from './member-panel'
+import { type MemberFilter, shownMembers } from './members'
+import { isOpen } from './panel'
+import { avatarIniciais, tagPapel } from './person'
+import { papelLabel, seesPlatform } from './role'
+import { rowAction } from './row-action'
+
+const who = (badge: string, name: string, note: string, open?: () => unknown) => {
+  const text = html`${avatarIniciais(badge)}<span><b class="cut">${name}</b><small class="cut">${note}</small></span>`
+  return open ? html`<button class="member" @click=${open}>${text}</button>` : html`<span class="member">${text}</span>`
+}
+
+const pendingRow = (invite: InviteEntry) => {
+  const { code, email, role } = invite
+  return html`<tr class="pending ${isOpen(code) ? 'on' : ''}">
+    <td>${who(email!, email!, t('ainda não entrou'), () => openInvitation(invite))}</td>
+    <td class="role">${tagPapel(role)}</td>
+    <td class="status"><span class="state waits">convite pendente</span></td>
+    <td class="usage number faint">—</td>
+    ${seesPlatform() ? html`<td class="onboarding faint">—</td>` : nothing}
+    <td class="tools"><span class="member-tools">
+      ${rowAction('copy', t('Copiar código'), email!, () => adminCopiarConvite(invite))}
+      ${rowAction('x', t('Cancelar'), email!, () => adminRevogarConvite(invite), 'ends')}
+    </span></td>
+  </tr>`
+}
+
+/** Whoever walks through the roles with the keyboard gives none of them on the way, only the one where they stop. */
+const walks = new WeakSet<EventTarget>()
+
+const roleChoice = (member: MemberEntry) => {
+  const roles = ROLES.filter(role => role !== 'superadmin' || seesPlatform())
+  const give = ({ currentTarget }: Event) => {
+    const { value } = currentTarget as HTMLSelectElement
+    if (!walks.has(currentTarget!) && value !== member.role) void adminSetRole(member, value as Role)
+  }
+  const stop = (event: Event) => {
+    if (walks.delete(event.currentTarget!)) give(event)
+  }
+  const walk = (event: KeyboardEvent) => {
+    // Both lead into the open list, where nothing is given on the way.
+    if (event.key === 'Enter' || event.key === ' ') stop(event)
+    else walks.add(event.currentTarget!)
+  }
+  return html`<span class="choice">
+    <select
+      aria-label=${t('Perfil de {nome}', { nome: member.name || member.email })}
+      @keydown=${walk}
+      @pointerdown=${stop}
+      @blur=${stop}
+      @change=${give}
+    >
+      ${roles.map(role => html`<option value=${role} .selected=${live(role === member.role)}>${t(papelLabel(role))}</option>`)}
+    </select>
+    ${icon('chevron-down')}
+  </span>`
+}
+
+const mark = (done: boolean, title: string) =>
+  html`<span class="done-mark ${done ? 'yes' : ''}" title=${title}>${done ? '✓' : '–'}</span>`
+
+const memberRow = (member: MemberEntry) => {
+  const { uid, name, email, disabled, usageToday, onboarded, toured } = member
+  const may = mayChange(member)
+  const called = name || email || uid
+  const open = (tab: MemberTab) => () => openMember(member, tab)
+  // Who helps everywhere is no concern of an organisation's administrator.
+  const known = may || seesPlatform()
+  return html`<tr class="${disabled ? 'off' : ''} ${isOpen(uid) ? 'on' : ''}">
+    <td>${who(called, name || t('(sem nome)'), email || `${uid.slice(0, 12)}…`, known ? open('uso') : undefined)}</td>
+    <td class="role">${may ? roleChoice(member) : tagPapel(member.role)}</td>
+    <td class="status"><span class="state ${disabled ? 'off' : ''}">${disabled ? t('desativado') : t('ativo')}</span></td>
+    <td class="usage number">${usageToday} <span class="faint">hoje</span></td>
+    ${
+      seesPlatform()
+        ? html`<td class="onboarding">${mark(onboarded, t('Concluiu o wizard'))}${mark(toured, t('Fez o tour guiado'))}</td>`
+        : nothing
+    }
+    <td class="tools"><span class="member-tools">
+      ${known ? rowAction('chart-column', t('Uso'), called, open('uso')) : nothing}
+      ${may ? [rowAction('gauge', t('Cotas'), called, open('cotas')), rowAction('plug', t('Integrações'), called, open('integracoes'))] : nothing}
+      ${seesPlatform() ? rowAction('clipboard-list', t('Onboarding'), called, open('onboarding')) : nothing}
+      ${
+        may
+          ? rowAction(
+              disabled ? 'user-check' : 'user-x',
+              disabled ? t('Reativar') : t('Desativar'),
+              called,
+              () => adminToggleDisable(member, !disabled),
+              disabled ? '' : 'ends',
+            )
+          : nothing
+      }
+    </span></td>
+  </tr>`
+}
+
+const filterBar = (orgId: string | null) => {
+  const filter = state.memberFilter
+  const set = (field: keyof MemberFilter) => (event: Event) => {
+    Object.assign(filter, { [field]: (event.currentTarget as HTMLInputElement).value })
+    redraw()
+  }
+  const option = (field: 'papel' | 'status', value: string, label: string) =>
+    html`<option value=${value} .selected=${filter[field] === value}>${label}</option>`
+  return html`<div class="console-bar members-bar">
+    <label class="search">
+      ${icon('search')}
+      <input
+        id="mbBusca"
+        type="search"
+        autocomplete="off"
+        spellcheck="false"
+        placeholder="Buscar por nome ou e-mail"
+        aria-label="Buscar por nome ou e-mail"
+        .value=${filter.termo}
+        @input=${set('termo')}
+      />
+    </label>
+    <select class="field" aria-label="Perfil" @change=${set('papel')}>
+      ${option('papel', 'todos', t('Todos os perfis'))} ${ROLES.map(role => option('papel', role, t(papelLabel(role))))}
+    </select>
+    <select class="field" aria-label="Status" @change=${set('status')}>
+      ${option('status', 'todos', t('Todos os status'))} ${option('status', 'ativo', t('Ativos'))}
+      ${option('status', 'desativado', t('Desativados'))}
+    </select>
+    <button class="btn go" title="Convidar membro" aria-label="Convidar membro" @click=${() => openInvitePanel(orgId)}>
+      ${icon('user-plus')}<span>Convidar membro</span>
+    </button>
+  </div>`
+}
+
+const about = (orgId: string | null) => {
+  if (!seesPlatform()) return t('Sua empresa. O suporte da plataforma aparece aqui e não pode ser removido.')
+  return orgId ? t('Usuários desta empresa.') : t('Todos os usuários da plataforma.')
+}
+
+/** Everybody, or the people of one organisation. `switcher` leads to what stands beside the list. */
+export const membersView = (orgId: string | null, switcher: unknown) => {
+  const shown = members.value ? shownMembers(orgId) : []
+  return html`<header class="console-head">
+      <h2>Membros e acessos</h2>
+      <span class="muted" role="status">${members.value ? t('{n} pessoa(s)', { n: shown.length }) : nothing}</span>
+      ${switcher}
+      <p>${about(orgId)} <span>Você não pode alterar a própria conta.</span></p>
+    </header>
+    ${members.view(
+      () => html`${filterBar(orgId)}
+        <div class="console-card">
+          <table class="console-table long-table members">
+            <thead><tr>
+              <th>Usuário</th><th class="role">Perfil</th><th class="status">Status</th><th class="usage number">Uso</th>
+              ${seesPlatform() ? html`<th class="onboarding">Onboarding</th>` : nothing}
+              <th class="tools"></th>
+            </tr></thead>
+            ${longRows(shown, one => ('uid' in one ? memberRow(one) : pendingRow(one)))}
+          </table>
+          ${shown.length ? nothing : html`<p class="console-empty">Ninguém encontrado com esse filtro.</p>`}
+        </div>`,
+    )}`
+}

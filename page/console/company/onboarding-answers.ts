@@ -1,0 +1,37 @@
+import type { MemberEntry } from '../../../common/console/people'
+import { fmtDateTime, t } from '../../kernel/language'
+import { html } from '../../kernel/markup'
+
+const QUESTIONS = [
+  ['role', 'Papel'],
+  ['sector', 'Setor'],
+  ['team', 'Equipe'],
+  ['goal', 'Objetivos'],
+  ['experience', 'Experiência com IA'],
+  ['start', 'Primeiro passo escolhido'],
+]
+
+/** Answers that were picked are Portuguese texts of the program, one or several; what was typed stays as it is. */
+const answerText = (answer: unknown) =>
+  [answer]
+    .flat()
+    .filter(one => typeof one === 'string' && one)
+    .map(one => t(one as string))
+    .join(', ')
+
+const row = (label: unknown, text: unknown) => html`<div><dt>${label}</dt><dd>${text}</dd></div>`
+
+/** What somebody told when they were new, and how far they went. */
+export const onboardingAnswers = ({ onboarded, toured, touredAt, nickname, onboard }: MemberEntry) => {
+  const yes = (is: boolean) => (is ? t('sim') : t('não'))
+  const told = QUESTIONS.flatMap(([field, label]) => {
+    const text = answerText(onboard?.[field])
+    return text ? [row(t(label), text)] : []
+  })
+  return html`<dl class="answers">
+      ${row(t('Concluiu o wizard'), [yes(onboarded), onboard?.at ? ` (${fmtDateTime(Number(onboard.at))})` : ''])}
+      ${row(t('Fez o tour guiado'), [yes(toured), touredAt ? ` (${fmtDateTime(touredAt)})` : ''])}
+      ${nickname ? row(t('Apelido'), nickname) : ''} ${told}
+    </dl>
+    ${onboard ? '' : html`<p>Nenhuma resposta gravada (o usuário pulou o onboarding).</p>`}`
+}

@@ -1,0 +1,110 @@
+import type { MemberEntry } from '../../../common/console/people'
+import type { Role } from '../../../common/invites'
+import { sure } from '../../kernel/dialog'
+import { t } from '../../kernel/language'
+import { html, nothing, redraw } from '../../kernel/markup'
+import { members, organisations, placeOf } from './lists'
+import { longRows } from './long-table'
+import { giveRole, mayChange } from './member-changes'
+import { memberName } from './members'
+import { avatarIniciais } from './person'
+import { papelLabel, seesPlatform } from './role'
+
+/** As many accounts as are offered at once. */
+const OFFERED = 6
+
+const setRole = async (member: MemberEntry, role: Role, orgId: string | null) => {
+  const isDone = await giveRole(member, role, orgId)
+  void Promise.all([members.load(), organisations.load()])
+  return isDone
+}
+
+const remove = async (member: MemberEntry) => {
+  const question = t('Remover este usuário da empresa? Ele perde o acesso às APIs e cotas dela.')
+  if (await sure(question, t('Remover'), true)) await setRole(member, 'domestic', null)
+}
+
+const person = (member: MemberEntry, note: string, beside: unknown = nothing) => html`<tr>
+  <td>
+    <span class="member">
+      ${avatarIniciais(member.name || member.email || member.uid)}
+      <span><b class="cut">${memberName(member)}</b><small class="cut">${note}</small></span>
+    </span>
+  </td>
+  <td class="does">${beside}</td>
+</tr>`
+
+/** Who belongs to an organisation, and for a SuperAdmin a way to take an existing account in. */
+export const organisationPeople = (orgId: string) => {
+  let wanted = ''
+
+  const add = (role: Role, member: MemberEntry, label: string, short: unknown) => {
+    const take = async () => {
+      const searched = wanted
+      if ((await setRole(member, role, orgId)) && wanted === searched) wanted = ''
+      redraw()
+    }
+    return html`<button class="btn small" type="button" title=${label} aria-label=${label} @click=${take}>${short}</button>`
+  }
+
+  const offered = (all: MemberEntry[]) => {
+    const term = wanted.trim().toLowerCase()
+    if (!term) return nothing
+    const found = all.filter(
+      ({ role, orgId: theirs, name, email }) =>
+        role !== 'superadmin' && theirs !== orgId && `${name}\n${email}`.toLowerCase().includes(term),
+    )
+    if (!found.length) return html`<p class="muted">(nenhuma conta disponível)</p>`
+    return html`<table class="console-table long-table people"><tbody>
+      ${found.slice(0, OFFERED).map(member =>
+        person(
+          member,
+          placeOf(member),
+          html`${add('member', member, t('Adicionar como membro'), html`<span>Membro</span>`)}
+            ${add('orgadmin', member, t('Adicionar como admin'), html`<span>Admin</span>`)}`,
+        ),
+      )}
+    </tbody></table>`
+  }
+
+  const adding = (all: MemberEntry[]) => html`<div class="console-fields add-account">
+    <label>
+      <span>Adicionar uma conta que já existe</span>
+      <input
+        class="field"
+        type="search"
+        autocomplete="off"
+        spellcheck="false"
+        placeholder="Buscar por nome ou e-mail"
+        .value=${wanted}
+        @input=${({ currentTarget }: Event) => {
+          wanted = (currentTarget as HTMLInputElement).value
+          redraw()
+        }}
+      />
+    </label>
+    ${offered(all)}
+  </div>`
+
+  const belongs = (member: MemberEntry) =>
+    member.role === 'superadmin'
+      ? person(member, t('suporte — em todas as empresas'))
+      : person(
+          member,
+          t(papelLabel(member.role)),
+          mayChange(member)
+            ? html`<button class="btn small quiet ends" type="button" @click=${() => remove(member)}>Remover</button>`
+            : nothing,
+        )
+
+  return () =>
+    members.view(all => {
+      const people = all.filter(one => one.orgId === orgId || one.role === 'superadmin')
+      return html`${seesPlatform() ? adding(all) : nothing}
+        <table class="console-table long-table people">${longRows(people, belongs)}</table>
+        ${people.length ? nothing : html`<p class="muted">Nenhum membro ainda.</p>`}
+        <p>
+          <span>Para convidar alguém que ainda não tem conta, use a aba</span> <b>Usuários → Convidar membro</b><span>, onde dá para mandar vários e-mails de uma vez.</span>
+        </p>`
+    })
+}

@@ -1,0 +1,74 @@
+import './quotas.css'
+import { keyed } from 'lit-html/directives/keyed.js'
+import type { Grant, Grants } from '../../../common/access'
+import type { ModelProvider } from '../../../common/models'
+import { t } from '../../kernel/language'
+import { html } from '../../kernel/markup'
+
+/** An API that quotas can be set for. */
+export type QuotaApi = Pick<ModelProvider, 'id' | 'label' | 'kind'>
+
+const OPEN: Grant = { enabled: true, dailyMessages: 0, dailyTokens: 0, dailyImages: 0 }
+const LARGEST = 1e12
+
+const wholeNumber = (typed: string) => Math.min(Math.max(Math.trunc(Number(typed)) || 0, 0), LARGEST)
+
+/**
+ * Quotas to be edited: a row for each text API, and one for pictures, whichever API draws them. What somebody sets stands in
+ * `grants` at once. A row that nobody touches stays out of it, and shows what holds without one, as `below` says.
+ */
+export const quotaForm = (grants: Grants, apis: QuotaApi[], below: Grants = {}) => {
+  const row = (
+    id: string,
+    label: unknown,
+    amounts: ['dailyMessages' | 'dailyTokens' | 'dailyImages', unit: string][],
+  ) => {
+    const now: Grant = { ...OPEN, ...(grants[id] ?? below[id]) }
+    const set = (change: Partial<Grant>) => {
+      grants[id] = Object.assign(now, change)
+    }
+    return html`<div class="quota" role="group" aria-labelledby=${`quota-${id}`}>
+      <label class="check">
+        <input
+          type="checkbox"
+          .checked=${now.enabled}
+          @change=${({ currentTarget }: Event) => set({ enabled: (currentTarget as HTMLInputElement).checked })}
+        />
+        <span class="cut" id=${`quota-${id}`}>${label}</span>
+      </label>
+      ${amounts.map(
+        ([what, unit]) => html`<label class="amount" title="0 = ilimitado">
+          <input
+            type="number"
+            min="0"
+            .value=${String(now[what])}
+            @input=${({ currentTarget }: Event) => set({ [what]: wholeNumber((currentTarget as HTMLInputElement).value) })}
+            @change=${({ currentTarget }: Event) => {
+              ;(currentTarget as HTMLInputElement).value = String(now[what])
+            }}
+          />
+          <span>${unit}</span>
+        </label>`,
+      )}
+    </div>`
+  }
+  // Other quotas have fields of their own, where nothing of these was typed.
+  return keyed(
+    grants,
+    html`<div class="quotas">
+    ${apis
+      .filter(({ kind }) => kind !== 'image')
+      .map(({ id, label }) =>
+        row(id, label || id, [
+          ['dailyMessages', t('msgs/dia')],
+          ['dailyTokens', t('tokens/dia')],
+        ]),
+      )}
+    ${row('image', t('Imagem'), [['dailyImages', t('imgs/dia')]])}
+    <p class="console-note">
+      <b>0 = sem limite.</b>
+      Desmarque para bloquear a API. Tokens contam entrada + saída do dia; o bloqueio ocorre quando o orçamento do dia já foi gasto.
+    </p>
+  </div>`,
+  )
+}

@@ -1,0 +1,41 @@
+import type { Role } from '../../../common/invites'
+import { accountState, state } from '../../kernel/state'
+
+/** A SuperAdmin looks at the program as somebody of an organisation. */
+export interface ViewAs {
+  role: 'orgadmin' | 'member'
+  orgId: string
+  orgName: string
+}
+
+declare module '../../kernel/state' {
+  interface State {
+    viewAs: ViewAs | null
+  }
+}
+accountState(() => ({ viewAs: null }))
+
+/** The role whose screens and buttons show: the account's own, or the one that a SuperAdmin tries out. */
+export const shownRole = () => (state.viewAs?.role ?? state.adminRole) as Role | ''
+export const seesPlatform = () => shownRole() === 'superadmin'
+export const mayOpenConsole = () => ['superadmin', 'orgadmin'].includes(shownRole())
+
+/** The organisation to name to the service: the one that a SuperAdmin looks at. Who runs one never names it. */
+export const viewedScope = () => (state.viewAs ? { orgId: state.viewAs.orgId } : {})
+
+const LABELS: Record<string, string> = {
+  superadmin: 'SuperAdmin',
+  orgadmin: 'Admin de empresa',
+  member: 'Membro',
+  domestic: 'Doméstico',
+}
+
+/** Portuguese, to be translated when shown. */
+export const papelLabel = (role?: string | null) => (role ? (LABELS[role] ?? role) : '—')
+
+/** A count in few signs. */
+export const fmtNum = (count: unknown) => {
+  const n = Number(count) || 0
+  if (n >= 1_000_000) return `${(n / 1_000_000).toFixed(1)}M`
+  return n >= 1000 ? `${(n / 1000).toFixed(1)}k` : String(n)
+}

@@ -1,0 +1,119 @@
+import './bugs.css'
+import { openDialog, sure } from '../../kernel/dialog'
+import { icon } from '../../kernel/icon'
+import { fmtDateTime, t } from '../../kernel/language'
+import { html, redraw } from '../../kernel/markup'
+import { whenNear } from '../../kernel/near'
+import { coopToast } from '../../kernel/notice'
+import { rowAction } from '../company/row-action'
+import { newSource, type Source } from '../company/source'
+import { platformParts } from '../company/tabs'
+import { type Bug, readBugs, readPicture, removeBug, writeStatus } from './bugs-read'
+
+/** Pictures that were seen are there at the next visit. */
+const bugs: Source<Bug[]> = newSource('bugs', async () => {
+  const seen = new Map(bugs.value?.map(({ id, img }) => [id, img]))
+  return (await readBugs()).map(bug => ({ ...bug, img: seen.get(bug.id) }))
+})
+
+const seen = async (bug: Bug) => {
+  bug.img = null
+  bug.failed = false
+  try {
+    bug.img = await readPicture(bug.id)
+  } catch {
+    // The card offers to try again.
+    bug.failed = true
+  }
+  redraw()
+}
+
+const bugVerImagem = (img: string) => {
+  const leave = openDialog({
+    title: t('Imagem do relatório'),
+    look: 'bug-lightbox',
+    body: () => html`<img src=${img} alt="" @click=${() => leave()} />`,
+  })
+}
+
+const picture = (bug: Bug) => {
+  const { img, failed } = bug
+  if (img === undefined) void seen(bug)
+  if (img)
+    return html`<button title="Ver imagem" aria-label="Ver imagem" @click=${() => bugVerImagem(img)}><img src=${img} alt="" /></button>`
+  if (failed) return html`<button class="btn small quiet" @click=${() => seen(bug)}>Tentar de novo</button>`
+  return ''
+}
+
+/** Changes a report where it lies and then in the list, which may have been read again meanwhile; or says that it couldn't. */
+const changed = async ({ id }: Bug, work: Promise<unknown>, follow: (listed: Bug, all: Bug[]) => void) => {
+  try {
+    await work
+  } catch {
+    coopToast(t('Não deu para mudar o relatório. Tente de novo.'))
+    return false
+  }
+  const all = bugs.value ?? []
+  const listed = all.find(bug => bug.id === id)
+  if (listed) follow(listed, all)
+  redraw()
+  return true
+}
+
+const settle = async (bug: Bug) => {
+  const before = bug.status
+  const status = before === 'aberto' ? 'resolvido' : 'aberto'
+  const mark = (listed: Bug) => {
+    listed.status = status
+  }
+  mark(bug)
+  redraw()
+  if (await changed(bug, writeStatus(bug.id, status), mark)) return
+  bug.status = before
+  redraw()
+}
+
+const remove = async (bug: Bug) => {
+  if (!(await sure(t('Excluir este relatório de erro?'), t('Excluir'), true))) return
+  await changed(bug, removeBug(bug.id), (listed, all) => {
+    all.splice(all.indexOf(listed), 1)
+  })
+}
+
+const card = (bug: Bug) => {
+  const { email, uid, msg, lang, ua, ts, status } = bug
+  const who = email || uid || '—'
+  const isOpen = status === 'aberto'
+  return html`<li class="console-card ${isOpen ? '' : 'settled'}">
+    <div class="bug-head">
+      <strong class="cut">${who}</strong>
+      <span class="chip ${isOpen ? 'open' : ''}">${isOpen ? t('Aberto') : t('Resolvido')}</span>
+      <small>${ts ? fmtDateTime(ts) : '—'}${lang ? ` · ${lang.toUpperCase()}` : ''}</small>
+      ${isOpen ? rowAction('check', t('Resolver'), who, () => settle(bug)) : rowAction('rotate-ccw', t('Reabrir'), who, () => settle(bug))}
+      ${rowAction('trash-2', t('Excluir'), who, () => remove(bug), 'ends')}
+    </div>
+    <div class="bug-told">
+      ${msg ? html`<p>${msg}</p>` : ''} ${ua ? html`<small>${ua}</small>` : ''}
+    </div>
+    <div class="bug-shot" ${whenNear(() => picture(bug), false)}></div>
+  </li>`
+}
+
+platformParts.add({
+  name: 'bugs',
+  label: 'Bugs',
+  icon: 'bug',
+  order: 70,
+  enter: bugs.load,
+  view: () => html`<div class="bugs">
+    ${bugs.view(
+      all => html`
+        <header class="console-head">
+          <h2>Bugs reportados</h2>
+          <span class="muted">${all.length} · ${all.filter(({ status }) => status === 'aberto').length} ${t('Aberto').toLowerCase()}</span>
+          <p>Relatórios enviados pelo botão flutuante "Reportar um erro" do app.</p>
+        </header>
+        ${all.length ? html`<ul>${all.map(card)}</ul>` : html`<p class="console-card bugs-none">${icon('bug')}<span>Nenhum relatório ainda.</span></p>`}`,
+    )}
+  </div>`,
+})

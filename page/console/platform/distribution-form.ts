@@ -1,0 +1,130 @@
+import { ALLOWED_COMMANDS } from '../../../common/mcp/servers'
+import { icon } from '../../kernel/icon'
+import { t } from '../../kernel/language'
+import { html, redraw } from '../../kernel/markup'
+import type { Fields } from './distributed'
+import { mcpAdmCancelarEd, mcpAdmSalvar, type ServerForm } from './distribution'
+
+/** Portuguese; translated when shown. */
+const FIELDS: { name: keyof Fields; label: string; help: string; example?: string }[] = [
+  {
+    name: 'nome',
+    label: 'Nome',
+    help: 'Identificador do servidor: aparece na lista do usuário e para a IA. Ex.: arquivos.',
+    example: 'Ex.: arquivos',
+  },
+  {
+    name: 'descricao',
+    label: 'Descrição curta',
+    help: 'Frase curta mostrada ao usuário e à IA explicando o que o servidor faz.',
+    example: 'Ex.: acesso de leitura aos documentos da empresa',
+  },
+  {
+    name: 'url',
+    label: 'Endereço na nuvem (https://...) — opcional',
+    help: 'Para servidores hospedados na internet: o usuário não instala nada e o login do provedor abre no navegador. Se preencher, deixe o comando vazio — use um OU outro.',
+    example: 'https://mcp.exemplo.com/mcp',
+  },
+  {
+    name: 'command',
+    label: 'Comando local (whitelist: {lista})',
+    help: 'Programa que roda na máquina do usuário (padrão stdio — útil para AI local). Por segurança, a distribuição só aceita comandos da whitelist.',
+    example: 'Ex.: npx',
+  },
+  {
+    name: 'args',
+    label: 'Argumentos (espaço separa; aspas para caminhos com espaço)',
+    help: 'Parâmetros passados ao comando, na ordem. Ex.: -y @empresa/mcp-documentos.',
+    example: 'Ex.: -y @empresa/mcp-documentos',
+  },
+  {
+    name: 'env',
+    label: 'Variáveis de ambiente (opcional; uma CHAVE=valor por linha)',
+    help: 'Chaves e configurações entregues ao servidor (ex.: API_KEY=...). Evite distribuir segredos sem necessidade.',
+  },
+]
+
+const RECIPES = `https://mcp.exemplo.com/mcp
+
+mcp add --transport http exemplo https://mcp.exemplo.com/mcp
+
+{ "mcpServers": { "arquivos": { "command": "npx", "args": ["-y", "@modelcontextprotocol/server-filesystem", "/docs"] } } }`
+
+const field = ({ fields, explained }: ServerForm, { name, label, help, example = '' }: (typeof FIELDS)[number]) => {
+  const text = t(label, { lista: ALLOWED_COMMANDS.join(', ') })
+  const explain = () => {
+    if (!explained.delete(name)) explained.add(name)
+    redraw()
+  }
+  const hear = ({ currentTarget }: Event) => {
+    fields[name] = (currentTarget as HTMLInputElement).value
+  }
+  const id = `mcpAdm-${name}`
+  return html`<div>
+    <div class="row">
+      <label for=${id}>${text}</label>
+      <button
+        class="icon"
+        type="button"
+        title="O que é isto?"
+        aria-label=${t('O que é {nome}?', { nome: text })}
+        aria-expanded=${explained.has(name)}
+        @click=${explain}
+      >${icon('circle-help')}</button>
+    </div>
+    ${explained.has(name) ? html`<p class="console-note">${t(help)}</p>` : ''}
+    ${
+      name === 'env'
+        ? html`<textarea class="field" id=${id} rows="3" spellcheck="false" .value=${fields.env} @input=${hear}></textarea>`
+        : html`<input class="field" id=${id} autocomplete="off" placeholder=${t(example)} .value=${fields[name]} @input=${hear} />`
+    }
+  </div>`
+}
+
+const pasted = (form: ServerForm) => html`<div>
+  <label for="mcpAdmJson">Cole a receita como vem na página do MCP (JSON, endereço ou comando)</label>
+  <textarea
+    class="field"
+    id="mcpAdmJson"
+    rows="7"
+    spellcheck="false"
+    placeholder=${RECIPES}
+    .value=${form.recipe}
+    @input=${({ currentTarget }: Event) => {
+      form.recipe = (currentTarget as HTMLTextAreaElement).value
+    }}
+  ></textarea>
+  <p class="console-note">
+    Aceita um endereço https (servidor na nuvem: o login abre no navegador, sem instalar nada), a linha "mcp add" da documentação do servidor ou o JSON com "mcpServers". A distribuição só leva comandos da whitelist ou endereços https; o resto é recusado com um aviso.
+  </p>
+</div>`
+
+/** What a server is, pasted as its documentation tells it or field by field. */
+export const mcpAdmFormHtml = (form: ServerForm) => {
+  const mode = (name: ServerForm['mode'], symbol: string, label: string) => html`<button
+    type="button"
+    class=${form.mode === name ? 'active' : ''}
+    aria-pressed=${form.mode === name}
+    @click=${() => {
+      form.mode = name
+      redraw()
+    }}
+  >${icon(symbol)}<span>${label}</span></button>`
+  return html`<form
+    class="server-form"
+    novalidate
+    @submit=${(event: Event) => {
+      event.preventDefault()
+      void mcpAdmSalvar(form)
+    }}
+  >
+    <div class="seg">
+      ${mode('campos', 'keyboard', t('Campos (avançado)'))} ${mode('json', 'clipboard-paste', t('Colar JSON (recomendado)'))}
+    </div>
+    ${form.mode === 'json' ? pasted(form) : FIELDS.map(one => field(form, one))}
+    <div class="row">
+      <button class="btn go" ?disabled=${!!form.isSaving}>${icon('save')}<span>Salvar</span></button>
+      <button class="btn quiet" type="button" @click=${mcpAdmCancelarEd}>Cancelar</button>
+    </div>
+  </form>`
+}

@@ -1,0 +1,139 @@
+import { readDistribution, saveDistribution } from '../../../common/console/platform'
+import type { DistributedServer } from '../../../common/mcp/servers'
+import { ask } from '../../account/ask'
+import { t } from '../../kernel/language'
+import { redraw } from '../../kernel/markup'
+import { coopToast } from '../../kernel/notice'
+import { accountState, state } from '../../kernel/state'
+import { mcpParseJsonConfig } from '../../mcp/servers/recipe'
+import { seesPlatform, viewedScope } from '../company/role'
+import { change, newSource, newWatch } from '../company/source'
+import { type Fields, fieldsOf, placed, serverOf, withRecipe } from './distributed'
+
+/** Who gets a server: everybody, or the people of one organisation. */
+export type Scope = 'global' | 'org'
+
+type Change = (list: DistributedServer[]) => DistributedServer[]
+
+/** The one form that may be open. */
+export interface ServerForm {
+  scope: Scope
+  /** The listed server that is changed; none for a new one. */
+  server?: DistributedServer
+  mode: 'json' | 'campos'
+  recipe: string
+  fields: Fields
+  /** Fields whose explanation shows. */
+  explained: Set<string>
+  isSaving?: boolean
+}
+
+declare module '../../kernel/state' {
+  interface State {
+    /** The organisation that a SuperAdmin chose among the tool servers; empty for their own. Seen as somebody else, it waits. */
+    distributionOrg: string
+    distributionForm: ServerForm | null
+    /** Whom the recommended servers go to at a click. */
+    catalogueScope: Scope
+  }
+}
+accountState(() => ({ distributionOrg: '', distributionForm: null, catalogueScope: 'global' }))
+
+export const distribution = newSource('distribution', () =>
+  ask(readDistribution, seesPlatform() && state.distributionOrg ? { orgId: state.distributionOrg } : viewedScope()),
+)
+
+const isOther = newWatch()
+
+export const enterDistribution = () => {
+  if (isOther()) state.distributionForm = null
+  return distribution.load()
+}
+
+const NEW: Fields = { nome: '', descricao: '', url: '', command: '', args: '', env: '' }
+
+export const mcpAdmEditar = (scope: Scope, server?: DistributedServer) => {
+  state.distributionForm = {
+    scope,
+    server,
+    mode: server ? 'campos' : 'json',
+    recipe: '',
+    fields: server ? fieldsOf(server) : { ...NEW },
+    explained: new Set(),
+  }
+  redraw(() => document.querySelector<HTMLElement>('.server-form :is(textarea, input)')?.focus())
+}
+
+export const mcpAdmCancelarEd = () => {
+  state.distributionForm = null
+  redraw()
+}
+
+export const mcpAdmTrocarOrg = (orgId: string) => {
+  state.distributionOrg = orgId
+  state.distributionForm = null
+  // Whoever gives a server before the answer comes gives it to the one that they chose.
+  distribution.value = { ...distribution.value!, orgId: orgId || null, org: [] }
+  return distribution.load()
+}
+
+const says = (error: unknown) => coopToast(`MCP: ${(error as Error).message}`)
+
+/** One after the other, each from the list as it is by then: the click before or another window may have changed it. */
+let saves: Promise<unknown> = Promise.resolve()
+
+/** Gives people another list, and answers whether the service took it. */
+export const mcpAdmGravar = (scope: Scope, changed: Change): Promise<boolean> => {
+  const { orgId: chosen } = distribution.value!
+  const orgId = scope === 'org' && chosen ? { orgId: chosen } : {}
+  const save = async () => {
+    try {
+      const { [scope]: now } = await ask(readDistribution, orgId)
+      await change(saveDistribution, { scope, ...orgId, servers: changed(now) })
+      // The lists on screen may be others by now.
+      await distribution.load()
+      coopToast(t('Distribuição MCP salva.'))
+      return true
+    } catch (error) {
+      says(error)
+      return false
+    }
+  }
+  const saved = saves.then(save)
+  saves = saved
+  return saved
+}
+
+/** What saving the form does to the list of its scope. */
+const changeOf = ({ mode, recipe, fields, server }: ServerForm): Change => {
+  if (mode === 'json') {
+    const entries = mcpParseJsonConfig(recipe)
+    return list => withRecipe(list, entries)
+  }
+  const next = serverOf(fields, server)
+  return list => {
+    // Of two with one name, people get only the first.
+    const isTaken = next.nome !== server?.nome && list.some(({ nome }) => nome === next.nome)
+    if (isTaken) throw new Error(t('já existe um servidor com este nome'))
+    return placed(list, next, server)
+  }
+}
+
+export const mcpAdmSalvar = async (form: ServerForm) => {
+  let changed: Change
+  try {
+    changed = changeOf(form)
+  } catch (error) {
+    const { message } = error as Error
+    return coopToast(form.mode === 'json' ? `MCP: ${message}` : message)
+  }
+  form.isSaving = true
+  redraw()
+  const isDone = await mcpAdmGravar(form.scope, changed)
+  form.isSaving = false
+  if (isDone && state.distributionForm === form) state.distributionForm = null
+  redraw()
+}
+
+/** Whoever runs one organisation gives to its people alone. */
+export const mcpAdmCatEscopoEfetivo = (): Scope => (seesPlatform() ? state.catalogueScope : 'org')

@@ -1,0 +1,41 @@
+import './documentation.css'
+import { keyed } from 'lit-html/directives/keyed.js'
+import { readDocumentation } from '../../../common/console/platform'
+import { fetchRoute, refusalText } from '../../account/ask'
+import { previewFrame } from '../../chat/preview'
+import { t } from '../../kernel/language'
+import { html } from '../../kernel/markup'
+import { state } from '../../kernel/state'
+import { newSource } from '../company/source'
+import { platformParts } from '../company/tabs'
+
+/**
+ * The page as it may show in a frame: in the program's light, without scripts, and what it links to opens in a tab of its
+ * own. What stands before a page counts as its beginning.
+ */
+const framed = (page: string) =>
+  `<!doctype html><html class="${state.look.dark ? 'dark' : ''}">
+  <meta http-equiv="Content-Security-Policy" content="script-src 'none'">
+  ${page.replace(/<a (?=href="https?:)/gi, '<a target="_blank" rel="noopener" ')}`
+
+const documentation = newSource('documentation', async () => {
+  const answer = await fetchRoute(readDocumentation, { lang: state.i18nLang }).catch(error => {
+    throw new Error(t('Falha ao carregar documentação: ') + (error as Error).message)
+  })
+  if (answer.ok) return answer.text()
+  const refusal = await answer.json().catch(() => null)
+  throw new Error(t('Erro: ') + (refusalText(refusal) ?? answer.status))
+})
+
+platformParts.add({
+  name: 'documentacao',
+  label: 'Documentação',
+  icon: 'book-open',
+  order: 80,
+  enter: documentation.load,
+  view: () =>
+    documentation.view(text => {
+      const page = framed(text)
+      return html`<div class="console-card documentation">${keyed(page, previewFrame(page, false))}</div>`
+    }),
+})

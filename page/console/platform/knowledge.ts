@@ -1,0 +1,128 @@
+import './knowledge.css'
+import { type KnowledgeSummary, knowledgeSummary } from '../../../common/console/platform'
+import { ask } from '../../account/ask'
+import { icon } from '../../kernel/icon'
+import { t } from '../../kernel/language'
+import { html } from '../../kernel/markup'
+import { state } from '../../kernel/state'
+import { clearBase, deleteBase, knowledgeCreateBase, renameBase } from '../../knowledge/project-actions'
+import { loadProjects, projectById } from '../../knowledge/projects'
+import { organisationName, organisations } from '../company/lists'
+import { fmtNum, seesPlatform } from '../company/role'
+import { rowAction } from '../company/row-action'
+import { attempt, newSource, refuseWhileLooking } from '../company/source'
+import { consoleTabs } from '../company/tabs'
+import { adminKnowledgeManage, organisationBase, sharesBases, shortDate } from './organisation-base'
+
+const summary = newSource('knowledge', () => ask(knowledgeSummary, {}).then(({ projects }) => projects))
+
+/** Does something with a project, and shows what came of it. */
+const acting = (work: () => Promise<unknown>) => async () => {
+  if (!(await attempt(async () => refuseWhileLooking()))) return
+  await work()
+  await summary.load()
+}
+
+const create = acting(() => knowledgeCreateBase(t('Nome do novo projeto:')))
+const newProject = () => html`<button class="btn go" @click=${create}>${icon('plus')}<span>Novo projeto</span></button>`
+
+const rateOf = ({ hits, misses }: KnowledgeSummary) =>
+  hits + misses ? `${Math.round((hits / (hits + misses)) * 100)}%` : '—'
+
+const projectRow = (project: KnowledgeSummary) => {
+  const { projectId: id, name, orgId, nodes, edges, docs, hits, misses, lastHitAt, updatedAt } = project
+  return html`<tr>
+    <td><span class="named"><span class="cut" title=${name}>${name}</span>${seesPlatform() ? html`<small class="cut">(${orgId ? organisationName(orgId) : t('Base pessoal')})</small>` : ''}</span></td>
+    ${[nodes, edges].map(count => html`<td class="number wide-only">${fmtNum(count)}</td>`)}
+    <td class="number">${fmtNum(docs)}</td>
+    ${[hits, misses].map(count => html`<td class="number wide-only">${fmtNum(count)}</td>`)}
+    <td class="number"><b>${rateOf(project)}</b></td>
+    ${[lastHitAt, updatedAt].map(date => html`<td class="number muted wide-only">${shortDate(date)}</td>`)}
+    <td class="acts">
+      ${
+        sharesBases() && projectById(id)
+          ? rowAction('folder-open', t('Editar base (documentos)'), name, () => adminKnowledgeManage(id))
+          : ''
+      }
+      ${rowAction(
+        'pen',
+        t('Renomear'),
+        name,
+        acting(() => renameBase(id, name)),
+      )}
+      ${rowAction(
+        'eraser',
+        t('Limpar base'),
+        name,
+        acting(() => clearBase(id, name)),
+      )}
+      ${rowAction(
+        'trash-2',
+        t('Apagar projeto'),
+        name,
+        acting(() => deleteBase(id, name)),
+        'ends',
+      )}
+    </td>
+  </tr>`
+}
+
+const totals = (projects: KnowledgeSummary[]) => {
+  const sum = (field: 'nodes' | 'edges' | 'docs' | 'hits' | 'misses') =>
+    fmtNum(projects.reduce((all, project) => all + project[field], 0))
+  return html`<p>
+    <span>Totais:</span> ${sum('nodes')} <span>conceitos ·</span> ${sum('edges')} <span>relações ·</span> ${sum('docs')}
+    <span>documentos ·</span> ${sum('hits')} <span>acertos ·</span> ${sum('misses')} <span>sem contexto.</span>
+    <span>A taxa de acerto mede a eficácia do GraphRAG nas respostas de chat.</span>
+  </p>`
+}
+
+const none = () => html`<div class="console-card no-bases">
+  ${icon('brain')}
+  <strong>Nenhuma base de conhecimento criada ainda.</strong>
+  ${
+    // A SuperAdmin who belongs to no organisation makes them for themselves.
+    seesPlatform() && state.kbScope === 'user'
+      ? html`<p class="muted">Crie o primeiro projeto para organizar sua base pessoal.</p>`
+      : html`<p class="muted">Crie um projeto para a equipe começar a compartilhar documentos.</p>`
+  }
+  ${newProject()}
+</div>`
+
+const overview = (projects: KnowledgeSummary[]) => html`
+  <header class="console-head">
+    <h2>Bases de conhecimento por projeto</h2>
+    <div class="row">
+      <button class="btn" @click=${summary.load}>${icon('refresh-cw')}<span>Atualizar</span></button>
+      ${newProject()}
+    </div>
+    ${totals(projects)}
+  </header>
+  <div class="console-card">
+    <table class="console-table bases">
+      <thead>
+        <tr>
+          <th>Projeto</th><th class="number wide-only">Conceitos</th><th class="number wide-only">Relações</th>
+          <th class="number">Docs</th><th class="number wide-only">Acertos</th><th class="number wide-only">Sem contexto</th>
+          <th class="number">Taxa</th><th class="number wide-only">Último uso</th><th class="number wide-only">Atualizado</th>
+          <th class="acts">Ações</th>
+        </tr>
+      </thead>
+      <tbody>${projects.map(projectRow)}</tbody>
+    </table>
+  </div>
+  ${sharesBases() ? organisationBase(summary.load) : ''}`
+
+consoleTabs.add({
+  name: 'conhecimento',
+  label: 'Conhecimento',
+  icon: 'brain',
+  order: 50,
+  enter: () => Promise.all([summary.load(), loadProjects(), seesPlatform() && organisations.load()]),
+  view: () =>
+    summary.view(all => {
+      const { viewAs } = state
+      const projects = all.filter(({ orgId }) => !viewAs || orgId === viewAs.orgId)
+      return projects.length ? overview(projects) : none()
+    }),
+})

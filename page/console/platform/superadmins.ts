@@ -1,0 +1,50 @@
+import './superadmins.css'
+import { addSuperadmin } from '../../../common/console/people'
+import { tell } from '../../kernel/dialog'
+import { icon } from '../../kernel/icon'
+import { t } from '../../kernel/language'
+import { html } from '../../kernel/markup'
+import { openAdminConsole } from '../company/frame'
+import { surePromoted } from '../company/member-changes'
+import { attempt, change } from '../company/source'
+import { platformParts } from '../company/tabs'
+
+const promote = async (event: SubmitEvent) => {
+  event.preventDefault()
+  const field = (event.currentTarget as HTMLFormElement).querySelector('input')!
+  const email = field.value.trim()
+  if (!email) return tell(t('Digite o e-mail.'))
+  if (!(await surePromoted(email))) return
+  if (!(await attempt(() => change(addSuperadmin, { email })))) return
+  field.value = ''
+  await tell(t('Feito. {email} agora é SuperAdmin.', { email }))
+}
+
+const replayWizard = async () => (await import('../../onboarding/wizard')).openWizard(true)
+
+/** The tour shows the program itself, and leads back here. */
+const replayTour = async () => (await import('../../onboarding/tour')).startTour(() => openAdminConsole('plataforma'))
+
+platformParts.add({
+  name: 'superadmins',
+  label: 'SuperAdmins',
+  icon: 'shield-check',
+  order: 60,
+  view: () => html`
+    <header class="console-head"><h2>SuperAdmins</h2></header>
+    <form class="console-card promote" novalidate @submit=${promote}>
+      <p>
+        <input class="field" type="email" autocomplete="off" placeholder="pessoa@exemplo.com" aria-label="E-mail" />
+        <button class="btn go">${icon('shield-check')}<span>Promover a SuperAdmin</span></button>
+      </p>
+      <p class="muted">A pessoa precisa já ter criado conta. Um SuperAdmin controla toda a plataforma — conceda com cuidado. Para ver e rebaixar SuperAdmins, use a aba Usuários (Mudar papel).</p>
+    </form>
+    <section class="console-card replay">
+      <h3>${icon('play')}<span>Onboarding — replay</span></h3>
+      <p class="muted">Use o replay para conferir o fluxo depois de cada atualização. Nenhuma resposta da sua conta é alterada.</p>
+      <p>
+        <button class="btn" @click=${replayWizard}>${icon('list-checks')}<span>Rever wizard de onboarding</span></button>
+        <button class="btn" @click=${replayTour}>${icon('route')}<span>Rever tour guiado</span></button>
+      </p>
+    </section>`,
+})

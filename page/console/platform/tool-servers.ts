@@ -1,0 +1,141 @@
+import './tool-servers.css'
+import type { DistributedServer } from '../../../common/mcp/servers'
+import { sure } from '../../kernel/dialog'
+import { isPhone } from '../../kernel/frame'
+import { icon } from '../../kernel/icon'
+import { t } from '../../kernel/language'
+import { html, redraw } from '../../kernel/markup'
+import { state } from '../../kernel/state'
+import { type CatalogueEntry, catalogueView } from '../../mcp/servers/catalogue'
+import { organisations } from '../company/lists'
+import { seesPlatform } from '../company/role'
+import { rowAction } from '../company/row-action'
+import { consoleTabs } from '../company/tabs'
+import { placed, without } from './distributed'
+import {
+  distribution,
+  enterDistribution,
+  mcpAdmCatEscopoEfetivo,
+  mcpAdmEditar,
+  mcpAdmGravar,
+  mcpAdmTrocarOrg,
+  type Scope,
+} from './distribution'
+import { mcpAdmFormHtml } from './distribution-form'
+
+type Distribution = NonNullable<typeof distribution.value>
+
+const remove = async (scope: Scope, server: DistributedServer) => {
+  const text = t('Deixar de distribuir "{nome}"? Os desktops removem na próxima sincronização.', { nome: server.nome })
+  if (!(await sure(text, t('Remover da distribuição'), true))) return
+  await mcpAdmGravar(scope, list => without(list, server))
+}
+
+const serverRow = (scope: Scope, server: DistributedServer) => {
+  const { nome, descricao, command, args, url } = server
+  return html`<li>
+    ${icon(url ? 'cloud' : 'terminal')}
+    <div class="grow">
+      <p><strong>${nome}</strong>${url ? html`<span class="chip">nuvem</span>` : ''} <span class="muted">${descricao}</span></p>
+      <code class="cut">${[command, ...args].join(' ') || url}</code>
+    </div>
+    ${rowAction('pen', t('Editar'), nome, () => mcpAdmEditar(scope, server))}
+    ${rowAction('trash-2', t('Remover da distribuição'), nome, () => remove(scope, server), 'ends')}
+  </li>`
+}
+
+const section = (scope: Scope, list: DistributedServer[], title: unknown) => {
+  const form = state.distributionForm
+  return html`<section class="console-card distributed" data-scope=${scope}>
+    ${title}
+    ${list.length ? html`<ul>${list.map(server => serverRow(scope, server))}</ul>` : html`<p class="faint">Nada distribuído ainda.</p>`}
+    ${
+      form?.scope === scope
+        ? mcpAdmFormHtml(form)
+        : html`<button class="btn" @click=${() => mcpAdmEditar(scope)}>${icon('plus')}<span>Adicionar servidor</span></button>`
+    }
+  </section>`
+}
+
+const companies = ({ orgId }: Distribution) => html`<label class="row">
+  <span>Empresa:</span>
+  <select class="field" @change=${({ currentTarget }: Event) => mcpAdmTrocarOrg((currentTarget as HTMLSelectElement).value)}>
+    <option value="" .selected=${!state.distributionOrg}>
+      ${orgId || state.distributionOrg ? t('(minha empresa)') : t('(minha empresa — nenhuma)')}
+    </option>
+    ${(organisations.value ?? []).map(
+      one => html`<option value=${one.orgId} .selected=${one.orgId === state.distributionOrg}>${one.name}</option>`,
+    )}
+  </select>
+</label>`
+
+const organisationSection = (all: Distribution) => {
+  const title = html`
+    <h3>Por empresa</h3>
+    <p class="muted">Vale para todos os usuários da empresa escolhida.</p>
+    ${seesPlatform() ? companies(all) : ''}`
+  if (all.orgId) return section('org', all.org, title)
+  return html`<section class="console-card distributed">
+    ${title}<p class="faint">Escolha a empresa que vai receber estes servidores.</p>
+  </section>`
+}
+
+const catalogue = (all: Distribution) => {
+  const scope = mcpAdmCatEscopoEfetivo()
+  const target = (name: Scope, symbol: string, label: string) => html`<button
+    class=${scope === name ? 'active' : ''}
+    aria-pressed=${scope === name}
+    @click=${() => {
+      state.catalogueScope = name
+      redraw()
+    }}
+  >${icon(symbol)}<span>${label}</span></button>`
+  const give = ({ nome, desc, url }: CatalogueEntry) =>
+    mcpAdmGravar(scope, list => placed(list, { nome, descricao: desc, command: '', args: [], env: {}, url }))
+  return catalogueView({
+    hint: t(
+      'Servidores públicos verificados pela equipe. Um clique distribui para o destino escolhido; o usuário recebe com o selo org/global e o login (OAuth) abre na primeira conexão.',
+    ),
+    isFolded: isPhone(),
+    extra: seesPlatform()
+      ? html`<div class="seg">
+          ${target('global', 'globe', t('Distribuir global'))} ${target('org', 'building-2', t('Distribuir p/ empresa'))}
+        </div>`
+      : '',
+    foot: entry =>
+      all[scope].some(({ nome, url }) => nome === entry.nome || url === entry.url)
+        ? html`<span class="row says-good">${icon('check')}<span>distribuindo</span></span>`
+        : html`<button class="btn small" @click=${() => give(entry)}>${icon('send')}<span>Distribuir</span></button>`,
+  })
+}
+
+consoleTabs.add({
+  name: 'mcp',
+  label: 'MCP',
+  icon: 'plug',
+  order: 60,
+  enter: () => Promise.all([enterDistribution(), seesPlatform() && organisations.load()]),
+  view: () => html`
+    <header class="console-head">
+      <h2>MCP</h2>
+      <p>
+        <span>Servidores MCP distribuídos aparecem no</span> <b>desktop</b>
+        <span>de cada usuário com o selo "org": a pessoa pode desligar na própria máquina, mas não remover. A instalação mostra o comando completo antes de aceitar.</span>
+      </p>
+    </header>
+    ${distribution.view(
+      all => html`
+        <div class="console-card recommended">${catalogue(all)}</div>
+        ${
+          seesPlatform()
+            ? section(
+                'global',
+                all.global,
+                html`<h3>Global — todos os usuários</h3>
+                  <p class="muted">Vale para qualquer conta, com ou sem empresa. Só o SuperAdmin edita.</p>`,
+              )
+            : ''
+        }
+        ${organisationSection(all)}`,
+    )}`,
+})

@@ -1,0 +1,122 @@
+import './apis.css'
+import {
+  acknowledgePlatformApi,
+  keyStatus,
+  listPlatformApis,
+  probePlatformApi,
+  removePlatformApi,
+  savePlatformApi,
+} from '../../../common/console/platform'
+import type { ModelProvider } from '../../../common/models'
+import { ask } from '../../account/ask'
+import { icon } from '../../kernel/icon'
+import { t } from '../../kernel/language'
+import { html, redraw } from '../../kernel/markup'
+import { state } from '../../kernel/state'
+import { apiDirectory } from '../../models/directory'
+import { onCatalogo } from '../../models/providers'
+import { apiFacts, newApiList } from '../../settings/api-list'
+import { seesPlatform, viewedScope } from '../company/role'
+import { change, newSource, newWatch } from '../company/source'
+import { choicesByMode, modeTable } from './modes'
+
+/**
+ * The model APIs of the platform, or of the organisation that the person runs. `builtIn` are those of the platform that the
+ * service's own settings define, by id, with whether they have a key.
+ */
+const apis = newSource('apis', async () => {
+  const [all, builtIn] = await Promise.all([
+    ask(listPlatformApis, viewedScope()),
+    seesPlatform() ? ask(keyStatus, {}) : {},
+  ])
+  return { ...all, builtIn: builtIn as Record<string, boolean> }
+})
+
+const keyState = (hasKey: boolean) =>
+  hasKey ? html`<span class="state">com chave</span>` : html`<span class="state off">sem chave</span>`
+
+const list = newApiList({
+  apis: () => [...(apis.value?.providers ?? []), ...(state.llmProviders ?? [])],
+  refresh: apis.load,
+  ask: change,
+  routes: {
+    probe: probePlatformApi,
+    save: savePlatformApi,
+    remove: removePlatformApi,
+    acknowledge: acknowledgePlatformApi,
+  },
+  every: true,
+  shares: seesPlatform,
+  isFixed: ({ id }) => Object.hasOwn(apis.value!.builtIn, id),
+  removal: id => `${t('Remover a LLM "')}${id}${t('"? Os usuários deixam de poder usá-la.')}`,
+  chips: ({ shared }) => (shared ? html`<span class="chip">compartilhada</span>` : ''),
+  end: ({ hasKey }) => keyState(hasKey),
+})
+
+// An open console shows the lists of now. What is being typed stays, and so does everything where they can't be asked.
+onCatalogo(async registry => {
+  const { value } = apis
+  if (!registry || !value || state.view !== 'console') return
+  const now = await ask(listPlatformApis, viewedScope()).catch(() => null)
+  if (!now || apis.value !== value) return
+  Object.assign(value, now)
+  redraw()
+})
+
+const isOther = newWatch()
+
+export const enterApis = () => {
+  if (isOther()) list.close()
+  return Promise.all([apis.load(), choicesByMode.load()])
+}
+
+const lent = (inherited: ModelProvider[]) => html`
+  <header class="console-part">
+    <h2>APIs da plataforma</h2>
+    <p>Sua empresa também pode usar estas. Quem cuida delas é a plataforma.</p>
+  </header>
+  <div class="console-card console-apis" role="list">
+    ${inherited.map(
+      record => html`<div class="api" role="listitem">
+        <div class="grow"><b class="cut">${record.label || record.id}</b>${apiFacts(record)}</div>
+      </div>`,
+    )}
+  </div>`
+
+/** Whether the APIs of the service's own settings can be asked. */
+const keys = (builtIn: Record<string, boolean>, providers: ModelProvider[]) => html`
+  <header class="console-part">
+    <h2>Chaves built-in</h2>
+    <p>Estas APIs vêm das configurações do servidor, e só lá mudam. As outras têm a chave gerida aqui mesmo.</p>
+  </header>
+  <div class="console-card console-keys">
+    ${Object.entries(builtIn).map(
+      ([id, hasKey]) => html`<p class="row">
+        ${icon('lock')}<span class="grow cut">${providers.find(one => one.id === id)?.label || id}</span>
+        ${hasKey ? html`<span class="says-good">configurada ✓</span>` : html`<span class="says-bad">não configurada ✗</span>`}
+      </p>`,
+    )}
+  </div>`
+
+export const apisView = () =>
+  apis.view(({ scope, providers, inherited, builtIn }) => {
+    const isPlatform = scope === 'platform'
+    return html`
+      ${modeTable(isPlatform, [...providers, ...inherited])}
+      <header class="console-part">
+        ${
+          isPlatform
+            ? html`<h2>APIs da plataforma</h2>
+                <p>Marque uma API como compartilhada para ela aparecer em todas as empresas; sem a marca, ela é só de uso interno. A chave fica cifrada e nunca sai do servidor.</p>`
+            : html`<h2>APIs da sua empresa</h2>
+                <p>De chat (compatíveis com OpenAI) ou de imagem. A chave fica cifrada e nunca sai do servidor. Cada API ativa vira uma integração que você libera por pessoa na aba Usuários.</p>`
+        }
+      </header>
+      <div class="console-card console-apis">${list.view(providers)}</div>
+      ${inherited.length ? lent(inherited) : ''}
+      <details class="console-card console-fold">
+        <summary class="folds">${icon('chevron-right')}<span>Ainda sem chave? Veja onde contratar APIs alternativas</span></summary>
+        ${apiDirectory()}
+      </details>
+      ${Object.keys(builtIn).length ? keys(builtIn, providers) : ''}`
+  })

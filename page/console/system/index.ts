@@ -1,0 +1,31 @@
+import './system.css'
+import { html } from '../../kernel/markup'
+import { consoleTabs, platformParts } from '../company/tabs'
+import { apisView, enterApis } from './apis'
+import { connectionsView, enterConnections } from './connections'
+import { instructionsView } from './instructions'
+import { enterInstructions } from './instructions-form'
+import { enterSearch, searchView } from './search'
+
+platformParts.add({ name: 'ia', label: 'IA & APIs', icon: 'cpu', order: 10, enter: enterApis, view: apisView })
+
+platformParts.add({
+  name: 'instr',
+  label: 'Instruções & apps',
+  icon: 'message-circle-more',
+  order: 20,
+  enter: () => Promise.all([enterInstructions(), enterConnections()]),
+  view: () => html`${instructionsView()} ${connectionsView()}`,
+})
+
+platformParts.add({ name: 'busca', label: 'Busca', icon: 'globe', order: 30, enter: enterSearch, view: searchView })
+
+consoleTabs.add({
+  name: 'sistema',
+  label: 'Sistema',
+  icon: 'sliders-horizontal',
+  order: 80,
+  when: role => role !== 'superadmin',
+  enter: () => Promise.all([enterApis(), enterInstructions(), enterConnections()]),
+  view: () => html`${apisView()} ${instructionsView()} ${connectionsView()}`,
+})

@@ -1,0 +1,135 @@
+import {
+  deleteSearch,
+  listSearch,
+  SEARCH_KINDS,
+  type SearchProvider,
+  saveSearch,
+} from '../../../common/console/platform'
+import { ask } from '../../account/ask'
+import { openDialog, sure } from '../../kernel/dialog'
+import { icon } from '../../kernel/icon'
+import { t } from '../../kernel/language'
+import { html, redraw } from '../../kernel/markup'
+import { rowAction } from '../company/row-action'
+import { attempt, change, newSource } from '../company/source'
+
+const KINDS: Record<SearchProvider['kind'], string> = { tavily: 'Tavily', keenable: 'Keenable' }
+
+const search = newSource('search', async () => (await ask(listSearch, {})).providers)
+
+/** A new service, or one that is there with its key left as it is. */
+const adminEditSearch = (record?: SearchProvider) => {
+  let busy = false
+  let refused = ''
+  const save = async (event: Event) => {
+    event.preventDefault()
+    if (busy) return
+    const typed = new FormData(event.currentTarget as HTMLFormElement)
+    const text = (name: string) => String(typed.get(name) ?? '').trim()
+    busy = true
+    redraw()
+    try {
+      const id = record?.id ?? text('id').toLowerCase()
+      if (!record && search.value?.some(one => one.id === id)) throw new Error(t('Este ID já existe. Escolha outro.'))
+      await change(saveSearch, {
+        id,
+        kind: SEARCH_KINDS.find(kind => kind === text('kind'))!,
+        label: text('label'),
+        order: Number.parseInt(text('order'), 10) || 0,
+        active: typed.has('active'),
+        apiKey: text('apiKey') || undefined,
+      })
+      leave()
+      await search.load()
+    } catch (error) {
+      refused = (error as Error).message
+    }
+    busy = false
+    redraw()
+  }
+  const leave = openDialog({
+    get title() {
+      return record ? t('Editar provedor de busca') : t('Novo provedor de busca')
+    },
+    body: () => html`<form id="searchForm" class="system-fields" @submit=${save}>
+      <label>
+        <span>ID</span>
+        <input class="field" name="id" placeholder=${'tavily1'} spellcheck="false" autocomplete="off" required ?readonly=${!!record} .defaultValue=${record?.id ?? ''} />
+      </label>
+      <label>
+        <span>Tipo</span>
+        <select class="field" name="kind">
+          ${SEARCH_KINDS.map(kind => html`<option value=${kind} ?selected=${kind === record?.kind}>${KINDS[kind]}</option>`)}
+        </select>
+      </label>
+      <label>
+        <span>Nome exibido</span>
+        <input class="field" name="label" placeholder=${'Tavily'} autocomplete="off" .defaultValue=${record?.label ?? ''} />
+      </label>
+      <label>
+        <span>Ordem (menor = tentado antes)</span>
+        <input class="field" name="order" type="number" step="1" .defaultValue=${String(record?.order ?? 0)} />
+      </label>
+      <label class="whole">
+        ${record ? html`<span>Chave da API (em branco = manter)</span>` : html`<span>Chave da API</span>`}
+        <input
+          class="field"
+          name="apiKey"
+          type="password"
+          autocomplete="new-password"
+          spellcheck="false"
+          placeholder=${record?.hasKey ? t('•••••• (mantida)') : 'tvly-… / keen_…'}
+        />
+      </label>
+      <label class="whole check">
+        <input type="checkbox" name="active" ?checked=${record?.active !== false} /><span>Ativo</span>
+      </label>
+      ${refused ? html`<p class="whole says-bad" role="alert">${refused}</p>` : ''}
+    </form>`,
+    footer: () => html`
+      <button class="btn" type="button" @click=${() => leave()}>Cancelar</button>
+      <button class="btn go" form="searchForm" ?disabled=${busy}>${busy ? icon('loader-circle', 'ic-spin') : ''}<span>Salvar</span></button>`,
+  })
+}
+
+const adminDeleteSearch = async ({ id }: SearchProvider) => {
+  if (!(await sure(`${t('Remover o provedor de busca "')}${id}"?`, t('Remover'), true))) return
+  if (await attempt(() => change(deleteSearch, { id }))) await search.load()
+}
+
+/** Keenable also answers without a key, though less often. */
+const row = (record: SearchProvider) => {
+  const name = record.label || record.id
+  return html`<tr>
+    <td><b class="cut">${name}</b></td>
+    <td class="muted">${KINDS[record.kind] ?? record.kind}</td>
+    <td>
+      ${record.hasKey ? html`<span class="state">com chave</span>` : html`<span class="state ${record.kind === 'keenable' ? '' : 'off'}">sem chave</span>`}
+      ${record.active ? '' : html`<span class="chip">inativo</span>`}
+    </td>
+    <td class="number">
+      ${rowAction('pencil', t('Editar'), name, () => adminEditSearch(record))}
+      ${rowAction('trash-2', t('Remover'), name, () => adminDeleteSearch(record), 'ends')}
+    </td>
+  </tr>`
+}
+
+export const enterSearch = search.load
+
+export const searchView = () => html`
+  <header class="console-head">
+    <h2>Busca na web</h2>
+    <p>Tentados na ordem; o primeiro com resultado vence. Sem nenhum, cai no fallback keyless (Wikipedia).</p>
+  </header>
+  ${search.view(
+    providers => html`<div class="console-card">
+      <table class="console-table search-services">
+        <thead><tr><th>Nome</th><th>Tipo</th><th>Status</th><th></th></tr></thead>
+        <tbody>${providers.map(row)}</tbody>
+      </table>
+      ${providers.length ? '' : html`<p class="console-empty">Nenhum provedor. Usando fallback keyless.</p>`}
+      <p class="card-foot">
+        <button class="btn" @click=${() => adminEditSearch()}>${icon('plus')}<span>Adicionar busca</span></button>
+      </p>
+    </div>`,
+  )}`

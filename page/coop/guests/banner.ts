@@ -1,0 +1,34 @@
+import './banner.css'
+import { icon } from '../../kernel/icon'
+import { html, nothing, redraw } from '../../kernel/markup'
+import { accountState, state } from '../../kernel/state'
+import { coopGuestOpenUpgrade } from './upgrade'
+
+declare module '../../kernel/state' {
+  interface State {
+    /** The guest has put the reminder of their temporary access away. */
+    isGuestBannerOff: boolean
+  }
+}
+accountState(() => ({ isGuestBannerOff: false }))
+
+export const showBanner = (shown = true) => {
+  state.isGuestBannerOff = !shown
+  redraw()
+}
+
+/** Tells a guest how long they may stay, and how to stay for good. */
+export const banner = () => {
+  const user = state.currentUser
+  if (!user?.guest || state.isGuestBannerOff || state.gate.shown) return nothing
+  return html`<aside class="guest-banner" id="coopGuestBanner">
+    <strong>${icon('user-round-cog')} <span>Você está com acesso temporário de convidado</span></strong>
+    <p class="muted">
+      ${user.email && `${user.email} · `}<span>Sua entrada vale enquanto o anfitrião estiver na sala.</span>
+    </p>
+    <div class="row">
+      <button class="btn go small" id="coopGuestUpgradeBtn" @click=${coopGuestOpenUpgrade}>Criar minha conta</button>
+      <button class="btn quiet small" id="coopGuestLaterBtn" @click=${() => showBanner(false)}>Depois</button>
+    </div>
+  </aside>`
+}

@@ -1,0 +1,31 @@
+import { onAccount } from '../../account/lifetime'
+import { frame } from '../../kernel/frame'
+import { services } from '../../kernel/services'
+import { banner } from './banner'
+import { coopGuestBloqueiaPrompt, coopGuestLockAtivo } from './lock'
+import { finishUpgrade } from './upgrade'
+
+const guests = {
+  /** Whether this person is a guest who may only read now. */
+  coopGuestLockAtivo,
+  /** A guest whose time is over: opens the invitation to make an account again, and answers true. */
+  coopGuestBloqueiaPrompt,
+}
+
+declare module '../../kernel/services' {
+  interface Services {
+    /** Temporary accounts of people who were invited to a room. */
+    guests?: typeof guests
+  }
+}
+services.guests = guests
+
+frame.float.add({ name: 'guests', order: 10, view: banner })
+
+// Before anybody asks what the account may use.
+onAccount({
+  name: 'guests',
+  order: 5,
+  // Until it succeeds they stay a guest, and the next start tries again.
+  begin: user => finishUpgrade(user).catch(error => console.warn('[Velmora] Conta de convidado:', error)),
+})

@@ -1,0 +1,108 @@
+import './upgrade.css'
+import { becomeMember } from '../../../common/coop'
+import { ask } from '../../account/ask'
+import { isValidEmail } from '../../account/gate'
+import { currentIdentity, initFirebase } from '../../account/hosted'
+import { setSession } from '../../account/session'
+import { settings } from '../../account/settings'
+import { fbAuthErrorMsg, fbSaveProfile, type User } from '../../account/user'
+import { openDialog } from '../../kernel/dialog'
+import { t } from '../../kernel/language'
+import { html, nothing, redraw } from '../../kernel/markup'
+import { coopToast } from '../../kernel/notice'
+import { services } from '../../kernel/services'
+import { state } from '../../kernel/state'
+import { coopEndSession } from '../room/control'
+
+/** Gives the guest's account an e-mail and a password. It stays the same account, with all that was done in it. */
+const addCredentials = async (email: string, password: string) => {
+  const client = await initFirebase()
+  const user = client?.auth.currentUser
+  if (!user) throw new Error(t('Abra o link de convite novamente para criar sua conta.'))
+  // An earlier try may have come this far.
+  if (!user.isAnonymous) return
+  const { EmailAuthProvider, linkWithCredential, sendEmailVerification } = client.identity
+  await linkWithCredential(user, EmailAuthProvider.credential(email, password))
+  if (settings.hosted?.embedded) return
+  await sendEmailVerification(user).catch(error => console.warn('[Velmora] E-mail de verificação:', error))
+}
+
+/** Makes a guest who has a password by now a member, also when that was interrupted the last time. */
+export const finishUpgrade = async (user: User) => {
+  const identity = currentIdentity()
+  if (!user.guest || !identity || identity.isAnonymous) return
+  await ask(becomeMember, {})
+  const email = identity.email ?? user.email
+  const { serverTimestamp } = (await initFirebase())!.live
+  await fbSaveProfile(identity.uid, { name: user.name, email, guest: false, upgradedAt: serverTimestamp() })
+  const { room, selfId, isOver } = state.coopSession ?? {}
+  // In a room that has gone, this one person without a name would seem to be all that there were.
+  if (room && !isOver) void room.live.set(room.at(`participants/${selfId}/guest`), false).catch(() => {}) // The room has gone.
+  await setSession({ ...user, email, guest: false })
+  // Only a guest stays where the host has ended it: the thread is a member's own, to ask in without waiting for anybody.
+  if (state.coopSession?.isOver) coopEndSession()
+  state.adminRole = 'domestic'
+  void services.models?.invalidateUserFeatures()
+}
+
+let isOpen = false
+
+/** Lets a guest make an account. */
+export const coopGuestOpenUpgrade = () => {
+  if (isOpen) return
+  isOpen = true
+  const user = state.currentUser!
+  let error = ''
+  let busy = false
+  const say = (text: string) => {
+    error = text
+    redraw()
+  }
+
+  const coopGuestDoUpgrade = async (event: SubmitEvent) => {
+    event.preventDefault()
+    const data = new FormData(event.currentTarget as HTMLFormElement)
+    const [email, password, again] = ['email', 'password', 'again'].map(name => String(data.get(name)))
+    if (!isValidEmail(email)) return say(t('E-mail inválido.'))
+    if (password.length < 8) return say(t('Senha deve ter mínimo 8 caracteres.'))
+    if (password !== again) return say(t('As senhas não coincidem.'))
+    busy = true
+    say('')
+    try {
+      await addCredentials(email.trim().toLowerCase(), password)
+      await finishUpgrade(user)
+      close()
+      coopToast(t('Conta criada! Bem-vindo ao Velmora.'))
+      ;(await import('../../onboarding/wizard')).openWizard()
+    } catch (failure) {
+      const { code, message } = failure as { code?: string; message?: string }
+      busy = false
+      say(code?.startsWith('auth/') ? fbAuthErrorMsg({ code }) : message || t('Não foi possível criar a conta.'))
+    }
+  }
+
+  const secret = (id: string, name: string, label: string) =>
+    html`<input class="field" id=${id} name=${name} type="password" autocomplete="new-password" ?autofocus=${name === 'password'} placeholder=${label} aria-label=${label} />`
+
+  const close = openDialog({
+    title: t('Criar minha conta'),
+    look: 'guest-upgrade',
+    body: () => html`<form id="coopGuestUp" novalidate @submit=${coopGuestDoUpgrade}>
+      ${
+        services.guests?.coopGuestLockAtivo()
+          ? html`<p><b>Seu acesso de convidado ficou somente leitura. Crie sua conta gratuita para continuar.</b></p>`
+          : nothing
+      }
+      <p class="muted">Você mantém o que fez nesta sessão: a conta temporária vira sua conta oficial.</p>
+      <input class="field" name="email" type="email" autocomplete="username" aria-label="E-mail" .defaultValue=${user.email} />
+      ${secret('coopGuestUpPass', 'password', t('Senha (mínimo 8 caracteres)'))}
+      ${secret('coopGuestUpPass2', 'again', t('Confirmar senha'))}
+      <p class="says-bad" id="coopGuestUpError" role="alert" ?hidden=${!error}>${error}</p>
+    </form>`,
+    footer: () => html`<button class="btn" id="coopGuestUpCancel" @click=${() => close()}>Depois</button>
+      <button class="btn go" id="coopGuestUpGo" form="coopGuestUp" ?disabled=${busy}>Criar minha conta</button>`,
+    onClose() {
+      isOpen = false
+    },
+  })
+}

@@ -1,0 +1,75 @@
+import './invites.css'
+import type { Invitation } from '../../../common/coop'
+import { firebaseReady, initFirebase } from '../../account/hosted'
+import type { User } from '../../account/user'
+import { icon } from '../../kernel/icon'
+import { t } from '../../kernel/language'
+import { html, nothing, redraw } from '../../kernel/markup'
+import { accountState, state } from '../../kernel/state'
+import { coopJoinRoomSmart } from '../room/control'
+
+declare module '../../kernel/state' {
+  interface State {
+    /** Rooms that colleagues ask this person into, under the names that the invitations have in the account. */
+    coopInvites: Record<string, Invitation>
+  }
+}
+accountState(() => ({ coopInvites: {} }))
+
+const placeOf = async ({ userId }: User, room = '') => {
+  const client = await initFirebase()
+  return client && { live: client.live, place: client.live.ref(client.db, `users/${userId}/coopInvites/${room}`) }
+}
+
+/** Follows the invitations of an account, and answers what ends that. */
+export const coopWatchInvites = async (user: User) => {
+  const found = firebaseReady() ? await placeOf(user) : null
+  if (!found || state.currentUser !== user) return
+  return found.live.onValue(found.place, invites => {
+    state.coopInvites = invites.val() ?? {}
+    redraw()
+  })
+}
+
+/** The card goes with the invitation, which is gone on the person's other devices too. */
+const coopDispensarConvite = async (room: string) => {
+  delete state.coopInvites[room]
+  redraw()
+  const found = await placeOf(state.currentUser!, room)
+  await found?.live.remove(found.place)
+}
+
+const codeOf = (room: string) =>
+  room
+    .replace(/[^a-z\d]/gi, '')
+    .toUpperCase()
+    .slice(0, 16)
+
+const text = (value: unknown) => (typeof value === 'string' ? value.slice(0, 120) : '')
+
+const card = ([room, { deNome, titulo }]: [string, Invitation]) => {
+  const code = codeOf(room)
+  const title = text(titulo)
+  const accept = () => {
+    void coopDispensarConvite(room)
+    void coopJoinRoomSmart(code)
+  }
+  return html`<aside class="coop-invite-card" id="coopInvite_${code}">
+    <p>
+      ${icon('users-round')}
+      <span><strong>${text(deNome) || t('Um colega')}</strong> <span>convidou você para uma sessão CO-OP</span>
+      ${title ? html`<em>“${title}”</em>` : nothing} (${code}).</span>
+    </p>
+    <div class="row">
+      <button class="btn go small" @click=${accept}>Entrar na sala</button>
+      <button class="btn quiet small" @click=${() => coopDispensarConvite(room)}>Dispensar</button>
+    </div>
+  </aside>`
+}
+
+export const coopInvites = () => {
+  const invites = Object.entries(state.coopInvites)
+  return invites.length && !state.gate.shown
+    ? html`<div class="coop-invite-stack" id="coopInviteStack" role="status">${invites.map(card)}</div>`
+    : nothing
+}

@@ -1,0 +1,150 @@
+import './chats.css'
+import { chatShareStatus, saveWebhook, sendToChat, type TeamChat } from '../../../common/coop'
+import { ask } from '../../account/ask'
+import { icon } from '../../kernel/icon'
+import { t } from '../../kernel/language'
+import { html, redraw } from '../../kernel/markup'
+import { coopToast } from '../../kernel/notice'
+import { accountState, state } from '../../kernel/state'
+import { coopInviteLink } from '../room/session'
+
+declare module '../../kernel/state' {
+  interface State {
+    /** The team chats whose channel the service knows; null until it has said so. */
+    chatShare: Record<TeamChat, boolean> | null
+  }
+}
+accountState(() => ({ chatShare: null }))
+
+interface App {
+  id: TeamChat
+  name: string
+  icone: string
+  ajuda: () => unknown
+}
+
+const CHAT_SHARE_APPS: App[] = [
+  {
+    id: 'slack',
+    name: 'Slack',
+    icone: 'hash',
+    ajuda: () =>
+      html`No canal: Adicionar apps → Incoming Webhooks → adicione ao canal e copie o endereço, que começa com https://hooks.slack.com/services/.`,
+  },
+  {
+    id: 'teams',
+    name: 'Microsoft Teams',
+    icone: 'users-round',
+    ajuda: () =>
+      html`No canal: ••• → Workflows → crie um fluxo que recebe um webhook de qualquer pessoa e copie o endereço inteiro.`,
+  },
+  {
+    id: 'googlechat',
+    name: 'Google Chat',
+    icone: 'messages-square',
+    ajuda: () =>
+      html`No espaço: Gerenciar webhooks → adicione um webhook e copie o endereço, que começa com https://chat.googleapis.com/.`,
+  },
+]
+
+export const chatShareAtualizarBadges = async () => {
+  const { currentUser } = state
+  const apps = await ask(chatShareStatus, {}).then(
+    answer => answer.apps,
+    () => null,
+  )
+  if (state.currentUser !== currentUser) return
+  state.chatShare = apps
+  redraw()
+}
+
+const save = async (plataforma: TeamChat, webhook: string) => {
+  try {
+    await ask(saveWebhook, { plataforma, webhook })
+    coopToast(webhook ? t('Webhook salvo.') : t('Webhook removido.'))
+    await chatShareAtualizarBadges()
+    return true
+  } catch (error) {
+    coopToast((error as Error).message)
+    return false
+  }
+}
+
+const chatShareSalvar = async (event: SubmitEvent, { id }: App) => {
+  event.preventDefault()
+  const form = event.currentTarget as HTMLFormElement
+  if (await save(id, String(new FormData(form).get('webhook')).trim())) form.reset()
+}
+
+const connection = (app: App) => {
+  const { id, name, icone, ajuda } = app
+  const isKnown = !!state.chatShare?.[id]
+  return html`<form class="chat-share" @submit=${(event: SubmitEvent) => chatShareSalvar(event, app)}>
+    <h4>
+      ${icon(icone)}<span>${name}</span>
+      <small class=${isKnown ? 'says-good' : 'faint'} id="csBadge_${id}">${isKnown ? t('Conectado') : '—'}</small>
+    </h4>
+    <p class="muted">${ajuda()}</p>
+    <div class="row">
+      <input
+        class="field"
+        id="csInput_${id}"
+        name="webhook"
+        type="password"
+        autocomplete="new-password"
+        placeholder="Webhook do canal"
+        aria-label="${t('Webhook do canal')}: ${name}"
+      />
+      <button class="btn">${icon('save')}<span>Salvar</span></button>
+      <button class="icon" type="button" title="Remover" aria-label="${t('Remover')}: ${name}" ?disabled=${!isKnown} @click=${() => save(id, '')}>
+        ${icon('trash-2')}
+      </button>
+    </div>
+  </form>`
+}
+
+/** Where people tell the channels of their team. */
+export const chatShareSettings = () => html`<div id="chatShareHost">
+  <h3>Convites CO-OP no canal do time</h3>
+  <p class="muted settings-note">
+    Envie o convite da sessão CO-OP direto para um canal do seu time. Cole o webhook do canal — a URL fica cifrada no servidor e nunca volta ao navegador.
+  </p>
+  ${CHAT_SHARE_APPS.map(connection)}
+</div>`
+
+const chatShareDadosConvite = () => {
+  const { room, thread } = state.coopSession!
+  const title = thread.title.slice(0, 80)
+  return {
+    titulo: title || 'Velmora',
+    texto: [
+      `${t('Sessão CO-OP ativa no Velmora')}${title && ` — "${title}"`}.`,
+      `${t('Código da sala')}: ${room!.code}`,
+      `${t('Entre pelo link')}: ${coopInviteLink()}`,
+    ].join('\n'),
+  }
+}
+
+const sending = new Set<TeamChat>()
+
+const chatShareEnviar = async (plataforma: TeamChat) => {
+  sending.add(plataforma)
+  redraw()
+  try {
+    await ask(sendToChat, { plataforma, ...chatShareDadosConvite() })
+    coopToast(t('Convite enviado.'))
+  } catch (error) {
+    coopToast((error as Error).message)
+  }
+  sending.delete(plataforma)
+  redraw()
+}
+
+/** Sends the invitation to a channel, with one click. */
+export const chatShareButtons = () => html`<h3>Enviar convite</h3>
+  <div class="chat-share-buttons">
+    ${CHAT_SHARE_APPS.map(
+      ({ id, name, icone }) =>
+        html`<button class="btn small" ?disabled=${sending.has(id)} @click=${() => chatShareEnviar(id)}>${icon(icone)}<span>${name}</span></button>`,
+    )}
+  </div>`

@@ -1,0 +1,86 @@
+import './invites.css'
+import { type Colleague, inviteColleague, listColleagues } from '../../../common/coop'
+import { ask } from '../../account/ask'
+import { coopFace } from '../../chat/face'
+import { icon } from '../../kernel/icon'
+import { t } from '../../kernel/language'
+import { html, redraw } from '../../kernel/markup'
+import { coopToast } from '../../kernel/notice'
+import { accountState, state } from '../../kernel/state'
+import { coopParticipant, MOST_PARTICIPANTS } from '../room/session'
+
+declare module '../../kernel/state' {
+  interface State {
+    /** The people of the same organisation; null until somebody wanted to see them. */
+    colleagues: { list?: Colleague[]; failure?: string } | null
+    /** Whom this person has invited, as room code and account. */
+    coopInvited: Set<string>
+  }
+}
+accountState(() => ({ colleagues: null, coopInvited: new Set() }))
+
+const load = async () => {
+  const mine: NonNullable<typeof state.colleagues> = {}
+  state.colleagues = mine
+  try {
+    // A guest belongs to no company, and the service answers them nothing of this.
+    mine.list = state.currentUser?.guest ? [] : (await ask(listColleagues, {})).membros
+  } catch (error) {
+    mine.failure = (error as Error).message
+  }
+  redraw()
+}
+
+const coopConvidarColega = async (roomId: string, { uid }: Colleague) => {
+  if ((state.coopSession?.participants.length ?? 0) >= MOST_PARTICIPANTS) {
+    return coopToast(t('A sala está cheia (6 participantes).'))
+  }
+  const { coopInvited } = state
+  const invited = `${roomId} ${uid}`
+  coopInvited.add(invited)
+  redraw()
+  try {
+    await ask(inviteColleague, { roomId, uid })
+    coopToast(t('Convite enviado. Seu colega vai receber um aviso para entrar.'))
+  } catch (error) {
+    coopInvited.delete(invited)
+    coopToast((error as Error).message)
+    redraw()
+  }
+}
+
+const person = (roomId: string, colleague: Colleague) => {
+  const { uid, nome, email } = colleague
+  const isInvited = state.coopInvited.has(`${roomId} ${uid}`)
+  const label = isInvited ? t('Convite enviado') : t('Convidar para a sessão')
+  return html`<li>
+    ${coopFace({ name: nome, color: '#7c6ff7' })}
+    <span class="grow cut">${nome} <small class="faint">${email}</small></span>
+    <button class="icon" title=${label} aria-label="${label}: ${nome}" ?disabled=${isInvited} @click=${() => coopConvidarColega(roomId, colleague)}>
+      ${icon(isInvited ? 'check' : 'user-plus')}
+    </button>
+  </li>`
+}
+
+const listed = (roomId: string) => {
+  const { list, failure } = state.colleagues!
+  if (failure) {
+    return html`<p class="says-bad" role="alert">${failure}</p>
+      <button class="btn small" @click=${load}>Tentar de novo</button>`
+  }
+  if (!list) return html`<p class="faint">${icon('loader-circle', 'ic-spin')} <span>Carregando…</span></p>`
+  if (!list.length) {
+    return html`<p class="faint">Você não está numa empresa. Usuários de empresas diferentes ou domésticos entram apenas pelo código da sala.</p>`
+  }
+  const absent = list.filter(({ uid }) => !coopParticipant(`u_${uid}`))
+  return absent.length
+    ? html`<ul>${absent.map(colleague => person(roomId, colleague))}</ul>`
+    : html`<p class="faint">Todos os colegas já estão na sessão.</p>`
+}
+
+/** The organisation's people who aren't in the room yet, each a click away from an invitation. */
+export const colleagues = () => {
+  if (!state.colleagues) void load()
+  return html`<h3>Convidar colegas da sua empresa</h3>
+    <div class="coop-colleagues" id="coopCompanyBox">${listed(state.coopSession!.room!.code)}</div>`
+}

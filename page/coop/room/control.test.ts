@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest'
+import { state } from '../../kernel/state'
+import { newMessage } from '../../threads/message'
+import { type Thread, wholeThread } from '../../threads/thread'
+import { coopApplyGuestKind } from './control'
+import type { CoopSession, Participant } from './session'
+
+const heard = newMessage({ role: 'user', content: 'Oi', coopAuthor: 'u_bia' })
+const answer = newMessage({ role: 'ai', content: 'Olá', coopReplyTo: 'u_ana' })
+
+test.each<[string, Partial<Thread>, string]>([
+  ['only what the room has', {}, 'sync'],
+  [
+    'words that were written in it alone',
+    { messages: [heard, newMessage({ role: 'user', content: 'só aqui' })] },
+    'cofre',
+  ],
+  ['a file', { attachments: [{ name: 'contrato.pdf', type: 'application/pdf' }] }, 'cofre'],
+])('a private copy with %s, once somebody without a server of their own is there', (_, fields, kind) => {
+  const thread = wholeThread({ id: 1, kind: 'cofre', coopGuest: true, messages: [heard, answer], ...fields })
+  const people = [{ localMode: true }, { localMode: false }] as Participant[]
+  state.coopSession = { thread, participants: people, meta: {}, selfId: 'u_ana', room: null } as unknown as CoopSession
+  coopApplyGuestKind()
+  expect(thread.kind).toBe(kind)
+})

@@ -1,0 +1,267 @@
+import { isRoomCode } from '../../../common/rooms'
+import { tell } from '../../kernel/dialog'
+import { t } from '../../kernel/language'
+import { redraw } from '../../kernel/markup'
+import { coopToast } from '../../kernel/notice'
+import { coopSafeUrl } from '../../kernel/person'
+import { state } from '../../kernel/state'
+import { listedThreads } from '../../threads/cards'
+import { applyThreadKind } from '../../threads/kind'
+import { bringThread } from '../../threads/load'
+import { continueThread, makeThread } from '../../threads/open'
+import { addThread, saveThread, storeThread } from '../../threads/store'
+import { activeThread, dateText, getThreadKind, type Thread } from '../../threads/thread'
+import { coopGenRoomId, findRoom, leaveRoom, type Room, soon, standIn } from './room'
+import {
+  COOP_COLORS,
+  type CoopSession,
+  coopEffectiveKind,
+  coopIsHost,
+  coopRealtimeAvailable,
+  coopSelfIdProvavel,
+  coopThreadPodeSerCompartilhada,
+  hasOwnContent,
+  MOST_PARTICIPANTS,
+  ownName,
+  type Participant,
+  type RoomMeta,
+  sessionParts,
+} from './session'
+
+const newSession = (thread: Thread, self: Partial<Participant> = {}): CoopSession => {
+  const selfId = coopSelfIdProvavel() ?? 'self'
+  const avatar = coopSafeUrl(state.currentUser?.avatar)
+  const own = { id: selfId, name: ownName(), color: COOP_COLORS[0], avatar, online: true, localMode: false }
+  return {
+    thread,
+    selfId,
+    room: null,
+    simulated: false,
+    meta: {},
+    participants: [{ ...own, isHost: false, guest: !!state.currentUser?.guest, ...self }],
+    turnHolder: null,
+    chatLog: [],
+    typing: {},
+  }
+}
+
+/** Takes the place in the room, and has everything follow it. */
+const enter = async (session: CoopSession, room: Room) => {
+  const { name, color, avatar, isHost, guest } = session.participants[0]
+  await standIn(room, { name: name.slice(0, 120), color, avatar, isHost, localMode: false, ...(guest && { guest }) })
+  if (state.coopSession !== session) return leaveRoom(room)
+  session.room = room
+  for (const part of sessionParts.rows) part.begin(session, room)
+}
+
+const reasonOf = (error: unknown) => (error as Error).message || t('desconhecido')
+
+const describe = (session: CoopSession, { live, at }: Room, reopens: boolean) => {
+  const { title, kind } = session.thread
+  session.meta = { host: session.selfId, hostLang: state.i18nLang, ...(kind && { threadKind: kind }) }
+  const time = live.serverTimestamp()
+  return soon(
+    live.update(at('meta'), {
+      ...session.meta,
+      code: null,
+      threadKind: kind ?? null,
+      threadTitle: (title || t('Sessão')).slice(0, 200),
+      reopenedAt: reopens ? time : null,
+      createdAt: time,
+    }),
+  )
+}
+
+/** Starts a session on the open thread as its host; with a code, in the room that it had. */
+export const coopStartSession = async (code?: string) => {
+  const thread = activeThread()
+  if (!thread) return tell(t('Abra uma thread antes de compartilhar.'))
+  if (!coopThreadPodeSerCompartilhada(thread)) {
+    return tell(
+      t('Threads em Modo Cofre não podem entrar em sessões CO-OP:\n') + t('o conteúdo delas nunca sai deste aparelho.'),
+    )
+  }
+  leaveSession()
+  const session = newSession(thread, { isHost: true })
+  session.simulated = !coopRealtimeAvailable()
+  state.coopSession = session
+  redraw()
+  if (session.simulated) {
+    return coopToast(t('Sessão CO-OP iniciada (modo local). Configure o Firebase para tempo real.'))
+  }
+  try {
+    const room = await findRoom(code ?? coopGenRoomId(), session.selfId)
+    if (!room) throw new Error(t('Falha de conexão. Verifique sua internet.'))
+    const { host } = (code && ((await soon(room.live.get(room.at('meta')))).val() as RoomMeta | null)) || {}
+    if (state.coopSession !== session) return
+    // Somebody else leads it by now.
+    if (code && host && host !== session.selfId) return await coopJoinSession(code)
+    await describe(session, room, !!code)
+    await enter(session, room)
+    if (state.coopSession !== session) return
+    thread.coopRoom = room.code
+    // A copy of somebody else's thread that has a room of its own now is opened again by whoever opened it here.
+    delete thread.coopGuest
+    delete thread.coopBannerHidden
+    void saveThread(thread)
+    coopToast(
+      code
+        ? t('Sessão reaberta. Código: {codigo}', { codigo: room.code })
+        : t('Sessão CO-OP criada. Código da sala: {codigo}', { codigo: room.code }),
+    )
+  } catch (error) {
+    if (state.coopSession !== session) return
+    dropSession()
+    coopToast(t('Não consegui criar a sala CO-OP: {erro}', { erro: reasonOf(error) }))
+  }
+  redraw()
+}
+
+/** Opens the room of the open thread again. Whoever only joined it joins it again: it is somebody else's. */
+export const coopReopenSession = async () => {
+  const thread = activeThread()
+  if (!thread?.coopRoom) return coopToast(t('Esta thread não tem uma sala para reabrir.'))
+  return thread.coopGuest ? coopJoinSession(thread.coopRoom) : coopStartSession(thread.coopRoom)
+}
+
+/** The thread of this device that belongs to a room. One that its person has made private since doesn't go back. */
+const threadOfRoom = async (code: string) => {
+  for (const { id } of listedThreads().filter(({ coopRoom }) => coopRoom === code)) {
+    const thread = await bringThread(id)
+    if (thread && (coopThreadPodeSerCompartilhada(thread) || (thread.coopGuest && !hasOwnContent(thread))))
+      return thread
+  }
+  return undefined
+}
+
+const newCopy = (code: string) => {
+  const thread = makeThread({
+    title: `${t('Sessão CO-OP')} ${code}`,
+    desc: t('Sessão colaborativa (convidado)'),
+    tags: ['co-op'],
+    kind: 'sync',
+    coopGuest: true,
+    coopRoom: code,
+  })
+  addThread(thread, true)
+  return thread
+}
+
+const refuse = (text: string) => {
+  coopToast(text)
+  return null
+}
+
+/** Looks whether the room takes this person, and tells them if not. */
+const placeIn = async ({ live, at, code, selfId }: Room) => {
+  const [meta, people]: [RoomMeta | null, Record<string, Partial<Participant>> | null] = await soon(
+    Promise.all([live.get(at('meta')), live.get(at('participants'))]).then(([meta, all]) => [meta.val(), all.val()]),
+  )
+  if (!meta?.host) return refuse(t('Sala não encontrada: ') + code)
+  const others = { ...people }
+  const own = others[selfId]
+  delete others[selfId]
+  if (state.currentUser?.guest && !others[meta.host]?.online) {
+    return refuse(t('O anfitrião não está na sala agora. Convidados só podem entrar enquanto ele estiver online.'))
+  }
+  const count = Object.keys(others).length
+  if (count >= MOST_PARTICIPANTS) return refuse(t('A sala está cheia (6 participantes).'))
+  return { meta, color: own?.color || COOP_COLORS[count % COOP_COLORS.length], isHost: meta.host === selfId }
+}
+
+/** Joins a room with a copy of its thread. Answers whether this window is in it. */
+export const coopJoinSession = async (code: string): Promise<boolean> => {
+  const user = state.currentUser
+  try {
+    const room = await findRoom(code, coopSelfIdProvavel() ?? '')
+    if (!room) throw new Error(t('Falha de conexão. Verifique sua internet.'))
+    const place = await placeIn(room)
+    const known = place && (await threadOfRoom(code))
+    if (state.currentUser !== user || !place) return false
+    const { meta, color, isHost } = place
+    leaveSession()
+    const thread = known ?? newCopy(code)
+    const session = newSession(thread, { name: ownName(t('Convidado')), color, isHost })
+    session.meta = meta
+    state.coopSession = session
+    if (!known) void storeThread(thread)
+    continueThread(thread.id)
+    try {
+      await enter(session, room)
+    } catch (error) {
+      if (state.coopSession === session) dropSession()
+      throw error
+    }
+    if (state.coopSession !== session) return false
+    coopToast(t('Você entrou na sala {sala}.', { sala: code }))
+    redraw()
+    return true
+  } catch (error) {
+    if (state.currentUser === user) coopToast(t('Erro ao conectar à sala: ') + reasonOf(error))
+    redraw()
+    return false
+  }
+}
+
+/** Joins by a code as people type it or an address has it. */
+export const coopJoinRoomSmart = async (typed: string): Promise<boolean> => {
+  const code = typed.trim().toUpperCase()
+  if (!code) return false
+  if (!isRoomCode(code)) {
+    coopToast(t('Sala não encontrada: ') + code.slice(0, 20))
+    return false
+  }
+  // Already there.
+  if (state.coopSession?.room?.code === code && !state.coopSession.isOver) {
+    continueThread(state.coopSession.thread.id)
+    return true
+  }
+  return coopJoinSession(code)
+}
+
+/** The kind that the people in the room allow. What was added to a private copy stays here, whoever comes or goes. */
+const guestKind = (thread: Thread) =>
+  getThreadKind(thread) === 'cofre' && hasOwnContent(thread) ? 'cofre' : coopEffectiveKind()
+
+/** Brings a joiner's copy to its kind. */
+export const coopApplyGuestKind = () => {
+  const thread = state.coopSession?.thread
+  if (!thread?.coopGuest) return
+  const kind = guestKind(thread)
+  if (getThreadKind(thread) === kind) return
+  thread.kind = kind
+  void saveThread(thread)
+  if (thread === activeThread()) applyThreadKind()
+}
+
+/** Takes the session away from this window. Its thread stays as it is. */
+const dropSession = (removesRoom = false) => {
+  const { room, isOver } = state.coopSession ?? {}
+  state.coopSession = null
+  if (room) void leaveRoom(room, isOver ? 'gone' : removesRoom ? 'remove' : 'leave')
+  redraw()
+}
+
+/** Leaves the session without a word. Whoever signs out or goes to another room takes nobody's room away. */
+export const leaveSession = () => {
+  if (state.coopSession) dropSession()
+}
+
+/** Ends this window's session: the host's end is the end of the room. Everybody keeps the conversation as a thread. */
+export const coopEndSession = () => {
+  const { coopSession: session } = state
+  if (!session) return
+  const { thread } = session
+  thread.updatedAt = dateText()
+  if (thread.coopGuest) {
+    thread.kind = guestKind(thread)
+    if (thread.title.startsWith(t('Sessão CO-OP'))) {
+      thread.title = `${t('Sessão compartilhada')} — ${new Date().toLocaleDateString()}`
+    }
+    if (!thread.tags.includes('compartilhada')) thread.tags.push('compartilhada')
+  }
+  dropSession(coopIsHost())
+  void saveThread(thread)
+  if (thread === activeThread()) applyThreadKind()
+  coopToast(t('Sessão encerrada. A conversa foi salva nas suas threads.'))
+}

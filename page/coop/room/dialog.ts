@@ -1,0 +1,210 @@
+import './dialog.css'
+import { copyText } from '../../chat/actions'
+import { coopFace } from '../../chat/face'
+import { openDialog, sure, tell } from '../../kernel/dialog'
+import { icon } from '../../kernel/icon'
+import { t } from '../../kernel/language'
+import { html, nothing, redraw } from '../../kernel/markup'
+import { coopToast } from '../../kernel/notice'
+import { state } from '../../kernel/state'
+import { newTable, type Piece, pieces } from '../../kernel/table'
+import { activeThread, type Thread } from '../../threads/thread'
+import { coopEndSession, coopJoinRoomSmart, coopReopenSession, coopStartSession } from './control'
+import { coopRealtimeTransferHost } from './people'
+import {
+  type CoopSession,
+  coopInviteLink,
+  coopIsActive,
+  coopIsHost,
+  coopRealtimeAvailable,
+  coopThreadPodeSerCompartilhada,
+  MOST_PARTICIPANTS,
+  type Participant,
+} from './session'
+import { simulation } from './simulated'
+
+/** Further ways to bring people into a room that is open, between its code and its participants. */
+export const inviteWays = newTable<Piece>()
+
+let close: (() => void) | undefined
+
+const join = async (event: SubmitEvent) => {
+  event.preventDefault()
+  const code = new FormData(event.currentTarget as HTMLFormElement).get('code') as string
+  if (!code.trim()) return tell(t('Digite o código da sala.'))
+  close?.()
+  await coopJoinRoomSmart(code)
+}
+
+const codeField = (id: string, placeholder: string, autofocus = false) => html`<input
+  class="field coop-code"
+  id=${id}
+  name="code"
+  maxlength="20"
+  autocomplete="off"
+  autocapitalize="characters"
+  spellcheck="false"
+  ?autofocus=${autofocus}
+  placeholder=${placeholder}
+  aria-label=${t('Código da sala')}
+/>`
+
+const before = () => {
+  const room = activeThread()?.coopRoom
+  return html`
+    <p>Inicie uma sessão CO-OP Brainstorm para trabalhar nesta thread junto com outras pessoas (2 a 6 participantes).</p>
+    <div class="coop-ways">
+      ${
+        room
+          ? html`<button
+              class="btn go"
+              @click=${() => {
+                close?.()
+                void coopReopenSession()
+              }}
+            >${icon('refresh-cw')}<span>${t('Reabrir sessão (sala {codigo})', { codigo: room })}</span></button>`
+          : nothing
+      }
+      <button class="btn ${room ? '' : 'go'}" @click=${() => coopStartSession()}>
+        ${icon('play')}<span>Iniciar nova sessão CO-OP</span>
+      </button>
+    </div>
+    ${
+      coopRealtimeAvailable()
+        ? html`<form @submit=${join}>
+            <h3>Ou entrar numa sala existente</h3>
+            <div class="row">
+              ${codeField('coopJoinInput', t('Código da sala (ex.: ABC12345)'))}
+              <button class="btn">Entrar na sala</button>
+            </div>
+            <p class="faint">Peça o código a quem iniciou a sessão.</p>
+          </form>`
+        : html`<p class="faint">Firebase não configurado — a sessão funciona apenas em modo local (simulado). Configure o Firebase para colaboração real entre computadores.</p>`
+    }`
+}
+
+let copied = ''
+
+const copy = async (id: string, text: string) => {
+  if ((state.coopSession?.participants.length ?? 0) >= MOST_PARTICIPANTS) {
+    return coopToast(t('A sala está cheia (6 participantes).'))
+  }
+  document.querySelector<HTMLInputElement>(`#${id}`)?.select()
+  if (!(await copyText(text))) return
+  copied = id
+  redraw()
+  setTimeout(() => {
+    copied = ''
+    redraw()
+  }, 1500)
+}
+
+const shared = (id: string, label: string, text: string) => html`<label for=${id}>${label}</label>
+  <div class="row">
+    <input class="field" id=${id} readonly .value=${text || '...'} />
+    <button class="btn" ?disabled=${!text} @click=${() => copy(id, text)}>
+      ${icon(copied === id ? 'check' : 'copy')}<span>${copied === id ? t('Copiado!') : t('Copiar')}</span>
+    </button>
+  </div>`
+
+const handOver = async (session: CoopSession, { id, name }: Participant) => {
+  const text = t('Passar a liderança desta sessão para {nome}? Você continua na sala como participante.', {
+    nome: name,
+  })
+  if (!(await sure(text, t('Passar a liderança'))) || state.coopSession !== session) return
+  if (!coopIsHost()) return coopToast(t('Só o anfitrião pode passar a liderança.'))
+  await coopRealtimeTransferHost(session, id).catch(error =>
+    coopToast(t('Não consegui passar a liderança: {erro}', { erro: error.message })),
+  )
+}
+
+const person = (session: CoopSession, participant: Participant) => {
+  const { id, name, online } = participant
+  const isHost = session.meta.host ? session.meta.host === id : participant.isHost
+  const label = t('Passar a liderança para {nome}', { nome: name })
+  return html`<li>
+    ${coopFace(participant)}
+    <span class="grow cut">${name} ${isHost ? html`<small class="faint">(anfitrião)</small>` : ''}</span>
+    ${
+      coopIsHost() && !isHost && id !== session.selfId && !session.simulated
+        ? html`<button class="icon" title=${label} aria-label=${label} @click=${() => handOver(session, participant)}>
+            ${icon('crown')}
+          </button>`
+        : nothing
+    }
+    <small class="faint">${online ? t('Online') : t('Offline')}</small>
+  </li>`
+}
+
+const during = (session: CoopSession) => html`
+  <p>Sessão CO-OP ativa nesta thread.</p>
+  ${
+    session.simulated
+      ? nothing
+      : html`
+        ${shared('shareLinkInput', t('Código da sala (compartilhe):'), session.room?.code ?? '')}
+        ${shared(
+          'shareInviteLinkInput',
+          t('Link de convite (quem não tem conta entra como convidado)'),
+          session.room ? coopInviteLink() : '',
+        )}
+        ${session.room ? pieces(inviteWays) : nothing}`
+  }
+  <h3><span>Participantes</span> (${session.participants.length}/${MOST_PARTICIPANTS})</h3>
+  <ul>${session.participants.map(participant => person(session, participant))}</ul>
+  ${session.simulated ? simulation(session) : nothing}`
+
+const isBranch = ({ branchOf }: Thread) => !!branchOf
+
+const tellPrivate = (thread: Thread) =>
+  tell(
+    [
+      isBranch(thread) ? t('Este é um ramo privado.') : t('Esta thread está em Modo Cofre.'),
+      t(
+        'O conteúdo dela nunca sai deste aparelho, então ela não pode entrar numa sessão CO-OP — a colaboração em tempo real publica as mensagens no servidor para os outros participantes.',
+      ),
+      isBranch(thread)
+        ? t('Para colaborar, use a thread de origem, que é Sincronizada.')
+        : t('Para colaborar, use uma thread Sincronizada.'),
+    ].join('\n\n'),
+  )
+
+/** Shows the open thread's session, or the ways into one. */
+export const openShareModal = () => {
+  const thread = activeThread()
+  if (!thread) return tell(t('Abra uma thread antes de compartilhar.'))
+  if (!coopIsActive(thread) && !coopThreadPodeSerCompartilhada(thread)) return tellPrivate(thread)
+  const session = () => (coopIsActive(thread) ? state.coopSession : null)
+  close = openDialog({
+    title: t('CO-OP Brainstorm'),
+    look: 'coop-session',
+    body: () => (session() ? during(session()!) : before()),
+    footer: () => html`
+      ${
+        session()
+          ? html`<button
+              class="btn quiet leave"
+              @click=${() => {
+                close?.()
+                coopEndSession()
+              }}
+            >${icon('log-out')}<span>Sair da sessão</span></button>`
+          : nothing
+      }
+      <button class="btn" @click=${() => close?.()}>Fechar</button>`,
+  })
+}
+
+export const openJoinCoopModal = () => {
+  if (!coopRealtimeAvailable()) return tell(t('O CO-OP em tempo real precisa do Firebase configurado.'))
+  close = openDialog({
+    title: t('Entrar em sala CO-OP'),
+    look: 'coop-session',
+    body: () => html`<form id="joinCoop" @submit=${join}>
+      <p>Digite o código da sala que outro participante compartilhou com você.</p>
+      ${codeField('joinCoopCodeInput', t('Ex.: ABC12345'), true)}
+    </form>`,
+    footer: () => html`<button class="btn" @click=${() => close?.()}>Cancelar</button>
+      <button class="btn go" form="joinCoop">Entrar na sala</button>`,
+  })
+}

@@ -1,0 +1,30 @@
+import './edge.css'
+import { coopFace, inColorOf } from '../../chat/face'
+import { promptEdge } from '../../chat/prompt-box'
+import { t } from '../../kernel/language'
+import { html, nothing } from '../../kernel/markup'
+import { activeThread } from '../../threads/thread'
+import { coopIsActive } from './session'
+import { coopCanRequest, turnHolder } from './turn'
+import { typingNow } from './typing'
+
+const turnBanner = () => {
+  const holder = turnHolder()
+  if (!holder || coopCanRequest(activeThread())) return nothing
+  return html`<div class="coop-turn" id="coopTurnBanner" role="status" style=${inColorOf(holder.color)}>
+    ${coopFace(holder)}
+    <span><strong>${holder.name || t('Alguém')}</strong> está enviando uma solicitação à IA. Aguarde a vez.</span>
+  </div>`
+}
+
+const liveTyping = () => {
+  const typing = coopIsActive() ? typingNow() : []
+  if (!typing.length) return nothing
+  return html`<div class="coop-live-typing" id="coopLiveTyping">${typing.map(
+    ([, { name, color, text }]) => html`<div style=${inColorOf(color)}>
+      <i></i><span class="coop-name">${name || t('Alguém')}:</span><span class="cut">${text}</span>
+    </div>`,
+  )}</div>`
+}
+
+promptEdge.add({ name: 'turn', order: 10, view: turnBanner }, { name: 'typing', order: 20, view: liveTyping })

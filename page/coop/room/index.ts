@@ -1,0 +1,65 @@
+import { onAccount } from '../../account/lifetime'
+import { services } from '../../kernel/services'
+import { state } from '../../kernel/state'
+import type { ChatMessage } from '../../threads/message'
+import type { Thread } from '../../threads/thread'
+import { coopEndSession, coopJoinRoomSmart, leaveSession } from './control'
+import './edge'
+import { coopSay, publishMessages } from './messages'
+import './people'
+import { mayRunPlan, planChanged, planSharing } from './plans'
+import './presence'
+import { coopIsActive } from './session'
+import './talk'
+import { coopCanRequest, coopReleaseTurn } from './turn'
+import { coopPublishTyping } from './typing'
+
+const coop = {
+  /** Whether a session runs on this thread. */
+  coopIsActive,
+  /** Whether this person may ask a model in it now: one at a time. */
+  coopCanRequest,
+  /** Something was answered, or could not be: the next participant may ask. */
+  coopReleaseTurn,
+  coopPublishTyping,
+  coopSay,
+  coopParticipants: () => state.coopSession?.participants ?? [],
+  /** The language that the replies of the open thread's room come in. */
+  hostLang: () => (coopIsActive() ? state.coopSession?.meta.hostLang : undefined),
+  /** A plan was made in a thread: in a room, everybody gets its card. */
+  planMade(thread: Thread, message: ChatMessage) {
+    if (state.coopSession?.thread !== thread) return
+    void publishMessages(state.coopSession, [message])
+    planChanged(message, true)
+  },
+  planChanged,
+  mayRunPlan,
+  planSharing,
+  /** Nothing of this thread may be shared any more. */
+  withdraw(thread: Thread) {
+    if (coopIsActive(thread)) coopEndSession()
+    delete thread.coopGuest
+  },
+}
+
+declare module '../../kernel/services' {
+  interface Services {
+    /** Rooms, in which several people work on one thread. */
+    coop?: typeof coop
+  }
+}
+services.coop = coop
+
+/** The room of the address that brought the person here. It leaves the address, or each reload would join again. */
+let invited = new URLSearchParams(location.search).get('coop')?.trim() ?? ''
+if (invited) history.replaceState(null, '', location.pathname)
+
+onAccount({
+  name: 'coop',
+  order: 60,
+  shown() {
+    if (invited) void coopJoinRoomSmart(invited)
+    invited = ''
+  },
+  end: leaveSession,
+})

@@ -1,0 +1,101 @@
+import { t } from '../../kernel/language'
+import { redraw } from '../../kernel/markup'
+import { coopToast } from '../../kernel/notice'
+import { coopSafeColor, coopSafeUrl } from '../../kernel/person'
+import { state } from '../../kernel/state'
+import { same } from '../../threads/changes'
+import { checkLocalServerOnline } from '../../threads/kind'
+import { saveThread } from '../../threads/store'
+import { coopApplyGuestKind, coopEndSession } from './control'
+import type { Room } from './room'
+import {
+  COOP_COLORS,
+  type CoopSession,
+  coopParticipant,
+  type Participant,
+  type RoomMeta,
+  sessionParts,
+} from './session'
+
+const participant = (id: string, entry: Record<string, unknown>): Participant => ({
+  id,
+  name: typeof entry.name === 'string' ? entry.name.slice(0, 120) : '',
+  color: coopSafeColor(entry.color) || COOP_COLORS[0],
+  avatar: coopSafeUrl(entry.avatar),
+  isHost: entry.isHost === true,
+  online: entry.online !== false,
+  localMode: entry.localMode === true,
+  guest: entry.guest === true,
+})
+
+/** The host has removed the room. */
+const roomIsOver = (session: CoopSession) => {
+  session.isOver = true
+  if (state.currentUser?.guest) return redraw()
+  coopEndSession()
+  coopToast(t('O anfitrião encerrou a sessão CO-OP.'))
+}
+
+const followPeople = (session: CoopSession, people: Record<string, Record<string, unknown>> | null) => {
+  // An empty room is one that was removed, which its description tells.
+  if (!people) return
+  // It was opened again while this person was cut off, who has no place in it.
+  if (!people[session.selfId] && !session.isOver) return roomIsOver(session)
+  session.participants = Object.entries(people).map(([id, entry]) => participant(id, entry))
+  const { thread } = session
+  const members = session.participants.map(({ name, color, avatar, online }) => ({ name, color, avatar, online }))
+  if (!same(thread.coopMembers, members)) {
+    thread.coopMembers = members
+    void saveThread(thread)
+  }
+  coopApplyGuestKind()
+  redraw()
+}
+
+const followMeta = (session: CoopSession, { live, at }: Room, meta: RoomMeta | null) => {
+  if (!meta?.host) return roomIsOver(session)
+  const before = session.meta.host
+  session.meta = meta
+  const isMine = meta.host === session.selfId
+  if (isMine && meta.hostLang !== state.i18nLang) void live.set(at('meta/hostLang'), state.i18nLang)
+  if (before && before !== meta.host) {
+    coopToast(
+      isMine
+        ? t('Você agora é o anfitrião desta sessão.')
+        : t('{nome} agora é o anfitrião desta sessão.', {
+            nome: coopParticipant(meta.host)?.name || t('outro participante'),
+          }),
+    )
+  }
+  redraw()
+}
+
+/** Tells the room whether this person's own model server answers. */
+export const coopPublishLocalMode = async (room: Room) => {
+  const { live, at, selfId } = room
+  if ((await checkLocalServerOnline()) && !room.ended) await live.set(at(`participants/${selfId}/localMode`), true)
+}
+
+sessionParts.add({
+  name: 'people',
+  order: 10,
+  begin(session, room) {
+    const { live, at, onEnd } = room
+    onEnd.push(
+      live.onValue(at('meta'), meta => followMeta(session, room, meta.val())),
+      live.onValue(at('participants'), people => followPeople(session, people.val())),
+    )
+    coopPublishLocalMode(room).catch(() => {}) // Then the others go on as if there were none.
+  },
+})
+
+/** Makes somebody else the host, in one write, so that nobody ever sees two. */
+export const coopRealtimeTransferHost = async ({ meta, selfId, room }: CoopSession, id: string) => {
+  const { live, at } = room!
+  const former = meta.host ?? selfId
+  await live.update(at(), {
+    'meta/host': id,
+    [`participants/${id}/isHost`]: true,
+    ...(former !== id && { [`participants/${former}/isHost`]: false }),
+  })
+}

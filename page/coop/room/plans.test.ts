@@ -1,0 +1,58 @@
+import { expect, test } from 'vitest'
+import { estruturaDeDados, type StructurePlan } from '../../structure/plan'
+import { joinPlans } from './plans'
+
+const plan = (fields: Partial<StructurePlan>) =>
+  estruturaDeDados({ resumo: 'R', ramos: [{ nome: 'A', detalhe: 'a' }], perguntas: ['P?', 'Q?'], ...fields })
+
+const long = 'x'.repeat(4100)
+const many = Array.from({ length: 14 }, (_, at) => `passo ${at}`)
+
+test.each<[name: string, had: object, mine: object, theirs: object, expected: object]>([
+  ['what others wrote comes in', {}, {}, { resumo: 'Deles' }, { resumo: 'Deles' }],
+  [
+    'what is being typed stays',
+    {},
+    { resumo: 'Meu' },
+    { perguntas: ['P?', 'Z?'] },
+    { resumo: 'Meu', perguntas: ['P?', 'Z?'] },
+  ],
+  ['of one text, what is being typed stays', {}, { resumo: 'Meu' }, { resumo: 'Deles' }, { resumo: 'Meu' }],
+  [
+    'two write in one branch',
+    {},
+    { ramos: [{ nome: 'Meu', detalhe: 'a' }] },
+    { ramos: [{ nome: 'A', detalhe: 'deles' }] },
+    { ramos: [{ nome: 'Meu', detalhe: 'deles' }] },
+  ],
+  [
+    'what the room had to cut stays whole here',
+    { resumo: long.slice(0, 4000) },
+    { resumo: long },
+    { resumo: long.slice(0, 4000), tema: 'T' },
+    { resumo: long, tema: 'T' },
+  ],
+  [
+    'so do the items that it has no place for',
+    { passos: many.slice(0, 12) },
+    { passos: many },
+    { passos: ['novo', ...many.slice(1, 12)] },
+    { passos: ['novo', ...many.slice(1)] },
+  ],
+  [
+    'another plan replaces this one',
+    {},
+    { perguntas: ['Minha?', 'Q?'] },
+    { perguntas: ['Nova?'] },
+    { perguntas: ['Nova?'] },
+  ],
+  [
+    'a place that was left empty in it is no branch',
+    {},
+    {},
+    { ramos: { 0: { nome: 'A', detalhe: 'a' }, 2: { nome: 'C' } } },
+    { ramos: [{ nome: 'A', detalhe: 'a' }, { nome: 'C' }] },
+  ],
+])('a plan from the room: %s', (_, had, mine, theirs, expected) => {
+  expect(joinPlans(plan(had), plan(mine), plan(theirs))).toMatchObject(plan(expected))
+})

@@ -1,0 +1,180 @@
+import { t } from '../../kernel/language'
+import { redraw } from '../../kernel/markup'
+import { coopToast } from '../../kernel/notice'
+import { state } from '../../kernel/state'
+import { estruturaDeDados, planOf, type StructurePlan, setPlan } from '../../structure/plan'
+import { same } from '../../threads/changes'
+import type { ChatMessage } from '../../threads/message'
+import { saveThread } from '../../threads/store'
+import { findRoom, soon } from './room'
+import {
+  type CoopSession,
+  coopIsActive,
+  coopIsHost,
+  coopParticipant,
+  coopSelf,
+  coopSelfIdProvavel,
+  sessionParts,
+} from './session'
+
+/** What a room takes of a plan. */
+const shared = (plan: StructurePlan) => ({
+  prompt: plan.prompt.slice(0, 4000),
+  resumo: plan.resumo.slice(0, 4000),
+  ramos: plan.ramos.slice(0, 12).map(({ nome, detalhe }) => ({
+    nome: nome.slice(0, 200),
+    detalhe: detalhe.slice(0, 2000),
+  })),
+  perguntas: plan.perguntas.slice(0, 12).map(text => text.slice(0, 1000)),
+  passos: plan.passos.slice(0, 12).map(text => text.slice(0, 1000)),
+  executado: plan.executado,
+  continuacao: plan.continuacao,
+  tema: plan.tema.slice(0, 200),
+})
+type Shared = ReturnType<typeof shared>
+
+/** A plan as the room keeps it. */
+export const coopEstruturaToDb = (plan: StructurePlan, { selfId, room }: CoopSession) => ({
+  ...shared(plan),
+  owner: plan.owner ?? selfId,
+  ownerName: plan.ownerName || coopSelf()?.name || '',
+  updatedBy: selfId,
+  ts: room!.live.serverTimestamp(),
+})
+
+/** The cards as the room has them now. */
+let cards: Record<string, unknown> = {}
+
+export const cardInRoom = (key: string) => cards[key]
+
+/**
+ * One plan from what the room had, what stands here and what the room has now: whatever was changed here since stays,
+ * text by text. `cut` is what the room would take of what stands here, which may be longer.
+ */
+const joined = <T>(had: T, cut: T, mine: T, theirs: T): T => {
+  if (same(had, theirs)) return mine
+  if (Array.isArray(theirs)) {
+    const [before, short, whole] = [had, cut, mine] as unknown[][]
+    // Another plan has come in its place.
+    if (short.length !== theirs.length) return theirs
+    const all = theirs.map((one, at) => joined(before[at], short[at], whole[at], one))
+    return [...all, ...whole.slice(theirs.length)] as T
+  }
+  if (theirs && typeof theirs === 'object') {
+    const all = Object.keys(theirs).map(name => {
+      const field = name as keyof T
+      return [field, joined(had?.[field], cut[field], mine[field], theirs[field])]
+    })
+    return Object.fromEntries(all)
+  }
+  return same(had, cut) ? theirs : mine
+}
+
+export const joinPlans = (had: StructurePlan, mine: StructurePlan, theirs: StructurePlan): StructurePlan => ({
+  ...mine,
+  ...joined<Shared>(shared(had), shared(mine), mine, shared(theirs)),
+  owner: theirs.owner || mine.owner,
+  ownerName: theirs.ownerName || mine.ownerName,
+})
+
+const follow = ({ thread }: CoopSession, now: Record<string, unknown>) => {
+  const before = cards
+  cards = now
+  let changed = false
+  for (const message of thread.messages) {
+    const key = message.estruturaKey
+    if (!key || !now[key] || same(before[key], now[key])) continue
+    const mine = planOf(message)
+    const plan = joinPlans(estruturaDeDados(before[key] ?? mine), mine, estruturaDeDados(now[key]))
+    if (same(plan, mine)) continue
+    setPlan(message, plan)
+    changed = true
+  }
+  if (!changed) return
+  void saveThread(thread)
+  redraw()
+}
+
+/** The single values of a record, by their paths. */
+const leaves = (value: unknown, path = ''): [string, unknown][] =>
+  value && typeof value === 'object' && !('.sv' in value)
+    ? Object.entries(value).flatMap(([name, part]) => leaves(part, path ? `${path}/${name}` : name))
+    : [[path, value]]
+
+/** Writes what differs from the room's copy, and nothing else: others write in the same plan. */
+const push = (session: CoopSession, message: ChatMessage) => {
+  const { room, thread } = session
+  const key = message.estruturaKey
+  if (!room || room.ended || !key || !thread.messages.includes(message)) return
+  const had = new Map(leaves(cards[key] ?? {}))
+  const next = new Map(leaves(coopEstruturaToDb(planOf(message), session)))
+  const changes = [...next].filter(([path, value]) => path === 'updatedBy' || had.get(path) !== value)
+  const gone = [...had.keys()].filter(path => !next.has(path)).map(path => [path, null])
+  room.live
+    .update(room.at(`estruturas/${key}`), Object.fromEntries([...changes, ...gone]))
+    .catch(error => console.warn('[coop] update estrutura falhou:', error.message))
+}
+
+const PAUSE = 500
+const waiting = new Map<ChatMessage, ReturnType<typeof setTimeout>>()
+
+/** A plan was changed here. What is being typed goes to the room with the next pause. */
+export const planChanged = (message: ChatMessage, atOnce = false) => {
+  const { coopSession: session } = state
+  if (!session?.room || !message.estruturaKey) return
+  clearTimeout(waiting.get(message))
+  const send = () => {
+    waiting.delete(message)
+    if (state.coopSession === session) push(session, message)
+  }
+  if (atOnce) send()
+  else waiting.set(message, setTimeout(send, PAUSE))
+}
+
+/** Owners whose plans this person may run, since they have left a room that this person leads. */
+const takenOver = new Set<string>()
+const asked = new Map<string, number>()
+
+/** Asks the thread's room, outside of a session, whether its owner has left a plan to this person. */
+const askRoom = async (code: string, owner: string, me: string) => {
+  if (Date.now() - (asked.get(code + owner) ?? 0) < 20_000) return
+  asked.set(code + owner, Date.now())
+  const room = await findRoom(code, me)
+  if (!room) return
+  const { live, at } = room
+  const read = (path: string) => soon(live.get(at(path))).then(found => found.val())
+  const [host, online] = await Promise.all([read('meta/host'), read(`participants/${owner}/online`)])
+  if (host !== me || online) return
+  takenOver.add(owner)
+  coopToast(t('O dono da estrutura saiu da sala — como anfitrião, você pode executá-la.'))
+  redraw()
+}
+
+/** Whether this person may run a plan: its owner, or the host once they have left. Everybody may write in it. */
+export const mayRunPlan = (message: ChatMessage) => {
+  const { owner } = planOf(message) as { owner?: string }
+  const me = coopSelfIdProvavel()
+  if (!owner || !me || me === owner) return true
+  const { coopSession: session } = state
+  if (coopIsActive() && !session?.simulated) return coopIsHost() && !coopParticipant(owner)?.online
+  return takenOver.has(owner)
+}
+
+/** What a shared plan's card says of whose it is; null for a plan of one's own. */
+export const planSharing = (message: ChatMessage) => {
+  if (!message.estruturaKey) return null
+  const { owner, ownerName } = planOf(message) as { owner?: string; ownerName?: string }
+  const isMine = mayRunPlan(message)
+  const code = state.threads.find(({ messages }) => messages === state.currentChatMessages)?.coopRoom
+  if (!isMine && !coopIsActive() && code) askRoom(code, owner!, coopSelfIdProvavel()!).catch(() => {}) // It stays locked.
+  return { isMine, ownerName: ownerName ?? '', isLive: coopIsActive() }
+}
+
+sessionParts.add({
+  name: 'plans',
+  order: 15,
+  begin(session, { live, at, onEnd }) {
+    cards = {}
+    onEnd.push(live.onValue(at('estruturas'), found => follow(session, found.val() ?? {})))
+  },
+})

@@ -1,0 +1,117 @@
+import './presence.css'
+import { coopFace } from '../../chat/face'
+import { threadActions, threadHeader } from '../../chat/header'
+import { conversationHead } from '../../chat/screen'
+import { frame, isMobileLayout } from '../../kernel/frame'
+import { icon } from '../../kernel/icon'
+import { t } from '../../kernel/language'
+import { html, nothing, redraw } from '../../kernel/markup'
+import { state } from '../../kernel/state'
+import { saveThread } from '../../threads/store'
+import { activeThread, type Thread } from '../../threads/thread'
+import { coopReopenSession } from './control'
+import { openJoinCoopModal, openShareModal } from './dialog'
+import { coopIsActive, coopThreadPodeSerCompartilhada, type Participant } from './session'
+
+const face = (participant: Participant) =>
+  coopFace(participant, participant.isHost ? `${participant.name} ${t('(anfitrião)')}` : participant.name)
+
+const presenceBar = () => html`<div class="coop-presence" id="coopPresenceBar">
+  <span class="wide">Na sessão:</span>${state.coopSession?.participants.map(face)}
+  <button class="icon" title="Gerenciar sessão" aria-label="Gerenciar sessão" @click=${openShareModal}>${icon('users')}</button>
+</div>`
+
+/** The way into a session. A dot on it says that the thread has had one. */
+const coopButton = (room?: string) => {
+  const label = t(
+    room ? 'Co-Op: esta thread tem uma sala salva — clique para reabrir' : 'Co-Op: colaborar nesta thread',
+  )
+  return html`<button
+    class="icon coop-open ${room ? 'tem-sala' : ''}"
+    id="chatCoopBtn"
+    data-tour="coop"
+    title=${label}
+    aria-label=${label}
+    @click=${openShareModal}
+  >${icon('users')}</button>`
+}
+
+threadHeader.add({
+  name: 'coop',
+  order: 80,
+  view: () => (coopIsActive() ? presenceBar() : coopButton(activeThread()?.coopRoom)),
+})
+
+const phone = matchMedia('(max-width: 560px)')
+threadActions.add({
+  name: 'coop',
+  order: 20,
+  icon: 'users',
+  label: 'Co-Op: colaborar nesta thread',
+  act: openShareModal,
+  when: () => phone.matches,
+})
+
+frame.corner.add({
+  name: 'join-room',
+  order: 10,
+  view: () =>
+    state.currentUser && state.view === 'grid' && !isMobileLayout()
+      ? html`<button class="icon" title="Entrar em sala CO-OP" aria-label="Entrar em sala CO-OP" @click=${openJoinCoopModal}>
+          ${icon('user-plus')}
+        </button>`
+      : nothing,
+})
+
+// A narrow bar has no room for it.
+frame.sideFoot.add({
+  name: 'join-room',
+  order: -10,
+  view: () =>
+    state.currentUser && isMobileLayout()
+      ? html`<button class="nav" @click=${openJoinCoopModal}>${icon('user-plus')}<span class="cut">Entrar em sala CO-OP</span></button>`
+      : nothing,
+})
+
+frame.side.add({
+  name: 'shared',
+  order: 30,
+  view() {
+    const { coopSession: session } = state
+    if (!session || !coopIsActive()) return nothing
+    const place = session.simulated ? t('(local)') : session.room?.code
+    return html`<div class="cap" id="sidebarShared">Threads compartilhadas</div>
+      <button class="coop-shared stays" @click=${openShareModal}>
+        <span class="cut">${session.thread.title || t('Sessão atual')}</span>
+        <small>
+          <span>${place ? html`<span>Sala:</span> ${place}` : ''}</span>
+          <span class="row">${session.participants.map(face)}</span>
+        </small>
+      </button>`
+  },
+})
+
+const dismissReenter = (thread: Thread) => {
+  thread.coopBannerHidden = true
+  void saveThread(thread)
+  redraw()
+}
+
+/** A thread that had a session offers the way back into it. */
+const reenterBanner = () => {
+  const thread = activeThread()
+  if (!thread?.coopRoom || thread.coopBannerHidden || coopIsActive(thread)) return nothing
+  if (!thread.coopGuest && !coopThreadPodeSerCompartilhada(thread)) return nothing
+  const { coopRoom: code } = thread
+  return html`<div class="coop-reenter" id="coopReenterBanner">
+    ${icon('users')}
+    <p>${
+      thread.coopGuest
+        ? html`Esta é uma thread compartilhada (sala <b>${code}</b>). Você não está conectado.`
+        : html`Esta thread tem uma sessão (sala <b>${code}</b>). Reabra para colaborar de novo com o mesmo código.`
+    }</p>
+    <button class="btn small" @click=${coopReopenSession}>${thread.coopGuest ? t('Reentrar na sala') : t('Reabrir coop')}</button>
+    <button class="icon" title="Ocultar aviso" aria-label="Ocultar aviso" @click=${() => dismissReenter(thread)}>${icon('x')}</button>
+  </div>`
+}
+conversationHead.add({ name: 'reenter', view: reenterBanner })

@@ -1,0 +1,101 @@
+import type { DatabaseReference } from 'firebase/database'
+import { type Hosted, initFirebase } from '../../account/hosted'
+import { t } from '../../kernel/language'
+
+/** This page's place in one room of the live database. */
+export interface Room {
+  code: string
+  /** The own participant id. */
+  selfId: string
+  live: Hosted['live']
+  /** A place in the room. */
+  at(path?: string): DatabaseReference
+  /** Where the client itself says whether it is connected. */
+  connection: DatabaseReference
+  online: boolean
+  /** This page has left it. */
+  ended: boolean
+  /** Runs whenever the connection is there again, after the others were told that this person is. */
+  onBack: (() => void)[]
+  onEnd: (() => void)[]
+}
+
+/** No I, O, 0 or 1: people read codes to each other. */
+const SYMBOLS = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789'
+
+export const coopGenRoomId = () =>
+  Array.from(crypto.getRandomValues(new Uint8Array(8)), byte => SYMBOLS[byte & 31]).join('')
+
+const PATIENCE = 10_000
+
+/** What the room answers, or a failure: the client itself waits for the network for ever. */
+export const soon = <T>(answer: Promise<T>): Promise<T> =>
+  Promise.race([
+    answer,
+    new Promise<never>((_, fail) =>
+      setTimeout(() => fail(new Error(t('Falha de conexão. Verifique sua internet.'))), PATIENCE),
+    ),
+  ])
+
+/** The way to a room, into which nothing was written yet. Null where there is no live database. */
+export const findRoom = async (code: string, selfId: string): Promise<Room | null> => {
+  const client = await initFirebase()
+  if (!client) return null
+  const { live, db } = client
+  const at = (path?: string) => live.ref(db, `rooms/${code}${path ? `/${path}` : ''}`)
+  const connection = live.ref(db, '.info/connected')
+  return { code, selfId, live, at, connection, online: false, ended: false, onBack: [], onEnd: [] }
+}
+
+const ownOnline = ({ at, selfId }: Room) => at(`participants/${selfId}/online`)
+const ownTyping = ({ at, selfId }: Room) => at(`typing/${selfId}`)
+
+/** Says that this person is here, and has the database say so when they are no more. */
+const beHere = async (room: Room) => {
+  const { live } = room
+  await Promise.all([
+    live.onDisconnect(ownOnline(room)).set(false),
+    live.onDisconnect(ownTyping(room)).remove(),
+    live.set(ownOnline(room), true),
+  ])
+  if (!room.ended) for (const then of room.onBack) then()
+}
+
+/** Takes a place in the room, and takes it again whenever the connection was lost. */
+export const standIn = async (room: Room, entry: Record<string, unknown>) => {
+  const { live, at, selfId } = room
+  const entered = live.set(at(`participants/${selfId}`), { ...entry, online: true, ts: live.serverTimestamp() })
+  await soon(entered).catch(error => {
+    // It may still arrive, and nobody would be there.
+    void leaveRoom(room)
+    throw error
+  })
+  const here = () => {
+    if (!room.ended && room.online) void beHere(room).catch(() => {}) // The room has gone, which its description tells.
+  }
+  room.onEnd.push(
+    live.onValue(room.connection, connected => {
+      room.online = connected.val() === true
+      here()
+    }),
+    // The end of a lost connection may be noticed after the next one has begun, and so may that of another window.
+    live.onValue(ownOnline(room), online => void (online.val() === false && here())),
+  )
+}
+
+/** Leaves the room, or removes it whole. Nothing is written into one that has gone: it would begin again. */
+export const leaveRoom = async (room: Room, how: 'leave' | 'remove' | 'gone' = 'leave') => {
+  if (room.ended) return
+  for (const end of room.onEnd.splice(0)) end()
+  room.ended = true
+  const { live, at } = room
+  const farewells = [live.onDisconnect(ownOnline(room)).cancel(), live.onDisconnect(ownTyping(room)).cancel()]
+  const words = {
+    leave: () => [live.set(ownOnline(room), false), live.remove(ownTyping(room))],
+    remove: () => [live.remove(at())],
+    gone: () => [],
+  }[how]()
+  for (const result of await Promise.allSettled([...farewells, ...words])) {
+    if (result.status === 'rejected') console.warn('[coop] saída da sala:', result.reason)
+  }
+}

@@ -1,0 +1,118 @@
+import { firebaseReady } from '../../account/hosted'
+import { WEB_URL } from '../../account/settings'
+import { saidIn } from '../../chat/transcript'
+import { t } from '../../kernel/language'
+import { accountState, state } from '../../kernel/state'
+import { newTable, type Row } from '../../kernel/table'
+import { activeThread, getThreadKind, type Thread, type ThreadKind } from '../../threads/thread'
+import type { Room } from './room'
+
+/** Somebody in a room, as the room tells. Every text of it was written by their device. */
+export interface Participant {
+  /** "u_" and the account's id; "sim_" and a number for somebody made up. */
+  id: string
+  name: string
+  color: string
+  avatar: string | null
+  isHost: boolean
+  online: boolean
+  /** Their own model server answers. */
+  localMode: boolean
+  /** A temporary account. */
+  guest: boolean
+}
+
+/** What a room says about itself. */
+export interface RoomMeta {
+  /** Who leads it; the participants' own marks only mirror this. */
+  host?: string
+  hostLang?: string
+  threadKind?: ThreadKind
+  threadTitle?: string
+}
+
+/** What people say beside the conversation. `system` lines exist on this page only. */
+export interface ChatLine {
+  by?: string
+  byName?: string
+  color?: string
+  text: string
+  ts: number
+  system?: boolean
+}
+
+/** This window's one session: a thread on which several people work. */
+export interface CoopSession {
+  thread: Thread
+  selfId: string
+  /** Null in a simulated session, and until the room has answered. */
+  room: Room | null
+  /** Without a live database a session runs on this page alone, with people that are made up. */
+  simulated: boolean
+  meta: RoomMeta
+  participants: Participant[]
+  turnHolder: string | null
+  chatLog: ChatLine[]
+  /** What others are typing, by participant. */
+  typing: Record<string, { name?: string; color?: string; text?: string; ts?: number }>
+  /** The host has removed the room. A temporary guest still reads here, everybody else has left it. */
+  isOver?: boolean
+}
+
+declare module '../../kernel/state' {
+  interface State {
+    coopSession: CoopSession | null
+  }
+}
+accountState(() => ({ coopSession: null }))
+
+/** In the order in which people join, the host first. */
+export const COOP_COLORS = ['#7c6ff7', '#e8745c', '#3a9b8e', '#c79a3a', '#4a7ab0', '#d6688a']
+export const MOST_PARTICIPANTS = 6
+
+/**
+ * What follows a room while this window is in it. Each part listens to its own branch of the room, and pushes what stops
+ * it to `room.onEnd`.
+ */
+export const sessionParts = newTable<Row & { begin(session: CoopSession, room: Room): void }>()
+
+/** Whether rooms are real here. */
+export const coopRealtimeAvailable = firebaseReady
+
+/** Whether the session runs on this thread, whatever is open. */
+export const coopIsActive = (thread: Thread | null | undefined = activeThread()) =>
+  !!thread && state.coopSession?.thread === thread
+
+export const coopParticipant = (id?: string | null) =>
+  state.coopSession?.participants.find(participant => participant.id === id)
+
+export const coopSelf = () => coopParticipant(state.coopSession?.selfId)
+
+/** The own participant id, also outside of a session. */
+export const coopSelfIdProvavel = () =>
+  state.coopSession?.selfId ?? (state.currentUser ? `u_${state.currentUser.userId}` : null)
+
+export const coopIsHost = () => {
+  const { coopSession: session } = state
+  if (!session) return false
+  return session.meta.host ? session.meta.host === session.selfId : !!coopSelf()?.isHost
+}
+
+/** Nothing of a Vault thread leaves this device, so it can't be shared. */
+export const coopThreadPodeSerCompartilhada = (thread?: Thread | null) => getThreadKind(thread) !== 'cofre'
+
+/** Whether a joiner's copy has what no room ever had: words that were written in it alone, or files. */
+export const hasOwnContent = (thread: Thread) =>
+  thread.attachments.length > 0 || saidIn(thread).some(({ coopAuthor, coopReplyTo }) => !coopAuthor && !coopReplyTo)
+
+/** A joiner's copy is only private while everybody in the room has a model server of their own. */
+export const coopEffectiveKind = (): ThreadKind => {
+  const people = state.coopSession?.participants ?? []
+  return people.length >= 2 && people.every(({ localMode }) => localMode) ? 'cofre' : 'sync'
+}
+
+/** The address that brings somebody into a room. */
+export const coopInviteLink = (code = state.coopSession?.room?.code ?? '') =>
+  `${WEB_URL}/?coop=${encodeURIComponent(code)}`
+
+export const ownName = (without = t('Você')) => state.currentUser?.name || state.currentUser?.email || without

@@ -1,0 +1,64 @@
+import { closeAllDialogs } from '../../kernel/dialog'
+import { t } from '../../kernel/language'
+import { html, nothing, redraw } from '../../kernel/markup'
+import { coopToast } from '../../kernel/notice'
+import { state } from '../../kernel/state'
+import { COOP_COLORS, type CoopSession, MOST_PARTICIPANTS } from './session'
+
+const NAMES = ['Ana', 'Bruno', 'Carla', 'Diego', 'Elena', 'Felipe']
+
+/** Says something in the participants' chat that only this page shows. */
+const coopChatSystem = ({ chatLog }: CoopSession, text: string) => {
+  chatLog.push({ system: true, text, ts: Date.now() })
+  redraw()
+}
+
+const coopAddSimulatedUser = (session: CoopSession) => {
+  const { participants } = session
+  const count = participants.length
+  if (count >= MOST_PARTICIPANTS) return
+  const name =
+    NAMES.find(one => !participants.some(participant => participant.name === one)) ??
+    t('Convidado {n}', { n: count + 1 })
+  const color = COOP_COLORS[count % COOP_COLORS.length]
+  const id = `sim_${count}`
+  participants.push({ id, name, color, avatar: null, isHost: false, online: true, localMode: false, guest: false })
+  const text = t('{nome} entrou na sessão.', { nome: name })
+  coopToast(text)
+  coopChatSystem(session, text)
+}
+
+const coopSimPartnerTurn = (session: CoopSession) => {
+  const partner = session.participants.find(({ id, online }) => id !== session.selfId && online)
+  if (!partner) return coopToast(t('Nenhum parceiro na sessão.'))
+  const { id, name } = partner
+  session.turnHolder = id
+  // The person sees what that does to their prompt box.
+  closeAllDialogs()
+  coopToast(t('{nome} pegou a vez.', { nome: name }))
+  coopChatSystem(session, t('{nome} está com a vez para falar com a IA.', { nome: name }))
+  setTimeout(() => {
+    if (state.coopSession !== session || session.turnHolder !== id) return
+    session.turnHolder = null
+    coopToast(t('{nome} terminou. A vez está livre.', { nome: name }))
+    redraw()
+  }, 6000)
+}
+
+/** Without a live database, made-up people show what a session is. */
+export const simulation = (session: CoopSession) => {
+  const count = session.participants.length
+  return html`<div class="coop-ways">
+    ${
+      count < MOST_PARTICIPANTS
+        ? html`<button class="btn" @click=${() => coopAddSimulatedUser(session)}>Simular entrada de participante</button>`
+        : nothing
+    }
+    ${
+      count > 1
+        ? html`<p class="faint">Testar (modo local):</p>
+            <button class="btn" @click=${() => coopSimPartnerTurn(session)}>Simular: parceiro pega a vez</button>`
+        : nothing
+    }
+  </div>`
+}

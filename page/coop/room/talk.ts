@@ -1,0 +1,171 @@
+import './talk.css'
+import { ref } from 'lit-html/directives/ref.js'
+import { fmtMsgTime } from '../../chat/bubble'
+import { coopFace, inColorOf } from '../../chat/face'
+import { fillPrompt } from '../../chat/prompt'
+import { conversationSide } from '../../chat/screen'
+import { icon } from '../../kernel/icon'
+import { t } from '../../kernel/language'
+import { html, nothing, redraw } from '../../kernel/markup'
+import { coopToast } from '../../kernel/notice'
+import { coopSafeColor } from '../../kernel/person'
+import { accountState, state } from '../../kernel/state'
+import { onThreadChange } from '../../threads/open'
+import { type ChatLine, type CoopSession, coopIsActive, coopParticipant, coopSelf, sessionParts } from './session'
+import { coopPublishTyping } from './typing'
+
+declare module '../../kernel/state' {
+  interface State {
+    /** The box in which people talk beside the conversation, and how many of its lines were seen. */
+    coopTalk: { shown: 'closed' | 'open' | 'minimized'; seen: number }
+  }
+}
+accountState(() => ({ coopTalk: { shown: 'closed', seen: 0 } }))
+
+type Shown = typeof state.coopTalk.shown
+
+const turnTo = (shown: Shown) => {
+  const { coopTalk: talk, coopSession } = state
+  if (talk.shown === 'open') talk.seen = coopSession?.chatLog.length ?? 0
+  talk.shown = shown
+}
+
+const show = (shown: Shown) => {
+  turnTo(shown)
+  redraw(() => shown === 'open' && document.getElementById('coopChatInput')?.focus())
+}
+
+// Whoever comes back to the thread finds the box closed.
+onThreadChange(() => turnTo('closed'))
+
+const send = (event: SubmitEvent) => {
+  event.preventDefault()
+  const field = (event.currentTarget as HTMLFormElement).querySelector('input')!
+  const text = field.value.trim()
+  const { coopSession: session } = state
+  if (!text || !session) return
+  field.value = ''
+  const { selfId: by, room } = session
+  const { name: byName = t('Você'), color } = coopSelf() ?? {}
+  if (!room) {
+    session.chatLog.push({ by, byName, color, text, ts: Date.now() })
+    return redraw()
+  }
+  const { live, at } = room
+  live.push(at('chat'), { by, byName, text, ts: live.serverTimestamp() }).catch(() => {
+    if (!field.value) field.value = text
+    coopToast(t('A mensagem não foi enviada.'))
+  })
+}
+
+const nameOf = ({ by, byName }: ChatLine) => byName || coopParticipant(by)?.name || ''
+
+/** Puts a line into the prompt box, signed by who said it. */
+const toPrompt = (line: ChatLine) => {
+  const name = nameOf(line)
+  fillPrompt(`${line.text}\n\n(${t('sugestão de {nome}', { nome: name })})`, 'replace')
+  coopPublishTyping(state.promptText)
+  coopToast(t('Mensagem de {nome} adicionada ao prompt.', { nome: name }))
+}
+
+const lineView = (line: ChatLine, selfId: string) => {
+  if (line.system) return html`<p class="coop-chat-system">${line.text}</p>`
+  const mine = line.by === selfId
+  const author = coopParticipant(line.by)
+  const color = coopSafeColor(line.color) || author?.color
+  const name = nameOf(line)
+  return html`<div class="coop-chat-line ${mine ? 'mine' : ''}" style=${inColorOf(color)}>
+    ${mine ? nothing : coopFace({ name, color, avatar: author?.avatar })}
+    <div dir="auto">
+      ${mine ? nothing : html`<span class="coop-name">${name}</span>`}${line.text}
+      <button class="icon" title="Usar como prompt para a IA" aria-label="Usar como prompt para a IA" @click=${() => toPrompt(line)}>
+        ${icon('upload')}
+      </button>
+    </div>
+    <small>${fmtMsgTime(line.ts)}</small>
+  </div>`
+}
+
+/** The newest line is in sight whenever one has come. */
+let shownLines = 0
+const toEnd = (lines: number) => (log?: Element) => {
+  if (!log || lines === shownLines) return
+  shownLines = lines
+  queueMicrotask(() => log.scrollTo({ top: log.scrollHeight }))
+}
+
+const unread = ({ chatLog, selfId }: CoopSession) =>
+  chatLog.slice(state.coopTalk.seen).filter(({ by, system }) => by !== selfId && !system).length
+
+const box = (session: CoopSession) => {
+  const { chatLog, selfId } = session
+  const minimized = state.coopTalk.shown === 'minimized'
+  const button = (picture: string, label: string, to: Shown) =>
+    html`<button class="icon" title=${t(label)} aria-label=${t(label)} @click=${() => show(to)}>${icon(picture)}</button>`
+  return html`<section class="coop-chat-box ${minimized ? 'minimized' : ''}" id="coopChatBox" aria-label="Chat da Sessão">
+    <header>
+      ${icon('messages-square')}<span class="grow">Chat da Sessão</span>
+      ${minimized ? badge(unread(session)) : nothing}
+      ${minimized ? button('chevron-up', 'Abrir', 'open') : button('minus', 'Minimizar', 'minimized')}
+      ${button('x', 'Fechar', 'closed')}
+    </header>
+    ${
+      minimized
+        ? nothing
+        : html`<div class="coop-chat-log" id="coopChatLog" tabindex="0" role="log" ${ref(toEnd(chatLog.length))}>
+              ${chatLog.map(line => lineView(line, selfId))}
+            </div>
+            <form @submit=${send}>
+              <input
+                id="coopChatInput"
+                autocomplete="off"
+                maxlength="4000"
+                dir="auto"
+                placeholder="Mensagem para a equipe..."
+                aria-label="Mensagem para a equipe..."
+              />
+              <button class="icon" title="Enviar" aria-label="Enviar">${icon('send')}</button>
+            </form>`
+    }
+  </section>`
+}
+
+const badge = (count: number) =>
+  count ? html`<span class="coop-chat-badge" id="coopChatBadge">${count > 9 ? '9+' : count}</span>` : nothing
+
+conversationSide.add({
+  name: 'coop-chat',
+  view() {
+    const { coopSession: session } = state
+    if (!session || !coopIsActive()) return nothing
+    if (state.coopTalk.shown !== 'closed') return box(session)
+    shownLines = 0
+    return html`<button
+      class="icon coop-chat-btn"
+      id="coopChatBtn"
+      title="Chat da Sessão"
+      aria-label="Chat da Sessão"
+      @click=${() => show('open')}
+    >${icon('messages-square')}${badge(unread(session))}</button>`
+  },
+})
+
+sessionParts.add({
+  name: 'talk',
+  order: 50,
+  begin(session, { live, at, onEnd }) {
+    let isFirst = true
+    onEnd.push(
+      live.onValue(at('chat'), lines => {
+        const stored: ChatLine[] = Object.values(lines.val() ?? {})
+        session.chatLog = stored
+          .filter(({ text }) => typeof text === 'string')
+          .sort((one, other) => (one.ts ?? 0) - (other.ts ?? 0))
+        // What was said before this person came isn't news.
+        if (isFirst) state.coopTalk.seen = session.chatLog.length
+        isFirst = false
+        redraw()
+      }),
+    )
+  },
+})

@@ -1,0 +1,138 @@
+import { promptField } from '../../chat/prompt'
+import { promptGates } from '../../chat/send'
+import { t } from '../../kernel/language'
+import { redraw } from '../../kernel/markup'
+import { coopToast } from '../../kernel/notice'
+import { state } from '../../kernel/state'
+import type { Thread } from '../../threads/thread'
+import { coopTagOutgoing } from './messages'
+import { type Room, soon } from './room'
+import { type CoopSession, coopParticipant, sessionParts } from './session'
+
+/** Who asks the model now. Whoever has gone holds up nobody. */
+export const turnHolder = () => {
+  const holder = coopParticipant(state.coopSession?.turnHolder)
+  return holder?.online ? holder : null
+}
+
+/** Whether this person may ask the model in this thread now. */
+export const coopCanRequest = (thread?: Thread | null) => {
+  const { coopSession: session } = state
+  const holder = turnHolder()
+  return !session || session.thread !== thread || !holder || holder.id === session.selfId
+}
+
+/** The room whose turn this window has taken. */
+let held: Room | null = null
+
+const free = ({ live }: Room) => ({ holder: null, ts: live.serverTimestamp() })
+
+/** The room refuses it when somebody else has the turn by now, and that is right. */
+const ignore = () => {}
+
+/** Takes the turn unless somebody has it who is there: of two who ask in one moment, one gets it. */
+const take = async (room: Room) => {
+  const { live, at, selfId } = room
+  const turn = at('turn')
+  const asked = live.runTransaction(
+    turn,
+    (now: { holder?: string } | null) => {
+      const isTaken = now?.holder && now.holder !== selfId && coopParticipant(now.holder)?.online
+      return isTaken ? undefined : { holder: selfId, ts: live.serverTimestamp() }
+    },
+    { applyLocally: false },
+  )
+  const answer = await soon(asked).catch(error => {
+    // It may still come, to somebody who no longer waits for it.
+    void asked.then(({ committed }) => (committed ? live.set(turn, free(room)) : undefined)).catch(ignore)
+    if (!/permission/i.test(error.message)) throw error
+  })
+  if (!answer?.committed) return false
+  held = room
+  // Armed only now: before, it would free the turn of somebody else.
+  live.onDisconnect(turn).set(free(room)).catch(ignore)
+  return true
+}
+
+/** Takes the turn before a question to the model; answers false when somebody else has it. */
+export const coopClaimTurn = async (session: CoopSession) => {
+  const { room, simulated, selfId } = session
+  if (!coopCanRequest(session.thread)) return false
+  if (simulated) session.turnHolder = selfId
+  // Until the room has answered, nobody else is there.
+  if (!room || room.ended) return true
+  return take(room)
+}
+
+/** Gives the turn back, unless the session's thread is still being answered. */
+export const coopReleaseTurn = () => {
+  const { coopSession: session } = state
+  if (session && state.answering === session.thread) return
+  if (session?.simulated && session.turnHolder === session.selfId) session.turnHolder = null
+  giveBack()
+}
+
+const giveBack = () => {
+  if (!held) return
+  const { live, at } = held
+  live.onDisconnect(at('turn')).cancel().catch(ignore)
+  live.set(at('turn'), free(held)).catch(ignore)
+  held = null
+}
+
+promptGates.add({
+  name: 'coop',
+  order: 60,
+  async keeps(prompt) {
+    const { coopSession: session } = state
+    if (session?.thread !== prompt.thread) return false
+    try {
+      if (!(await coopClaimTurn(session))) {
+        coopToast(t('Aguarde: outro participante está com a vez. Você pode enviar uma sugestão.'))
+        return true
+      }
+    } catch (error) {
+      coopToast((error as Error).message)
+      return true
+    }
+    const { coopAuthor, coopColor } = coopTagOutgoing(prompt.message, session)
+    prompt.reply = { ...prompt.reply, coopReplyTo: coopAuthor, coopReplyColor: coopColor }
+    return false
+  },
+})
+
+/** Who was writing when somebody took the turn goes on once it is free. */
+let wasWriting = false
+const keepFocus = () => {
+  if (document.activeElement === promptField()) wasWriting = true
+  redraw(() => {
+    if (!wasWriting || promptField()?.disabled) return
+    wasWriting = false
+    if (document.activeElement === document.body) promptField()?.focus()
+  })
+}
+
+sessionParts.add({
+  name: 'turn',
+  order: 30,
+  begin(session, room) {
+    const { live, at, onBack, onEnd } = room
+    /**
+     * The thread may have been asked something before its session began. Later, a lost connection frees the turn, or another
+     * window of this person, while the answer still arrives in this one.
+     */
+    const keepTurn = () => {
+      // The answer may end before the room has given it.
+      if (state.answering === session.thread) void take(room).then(coopReleaseTurn).catch(ignore)
+    }
+    onEnd.push(
+      live.onValue(at('turn'), turn => {
+        session.turnHolder = turn.val()?.holder ?? null
+        keepFocus()
+        if (!session.turnHolder && room.online) keepTurn()
+      }),
+      giveBack,
+    )
+    onBack.push(keepTurn)
+  },
+})

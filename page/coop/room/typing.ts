@@ -1,0 +1,41 @@
+import { now } from '../../kernel/clock'
+import { redraw } from '../../kernel/markup'
+import { state } from '../../kernel/state'
+import { coopSelf, sessionParts } from './session'
+
+/** Shows the others what stands in this person's prompt box. Empty text: nothing. */
+export const coopPublishTyping = (text: string) => {
+  const { room } = state.coopSession ?? {}
+  if (!room || room.ended) return
+  const { live, at, selfId } = room
+  const { name = '', color = '' } = coopSelf() ?? {}
+  const entry = { name, color, text: text.slice(0, 2000), ts: live.serverTimestamp() }
+  // Of no concern: the next letter tries again.
+  live.set(at(`typing/${selfId}`), entry).catch(() => {})
+}
+
+/** Whoever closed their browser in the middle of a word stops typing after so many ms. */
+const STALE = 8000
+
+export const typingNow = () => {
+  const { coopSession: session } = state
+  return Object.entries(session?.typing ?? {}).filter(
+    ([id, { text, ts }]) =>
+      id !== session?.selfId && typeof text === 'string' && text.trim() && (!ts || now() - ts < STALE),
+  )
+}
+
+sessionParts.add({
+  name: 'typing',
+  order: 40,
+  begin(session, { live, at, onEnd }) {
+    const sweep = setInterval(() => Object.keys(session.typing).length && redraw(), 3000)
+    onEnd.push(
+      live.onValue(at('typing'), typing => {
+        session.typing = typing.val() ?? {}
+        redraw()
+      }),
+      () => clearInterval(sweep),
+    )
+  },
+})

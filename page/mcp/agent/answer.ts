@@ -1,0 +1,110 @@
+import { fullReply, ownWords, type RequestError } from '../../chat/errors'
+import type { ApiMessage } from '../../chat/history'
+import type { Arrived } from '../../chat/reply'
+import type { Turn } from '../../chat/turn'
+import { i18nLocale, t } from '../../kernel/language'
+import { html, nothing, redraw } from '../../kernel/markup'
+import { coopToast } from '../../kernel/notice'
+import { state } from '../../kernel/state'
+import type { ChatMessage } from '../../threads/message'
+import { insertBefore } from '../../threads/places'
+import { storeThread } from '../../threads/store'
+import type { Thread } from '../../threads/thread'
+import { velmoraMcp } from '../servers/bridge'
+import { isAsking } from './calls'
+import { AGENT_MAX_ITER, type Count, mcpAgentTurn } from './loop'
+import { mcpAgentDisponivel } from './tools'
+
+/** How far the agent is with the answers that are being written, by their `mid`. */
+const counts = new Map<string, Count>()
+
+export const isAtWork = ({ mid }: ChatMessage) => counts.has(mid)
+
+/** What stands in an answer until it comes. */
+export const progress = ({ mid }: ChatMessage) => {
+  const { iter, tools, chars, tokens } = counts.get(mid)!
+  const number = (value: number) => value.toLocaleString(i18nLocale())
+  const values = { iter, most: AGENT_MAX_ITER, tools, chars: number(chars), tokens: number(tokens) }
+  return html`<p class="agent-count">${
+    tools === 1
+      ? t(
+          'Agente — iteração {iter}/{most} • {tools} chamada de ferramenta • {chars} caracteres de resultado • {tokens} tokens',
+          values,
+        )
+      : t(
+          'Agente — iteração {iter}/{most} • {tools} chamadas de ferramenta • {chars} caracteres de resultado • {tokens} tokens',
+          values,
+        )
+  } <span role="status">${isAsking() ? t('aguardando aprovação') : nothing}</span></p>`
+}
+
+/** What stands in the place of an answer that failed. */
+const failureOf = (error: RequestError, thread: Thread) => {
+  if (error.code !== 'AGENT_SEM_SUPORTE_TOOLS')
+    return ownWords(error) ?? t('Erro no modo agente: {erro}', { erro: error.message })
+  thread.mcpAgentOn = false
+  coopToast(t('O modelo escolhido não suporta ferramentas — modo agente desligado nesta thread.'))
+  return t(
+    'O modelo escolhido não suporta chamada de ferramentas. O agente MCP foi desligado nesta thread — envie a mensagem de novo no modo normal.',
+  )
+}
+
+const work = async (turn: Turn, history: ApiMessage[], message: ChatMessage): Promise<Arrived> => {
+  const { thread, signal } = turn
+  try {
+    const { text, isFull } = await mcpAgentTurn(history, {
+      turn,
+      show(card) {
+        insertBefore(thread, card, message)
+        void storeThread(thread)
+        redraw()
+      },
+      tell(count) {
+        counts.set(message.mid, count)
+        turn.grew()
+        redraw()
+      },
+    })
+    const arrived: Arrived['arrived'] = { content: text.trim() ? text : t('(O agente não retornou texto.)') }
+    if (isFull) arrived.failure = fullReply()
+    return { arrived, failure: '' }
+  } catch (error) {
+    const failure = signal.aborted
+      ? t('Agente interrompido. Os cartões já aprovados ficaram no histórico.')
+      : failureOf(error as RequestError, thread)
+    return { arrived: { content: '' }, failure }
+  } finally {
+    counts.delete(message.mid)
+  }
+}
+
+/** How long an answer waits for the first tool, in ms. */
+const PATIENCE = 5000
+/** The same where all servers were gone when they were last asked: one that is back answers soon. */
+const MOMENT = 1500
+
+/** Right after the program's start, servers haven't told their tools yet, and one that was gone may be back. */
+const someTool = async (signal: AbortSignal) => {
+  const { mcpServers } = state
+  const wereGone = mcpServers.length > 0 && mcpServers.every(({ status }) => status !== 'conectando')
+  const late = Date.now() + (wereGone ? MOMENT : PATIENCE)
+  let asking = !mcpServers.length || mcpServers.some(({ status }) => status === 'erro')
+  if (asking) {
+    // Until the account is back, there is nobody to ask yet.
+    void velmoraMcp.list?.().finally(() => {
+      asking = false
+    })
+  }
+  const mayCome = () => asking || state.mcpServers.some(({ status }) => status === 'conectando')
+  while (!mcpAgentDisponivel() && mayCome() && !signal.aborted && Date.now() < late) {
+    await new Promise(done => setTimeout(done, 100))
+  }
+  return mcpAgentDisponivel()
+}
+
+/** Who writes a turn's answer while Auto MCP is on; nobody where it is off, or has no tools. */
+export const workFor = async ({ thread, signal }: Turn) => {
+  if (!thread.mcpAgentOn) return
+  if (await someTool(signal)) return work
+  if (!signal.aborted) coopToast(t('Auto MCP: nenhuma ferramenta online — respondendo no modo normal.'))
+}

@@ -1,0 +1,145 @@
+import type { Turn } from '../../chat/turn'
+import { t } from '../../kernel/language'
+import { redraw } from '../../kernel/markup'
+import { coopToast } from '../../kernel/notice'
+import { services } from '../../kernel/services'
+import { state } from '../../kernel/state'
+import type { ChatMessage } from '../../threads/message'
+import { continueThread } from '../../threads/open'
+import { saveThread, storeThread } from '../../threads/store'
+import { activeThread, type Thread } from '../../threads/thread'
+import { velmoraMcp } from '../servers/bridge'
+import type { McpPreCallQuestion } from './questions'
+import type { Target } from './tools'
+
+/** A call that a model proposed, as it stands in the thread: what was asked, decided and done. */
+export interface McpToolCard extends ChatMessage, Target {
+  role: 'mcp'
+  /** The name that the model called. */
+  nomeFn: string
+  /** As they ran, once it did. */
+  args: Record<string, unknown>
+  perguntas?: McpPreCallQuestion[]
+  sel?: Record<string, string>
+  /** "pendente" where nobody decided: the question went with the turn that asked it. */
+  status: 'pendente' | 'auto' | 'aprovado' | 'recusado' | 'expirado'
+  /** It was asked in a Vault thread, and says what leaves the device. */
+  cofre?: boolean
+  /** A print of the tool as it described itself then. */
+  versao?: string
+  /** When it last ran in this thread, the tool described itself otherwise. */
+  mudou?: boolean
+  resultado?: string
+  truncado?: boolean
+  erro?: string
+}
+
+/**
+ * What goes on with a card at this moment. Only this window knows, by the card's `mid`: whatever happens to its record
+ * meanwhile, a question stays open until it is answered or its turn ends.
+ */
+interface Step {
+  is: 'asks' | 'runs' | 'signs-in'
+  decide?(yes: boolean): void
+  /** Why it can't run yet. */
+  says?: string
+}
+const steps = new Map<string, Step>()
+
+export const stepOf = ({ mid }: McpToolCard) => steps.get(mid)
+
+/** Whether the turn waits for the person. */
+export const isAsking = () => [...steps.values()].some(({ decide }) => decide)
+
+/** Puts a card's question to the person, wherever they are. It ends with the turn. */
+export const decision = ({ mid }: McpToolCard, step: Step, { thread, signal }: Turn) =>
+  new Promise<boolean>((decide, fail) => {
+    signal.throwIfAborted()
+    signal.addEventListener('abort', () => fail(signal.reason), { once: true })
+    steps.set(mid, { ...step, decide })
+    redraw()
+    // Other screens, and a phone's start screen, don't show the open thread.
+    if (thread === activeThread() && document.getElementById('messages')) return
+    const text = t('A thread "{titulo}" espera por você para usar uma ferramenta. Clique aqui para abrir.', {
+      titulo: thread.title,
+    })
+    coopToast(text, () => continueThread(thread.id))
+  }).finally(() => steps.delete(mid))
+
+/** The person's answer to what a card asks. */
+export const mcpAgentDecidir = (card: McpToolCard, yes: boolean) => stepOf(card)?.decide?.(yes)
+
+/** Lets the thread's calls run unasked from here on. */
+export const trustThread = (thread: Thread) => {
+  thread.mcpTrust = 'auto'
+  void saveThread(thread)
+}
+
+/** In a room others write too, and what they write could lead the person's own tools: each call is asked about there. */
+export const canBeTrusted = (thread: Thread) => !services.coop?.coopIsActive(thread)
+
+/**
+ * Whether the thread's calls run unasked, as it stands now: whoever switches Auto MCP off is asked again at once. In a
+ * Vault thread the person has read first that a tool's server sees its arguments.
+ */
+export const isTrusted = (thread: Thread) => {
+  const { mcpAgentOn, mcpTrust, kind, messages } = thread
+  if (!mcpAgentOn || mcpTrust !== 'auto' || !canBeTrusted(thread)) return false
+  return kind !== 'cofre' || messages.some(({ cofre, status }) => cofre && status === 'aprovado')
+}
+
+/** Somebody may switch a server off because of what goes on right now. */
+const isOff = ({ servidor }: McpToolCard) =>
+  state.mcpServers.some(({ nome, status }) => nome === servidor && status === 'parado')
+
+/** Whether a tool is another one than when it last ran in a thread. A server may change what stands under a name. */
+export const hasChanged = ({ servidor, tool }: Target, versao: string, { messages }: Thread) => {
+  const ran = (one: ChatMessage) =>
+    one.tool === tool && one.servidor === servidor && ['aprovado', 'auto'].includes(`${one.status}`)
+  const before = messages.findLast(ran)?.versao
+  return !!before && before !== versao
+}
+
+const needsLogin = ({ servidor }: McpToolCard) =>
+  state.mcpServers.some(({ nome, precisaAuth }) => nome === servidor && precisaAuth)
+
+/** Lets the person sign in to a card's server, in whatever way and window. Answers false where they go on without. */
+const login = async (card: McpToolCard, says: string, turn: Turn) => {
+  const looking = setInterval(() => needsLogin(card) || mcpAgentDecidir(card, true), 300)
+  try {
+    return await decision(card, { is: 'signs-in', says }, turn)
+  } finally {
+    clearInterval(looking)
+  }
+}
+
+/** Runs an approved call. A server that wants a sign-in first gets it, for as long as the person goes along with that. */
+export const run = async (card: McpToolCard, turn: Turn): Promise<string> => {
+  steps.set(card.mid, { is: 'runs' })
+  redraw()
+  try {
+    if (isOff(card)) throw new Error(t('O servidor {servidor} está desligado.', card))
+    return (await velmoraMcp.call(card.servidor, card.tool, card.args, turn.signal)) ?? ''
+  } catch (error) {
+    const { precisaAuth, message } = error as Error & { precisaAuth?: boolean }
+    if (turn.signal.aborted || !precisaAuth || !velmoraMcp.oauth) throw error
+    // It didn't run, also where the turn ends before the person is let in.
+    card.erro = message
+    void storeThread(turn.thread)
+    if (!(await login(card, message, turn))) throw error
+    delete card.erro
+    void storeThread(turn.thread)
+    return await run(card, turn)
+  } finally {
+    steps.delete(card.mid)
+  }
+}
+
+/** Browsers open a provider's window only within the click itself. */
+export const signIn = (card: McpToolCard) => {
+  const step = stepOf(card)!
+  velmoraMcp.oauth!(card.servidor).catch(({ message }: Error) => {
+    step.says = message
+    redraw()
+  })
+}

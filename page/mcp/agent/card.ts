@@ -1,0 +1,201 @@
+import './card.css'
+import { guard } from 'lit-html/directives/guard.js'
+import { leadOn } from '../../chat/list'
+import { icon } from '../../kernel/icon'
+import { t } from '../../kernel/language'
+import { html, nothing, redraw } from '../../kernel/markup'
+import { state } from '../../kernel/state'
+import { isWrittenElsewhere, watch } from '../../threads/elsewhere'
+import type { ChatMessage } from '../../threads/message'
+import { activeThread } from '../../threads/thread'
+import { canBeTrusted, type McpToolCard, mcpAgentDecidir, signIn, stepOf, trustThread } from './calls'
+import { mcpImagensDe } from './images'
+import { DISCARDED_RESULT } from './loop'
+import { argsText, chosenOption, type McpPreCallQuestion } from './questions'
+
+const MCP_CARD_ROTULOS = {
+  pendente: ['hourglass', 'aguardando aprovação'],
+  aprovado: ['check', 'aprovado'],
+  auto: ['zap', 'aprovado (auto)'],
+  recusado: ['x', 'recusado'],
+  expirado: ['history', 'expirado (turno encerrado)'],
+} as const
+
+/** What people see of it: a question that nobody can answer any more is none. */
+const effectiveStatus = (card: McpToolCard) =>
+  card.status === 'pendente' && stepOf(card)?.is !== 'asks' ? 'expirado' : card.status
+
+const stateLine = (card: McpToolCard) => {
+  const step = stepOf(card)?.is
+  if (step === 'runs')
+    return html`<span class="chat-card-state">${icon('loader-circle', 'ic-spin')}<span>executando…</span></span>`
+  if (step === 'signs-in')
+    return html`<span class="chat-card-state">${icon('key-round')}<span>aguardando login</span></span>`
+  if (isWrittenElsewhere(card))
+    return html`<span class="chat-card-state">${icon('app-window')}<span>em outra janela</span></span>`
+  const [name, label] = MCP_CARD_ROTULOS[effectiveStatus(card)] ?? MCP_CARD_ROTULOS.pendente
+  return html`<span class="chat-card-state">${icon(name)}<span>${t(label)}</span></span>`
+}
+
+const decide = (card: McpToolCard, yes: boolean, { currentTarget, detail }: MouseEvent) => {
+  // The second half of a double click may meet the next question, which nobody has read yet.
+  if (detail > 1) return
+  const place = (currentTarget as Element).closest('.mcp-card')!
+  mcpAgentDecidir(card, yes)
+  leadOn()
+  // Who uses the keyboard goes on from this card.
+  if (!detail) redraw(() => place.querySelector('summary')?.focus({ preventScroll: true }))
+}
+
+const question = (card: McpToolCard, asked: McpPreCallQuestion) => {
+  const chosen = chosenOption(asked, card)
+  const pick = (option: string) => {
+    card.sel = { ...card.sel, [asked.param]: option }
+    redraw()
+  }
+  return html`<h4 class="chat-card-part">${icon('sliders-horizontal')}<span>${t(asked.rotulo)}</span></h4>
+    <div class="mcp-question">
+      ${asked.opcoes.map(
+        option => html`<button aria-pressed=${option === chosen} @click=${() => pick(option)}>${option}</button>`,
+      )}
+    </div>`
+}
+
+const approval = (card: McpToolCard) => html`<footer>
+  <button class="btn small go" @click=${(event: MouseEvent) => decide(card, true, event)}>${icon('check')}<span>Aprovar</span></button>
+  ${
+    activeThread()!.mcpTrust === 'auto' || !canBeTrusted(activeThread()!)
+      ? nothing
+      : html`<button
+          class="btn small"
+          title="Grava confiança automática nesta thread (revogável)"
+          @click=${(event: MouseEvent) => {
+            if (event.detail < 2) trustThread(activeThread()!)
+            decide(card, true, event)
+          }}
+        >${icon('zap')}<span>Aprovar p/ esta thread</span></button>`
+  }
+  <button class="btn small quiet" @click=${(event: MouseEvent) => decide(card, false, event)}>${icon('x')}<span>Recusar</span></button>
+</footer>`
+
+const login = (card: McpToolCard) => html`<footer>
+  <button class="btn small go" @click=${() => {
+    signIn(card)
+    leadOn()
+  }}>
+    ${icon('log-in')}<span class="cut">${t('Entrar em {servidor}', { servidor: card.servidor })}</span>
+  </button>
+  <button class="btn small quiet" @click=${(event: MouseEvent) => decide(card, false, event)}>${icon('x')}<span>Seguir sem ela</span></button>
+</footer>`
+
+/** The turn ended while the tool ran: whether it did what it was asked is for its own service to say. */
+const isUnknown = ({ status, resultado, erro }: McpToolCard) =>
+  ['aprovado', 'auto'].includes(status) && resultado === undefined && !erro
+
+const thumbnail = (address: string) => html`<a
+  href=${address}
+  target="_blank"
+  rel="noopener noreferrer"
+  title="Abrir imagem"
+><img
+  src=${address}
+  alt="imagem do resultado"
+  loading="lazy"
+  referrerpolicy="no-referrer"
+  @error=${({ currentTarget }: Event) => (currentTarget as Element).parentElement!.remove()}
+></a>`
+
+/** Whoever's picture loads by itself learns that it is looked at, and from where. In a Vault thread the person decides. */
+const pictureLink = (address: string) => html`<a
+  class="btn small"
+  href=${address}
+  target="_blank"
+  rel="noopener noreferrer"
+  title="Abrir imagem"
+>${icon('image')}<span>${new URL(address).host}</span></a>`
+
+const pictures = ({ resultado, cofre }: McpToolCard) => {
+  const found = mcpImagensDe(resultado)
+  return found.length ? html`<div class="mcp-pictures">${found.map(cofre ? pictureLink : thumbnail)}</div>` : nothing
+}
+
+const SHOWN = 600
+
+const shortened = (text: string) => (text.length > SHOWN ? `${text.slice(0, SHOWN)}…` : text)
+
+/** What the tool gets, and what it gave. */
+const output = (card: McpToolCard) => {
+  const { resultado, truncado } = card
+  const given = argsText(card)
+  return [
+    given === '{}' ? nothing : html`<span>argumentos</span><pre tabindex="0">${given}</pre>`,
+    resultado
+      ? html`<span>${truncado ? t('resultado (truncado)') : t('resultado')}</span>
+        <pre tabindex="0">${resultado === DISCARDED_RESULT ? t(resultado) : shortened(resultado)}</pre>`
+      : nothing,
+  ].filter(part => part !== nothing)
+}
+
+const note = (name: string, text: string, look = '') =>
+  html`<p class="chat-card-part mcp-note ${look}">${icon(name)}<span>${text}</span></p>`
+
+const LEAVES = 'Esta thread é privada (Modo Cofre), mas o servidor {servidor} recebe os argumentos desta chamada.'
+
+const CHANGED = 'Esta ferramenta mudou a própria descrição desde a última vez. Confira os argumentos antes de aprovar.'
+
+/** A question that waits for the person, with all that it is about. */
+const open = (card: McpToolCard) => {
+  const { servidor, tool, cofre, mudou, perguntas = [] } = card
+  return html`<header>${icon('plug')}<span title=${servidor}><strong>MCP</strong> ${servidor}</span>${stateLine(card)}</header>
+    <div class="chat-card-body">
+      <div class="chat-card-part mcp-tool">${icon('wrench')}<span>${tool}</span></div>
+      ${cofre ? note('shield-half', t(LEAVES, { servidor })) : nothing}
+      ${mudou ? note('triangle-alert', t(CHANGED)) : nothing}
+      <div class="mcp-output">${output(card)}</div>
+      ${perguntas.map(asked => question(card, asked))}
+    </div>
+    ${approval(card)}`
+}
+
+/** One line for a call that was decided. What it got and gave unfolds. */
+const line = (card: McpToolCard) => {
+  const { servidor, tool, nomeFn } = card
+  const name = tool || nomeFn
+  // What sets it apart from other calls of the same tool.
+  const gist = argsText(card).slice(1, 200).replace(/\s+/g, ' ').replace(/}$/, '')
+  const head = html`${icon('plug')}<span><strong>MCP</strong> <span class="server">${servidor || '?'}</span> <code>${name}</code></span>
+    <span class="gist cut">${gist}</span>${stateLine(card)}`
+  const parts = output(card)
+  return parts.length
+    ? html`<details>
+        <summary title=${`${t('saída do sistema')} · ${servidor || '?'}/${name}`}>${head}${icon('chevron-right', 'turns')}</summary>
+        <div class="mcp-output">${parts}</div>
+      </details>`
+    : html`<div class="mcp-line">${head}</div>`
+}
+
+const trouble = (card: McpToolCard) => {
+  const { servidor, erro } = card
+  const step = stepOf(card)
+  if (step) return step.says ? note('info', step.says) : nothing
+  if (erro) return note('triangle-alert', erro, 'bad')
+  if (!isUnknown(card) || isWrittenElsewhere(card)) return nothing
+  return note('info', t('Interrompida antes da resposta. Veja em {servidor} se a ação foi feita.', { servidor }))
+}
+
+const settled = (card: McpToolCard) => {
+  if (card.status === 'expirado' || isUnknown(card)) void watch(card)
+  return html`${line(card)} ${trouble(card)} ${pictures(card)} ${stepOf(card)?.is === 'signs-in' ? login(card) : nothing}`
+}
+
+export const renderMcpCard = (message: ChatMessage, at: number) => {
+  const card = message as McpToolCard
+  const status = effectiveStatus(card)
+  // A long result is not read again for every redraw.
+  const { is, says } = stepOf(card) ?? {}
+  const { sel, erro, resultado } = card
+  const around = [activeThread()?.mcpTrust, state.i18nLang, isWrittenElsewhere(card)]
+  return html`<section class="chat-card mcp-card ${status}" data-message-index=${at}>
+    ${guard([status, is, says, sel, erro, resultado, ...around], () => (status === 'pendente' ? open(card) : settled(card)))}
+  </section>`
+}

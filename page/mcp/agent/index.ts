@@ -1,0 +1,45 @@
+import { messageKinds } from '../../chat/bubble'
+import { threadActions } from '../../chat/header'
+import { enclosures } from '../../chat/history'
+import { promptTools } from '../../chat/prompt-box'
+import { requestAIResponse } from '../../chat/reply'
+import { promptRoutes } from '../../chat/send'
+import { services } from '../../kernel/services'
+import type { ChatMessage } from '../../threads/message'
+import { isAtWork, progress, workFor } from './answer'
+import { renderMcpCard } from './card'
+import { doneFor } from './done'
+import { agentActions, agentSwitch } from './switch'
+import { isForTools, mcpAgentDisponivel } from './tools'
+import { renderMcpWidget } from './widget'
+
+const agent = { workFor, isForTools }
+
+declare module '../../kernel/services' {
+  interface Services {
+    /** Answers with tools, in the threads where the person wants that. */
+    agent?: typeof agent
+  }
+}
+services.agent = agent
+
+const IMAGEM_AGENT_DIRECTIVE =
+  'Esta é uma thread de IMAGEM: o pedido da pessoa é gerar ou editar imagens. Se houver ferramentas MCP de geração/edição de imagem disponíveis, use-as para produzir a imagem pedida (propondo a chamada e deixando a pessoa aprovar). Sem ferramenta adequada, descreva a imagem que seria gerada e sugira usar o fluxo normal de imagem.'
+
+promptRoutes.add({
+  name: 'picture-agent',
+  // Before the pictures that are made without tools.
+  order: 15,
+  takes: ({ thread }) => thread.mode === 'imagem' && !!thread.mcpAgentOn && mcpAgentDisponivel(),
+  run: prompt => requestAIResponse(prompt.thread, { ...prompt, directive: IMAGEM_AGENT_DIRECTIVE }),
+})
+
+const card = { alone: true, brief: ({ servidor, tool }: ChatMessage) => `MCP ${servidor} · ${tool}` }
+messageKinds.add(
+  { ...card, name: 'mcp', draws: ({ role }) => role === 'mcp', view: renderMcpCard },
+  { ...card, name: 'mcp-widget', draws: ({ role }) => role === 'mcp-widget', view: renderMcpWidget },
+  { name: 'agent', draws: isAtWork, view: progress },
+)
+enclosures.add({ name: 'mcp-agent', text: doneFor })
+promptTools.add({ name: 'mcp-agent', order: 7, view: agentSwitch })
+threadActions.add(...agentActions)

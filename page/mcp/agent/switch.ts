@@ -1,0 +1,98 @@
+import './switch.css'
+import { isPhone } from '../../kernel/frame'
+import { icon } from '../../kernel/icon'
+import { t } from '../../kernel/language'
+import { html, nothing, redraw } from '../../kernel/markup'
+import { coopToast } from '../../kernel/notice'
+import { state } from '../../kernel/state'
+import { saveThread } from '../../threads/store'
+import { activeThread } from '../../threads/thread'
+import { hasTools } from '../servers/bridge'
+import { canBeTrusted } from './calls'
+import { MOST_TOOLS, toolsOnline } from './tools'
+
+const mcpAgentAlternar = () => {
+  const thread = activeThread()
+  if (!thread) return
+  thread.mcpAgentOn = !thread.mcpAgentOn
+  void saveThread(thread)
+  redraw()
+  if (!thread.mcpAgentOn) return
+  const total = toolsOnline()
+  if (!total) coopToast(t('Auto MCP ligado — mas nenhuma ferramenta está online ainda (veja o painel MCP).'))
+  else if (total > MOST_TOOLS)
+    coopToast(
+      t(
+        'Auto MCP ligado — mas a IA só recebe as primeiras {n} das suas {total} ferramentas. Desligue no painel MCP os servidores que não vai usar.',
+        { n: MOST_TOOLS, total },
+      ),
+    )
+  else coopToast(t('Auto MCP ligado nesta thread: a IA vai propor chamadas de ferramentas com aprovação por chamada.'))
+}
+
+const mcpAgentRevogar = () => {
+  const thread = activeThread()
+  if (!thread) return
+  thread.mcpTrust = 'manual'
+  void saveThread(thread)
+  redraw()
+  coopToast(t('Confiança automática revogada: as chamadas voltam a pedir confirmação.'))
+}
+
+const trustBadge = () => {
+  const label = t('Confiança automática ativa — clique para revogar')
+  return html`<button
+    class="icon mcp-trust"
+    id="mcpTrustBadge"
+    title=${label}
+    aria-label=${label}
+    @click=${mcpAgentRevogar}
+  >${icon('shield-half')}</button>`
+}
+
+/** Stands beside the button of the tools. A phone has both in the thread's menu. */
+export const agentSwitch = () => {
+  const thread = activeThread()
+  if (!thread || !hasTools() || isPhone() || state.view !== 'chat') return nothing
+  const on = !!thread.mcpAgentOn
+  const label = on
+    ? t('Auto MCP ligado nesta thread — clique para desligar')
+    : t('Auto MCP: a IA propõe chamadas de ferramentas com aprovação por chamada (clique para ligar nesta thread)')
+  return html`<button
+      class="icon ${on ? 'on' : ''}"
+      id="mcpAgentToggle"
+      title=${label}
+      aria-label=${label}
+      aria-pressed=${on}
+      @click=${mcpAgentAlternar}
+    >${icon('bot')}</button>${thread.mcpTrust === 'auto' && canBeTrusted(thread) ? trustBadge() : nothing}`
+}
+
+const inMenu = (when: () => boolean) => () => isPhone() && hasTools() && when()
+
+export const agentActions = [
+  {
+    name: 'mcp-agent-on',
+    order: 16,
+    icon: 'bot',
+    label: 'Ativar Auto MCP na thread',
+    act: mcpAgentAlternar,
+    when: inMenu(() => !activeThread()?.mcpAgentOn),
+  },
+  {
+    name: 'mcp-agent-off',
+    order: 16,
+    icon: 'bot',
+    label: 'Desativar Auto MCP na thread',
+    act: mcpAgentAlternar,
+    when: inMenu(() => !!activeThread()?.mcpAgentOn),
+  },
+  {
+    name: 'mcp-trust',
+    order: 17,
+    icon: 'shield-half',
+    label: 'Revogar confiança automática',
+    act: mcpAgentRevogar,
+    when: inMenu(() => activeThread()?.mcpTrust === 'auto'),
+  },
+]

@@ -1,0 +1,42 @@
+import { beginning } from '../../../common/text'
+import { type ChatMessage, newMessage } from '../../threads/message'
+import type { McpToolCard } from './calls'
+import type { Target } from './tools'
+
+/** A tool wants a file of the person's: a place to hand it over, from where it goes with the next prompt. */
+export interface McpUploadWidget extends ChatMessage, Target {
+  role: 'mcp-widget'
+  kind: 'upload'
+  /** What it is for, in the tool's own words. */
+  rotulo: string
+  status: 'aberto' | 'enviado'
+  /** The name of the file that was given. */
+  arquivo?: string
+}
+
+const MCP_WIDGET_UPLOAD_RE =
+  /upload[_-]?(show|widget|request)|show[_-]?upload|request[_-]?(file|upload)|file[_-]?request/i
+
+export const asksForFile = ({ tool }: Target) => MCP_WIDGET_UPLOAD_RE.test(tool)
+
+const NAMING = 'label rotulo rótulo title titulo título description asset_name name prompt'.split(' ')
+
+const isWords = (value: unknown): value is string => typeof value === 'string' && /\S/.test(value)
+
+/** What a call says of the file that it wants. */
+const mcpWidgetRotuloDe = (args: Record<string, unknown>) => {
+  const named = NAMING.map(key => args[key]).find(isWords)
+  const short = Object.values(args).find((value): value is string => isWords(value) && value.length <= 120)
+  return beginning((named ?? short ?? '').trim(), 400)
+}
+
+export const uploadWidget = ({ servidor, tool, args }: McpToolCard) =>
+  newMessage({
+    role: 'mcp-widget',
+    kind: 'upload',
+    servidor,
+    tool,
+    rotulo: mcpWidgetRotuloDe(args),
+    status: 'aberto',
+    ts: Date.now(),
+  }) as McpUploadWidget

@@ -1,0 +1,23 @@
+import { isRecord } from '../../../common/record'
+
+const BY_TYPE: Record<string, unknown> = { number: 1, integer: 1, boolean: true, array: [], object: {} }
+
+/** What one argument could be. A schema comes from a stranger: nothing of it is taken that isn't short and plain. */
+const valueFor = (property: unknown) => {
+  if (!isRecord(property)) return '…'
+  const { type, default: usual, enum: allowed, examples } = property
+  const named = [usual, ...(Array.isArray(allowed) ? allowed : []), ...(Array.isArray(examples) ? examples : [])]
+  const plain = named.find(value => ['string', 'number', 'boolean'].includes(typeof value) && String(value).length < 80)
+  return plain ?? BY_TYPE[String(Array.isArray(type) ? type[0] : type)] ?? '…'
+}
+
+/** Arguments as a tool might take them, as JSON: those that it requires, or else its first ones. */
+export const exampleFor = (schema: Record<string, unknown> | null) => {
+  const properties = isRecord(schema?.properties) ? schema.properties : null
+  if (!properties) return schema ? '{}' : '{"caminho": "C:\\\\Projetos"}'
+  const { required } = schema!
+  const names = Object.keys(properties).filter(name => name.length <= 60)
+  const needed = names.filter(name => Array.isArray(required) && required.includes(name))
+  const values = (needed.length ? needed : names).slice(0, 5).map(name => [name, valueFor(properties[name])])
+  return JSON.stringify(Object.fromEntries(values), null, 2)
+}

@@ -1,0 +1,70 @@
+import { threadActions } from '../../chat/header'
+import { briefings, enclosures } from '../../chat/history'
+import { promptParts } from '../../chat/prompt'
+import { promptTools } from '../../chat/prompt-box'
+import { closeAllDialogs } from '../../kernel/dialog'
+import { isPhone } from '../../kernel/frame'
+import { icon } from '../../kernel/icon'
+import { html, nothing } from '../../kernel/markup'
+import { state } from '../../kernel/state'
+import { integrations } from '../../settings/integrations'
+import { hasTools } from '../servers/bridge'
+import { promptResult } from './prompt-result'
+import { joinResult, mcpTextoParaPrompt, sentResult, takesResult } from './results'
+
+const openPanel = async () => (await import('./panel')).mcpAbrirModal()
+
+const openFromSettings = () => {
+  closeAllDialogs()
+  return openPanel()
+}
+
+promptTools.add({
+  name: 'mcp',
+  order: 6,
+  // A phone has it in the thread's menu, and the start screen's narrow column has no room for it.
+  view: () =>
+    isPhone() || !hasTools() || state.view !== 'chat'
+      ? nothing
+      : html`<button
+          class="icon"
+          id="mcpBtn"
+          title="MCP: ferramentas conectadas"
+          aria-label="MCP: ferramentas conectadas"
+          @click=${openPanel}
+        >${icon('plug')}</button>`,
+})
+threadActions.add({
+  name: 'mcp',
+  order: 16,
+  icon: 'plug',
+  label: 'MCP: ferramentas conectadas',
+  act: openPanel,
+  when: () => isPhone() && hasTools(),
+})
+
+integrations.add({
+  name: 'mcp',
+  order: 5,
+  when: hasTools,
+  view: () => html`
+    <h3>MCP — ferramentas externas</h3>
+    <p class="muted settings-note">Conecte MCPs (plugins e ferramentas) direto na conversa. O painel é o mesmo do chat.</p>
+    <button class="btn small" @click=${openFromSettings}>${icon('plug')}<span>Abrir painel MCP</span></button>`,
+})
+
+promptParts.add({
+  name: 'mcp',
+  order: 30,
+  isExtra: true,
+  waits: takesResult,
+  join: joinResult,
+  view: promptResult,
+})
+enclosures.add({ name: 'mcp', text: sentResult })
+
+briefings.add({
+  name: 'mcp',
+  order: 20,
+  text: (thread, forAgent) => (forAgent || thread.mcpAgentOn ? undefined : mcpTextoParaPrompt()),
+})

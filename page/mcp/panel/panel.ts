@@ -1,0 +1,124 @@
+import './panel.css'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { openDialog } from '../../kernel/dialog'
+import { icon } from '../../kernel/icon'
+import { t } from '../../kernel/language'
+import { html, redraw } from '../../kernel/markup'
+import { coopToast } from '../../kernel/notice'
+import { accountState, state } from '../../kernel/state'
+import { type McpServerSummary, velmoraMcp } from '../servers/bridge'
+import { type CatalogueEntry, catalogueView } from '../servers/catalogue'
+import { addButtons, addForm, mcpMostrarAddForm } from './add'
+import { mcpColarToken, mcpConectar, serverView, tellFailure } from './server'
+
+declare module '../../kernel/state' {
+  interface State {
+    mcpPanel: {
+      /** Recommendations stand back for whoever has servers already. */
+      isFolded: boolean
+      isAsking: boolean
+      /** Of the catalogue. */
+      installing: Set<string>
+    }
+  }
+}
+accountState(() => ({ mcpPanel: { isFolded: false, isAsking: false, installing: new Set() } }))
+
+/** The person's own server for an entry of the catalogue, however they came by it. */
+const serverFor = ({ url, nome }: CatalogueEntry) =>
+  state.mcpServers.find(server => server.url === url || server.nome === nome)
+
+/** What is to be done next, as the server itself answered. */
+const next = ({ auth }: CatalogueEntry, { status, precisaAuth }: McpServerSummary) => {
+  if (status === 'online') return t('Pronto para usar.')
+  if (auth === 'chave') return t('Use "opções → Token" para colar a sua chave.')
+  return auth === 'oauth' || precisaAuth ? t('Use "opções → Conectar" para fazer o login no provedor.') : ''
+}
+
+const mcpAddCatalogo = async (entry: CatalogueEntry) => {
+  const { installing } = state.mcpPanel
+  if (installing.has(entry.id)) return
+  installing.add(entry.id)
+  redraw()
+  try {
+    const server = await velmoraMcp.add(entry.nome, { url: entry.url, descricao: entry.desc })
+    coopToast(`${t('"{nome}" instalado.', { nome: entry.nome })} ${next(entry, server)}`)
+  } catch (error) {
+    tellFailure(error)
+  }
+  installing.delete(entry.id)
+  redraw()
+}
+
+/** What can be done next with an entry stands on its card: to have it, and then to be let in. */
+const foot = (entry: CatalogueEntry) => {
+  const server = serverFor(entry)
+  if (!server || state.mcpPanel.installing.has(entry.id)) {
+    const busy = state.mcpPanel.installing.has(entry.id)
+    return html`<button
+      class="btn small quiet"
+      aria-label=${`${t('Adicionar')}: ${entry.nome}`}
+      ?disabled=${busy}
+      @click=${() => mcpAddCatalogo(entry)}
+    >${icon(busy ? 'loader-circle' : 'plus', busy ? 'ic-spin' : '')}<span>Adicionar</span></button>`
+  }
+  if (!server.precisaAuth) {
+    return html`<span class="row has">${icon('check')}<span>na lista</span></span>`
+  }
+  return entry.auth === 'chave'
+    ? html`<button class="btn small" @click=${() => mcpColarToken(server.nome)}>Colar chave</button>`
+    : html`<button class="btn small" @click=${() => mcpConectar(server.nome)}>Conectar</button>`
+}
+
+const servers = () => {
+  if (state.mcpServers.length) {
+    return html`<ul class="mcp-servers">${repeat(state.mcpServers, ({ nome }) => nome, serverView)}</ul>`
+  }
+  if (state.mcpPanel.isAsking) {
+    return html`<p class="muted">${icon('loader-circle', 'ic-spin')} <span>Verificando conexão...</span></p>`
+  }
+  return html`<p class="muted">
+    Nenhum servidor MCP ainda. Adicione o primeiro: um leitor de arquivos, uma busca na web… Na web valem servidores na nuvem (https://…); os de comando (stdio) são do desktop.
+  </p>`
+}
+
+const list = () => html`
+  <p class="muted">
+    Servidores MCP oferecem ferramentas que são chamadas direto do seu aparelho. Nada passa pelo servidor do Velmora. Rode uma ferramenta aqui e anexe o resultado à sua próxima mensagem.
+  </p>
+  ${catalogueView({ foot, isFolded: state.mcpPanel.isFolded })}
+  <h3>Seus servidores</h3>
+  ${servers()}`
+
+/** A second click may come while the first one is still fetching this file. */
+let isOpen = false
+
+export const mcpAbrirModal = async () => {
+  if (isOpen) return
+  isOpen = true
+  const panel = state.mcpPanel
+  panel.isFolded = state.mcpServers.length > 0
+  panel.isAsking = true
+  state.mcpAdding = null
+  openDialog({
+    get title() {
+      return t('MCP — ferramentas conectadas')
+    },
+    look: 'wide mcp-panel',
+    body: () => (state.mcpAdding ? addForm() : list()),
+    footer: () =>
+      state.mcpAdding
+        ? addButtons()
+        : html`<button class="btn" @click=${mcpMostrarAddForm}>${icon('plus')}<span>Adicionar servidor</span></button>`,
+    onClose: () => {
+      isOpen = false
+    },
+  })
+  try {
+    await velmoraMcp.list()
+  } catch (error) {
+    tellFailure(error)
+  }
+  panel.isAsking = false
+  redraw()
+}

@@ -1,0 +1,22 @@
+import './prompt-result.css'
+import { beginning } from '../../../common/text'
+import { icon } from '../../kernel/icon'
+import { html, nothing } from '../../kernel/markup'
+import type { Thread } from '../../threads/thread'
+import { discard, resultsIn } from './results'
+
+/** Says in the prompt box that a tool's result goes with the next message. */
+export const promptResult = (thread: Thread) => {
+  const { next } = resultsIn(thread)
+  return next
+    ? html`<div class="prompt-result">
+        ${icon('plug')}
+        <span class="grow">
+          <span>Resultado de ferramenta MCP anexado à próxima mensagem</span> <small class="faint">${beginning(next.tool, 40)}${next.isCut ? html` · <span>só os primeiros 20.000 caracteres</span>` : nothing}</small>
+        </span>
+        <button class="icon" type="button" title="Descartar" aria-label="Descartar" @click=${() => discard(thread)}>
+          ${icon('x')}
+        </button>
+      </div>`
+    : nothing
+}

@@ -1,0 +1,148 @@
+import { beginning } from '../../../common/text'
+import { promptField } from '../../chat/prompt'
+import { closeAllDialogs } from '../../kernel/dialog'
+import { icon } from '../../kernel/icon'
+import { t } from '../../kernel/language'
+import { html, nothing, redraw } from '../../kernel/markup'
+import { coopToast } from '../../kernel/notice'
+import { accountState, state } from '../../kernel/state'
+import { beginOpenChat, continueThread } from '../../threads/open'
+import { activeThread } from '../../threads/thread'
+import { argumentsOf } from '../servers/arguments'
+import { type McpTool, velmoraMcp } from '../servers/bridge'
+import { exampleFor } from './example'
+import { enclose, type Run, resultsIn } from './results'
+
+declare module '../../kernel/state' {
+  interface State {
+    /** The one tool whose place for running it is open, by server and tool. */
+    openTool: string | null
+  }
+}
+accountState(() => ({ openTool: null }))
+
+/** Names may hold anything, so no sign between them would tell them apart. */
+const keyOf = (server: string, tool: string) => JSON.stringify([server, tool])
+
+/** Characters of a result that the page keeps and shows. */
+const SHOWN = 200_000
+
+const mcpExecutar = async (run: Run, server: string, tool: string) => {
+  if (run.going) return run.going.abort()
+  const args = argumentsOf(run.args)
+  if (!args) {
+    run.failure = t('Argumentos precisam ser JSON válido.')
+    return redraw()
+  }
+  const going = new AbortController()
+  run.going = going
+  run.failure = undefined
+  redraw()
+  try {
+    const result = await velmoraMcp.call(server, tool, args, going.signal)
+    run.result = beginning(result, SHOWN)
+  } catch (error) {
+    if (!going.signal.aborted) run.failure = `MCP: ${(error as Error).message}`
+  }
+  run.going = undefined
+  redraw()
+}
+
+/** Where no thread is open, the result begins one. The person sees where it went. */
+const mcpUsarNoChat = (server: string, tool: string, result: string) => {
+  const thread = activeThread() ?? beginOpenChat()
+  enclose(thread, server, tool, result)
+  closeAllDialogs()
+  if (state.view !== 'chat') continueThread(thread.id)
+  redraw(() => promptField()?.focus())
+  coopToast(t('Resultado pronto: entra junto com a sua próxima mensagem.'))
+}
+
+/** One button in one place runs and stops: the second half of a double click is no wish to stop. */
+const runButton = (server: string, tool: string, run: Run) => html`<button
+  class="btn small ${run.result === undefined ? 'go' : ''}"
+  @click=${({ detail }: MouseEvent) => detail < 2 && mcpExecutar(run, server, tool)}
+>
+  ${run.going ? html`${icon('square')}<span>Parar</span>` : html`${icon('play')}<span>Executar</span>`}
+</button>`
+
+const place = (server: string, { nome, schema }: McpTool, run: Run) => {
+  const example = exampleFor(schema)
+  const type = (args: string) => {
+    run.args = args
+    run.failure = undefined
+    redraw()
+  }
+  return html`<div class="run">
+    <textarea
+      class="field"
+      rows=${Math.min(8, Math.max(2, (run.args || `\n${example}`).split('\n').length))}
+      spellcheck="false"
+      autocapitalize="off"
+      aria-label="Argumentos em JSON"
+      placeholder=${`${t('Argumentos em JSON. Ex.:')}\n${example}`}
+      .value=${run.args}
+      @input=${(event: Event) => type((event.target as HTMLTextAreaElement).value)}
+    ></textarea>
+    <div class="row">
+      ${runButton(server, nome, run)}
+      ${
+        run.result === undefined
+          ? nothing
+          : html`<button class="btn small go use" @click=${() => mcpUsarNoChat(server, nome, run.result!)}>
+              ${icon('message-square-plus')}<span>Usar resultado no chat</span>
+            </button>`
+      }
+      ${
+        run.args.trim() || example === '{}'
+          ? nothing
+          : html`<button class="btn small quiet" @click=${() => type(example)}>Preencher com o exemplo</button>`
+      }
+      <button class="btn small quiet close" @click=${() => toggleTool(server, nome)}>Fechar</button>
+    </div>
+    <p role="status" class=${run.failure ? 'says-bad' : 'muted'}>${
+      run.going ? html`${icon('loader-circle', 'ic-spin')} ${t('Executando {nome}…', { nome })}` : run.failure
+    }</p>
+    ${
+      run.result === undefined
+        ? nothing
+        : html`<pre tabindex="0" aria-label="Resultado">${run.result || t('(sem texto)')}</pre>`
+    }
+  </div>`
+}
+
+/** Opens a tool's place, and closes any other. */
+const toggleTool = (server: string, tool: string) => {
+  const key = keyOf(server, tool)
+  state.openTool = state.openTool === key ? null : key
+  redraw(() => state.openTool && document.querySelector<HTMLElement>('.mcp-panel .run textarea')?.focus())
+}
+
+const runOf = (key: string) => {
+  const { runs } = resultsIn(activeThread())
+  const run = runs.get(key) ?? { args: '' }
+  runs.set(key, run)
+  return run
+}
+
+/** A tool of a server, with the place where the person runs it. */
+export const toolView = (server: string, tool: McpTool) => {
+  const key = keyOf(server, tool.nome)
+  const isOpen = state.openTool === key
+  return html`<li class=${isOpen ? 'open' : ''}>
+    <div class="row">
+      <div class="grow">
+        <strong>${tool.nome}</strong>
+        ${tool.descricao ? html`<p class="muted" title=${isOpen ? nothing : tool.descricao}>${tool.descricao}</p>` : nothing}
+      </div>
+      <button
+        class="icon ${isOpen ? 'on' : ''}"
+        title="Executar"
+        aria-label=${`${t('Executar')}: ${tool.nome}`}
+        aria-expanded=${isOpen}
+        @click=${() => toggleTool(server, tool.nome)}
+      >${icon('play')}</button>
+    </div>
+    ${isOpen ? place(server, tool, runOf(key)) : nothing}
+  </li>`
+}

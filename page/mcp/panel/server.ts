@@ -1,0 +1,125 @@
+import { sure, vxPrompt } from '../../kernel/dialog'
+import { icon } from '../../kernel/icon'
+import { t } from '../../kernel/language'
+import { html, nothing, redraw } from '../../kernel/markup'
+import { coopToast } from '../../kernel/notice'
+import { accountState, state } from '../../kernel/state'
+import { type McpServerSummary, velmoraMcp } from '../servers/bridge'
+import { MCP_CATALOGO } from '../servers/catalogue'
+import { toolView } from './run'
+
+declare module '../../kernel/state' {
+  interface State {
+    /** Servers whose options are open. */
+    openServers: Set<string>
+  }
+}
+accountState(() => ({ openServers: new Set() }))
+
+export const tellFailure = (error: unknown) => coopToast(`MCP: ${(error as Error).message}`)
+
+/** Does something about the servers. What shows afterwards is how they really stand. */
+const change = async (work: () => Promise<unknown>, done?: string) => {
+  try {
+    await work()
+    if (done) coopToast(done)
+  } catch (error) {
+    tellFailure(error)
+  }
+  redraw()
+}
+
+const mcpRemover = async (nome: string) => {
+  const question = t('Remover o servidor MCP "{nome}"?\n\nAs tools dele deixam de existir nos dois módulos.', { nome })
+  if (await sure(question, t('Remover'), true)) {
+    await change(() => velmoraMcp.remove(nome), t('Servidor MCP removido.'))
+  }
+}
+
+/** Nothing may be waited for before the sign-in's window opens, or browsers take it for an advertisement. */
+export const mcpConectar = (nome: string) => void change(async () => velmoraMcp.oauth?.(nome))
+
+export const mcpColarToken = async (nome: string) => {
+  const token = await vxPrompt(t('Cole o Bearer token do servidor "{nome}":', { nome }))
+  if (!token?.trim()) return
+  await change(() => velmoraMcp.setToken(nome, token.trim()), t('Token guardado neste aparelho.'))
+}
+
+/** A service may sign in registered programs only: then a key of the person's own is the way. */
+const signIn = ({ nome, url }: McpServerSummary) => {
+  const takesKeysOnly = MCP_CATALOGO.some(entry => entry.auth === 'chave' && entry.url === url)
+  return html`
+    ${
+      takesKeysOnly
+        ? html`<p class="muted">O login deste serviço só aceita programas registrados: cole uma chave sua</p>`
+        : html`<button class="btn small go" title="Fazer login no provedor (OAuth)" @click=${() => mcpConectar(nome)}>
+            ${icon('log-in')}<span>Conectar</span>
+          </button>`
+    }
+    <button class="btn small ${takesKeysOnly ? 'go' : ''}" title="Colar um Bearer token" @click=${() => mcpColarToken(nome)}>
+      ${icon('key-round')}<span>Token</span>
+    </button>`
+}
+
+const STATUS: Record<string, string> = {
+  online: 'online',
+  conectando: 'conectando…',
+  erro: 'erro',
+  parado: 'desligado',
+}
+
+const options = (server: McpServerSummary) => {
+  const { nome, org, status, tools, precisaAuth } = server
+  const shown = status === 'online' ? tools : []
+  if (org && !shown.length && !precisaAuth) return nothing
+  const follow = (event: Event) => {
+    const { open } = event.currentTarget as HTMLDetailsElement
+    if (open) state.openServers.add(nome)
+    else state.openServers.delete(nome)
+    redraw()
+  }
+  return html`<details ?open=${precisaAuth || state.openServers.has(nome)} @toggle=${follow}>
+    <summary>${icon('chevron-right')}<span>opções</span>${shown.length ? ` · ${t('{n} tools', { n: shown.length })}` : nothing}</summary>
+    <div class="row">
+      ${precisaAuth ? signIn(server) : nothing}
+      ${
+        org
+          ? nothing
+          : html`<button class="btn small quiet remove" title="Remover" @click=${() => mcpRemover(nome)}>
+              ${icon('trash-2')}<span>Remover</span>
+            </button>`
+      }
+    </div>
+    ${shown.length && state.openServers.has(nome) ? html`<ul>${shown.map(tool => toolView(nome, tool))}</ul>` : nothing}
+  </details>`
+}
+
+export const serverView = (server: McpServerSummary) => {
+  const { nome, org, enabled, status, erro, command, args, url } = server
+  const toggle = org
+    ? t('Vem da sua organização: não pode ser desligado aqui')
+    : enabled
+      ? t('Clique para desligar')
+      : t('Clique para ligar')
+  return html`<li class="mcp-server ${enabled ? 'active' : ''}" data-id=${nome}>
+    <button
+      class="switch"
+      role="switch"
+      aria-checked=${enabled}
+      aria-label=${nome}
+      title=${toggle}
+      ?disabled=${org}
+      @click=${() => change(() => velmoraMcp.toggle(nome, !enabled))}
+    ></button>
+    <div class="grow">
+      <div class="row">
+        <strong class="cut" title=${nome}>${nome}</strong>
+        ${org ? html`<span class="chip">org</span>` : nothing}
+        <span class="status ${status}">${t(STATUS[status] ?? status)}</span>
+      </div>
+      <code class="cut">${command ? [command, ...args].join(' ') : url}</code>
+      ${status === 'erro' && erro ? html`<p class="says-bad">${erro}</p>` : nothing}
+      ${options(server)}
+    </div>
+  </li>`
+}

@@ -1,0 +1,69 @@
+import { accountState, state } from '../../kernel/state'
+
+/** A tool, as its server describes it. Nothing of it may be trusted to be what it says. */
+export interface McpTool {
+  nome: string
+  descricao: string
+  /** JSON Schema of its arguments; null where the server gave none. */
+  schema: Record<string, unknown> | null
+}
+
+/** A tool server of the person's, as it stands now. */
+export interface McpServerSummary {
+  /** Unique among all that the person has, and how everything names it. */
+  nome: string
+  /** Empty for one that is a program on this machine, which has a `command` instead. */
+  url: string
+  command: string
+  args: string[]
+  /** It comes from the platform or the organisation. */
+  org: boolean
+  enabled: boolean
+  /** It lets nobody in without a sign-in. */
+  precisaAuth: boolean
+  status: 'online' | 'conectando' | 'erro' | 'parado'
+  erro: string | null
+  tools: McpTool[]
+}
+
+/** A server as it is installed: a program, or an address. */
+export interface McpServerConfig {
+  command?: string
+  args?: string[]
+  env?: Record<string, string>
+  url?: string
+  descricao?: string
+  /** For servers that take a key instead of a sign-in. */
+  token?: string
+}
+
+/** The way to tool servers, the same in all editions. What fails says why, in the person's language. */
+export interface VelmoraMcp {
+  /** Asks all servers how they stand; their tools, where these aren't fresh. */
+  list(): Promise<McpServerSummary[]>
+  add(nome: string, config: McpServerConfig): Promise<McpServerSummary>
+  remove(nome: string): Promise<void>
+  toggle(nome: string, on: boolean): Promise<void>
+  /** Runs a tool and gives its result as one text. */
+  call(nome: string, tool: string, args: Record<string, unknown>, signal?: AbortSignal): Promise<string>
+  /** Opens the provider's sign-in. Call it within the click, or browsers block the window. */
+  oauth?(nome: string): Promise<void>
+  /** Keeps a key that the person pasted. */
+  setToken(nome: string, token: string): Promise<void>
+}
+
+/** Filled by the edition that runs. */
+export const velmoraMcp = {} as VelmoraMcp
+
+declare module '../../kernel/state' {
+  interface State {
+    /** In the order of their source. */
+    mcpServers: McpServerSummary[]
+  }
+}
+accountState(() => ({ mcpServers: [] }))
+
+export const onlineServers = () => state.mcpServers.filter(({ status }) => status === 'online')
+
+/** A guest of a room has no tools. */
+export const hasTools = () => !!state.currentUser && !state.currentUser.guest

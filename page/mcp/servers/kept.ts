@@ -1,0 +1,128 @@
+import type { Client, Login, Token } from '../../../common/mcp/login'
+import type { OwnServer } from '../../../common/mcp/servers'
+import { t } from '../../kernel/language'
+
+/** A sign-in whose window is still open. */
+export interface OpenLogin extends Login {
+  account: string
+}
+
+/** How a server lets the account in. */
+export interface Key extends Token {
+  /** With what it is renewed; absent for a key that was pasted or came from another device. */
+  from?: Pick<Login, 'provider' | 'client'>
+  /** Another device got it, and keeps it good: of two the one in the account's copy is newer. */
+  isLent?: boolean
+  /** The server took it no more, so one that another device has is better. */
+  refused?: boolean
+}
+
+/** What this device keeps of the account's tool servers. Keys stand under the server's exact address: others get none. */
+export interface Kept {
+  servers: OwnServer[]
+  keys: Record<string, Key>
+  /** How providers know this program, by issuer and server. */
+  clients: Record<string, Client>
+  logins: Record<string, OpenLogin>
+}
+
+/** The one account of this device. Its key never leaves the browser, and goes with the record. */
+interface Shelf {
+  account: string
+  key: CryptoKey
+  iv: Uint8Array<ArrayBuffer>
+  data: ArrayBuffer
+}
+
+const NAME = 'velmora-mcp'
+
+const database = () =>
+  new Promise<IDBDatabase>((done, fail) => {
+    const request = indexedDB.open(NAME, 1)
+    request.onupgradeneeded = () => request.result.createObjectStore('shelf')
+    request.onsuccess = () => done(request.result)
+    request.onerror = () => fail(request.error)
+  })
+
+const inShelf = async <Result>(work: (shelf: IDBObjectStore) => IDBRequest<Result>): Promise<Result> => {
+  const opened = await database()
+  try {
+    return await new Promise((done, fail) => {
+      const transaction = opened.transaction('shelf', 'readwrite')
+      const request = work(transaction.objectStore('shelf'))
+      transaction.oncomplete = () => done(request.result)
+      transaction.onabort = () => fail(transaction.error)
+    })
+  } finally {
+    opened.close()
+  }
+}
+
+const readShelf = () => inShelf<Shelf | undefined>(shelf => shelf.get('shelf'))
+
+const write = async (account: string, key: CryptoKey, kept: Kept) => {
+  const iv = crypto.getRandomValues(new Uint8Array(12))
+  const data = await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, key, new TextEncoder().encode(JSON.stringify(kept)))
+  await inShelf(shelf => shelf.put({ account, key, iv, data } satisfies Shelf, 'shelf'))
+}
+
+const readKept = async ({ key, iv, data }: Shelf): Promise<Kept> =>
+  JSON.parse(new TextDecoder().decode(await crypto.subtle.decrypt({ name: 'AES-GCM', iv }, key, data)))
+
+/** Windows take turns: what one of them changes builds on what the others did. */
+const inTurn = async <Result>(work: () => Promise<Result>): Promise<Result> => navigator.locks.request(NAME, work)
+
+const empty = (): Kept => ({ servers: [], keys: {}, clients: {}, logins: {} })
+
+/** Where the browser has no database or no encryption for this page, things last as long as the page. */
+let loose: { account: string; kept: Kept } | null = null
+
+let opened: Promise<unknown> = Promise.resolve()
+
+/** Begins to keep things for an account. What another one left here goes. */
+export const openKept = (account: string) => {
+  opened = inTurn(async () => {
+    const shelf = await readShelf()
+    if (shelf?.account === account && (await readKept(shelf).catch(() => null))) return
+    const key = await crypto.subtle.generateKey({ name: 'AES-GCM', length: 256 }, false, ['encrypt', 'decrypt'])
+    await write(account, key, empty())
+  }).catch(() => {
+    loose = { account, kept: empty() }
+  })
+}
+
+export const dropKept = async () => {
+  await opened
+  if (!loose) await inTurn(() => inShelf(shelf => shelf.clear()))
+  loose = null
+}
+
+/** Leaves the list of servers, where no account's copy would bring it back. */
+export const dropKeys = (account: string) =>
+  withKept(account, kept => Object.assign(kept, { ...empty(), servers: kept.servers }))
+
+/**
+ * Lets `work` read and change what is kept, and gives what it answers. Null when that account has signed out meanwhile;
+ * without an account, whichever is here.
+ */
+export const withKept = async <Result>(
+  account: string | null,
+  work: (kept: Kept) => Result,
+): Promise<Result | null> => {
+  await opened
+  if (loose) return loose.account === account ? work(loose.kept) : null
+  return inTurn(async () => {
+    const shelf = await readShelf()
+    if (!shelf || (account !== null && shelf.account !== account)) return null
+    const kept = await readKept(shelf)
+    const before = JSON.stringify(kept)
+    const result = work(kept)
+    if (JSON.stringify(kept) === before) return result
+    await write(shelf.account, shelf.key, kept).catch(() => {
+      throw new Error(
+        t('Não foi possível salvar neste aparelho. Libere espaço e tente de novo; não feche esta janela.'),
+      )
+    })
+    return result
+  })
+}

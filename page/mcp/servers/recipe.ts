@@ -1,0 +1,127 @@
+import { isRecord } from '../../../common/record'
+import { t } from '../../kernel/language'
+
+/** A server as its documentation says to install it: an address, or a program. */
+export interface RecipeEntry {
+  nome: string
+  descricao: string
+  url?: string
+  command?: string
+  args?: string[]
+  env?: Record<string, string>
+}
+
+/** Cuts a line at its spaces. Quotes hold a part together; there are no escapes. */
+export const mcpTokenizar = (text: string) =>
+  [...text.matchAll(/"([^"]*)"|'([^']*)'|\S+/g)].map(([all, double, single]) => double ?? single ?? all)
+
+/** What stands before the service's own name in an address. */
+const BEFORE_NAME = ['www', 'mcp', 'api', 'app']
+
+const entryOfUrl = (url: string): RecipeEntry => {
+  const parts = URL.canParse(url) ? new URL(url).hostname.split('.').filter(Boolean) : []
+  while (parts.length > 1 && BEFORE_NAME.includes(parts[0].toLowerCase())) parts.shift()
+  return { nome: parts[0] ?? 'servidor', descricao: '', url }
+}
+
+/** Options of an `mcp add` line that take the word after them. */
+const OPTIONS: Record<string, string> = {
+  '--transport': 'transport',
+  '-t': 'transport',
+  '--env': 'env',
+  '-e': 'env',
+  '--scope': 'scope',
+  '-s': 'scope',
+  '--header': 'header',
+  '-H': 'header',
+}
+
+const entryOfLine = (line: string): RecipeEntry => {
+  const words = mcpTokenizar(line)
+  words.splice(0, words.findIndex(word => word.toLowerCase() === 'add') + 1)
+  const env: Record<string, string> = {}
+  let transport = ''
+  const passOptions = () => {
+    while (words[0]?.startsWith('-')) {
+      const option = words.shift()!
+      if (option === '--') return
+      const kind = OPTIONS[option]
+      const value = kind ? (words.shift() ?? '') : ''
+      if (kind === 'transport') transport = value.toLowerCase()
+      if (kind === 'env') Object.assign(env, variablesIn(value))
+    }
+  }
+  passOptions()
+  const nome = words.shift()
+  if (!nome) throw new Error(t('a linha "mcp add" não tem o nome do servidor'))
+  passOptions()
+  const [first, ...args] = words
+  if (/^(streamable-)?http$/.test(transport) || /^https?:\/\//i.test(first ?? '')) {
+    if (!first) throw new Error(t('faltou o endereço https://... do servidor'))
+    return { nome, descricao: '', url: first }
+  }
+  if (!first) throw new Error(t('faltou o endereço ou o comando do servidor'))
+  return { nome, descricao: '', command: first, args, env }
+}
+
+/** Environment variables, one a line: KEY=value. */
+export const variablesIn = (text: string): Record<string, string> =>
+  Object.fromEntries(
+    text.split('\n').flatMap(line => {
+      const at = line.indexOf('=')
+      return at > 0 ? [[line.slice(0, at).trim(), line.slice(at + 1).trim()]] : []
+    }),
+  )
+
+type Json = Record<string, unknown>
+
+const textIn = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
+
+const entryOfConfig = (name: string, config: unknown): RecipeEntry => {
+  if (!isRecord(config)) throw new Error(t('"{nome}": configuração inválida', { nome: name }))
+  const { args, env } = config
+  const nome = name.trim()
+  const descricao = typeof config.descricao === 'string' ? config.descricao : ''
+  const url = textIn(config.url)
+  if (url) return { nome, descricao, url }
+  const command = textIn(config.command)
+  if (!command) {
+    throw new Error(t('"{nome}": cada servidor precisa de "command" (local) ou "url" (nuvem)', { nome: name }))
+  }
+  return {
+    nome,
+    descricao,
+    command,
+    args: Array.isArray(args) ? args.map(String) : [],
+    env: Object.fromEntries(Object.entries(isRecord(env) ? env : {}).map(([key, value]) => [key, String(value)])),
+  }
+}
+
+const isServer = ({ command, url }: Json) => typeof command === 'string' || typeof url === 'string'
+
+/** The map of servers, which some recipes leave out around a single one, and others call by a shorter name. */
+const serversIn = (recipe: Json): Json => {
+  const { mcpServers, servers } = recipe
+  if (isRecord(mcpServers)) return mcpServers
+  if (isServer(recipe)) return { servidor: recipe }
+  return isRecord(servers) && !isServer(servers) ? servers : recipe
+}
+
+/** Reads the servers out of what their documentation says: an address, an `mcp add` line, or JSON. */
+export const mcpParseJsonConfig = (recipe: string): RecipeEntry[] => {
+  // A backslash goes on with a command in the next line.
+  const text = recipe.trim().replace(/\\\r?\n/g, ' ')
+  if (!text) throw new Error(t('cole a receita do MCP (JSON, endereço https://... ou a linha "mcp add ...")'))
+  if (/^https?:\/\/\S+$/i.test(text)) return [entryOfUrl(text)]
+  if (!text.includes('\n') && /(^|\s)mcp\s+add(\s|$)/i.test(text)) return [entryOfLine(text)]
+  let json: unknown
+  try {
+    json = JSON.parse(text)
+  } catch {
+    throw new Error(t('não reconheci como JSON, endereço https://... ou linha "mcp add ..."'))
+  }
+  if (!isRecord(json)) throw new Error(t('esperava um objeto JSON com os servidores'))
+  const entries = Object.entries(serversIn(json)).map(([name, config]) => entryOfConfig(name, config))
+  if (!entries.length) throw new Error(t('nenhum servidor encontrado na receita'))
+  return entries
+}

@@ -1,0 +1,161 @@
+import { isSafeAddress } from '../../../common/mcp/address'
+import { McpFailure } from '../../../common/mcp/failure'
+import { now } from '../../kernel/clock'
+import { t } from '../../kernel/language'
+import { redraw } from '../../kernel/markup'
+import { state } from '../../kernel/state'
+import type { VelmoraMcp } from './bridge'
+import { newCopy } from './copy'
+import { type Kept, withKept } from './kept'
+import { asKey } from './keys'
+import { newListing } from './listing'
+import { beginLogin, news } from './login'
+import { problemOf } from './problem'
+
+/* The browser itself talks to the tool servers: nothing of it passes through the service. */
+
+/** The most servers that people add. */
+const MOST = 10
+
+const CLOSED = 'o provedor não aceita chamadas do navegador (CORS) — cole um token ou use o desktop'
+
+/** A call without an answer may have done its work all the same, so nobody should simply repeat it. */
+const LOST = 'o servidor "{nome}" não chegou a responder — veja nele se a ação foi feita'
+
+/** While a tool runs, people see only that, and want to know whose it is. */
+const MISBEHAVING = {
+  unreachable: LOST,
+  late: LOST,
+  cut: LOST,
+  tooMuch: 'o servidor "{nome}" respondeu mais do que o Velmora aceita',
+  moved: 'o servidor "{nome}" encaminha para {endereco} — use esse endereço',
+}
+
+/** Many recipes start a program that does no more than lead on to an address. The page goes there itself. */
+const leadsTo = (args: string[]) =>
+  args.some(arg => /^mcp-remote(@|$)/.test(arg)) ? args.find(arg => /^https?:/.test(arg)) : undefined
+
+/** The way to tool servers for the signed-in account. `end` stops it before another one signs in. */
+export const newWebMcp = (account: string): VelmoraMcp & { end(): void } => {
+  const copy = newCopy(account)
+  const { client, challenges, using, look, show, list, forget, end } = newListing(account, copy)
+
+  const named = (nome: string, otherwise: string) => {
+    const server = state.mcpServers.find(one => one.nome === nome && one.url)
+    if (!server) throw new Error(t(otherwise, { nome }))
+    return server
+  }
+
+  /** Changes what the account has, here, in its other windows and in its copy. */
+  const change = async (work: (kept: Kept) => void, newKeyTo = '') => {
+    await withKept(account, work)
+    copy.push()
+    news.postMessage(newKeyTo)
+    if (newKeyTo) forget(newKeyTo)
+    await show()
+  }
+
+  const ended = new AbortController()
+  addEventListener('online', () => void list(), { signal: ended.signal })
+  news.onmessage = ({ data: newKeyTo }: MessageEvent<string>) => {
+    if (newKeyTo) {
+      forget(newKeyTo)
+      copy.push()
+    }
+    void list()
+  }
+
+  return {
+    list,
+
+    async add(nome, { command, args = [], url = leadsTo(args), descricao = '', token }) {
+      const name = nome.trim().slice(0, 200)
+      const address = url?.trim() ?? ''
+      const onlyDesktop =
+        'Servidores de comando (stdio) só podem ser instalados no desktop — este é um servidor local da sua máquina.'
+      if (command && !address) throw new Error(t(onlyDesktop))
+      if (!isSafeAddress(address) || address.length > 2000)
+        throw new Error(t('na web só valem servidores na nuvem (https://…)'))
+      if (!name) throw new Error(t('dê um nome para o servidor'))
+      const access = token?.trim() && asKey(token)
+      await change(kept => {
+        const own = kept.servers.filter(({ removedAt }) => !removedAt)
+        if (own.some(one => one.nome === name)) throw new Error(t('já existe um servidor com este nome'))
+        if (own.length >= MOST) throw new Error(t('máximo de 10 servidores na nuvem'))
+        const about = { descricao: descricao.slice(0, 1000), enabled: true, addedAt: now() }
+        kept.servers = [...kept.servers.filter(one => one.nome !== name), { nome: name, url: address, ...about }]
+        if (access) kept.keys[address] = { access }
+      }, address)
+      const server = named(name, 'servidor "{nome}" não encontrado')
+      await look(server)
+      return server
+    },
+
+    remove: nome =>
+      change(({ servers }) => {
+        const server = servers.find(one => one.nome === nome)
+        if (server) server.removedAt = now()
+      }),
+
+    async toggle(nome, on) {
+      await change(({ servers }) => {
+        const server = servers.find(one => one.nome === nome && !one.removedAt)
+        if (!server) throw new Error(t('servidor "{nome}" não existe', { nome }))
+        server.enabled = on
+      })
+      if (on) await look(named(nome, 'servidor "{nome}" não existe'))
+    },
+
+    async call(nome, tool, args, signal) {
+      const server = named(nome, 'servidor "{nome}" não é um servidor de nuvem')
+      const inputSchema = server.tools.find(one => one.nome === tool)?.schema ?? null
+      try {
+        return await using(server.url, one => client.call(one, { name: tool, inputSchema }, args, signal))
+      } catch (error) {
+        signal?.throwIfAborted()
+        server.precisaAuth = challenges.has(server.url)
+        redraw()
+        throw problemOf(error, MISBEHAVING, nome)
+      }
+    },
+
+    async oauth(nome) {
+      const { url } = named(nome, 'servidor "{nome}" não encontrado')
+      if (!isSecureContext)
+        throw new Error(t('o login só funciona quando o Velmora é aberto por https — cole um token'))
+      // Only within the click: later on browsers block it.
+      const popup = window.open('/mcp-oauth.html#login', 'vxMcpOAuth', 'width=520,height=720')
+      if (!popup)
+        throw new Error(t('o navegador bloqueou a janela de login — permita pop-ups deste site e tente de novo'))
+      // The provider's pages have no business with this one.
+      popup.opener = null
+      try {
+        if (!challenges.has(url)) {
+          await using(url, client.tools).catch(error => {
+            // Whatever else it answers, it may want a sign-in later.
+            if (error instanceof McpFailure && /closed|unreachable/.test(error.reason)) throw error
+          })
+        }
+        popup.location.href = await beginLogin(account, url, challenges.get(url))
+      } catch (error) {
+        popup.close()
+        throw problemOf(error, { closed: CLOSED })
+      }
+    },
+
+    async setToken(nome, token) {
+      const server = named(nome, 'servidor "{nome}" não encontrado')
+      const access = asKey(token)
+      await change(({ keys }) => {
+        keys[server.url] = { access }
+      }, server.url)
+      await look(server)
+    },
+
+    end() {
+      end()
+      ended.abort()
+      news.onmessage = null
+    },
+  }
+}
