@@ -1,0 +1,94 @@
+import type { CodeStartConfig, EngineEvent, EngineStatus } from './coding'
+
+/**
+ * What the desktop's page can ask of its shell. The bridges stand on the page's window before its scripts run; in a
+ * browser there are none. Whatever fails is rejected with a text in Portuguese that the page shows.
+ */
+
+/** A newer version, where there is one. */
+export type UpdateInfo = { tem: false } | { tem: true; versao: string; url: string }
+
+export interface VelmoraDesktop {
+  isDesktop: true
+  platform: 'win32' | 'darwin' | 'linux'
+  version: string
+  checkUpdate(): Promise<UpdateInfo>
+}
+
+/** A piece of a command's output. */
+export interface TerminalChunk {
+  id: number
+  canal: 'saida' | 'erro'
+  texto: string
+}
+
+/** A command's end: its own code, -1 when it never began, -2 when it was ended. */
+export interface TerminalEnd {
+  id: number
+  codigo: number
+}
+
+/** A changed file: modified, added, deleted or moved, with its added and deleted lines. */
+export interface ChangedFile {
+  p: string
+  s: 'M' | 'A' | 'D' | 'R'
+  a: number
+  d: number
+}
+
+export type GitStatusSummary = { ok: true; arquivos: ChangedFile[] } | { ok: false; semGit?: true; semRepo?: true }
+export type GitFileDiff = { ok: true; diff: string } | { ok: false; semGit?: true }
+
+/** Folders are absolute paths, and each was picked natively on this device: no other one is served. */
+export interface VelmoraCode {
+  start(config: CodeStartConfig): Promise<{ port: number | null }>
+  stop(): Promise<{ ok: true }>
+  status(): Promise<EngineStatus>
+  request(metodo: string, rota: string, corpo?: unknown): Promise<unknown>
+  subscribe(): Promise<{ ok: true }>
+  onEvent(listen: (event: EngineEvent) => void): void
+  onError(listen: (text: string) => void): void
+  /** Keeps the account's device token. There is no way to read it back. */
+  tokenSet(token: string): Promise<{ persistido: boolean }>
+  tokenHas(): Promise<boolean>
+  tokenClear(): Promise<{ ok: true }>
+  pickFolder(): Promise<string | null>
+  logErros(desde?: number): Promise<string[]>
+  previewStart(pasta: string): Promise<{ base: string }>
+  previewStop(): Promise<{ ok: true }>
+  termRun(comando: string, pasta: string): Promise<{ id: number }>
+  termStop(): Promise<{ parado: boolean }>
+  onTermData(listen: (chunk: TerminalChunk) => void): void
+  onTermEnd(listen: (end: TerminalEnd) => void): void
+  gitStatus(pasta: string): Promise<GitStatusSummary>
+  gitDiff(caminho: string, pasta: string): Promise<GitFileDiff>
+}
+
+export interface WorkspaceEntry {
+  name: string
+  path: string
+  isDirectory: boolean
+  size: number
+}
+
+type Done = { success: true; error?: undefined } | { success: false; error: string }
+
+/** The folder that a thread is linked to. */
+export interface Workspace {
+  selectFolder(): Promise<string | null>
+  /** All of the folder, without what nobody reads; `isCut` where it had more than is listed. */
+  readTree(folder: string): Promise<WorkspaceEntry[] & { isCut?: boolean }>
+  createFolder(path: string): Promise<Done>
+  readFile(
+    path: string,
+  ): Promise<{ type: 'text'; content: string } | { type: 'error'; error: string } | { type: 'binary' }>
+  writeFile(path: string, text: string): Promise<Done>
+}
+
+declare global {
+  interface Window {
+    velmoraDesktop?: VelmoraDesktop
+    velmoraCode?: VelmoraCode
+    workspace?: Workspace
+  }
+}
