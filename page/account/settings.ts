@@ -27,10 +27,9 @@ export interface PageSettings {
 const read = (): PageSettings => {
   const written = globalThis.document?.querySelector<HTMLMetaElement>('meta[name=velmora]')?.content
   const settings = { backend: '', ...JSON.parse(written || '{}') } as PageSettings
-  if (settings.hosted?.embedded) {
-    settings.backend = location.origin
-    settings.hosted.databaseURL = `${location.origin}?ns=${settings.hosted.projectId}`
-  }
+  // Whoever served the page is its service, also where the accounts are elsewhere.
+  if (settings.hosted) settings.backend ||= location.origin
+  if (settings.hosted?.embedded) settings.hosted.databaseURL = `${settings.backend}?ns=${settings.hosted.projectId}`
   return settings
 }
 
