@@ -1,0 +1,54 @@
+import { expect, test } from 'vitest'
+import { startProgram } from './process'
+
+const lives = (pid: number) => {
+  try {
+    return process.kill(pid, 0)
+  } catch {
+    return false
+  }
+}
+
+/** Runs a script, and answers how it ended with what it wrote; `then` may stop it as soon as it wrote something. */
+const run = async (script: string, then?: (program: ReturnType<typeof startProgram>) => void) => {
+  let written = ''
+  const program = startProgram(process.execPath, ['-e', script], {
+    onOutput(text) {
+      written += text
+      then?.(program)
+    },
+  })
+  return { ...(await program.ended), written }
+}
+
+test('output arrives whole, also where a piece ends within a character', async () => {
+  const script = `
+    const bytes = Buffer.from('ação 😀')
+    const write = at => at < bytes.length ? process.stdout.write(bytes.subarray(at, at + 1), () => setTimeout(write, 2, at + 1)) : process.exit(3)
+    write(0)`
+  expect(await run(script)).toEqual({ code: 3, signal: null, written: 'ação 😀' })
+})
+
+test('a program ends with its children, however it ends', async () => {
+  const parent = (then: string) => `
+    const { spawn } = require('node:child_process')
+    const child = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000); console.log(process.pid)'], { stdio: 'inherit' })
+    child.once('spawn', () => setTimeout(() => { ${then} }, 300))`
+  const stopped = await run(parent(''), program => void program.stop())
+  expect(stopped.signal).toBe('SIGTERM')
+  expect(lives(Number(stopped.written))).toBe(false)
+  const left = await run(parent('process.exit(0)'))
+  expect(left.code).toBe(0)
+  expect(lives(Number(left.written))).toBe(false)
+})
+
+test('who ignores the request is forced', async () => {
+  const end = await run(`process.on('SIGTERM', () => {}); console.log(1); setInterval(() => {}, 1000)`, program => {
+    void program.stop()
+  })
+  expect(end.signal).toBe('SIGKILL')
+})
+
+test('a program that is not there says so', async () => {
+  expect((await startProgram('velmora-nowhere', []).ended).error?.message).toMatch(/ENOENT/)
+})

@@ -1,0 +1,106 @@
+import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process'
+import type { Writable } from 'node:stream'
+
+/** How a program ended: with its code, by a signal, or without ever having begun. */
+export interface End {
+  code: number | null
+  signal: string | null
+  error?: Error
+}
+
+export interface Program {
+  pid: number | undefined
+  /** Closed, unless `takesInput` was said: who waits for somebody to type would wait for ever. */
+  input: Writable | null
+  /** Resolved when it has ended with all that it started, and the last of its output was handed over. */
+  ended: Promise<End>
+  /** Ends it with its children: asks first, and forces those that are still there after a while. */
+  stop(): Promise<End>
+}
+
+interface Options extends Pick<SpawnOptions, 'cwd' | 'env'> {
+  takesInput?: boolean
+  /** Pieces of its output, in whole characters. */
+  onOutput?: (text: string) => void
+  onError?: (text: string) => void
+}
+
+/** How long a program may take to end by itself, in ms. */
+const PATIENCE = 4000
+
+const wait = (time: number) => new Promise(done => setTimeout(done, time))
+
+/** Sends a signal to a program's whole group. Answers whether anybody was there; 0 only asks. */
+const signal = (leader: number, name: NodeJS.Signals | 0) => {
+  try {
+    return process.kill(-leader, name)
+  } catch {
+    return false
+  }
+}
+
+const endTree = async (leader: number) => {
+  if (process.platform === 'win32') {
+    const killer = spawn('taskkill', ['/pid', `${leader}`, '/t', '/f'], { stdio: 'ignore', windowsHide: true })
+    await new Promise(done => killer.once('error', done).once('exit', done))
+    return
+  }
+  signal(leader, 'SIGTERM')
+  for (let left = PATIENCE; signal(leader, 0) && left > 0; left -= 20) await wait(20)
+  signal(leader, 'SIGKILL')
+}
+
+const closed = (child: ChildProcess) => new Promise<unknown>(done => child.once('close', done))
+
+const running = new Set<Program>()
+
+/**
+ * Starts a program in a group of its own, so that it ends with everything that it starts. `command` is the program itself:
+ * no shell reads its arguments.
+ */
+export const startProgram = (command: string, args: string[], options: Options = {}): Program => {
+  const { takesInput, onOutput, onError, ...rest } = options
+  const child = spawn(command, args, {
+    ...rest,
+    stdio: [takesInput ? 'pipe' : 'ignore', onOutput ? 'pipe' : 'ignore', onError ? 'pipe' : 'ignore'],
+    detached: process.platform !== 'win32',
+    windowsHide: true,
+  })
+  const { pid } = child
+  if (onOutput) child.stdout?.setEncoding('utf8').on('data', onOutput)
+  if (onError) child.stderr?.setEncoding('utf8').on('data', onError)
+  // It may end before it has read everything.
+  child.stdin?.on('error', () => {})
+  const allOutput = closed(child)
+  const left = new Promise<End>(done => {
+    child.once('error', error => done({ code: null, signal: null, error }))
+    child.once('exit', (code, signal) => done({ code, signal }))
+  })
+  let ending: Promise<void> | undefined
+  const endAll = () => {
+    if (pid) ending ??= endTree(pid)
+    return ending
+  }
+  const program: Program = {
+    pid,
+    input: child.stdin,
+    ended: left.then(async end => {
+      // What it left behind must not go on after it was reported ended. On Windows nobody knows any more what that was.
+      if (!ending && process.platform !== 'win32') await endAll()
+      await ending
+      // Who has left the group may hold the output open.
+      await Promise.race([allOutput, wait(500)])
+      running.delete(program)
+      return end
+    }),
+    stop() {
+      void endAll()
+      return program.ended
+    },
+  }
+  running.add(program)
+  return program
+}
+
+/** Ends every program that runs, for the end of our own. */
+export const stopPrograms = () => Promise.all([...running].map(program => program.stop()))
