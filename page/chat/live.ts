@@ -128,15 +128,21 @@ const readReasoning: Reader = reasoning => {
   }
 }
 
-const places = { content: new WeakMap<ChatMessage, Element>(), reasoning: new WeakMap<ChatMessage, Element>() }
+/** Where a message shows. Messages outlast the page that showed them, which they must not keep in memory. */
+const places = {
+  content: new WeakMap<ChatMessage, WeakRef<Element>>(),
+  reasoning: new WeakMap<ChatMessage, WeakRef<Element>>(),
+}
 type Place = keyof typeof places
+
+const hostOf = (place: Place, message: ChatMessage) => places[place].get(message)?.deref()
 
 /** Texts that changed since the last frame. */
 const waiting: Record<Place, Set<ChatMessage>> = { content: new Set(), reasoning: new Set() }
 
 const showNow = (place: Place, message: ChatMessage) => {
   waiting[place].delete(message)
-  const host = places[place].get(message)
+  const host = hostOf(place, message)
   if (!host) return
   const growing = !!message.isStreaming
   const follows = place === 'reasoning' && growing && isAtEnd(host)
@@ -147,7 +153,7 @@ const showNow = (place: Place, message: ChatMessage) => {
 /** Gives a message's text or reasoning its element. */
 export const showIn = (host: Element | undefined, place: Place, message: ChatMessage) => {
   if (!host) return
-  places[place].set(message, host)
+  places[place].set(message, new WeakRef(host))
   showNow(place, message)
 }
 
@@ -157,7 +163,7 @@ const showWaiting = () => {
   asked = false
   for (const place of ['reasoning', 'content'] as const) {
     for (const message of waiting[place]) {
-      const host = places[place].get(message)
+      const host = hostOf(place, message)
       // What is folded or far from sight waits until somebody looks.
       if (host?.isConnected && !host.checkVisibility({ contentVisibilityAuto: true })) continue
       if (host?.isConnected) showNow(place, message)
@@ -176,7 +182,7 @@ export const catchUp = () => {
 /** Shows the whole text that a reply has so far. Cheap to call for every delta: it draws once a frame, what grows. */
 export const updateStreamingBubble = (message: ChatMessage, text: string) => {
   message.content = text
-  if (!places.content.get(message)?.isConnected) return
+  if (!hostOf('content', message)?.isConnected) return
   waiting.content.add(message)
   catchUp()
 }
@@ -184,9 +190,9 @@ export const updateStreamingBubble = (message: ChatMessage, text: string) => {
 /** The same for the whole reasoning so far. */
 export const updateTrackerLive = (message: ChatMessage, reasoning: string) => {
   message.reasoning = reasoning
-  if (!places.content.get(message)?.isConnected) return
+  if (!hostOf('content', message)?.isConnected) return
   // Its panel comes with the first words.
-  if (!places.reasoning.get(message)?.isConnected) return redraw()
+  if (!hostOf('reasoning', message)?.isConnected) return redraw()
   waiting.reasoning.add(message)
   catchUp()
 }
