@@ -24,7 +24,7 @@ export interface CodeStartConfig {
   provedor?: CodeProvider | null
   /** The project's folder: absolute, and picked on this device. */
   cwd?: string
-  /** The outside program takes it at its start; ours by its own route. */
+  /** What the agent may do from the start on; `/api/access` changes it at any time. */
   acesso?: AccessMode
 }
 
@@ -38,9 +38,20 @@ export interface EngineStatus {
   local: boolean
   motor: EngineId
   /** What a page that comes back takes up again. */
-  sessions: { id: string; dir: string; running: boolean }[]
+  sessions: EngineSession[]
   /** Whether the outside program is on this machine. */
   hasOpencode: boolean
+}
+
+export interface EngineSession {
+  id: string
+  dir: string
+  modelo: string
+  running: boolean
+  /** The number of its latest turn; 0 before the first. */
+  turno: number
+  /** Permissions and questions that still wait for the person, as they were asked. */
+  waiting: EngineEvent[]
 }
 
 /** A message of a session, its oldest first. */
@@ -51,16 +62,69 @@ export interface EngineMessage {
   time?: { completed: number }
 }
 
-/** What happens in a session, named by `data.sessionID`. */
-export interface EngineEvent {
-  type: string
-  data: Record<string, unknown> & { sessionID?: string }
+/** What fails is told in words for people. */
+export interface EngineError {
+  message: string
+}
+
+/** Which turn of which session something belongs to. The answer to a prompt has the number of the turn that it began. */
+export interface OfTurn {
+  sessionID: string
+  turno: number
+}
+
+/** A part of an answer. No two parts ever have both ids in common, whatever session they are from. */
+interface TextPart extends OfTurn {
+  assistantMessageID: string
+  textID: string
+}
+interface ReasoningPart extends OfTurn {
+  assistantMessageID: string
+  reasoningID: string
+}
+
+interface Told<Type extends string, Data> {
+  type: Type
+  data: Data
+}
+
+/**
+ * What happens in a session. Each part that began ends, also when its turn is stopped, and each tool that was called succeeds
+ * or fails. `session.idle` comes once a turn, as its last event: only then is the session free for the next prompt.
+ */
+export type EngineEvent =
+  | Told<'session.next.reasoning.started', OfTurn>
+  | Told<'session.next.reasoning.delta', ReasoningPart & { delta: string }>
+  | Told<'session.next.reasoning.ended', ReasoningPart & { text: string }>
+  | Told<'session.next.text.delta', TextPart & { delta: string }>
+  | Told<'session.next.text.ended', TextPart & { text: string }>
+  | Told<'session.next.tool.called', OfTurn & ToolCall>
+  | Told<'session.next.tool.success', OfTurn & { callID: string }>
+  | Told<'session.next.tool.failed', OfTurn & { callID: string; error: EngineError }>
+  | Told<'session.next.permission.asked', EnginePermissionRequest>
+  | Told<'question.v2.asked', EngineQuestion>
+  /** The model's API refused, and the engine tries again by itself. That is no progress. */
+  | Told<'session.next.retried', OfTurn & { error: EngineError }>
+  /** A failure to show. A turn that the person stopped has none. */
+  | Told<'session.error', OfTurn & { error: EngineError }>
+  /** The turn failed or was stopped. */
+  | Told<'session.next.step.failed', OfTurn & { error: EngineError }>
+  | Told<'session.idle', OfTurn>
+  /** The service takes this machine's device token no longer. The work goes on if the page soon brings another one. */
+  | Told<'device-token.refused', { sessionID?: undefined }>
+
+export interface ToolCall {
+  callID: string
+  tool: string
+  title: string
+  /** What it works on stands under `filePath`, `path` or `command`, with whatever else the tool takes. */
+  input: Record<string, unknown>
+  args: Record<string, unknown>
 }
 
 /** The engine waits until somebody allows or refuses a tool. */
-export interface EnginePermissionRequest {
+export interface EnginePermissionRequest extends OfTurn {
   id: string
-  sessionID: string
   /** What "always" holds for. */
   pattern: string
   title: string
@@ -75,9 +139,8 @@ export interface EnginePermissionRequest {
   source: 'native' | 'mcp'
 }
 
-export interface EngineQuestion {
+export interface EngineQuestion extends OfTurn {
   id: string
-  sessionID: string
   questions: {
     header: string
     question: string
@@ -126,9 +189,60 @@ export interface AgentPreset {
   system: string
 }
 
+/** What our own engine keeps to, in all its sessions. */
+export interface EnginePlugins {
+  /** Groups of tools that are switched off. */
+  desligados: string[]
+  /** Seconds for a command, model calls in a turn, pages of a web search. */
+  config: { shellTimeout: number; maxIter: number; maxResults: number }
+}
+
+interface Asked<Body, Answer> {
+  body: Body
+  answer: Answer
+}
+type Done = { ok: true }
+
+/**
+ * What the page asks of an engine, by method and route. A name in braces stands for one part of the path, and `{path}` for a
+ * path inside of the project, each of its parts encoded. The project's folder goes along as `?location[directory]=…`, encoded.
+ */
+export interface EngineRoutes {
+  'POST /api/session': Asked<{ model: { id: string }; location: { directory: string } }, { id: string }>
+  'POST /api/session/{id}/prompt': Asked<{ prompt: { text: string } }, Done & { turno: number }>
+  'POST /api/session/{id}/interrupt': Asked<unknown, Done>
+  /** Holds from the next call to a model on, also within a turn. */
+  'POST /api/session/{id}/model': Asked<{ model: { id: string } }, Done>
+  'GET /api/session/{id}/message': Asked<undefined, EngineMessage[]>
+  'POST /api/session/{id}/permission/{request}/reply': Asked<{ reply: 'once' | 'always' | 'reject' }, Done>
+  /** A list of answers for each question. */
+  'POST /api/session/{id}/question/{request}/reply': Asked<{ answers: string[][] }, Done>
+  'POST /api/session/{id}/question/{request}/reject': Asked<unknown, Done>
+  /** For all sessions of the engine, at once. */
+  'POST /api/access': Asked<{ mode: AccessMode }, Done & { acesso: AccessMode }>
+
+  /** The shell answers these itself, whichever engine runs. `?path=` is the folder to list. */
+  'GET /api/fs/list': Asked<undefined, ProjectEntry[]>
+  'GET /api/fs/read/{path}': Asked<undefined, { raw: string }>
+  'PUT /api/fs/write/{path}': Asked<{ content: string }, Done>
+
+  /** Only our own engine knows the following ones. `?session=` names a session; without it, the latest one answers. */
+  'GET /api/trajectory': Asked<undefined, { entradas: TrajectoryEntry[]; stats: TrajectoryStats | null }>
+  'POST /api/effort': Asked<{ effort: Effort }, Done & { effort: Effort }>
+  'POST /api/preset': Asked<{ preset: AgentPreset | null }, Done & { preset: AgentPreset | null }>
+  'POST /api/plugins': Asked<EnginePlugins, Done>
+}
+
+export interface ProjectEntry {
+  /** From the project's folder on, with "/" between its parts. */
+  path: string
+  name: string
+  type: 'directory' | 'file'
+}
+
 /** What the shell asks of an engine. */
 export interface CodeEngine {
-  start(config: CodeStartConfig & { backendUrl: string; deviceToken: string | null }): Promise<{ port: number | null }>
+  start(config: CodeStartConfig & ServiceAccess): Promise<{ port: number | null }>
   /** Resolved when everything that it started has ended. */
   stop(): Promise<void>
   request(metodo: string | undefined, rota: string, corpo?: unknown): Promise<unknown>
@@ -137,4 +251,11 @@ export interface CodeEngine {
   status(): Omit<EngineStatus, 'hasOpencode'>
   /** Called when it ended without having been asked to. */
   onMorte(dead: (code: number | null) => void): void
+}
+
+/** How an engine reaches the service. */
+export interface ServiceAccess {
+  backendUrl: string
+  /** Null without one. Given one that the service has refused, it waits a little for another. */
+  deviceToken(refused?: string): Promise<string | null>
 }
