@@ -11,7 +11,7 @@ import { maybeUpdateThreadDescription } from './first-name'
 import { handleThreadMetaUpdate } from './rename'
 import { followInsight, goOnWithInsights, insightButton } from './suggestions'
 import { atualizarResumoThread, forgetWithdrawn, maybeAtualizarResumoThread } from './summary'
-import { isAboutHere, isThreadMetaRequest } from './wish'
+import { isThreadMetaRequest } from './wish'
 
 declare module '../kernel/services' {
   interface Services {
@@ -29,7 +29,6 @@ promptGates.add({
   keeps(prompt) {
     const { thread, text, isMade } = prompt
     if (isMade || !isThreadMetaRequest(text) || promptParts.rows.some(part => part.waits(thread))) return false
-    if (!isAboutHere(text) && services.agent?.isForTools(thread, text)) return false
     void handleThreadMetaUpdate(prompt)
     return true
   },

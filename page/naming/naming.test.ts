@@ -7,7 +7,7 @@ import { maybeUpdateThreadDescription } from './first-name'
 import { readMeta } from './meta'
 import { parseInsightJSON } from './options'
 import { atualizarResumoThread, maybeAtualizarResumoThread } from './summary'
-import { isAboutHere, isThreadMetaRequest } from './wish'
+import { isThreadMetaRequest } from './wish'
 
 // Drawing waits for a page that somebody looks at.
 vi.stubGlobal('document', { hidden: true })
@@ -43,19 +43,47 @@ const talk = (count: number, fields: Partial<Thread> = {}) => {
 }
 
 test.each([
-  ['renomeie esta conversa para Férias', true],
-  ['Melhore o TÍTULO desta thread', true],
-  ['crie tags para este chat', true],
-  ['dê um nome ao personagem', false],
-  ['que nome tem esta conversa?', false],
-  ['mude o tom da conversa', false],
-])('%s', (text, expected) => expect(isThreadMetaRequest(text)).toBe(expected))
+  'renomeie esta conversa para Férias',
+  'Melhore o TÍTULO desta thread',
+  'crie tags para este chat',
+  'Oi! Você pode mudar o nome da conversa?',
+  'Renomeia a thread focando em X',
+  'Dê a esta conversa um nome mais curto',
+  'Atualize o título e as tags desta conversa, por favor',
+  'Crie um título curto e claro para esta conversa',
+  'Gostaria de mudar o nome desta conversa para Slack',
+  'Please rename this chat to Holidays',
+  'Give this conversation a better title',
+  'Can you change the chat’s name?',
+  'Cambia el título de esta conversación',
+  'Ponle otro nombre a este chat',
+  'Переименуй этот чат в «Отпуск»',
+  'Придумай новое название для этой беседы',
+  '请把这个对话改名为东京旅行',
+  '给这个聊天起个新名字',
+  '修改这个对话的标题',
+])('asks for other names: %s', text => expect(isThreadMetaRequest(text)).toBe(true))
 
 test.each([
-  ['Renomeia a thread para Slack', true],
-  ['Mude o nome desta conversa para Slack', true],
-  ['Procure no Slack a conversa sobre o nome do produto e crie um resumo', false],
-])('%s: can it only mean this thread? %s', (text, expected) => expect(isAboutHere(text)).toBe(expected))
+  'Resuma a conversa em vantagens e melhorias',
+  'Qual o melhor nome para um robô de conversa?',
+  'dê um nome ao personagem',
+  'que nome tem esta conversa?',
+  'mude o tom da conversa',
+  'Melhore esta conversa entre o vendedor e o cliente, com o nome de cada um',
+  'Crie um título para a conversa entre os dois personagens',
+  'Crie um título e um resumo desta conversa',
+  'Troque o nome Ana por Bia nesta conversa',
+  'Procure no Slack a conversa sobre o nome do produto e crie um resumo',
+  'Implemente um botão para renomear a thread',
+  `Renomeie esta conversa. ${'Depois, explique cada passo do plano. '.repeat(6)}`,
+  'Create a name generator for chat bots',
+  'Write a function that renames the thread',
+  'Resume la conversación con etiquetas para cada tema',
+  'Придумай название для чата с клиентами',
+  '这个对话的标题是什么？',
+  '给聊天机器人起个名字',
+])('asks for something else: %s', text => expect(isThreadMetaRequest(text)).toBe(false))
 
 test.each([
   [

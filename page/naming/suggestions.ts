@@ -43,7 +43,7 @@ const stopInsights = () => {
 }
 
 /** What a chosen way says, until it is sent. */
-let chosen = ''
+let chosen: string | null = null
 
 const choose = ({ titulo, descricao, prompt }: Option) => {
   if (state.answering) return tellTaken()
@@ -55,7 +55,7 @@ const choose = ({ titulo, descricao, prompt }: Option) => {
 export const followInsight = ({ thread, text }: Prompt) => {
   closePanel()
   state.insightModeActive = text === chosen ? thread : null
-  chosen = ''
+  chosen = null
 }
 
 const close = () =>

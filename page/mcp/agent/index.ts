@@ -10,10 +10,10 @@ import { isAtWork, progress, workFor } from './answer'
 import { renderMcpCard } from './card'
 import { doneFor } from './done'
 import { agentActions, agentSwitch } from './switch'
-import { isForTools, mcpAgentDisponivel } from './tools'
+import { mcpAgentDisponivel } from './tools'
 import { renderMcpWidget } from './widget'
 
-const agent = { workFor, isForTools }
+const agent = { workFor }
 
 declare module '../../kernel/services' {
   interface Services {

@@ -1,7 +1,6 @@
 import type { Tool } from '../../../common/completions'
 import { beginning } from '../../../common/text'
 import { state } from '../../kernel/state'
-import type { Thread } from '../../threads/thread'
 import { type McpServerSummary, onlineServers } from '../servers/bridge'
 
 /** Where a call of a model goes. */
@@ -60,13 +59,3 @@ export const mcpAgentToolsSchema = () => {
 export const toolsOnline = () => onlineServers().reduce((count, { tools }) => count + tools.length, 0)
 
 export const mcpAgentDisponivel = () => toolsOnline() > 0
-
-const wordsOf = (text: string) =>
-  ` ${text
-    .toLowerCase()
-    .replace(/[^\p{L}\p{N}]+/gu, ' ')
-    .trim()} `
-
-/** Whether a text speaks of a server whose tools may answer it. */
-export const isForTools = ({ mcpAgentOn }: Thread, text: string) =>
-  !!mcpAgentOn && onlineServers().some(({ nome }) => wordsOf(text).includes(wordsOf(nome)))
