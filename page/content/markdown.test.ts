@@ -6,6 +6,10 @@ test.each([
     '| a | b |\n|:--|--:|\n| 1 | 2 |',
     /<th style="text-align:start">a<\/th><th style="text-align:right">b<.*<td style="text-align:right">2</,
   ],
+  [
+    '| op | uso |\n|-|-|\n| `a || b` | um \\| dois |',
+    /<tr><td[^>]*><code class="inline-code">a \|\| b<\/code><\/td><td[^>]*>um \| dois<\/td><\/tr>/,
+  ],
   ['| a | b |', /^<p class="md-p" dir="auto">\| a \| b \|<\/p>$/],
   ['##### x', /^<p class="md-p" dir="auto">##### x<\/p>$/],
   ['#### x', /^<div class="md-h md-h4" dir="auto">x<\/div>$/],

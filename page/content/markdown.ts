@@ -75,13 +75,15 @@ export interface Prose {
   blocks: ProseBlock[]
 }
 
+/** An escaped bar, and one inside code, is a part of its cell. */
 const cells = (row: string) =>
   row
     .trim()
+    .replace(/\\\||`[^`]+`/g, inside => inside.replace(/\\?\|/g, '\0'))
     .replace(/^\|/, '')
     .replace(/\|$/, '')
     .split('|')
-    .map(cell => cell.trim())
+    .map(cell => cell.trim().replaceAll('\0', '|'))
 
 const isSeparator = (line?: string) => !!line && /^\|?[\s:|-]+\|?$/.test(line.trim()) && line.includes('-')
 
