@@ -71,6 +71,9 @@ export const stoppedEarly = () => t('Resposta interrompida antes de começar. En
 
 export const fullReply = () => t('A resposta chegou ao tamanho máximo deste modelo. Peça para ele continuar.')
 
+export const filteredReply = () =>
+  t('Um filtro da API cortou esta resposta. Escreva o pedido de outro jeito ou escolha outro modelo.')
+
 /** What vendors and local servers say of a conversation that doesn't fit into their model. */
 const TOO_LONG =
   /context (?:length|window|size)|prompt (?:is )?too long|maximum prompt length|input (?:token count|length)|reduce the length/i

@@ -9,7 +9,7 @@ import { type ChatMessage, hasFailed, newMessage, replaceFields } from '../threa
 import { storeThread } from '../threads/store'
 import { activeThread, type Thread } from '../threads/thread'
 import { callLocalLLM, callLocalLLMStream } from './client'
-import { failureText, fullReply, stoppedEarly, unlessClosing } from './errors'
+import { failureText, filteredReply, fullReply, stoppedEarly, unlessClosing } from './errors'
 import { type ApiMessage, apiMessagesChatComDiretivas, construirApiMessagesChat } from './history'
 import { goTo, standStill } from './list-scroll'
 import { updateStreamingBubble, updateTrackerLive } from './live'
@@ -43,7 +43,7 @@ const listen = async (turn: Turn, history: ApiMessage[], message: ChatMessage): 
   const arrived: Partial<ChatMessage> = { content: '' }
   let failure = ''
   try {
-    const { sources, knowledge, isFull } = await callLocalLLMStream(history, request, {
+    const { sources, knowledge, cut } = await callLocalLLMStream(history, request, {
       signal,
       onChunk(text) {
         if (!turn.stands()) return
@@ -58,10 +58,12 @@ const listen = async (turn: Turn, history: ApiMessage[], message: ChatMessage): 
         turn.grew()
       },
     })
-    if (isFull && arrived.content?.trim()) arrived.failure = fullReply()
+    const isEmpty = !arrived.content?.trim()
+    if (isEmpty && cut === 'content_filter') failure = filteredReply()
+    else if (!isEmpty && cut) arrived.failure = cut === 'length' ? fullReply() : filteredReply()
     if (sources) arrived.sources = sources
     if (knowledge) arrived.knowledge = knowledge
-    if (!arrived.content?.trim() && turn.stands()) {
+    if (isEmpty && !failure && turn.stands()) {
       arrived.content = await callLocalLLM(history, request, signal)
       if (!arrived.content.trim()) {
         failure = t('A IA leu o arquivo, mas não retornou conteúdo. Tente pedir novamente ou selecione outro modelo.')

@@ -55,7 +55,7 @@ const cases: [name: string, stream: string, expected: Partial<Reply> & { failure
   [
     'an answer that reached its longest',
     `${delta({ content: 'f(' })}data: {"choices":[{"delta":{},"finish_reason":"length"}]}\n${END}`,
-    { text: 'f(', isFull: true },
+    { text: 'f(', cut: 'length' },
   ],
   ['an end that nobody announced', delta({ content: 'me' }) + delta({ content: 'io' }).trim(), { text: 'meio' }],
   [

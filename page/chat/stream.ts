@@ -6,14 +6,14 @@ import type { ChatMessage } from '../threads/message'
 export interface Reply {
   text: string
   reasoning: string
-  /** The model had more to say than it may at once. */
-  isFull: boolean
+  /** Why the model had more to say: it reached its longest answer, or a filter of its API stopped it. */
+  cut: 'length' | 'content_filter' | null
   /** What the service consulted on the web and in the knowledge base; the last list of each kind counts. */
   sources: ChatMessage['sources'] | null
   knowledge: ChatMessage['knowledge'] | null
 }
 
-export const newReply = (): Reply => ({ text: '', reasoning: '', isFull: false, sources: null, knowledge: null })
+export const newReply = (): Reply => ({ text: '', reasoning: '', cut: null, sources: null, knowledge: null })
 
 interface Line {
   velmora_sources?: Reply['sources']
@@ -91,7 +91,8 @@ export const readStream = async (
     else if (record?.velmora_knowledge?.length) reply.knowledge = record.velmora_knowledge
     const choice = record?.choices?.[0]
     if (choice?.finish_reason) isComplete = true
-    if (choice?.finish_reason === 'length') reply.isFull = true
+    if (choice?.finish_reason === 'length' || choice?.finish_reason === 'content_filter')
+      reply.cut = choice.finish_reason
     const { content, reasoning, reasoning_content: thought = reasoning } = choice?.delta ?? {}
     if (thought) {
       reply.reasoning += thought

@@ -75,11 +75,14 @@ const newTranslation = (key?: string) => {
     const reasoning = wordsIn(said?.reasoning_content ?? said?.reasoning) + wordsIn(said?.content, 'thinking')
     const content = wordsIn(said?.content)
     bytes += Buffer.byteLength(reasoning) + Buffer.byteLength(content)
-    const isFull = /length|max_tokens/.test(choice.finish_reason ?? '')
+    const reason = choice.finish_reason ?? ''
+    const cut = /length|max_tokens/.test(reason)
+      ? 'length'
+      : /filter|safety|sensitive|blacklist/i.test(reason) && 'content_filter'
     return (
       (reasoning && line({ reasoning_content: reasoning })) +
       (content && line({ content })) +
-      (isFull ? line({}, { finish_reason: 'length' }) : '')
+      (cut ? line({}, { finish_reason: cut }) : '')
     )
   }
   return {

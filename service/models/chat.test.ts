@@ -170,7 +170,8 @@ test('when the page hangs up, the outside request stops', async () => {
   }
 })
 
-const [DONE, FULL] = ['data: [DONE]\n', 'data: {"choices":[{"delta":{},"finish_reason":"length"}]}\n']
+const DONE = 'data: [DONE]\n'
+const ending = (reason: string) => `data: {"choices":[{"delta":{},"finish_reason":"${reason}"}]}\n${DONE}`
 
 test.each<[string, string, string | RegExp, (asked: Asked) => void]>([
   ['the connection breaks', 'comum', /{"error":"A resposta da API parou no meio."}/, asked => asked.breakOff()],
@@ -194,10 +195,19 @@ test.each<[string, string, string | RegExp, (asked: Asked) => void]>([
   [
     'the model reached its longest answer',
     'comum',
-    FULL + DONE,
+    ending('length'),
     asked => {
       asked.raw('data: {"choices":[{"delta":{"content":""},"finish_reason":"model_length"}]}\n\n')
       asked.breakOff()
+    },
+  ],
+  [
+    'a filter of the API ended it',
+    'comum',
+    ending('content_filter'),
+    asked => {
+      asked.raw('data: {"choices":[{"delta":{},"finish_reason":"content_filter"}]}\n\n')
+      asked.end()
     },
   ],
 ])('what has come of an answer stays, with how it ended, when %s', async (_, provider, end, finish) => {
