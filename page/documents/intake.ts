@@ -46,11 +46,18 @@ export const nomearArquivoColado = (file: File, date = new Date()) => {
   return new File([file], `colado-${day}-${time}.${type.split('/')[1]?.split('+')[0] || 'png'}`, { type })
 }
 
+/** Cells of a spreadsheet come with a picture of themselves, and files with their names as a text. */
+const isText = (text: string, files: File[]) =>
+  text
+    .trim()
+    .split(/[\r\n]+/)
+    .some(line => line && !files.some(({ name }) => line.endsWith(name)))
+
 addEventListener('paste', event => {
-  if (event.target !== promptField()) return
-  const items = [...(event.clipboardData?.items ?? [])].filter(({ kind }) => kind === 'file')
+  if (event.target !== promptField() || !event.clipboardData) return
+  const items = [...event.clipboardData.items].filter(({ kind }) => kind === 'file')
   const files = items.flatMap(item => item.getAsFile() ?? [])
-  if (!files.length) return
+  if (!files.length || isText(event.clipboardData.getData('text/plain'), files)) return
   event.preventDefault()
   receberArquivosNaBarra(files.map(file => nomearArquivoColado(file)))
 })
