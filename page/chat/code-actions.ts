@@ -63,12 +63,21 @@ export const sendListSelections = (button: HTMLElement) => {
   coopToast(t('{n} opção(ões) adicionada(s) ao prompt.', { n: chosen.length }))
 }
 
+/** A next step in one line, with what stands below it. */
+const stepOf = (box: Element) => {
+  const words = box.nextElementSibling!.cloneNode(true) as Element
+  const below = words.querySelector('.md-next-sub')
+  below?.remove()
+  const step = words.textContent.trim()
+  return below ? `${step.replace(/:$/, '')}: ${below.textContent}` : step
+}
+
 /** Makes the ticked next steps the prompt, once. */
 export const enviarSelecoesAoPrompt = (button: HTMLElement) => {
   const panel = button.closest('.md-next-panel')
   if (!panel) return
   if (answersHere()) return tellTaken()
-  const chosen = ticked(panel).map(box => box.nextElementSibling?.textContent?.trim() ?? '')
+  const chosen = ticked(panel).map(stepOf)
   if (!chosen.length) return nothingTicked()
   fillPrompt(chosen.length > 1 ? chosen.map(text => `- ${text}`).join('\n') : chosen[0], 'replace')
   panel.classList.add('md-next-sent')

@@ -135,7 +135,8 @@ const openChannel = async (thread: Thread, kind?: AiMode): Promise<ModelRequest 
 /** Hands a finished answer to everything that follows one, and saves it in the thread that asked. */
 const publish = async (thread: Thread, answered: Answered) => {
   const asked = thread.messages.findLast(one => one.role === 'user')?.content
-  autoTagThread(thread, asked ?? '', answered.message.content, answered.request.mode)
+  const { picture, content } = answered.message
+  autoTagThread(thread, asked ?? '', picture ? '' : content, answered.request.mode)
   await saveThread(thread)
   // Signed out, or deleted: nobody waits for the rest.
   if (state.threads.includes(thread)) for (const { follow } of answerFollowers.rows) void follow(answered)
