@@ -155,7 +155,7 @@ export const renderThreadCard = (thread: Listed) => {
     </header>
     ${aboutField(thread)} ${cardTags(thread, linkBadge(thread))} ${facts(thread)}
     ${
-      branchOf
+      branchOf && thread.kind === 'cofre'
         ? html`<div class="meta seal">${icon('shield-half')}<span>Só neste aparelho · sem cópia na nuvem</span></div>`
         : ''
     }

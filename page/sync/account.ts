@@ -45,6 +45,8 @@ declare module '../kernel/services' {
 }
 
 let session: Session | null = null
+/** Its first pull, which may take a while on a slow connection. */
+let begun: Promise<void> | undefined
 
 let sending: ReturnType<typeof setTimeout> | undefined
 let starting: ReturnType<typeof setTimeout> | undefined
@@ -105,7 +107,7 @@ const syncInit = async () => {
   }
   const mine = openSession(hosted, uid, startAgain('listener interrompido'))
   session = mine
-  const begun = begin(mine).catch(startAgain('falha no pull inicial'))
+  begun = begin(mine).catch(startAgain('falha no pull inicial'))
   const offline = new Promise<void>(done => setTimeout(() => mine.online || done(), 2500))
   await Promise.race([begun, offline])
 }
@@ -123,10 +125,11 @@ const silence = () => new Error(t('A nuvem não responde agora.'))
 const inTime = <T>(work: Promise<T>, time = 30_000) =>
   Promise.race([work, new Promise<never>((_, fail) => setTimeout(() => fail(silence()), time))])
 
-/** The session for an action of the person's. A connection that just broke gets a moment to come back. */
+/** The session for an action of the person's. A connection that just broke, or came, gets a moment. */
 const reachable = async () => {
   const mine = session
   if (mine && !mine.online) await inTime(new Promise<void>(done => mine.onOnline.push(done)), 8000)
+  if (mine?.begun === false) await inTime(begun!)
   if (!mine?.begun || mine.ended) throw silence()
   return mine
 }

@@ -4,6 +4,7 @@ import { t } from '../kernel/language'
 import { state } from '../kernel/state'
 import { type Listed, shownCode } from './cards'
 import { threadCode } from './code'
+import { aboutBranch } from './kind'
 import { allRead } from './load'
 import { type ChatMessage, newMessage, storedForm } from './message'
 import { continueThread, makeThread } from './open'
@@ -44,17 +45,19 @@ const copyOf = (message: ChatMessage) => {
 }
 
 /** A Vault thread that begins with a copy of this conversation. From then on they share nothing. */
-export const privateCopy = (origin: Thread): Thread =>
-  makeThread({
+export const privateCopy = (origin: Thread): Thread => {
+  const { desc, tag } = aboutBranch()
+  return makeThread({
     title: origin.title || 'Thread',
-    desc: t('Ramo privado — fica só neste aparelho'),
-    tags: [t('privado')],
+    desc,
+    tags: [tag],
     messages: origin.messages.map(copyOf),
     kind: 'cofre',
     folder: origin.folder,
     branchOf: { code: threadCode(origin), title: origin.title },
     userContext: structuredClone(origin.userContext) ?? null,
   })
+}
 
 export const criarRamoPrivado = (origin?: Thread | null): Thread | null => {
   if (!origin) return null

@@ -41,12 +41,20 @@ export const applyThreadKind = () => {
 // The first cloud provider may arrive while a Synced thread shows this device's own.
 onCatalogo(() => activeThread() && applyThreadKind())
 
+/** What a private branch says of itself, for as long as it is one. */
+export const aboutBranch = () => ({ desc: t('Ramo privado — fica só neste aparelho'), tag: t('privado') })
+
 export const setThreadKind = (kind: ThreadKind) => {
   const thread = activeThread()
   if (!thread) return
   if (kind === 'cofre') {
     services.publishing?.withdraw(thread)
     services.coop?.withdraw(thread)
+  }
+  if (kind === 'sync' && thread.branchOf) {
+    const { desc, tag } = aboutBranch()
+    if (thread.desc === desc) thread.desc = ''
+    thread.tags = thread.tags.filter(one => one !== tag)
   }
   thread.kind = kind
   // Pictures are only made in the cloud.
