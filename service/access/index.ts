@@ -1,7 +1,7 @@
 import type { Switches } from '../../common/access'
 import type { Role } from '../../common/invites'
 import type { ModelProvider } from '../../common/models'
-import type { Member } from '../api/members'
+import { type Member, payerOf } from '../api/members'
 import { Refusal } from '../api/route'
 import type { Store } from '../store'
 import { type Organisations, openOrganisations } from './organisations'
@@ -98,7 +98,8 @@ export const openAccess = async (store: Store, now = Date.now): Promise<Access> 
     }
   }
 
-  const rightsOf = async ({ uid, role, orgId }: Member) => {
+  const rightsOf = async (person: Member) => {
+    const { uid, role, orgId } = payerOf(person)
     const [own, platform, organisation, profiles] = await Promise.all([
       personal(uid),
       standard(role),
@@ -119,7 +120,11 @@ export const openAccess = async (store: Store, now = Date.now): Promise<Access> 
     rightsOf,
     personal,
     async begin(person, { id, label }, kind, question = 0) {
-      const [{ quota }, most, today] = await Promise.all([rightsOf(person), dailyMessages(), usage.today(person.uid)])
+      const [{ quota }, most, today] = await Promise.all([
+        rightsOf(person),
+        dailyMessages(),
+        usage.today(payerOf(person).uid),
+      ])
       // Nothing is waited for from here to the count, so that two windows can't both have the last message.
       const bucket = kind === 'picture' ? 'image' : id
       const { dailyMessages: messages, dailyTokens: tokens, dailyImages: images } = quota(bucket)
@@ -128,8 +133,12 @@ export const openAccess = async (store: Store, now = Date.now): Promise<Access> 
       for (const api of today.apis.values()) all += api.messages
       const goesAlong = kind === 'step' && today.steps < STEPS * (all + 1)
       const isPrompt = kind !== 'picture' && !goesAlong
-      const refuse = (text: string, n: number) =>
-        new Refusal(429, text, { n, api: label || id, horas: Math.ceil(24 - (now() % 86_400_000) / 3_600_000) })
+      const refuse = (text: string, n: number) => {
+        const horas = Math.ceil(24 - (now() % 86_400_000) / 3_600_000)
+        if (person.host)
+          return new Refusal(429, 'O limite diário do anfitrião acabou. Ele recomeça em {horas} h.', { horas })
+        return new Refusal(429, text, { n, api: label || id, horas })
+      }
 
       if (isPrompt && all >= most)
         throw refuse('Você chegou ao limite diário de mensagens ({n}). Ele recomeça em {horas} h.', most)

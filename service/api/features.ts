@@ -2,6 +2,7 @@ import type { Hono } from 'hono'
 import { choices, features, saveChoices } from '../../common/models'
 import type { Instructions } from '../console/instructions'
 import type { Models } from '../models/offer'
+import { payerOf } from './members'
 import { type Backend, post } from './route'
 
 /** What the page learns about an account: the models it may use, and which one serves which kind of work. */
@@ -13,7 +14,7 @@ export const addFeatures = (app: Hono, backend: Backend, models: Models, instruc
       features: member ? (await backend.access.rightsOf(member)).features : {},
       llmProviders: await models.offered(caller),
       // Anybody can make an account: whoever isn't let in yet reads nothing of what was written for the others.
-      promptExtra: member ? await instructions.for(member.orgId) : '',
+      promptExtra: member ? await instructions.for(payerOf(member).orgId) : '',
     }
   })
   post(app, backend, choices, { open: true, guests: true }, (_, caller) => models.chosen(caller))

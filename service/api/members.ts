@@ -8,7 +8,12 @@ export interface Member {
   orgId: string | null
   /** May do nothing until somebody lets them in again. */
   disabled?: boolean
+  /** Whose guest it is, in a room that they lead. */
+  host?: Member
 }
+
+/** On whose account somebody uses the models, and under whose limits: guests do as their host. */
+export const payerOf = (member: Member): Member => member.host ?? member
 
 export interface Members {
   get(uid: string): Promise<Member | null>

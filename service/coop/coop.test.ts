@@ -20,22 +20,38 @@ const newGuest = async () => {
   return { uid: body.localId as string, token: body.idToken as string }
 }
 
-const room = (host: string, online: boolean) => ({
+const room = (host: string, ...guests: { uid: string }[]) => ({
   meta: { host: `u_${host}`, threadTitle: 'Nomes' },
-  participants: { [`u_${host}`]: { name: 'Ana', color: '#000', online } },
+  participants: Object.fromEntries(
+    [host, ...guests.map(({ uid }) => uid)].map(uid => [`u_${uid}`, { name: 'Ana', color: '#000', online: true }]),
+  ),
 })
 
-const asks = async (token: string) =>
-  (await call('/chat', { provider: 'demonstration', messages: [{ role: 'user', content: 'oi' }] }, token)).status
+const question = { provider: 'demonstration', stream: true, messages: [{ role: 'user', content: 'oi' }] }
+const asks = async (token: string) => {
+  const answer = await fetch(`${service.url}/chat`, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json', authorization: `Bearer ${token}` },
+    body: JSON.stringify(question),
+  })
+  await answer.text()
+  return answer.status
+}
 
-test('a guest asks the models while a member leads the room and is there, and not for a moment longer', async () => {
+test('a guest asks the models while a member leads the room and both are there, and not for a moment longer', async () => {
   const { live } = service.backend
   const [caio, dora] = [await newGuest(), await newGuest()]
-  await live.update({ 'rooms/ABCD': room(ana.uid, true), 'rooms/WXYZ': room(caio.uid, true) })
+  await live.update({ 'rooms/ABCD': room(ana.uid, caio), 'rooms/WXYZ': room(caio.uid, dora) })
   expect((await call('/coop/room-check', { code: 'ABCD' })).body).toEqual({ hostOnline: true, title: 'Nomes' })
   expect(await asks(caio.token)).toBe(403)
   expect((await call('/coop/guest-enter', { code: 'ABCD' }, caio.token)).status).toBe(200)
   expect(await asks(caio.token)).toBe(200)
+
+  // Whoever only knows the code, or doesn't show any longer, asks nothing.
+  expect((await call('/coop/guest-enter', { code: 'ABCD' }, dora.token)).status).toBe(403)
+  await live.update({ [`rooms/ABCD/participants/u_${caio.uid}/online`]: false })
+  expect(await asks(caio.token)).toBe(403)
+  await live.update({ [`rooms/ABCD/participants/u_${caio.uid}/online`]: true })
 
   // Guests bring no guests, and codes lead to rooms only.
   expect((await call('/coop/room-check', { code: 'WXYZ' })).body).toEqual({ hostOnline: false })
@@ -45,12 +61,29 @@ test('a guest asks the models while a member leads the room and is there, and no
 
   await live.update({ [`rooms/ABCD/participants/u_${ana.uid}/online`]: false })
   expect(await asks(caio.token)).toBe(403)
-  expect((await call('/coop/guest-enter', { code: 'ABCD' }, dora.token)).status).toBe(403)
+  expect((await call('/coop/guest-enter', { code: 'ABCD' }, caio.token)).status).toBe(403)
+})
+
+test('a guest spends as the host, under the limits and switches of both the host and their company', async () => {
+  const { live, access } = service.backend
+  const [bia, caio] = [await newPerson('member', 'padaria'), await newGuest()]
+  await live.update({ 'rooms/MNOP': room(bia.uid, caio) })
+  await call('/coop/guest-enter', { code: 'MNOP' }, caio.token)
+  const full = { enabled: true, dailyMessages: 2, dailyTokens: 0, dailyImages: 0 }
+  await access.setPersonal(bia.uid, { grants: { demonstration: full } })
+  expect((await bia.post('/chat', question)).status).toBe(200)
+  expect(await asks(caio.token)).toBe(200)
+  const { status, body } = await call('/chat', question, caio.token)
+  expect([status, body.error]).toEqual([429, 'O limite diário do anfitrião acabou. Ele recomeça em {horas} h.'])
+  expect((await access.usage.today(bia.uid)).apis.get('demonstration')).toMatchObject({ messages: 2 })
+
+  await access.setPersonal(bia.uid, { grants: { demonstration: { ...full, enabled: false } } })
+  expect(await asks(caio.token)).toBe(409)
 })
 
 test('a guest becomes a member once the same account has an e-mail and a password', async () => {
-  await service.backend.live.update({ 'rooms/EFGH': room(ana.uid, true) })
   const caio = await newGuest()
+  await service.backend.live.update({ 'rooms/EFGH': room(ana.uid, caio) })
   expect((await call('/coop/guest-upgrade', {}, caio.token)).status).toBe(403)
   await call('/coop/guest-enter', { code: 'EFGH' }, caio.token)
   expect((await call('/coop/guest-upgrade', {}, caio.token)).status).toBe(403)
@@ -68,7 +101,7 @@ test('a guest becomes a member once the same account has an e-mail and a passwor
 test('colleagues ask each other into their rooms, and nobody else', async () => {
   const { live } = service.backend
   const [bia, davi, rui] = [await newPerson('member', 'acme'), await newPerson('member', 'acme'), await newPerson()]
-  await live.update({ [`users/${davi.uid}/profile/name`]: 'Davi', 'rooms/JKLM': room(bia.uid, true) })
+  await live.update({ [`users/${davi.uid}/profile/name`]: 'Davi', 'rooms/JKLM': room(bia.uid) })
   expect((await bia.call('/coop/company-members')).body).toEqual({
     empresa: 'acme',
     membros: [{ uid: davi.uid, nome: 'Davi' }],

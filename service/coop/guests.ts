@@ -11,17 +11,22 @@ export interface Guests {
   /** The same, whichever copy of the service let them in. */
   knows(uid: string): Promise<boolean>
   enter(uid: string, code: string): Promise<void>
-  /** What a guest may do now: as much as a member without an organisation, while the host of their room is there. */
+  /** What a guest may do now: use the models as their host does, while both are in the room. Nothing else is theirs. */
   get(uid: string, rooms: Rooms): Promise<Member | null>
 }
 
-/** Whether somebody leads a room who may bring guests, and is there. A guest can't let in others. */
-export const isHostThere = async ({ live, members }: Rooms, code: string) => {
+/**
+ * Who leads a room, if they are there and may bring guests; a guest can't let in others. With a `guest`, only while the
+ * others see that one there too.
+ */
+export const hostOf = async ({ live, members }: Rooms, code: string, guest?: string): Promise<Member | null> => {
   const host = await live.get(`rooms/${code}/meta/host`)
-  if (typeof host !== 'string' || !/^u_[\w-]+$/.test(host)) return false
-  if ((await live.get(`rooms/${code}/participants/${host}/online`)) !== true) return false
+  if (typeof host !== 'string' || !/^u_[\w-]+$/.test(host)) return null
+  const people = guest ? [host, `u_${guest}`] : [host]
+  const online = await Promise.all(people.map(one => live.get(`rooms/${code}/participants/${one}/online`)))
+  if (!online.every(isThere => isThere === true)) return null
   const member = await members.get(host.slice(2))
-  return !!member && !member.disabled
+  return member && !member.disabled ? member : null
 }
 
 export const openGuests = async (store: Store): Promise<Guests> => {
@@ -39,8 +44,8 @@ export const openGuests = async (store: Store): Promise<Guests> => {
     },
     async get(uid, rooms) {
       const { rows } = await store.execute({ sql: 'select room from guests where uid = ?', args: [uid] })
-      if (!rows.length || !(await isHostThere(rooms, String(rows[0].room)))) return null
-      return { uid, role: 'domestic', orgId: null }
+      const host = rows.length ? await hostOf(rooms, String(rows[0].room), uid) : null
+      return host && { uid, role: 'domestic', orgId: null, host }
     },
   }
 }

@@ -4,7 +4,7 @@ import { type Backend, post, postForAll, Refusal } from '../api/route'
 import { ADDRESS } from '../caller'
 import { openAttempts } from '../hosted/identity/attempts'
 import { addColleagues } from './colleagues'
-import { isHostThere } from './guests'
+import { hostOf } from './guests'
 
 /** What rooms need besides the live database: who may come in without an invitation, and as what. */
 export const addRooms = (app: Hono, backend: Backend) => {
@@ -17,13 +17,13 @@ export const addRooms = (app: Hono, backend: Backend) => {
       throw new Refusal(429, 'Muitas tentativas. Tente novamente em alguns minutos.')
     }
     const title = await live.get(`rooms/${code}/meta/threadTitle`)
-    const hostOnline = await isHostThere(backend, code)
+    const hostOnline = !!(await hostOf(backend, code))
     return c.json({ hostOnline, ...(hostOnline && typeof title === 'string' && { title }) })
   })
 
   post(app, backend, enterAsGuest, { open: true }, async ({ code }, { uid, member }) => {
     if (member) return
-    if (!(await isHostThere(backend, code))) {
+    if (!(await hostOf(backend, code, uid))) {
       throw new Refusal(
         403,
         'O anfitrião não está na sala agora. Convidados só podem entrar enquanto ele estiver online.',

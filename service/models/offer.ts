@@ -1,6 +1,6 @@
 import type { ChoiceLevels, Choices, ModelProvider } from '../../common/models'
 import type { Access } from '../access'
-import type { Member } from '../api/members'
+import { type Member, payerOf } from '../api/members'
 import type { Caller } from '../api/route'
 import type { Settings } from '../settings'
 import type { Store } from '../store'
@@ -126,9 +126,10 @@ export const openModels = async (settings: Settings, store: Store, access: Acces
       Object.fromEntries(
         Object.entries(await choices.of(owner)).filter(([, { p }]) => list.some(({ id }) => id === p)),
       ) as Choices
+    const orgId = member && payerOf(member).orgId
     return {
       user: await at(`person:${uid}`),
-      org: member?.orgId ? await at(`org:${member.orgId}`) : {},
+      org: orgId ? await at(`org:${orgId}`) : {},
       platform: await at('platform'),
     }
   }

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { ModelProvider } from '../../common/models'
+import { payerOf } from '../api/members'
 import { type Caller, Refusal } from '../api/route'
 import { report } from '../log'
 import type { Store } from '../store'
@@ -160,11 +161,11 @@ export const openRegistry = async ({
     }
   }
 
-  const scopes = ({ uid, member }: Caller): Owner[] => [
-    `person:${uid}`,
-    ...(member?.orgId ? [`org:${member.orgId}` as const] : []),
-    ...(member ? ['platform' as const] : []),
-  ]
+  const scopes = ({ uid, member }: Caller): Owner[] => {
+    if (!member) return [`person:${uid}`]
+    const { orgId } = payerOf(member)
+    return [`person:${uid}`, ...(orgId ? [`org:${orgId}` as const] : []), 'platform']
+  }
   const mayUse = (row: Row, caller: Caller) => {
     const record: Kept = JSON.parse(row.record)
     return (
