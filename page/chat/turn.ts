@@ -122,6 +122,7 @@ const storeSoon = (mine: Running) => {
 /** Where the thread's requests may go now; null when its channel is closed, which is told in the thread. */
 const openChannel = async (thread: Thread, kind?: AiMode): Promise<ModelRequest | null> => {
   let request = fixRequest(thread, kind)
+  if ((await services.coop?.coopClaimTurn(thread)) === false) return null
   if (request.channel === 'local' && getThreadKind(thread) !== 'cofre' && !state.providersRegistroCarregado) {
     // The account's APIs come a moment after the page. What failed to load once is asked for again.
     await services.models?.loadUserFeatures()

@@ -32,7 +32,7 @@ const isOpen = (thread: Thread) => {
     tellTaken()
     return false
   }
-  return mayAsk(thread)
+  return mayAsk(thread) && !services.coop?.coopHoldsUp(thread)
 }
 
 interface Knowledge {

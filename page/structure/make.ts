@@ -124,8 +124,12 @@ export const requestEstruturaResponse = ({ thread, text, reply }: Prompt) => {
   return make(thread, newMessage({ ...reply, role: 'ai', isHtml: true, content: '', ts: Date.now(), estrutura }))
 }
 
-/** Asks for another plan in the place of this one. */
+/** Asks for another plan in the place of this one. In a room, that is up to whoever may carry it out. */
 export const refazerEstrutura = async (message: ChatMessage) => {
   const thread = activeThread()
+  if (services.coop?.mayRunPlan(message) === false) {
+    const nome = services.coop.planSharing(message)?.ownerName || t('quem criou o card')
+    return coopToast(t('Só {nome} pode dar o OK e executar a análise.', { nome }))
+  }
   if (thread) await make(thread, message)
 }

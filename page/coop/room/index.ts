@@ -11,7 +11,7 @@ import { mayRunPlan, planChanged, planSharing } from './plans'
 import './presence'
 import { coopIsActive } from './session'
 import './talk'
-import { coopCanRequest, coopReleaseTurn } from './turn'
+import { coopCanRequest, coopClaimTurn, coopHoldsUp, coopReleaseTurn } from './turn'
 import { coopPublishTyping } from './typing'
 
 const coop = {
@@ -19,6 +19,8 @@ const coop = {
   coopIsActive,
   /** Whether this person may ask a model in it now: one at a time. */
   coopCanRequest,
+  coopHoldsUp,
+  coopClaimTurn,
   /** Something was answered, or could not be: the next participant may ask. */
   coopReleaseTurn,
   coopPublishTyping,

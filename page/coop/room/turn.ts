@@ -5,7 +5,7 @@ import { redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
 import { state } from '../../kernel/state'
 import type { Thread } from '../../threads/thread'
-import { coopTagOutgoing } from './messages'
+import { bring, bringAnswers, coopTagOutgoing, leadsThread } from './messages'
 import { type Room, soon } from './room'
 import { type CoopSession, coopParticipant, sessionParts } from './session'
 
@@ -24,6 +24,14 @@ export const coopCanRequest = (thread?: Thread | null) => {
 
 /** The room whose turn this window has taken. */
 let held: Room | null = null
+
+/**
+ * The room in which this window asked last, and what the thread said before the answer. What somebody asks alone in their
+ * copy of a thread isn't the room's, even if they come back while it is answered.
+ */
+let asked: { code?: string; before: Map<string, string | undefined> } | null = null
+
+const isAskedIn = (session: CoopSession) => !!asked && asked.code === session.room?.code
 
 const free = ({ live }: Room) => ({ holder: null, ts: live.serverTimestamp() })
 
@@ -54,20 +62,43 @@ const take = async (room: Room) => {
   return true
 }
 
-/** Takes the turn before a question to the model; answers false when somebody else has it. */
-export const coopClaimTurn = async (session: CoopSession) => {
-  const { room, simulated, selfId } = session
-  if (!coopCanRequest(session.thread)) return false
-  if (simulated) session.turnHolder = selfId
-  // Until the room has answered, nobody else is there.
-  if (!room || room.ended) return true
-  return take(room)
+/** Says that somebody else asks now, if that is so. */
+export const coopHoldsUp = (thread: Thread) => {
+  if (coopCanRequest(thread)) return false
+  coopToast(t('Aguarde: outro participante está com a vez. Você pode enviar uma sugestão.'))
+  return true
 }
 
-/** Gives the turn back, unless the session's thread is still being answered. */
+/**
+ * Takes the turn before anything is asked in a thread; outside of a session, there is none to take. Answers false, and has
+ * said why, when somebody else has it.
+ */
+export const coopClaimTurn = async (thread: Thread) => {
+  const { coopSession: session } = state
+  asked = null
+  if (session?.thread !== thread) return true
+  if (coopHoldsUp(thread)) return false
+  const { room, simulated, selfId } = session
+  asked = { code: room?.code, before: new Map(thread.messages.map(({ mid, content }) => [mid, content])) }
+  if (simulated) session.turnHolder = selfId
+  // Until the room has answered, nobody else is there.
+  if (!room || room.ended || held === room) return true
+  try {
+    if (await take(room)) return true
+    coopToast(t('Aguarde: outro participante está com a vez. Você pode enviar uma sugestão.'))
+  } catch (error) {
+    coopToast((error as Error).message)
+  }
+  return false
+}
+
+/** Gives the turn back, unless the session's thread is still being answered. Whoever asks next has the answer by then. */
 export const coopReleaseTurn = () => {
   const { coopSession: session } = state
   if (session && state.answering === session.thread) return
+  if (session && isAskedIn(session)) bringAnswers(session, asked!.before)
+  else if (session && leadsThread(session)) void bring(session)
+  asked = null
   if (session?.simulated && session.turnHolder === session.selfId) session.turnHolder = null
   giveBack()
 }
@@ -86,15 +117,7 @@ promptGates.add({
   async keeps(prompt) {
     const { coopSession: session } = state
     if (session?.thread !== prompt.thread) return false
-    try {
-      if (!(await coopClaimTurn(session))) {
-        coopToast(t('Aguarde: outro participante está com a vez. Você pode enviar uma sugestão.'))
-        return true
-      }
-    } catch (error) {
-      coopToast((error as Error).message)
-      return true
-    }
+    if (!(await coopClaimTurn(session.thread))) return true
     const { coopAuthor, coopColor } = coopTagOutgoing(prompt.message, session)
     prompt.reply = { ...prompt.reply, coopReplyTo: coopAuthor, coopReplyColor: coopColor }
     return false
@@ -122,8 +145,9 @@ sessionParts.add({
      * window of this person, while the answer still arrives in this one.
      */
     const keepTurn = () => {
+      if (state.answering !== session.thread || !(isAskedIn(session) || leadsThread(session))) return
       // The answer may end before the room has given it.
-      if (state.answering === session.thread) void take(room).then(coopReleaseTurn).catch(ignore)
+      void take(room).then(coopReleaseTurn).catch(ignore)
     }
     onEnd.push(
       live.onValue(at('turn'), turn => {
