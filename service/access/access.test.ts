@@ -53,7 +53,12 @@ const { service, newPerson } = await startTrial({
 })
 const { access } = service.backend
 const question = { provider: 'nossa', stream: true, messages: [{ role: 'user', content: 'Oi, tudo bem?' }] }
-const usedBy = async (uid: string) => Object.fromEntries((await access.usage.today(uid)).apis)
+const usedBy = async (uid: string) => {
+  await access.usage.written()
+  const sql = 'select api, messages, tokens, images from usage where uid = ?'
+  const { rows } = await service.backend.store.execute({ sql, args: [uid] })
+  return Object.fromEntries(rows.map(({ api, ...used }) => [api, used]))
+}
 
 test('200 streams at once are counted one by one, with the tokens that the API tells', async () => {
   api.answer = asked => {
@@ -68,10 +73,6 @@ test('200 streams at once are counted one by one, with the tokens that the API t
   await Promise.all(Array.from({ length: 200 }, ask))
   for (const { uid } of people) {
     expect(await usedBy(uid)).toEqual({ nossa: { messages: 100, tokens: 3700, images: 0 } })
-    const written = { sql: 'select messages, tokens from usage where uid = ?', args: [uid] }
-    await expect
-      .poll(async () => ({ ...(await service.backend.store.execute(written)).rows[0] }), { timeout: 2000 })
-      .toEqual({ messages: 100, tokens: 3700 })
   }
 })
 
@@ -162,7 +163,7 @@ const newFolder = () => {
   return folder
 }
 
-test('a kill forgets at most the last second', async () => {
+test('a kill forgets nothing that was let through', async () => {
   const folder = newFolder()
   const program = `
     const { runnerImport } = await import('vite')
@@ -172,23 +173,19 @@ test('a kill forgets at most the last second', async () => {
     for (let n = 1; ; n++) {
       await begin({ uid: 'ana', role: 'member', orgId: null }, { id: 'a', label: '' }, 'prompt')
       console.log(n)
-      await new Promise(done => setTimeout(done, 5))
     }`
   const child = spawn(process.execPath, ['--input-type=module', '-e', program], {
     stdio: ['ignore', 'pipe', 'inherit'],
   })
-  const counted: { n: number; at: number }[] = []
-  child.stdout.on('data', lines =>
-    counted.push({ n: Number(String(lines).trim().split('\n').at(-1)), at: performance.now() }),
-  )
-  while (!counted.length) await wait(20)
-  await wait(1700)
+  let told = ''
+  child.stdout.on('data', lines => {
+    told += lines
+  })
+  while (told.split('\n').length < 20) await wait(20)
   child.kill('SIGKILL')
-  const killed = performance.now()
-  await once(child, 'exit')
+  await once(child, 'close')
   const store = await openStore(folder)
   const [{ messages }] = (await store.execute('select messages from usage')).rows
   store.close()
-  const aSecondBefore = counted.findLast(({ at }) => at < killed - 1000)!
-  expect(messages).toBeGreaterThanOrEqual(aSecondBefore.n)
+  expect(messages).toBeGreaterThanOrEqual(told.split('\n').length - 1)
 })

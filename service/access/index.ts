@@ -6,7 +6,7 @@ import { Refusal } from '../api/route'
 import type { Store } from '../store'
 import { type Organisations, openOrganisations } from './organisations'
 import { combine, type Limits, type Rights } from './rights'
-import { openUsage, type Usage, type Used } from './usage'
+import { openUsage, type Place, type Usage } from './usage'
 
 /** What a request to a model is: a prompt, what a prompt brings along (a title, an agent's next step), or a picture. */
 export type Kind = 'prompt' | 'step' | 'picture'
@@ -17,6 +17,8 @@ export interface Expense {
   cost(tokens: number): void
   /** Nothing came of it: the person has it back. */
   giveBack(): void
+  /** Where it was counted, for whoever gives it back much later. */
+  place: Place
 }
 
 /** The one place that decides what somebody may use, and how much of it. */
@@ -51,10 +53,17 @@ const ANSWER = 1000
 /** As long as nobody has set a limit. */
 const MESSAGES = 100_000
 
-/** What was set for the platform is known by heart for so many ms. */
-const FRESH = 5000
+/** As what each kind is counted. */
+const COUNTED: Record<Kind, 'messages' | 'steps' | 'images'> = { prompt: 'messages', step: 'steps', picture: 'images' }
 
-const NOTHING: Used = { messages: 0, tokens: 0, images: 0 }
+/** What somebody hears at each limit. */
+const DONE = {
+  all: 'Você chegou ao limite diário de mensagens ({n}). Ele recomeça em {horas} h.',
+  messages: 'Você chegou ao limite diário de mensagens com {api} ({n}). Ele recomeça em {horas} h.',
+  tokens: 'Você chegou ao limite diário de tokens com {api} ({n}). Ele recomeça em {horas} h.',
+  images: 'Você chegou ao limite diário de imagens ({n}). Ele recomeça em {horas} h.',
+}
+const HOST_IS_DONE = 'O limite diário do anfitrião acabou. Ele recomeça em {horas} h.'
 
 export const openAccess = async (store: Store, now = Date.now): Promise<Access> => {
   const organisations = await openOrganisations(store)
@@ -66,28 +75,19 @@ export const openAccess = async (store: Store, now = Date.now): Promise<Access> 
     ],
     'write',
   )
-  let known: { at: number; value: Promise<Map<string, string>> } | null = null
-  const settings = () => {
-    if (known && performance.now() - known.at < FRESH) return known.value
-    const value = store
-      .execute('select name, value from platform_settings')
-      .then(({ rows }) => new Map(rows.map(({ name, value }) => [String(name), String(value)])))
-    known = { at: performance.now(), value }
-    value.catch(() => {
-      known = null
-    })
-    return value
+  const setting = async <T>(name: string, otherwise: T): Promise<T> => {
+    const sql = 'select value from platform_settings where name = ?'
+    const [row] = (await store.execute({ sql, args: [name] })).rows
+    return row ? JSON.parse(String(row.value)) : otherwise
   }
   const set = async (name: string, value: unknown) => {
     await store.execute({
       sql: 'insert or replace into platform_settings values (?, ?)',
       args: [name, JSON.stringify(value)],
     })
-    known = null
   }
-  const standard = async (role: Role): Promise<Switches> =>
-    JSON.parse((await settings()).get(`features/${role}`) ?? '{}')
-  const dailyMessages = async () => Number((await settings()).get('dailyMessages') ?? MESSAGES)
+  const standard = (role: Role) => setting<Switches>(`features/${role}`, {})
+  const dailyMessages = () => setting('dailyMessages', MESSAGES)
 
   const personal = async (uid: string): Promise<Limits> => {
     const sql = 'select grants, features from personal_rights where uid = ?'
@@ -120,52 +120,29 @@ export const openAccess = async (store: Store, now = Date.now): Promise<Access> 
     rightsOf,
     personal,
     async begin(person, { id, label }, kind, question = 0) {
-      const [{ quota }, most, today] = await Promise.all([
-        rightsOf(person),
-        dailyMessages(),
-        usage.today(payerOf(person).uid),
-      ])
-      // Nothing is waited for from here to the count, so that two windows can't both have the last message.
-      const bucket = kind === 'picture' ? 'image' : id
-      const { dailyMessages: messages, dailyTokens: tokens, dailyImages: images } = quota(bucket)
-      const used = today.apis.get(bucket) ?? NOTHING
-      let all = 0
-      for (const api of today.apis.values()) all += api.messages
-      const goesAlong = kind === 'step' && today.steps < STEPS * (all + 1)
-      const isPrompt = kind !== 'picture' && !goesAlong
-      const refuse = (text: string, n: number) => {
+      const { uid } = payerOf(person)
+      const api = kind === 'picture' ? 'image' : id
+      const [{ quota }, all] = await Promise.all([rightsOf(person), dailyMessages()])
+      const { dailyMessages: messages, dailyTokens, dailyImages: images } = quota(api)
+      const most = { steps: STEPS, all, messages, tokens: dailyTokens, images }
+      const tokens = kind === 'picture' ? 0 : question + ANSWER
+      let counted = COUNTED[kind]
+      let taken = await usage.take(uid, api, { [counted]: 1, tokens }, most)
+      if (taken === 'steps') {
+        // Nobody asks without end by calling it a title.
+        counted = 'messages'
+        taken = await usage.take(uid, api, { messages: 1, tokens }, most)
+      }
+      if (typeof taken === 'string') {
         const horas = Math.ceil(24 - (now() % 86_400_000) / 3_600_000)
-        if (person.host)
-          return new Refusal(429, 'O limite diário do anfitrião acabou. Ele recomeça em {horas} h.', { horas })
-        return new Refusal(429, text, { n, api: label || id, horas })
+        if (person.host) throw new Refusal(429, HOST_IS_DONE, { horas })
+        throw new Refusal(429, DONE[taken as keyof typeof DONE], { n: most[taken], api: label || id, horas })
       }
-
-      if (isPrompt && all >= most)
-        throw refuse('Você chegou ao limite diário de mensagens ({n}). Ele recomeça em {horas} h.', most)
-      if (isPrompt && messages && used.messages >= messages)
-        throw refuse('Você chegou ao limite diário de mensagens com {api} ({n}). Ele recomeça em {horas} h.', messages)
-      if (kind !== 'picture' && tokens && used.tokens + (today.expected.get(id) ?? 0) >= tokens)
-        throw refuse('Você chegou ao limite diário de tokens com {api} ({n}). Ele recomeça em {horas} h.', tokens)
-      if (kind === 'picture' && images && used.images >= images)
-        throw refuse('Você chegou ao limite diário de imagens ({n}). Ele recomeça em {horas} h.', images)
-
-      const take = (many: 1 | -1) => {
-        if (goesAlong) today.steps += many
-        else today.count(bucket, isPrompt ? { messages: many } : { images: many })
-      }
-      const worth = kind === 'picture' ? 0 : question + ANSWER
-      const expect = (tokens: number) => today.expected.set(id, (today.expected.get(id) ?? 0) + tokens)
-      take(1)
-      expect(worth)
+      const place = taken
       return {
-        cost(tokens) {
-          expect(-worth)
-          today.count(bucket, { tokens })
-        },
-        giveBack() {
-          expect(-worth)
-          take(-1)
-        },
+        place,
+        cost: spent => usage.correct(place, { tokens: spent - tokens }),
+        giveBack: () => usage.correct(place, { [counted]: -1, tokens: -tokens }),
       }
     },
     async setPersonal(uid, { grants, features }) {

@@ -21,9 +21,6 @@ type Changes = Partial<Omit<OrganisationRecord, 'id' | 'name'>> & {
 
 export const NO_PROFILE: OrganisationProfile = { site: '', setor: '', tamanho: '', times: [] }
 
-/** Organisations change seldom and are asked for with every message, so that they are known by heart for some seconds. */
-const FRESH = 5000
-
 export const openOrganisations = async (store: Store) => {
   await store.batch(
     [
@@ -37,16 +34,6 @@ export const openOrganisations = async (store: Store) => {
     ],
     'write',
   )
-  const known = new Map<string, { at: number; value: Promise<unknown> }>()
-  const once = <T>(key: string, read: () => Promise<T>): Promise<T> => {
-    const before = known.get(key)
-    if (before && performance.now() - before.at < FRESH) return before.value as Promise<T>
-    const value = read()
-    known.set(key, { at: performance.now(), value })
-    value.catch(() => known.delete(key))
-    return value
-  }
-
   const read = async (where = '', args: string[] = []): Promise<OrganisationRecord[]> => {
     const { rows } = await store.execute({ sql: `select * from organisations ${where} order by created_at, id`, args })
     return rows.map(({ id, name, ceiling, features, profile }) => ({
@@ -61,14 +48,13 @@ export const openOrganisations = async (store: Store) => {
   return {
     all: () => read(),
     /** Undefined for one that an invitation only named: its people have what others have. */
-    get: (id: string) => once(id, async () => (await read('where id = ?', [id])).at(0)),
+    get: async (id: string) => (await read('where id = ?', [id])).at(0),
     async create(name: string): Promise<string> {
       const id = randomUUID()
       await store.execute({
         sql: 'insert into organisations (id, name, created_at) values (?, ?, ?)',
         args: [id, name, Date.now()],
       })
-      known.delete(id)
       return id
     },
     /** Gives those that only invitations named a record of their own, so that they can be administered. */
@@ -87,26 +73,23 @@ export const openOrganisations = async (store: Store) => {
           features = coalesce(?, features), profile = coalesce(?, profile) where id = ?`,
         args: [adminUid ?? null, json(ceiling), json(features), json(profile), id],
       })
-      known.delete(id)
     },
     /** What its roles may use; a role that nobody set anything for is absent. */
-    profiles: (id: string) =>
-      once(`${id}/roles`, async (): Promise<Partial<Record<Role, Limits>>> => {
-        const sql = 'select role, grants, features from role_profiles where org_id = ?'
-        const { rows } = await store.execute({ sql, args: [id] })
-        return Object.fromEntries(
-          rows.map(({ role, grants, features }) => [
-            role,
-            { grants: JSON.parse(String(grants)), features: JSON.parse(String(features)) },
-          ]),
-        )
-      }),
+    async profiles(id: string): Promise<Partial<Record<Role, Limits>>> {
+      const sql = 'select role, grants, features from role_profiles where org_id = ?'
+      const { rows } = await store.execute({ sql, args: [id] })
+      return Object.fromEntries(
+        rows.map(({ role, grants, features }) => [
+          role,
+          { grants: JSON.parse(String(grants)), features: JSON.parse(String(features)) },
+        ]),
+      )
+    },
     async saveProfile(id: string, role: Role, { grants, features }: Limits) {
       await store.execute({
         sql: 'insert or replace into role_profiles values (?, ?, ?, ?)',
         args: [id, role, JSON.stringify(grants), JSON.stringify(features)],
       })
-      known.delete(`${id}/roles`)
     },
   }
 }

@@ -1,3 +1,4 @@
+import type { InStatement, ResultSet } from '@libsql/client'
 import { report } from '../log'
 import type { Store } from '../store'
 
@@ -6,122 +7,116 @@ export interface Used {
   messages: number
   tokens: number
   images: number
+  /** Requests that came along with a prompt. */
+  steps: number
 }
 
-/** Somebody's day. It stays true while they go on, and what began in it is counted in it. */
-export interface Day {
-  apis: ReadonlyMap<string, Used>
-  /** Requests that came along with a prompt. A restart forgives them. */
-  steps: number
-  /** Tokens that requests under way will take, by API. */
-  expected: Map<string, number>
-  /** Counts at once, for whoever looks next, and stores it within half a second. */
-  count(api: string, more: Partial<Used>): void
+/** Somebody's day as one API sees it, or the limits of it; a limit of 0 is none. */
+interface Today extends Used {
+  /** The messages to all APIs. */
+  all: number
+}
+
+/** Where somebody's use of an API in a day is counted. */
+export interface Place {
+  uid: string
+  day: number
+  api: string
 }
 
 /** Days end at midnight UTC, for everybody. */
 export const dayOf = (time: number) => Math.floor(time / 86_400_000)
 
-/** A crash forgets what was counted in so many milliseconds, at most. */
-const WRITE_EVERY = 500
+/** Of the steps, how many came with each prompt; a title may still be on its way when the day begins. */
+const TODAY = `select coalesce(sum(messages), 0) as "all", coalesce(sum(steps), 0) / (coalesce(sum(messages), 0) + 1) as steps,
+  coalesce(sum(iif(api = ?3, messages, 0)), 0) as messages, coalesce(sum(iif(api = ?3, tokens, 0)), 0) as tokens,
+  coalesce(sum(iif(api = ?3, images, 0)), 0) as images
+  from usage where day = ?1 and uid = ?2`
 
-const together = (one: Used | undefined, more: Partial<Used>): Used => ({
-  messages: (one?.messages ?? 0) + (more.messages ?? 0),
-  tokens: (one?.tokens ?? 0) + (more.tokens ?? 0),
-  images: (one?.images ?? 0) + (more.images ?? 0),
-})
-
-interface Unwritten {
-  uid: string
-  day: number
-  api: string
-  more: Used
-  apis: Map<string, Used>
-}
+const LIMITS = ['steps', 'all', 'messages', 'tokens', 'images'] as const
+const ENDLESS = Number.MAX_SAFE_INTEGER
 
 /**
- * Counts what people use. Today's figures of those who are active are in memory, so that a limit holds between requests that
- * come at the same moment; they are written in batches, and each batch brings back what other copies of the service counted.
+ * Does what is asked for in one moment in one transaction, in its order: each of them waits for the disk, or for a server.
  */
+const gather = (store: Store) => {
+  let waiting: { statements: InStatement[]; done(results: ResultSet[]): void; fail(error: unknown): void }[] = []
+  const write = async () => {
+    const all = waiting
+    waiting = []
+    try {
+      const results = await store.batch(
+        all.flatMap(({ statements }) => statements),
+        'write',
+      )
+      for (const { statements, done } of all) done(results.splice(0, statements.length))
+    } catch (error) {
+      for (const { fail } of all) fail(error)
+    }
+  }
+  return (...statements: InStatement[]) =>
+    new Promise<ResultSet[]>((done, fail) => {
+      if (!waiting.length) setImmediate(write)
+      waiting.push({ statements, done, fail })
+    })
+}
+
+/** Counts what people use, in the database alone: limits hold for all copies of the service together. */
 export const openUsage = async (store: Store, now = Date.now) => {
   // The day comes first, since figures of everybody are of some days.
   await store.execute(
     `create table if not exists usage (
       uid text not null, day integer not null, api text not null, messages integer not null, tokens integer not null,
-      images integer not null, primary key (day, uid, api)
+      images integer not null, steps integer not null default 0, primary key (day, uid, api)
     ) strict, without rowid`,
   )
-  let today = { day: 0, people: new Map<string, Promise<Day>>() }
-  let unwritten = new Map<string, Unwritten>()
-  let timer: NodeJS.Timeout | undefined
-  let writing: Promise<unknown> = Promise.resolve()
-
-  const write = async () => {
-    timer = undefined
-    const batch = unwritten
-    unwritten = new Map()
-    if (!batch.size) return
-    try {
-      const written = await store.batch(
-        [...batch.values()].map(({ uid, day, api, more }) => ({
-          sql: `insert into usage values (?, ?, ?, ?, ?, ?) on conflict do update set messages = messages + excluded.messages,
-            tokens = tokens + excluded.tokens, images = images + excluded.images returning messages, tokens, images`,
-          args: [uid, day, api, more.messages, more.tokens, more.images],
-        })),
-        'write',
-      )
-      for (const [at, [key, { api, apis }]] of [...batch].entries()) {
-        const total = written[at].rows[0] as unknown as Used
-        apis.set(api, together(unwritten.get(key)?.more, total))
-      }
-    } catch (error) {
-      report('[service] Usage', error)
-      for (const [key, one] of batch) {
-        unwritten.set(key, { ...one, more: together(unwritten.get(key)?.more, one.more) })
-      }
-      plan()
-    }
-  }
-  const plan = () => {
-    timer ??= setTimeout(() => {
-      writing = writing.then(write)
-    }, WRITE_EVERY)
-  }
-
-  const read = async (uid: string, day: number): Promise<Day> => {
-    const sql = 'select api, messages, tokens, images from usage where uid = ? and day = ?'
-    const { rows } = await store.execute({ sql, args: [uid, day] })
-    const apis = new Map(rows.map(row => [String(row.api), together(undefined, row as Partial<Used>)]))
-    return {
-      apis,
-      steps: 0,
-      expected: new Map(),
-      count(api, more) {
-        apis.set(api, together(apis.get(api), more))
-        const key = JSON.stringify([uid, day, api])
-        unwritten.set(key, { uid, day, api, apis, more: together(unwritten.get(key)?.more, more) })
-        plan()
-      },
-    }
-  }
+  const { rows } = await store.execute(`select 1 from pragma_table_info('usage') where name = 'steps'`)
+  // The table of an older version. Another copy of the service may be adding it in this very moment.
+  if (!rows.length) await store.execute('alter table usage add column steps integer not null default 0').catch(() => {})
+  const write = gather(store)
+  const underWay = new Set<Promise<unknown>>()
 
   return {
-    today(uid: string): Promise<Day> {
+    /**
+     * Counts more for somebody's day, unless what would grow has reached its limit: then nothing, and the answer is the
+     * limit's name. One statement looks and counts, so that of two requests at once only one can be the last.
+     */
+    async take(uid: string, api: string, more: Partial<Used>, most: Today): Promise<Place | keyof Today> {
       const day = dayOf(now())
-      if (today.day !== day) today = { day, people: new Map() }
-      const { people } = today
-      const known = people.get(uid)
-      if (known) return known
-      const opened = read(uid, day)
-      people.set(uid, opened)
-      opened.catch(() => people.delete(uid))
-      return opened
+      const { messages = 0, tokens = 0, images = 0, steps = 0 } = more
+      const grows = { messages, tokens, images, steps, all: messages }
+      const limits = LIMITS.map(name => (grows[name] && most[name]) || ENDLESS)
+      const [{ rowsAffected }, { rows }] = await write(
+        {
+          sql: `insert into usage (day, uid, api, messages, tokens, images, steps)
+            select ?1, ?2, ?3, ?4, ?5, ?6, ?7 from (${TODAY}) today
+              where ${LIMITS.map((name, at) => `today."${name}" < ?${at + 8}`).join(' and ')}
+            on conflict do update set messages = messages + excluded.messages, tokens = tokens + excluded.tokens,
+              images = images + excluded.images, steps = steps + excluded.steps`,
+          args: [day, uid, api, messages, tokens, images, steps, ...limits],
+        },
+        { sql: TODAY, args: [day, uid, api] },
+      )
+      if (rowsAffected) return { uid, day, api }
+      const today = rows[0] as unknown as Today
+      return LIMITS.find((name, at) => today[name] >= limits[at])!
     },
-    /** Stores at once what was counted so far. */
+
+    /** Corrects what was counted before, in the day in which that was. Nobody has to wait for it. */
+    correct({ uid, day, api }: Place, { messages = 0, tokens = 0, images = 0, steps = 0 }: Partial<Used>) {
+      const written = write({
+        sql: `update usage set messages = messages + ?4, tokens = max(tokens + ?5, 0), images = images + ?6, steps = steps + ?7
+          where day = ?1 and uid = ?2 and api = ?3`,
+        args: [day, uid, api, messages, tokens, images, steps],
+      })
+        .catch(error => report('[service] Usage', error))
+        .finally(() => underWay.delete(written))
+      underWay.add(written)
+    },
+
+    /** Is done when everything so far is stored. */
     async written() {
-      clearTimeout(timer)
-      await writing
-      await write()
+      await Promise.all(underWay)
     },
   }
 }

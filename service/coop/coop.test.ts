@@ -75,7 +75,8 @@ test('a guest spends as the host, under the limits and switches of both the host
   expect(await asks(caio.token)).toBe(200)
   const { status, body } = await call('/chat', question, caio.token)
   expect([status, body.error]).toEqual([429, 'O limite diário do anfitrião acabou. Ele recomeça em {horas} h.'])
-  expect((await access.usage.today(bia.uid)).apis.get('demonstration')).toMatchObject({ messages: 2 })
+  const { rows } = await service.backend.store.execute('select uid, messages from usage order by messages desc')
+  expect(rows[0]).toMatchObject({ uid: bia.uid, messages: 2 })
 
   await access.setPersonal(bia.uid, { grants: { demonstration: { ...full, enabled: false } } })
   expect(await asks(caio.token)).toBe(409)

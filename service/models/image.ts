@@ -1,6 +1,6 @@
 import type { Hono } from 'hono'
 import { makePicture, pictureStatus } from '../../common/pictures'
-import type { Expense } from '../access'
+import type { Place } from '../access/usage'
 import { type Backend, type Caller, post, Refusal } from '../api/route'
 import { modelOf, stale } from './chat'
 import { askForPicture, lookAtTask, typeOf } from './image-apis'
@@ -9,12 +9,17 @@ import { openPictureStore, PICTURES } from './image-store'
 import type { Models } from './offer'
 import { whileWaited } from './waiting'
 
-/** So many tasks are remembered, to give a picture back that never came. */
-const MOST_TASKS = 1000
+/** Milliseconds for which a task is remembered, to give a picture back that never came. */
+const REMEMBERED = 24 * 60 * 60 * 1000
 
 /** Pictures that models make from words. */
 export const addImages = async (app: Hono, backend: Backend, models: Models) => {
-  const pictures = await openPictureStore(backend.store)
+  const { store, access } = backend
+  const pictures = await openPictureStore(store)
+  // Another copy of the service may be the one that hears of a task's end.
+  await store.execute(
+    'create table if not exists picture_tasks (task text primary key, place text not null, begun_at integer not null) strict',
+  )
   const silence = backend.settings.MODEL_SILENCE_SECONDS * 1000
 
   const find = async (caller: Caller, id: string) => {
@@ -29,10 +34,22 @@ export const addImages = async (app: Hono, backend: Backend, models: Models) => 
     return first.id
   }
 
-  const underWay = new Map<string, Expense>()
-  const remember = (task: string, expense: Expense) => {
-    underWay.set(task, expense)
-    if (underWay.size > MOST_TASKS) underWay.delete(underWay.keys().next().value!)
+  const remember = (task: string, place: Place) =>
+    store.batch(
+      [
+        { sql: 'delete from picture_tasks where begun_at < ?', args: [Date.now() - REMEMBERED] },
+        {
+          sql: 'insert or replace into picture_tasks values (?, ?, ?)',
+          args: [task, JSON.stringify(place), Date.now()],
+        },
+      ],
+      'write',
+    )
+  /** Where it was counted, once. */
+  const forget = async (task: string): Promise<Place | null> => {
+    const sql = 'delete from picture_tasks where task = ? returning place'
+    const [row] = (await store.execute({ sql, args: [task] })).rows
+    return row ? JSON.parse(String(row.place)) : null
   }
 
   const keep = async ({ uid }: Caller, bytes: Buffer) => ({ imageUrl: await pictures.keep(uid, typeOf(bytes), bytes) })
@@ -41,13 +58,13 @@ export const addImages = async (app: Hono, backend: Backend, models: Models) => 
     const provider = asked.provider || (await firstOf(caller))
     const api = await find(caller, provider)
     const model = modelOf(api.provider, asked.model)
-    const expense = await backend.access.begin(caller.member!, api.provider, 'picture')
+    const expense = await access.begin(caller.member!, api.provider, 'picture')
     return whileWaited(context, async signal => {
       try {
         if (api.demonstration) return await keep(caller, await paint(prompt, size))
         const made = await askForPicture(api, { prompt, size, model }, { silence, signal })
         if ('bytes' in made) return await keep(caller, made.bytes)
-        remember(`${caller.uid} ${made.task}`, expense)
+        await remember(`${caller.uid} ${made.task}`, expense.place)
         return { task_id: made.task, provider }
       } catch (error) {
         if (!signal.aborted) expense.giveBack()
@@ -63,12 +80,12 @@ export const addImages = async (app: Hono, backend: Backend, models: Models) => 
       const seen = await lookAtTask(api, task_id, { silence, signal })
       const task = `${caller.uid} ${task_id}`
       if ('bytes' in seen) {
-        underWay.delete(task)
+        await forget(task)
         return { status: 'SUCCEEDED', ...(await keep(caller, seen.bytes)) }
       }
       if (seen.status === 'FAILED') {
-        underWay.get(task)?.giveBack()
-        underWay.delete(task)
+        const place = await forget(task)
+        if (place) access.usage.correct(place, { images: -1 })
       }
       return seen
     })
