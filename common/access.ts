@@ -1,17 +1,18 @@
 import * as v from 'valibot'
 
 /**
- * What can be switched off besides model APIs: the web search of a reply, and making tasks in project tools. The labels are
- * Portuguese, as people know them.
+ * What can be switched off besides model APIs: the web search of a reply, making tasks in project tools, and coding agents.
+ * The labels are Portuguese, as people know them.
  */
 export const INTEGRATIONS = [
   { id: 'busca', label: 'Modo Busca (web)' },
   { id: 'task', label: 'Comando /task (criar tarefas)' },
+  { id: 'code', label: 'Agentes de código' },
 ] as const
 export type IntegrationId = (typeof INTEGRATIONS)[number]['id']
 
 /** Switches by integration. An absent one is left to the layer below; where there is none, it is on. */
-export const Switches = v.partial(v.object({ busca: v.boolean(), task: v.boolean() }))
+export const Switches = v.partial(v.object({ busca: v.boolean(), task: v.boolean(), code: v.boolean() }))
 export type Switches = v.InferOutput<typeof Switches>
 
 /** A daily budget; 0 has no end. */

@@ -17,6 +17,29 @@ export interface Completion {
   usage?: Record<string, unknown> | null
 }
 
+/**
+ * The same for a program on somebody's own machine, in the form of other APIs, with their errors and their streams. The API
+ * behind it is the account's for coding agents. Fields that don't stand here go to it as they are.
+ */
+export const complete = route(
+  '/v1/chat/completions',
+  v.looseObject({
+    model: v.optional(v.pipe(v.string(), v.maxLength(200)), ''),
+    stream: v.nullish(v.boolean(), false),
+    tools: v.optional(v.array(Tool)),
+    messages: v.pipe(v.array(Turn), v.minLength(1)),
+  }),
+).answers<Completion>()
+
+/** Looks something up for a program on somebody's own machine. */
+export const searchWeb = route(
+  '/v1/search',
+  v.object({ query: v.pipe(v.string(), v.trim(), v.minLength(1)) }),
+).answers<{
+  answer?: string
+  results: { title: string; url: string; content: string }[]
+}>()
+
 /** A model's next turn, whole, in a conversation where it may call tools. */
 export const completeWithTools = route(
   '/v1/chat/agent-completions',

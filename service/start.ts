@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { getRequestListener } from '@hono/node-server'
 import { LibsqlError } from '@libsql/client'
 import { openAccess } from './access'
+import { addDevices, openDevices } from './api/devices'
 import { addFeatures } from './api/features'
 import { addInvites, foundingInvite } from './api/invites'
 import { openMembers } from './api/members'
@@ -34,6 +35,7 @@ import { addCompletions } from './models/completions'
 import { addImages } from './models/image'
 import { openModels } from './models/offer'
 import { addOwnApis } from './models/own-apis'
+import { addPrograms } from './models/programs'
 import { servePage } from './page'
 import { addPublishing } from './publishing'
 import { openSearch } from './search'
@@ -162,7 +164,8 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
   await access.organisations.adopt()
   const people = await openPeople(store)
   const presence = openPresence(identity && database ? [identity.endSessions, database.disconnect] : [])
-  const backend: Backend = { settings, store, live, verify, members, guests, access, presence, people }
+  const devices = await openDevices(store)
+  const backend: Backend = { settings, store, live, verify, members, guests, access, presence, people, devices }
   await people.catchUp(backend, async uid => identity?.emailOf(uid)).catch(cantUse)
   const models = await openModels(settings, store, access)
   const page = servePage(pageFolder, settings)
@@ -174,12 +177,14 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
     addRooms(app, backend)
     await addChats(app, backend, models.outside)
     addFeatures(app, backend, models, await addInstructions(app, backend, models))
+    addDevices(app, backend)
     addOwnApis(app, backend, models)
     addPlatformApis(app, backend, models)
     const search = await openSearch(app, backend, models.outside)
     addChat(app, backend, models, await openKnowledge(app, backend, models), search)
     await addImages(app, backend, models)
     addCompletions(app, backend, models)
+    addPrograms(app, backend, models, search)
     await addPublishing(app, backend)
     addIntegrations(app, backend, await addTasks(app, backend, models.outside))
     addKnowledgeSummary(app, backend)

@@ -50,6 +50,7 @@ export const combine = ({ own, role, standard, ceiling }: Layers): Rights => {
   return {
     quota,
     features: Object.fromEntries(INTEGRATIONS.map(({ id }) => [id, isOn(id)])) as Rights['features'],
-    mayUse: ({ id, kind }) => quota(id).enabled && (kind !== 'image' || quota('image').enabled),
+    mayUse: ({ id, kind }) =>
+      quota(id).enabled && (kind !== 'image' || quota('image').enabled) && (kind !== 'code' || isOn('code')),
   }
 }

@@ -13,6 +13,7 @@ import { holdsMore } from '../json'
 import { report } from '../log'
 import type { Settings } from '../settings'
 import type { Store } from '../store'
+import type { Devices } from './devices'
 import type { Member, Members } from './members'
 import type { People } from './people'
 import type { Presence } from './presence'
@@ -27,6 +28,7 @@ export interface Backend {
   access: Access
   presence: Presence
   people: People
+  devices: Devices
   /** Whose token it is; null for an expired or forged one. */
   verify: (idToken: string) => Promise<IdentityOf | null>
 }
@@ -56,6 +58,8 @@ interface Options {
   open?: boolean
   /** Also for the guests of a room, who count as members while its host is there. */
   guests?: boolean
+  /** Only for programs on somebody's own machine, which have a device token and no other. */
+  devices?: boolean
 }
 
 // One fault is enough to turn something away: a short request can have millions, and a list of them takes all memory.
@@ -100,7 +104,7 @@ export const post = <R extends Route>(
   app: Hono,
   backend: Backend,
   { path, body }: R,
-  { limit = 64 * 1024, open, guests }: Options,
+  { limit = 64 * 1024, open, guests, devices }: Options,
   handle: Handler<R>,
 ) =>
   app.post(
@@ -108,7 +112,7 @@ export const post = <R extends Route>(
     // First of all, since the limit holds a body in memory.
     async (c: Context<Session>, next) => {
       const token = c.req.header('authorization')?.match(/^Bearer (.+)$/)?.[1]
-      const identity = token ? await backend.verify(token) : null
+      const identity = token ? await (devices ? backend.devices.verify : backend.verify)(token) : null
       if (!identity) throw new Refusal(401, 'Entre na sua conta para continuar.')
       const { uid } = identity
       // Before the look at what they may do: who is disabled after it is cut off here.

@@ -205,7 +205,7 @@ test('an organisation gives its people no more than it has, and a list that was 
   // Whose own quota is lifted again has what the ceiling gives, also when it rises.
   expect(await given({ nossa: grant(0) })).toEqual({ outra: grant(7) })
   await chief.call('/admin/org-role-save', { orgId, role: 'member', grants: {}, features: { task: false } })
-  expect((await ana.call('/me/features')).body.features).toEqual({ busca: true, task: false })
+  expect((await ana.call('/me/features')).body.features).toMatchObject({ busca: true, task: false })
   await boss.call('/admin/org-set-ceiling', { orgId, ceiling: { nossa: { ...grant(50), enabled: false } } })
   expect((await ana.call('/me/features')).body.llmProviders).toEqual([])
 

@@ -36,6 +36,33 @@ interface Piece {
   usage?: Completion['usage']
 }
 
+/** What a streamed answer says to whoever reads it. */
+export interface Form {
+  /** The records that tell a piece. `said` is its text, wherever the API put it. */
+  piece(piece: Piece, said: { reasoning: string; content: string }): object[]
+  refusal(refusal: Refusal): object
+  /** Stands behind each line. */
+  end: '\n' | '\n\n'
+}
+
+/** The page hears words, and why there are no more of them. */
+const forPage: Form = {
+  piece({ choices }, { reasoning, content }) {
+    const tell = (delta: object, end?: object) => ({ choices: [{ delta, ...end }] })
+    const reason = choices?.[0]?.finish_reason ?? ''
+    const cut = /length|max_tokens/.test(reason)
+      ? 'length'
+      : /filter|safety|sensitive|blacklist/i.test(reason) && 'content_filter'
+    return [
+      ...(reasoning ? [tell({ reasoning_content: reasoning })] : []),
+      ...(content ? [tell({ content })] : []),
+      ...(cut ? [tell({}, { finish_reason: cut })] : []),
+    ]
+  },
+  refusal: ({ refused }) => refused,
+  end: '\n',
+}
+
 const read = (json: string) => readJson(json) as Piece | null | undefined
 
 /** An answer that comes whole, with everything that the model put into it. */
@@ -51,14 +78,13 @@ export const readCompletion = async (answer: IncomingMessage, key?: string): Pro
 /** The text of a whole answer, without thoughts that stand in front of it. */
 export const saidIn = ({ choices }: Completion): string => withoutThoughts(wordsIn(choices?.[0]?.message?.content))
 
-/** Turns what an API streams into the lines that the page reads, chunk by chunk. */
-const newTranslation = (key?: string) => {
+/** Turns what an API streams into the lines of another form, chunk by chunk. */
+const newTranslation = (form: Form, key?: string) => {
   let rest = ''
   let spoke = false
   let complete = false
   let bytes = 0
   let usage: Completion['usage']
-  const line = (delta: object, end?: object) => `data: ${JSON.stringify({ choices: [{ delta, ...end }] })}\n`
   const translate = (heard: string) => {
     // An API that doesn't stream answers whole, without the mark of a stream's lines.
     const payload = heard.startsWith('data:') ? heard.slice(5).trim() : heard.startsWith('{') ? heard : ''
@@ -67,23 +93,18 @@ const newTranslation = (key?: string) => {
     if (piece?.error) throw refusalOf(400, complaintIn(payload, key))
     // Some tell it once, behind the last words, and some with each piece so far.
     usage = piece?.usage ?? usage
-    const choice = piece?.choices?.[0]
-    if (!choice) return ''
-    spoke = true
-    if (choice.finish_reason || choice.message) complete = true
-    const said = choice.delta ?? choice.message
+    if (!piece) return ''
+    const choice = piece.choices?.[0]
+    if (choice) spoke = true
+    if (choice?.finish_reason || choice?.message) complete = true
+    const said = choice?.delta ?? choice?.message
     const reasoning = wordsIn(said?.reasoning_content ?? said?.reasoning) + wordsIn(said?.content, 'thinking')
     const content = wordsIn(said?.content)
     bytes += Buffer.byteLength(reasoning) + Buffer.byteLength(content)
-    const reason = choice.finish_reason ?? ''
-    const cut = /length|max_tokens/.test(reason)
-      ? 'length'
-      : /filter|safety|sensitive|blacklist/i.test(reason) && 'content_filter'
-    return (
-      (reasoning && line({ reasoning_content: reasoning })) +
-      (content && line({ content })) +
-      (cut ? line({}, { finish_reason: cut }) : '')
-    )
+    return form
+      .piece(piece, { reasoning, content })
+      .map(record => `data: ${JSON.stringify(record)}${form.end}`)
+      .join('')
   }
   return {
     /** Writes what a chunk says; where it ends in a refusal, also the words before that. */
@@ -113,9 +134,15 @@ const newTranslation = (key?: string) => {
  * later the refusal is the last line of the stream, so that the page keeps what it has. What the service itself has to say
  * of the answer goes `ahead` of it, as records. Gives what the answer took, however far it came.
  */
-export const passOn = (answer: Readable, page: ServerResponse, key?: string, ahead: (object | undefined)[] = []) =>
+export const passOn = (
+  answer: Readable,
+  page: ServerResponse,
+  key?: string,
+  ahead: (object | undefined)[] = [],
+  form = forPage,
+) =>
   new Promise<Answered>((done, fail) => {
-    const { take, spoke, complete, taken } = newTranslation(key)
+    const { take, spoke, complete, taken } = newTranslation(form, key)
     const write = (text: string) => {
       if (!text) return
       if (!page.headersSent) {
@@ -130,14 +157,14 @@ export const passOn = (answer: Readable, page: ServerResponse, key?: string, ahe
       isOver = true
       answer.destroy()
       const refusal = error instanceof Refusal ? error : brokenOff()
-      if (page.headersSent) page.end(`data: ${JSON.stringify(refusal.refused)}\n`)
+      if (page.headersSent) page.end(`data: ${JSON.stringify(form.refusal(refusal))}${form.end}`)
       else fail(refusal)
     }
     const finish = () => {
       if (isOver) return
       if (!spoke()) return breakOff(nonsense())
       isOver = true
-      write('data: [DONE]\n')
+      write(`data: [DONE]${form.end}`)
       page.end()
     }
     const hear = (text: string) => {

@@ -1,7 +1,8 @@
 import type { Hono } from 'hono'
 import type { ModelMessage } from '../../common/chat'
-import { completeWithTools } from '../../common/completions'
-import { type Backend, post } from '../api/route'
+import { completeWithTools, type Turn } from '../../common/completions'
+import type { ModelProvider } from '../../common/models'
+import { type Backend, type Caller, post } from '../api/route'
 import { readCompletion } from './answer'
 import { modelOf, stale } from './chat'
 import { demonstrateTurn } from './demonstration'
@@ -11,7 +12,17 @@ import { spend } from './spending'
 import { whileWaited } from './waiting'
 
 /** Room for what tools gave back. */
-const LIMIT = 48 * 1024 * 1024
+export const LIMIT = 48 * 1024 * 1024
+
+/** An agent's turn is a prompt, and all that follow upon what its tools gave are steps of it. */
+const kindOf = (messages: Turn[]) =>
+  messages.findLast(({ role }) => role !== 'system')?.role === 'user' ? 'prompt' : 'step'
+
+/** Lets a turn of an agent through on somebody's account. */
+export const beginTurn =
+  ({ access }: Backend, { member }: Caller, api: ModelProvider, messages: Turn[]) =>
+  (tokens: number) =>
+    access.begin(member!, api, kindOf(messages), tokens)
 
 /** The turns of an agent: a model that calls tools, which the page carries out. */
 export const addCompletions = (app: Hono, backend: Backend, models: Models) => {
@@ -22,13 +33,12 @@ export const addCompletions = (app: Hono, backend: Backend, models: Models) => {
     if (!api) throw stale()
     const messages = request.messages as ModelMessage[]
     const rest = { messages, stream: false, tracker: false, search: false }
+    const begin = beginTurn(backend, caller, api.provider, request.messages)
     const answer = async (signal: AbortSignal) => {
       if (api.demonstration) return demonstrateTurn(request.messages, request.tools ?? [])
       const ask = { ...request, ...rest, model: modelOf(api.provider, request.model) }
       return readCompletion(await askApi(api, ask, { silence, signal }), api.key)
     }
-    const asksFor = request.messages.findLast(({ role }) => role !== 'system')?.role === 'user' ? 'prompt' : 'step'
-    const begin = (tokens: number) => backend.access.begin(caller.member!, api.provider, asksFor, tokens)
     return whileWaited(context, signal => spend(begin, messages, signal, () => answer(signal)))
   })
 }

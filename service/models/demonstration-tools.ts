@@ -1,8 +1,12 @@
 import type { Completion, Tool } from '../../common/completions'
 import { beginning } from '../../common/text'
+import { readJson } from '../json'
 import { withoutData } from './message'
 
-/** What the demonstration model says when it may call tools. `{tools}` are their names, `{results}` what they gave. */
+/**
+ * What the demonstration model says when it may call tools. `{tools}` are their names, `{script}` shows how several are
+ * called, `{results}` is what they gave.
+ */
 export interface ToolWords {
   unused: string
   used: string
@@ -11,32 +15,33 @@ export interface ToolWords {
 export const TOOLS: Record<'pt' | 'en' | 'es' | 'ru' | 'zh', ToolWords> = {
   pt: {
     unused:
-      'Sou o **modelo de demonstração**, que trabalha por regras. Escreva o nome de uma ferramenta no seu pedido e eu proponho a chamada. Estas estão online:\n\n{tools}',
+      'Sou o **modelo de demonstração**, que trabalha por regras. Escreva o nome de uma ferramenta no seu pedido e eu proponho a chamada. Estas estão online:\n\n{tools}\n\nPara vários passos, escreva uma chamada por linha, com os argumentos em JSON:\n\n{script}',
     used: 'As ferramentas responderam. Sou o **modelo de demonstração** e não interpreto nada: mostro o que veio.\n\n{results}',
   },
   en: {
     unused:
-      "I'm the **demonstration model**, which works by rules. Write the name of a tool in your request and I will propose the call. These are online:\n\n{tools}",
+      "I'm the **demonstration model**, which works by rules. Write the name of a tool in your request and I will propose the call. These are online:\n\n{tools}\n\nFor several steps, write one call a line, with its arguments as JSON:\n\n{script}",
     used: "The tools have answered. I'm the **demonstration model** and interpret nothing: I show what came.\n\n{results}",
   },
   es: {
     unused:
-      'Soy el **modelo de demostración**, que trabaja por reglas. Escribe el nombre de una herramienta en tu pedido y propondré la llamada. Estas están en línea:\n\n{tools}',
+      'Soy el **modelo de demostración**, que trabaja por reglas. Escribe el nombre de una herramienta en tu pedido y propondré la llamada. Estas están en línea:\n\n{tools}\n\nPara varios pasos, escribe una llamada por línea, con sus argumentos en JSON:\n\n{script}',
     used: 'Las herramientas respondieron. Soy el **modelo de demostración** y no interpreto nada: muestro lo que llegó.\n\n{results}',
   },
   ru: {
     unused:
-      'Я **демонстрационная модель** и работаю по правилам. Напишите в запросе название инструмента, и я предложу вызов. Сейчас в сети:\n\n{tools}',
+      'Я **демонстрационная модель** и работаю по правилам. Напишите в запросе название инструмента, и я предложу вызов. Сейчас в сети:\n\n{tools}\n\nДля нескольких шагов пишите по одному вызову в строке, с аргументами в JSON:\n\n{script}',
     used: 'Инструменты ответили. Я **демонстрационная модель** и ничего не толкую: показываю то, что пришло.\n\n{results}',
   },
   zh: {
-    unused: '我是**演示模型**，按规则工作。在请求中写出某个工具的名称，我就会提议调用它。在线工具有：\n\n{tools}',
+    unused:
+      '我是**演示模型**，按规则工作。在请求中写出某个工具的名称，我就会提议调用它。在线工具有：\n\n{tools}\n\n需要多个步骤时，每行写一个调用，参数用 JSON：\n\n{script}',
     used: '工具已返回结果。我是**演示模型**，不做任何解读，只展示收到的内容。\n\n{results}',
   },
 }
 
 /** A tool's own name, behind that of its server. */
-const ownName = ({ function: { name } }: Tool) => name.slice(name.indexOf('__') + 2)
+const ownName = ({ function: { name } }: Tool) => name.replace(/^.*?__/, '')
 
 /** Others wait to be served: of more tools, arguments and results it reads the first ones. */
 const MOST = 100
@@ -66,9 +71,24 @@ const argumentsFor = ({ function: { parameters } }: Tool, asked: string): unknow
   return Object.fromEntries(needed.map(name => [name, fitting(properties?.[name])]))
 }
 
+const exampleOf = (tool: Tool) => `${ownName(tool)} ${JSON.stringify(argumentsFor(tool, '…'))}`
+
 const SHOWN = 2000
 
-/** Calls the tools that the request names, all at once, and then shows what they gave. */
+interface Call {
+  name: string
+  arguments: string
+}
+
+/** What a request wants done step by step: a line for each call, with the tool's name in front of the arguments' JSON. */
+const scriptIn = (asked: string, tools: Tool[]): Call[] =>
+  asked.split('\n').flatMap(line => {
+    const [, name, written = ''] = line.match(/([\w-]+)\W*?\s(\{.*\})/) ?? []
+    const tool = tools.find(tool => [ownName(tool), tool.function.name].includes(name))
+    return tool && readJson(written) ? [{ name: tool.function.name, arguments: written }] : []
+  })
+
+/** Follows the request's script, or calls the tools that it names, all at once; and then shows what they gave. */
 export const demonstrateTools = (
   { unused, used }: ToolWords,
   closing: string,
@@ -82,25 +102,31 @@ export const demonstrateTools = (
     .slice(last + 1)
     .filter(({ role }) => role === 'tool')
     .slice(0, MOST)
-  const named = results.length ? [] : tools.filter(tool => ownName(tool) && asked.includes(ownName(tool)))
-  const usage = { total_tokens: Math.ceil(messages.reduce((sum, { content }) => sum + content.length, 0) / 4) }
-  if (named.length) {
-    const tool_calls = named.map((tool, at) => ({
-      id: `call_${last}_${at}`,
-      type: 'function',
-      function: { name: tool.function.name, arguments: JSON.stringify(argumentsFor(tool, asked)) },
-    }))
+  const named = (): Call[] =>
+    tools
+      .filter(tool => ownName(tool) && asked.includes(ownName(tool)))
+      .map(tool => ({ name: tool.function.name, arguments: JSON.stringify(argumentsFor(tool, asked)) }))
+  const script = scriptIn(asked, tools)
+  const done = results.length
+  const calls = script.length ? script.slice(done, done + 1) : done ? [] : named()
+  const inTokens = (length: number) => Math.ceil(length / 4)
+  const prompt_tokens = inTokens(messages.reduce((sum, { content }) => sum + content.length, 0))
+  const answer = (message: { content: string; tool_calls?: object[] }, finish_reason: string): Completion => {
+    const completion_tokens = inTokens(JSON.stringify(message).length)
     return {
-      choices: [{ message: { role: 'assistant', content: '', tool_calls }, finish_reason: 'tool_calls' }],
-      usage,
+      choices: [{ message: { role: 'assistant', ...message }, finish_reason }],
+      usage: { prompt_tokens, completion_tokens, total_tokens: prompt_tokens + completion_tokens },
     }
+  }
+  if (calls.length) {
+    const tool_calls = calls.map((call, at) => ({ id: `call_${last}_${done + at}`, type: 'function', function: call }))
+    return answer({ content: '', tool_calls }, 'tool_calls')
   }
   const quoted = (text: string) => `\`\`\`text\n${beginning(text, SHOWN).replaceAll('```', "'''")}\n\`\`\``
   const content = results.length
     ? used.replace('{results}', () => results.map(({ content }) => quoted(content)).join('\n\n'))
-    : unused.replace('{tools}', () => tools.map(tool => `- \`${ownName(tool)}\``).join('\n'))
-  return {
-    choices: [{ message: { role: 'assistant', content: `${content}\n\n${closing}` }, finish_reason: 'stop' }],
-    usage,
-  }
+    : unused
+        .replace('{tools}', () => tools.map(tool => `- \`${ownName(tool)}\``).join('\n'))
+        .replace('{script}', () => `\`\`\`text\n${tools.slice(0, 2).map(exampleOf).join('\n')}\n\`\`\``)
+  return answer({ content: [content, closing].filter(Boolean).join('\n\n') }, 'stop')
 }

@@ -131,19 +131,18 @@ export const demonstrateTurn = (messages: Turn[], tools: Tool[]): Completion => 
   const told = messages.map(message => ({ role: message.role, content: textOf(message) }))
   const instructions = told.filter(({ role }) => role === 'system') as ModelMessage[]
   const words = wordsFor(instructions)
-  return demonstrateTools(words.tools, closingOf(words), told, tools)
+  // An agent that doesn't ask for a summary would show its marks.
+  const closing = instructions.some(one => textOf(one).includes('[[RESUMO]]')) ? closingOf(words) : ''
+  return demonstrateTools(words.tools, closing, told, tools)
 }
 
 /** Milliseconds for each word: about the pace of a quick model. */
 const PACE = 12
 
-async function* speak(messages: ModelMessage[], thinking: boolean) {
-  const { reasoning, answer } = demonstrate(messages)
-  const pieces = (text: string) => text.match(/\s*\S{1,12}\s*/g) ?? []
-  const deltas = [
-    ...(thinking ? pieces(reasoning).map(reasoning_content => ({ reasoning_content })) : []),
-    ...pieces(answer).map(content => ({ content })),
-  ]
+const pieces = (text: string) => text.match(/\s*\S{1,12}\s*/g) ?? []
+
+/** As any API streams a reply: word by word, and what else there is to say behind it. */
+async function* speak(deltas: object[], last: object[] = []) {
   const began = performance.now()
   for (const [at, delta] of deltas.entries()) {
     // Timers are coarse: each wait aims at the whole reply's schedule, so that lateness does not add up.
@@ -151,9 +150,29 @@ async function* speak(messages: ModelMessage[], thinking: boolean) {
     if (early > 0) await wait(early)
     yield `data: ${JSON.stringify({ choices: [{ delta }] })}\n\n`
   }
+  for (const record of last) yield `data: ${JSON.stringify(record)}\n\n`
   yield 'data: [DONE]\n\n'
 }
 
-/** The reply as any API streams it: word by word, the reasoning first. */
-export const streamDemonstration = (messages: ModelMessage[], thinking: boolean) =>
-  Readable.from(speak(messages, thinking))
+export const streamDemonstration = (messages: ModelMessage[], thinking: boolean) => {
+  const { reasoning, answer } = demonstrate(messages)
+  return Readable.from(
+    speak([
+      ...(thinking ? pieces(reasoning).map(reasoning_content => ({ reasoning_content })) : []),
+      ...pieces(answer).map(content => ({ content })),
+    ]),
+  )
+}
+
+export const streamTurn = (messages: Turn[], tools: Tool[]) => {
+  const { choices, usage } = demonstrateTurn(messages, tools)
+  const { message, finish_reason } = choices![0]
+  const { content, tool_calls } = message as { content: string; tool_calls?: object[] }
+  const calls = tool_calls?.map((call, index) => ({ index, ...call }))
+  return Readable.from(
+    speak(
+      pieces(content).map(content => ({ content })),
+      [{ choices: [{ delta: { tool_calls: calls }, finish_reason }] }, { choices: [], usage }],
+    ),
+  )
+}

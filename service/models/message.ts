@@ -2,7 +2,7 @@ import { END_OF_DATA, type ModelMessage } from '../../common/chat'
 import type { Turn } from '../../common/completions'
 
 /** Whoever only calls tools says nothing. */
-type Said = Pick<Turn, 'content'>
+export type Said = Pick<Turn, 'content'>
 
 export const textOf = ({ content }: Said) =>
   typeof content === 'string'

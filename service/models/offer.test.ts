@@ -1,28 +1,34 @@
 import { expect, test } from 'vitest'
+import type { ModelProvider } from '../../common/models'
 import { says, startScriptedApi } from '../../journeys/scripted-api'
-import { startTrial } from './trial'
+import { type Person, startTrial } from './trial'
 
 const api = await startScriptedApi(['qwen3:8b', 'nomic-embed-text'])
 api.answer = says('Olá de verdade')
+/** To talk with. */
+const offered = async (person: Person) => {
+  const { llmProviders } = (await person.call('/me/features')).body
+  return (llmProviders as ModelProvider[]).filter(({ kind }) => kind !== 'code')
+}
+
 const question = [{ role: 'user', content: 'Oi' }]
 
 test('an Ollama on this machine serves everybody until an API is set up for the platform', async () => {
   const environment = { OLLAMA_HOST: api.url.slice('http://'.length) }
   const alone = await (await startTrial(environment)).newPerson()
-  const { llmProviders } = (await alone.call('/me/features')).body
-  expect(llmProviders).toMatchObject([{ id: 'ollama', models: ['qwen3:8b'], isDefault: true }])
+  expect(await offered(alone)).toMatchObject([{ id: 'ollama', models: ['qwen3:8b'], isDefault: true }])
   const { body } = await alone.call('/chat', { provider: 'ollama', messages: question })
   expect(body.choices[0].message.content).toBe('Olá de verdade')
 
   const setUp = await startTrial({ ...environment, MODEL_API_NOSSA: `{"baseUrl":"${api.url}"}` })
   const served = await setUp.newPerson()
-  expect((await served.call('/me/features')).body.llmProviders).toMatchObject([{ id: 'nossa' }])
+  expect(await offered(served)).toMatchObject([{ id: 'nossa' }])
   expect((await served.call('/chat', { provider: 'ollama', messages: question })).status).toBe(409)
 })
 
 test('with nothing else the demonstration model answers, and makes way for the first real API', async () => {
   const person = await (await startTrial()).newPerson()
-  const ids = async () => (await person.call('/me/features')).body.llmProviders.map((one: { id: string }) => one.id)
+  const ids = async () => (await offered(person)).map(({ id }) => id)
   expect(await ids()).toEqual(['demonstration', 'demonstration-image'])
   const answer = await person.post('/chat', { stream: true, provider: 'demonstration', messages: question })
   expect(await answer.text()).toMatch(/^data: \{"choices":\[\{"delta":\{"content":".*\ndata: \[DONE\]\n$/s)

@@ -27,6 +27,8 @@ export interface Models {
   chosen(caller: Caller): Promise<ChoiceLevels>
   /** Null: removed, switched off, or not this person's to use. */
   find(caller: Caller, id: string): Promise<FoundApi | null>
+  /** The API of somebody's coding agents; null where there is none, or where agents are switched off. */
+  coder(caller: Caller): Promise<FoundApi | null>
   close(): Promise<void>
 }
 
@@ -56,6 +58,9 @@ const DEMONSTRATION: ModelProvider = {
   vision: true,
 }
 const PAINTER: ModelProvider = { ...DEMONSTRATION, id: 'demonstration-image', kind: 'image', vision: false }
+
+/** Only the console registers an API for coding agents. Without one they use the standard API, which is then offered twice. */
+const STANDARD_CODER = 'standard-code'
 
 /** What people call the APIs that nobody registered. */
 export const UNREGISTERED = { ollama: 'Ollama', [DEMONSTRATION.id]: DEMONSTRATION.label }
@@ -114,11 +119,11 @@ export const openModels = async (settings: Settings, store: Store, access: Acces
     return chats(list) ? list : [...list, DEMONSTRATION, PAINTER]
   }
 
-  const offered = async (caller: Caller) => {
+  const allowed = async (caller: Caller) => {
     const list = await listFor(caller)
-    if (!caller.member) return list
+    if (!caller.member) return { list, mayCode: false }
     const { mayUse } = await access.rightsOf(caller.member)
-    return list.filter(mayUse)
+    return { list: list.filter(mayUse), mayCode: mayUse({ id: STANDARD_CODER, kind: 'code' }) }
   }
 
   const chosen = async ({ uid, member }: Caller, list: ModelProvider[]): Promise<ChoiceLevels> => {
@@ -134,31 +139,43 @@ export const openModels = async (settings: Settings, store: Store, access: Acces
     }
   }
 
+  const offered = async (caller: Caller) => {
+    const { list, mayCode } = await allowed(caller)
+    const { user, org, platform } = await chosen(caller, list)
+    const { p } = user.texto ?? org.texto ?? platform.texto ?? {}
+    const standard = list.find(({ id }) => id === p) ?? list.find(({ kind }) => kind === 'chat')
+    const marked = list.map(one => ({ ...one, isDefault: one === standard }))
+    if (!standard || !mayCode || list.some(({ kind }) => kind === 'code')) return marked
+    return [...marked, { ...standard, id: STANDARD_CODER, kind: 'code' as const, isDefault: false }]
+  }
+
+  const find = async (caller: Caller, id: string): Promise<FoundApi | null> => {
+    if ([DEMONSTRATION.id, PAINTER.id, 'ollama'].includes(id)) {
+      const provider = (await allowed(caller)).list.find(one => one.id === id)
+      if (!provider) return null
+      return id === 'ollama' ? ollama() : { provider, demonstration: true }
+    }
+    const api = await registry.usable(caller, id)
+    return api && (await access.rightsOf(caller.member!)).mayUse(api.provider) ? api : null
+  }
+
   return {
     registry,
     choices,
     outside: people,
-    async offered(caller) {
-      const list = await offered(caller)
-      const { user, org, platform } = await chosen(caller, list)
-      const { p } = user.texto ?? org.texto ?? platform.texto ?? {}
-      const standard = list.find(({ id }) => id === p) ?? list.find(({ kind }) => kind === 'chat')
-      return list.map(one => ({ ...one, isDefault: one === standard }))
-    },
+    offered,
     async stock(orgId) {
       const anybody: Member = { uid: '', role: orgId ? 'member' : 'superadmin', orgId }
       const list = await listFor({ uid: '', token: {}, member: anybody })
       return list.map(({ id, label, kind }) => ({ id, label, kind }))
     },
-    chosen: async caller => chosen(caller, await offered(caller)),
-    async find(caller, id) {
-      if ([DEMONSTRATION.id, PAINTER.id, 'ollama'].includes(id)) {
-        const provider = (await offered(caller)).find(one => one.id === id)
-        if (!provider) return null
-        return id === 'ollama' ? ollama() : { provider, demonstration: true }
-      }
-      const api = await registry.usable(caller, id)
-      return api && (await access.rightsOf(caller.member!)).mayUse(api.provider) ? api : null
+    chosen: async caller => chosen(caller, (await allowed(caller)).list),
+    find,
+    async coder(caller) {
+      const list = await offered(caller)
+      const coder = list.find(({ kind }) => kind === 'code')
+      const api = coder?.id === STANDARD_CODER ? list.find(({ isDefault }) => isDefault) : coder
+      return api ? find(caller, api.id) : null
     },
     async close() {
       strict.close()

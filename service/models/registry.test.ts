@@ -41,7 +41,9 @@ beforeEach(async () => {
 
 const entry = (id: string, more: object = {}) => ({ id, baseUrl: api.url, models: ['m1'], apiKey: KEY, ...more })
 const offered = async (person: Person) =>
-  (await person.call('/me/features')).body.llmProviders.map((one: { id: string }) => one.id)
+  (await person.call('/me/features')).body.llmProviders
+    .filter(({ kind }: { kind: string }) => kind !== 'code')
+    .map((one: { id: string }) => one.id)
 
 test('who may see and use an API depends on whose it is', async () => {
   const [boss, chief, member, other] = await Promise.all([

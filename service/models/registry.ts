@@ -41,7 +41,7 @@ const MOST = 100
 const SOON = 60_000
 
 /** Ids that the service's own offers have, and the one under which all pictures are counted. */
-const TAKEN = ['ollama', 'demonstration', 'demonstration-image', 'image']
+const TAKEN = ['ollama', 'demonstration', 'demonstration-image', 'standard-code', 'image']
 
 const providerOf = (row: Row): ModelProvider => {
   const { listed, ...record }: Kept = JSON.parse(row.record)

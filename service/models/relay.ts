@@ -19,6 +19,8 @@ export interface Ask {
   search: boolean
   tools?: Tool[]
   max_tokens?: number
+  /** Fields of whoever knows this API, in the place of its dialect. */
+  own?: object
 }
 
 type Body = Record<string, unknown> & { messages: ModelMessage[] }
@@ -109,8 +111,9 @@ export const askApi = async (
   ask: Ask,
   { silence, signal }: { silence: number; signal?: AbortSignal },
 ): Promise<IncomingMessage> => {
-  const { model, stream, messages, temperature, tools, max_tokens } = ask
-  const body: Body = { model, stream, messages, temperature, tools, max_tokens, ...DIALECTS[provider.thinking](ask) }
+  const { model, stream, messages, temperature, tools, max_tokens, own } = ask
+  const dialect = own ?? DIALECTS[provider.thinking](ask)
+  const body: Body = { model, stream, messages, temperature, tools, max_tokens, ...dialect }
   if (stream) body.stream_options = { include_usage: true }
   if (ask.search && provider.nativeSearch && provider.thinking === 'qwen') body.enable_search = true
   const name = `${provider.id} ${model}`

@@ -1,7 +1,6 @@
-import type { ModelMessage } from '../../common/chat'
 import type { Completion } from '../../common/completions'
 import type { Expense } from '../access'
-import { picturesOf, textOf } from './message'
+import { picturesOf, type Said, textOf } from './message'
 
 /** What came of a request: the whole answer, or the size of one that was streamed. Either may hold the API's own count. */
 export type Answered = Completion & { bytes?: number }
@@ -13,7 +12,7 @@ const PICTURE = 1000
 const inBytes = (bytes: number) => Math.ceil(bytes / 4)
 
 /** About how many tokens a conversation has. */
-const guessQuestion = (messages: ModelMessage[]) =>
+const guessQuestion = (messages: Said[]) =>
   messages.reduce((sum, one) => sum + inBytes(Buffer.byteLength(textOf(one))) + PICTURE * picturesOf(one), 0)
 
 /** An API of somebody's own may report anything. */
@@ -31,7 +30,7 @@ const guessAnswer = ({ choices, bytes = Buffer.byteLength(JSON.stringify(choices
  */
 export const spend = async <Answer extends Answered>(
   begin: (tokens: number) => Promise<Expense>,
-  messages: ModelMessage[],
+  messages: Said[],
   signal: AbortSignal,
   ask: () => Promise<Answer>,
 ): Promise<Answer> => {

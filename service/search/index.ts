@@ -7,7 +7,7 @@ import { askedIn } from '../knowledge'
 import { openKeyBox } from '../models/keys'
 import { picturesOf, textOf } from '../models/message'
 import type { Outside } from '../models/outside'
-import { searchFor } from './question'
+import { asSearch, searchFor } from './question'
 import { openServices } from './services'
 import type { Found } from './vendors'
 
@@ -46,6 +46,11 @@ export const openSearch = async (app: Hono, backend: Backend, outside: Outside) 
       const found = await services.find(search, AbortSignal.any([signal, AbortSignal.timeout(PATIENCE)]))
       if (!found.length) return null
       return { text: written(found), told: { velmora_sources: found.map(({ title, url }) => ({ title, url })) } }
+    },
+    /** What the web says about a search that somebody else thought of. */
+    async find(query: string, signal: AbortSignal) {
+      const found = await services.find(asSearch(query), AbortSignal.any([signal, AbortSignal.timeout(PATIENCE)]))
+      return found.map(({ title, url, text }) => ({ title, url, content: text }))
     },
   }
 }

@@ -128,6 +128,12 @@ const keywordsOf = (text: string) => {
   return [...new Set(telling.map(([word]) => word))].slice(0, 12).join(' ')
 }
 
+/** A search that a program has put into words already. */
+export const asSearch = (text: string): Search => {
+  const lang = languageOf(text)?.lang ?? tonguesOf(text)[0]
+  return { text, keywords: (lang !== 'zh' && keywordsOf(text)) || text, lang }
+}
+
 /**
  * What the web should be asked for the last of these questions. Null for everything that a model does better alone: a
  * greeting, a text to write or to change, a talk about oneself.

@@ -125,7 +125,7 @@ test('somebody whose /task was switched off makes none, and the organisation is 
   await rui.call('/task/connect', { provider: 'trello', apiKey: 'chave', token: 'senha' })
   expect((await rui.call('/task/meta', { provider: 'trello' })).body.orgName).toBe('Padaria Sol')
   await access.setPersonal(rui.uid, { features: { task: false } })
-  expect((await rui.call('/me/features')).body.features).toEqual({ busca: true, task: false })
+  expect((await rui.call('/me/features')).body.features).toMatchObject({ busca: true, task: false })
   expect((await rui.call('/task/status')).body.feature).toBe(false)
   expect((await rui.call('/task/create', card)).status).toBe(403)
 })

@@ -1,0 +1,139 @@
+import { expect, test } from 'vitest'
+import { type Asked, says, startScriptedApi } from '../../journeys/scripted-api'
+import { type Person, startTrial } from './trial'
+
+const api = await startScriptedApi()
+const { service, newPerson } = await startTrial({
+  MODEL_API_NOSSA: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave-da-api', models: api.models }),
+})
+
+/** What a program on somebody's machine asks with its token. */
+const programOf = async (person: Person) => {
+  const { token } = (await person.call('/me/device-token-create', { name: 'Velmora Desktop (Linux)' })).body
+  const post = (path: string, body: object, bearer = token) =>
+    fetch(service.url + path, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json', authorization: `Bearer ${bearer}` },
+      body: JSON.stringify(body),
+    })
+  return { token, post, complete: (body: object) => post('/v1/chat/completions', body) }
+}
+
+const messages = [{ role: 'user', content: 'Olá' }]
+const tools = [{ type: 'function', function: { name: 'read_file', parameters: { type: 'object' } } }]
+
+test('a device token opens the programs’ routes only, until it is revoked', async () => {
+  const ana = await newPerson()
+  const program = await programOf(ana)
+  expect(program.token).toMatch(/^vel_.{40,}$/)
+  api.answer = says('Olá, programa')
+  const answer = await program.complete({ messages })
+  expect((await answer.json()).choices[0].message.content).toBe('Olá, programa')
+  expect((await program.post('/me/features', {})).status).toBe(401)
+  expect((await program.post('/v1/chat/agent-completions', { provider: 'nossa', messages })).status).toBe(401)
+  expect((await ana.post('/v1/chat/completions', { messages })).status).toBe(401)
+
+  const { tokens } = (await ana.call('/me/device-tokens')).body
+  expect(tokens).toEqual([
+    { id: tokens[0].id, name: 'Velmora Desktop (Linux)', createdAt: expect.any(Number), usedAt: expect.any(Number) },
+  ])
+  const rui = await newPerson()
+  await rui.call('/me/device-token-revoke', { id: tokens[0].id })
+  expect((await program.complete({ messages })).status).toBe(200)
+  await ana.call('/me/device-token-revoke', { id: tokens[0].id })
+  const refused = await program.complete({ messages })
+  expect([refused.status, await refused.json()]).toEqual([401, { error: { message: expect.any(String) } }])
+})
+
+test('a stream comes as the API tells it, with its calls and its usage', async () => {
+  const program = await programOf(await newPerson())
+  const usage = { prompt_tokens: 90, completion_tokens: 9, prompt_tokens_details: { cached_tokens: 64 } }
+  let told!: Asked
+  api.answer = asked => {
+    told = asked
+    const call = { index: 0, id: 'c1', type: 'function', function: { name: 'read_file', arguments: '{"filePath":' } }
+    const rest = { index: 0, function: { arguments: '"a.ts"}' } }
+    for (const record of [
+      { choices: [{ index: 0, delta: { role: 'assistant', reasoning_content: 'Leio.' } }] },
+      { choices: [{ index: 0, delta: { tool_calls: [{ ...call, extra_content: { sign: 'x' } }] } }] },
+      { choices: [{ index: 0, delta: { tool_calls: [rest] }, finish_reason: 'tool_calls' }] },
+      { choices: [], usage },
+    ])
+      asked.raw(`data: ${JSON.stringify(record)}\n\n`)
+    asked.end()
+  }
+  const asked = {
+    model: 'modelo-b',
+    messages,
+    tools,
+    tool_choice: 'auto',
+    reasoning_effort: 'medium',
+    max_tokens: 8192,
+  }
+  const text = await (await program.complete({ ...asked, stream: true })).text()
+  const records = text.split('\n\n').filter(line => line.startsWith('data: {'))
+  expect(records.map(line => JSON.parse(line.slice(6)))).toEqual([
+    { choices: [{ index: 0, delta: { role: 'assistant', reasoning_content: 'Leio.' } }] },
+    { choices: [{ index: 0, delta: { tool_calls: [expect.objectContaining({ extra_content: { sign: 'x' } })] } }] },
+    { choices: [expect.objectContaining({ finish_reason: 'tool_calls' })] },
+    { choices: [], usage },
+  ])
+  expect(text.endsWith('data: [DONE]\n\n')).toBe(true)
+  expect(told.body).toEqual({ ...asked, stream: true, stream_options: { include_usage: true } })
+  expect(told.headers.authorization).toBe('Bearer chave-da-api')
+})
+
+test('no refusal looks like a revoked token, and none of ours like a moment’s trouble', async () => {
+  const ana = await newPerson()
+  const program = await programOf(ana)
+  const refusal = async (body: object = {}) => {
+    const answer = await program.complete({ messages, ...body })
+    return [answer.status, (await answer.json()).error.message]
+  }
+  api.answer = asked => asked.refuse(401, { error: { message: 'Incorrect API key' } })
+  expect(await refusal()).toEqual([424, expect.stringContaining('recusou a chave')])
+  api.answer = says('Olá')
+  await service.backend.access.setPersonal(ana.uid, {
+    grants: { nossa: { enabled: true, dailyMessages: 1, dailyTokens: 0, dailyImages: 0 } },
+  })
+  expect((await program.complete({ messages })).status).toBe(200)
+  expect(await refusal()).toEqual([402, expect.stringContaining('limite diário')])
+  // What follows upon a tool's result is a step of the same prompt.
+  const step = [...messages, { role: 'assistant', content: '' }, { role: 'tool', tool_call_id: 'c', content: '1' }]
+  expect((await program.complete({ messages: step })).status).toBe(200)
+  await service.backend.access.setPersonal(ana.uid, { features: { code: false, busca: false } })
+  expect(await refusal()).toEqual([403, expect.stringContaining('agentes de código')])
+  expect((await program.post('/v1/search', { query: 'preço do café' })).status).toBe(403)
+})
+
+test('whoever registered no API for agents has the standard one, and the demonstration model follows a script', async () => {
+  const codersOf = async (person: Person) =>
+    (await person.call('/me/features')).body.llmProviders.filter(({ kind }: { kind: string }) => kind === 'code')
+  const ana = await newPerson()
+  expect(await codersOf(ana)).toMatchObject([{ id: 'standard-code', label: 'nossa', models: api.models }])
+  await service.backend.access.setPersonal(ana.uid, { features: { code: false } })
+  expect(await codersOf(ana)).toEqual([])
+
+  const fresh = await startTrial()
+  const rui = await fresh.newPerson()
+  expect(await codersOf(rui)).toMatchObject([{ models: ['velmora-demo'] }])
+  const { token } = (await rui.call('/me/device-token-create', { name: '' })).body
+  const script = 'Faça isto:\n1. read_file {"filePath":"a.ts"}\n2. `read_file` {"filePath":"b.ts"}'
+  const talk: object[] = [{ role: 'user', content: script }]
+  const next = async () => {
+    const answer = await fetch(`${fresh.service.url}/v1/chat/completions`, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json', authorization: `Bearer ${token}` },
+      body: JSON.stringify({ model: 'velmora-demo', messages: talk, tools }),
+    })
+    const { message } = (await answer.json()).choices[0]
+    const call = message.tool_calls?.[0]
+    talk.push(message, { role: 'tool', tool_call_id: call?.id, content: 'O texto do arquivo' })
+    return call?.function.arguments ?? message.content
+  }
+  expect([await next(), await next(), await next()]).toEqual([
+    '{"filePath":"a.ts"}',
+    '{"filePath":"b.ts"}',
+    expect.stringContaining('O texto do arquivo'),
+  ])
+})

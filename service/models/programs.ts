@@ -1,0 +1,92 @@
+import type { HttpBindings } from '@hono/node-server'
+import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response'
+import { Hono } from 'hono'
+import type { ModelMessage } from '../../common/chat'
+import { complete, searchWeb } from '../../common/completions'
+import { type Backend, post, Refusal, refusalOf } from '../api/route'
+import type { WebSearch } from '../search'
+import { type Form, passOn, readCompletion } from './answer'
+import { modelOf } from './chat'
+import { beginTurn, LIMIT } from './completions'
+import { demonstrateTurn, streamTurn } from './demonstration'
+import type { Models } from './offer'
+import { askApi } from './relay'
+import { type Answered, spend } from './spending'
+import { whileWaited } from './waiting'
+
+/** As other APIs tell it, with everything that this one put into it. */
+const FORM: Form = {
+  piece({ choices: [choice] = [], ...piece }, { reasoning, content }) {
+    if (!choice) return [{ ...piece, choices: [] }]
+    // An API that was asked for a stream may answer whole, and some tell a list of parts instead of a text.
+    const { message, delta = message ?? {}, ...rest } = choice
+    const calls = delta.tool_calls as object[] | undefined
+    const said = {
+      ...delta,
+      ...(typeof delta.content === 'object' && { content, ...(reasoning && { reasoning_content: reasoning }) }),
+      ...(calls && { tool_calls: calls.map((call, index) => ({ index, ...call })) }),
+    }
+    return [{ ...piece, choices: [{ index: 0, ...rest, delta: said }] }]
+  },
+  refusal: ({ message }) => ({ error: { message } }),
+  end: '\n\n',
+}
+
+/** Programs take a 409 or 429 for a moment's trouble, and try again for hours. What we refuse holds longer than that. */
+const forGood = async <Answer>(work: () => Answer | Promise<Answer>) => {
+  try {
+    return await work()
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error
+    const { status, refused } = error
+    if (status === 409)
+      throw new Refusal(404, 'A API não conhece este modelo. Escolha outro modelo ou confira o endereço da API.')
+    throw status === 429 ? new Refusal(402, refused.error, refused.values) : error
+  }
+}
+
+/** What programs on people's own machines may ask: coding agents above all. Their errors have the form of other APIs. */
+export const addPrograms = (app: Hono, backend: Backend, models: Models, web: WebSearch) => {
+  const silence = backend.settings.MODEL_SILENCE_SECONDS * 1000
+  const programs = new Hono().onError((error, c) => {
+    const { message, status } = refusalOf(error, `${c.req.method} ${c.req.path}`)
+    return c.json({ error: { message } }, status)
+  })
+
+  post(programs, backend, complete, { limit: LIMIT, devices: true }, async (request, caller, context) => {
+    const api = await models.coder(caller)
+    if (!api)
+      throw new Refusal(403, 'Sua conta não tem uma IA para agentes de código. Fale com quem administra o Velmora.')
+    const { model: asked, messages, tools, stream, ...own } = request
+    const model = await forGood(() => modelOf(api.provider, asked))
+    const begin = beginTurn(backend, caller, api.provider, messages)
+    const { outgoing } = context.env as HttpBindings
+    const answer = async (signal: AbortSignal): Promise<Answered> => {
+      if (api.demonstration) {
+        return stream
+          ? passOn(streamTurn(messages, tools ?? []), outgoing, undefined, [], FORM)
+          : demonstrateTurn(messages, tools ?? [])
+      }
+      const ask = { model, messages: messages as ModelMessage[], tools, own, stream: !!stream }
+      const told = await askApi(api, { ...ask, tracker: false, search: false }, { silence, signal })
+      return stream ? passOn(told, outgoing, api.key, [], FORM) : readCompletion(told, api.key)
+    }
+    return whileWaited(context, async signal => {
+      const whole = await spend(
+        tokens => forGood(() => begin(tokens)),
+        messages,
+        signal,
+        () => answer(signal),
+      )
+      return stream ? RESPONSE_ALREADY_SENT : whole
+    })
+  })
+
+  post(programs, backend, searchWeb, { devices: true }, async ({ query }, caller, context) => {
+    const { features } = await backend.access.rightsOf(caller.member!)
+    if (!features.busca) throw new Refusal(403, 'A busca na web está desligada para a sua conta.')
+    return whileWaited(context, async signal => ({ results: await web.find(query, signal) }))
+  })
+
+  app.route('/', programs)
+}
