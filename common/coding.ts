@@ -242,7 +242,7 @@ export interface ProjectEntry {
 
 /** What the shell asks of an engine. */
 export interface CodeEngine {
-  start(config: CodeStartConfig & ServiceAccess): Promise<{ port: number | null }>
+  start(config: CodeStartConfig & EngineHost): Promise<{ port: number | null }>
   /** Resolved when everything that it started has ended. */
   stop(): Promise<void>
   request(metodo: string | undefined, rota: string, corpo?: unknown): Promise<unknown>
@@ -253,9 +253,12 @@ export interface CodeEngine {
   onMorte(dead: (code: number | null) => void): void
 }
 
-/** How an engine reaches the service. */
-export interface ServiceAccess {
+/** What an engine has from the shell, whatever the page says. */
+export interface EngineHost {
+  /** The service that it reaches models through. */
   backendUrl: string
-  /** Null without one. Given one that the service has refused, it waits a little for another. */
-  deviceToken(refused?: string): Promise<string | null>
+  /** Asked before each request, so that a new token counts at once. */
+  deviceToken(): Promise<string | null>
+  /** Whether somebody picked this folder on this device: the engine opens no other one. */
+  isPicked(folder: string): boolean
 }
