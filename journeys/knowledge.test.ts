@@ -128,6 +128,17 @@ test('a thread learns from a dropped PDF, answers from it, shares it with anothe
   const learnt = '"regras.md" entrou na base do projeto "Virada 2027": 2 conceitos, 1 relações.'
   await conversation(page).getByText(learnt).waitFor()
 
+  await newThread(page, 'Balanço')
+  await page.getByRole('button', { name: 'Mais ações' }).click()
+  await page.getByRole('button', { name: 'Importar conhecimento' }).click()
+  await page.getByRole('listitem').filter({ hasText: 'Migração' }).getByRole('button', { name: 'Importar' }).click()
+  await conversation(page)
+    .getByText('Conversa da thread "Migração" analisada e adicionada à base desta thread: 2 conceitos, 1 relações.')
+    .waitFor()
+  await conversation(page).getByText('Base de conhecimento da thread importada: 2 conceitos, 1 relações.').waitFor()
+  await page.getByText('Ver conversa completa (.md)').click()
+  await conversation(page).getByText('Quais são os riscos da virada?').waitFor()
+
   await openThread(page, 'Migração')
   await chosen.selectOption('Base desta thread (padrão)')
   await page.getByRole('button', { name: 'Remover da base: riscos.pdf' }).click()

@@ -28,6 +28,10 @@ export interface Source {
   /** What people read in the place of its analysis, and the most parts that are analysed. */
   docMd?: string
   maxChunks?: number
+  /** The title of the thread whose conversation it is. */
+  conversation?: string
+  /** Tells in its own way why nothing was found. */
+  failed?(reason: string): void
 }
 
 /** Where the knowledge goes; "chat" keeps it nowhere. */
@@ -108,7 +112,11 @@ const hear = (analysis: Analysis) => (progress: UploadProgress) => {
 }
 
 /** Has the service analyse it, and leaves what was found in the thread. */
-const learnThere = async (analysis: Analysis, { name, file, isAgreed, ...source }: Source, place: Place) => {
+const learnThere = async (
+  analysis: Analysis,
+  { name, file, isAgreed, conversation, failed, ...source }: Source,
+  place: Place,
+) => {
   const { thread, stop } = analysis
   const content = file && arrayBufferToBase64(await file.arrayBuffer())
   const where = { ...place, ...(place.scope === 'thread' && { threadId: knowledgeId(thread) }) }
@@ -120,7 +128,7 @@ const learnThere = async (analysis: Analysis, { name, file, isAgreed, ...source 
     projectId: place.projectId,
     project: projectById(place.projectId)?.name,
   }
-  thread.messages.push(analysisMessage(found, { name, url: source.url, ...project }))
+  thread.messages.push(analysisMessage(found, { name, url: source.url, conversation, ...project }))
   if (place.scope !== 'chat') addLog(thread, 'file', 'Base de conhecimento: {nome}', { nome: name })
   void saveThread(thread)
   return found
@@ -169,6 +177,9 @@ export const analyse = async (thread: Thread, source: Source, place: Place): Pro
     setTimeout(leave, 3000, analysis)
     const base = baseOf(thread, place)
     if (base) void loadBase(base)
+  } else if (source.failed) {
+    source.failed(analysis.failure!)
+    leave(analysis)
   } else if (place.scope === 'project') {
     // It may have been deleted elsewhere.
     void loadProjects()

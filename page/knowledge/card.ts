@@ -1,17 +1,19 @@
 import '../chat/card.css'
 import './card.css'
 import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
-import type { KnowledgeDocument, UploadResult } from '../../common/knowledge'
+import { type KnowledgeDocument, readAnalysis, type UploadResult } from '../../common/knowledge'
+import { ask } from '../account/ask'
 import { processAIContent } from '../content/content'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
-import { html, markupOf, nothing } from '../kernel/markup'
-import { state } from '../kernel/state'
+import { html, markupOf, nothing, redraw } from '../kernel/markup'
+import { accountState, state } from '../kernel/state'
 import { skillsAtivasNomes } from '../skills/prompt'
 import { skillsSelo } from '../skills/seal'
 import { allRead } from '../threads/load'
 import { type ChatMessage, newMessage } from '../threads/message'
 import { saveThread } from '../threads/store'
+import { activeThread } from '../threads/thread'
 import { type Base, knowledgeId } from './bases'
 import { type KnowledgeMap, mapOf } from './map'
 
@@ -22,6 +24,8 @@ export interface AnalysisCard {
   key?: string
   /** Of a web page. */
   url?: string
+  /** The title of the thread whose conversation it was. */
+  conversation?: string
   /** Where the knowledge went, with the name that a project's base had then. */
   scope: UploadResult['scope']
   projectId?: string
@@ -43,6 +47,14 @@ declare module '../threads/message' {
     analysis?: AnalysisCard
   }
 }
+
+declare module '../kernel/state' {
+  interface State {
+    /** The conversations that were opened in their cards, by their documents' keys. */
+    transcripts: Map<string, string>
+  }
+}
+accountState(() => ({ transcripts: new Map() }))
 
 /** What was learnt, in one sentence. */
 const statsOf = ({ name, scope, project: proj, nodes: n, edges: m, charsTotal, charsAnalyzed }: AnalysisCard) => {
@@ -100,24 +112,57 @@ const mapView = ({ groups, most, relations, moreRelations }: KnowledgeMap) => ht
   }
 </div>`
 
-const cardView = (card: AnalysisCard, isGone = false) => {
-  const [before, after] = t('Análise de {file} — {stats}', { stats: statsOf(card) }).split('{file}')
-  return html`<section class="chat-card kb-chat-block">
+/** What was learnt, with the name of what taught it. */
+const titleOf = (card: AnalysisCard) => {
+  const { conversation, nodes: n, edges: m } = card
+  const title = conversation
+    ? t('Conversa da thread "{titulo}" analisada e adicionada à base desta thread: {n} conceitos, {m} relações.', {
+        n,
+        m,
+      }) + partText(card.charsAnalyzed, card.charsTotal)
+    : t('Análise de {file} — {stats}', { stats: statsOf(card) })
+  const [before, after] = title.split(/\{(?:titulo|file)\}/)
+  return html`${before}<strong>${conversation || card.name}</strong>${after}`
+}
+
+/** A long text that few want to see: the base gives it when it is opened. */
+const transcript = (docKey: string) => {
+  const { transcripts } = state
+  const show = (text: string) => {
+    transcripts.set(docKey, text)
+    redraw()
+  }
+  const toggled = ({ currentTarget }: Event) => {
+    const thread = activeThread()
+    if (!(currentTarget as HTMLDetailsElement).open || !thread) return transcripts.delete(docKey)
+    if (transcripts.has(docKey)) return
+    show(t('Carregando...'))
+    return ask(readAnalysis, { scope: 'thread', threadId: knowledgeId(thread), docKey }).then(
+      ({ md }) => show(md),
+      (error: Error) => show(t('Erro: ') + error.message),
+    )
+  }
+  return html`<details class="kb-transcript" @toggle=${toggled}>
+    <summary>${icon('chevron-right', 'turns')}<span>Ver conversa completa (.md)</span></summary>
+    <pre tabindex="0">${transcripts.get(docKey)}</pre>
+  </details>`
+}
+
+const cardView = (card: AnalysisCard, isGone = false, more: unknown = nothing) =>
+  html`<section class="chat-card kb-chat-block">
     <header>
       ${icon(card.url ? 'link' : 'brain')}
-      <span class="kb-chat-title">${before}<strong>${card.name}</strong>${after}${
-        card.url ? html`<br /><small>${card.url}</small>` : nothing
-      }</span>
+      <span class="kb-chat-title">${titleOf(card)}${card.url ? html`<br /><small>${card.url}</small>` : nothing}</span>
       ${isGone ? html`<span class="chip kb-gone">Removido da base</span>` : nothing}
     </header>
     <div class="chat-card-body">
       ${skillsSelo(card.skills)} ${card.resumo ? html`<div class="kb-chat-resumo prose">${unsafeHTML(processAIContent(card.resumo))}</div>` : nothing}
-      ${card.map ? mapView(card.map) : nothing}
+      ${card.map ? mapView(card.map) : nothing} ${more}
     </div>
   </section>`
-}
 
-export const analysisView = ({ analysis, isAnalysis }: ChatMessage) => cardView(analysis!, !isAnalysis)
+export const analysisView = ({ analysis, isAnalysis }: ChatMessage) =>
+  cardView(analysis!, !isAnalysis, isAnalysis && analysis!.conversation ? transcript(analysis!.key!) : nothing)
 
 /** What a base no longer knows stays for people to read, but no model reads it any more. */
 export const forgetCards = async (base: Base, document?: KnowledgeDocument) => {
@@ -141,7 +186,7 @@ export const forgetCards = async (base: Base, document?: KnowledgeDocument) => {
 /** The message that an analysis leaves in its thread. Models, exports and older pages read its markup. */
 export const analysisMessage = (
   { key, nodes, edges, scope, charsTotal, charsAnalyzed, resumo, visao }: UploadResult,
-  about: Pick<AnalysisCard, 'name' | 'url' | 'projectId' | 'project'>,
+  about: Pick<AnalysisCard, 'name' | 'url' | 'conversation' | 'projectId' | 'project'>,
 ) => {
   const analysis: AnalysisCard = {
     ...about,
