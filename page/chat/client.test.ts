@@ -74,7 +74,7 @@ test('each channel gets the fields that it knows', async () => {
         threadId: 3,
       },
     ],
-    ['/chat', { stream: false, provider: 'nuvem', model: 'modelo-a', effort: 'low' }],
+    ['/chat', { stream: false, aside: true, provider: 'nuvem', model: 'modelo-a', effort: 'low' }],
     ['/v1/chat/completions', { model: 'modelo-a', stream: true, enable_thinking: true, temperature: 0.2 }],
     ['/v1/chat/completions', { model: 'modelo-a', stream: false, temperature: 0.2 }],
   ])

@@ -75,7 +75,12 @@ export const askCloud = async <Body extends GenericSchema>(
  * Sends a conversation to a model. Nothing of a thread reaches one by any other way, and nothing of a Vault thread
  * leaves for the cloud here, whatever is selected or shows on the screen.
  */
-const ask = async (wanted: ModelRequest, history: ApiMessage[], stream: boolean, signal: AbortSignal) => {
+const ask = async (
+  wanted: ModelRequest,
+  history: ApiMessage[],
+  { stream = false, aside }: { stream?: boolean; aside?: boolean },
+  signal: AbortSignal,
+) => {
   const { request, messages } = await withPictures(wanted, history)
   const { thread, provider, model, temperature, effort, tracker, search } = request
   if (request.channel === 'local') {
@@ -84,6 +89,7 @@ const ask = async (wanted: ModelRequest, history: ApiMessage[], stream: boolean,
   }
   const body = {
     stream,
+    aside,
     provider,
     model: model || undefined,
     temperature,
@@ -126,7 +132,7 @@ export const callLocalLLMStream = async (
   try {
     const [system, ...rest] = framed(messages, request)
     const list = [system, ...(await localKnowledge(request, messages)), ...rest]
-    const answer = await ask(request, list, true, AbortSignal.any([signal, session.signal]))
+    const answer = await ask(request, list, { stream: true }, AbortSignal.any([signal, session.signal]))
     await readStream(answer.body!, reply, what => {
       if (what === 'text') onChunk(reply.text)
       else onReasoning?.(reply.reasoning)
@@ -138,8 +144,8 @@ export const callLocalLLMStream = async (
 }
 
 /** Asks with these messages alone, and waits for the whole answer. */
-export const askPlainly = async (messages: ApiMessage[], request: ModelRequest, signal: AbortSignal) => {
-  const answer = await ask(request, messages, false, AbortSignal.any([signal, session.signal]))
+export const askPlainly = async (messages: ApiMessage[], request: ModelRequest, signal: AbortSignal, aside = true) => {
+  const answer = await ask(request, messages, { aside }, AbortSignal.any([signal, session.signal]))
   const { choices } = await answer.json()
   return withoutThoughts(choices?.[0]?.message?.content ?? '')
 }
@@ -147,3 +153,7 @@ export const askPlainly = async (messages: ApiMessage[], request: ModelRequest, 
 /** Asks for one whole reply: for the side jobs, such as naming a thread. */
 export const callLocalLLM = (messages: ApiMessage[], request: ModelRequest, signal = session.signal): Promise<string> =>
   askPlainly(framed(messages, request), request, signal)
+
+/** The same for what a person wants to read, such as a plan: it counts as their prompt. */
+export const answerWhole = (messages: ApiMessage[], request: ModelRequest, signal: AbortSignal): Promise<string> =>
+  askPlainly(framed(messages, request), request, signal, false)

@@ -89,8 +89,9 @@ test('the last message of a day goes to one of two windows, and an answer that f
     error: 'Você chegou ao limite diário de mensagens com {api} ({n}). Ele recomeça em {horas} h.',
     values: { n: 3, api: 'Nossa' },
   })
-  // A title goes along with its prompt.
-  expect((await person.call('/chat', { ...question, stream: false })).status).toBe(200)
+  // A title goes along with its prompt. A plan, which comes whole too, is one.
+  expect((await person.call('/chat', { ...question, stream: false, aside: true })).status).toBe(200)
+  expect((await person.call('/chat', { ...question, stream: false })).status).toBe(429)
   expect((await usedBy(person.uid)).nossa.messages).toBe(3)
 })
 

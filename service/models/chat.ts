@@ -59,7 +59,7 @@ export const addChat = (app: Hono, backend: Backend, models: Models, knowledge: 
         const answer = await askApi(api, { ...request, search, messages, model }, { silence, signal })
         return request.stream ? passOn(answer, outgoing, api.key, told) : readCompletion(answer, api.key)
       }
-      const kind = request.stream ? 'prompt' : 'step'
+      const kind = request.aside ? 'step' : 'prompt'
       backend.people.lookLater(backend, caller)
       const begin = (tokens: number) => backend.access.begin(caller.member!, api.provider, kind, tokens)
       const answer = await spend(begin, known.messages, signal, ask)
