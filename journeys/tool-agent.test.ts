@@ -121,6 +121,7 @@ test('Stop ends a tool that runs, a reload ends a question, and the thread goes 
   await card('esperar', other).getByText('em outra janela').waitFor()
   await page.getByRole('button', { name: 'Parar a resposta da IA' }).click()
   await reads('Agente interrompido.')
+  await expect.poll(() => tools.asked.map(({ method }) => method)).toContain('notifications/cancelled')
   for (const window of [page, other])
     await card('esperar', window).getByText('Veja em agenda se a ação foi feita').waitFor()
 

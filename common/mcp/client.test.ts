@@ -4,7 +4,8 @@ import { Readable } from 'node:stream'
 import { expect, test } from 'vitest'
 import { atTheEnd } from '../../journeys/kit'
 import { startToolServer } from '../../journeys/tool-server'
-import { newMcpClient, type Tool } from './client'
+import { newMcpClient } from './client'
+import type { Tool } from './tools'
 
 /** Reading 10 MB takes a busy machine some seconds. */
 const client = (patience = 15_000) =>

@@ -1,7 +1,7 @@
-import { isRecord } from '../record'
 import { McpFailure } from './failure'
-import type { Sent } from './reading'
-import { type Asked, ask, type Caller, headerText, meet, NEWEST, type Talk } from './talk'
+import { type HttpTransport, newHttpTransport } from './http'
+import { greet, type Introduction, NEWEST, newTalk, type Talk } from './talk'
+import { callTool, listTools, type Tool } from './tools'
 
 /** Where a server is, and the key to it. */
 export interface Server {
@@ -9,53 +9,32 @@ export interface Server {
   token?: string
 }
 
-/** A tool as its server describes it, cut to what people and models can use. */
-export interface Tool {
-  name: string
-  description: string
-  /** JSON Schema of its arguments. */
-  inputSchema: Record<string, unknown> | null
+/** How the program reaches servers, and presents itself to them. */
+interface Caller extends Introduction {
+  fetch: typeof fetch
+  /** Hears that the server at this address has other tools now. */
+  changed?(url: string): void
 }
 
-/** The most tools that are taken from one server, and pages of their list. */
-const MOST = 500
-const PAGES = 20
+/** These come from servers of the newest revision alone: a header that differs, a missing capability. */
+const NEWEST_CODES = [-32020, -32021]
 
-const toolOf = ({ name, description, inputSchema }: Sent): Tool => ({
-  name,
-  description: typeof description === 'string' ? description.slice(0, 10_000) : '',
-  inputSchema: isRecord(inputSchema) ? inputSchema : null,
-})
-
-/** Some servers want arguments repeated as headers, so that what stands before them can read these. */
-const repeated = ({ name, inputSchema }: Pick<Tool, 'name' | 'inputSchema'>, args: Record<string, unknown>) => {
-  const headers: Record<string, string> = { 'Mcp-Name': headerText(name) }
-  const properties = isRecord(inputSchema?.properties) ? inputSchema.properties : {}
-  for (const [key, property] of Object.entries(properties)) {
-    const header = isRecord(property) && property['x-mcp-header']
-    const value = args[key]
-    if (typeof header === 'string' && /^[\w-]{1,100}$/.test(header) && /string|number|boolean/.test(typeof value))
-      headers[`Mcp-Param-${header}`] = headerText(String(value))
+/** Finds out how a server talks: the newest revision is tried first, and who doesn't know it is greeted. */
+const meet = async (talk: Talk, caller: Caller, patience: number) => {
+  const { revision } = talk
+  talk.revision = NEWEST
+  try {
+    await talk.ask('server/discover', { patience })
+    return talk
+  } catch (error) {
+    const { reason, details } = error as McpFailure
+    if (NEWEST_CODES.includes(details.code as number) || (details.status === 404 && details.code === -32601))
+      return talk
+    if (['login', 'late', 'moved'].includes(reason)) throw error
   }
-  return headers
-}
-
-/** Pictures and files come as long rows of letters. Nobody reads them, and they leave a model no room for anything else. */
-const withoutBytes = (key: string, value: unknown) =>
-  /^(data|blob)$/.test(key) && typeof value === 'string' && value.length > 1000
-    ? `(${Math.floor((value.length * 3) / 4)} bytes)`
-    : value
-
-/** The result of a tool as one text. */
-export const contentOf = (result: Sent): string => {
-  const items: Sent[] | null = Array.isArray(result?.content) ? result.content : null
-  if (result?.isError) throw new McpFailure('tool', { said: items?.map(item => item?.text ?? '').join('\n') })
-  // Who gives a record may leave out the words.
-  if (!items?.length && result?.structuredContent) return JSON.stringify(result.structuredContent)
-  if (!items) return JSON.stringify(result)
-  return items
-    .map(item => (item?.type === 'text' ? `${item.text ?? ''}` : JSON.stringify(item, withoutBytes)))
-    .join('\n')
+  talk.revision = revision
+  await greet(talk, caller, patience)
+  return talk
 }
 
 /** Work that others wait for too: a signal ends the waiting, not the work. */
@@ -67,69 +46,54 @@ const orStopped = <Result>(work: Promise<Result>, signal?: AbortSignal) =>
     work.then(done, fail).finally(() => signal?.removeEventListener('abort', stop))
   })
 
-/** Talks to tool servers over HTTP, and remembers how each of them does. */
+/** Talks to the tool servers at addresses, and remembers how each of them does. */
 export const newMcpClient = (caller: Caller, patience: { list: number; call: number }) => {
-  const talks = new Map<string, Promise<Talk>>()
+  const known = new Map<string, { transport: HttpTransport; talk: Promise<Talk> }>()
 
-  const talkTo = ({ url, token }: Server) => {
-    const known = talks.get(url)
-    if (known) return known
-    const talk = meet(caller, url, { token, patience: patience.list })
-    talks.set(url, talk)
-    talk.catch(() => talks.get(url) === talk && talks.delete(url))
-    return talk
+  const begin = (url: string, token?: string) => {
+    const transport = newHttpTransport(caller.fetch, url)
+    transport.token = token
+    const talk = meet(
+      newTalk(transport, caller, () => caller.changed?.(url)),
+      caller,
+      patience.list,
+    )
+    const begun = { transport, talk }
+    known.set(url, begun)
+    talk.catch(() => known.get(url) === begun && known.delete(url))
+    return begun
   }
 
   /** A server that has forgotten its session gets a new one, once. */
-  const request = async (server: Server, asked: Omit<Asked, 'token'>) => {
-    const known = talkTo(server)
-    const talk = await orStopped(known, asked.signal)
-    const whole = { ...asked, token: server.token }
+  const using = async <Result>(
+    { url, token }: Server,
+    work: (talk: Talk) => Promise<Result>,
+    signal?: AbortSignal,
+  ): Promise<Result> => {
+    const one = known.get(url) ?? begin(url, token)
+    one.transport.token = token
+    const talk = await orStopped(one.talk, signal)
     try {
-      return await ask(caller, talk, whole)
+      return await work(talk)
     } catch (error) {
-      if (!talk.session || ![400, 404].includes((error as McpFailure).details?.status ?? 0)) throw error
-      if (talks.get(server.url) === known) talks.delete(server.url)
-      return ask(caller, await orStopped(talkTo(server), asked.signal), whole)
+      if (!(error instanceof McpFailure && error.details.forgot)) throw error
+      const next = known.get(url)
+      return work(await orStopped((next && next !== one ? next : begin(url, token)).talk, signal))
     }
   }
 
   return {
-    async tools(server: Server): Promise<Tool[]> {
-      const found = new Map<string, Tool>()
-      await talkTo(server)
-      const end = Date.now() + patience.list
-      let cursor: unknown
-      for (let page = 0; page < PAGES; page++) {
-        const params = cursor ? { cursor } : {}
-        const { tools, nextCursor } =
-          (await request(server, { method: 'tools/list', params, patience: Math.max(0, end - Date.now()) })) ?? {}
-        for (const tool of Array.isArray(tools) ? tools : []) {
-          if (found.size === MOST) return [...found.values()]
-          if (typeof tool?.name === 'string' && tool.name && tool.name.length <= 200) found.set(tool.name, toolOf(tool))
-        }
-        cursor = nextCursor
-        if (typeof cursor !== 'string' || !cursor) break
-      }
-      return [...found.values()]
-    },
+    tools: (server: Server): Promise<Tool[]> => using(server, talk => listTools(talk, patience.list)),
 
     /** Runs a tool. Fails with the signal's own reason when that ended it. */
-    async call(
+    call: (
       server: Server,
       tool: Pick<Tool, 'name' | 'inputSchema'>,
       args: Record<string, unknown>,
       signal?: AbortSignal,
-    ) {
-      const { revision } = await orStopped(talkTo(server), signal)
-      const headers = revision === NEWEST ? repeated(tool, args) : undefined
-      const params = { name: tool.name, arguments: args }
-      const result = await request(server, { method: 'tools/call', params, headers, patience: patience.call, signal })
-      if (result?.resultType === 'input_required') throw new McpFailure('asks')
-      return contentOf(result)
-    },
+    ) => using(server, talk => callTool(talk, tool, args, { patience: patience.call, signal }), signal),
 
     /** What was learnt of a server doesn't hold any more: another person signs in, or it was removed. */
-    forget: (url: string) => void talks.delete(url),
+    forget: (url: string) => void known.delete(url),
   }
 }

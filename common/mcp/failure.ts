@@ -19,6 +19,8 @@ export const REASONS = {
   unregistered: 'provedor OAuth sem registro dinâmico de cliente (DCR)',
   exchange: 'troca do código pelo token falhou (HTTP {status})',
   noToken: 'o provedor não devolveu um access_token.',
+  cancelled: 'login cancelado no navegador',
+  usedLogin: 'estado expirado ou já usado — tente conectar de novo pelo painel.',
   otherIssuer: 'a resposta do login não veio do provedor que foi perguntado',
 } as const
 
@@ -30,6 +32,8 @@ interface Details {
   status?: number
   /** Of the error in the answer's body. */
   code?: unknown
+  /** The server knew this program before, and doesn't any more. */
+  forgot?: boolean
   /** The header with which the server asked for a sign-in: it tells where that is done. */
   challenge?: string
 }

@@ -2,16 +2,10 @@ import { expect, test } from 'vitest'
 import { startToolServer } from '../../journeys/tool-server'
 import { newMcpClient } from './client'
 import type { McpFailure } from './failure'
-import {
-  findProvider,
-  finishLogin,
-  issuerAddresses,
-  loginAddress,
-  newLogin,
-  register,
-  renew,
-  resourceAddresses,
-} from './login'
+import { type Keeper, type Kept, nothingKept } from './kept'
+import { withKey } from './keys'
+import { findProvider, finishLogin, issuerAddresses, newLogin, resourceAddresses } from './login'
+import { beginLogin, completeLogin } from './signing-in'
 
 test.each([
   [
@@ -56,28 +50,29 @@ test.each([
   expect(issuerAddresses(issuer)).toEqual(addresses)
 })
 
-test('a sign-in at a real server gives a key for its tools, and a new one later', async () => {
+const keeperOf = (kept: Kept): Keeper => ({ fetch, keep: async work => work(kept), inTurn: (_, work) => work() })
+
+test('whoever signs in at a real server uses its tools, also when the key has run out', async () => {
   const server = await startToolServer({ login: true })
   const mcp = newMcpClient({ fetch, name: 'Velmora-Web', version: '1.0.0' }, { list: 3000, call: 3000 })
-  const refusal: McpFailure = await mcp.tools(server).catch(error => error)
+  const kept = nothingKept()
+  const keeper = keeperOf(kept)
+  const tools = () => withKey(keeper, server.url, { push() {}, async pull() {} }, mcp.tools)
+  const refusal: McpFailure = await tools().catch(error => error)
   expect(refusal.reason).toBe('login')
 
-  const provider = await findProvider(fetch, server.url, refusal.details.challenge)
-  const redirect = 'http://127.0.0.1:7777/mcp-oauth.html'
-  const client = await register(fetch, provider, redirect)
-  const login = newLogin({ redirect, resource: server.url, provider, client })
-  const page = await (await fetch(await loginAddress(login))).text()
-  const back = new URL(page.match(/href="([^"]+)"/)![1].replaceAll('&amp;', '&'))
-  expect(back.searchParams.get('state')).toBe(login.state)
-
-  const stolen = { ...login, verifier: 'x'.repeat(43) }
-  await expect(finishLogin(fetch, stolen, back.searchParams)).rejects.toThrow('HTTP 400')
-  const key = await finishLogin(fetch, login, back.searchParams)
-  expect(await mcp.tools({ ...server, token: key.access })).toHaveLength(1)
+  const login = await beginLogin(keeper, 'http://127.0.0.1:7777/callback', server.url, refusal.details.challenge)
+  const page = await (await fetch(login.address)).text()
+  const back = new URL(page.match(/href="([^"]+)"/)![1].replaceAll('&amp;', '&')).searchParams
+  const thief = structuredClone(kept)
+  thief.logins[login.state].verifier = 'x'.repeat(43)
+  await expect(completeLogin(keeperOf(thief), back)).rejects.toThrow('HTTP 400')
+  await completeLogin(keeper, back)
+  await expect(completeLogin(keeper, back)).rejects.toThrow('já usado')
+  expect(await tools()).toHaveLength(1)
 
   server.login.keys.clear()
-  const { access } = await renew(fetch, provider, client, key.refresh!, server.url)
-  expect(await mcp.tools({ ...server, token: access })).toHaveLength(1)
+  expect(await tools()).toHaveLength(1)
 })
 
 const H = 'https://auth.example/oauth'

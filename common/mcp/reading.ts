@@ -81,11 +81,8 @@ export const readJson = async ({ body }: Response): Promise<Sent> => {
 /** Asks for what comes after an event. */
 export type Resume = (lastEvent: string, retry: number) => Promise<Response>
 
-/**
- * The message of a stream that answers the request of this number; what else comes is passed over. Some servers close the
- * stream while they work, and give the rest to whoever comes back for it.
- */
-export const readStream = async (stream: Response, id: number, resume?: Resume): Promise<Sent> => {
+/** The messages of a stream. Some servers close it while they work, and give the rest to whoever comes back for it. */
+export async function* messagesIn(stream: Response, resume?: Resume): AsyncGenerator<Sent> {
   let lastEvent = ''
   let retry = 1000
   for await (const line of lines(stream.ok ? stream.body : null)) {
@@ -94,10 +91,8 @@ export const readStream = async (stream: Response, id: number, resume?: Resume):
     const text = line.slice(colon + 1).trim()
     if (field === 'id') lastEvent = text
     if (field === 'retry') retry = Math.max(100, Number(text) || 0)
-    const message = field === 'data' ? parse(text) : null
-    // What a server asks by itself has numbers of its own, which may be the same.
-    if (message?.id === id && !message.method) return message
+    const message = field === 'data' && parse(text)
+    if (message) yield message
   }
-  if (!lastEvent || !resume) throw new McpFailure('cut')
-  return readStream(await resume(lastEvent, retry), id, resume)
+  if (lastEvent && resume) yield* messagesIn(await resume(lastEvent, retry), resume)
 }

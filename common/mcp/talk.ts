@@ -1,167 +1,152 @@
-import { isSafeAddress, urlOf } from './address'
+import { isRecord } from '../record'
 import { McpFailure } from './failure'
-import { type Resume, readJson, readStream, type Sent } from './reading'
+import type { Sent } from './reading'
 
 /** The revision without a greeting and without sessions. */
 export const NEWEST = '2026-07-28'
 /** What servers are greeted with; they may answer with a later one. */
 const GREETED = '2024-11-05'
 
-/** How the program presents itself to servers, and how it reaches them. */
-export interface Caller {
-  fetch: typeof fetch
+/** A request has a number and a method, its answer the same number, and a note nothing but its method. */
+export interface Message {
+  id?: number | string
+  method?: string
+  params?: Record<string, unknown>
+  result?: unknown
+  error?: { code: number; message: string }
+}
+
+export interface Sending {
+  revision: string
+  /** Nobody waits any more. */
+  signal: AbortSignal
+  /** Headers that repeat some of the parameters, for servers that want them. */
+  headers?: Record<string, string>
+}
+
+/** The way to a server: an address, or a program's own pipes. It doesn't know what the messages say. */
+export interface Transport {
+  /** Brings a message to the server. With a request it fails where no answer can come any more. */
+  send(message: Message, sending: Sending): Promise<void>
+  /** Hears each message of the server's. Whoever talks sets it. */
+  hear?(message: Sent): void
+  /** Learns why nothing will be heard any more. Whoever talks sets it. */
+  lose?(why: McpFailure): void
+}
+
+/** How the program presents itself to servers. */
+export interface Introduction {
   name: string
   version: string
 }
 
-/** What talking to a server has taught about it. */
-export interface Talk {
-  /** Where it answers, which may be elsewhere on its origin than people say. */
-  url: string
-  /** The revision of the protocol that it speaks. */
-  revision: string
-  session?: string
-}
-
 export interface Asked {
-  method: string
   params?: Record<string, unknown>
-  token?: string
-  /** Headers that repeat some of the parameters, for servers that want them. */
   headers?: Record<string, string>
-  /** Milliseconds for the whole answer, streamed ones included. */
+  /** Milliseconds for the whole answer. */
   patience: number
   signal?: AbortSignal
 }
 
-/** A text as a header can carry it. */
-export const headerText = (text: string) =>
-  /^[\x21-\x7e]([\x20-\x7e]*[\x21-\x7e])?$/.test(text) && !text.startsWith('=?')
-    ? text
-    : `=?base64?${btoa(String.fromCharCode(...new TextEncoder().encode(text)))}?=`
-
-const headersOf = ({ revision, session }: Talk, { method, token, headers }: Asked) => ({
-  'Content-Type': 'application/json',
-  Accept: 'application/json, text/event-stream',
-  ...(token && { Authorization: `Bearer ${token}` }),
-  ...(session && { 'Mcp-Session-Id': session }),
-  ...(revision >= '2025-06-18' && { 'MCP-Protocol-Version': revision }),
-  ...(revision === NEWEST && { 'Mcp-Method': method, ...headers }),
-})
-
-const paramsOf = ({ name, version }: Caller, { revision }: Talk, { params = {} }: Asked) => {
-  if (revision !== NEWEST) return params
-  const about = 'io.modelcontextprotocol/'
-  const meta = {
-    [`${about}protocolVersion`]: revision,
-    [`${about}clientInfo`]: { name, version },
-    [`${about}clientCapabilities`]: {},
-  }
-  return { ...params, _meta: meta }
+/** A server that is being talked to. */
+export interface Talk {
+  /** The revision of the protocol that both speak. */
+  revision: string
+  /** Gives the server's answer. Fails with the signal's own reason when that ended it, and the server hears of it. */
+  ask(method: string, asked: Asked): Promise<Sent>
+  note(method: string, params?: Record<string, unknown>): Promise<void>
 }
 
-const isRedirect = ({ type, status }: Response) => type === 'opaqueredirect' || (status >= 300 && status < 400)
+/** How long a server may take to receive what it needn't answer, in ms. */
+const NOTED = 12_000
 
-/** Where a redirect leads is asked without a key and without the message: only the same origin may have those. */
-const follow = async (fetch: Caller['fetch'], url: string, signal: AbortSignal) => {
-  const answer = await fetch(url, { headers: { Accept: 'text/event-stream' }, signal })
-  void answer.body?.cancel().catch(() => {})
-  // Only messages are turned away, and nobody says where to.
-  if (answer.url === url) throw new McpFailure('foreign')
-  if (!isSafeAddress(answer.url) || urlOf(answer.url)?.origin !== urlOf(url)?.origin)
-    throw new McpFailure('moved', { values: { endereco: answer.url } })
-  return answer.url
-}
+const NOT_OFFERED = { code: -32601, message: 'método não suportado pelo Velmora' }
 
-const refused = async (answer: Response) => {
-  const { status } = answer
-  const challenge = answer.headers.get('www-authenticate') ?? ''
-  if (status === 401 || (status === 403 && challenge.includes('insufficient_scope')))
-    return new McpFailure('login', { status, challenge })
-  // What stands in the body tells servers of different revisions apart.
-  const code = (await readJson(answer).catch(() => undefined))?.error?.code
-  return new McpFailure('status', { status, code, values: { status } })
-}
-
-const pause = (time: number, signal: AbortSignal) =>
-  new Promise<void>((done, fail) => {
-    setTimeout(done, time)
-    signal.addEventListener('abort', () => fail(signal.reason), { once: true })
-  })
-
-let lastId = 0
-
-const exchange = async (caller: Caller, talk: Talk, asked: Asked, signal: AbortSignal): Promise<Sent> => {
-  const { fetch } = caller
-  const isNote = asked.method.startsWith('notifications/')
-  const id = ++lastId
-  const message = {
-    jsonrpc: '2.0',
-    ...(!isNote && { id }),
-    method: asked.method,
-    params: paramsOf(caller, talk, asked),
-  }
-  const init: RequestInit = {
-    method: 'POST',
-    headers: headersOf(talk, asked),
-    body: JSON.stringify(message),
-    redirect: 'manual',
-    signal,
-  }
-  let answer = await fetch(talk.url, init)
-  if (isRedirect(answer)) {
-    talk.url = await follow(fetch, talk.url, signal)
-    answer = await fetch(talk.url, init)
-  }
-  talk.session = answer.headers.get('mcp-session-id') ?? talk.session
-  if (!answer.ok) throw await refused(answer)
-  if (isNote) return void answer.body?.cancel().catch(() => {})
-  const resume: Resume = async (lastEvent, retry) => {
-    await pause(retry, signal)
-    const { 'Content-Type': _, ...headers } = headersOf(talk, asked)
-    return fetch(talk.url, { headers: { ...headers, 'Last-Event-ID': lastEvent }, redirect: 'manual', signal })
-  }
-  const isStream = answer.headers.get('content-type')?.includes('text/event-stream')
-  const said = await (isStream
-    ? readStream(answer, id, talk.revision === NEWEST ? undefined : resume)
-    : readJson(answer))
-  if (said?.error) throw new McpFailure('server', { said: said.error.message, code: said.error.code })
-  if (typeof said !== 'object') throw new McpFailure('foreign')
-  return said?.result ?? null
-}
-
-/** One message to a server and its answer. Fails with the signal's own reason when that ended it. */
-export const ask = async (caller: Caller, talk: Talk, asked: Asked): Promise<Sent> => {
-  const late = AbortSignal.timeout(asked.patience)
+/** Does something that ends with the signal, or when it takes too long. */
+const within = async <Result>(
+  patience: number,
+  signal: AbortSignal | undefined,
+  work: (over: AbortSignal) => Promise<Result>,
+) => {
+  const late = AbortSignal.timeout(patience)
   try {
-    return await exchange(caller, talk, asked, asked.signal ? AbortSignal.any([asked.signal, late]) : late)
+    return await work(signal ? AbortSignal.any([signal, late]) : late)
   } catch (error) {
-    asked.signal?.throwIfAborted()
+    signal?.throwIfAborted()
     if (error instanceof McpFailure) throw error
     throw new McpFailure(late.aborted ? 'late' : 'unreachable')
   }
 }
 
-/** These come from servers of the newest revision alone: a header that differs, a missing capability. */
-const NEWEST_CODES = [-32020, -32021]
+/** Talks on a transport until that is lost. `changed` hears that the server has other tools now. */
+export const newTalk = (transport: Transport, { name, version }: Introduction, changed = () => {}): Talk => {
+  const waiting = new Map<unknown, { done(result: Sent): void; fail(why: unknown): void }>()
+  let lastId = 0
 
-/** Finds out how a server talks: the newest revision is tried first, and who doesn't know it is greeted. */
-export const meet = async (caller: Caller, url: string, about: Pick<Asked, 'token' | 'patience'>): Promise<Talk> => {
-  const newest: Talk = { url, revision: NEWEST }
-  try {
-    await ask(caller, newest, { ...about, method: 'server/discover' })
-    return newest
-  } catch (error) {
-    const { reason, details } = error as McpFailure
-    if (NEWEST_CODES.includes(details.code as number) || (details.status === 404 && details.code === -32601))
-      return newest
-    if (['login', 'late', 'moved'].includes(reason)) throw error
+  const paramsOf = (params?: Record<string, unknown>) => {
+    if (talk.revision !== NEWEST) return params
+    const about = 'io.modelcontextprotocol/'
+    const meta = {
+      [`${about}protocolVersion`]: talk.revision,
+      [`${about}clientInfo`]: { name, version },
+      [`${about}clientCapabilities`]: {},
+    }
+    return { ...params, _meta: meta }
   }
-  const talk: Talk = { url: newest.url, revision: GREETED }
-  const clientInfo = { name: caller.name, version: caller.version }
-  const params = { protocolVersion: GREETED, capabilities: {}, clientInfo }
-  const greeting = await ask(caller, talk, { ...about, method: 'initialize', params })
-  if (typeof greeting?.protocolVersion === 'string') talk.revision = greeting.protocolVersion
-  await ask(caller, talk, { ...about, method: 'notifications/initialized' })
+
+  const tell = (message: Message) =>
+    within(NOTED, undefined, signal => transport.send(message, { revision: talk.revision, signal }))
+
+  /** A server may make sure that we are there. Nothing else that it could ask for is offered. */
+  const answer = ({ id, method }: Message) =>
+    tell({ id, ...(method === 'ping' ? { result: {} } : { error: NOT_OFFERED }) }).catch(() => {
+      // Where the server is gone, whoever waits for it learns that.
+    })
+
+  transport.hear = message => {
+    if (!isRecord(message)) return
+    const { id, method, error, result = null } = message as Message
+    // What a server asks by itself has numbers of its own, which may be the same.
+    if (method && id !== undefined) void answer(message)
+    else if (method === 'notifications/tools/list_changed') changed()
+    else if (!method && error)
+      waiting.get(id)?.fail(new McpFailure('server', { said: error.message, code: error.code }))
+    else if (!method) waiting.get(id)?.done(result)
+  }
+  transport.lose = why => {
+    for (const { fail } of waiting.values()) fail(why)
+  }
+
+  const talk: Talk = {
+    revision: GREETED,
+    note: (method, params) => tell({ method, params: paramsOf(params) }),
+    async ask(method, { params = {}, headers, patience, signal }) {
+      signal?.throwIfAborted()
+      const id = ++lastId
+      // A greeting can't be taken back.
+      const stop = () =>
+        method !== 'initialize' && talk.note('notifications/cancelled', { requestId: id }).catch(() => {})
+      signal?.addEventListener('abort', stop, { once: true })
+      const exchange = (over: AbortSignal) =>
+        new Promise<Sent>((done, fail) => {
+          over.addEventListener('abort', fail, { once: true })
+          waiting.set(id, { done, fail })
+          const sending = { revision: talk.revision, headers, signal: over }
+          transport.send({ id, method, params: paramsOf(params) }, sending).catch(fail)
+        })
+      return within(patience, signal, exchange).finally(() => {
+        waiting.delete(id)
+        signal?.removeEventListener('abort', stop)
+      })
+    },
+  }
   return talk
+}
+
+/** Greets a server: all but those of the newest revision want that first. */
+export const greet = async (talk: Talk, { name, version }: Introduction, patience: number) => {
+  const params = { protocolVersion: GREETED, capabilities: {}, clientInfo: { name, version } }
+  const greeting = await talk.ask('initialize', { params, patience })
+  if (typeof greeting?.protocolVersion === 'string') talk.revision = greeting.protocolVersion
+  await talk.note('notifications/initialized')
 }

@@ -1,30 +1,5 @@
-import type { Client, Login, Token } from '../../../common/mcp/login'
-import type { OwnServer } from '../../../common/mcp/servers'
+import { type Keeper, type Kept, nothingKept } from '../../../common/mcp/kept'
 import { t } from '../../kernel/language'
-
-/** A sign-in whose window is still open. */
-export interface OpenLogin extends Login {
-  account: string
-}
-
-/** How a server lets the account in. */
-export interface Key extends Token {
-  /** With what it is renewed; absent for a key that was pasted or came from another device. */
-  from?: Pick<Login, 'provider' | 'client'>
-  /** Another device got it, and keeps it good: of two the one in the account's copy is newer. */
-  isLent?: boolean
-  /** The server took it no more, so one that another device has is better. */
-  refused?: boolean
-}
-
-/** What this device keeps of the account's tool servers. Keys stand under the server's exact address: others get none. */
-export interface Kept {
-  servers: OwnServer[]
-  keys: Record<string, Key>
-  /** How providers know this program, by issuer and server. */
-  clients: Record<string, Client>
-  logins: Record<string, OpenLogin>
-}
 
 /** The one account of this device. Its key never leaves the browser, and goes with the record. */
 interface Shelf {
@@ -72,8 +47,6 @@ const readKept = async ({ key, iv, data }: Shelf): Promise<Kept> =>
 /** Windows take turns: what one of them changes builds on what the others did. */
 const inTurn = async <Result>(work: () => Promise<Result>): Promise<Result> => navigator.locks.request(NAME, work)
 
-const empty = (): Kept => ({ servers: [], keys: {}, clients: {}, logins: {} })
-
 /** Where the browser has no database or no encryption for this page, things last as long as the page. */
 let loose: { account: string; kept: Kept } | null = null
 
@@ -85,9 +58,9 @@ export const openKept = (account: string) => {
     const shelf = await readShelf()
     if (shelf?.account === account && (await readKept(shelf).catch(() => null))) return
     const key = await crypto.subtle.generateKey({ name: 'AES-GCM', length: 256 }, false, ['encrypt', 'decrypt'])
-    await write(account, key, empty())
+    await write(account, key, nothingKept())
   }).catch(() => {
-    loose = { account, kept: empty() }
+    loose = { account, kept: nothingKept() }
   })
 }
 
@@ -99,7 +72,7 @@ export const dropKept = async () => {
 
 /** Leaves the list of servers, where no account's copy would bring it back. */
 export const dropKeys = (account: string) =>
-  withKept(account, kept => Object.assign(kept, { ...empty(), servers: kept.servers }))
+  withKept(account, kept => Object.assign(kept, { ...nothingKept(), servers: kept.servers }))
 
 /**
  * Lets `work` read and change what is kept, and gives what it answers. Null when that account has signed out meanwhile;
@@ -126,3 +99,11 @@ export const withKept = async <Result>(
     return result
   })
 }
+
+export const keeperOf = (account: string | null): Keeper => ({
+  fetch,
+  keep: work => withKept(account, work),
+  // A page that came without https has no locks.
+  inTurn: (what, work) =>
+    navigator.locks ? navigator.locks.request(`${NAME} ${what}`, work).then(result => result) : work(),
+})

@@ -1,15 +1,16 @@
 import { isSafeAddress } from '../../../common/mcp/address'
-import { newMcpClient, type Server, type Tool } from '../../../common/mcp/client'
+import { newMcpClient, type Server } from '../../../common/mcp/client'
 import { McpFailure } from '../../../common/mcp/failure'
+import type { Keeper } from '../../../common/mcp/kept'
+import { type Copy, withKey } from '../../../common/mcp/keys'
 import { type DistributedServer, distributedServers, type OwnServer } from '../../../common/mcp/servers'
+import type { Tool } from '../../../common/mcp/tools'
 import { ask } from '../../account/ask'
 import { t } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
 import { state } from '../../kernel/state'
 import type { McpServerSummary, McpTool } from './bridge'
-import { type Copy, PATIENCE } from './copy'
-import { withKept } from './kept'
-import { withKey } from './keys'
+import { PATIENCE } from './copy'
 import { problemOf } from './problem'
 
 /** How long the tools of a server hold, in ms. */
@@ -47,8 +48,9 @@ const isThere = async (url: string) => {
 }
 
 /** The account's servers as they stand now, and the way to each of them. */
-export const newListing = (account: string, copy: Copy) => {
-  const client = newMcpClient({ fetch, name: 'Velmora-Web', version: '1.0.0' }, { list: 12_000, call: 50_000 })
+export const newListing = (keeper: Keeper, copy: Copy) => {
+  const caller = { fetch, name: 'Velmora-Web', version: '1.0.0', changed }
+  const client = newMcpClient(caller, { list: 12_000, call: 50_000 })
   const lists = new Map<string, { tools: Promise<Tool[]>; until: number }>()
   /** What servers said when they asked for a sign-in, by address; until the next key. */
   const challenges = new Map<string, string>()
@@ -60,7 +62,7 @@ export const newListing = (account: string, copy: Copy) => {
   /** Does something with a server, with the account's key to it. */
   const using = async <Result>(url: string, work: (server: Server) => Promise<Result>) => {
     try {
-      const result = await withKey(account, url, copy, work)
+      const result = await withKey(keeper, url, copy, work)
       talked.add(url)
       return result
     } catch (error) {
@@ -85,6 +87,12 @@ export const newListing = (account: string, copy: Copy) => {
     return list.tools
   }
 
+  /** A server says by itself that it has other tools now. */
+  function changed(url: string) {
+    lists.delete(url)
+    for (const server of state.mcpServers) if (server.url === url && server.status === 'online') void look(server)
+  }
+
   /** Asks a server for its tools, unless they are fresh. What it had goes on being usable meanwhile. */
   const look = async (server: McpServerSummary) => {
     if (server.status !== 'online') server.status = 'conectando'
@@ -103,7 +111,7 @@ export const newListing = (account: string, copy: Copy) => {
 
   /** Shows the servers that the account has now: its own first, which hide others of their name. */
   const show = async () => {
-    const own = (await withKept(account, ({ servers }) => servers.filter(({ removedAt }) => !removedAt))) ?? []
+    const own = (await keeper.keep(({ servers }) => servers.filter(({ removedAt }) => !removedAt))) ?? []
     if (ended) return []
     const names = new Set(own.map(({ nome }) => nome))
     // The platform and the company may both give one of the same name.

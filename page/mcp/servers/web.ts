@@ -1,12 +1,13 @@
 import { isSafeAddress } from '../../../common/mcp/address'
 import { McpFailure } from '../../../common/mcp/failure'
+import type { Kept } from '../../../common/mcp/kept'
 import { now } from '../../kernel/clock'
 import { t } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
 import { state } from '../../kernel/state'
 import type { VelmoraMcp } from './bridge'
 import { newCopy } from './copy'
-import { type Kept, withKept } from './kept'
+import { keeperOf } from './kept'
 import { asKey } from './keys'
 import { newListing } from './listing'
 import { beginLogin, news } from './login'
@@ -37,8 +38,9 @@ const leadsTo = (args: string[]) =>
 
 /** The way to tool servers for the signed-in account. `end` stops it before another one signs in. */
 export const newWebMcp = (account: string): VelmoraMcp & { end(): void } => {
-  const copy = newCopy(account)
-  const { client, challenges, using, look, show, list, forget, end } = newListing(account, copy)
+  const keeper = keeperOf(account)
+  const copy = newCopy(keeper)
+  const { client, challenges, using, look, show, list, forget, end } = newListing(keeper, copy)
 
   const named = (nome: string, otherwise: string) => {
     const server = state.mcpServers.find(one => one.nome === nome && one.url)
@@ -48,7 +50,7 @@ export const newWebMcp = (account: string): VelmoraMcp & { end(): void } => {
 
   /** Changes what the account has, here, in its other windows and in its copy. */
   const change = async (work: (kept: Kept) => void, newKeyTo = '') => {
-    await withKept(account, work)
+    await keeper.keep(work)
     copy.push()
     news.postMessage(newKeyTo)
     if (newKeyTo) forget(newKeyTo)
@@ -136,7 +138,7 @@ export const newWebMcp = (account: string): VelmoraMcp & { end(): void } => {
             if (error instanceof McpFailure && /closed|unreachable/.test(error.reason)) throw error
           })
         }
-        popup.location.href = await beginLogin(account, url, challenges.get(url))
+        popup.location.href = await beginLogin(keeper, url, challenges.get(url))
       } catch (error) {
         popup.close()
         throw problemOf(error, { closed: CLOSED })

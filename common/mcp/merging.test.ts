@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import type { OwnServer } from '../../../common/mcp/servers'
-import { exchanged, merged } from './copy'
 import type { Key } from './kept'
+import { exchanged, merged } from './merging'
+import type { OwnServer } from './servers'
 
 const server = (nome: string, more: Partial<OwnServer> = {}): OwnServer => ({
   nome,
