@@ -1,7 +1,8 @@
 import type { Tool } from '../../../common/completions'
+import type { McpServerSummary } from '../../../common/mcp/summary'
 import { beginning } from '../../../common/text'
 import { state } from '../../kernel/state'
-import { type McpServerSummary, onlineServers } from '../servers/bridge'
+import { onlineServers } from '../servers/bridge'
 
 /** Where a call of a model goes. */
 export interface Target {

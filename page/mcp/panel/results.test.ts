@@ -1,9 +1,9 @@
 import { beforeEach, expect, test } from 'vitest'
+import type { McpServerSummary } from '../../../common/mcp/summary'
 import { construirApiMessagesChat, enclosures } from '../../chat/history'
 import { state } from '../../kernel/state'
 import { newMessage } from '../../threads/message'
 import { wholeThread } from '../../threads/thread'
-import type { McpServerSummary } from '../servers/bridge'
 import { exampleFor } from './example'
 import { enclose, joinResult, mcpTextoParaPrompt, sentResult, takesResult } from './results'
 

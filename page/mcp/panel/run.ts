@@ -1,3 +1,4 @@
+import type { McpTool } from '../../../common/mcp/summary'
 import { beginning } from '../../../common/text'
 import { promptField } from '../../chat/prompt'
 import { closeAllDialogs } from '../../kernel/dialog'
@@ -9,7 +10,7 @@ import { accountState, state } from '../../kernel/state'
 import { beginOpenChat, continueThread } from '../../threads/open'
 import { activeThread } from '../../threads/thread'
 import { argumentsOf } from '../servers/arguments'
-import { type McpTool, velmoraMcp } from '../servers/bridge'
+import { velmoraMcp } from '../servers/bridge'
 import { exampleFor } from './example'
 import { enclose, type Run, resultsIn } from './results'
 

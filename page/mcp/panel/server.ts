@@ -1,10 +1,11 @@
+import type { McpServerSummary } from '../../../common/mcp/summary'
 import { sure, vxPrompt } from '../../kernel/dialog'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
 import { accountState, state } from '../../kernel/state'
-import { type McpServerSummary, velmoraMcp } from '../servers/bridge'
+import { velmoraMcp } from '../servers/bridge'
 import { MCP_CATALOGO } from '../servers/catalogue'
 import { toolView } from './run'
 

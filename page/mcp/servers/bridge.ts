@@ -1,30 +1,5 @@
+import type { McpServerSummary } from '../../../common/mcp/summary'
 import { accountState, state } from '../../kernel/state'
-
-/** A tool, as its server describes it. Nothing of it may be trusted to be what it says. */
-export interface McpTool {
-  nome: string
-  descricao: string
-  /** JSON Schema of its arguments; null where the server gave none. */
-  schema: Record<string, unknown> | null
-}
-
-/** A tool server of the person's, as it stands now. */
-export interface McpServerSummary {
-  /** Unique among all that the person has, and how everything names it. */
-  nome: string
-  /** Empty for one that is a program on this machine, which has a `command` instead. */
-  url: string
-  command: string
-  args: string[]
-  /** It comes from the platform or the organisation. */
-  org: boolean
-  enabled: boolean
-  /** It lets nobody in without a sign-in. */
-  precisaAuth: boolean
-  status: 'online' | 'conectando' | 'erro' | 'parado'
-  erro: string | null
-  tools: McpTool[]
-}
 
 /** A server as it is installed: a program, or an address. */
 export interface McpServerConfig {
