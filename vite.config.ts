@@ -5,7 +5,7 @@ import { icons } from './tools/build/icons.ts'
 import { offline } from './tools/build/offline.ts'
 import { words } from './tools/build/words.ts'
 
-/** The page's build and the tests. The service's own build stands in tools/build/service.ts. */
+/** The page's build and the tests. The two programs' builds stand in tools/build/program.ts. */
 export default defineConfig({
   root: resolve(import.meta.dirname, 'page'),
   plugins: [contract(), icons(), words(), offline()],

@@ -1,5 +1,8 @@
 import type { CodeStartConfig, EngineEvent, EngineStatus } from './coding'
 
+/** Where the desktop's page stands. Nothing listens there; the name's ending alone makes it a secure context. */
+export const DESKTOP_ORIGIN = 'http://velmora.localhost'
+
 /**
  * What the desktop's page can ask of its shell. The bridges stand on the page's window before its scripts run; in a
  * browser there are none. Whatever fails is rejected with a text in Portuguese that the page shows.
@@ -13,6 +16,8 @@ export interface VelmoraDesktop {
   platform: 'win32' | 'darwin' | 'linux'
   version: string
   checkUpdate(): Promise<UpdateInfo>
+  /** Says who is signed in, or null. What somebody started here ends when they leave, and their device token goes. */
+  setAccount(id: string | null): Promise<void>
 }
 
 /** A piece of a command's output. */

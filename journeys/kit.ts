@@ -1,9 +1,10 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { accessSync, mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { delimiter, join } from 'node:path'
+import { join } from 'node:path'
 import { type Browser, type BrowserContext, chromium, type Locator, type Page } from 'playwright-core'
 import { afterAll, expect } from 'vitest'
+import { findBrowser } from '../service/browser'
 
 const endings: (() => unknown)[] = []
 
@@ -23,17 +24,9 @@ afterAll(async () => {
 })
 
 const browserPath = () => {
-  for (const name of ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable']) {
-    for (const folder of (process.env.PATH ?? '').split(delimiter)) {
-      try {
-        accessSync(join(folder, name))
-        return join(folder, name)
-      } catch {
-        // Not in this folder.
-      }
-    }
-  }
-  throw new Error('The journeys need Chromium on the PATH (Debian: apt-get install chromium).')
+  const path = findBrowser()
+  if (!path) throw new Error('The journeys need Chromium on the PATH (Debian: apt-get install chromium).')
+  return path
 }
 
 export const temporaryFolder = () => {

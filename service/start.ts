@@ -3,6 +3,7 @@ import { createServer, type IncomingMessage, type RequestListener, type Server, 
 import { join } from 'node:path'
 import { getRequestListener } from '@hono/node-server'
 import { LibsqlError } from '@libsql/client'
+import { DESKTOP_ORIGIN } from '../common/desktop'
 import { openAccess } from './access'
 import { addDevices, openDevices } from './api/devices'
 import { addFeatures } from './api/features'
@@ -82,6 +83,22 @@ const checkFolder = (folder: string) => {
   }
 }
 
+/**
+ * The desktop's page asks from an address of its own. The headers are set before any route runs: streamed replies write
+ * their own head, and these then go with it. Answers whether that was all there was to do.
+ */
+const allowDesktop = (request: IncomingMessage, response: ServerResponse) => {
+  if (request.headers.origin !== DESKTOP_ORIGIN) return false
+  response.setHeader('Access-Control-Allow-Origin', DESKTOP_ORIGIN)
+  response.setHeader('Vary', 'Origin')
+  if (request.method !== 'OPTIONS') return false
+  response.setHeader('Access-Control-Allow-Methods', 'GET, POST, PUT, PATCH, DELETE')
+  response.setHeader('Access-Control-Allow-Headers', request.headers['access-control-request-headers'] ?? '')
+  response.setHeader('Access-Control-Max-Age', '7200')
+  response.writeHead(204).end()
+  return true
+}
+
 /** Starts everything: the page, the backend's routes, and the stand-ins for the hosted services, on one port. */
 export const startService = async (settings: Settings, pageFolder: string): Promise<Service> => {
   checkFolder(settings.data)
@@ -109,6 +126,7 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
   const receive = receiveFor(settings)
   // A page that was left open may ask before everything is ready: it waits.
   const server = createServer(async (request, response) => {
+    if (allowDesktop(request, response)) return
     const answer = await opened
     receive(request)
     holdWhile(request, response)

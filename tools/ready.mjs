@@ -41,17 +41,17 @@ export const install = () => {
   run('npm ci --no-audit --no-fund --loglevel=error', [], { shell: true })
 }
 
-/** Builds the page and the service where their source has changed. */
+/** Builds the page and the two programs where their source has changed. */
 export const build = () => {
-  const sources = ['common', 'page', 'service', 'tools/build', 'package-lock.json', 'README.md', 'vite.config.ts']
+  const sources = 'common page service desktop tools/build package-lock.json README.md vite.config.ts'.split(' ')
   const made = print(...sources.map(name => at(name)))
   const mark = at('dist/.made-from')
   if (existsSync(mark) && readFileSync(mark, 'utf8') === made) return
   console.log('Building…')
   rmSync(mark, { force: true })
-  for (const config of ['vite.config.ts', 'tools/build/service.ts']) {
-    const vite = [at('node_modules/vite/bin/vite.js'), 'build', '--config', config, '--logLevel', 'warn']
-    run(process.execPath, vite)
-  }
+  const vite = (...args) =>
+    run(process.execPath, [at('node_modules/vite/bin/vite.js'), 'build', '--logLevel', 'warn', '--config', ...args])
+  vite('vite.config.ts')
+  for (const program of ['service', 'desktop']) vite('tools/build/program.ts', '--mode', program)
   writeFileSync(mark, made)
 }

@@ -6,13 +6,8 @@ import { route } from '../../common/route'
 import { setLanguage } from '../kernel/language'
 import { ask, fetchRoute } from './ask'
 
-const address = vi.hoisted(() => ({ BACKEND_URL: '' }))
-vi.mock('./settings', () => ({
-  settings: {},
-  get BACKEND_URL() {
-    return address.BACKEND_URL
-  },
-}))
+const edition = vi.hoisted(() => ({ backend: '' }))
+vi.mock('./settings', () => ({ settings: {}, edition }))
 
 const echo = route('/echo', v.object({ status: v.number(), text: v.string() })).answers<{ fine: boolean }>()
 
@@ -36,7 +31,7 @@ afterAll(async () => {
 
 test('a service that is not set up says so', async () => {
   await expect(ask(echo, { status: 200, text: '{}' })).rejects.toThrow('The backend is not set up.')
-  address.BACKEND_URL = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  edition.backend = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
 })
 
 test.each([

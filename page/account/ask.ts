@@ -2,7 +2,7 @@ import type { GenericSchema, InferInput } from 'valibot'
 import type { Refused, Route } from '../../common/route'
 import { t } from '../kernel/language'
 import { getAuthHeader } from './hosted'
-import { BACKEND_URL } from './settings'
+import { edition } from './settings'
 
 interface Options {
   signal?: AbortSignal
@@ -24,11 +24,11 @@ export const fetchRoute = async <Body extends GenericSchema>(
   body: InferInput<Body>,
   { signal, timeout, guard }: Options = {},
 ): Promise<Response> => {
-  if (!BACKEND_URL) throw new Error(t('Backend não configurado. Defina BACKEND_URL em state'))
+  if (!edition.backend) throw new Error(t('Backend não configurado. Defina BACKEND_URL em state'))
   const headers = { 'Content-Type': 'application/json', ...(await getAuthHeader()) }
   guard?.()
   const ends = [signal, timeout && AbortSignal.timeout(timeout)].filter(one => !!one)
-  return fetch(BACKEND_URL + path, {
+  return fetch(edition.backend + path, {
     method: 'POST',
     headers,
     body: JSON.stringify(body),

@@ -1,7 +1,7 @@
 import type { FirebaseApp } from 'firebase/app'
 import type { Auth, User as Identity } from 'firebase/auth'
 import type { Database } from 'firebase/database'
-import { settings } from './settings'
+import { edition, settings } from './settings'
 
 /** The hosted identity and live database, through the vendor's own client, which loads after the first paint. */
 export interface Hosted {
@@ -43,7 +43,7 @@ const start = async (): Promise<Hosted> => {
     import('firebase/database'),
   ])
   const app = getApps()[0] ?? initializeApp(config)
-  if (settings.siteKey && !('velmoraDesktop' in window)) {
+  if (settings.siteKey && !edition.isDesktop) {
     try {
       const { initializeAppCheck, ReCaptchaV3Provider } = await import('firebase/app-check')
       initializeAppCheck(app, { provider: new ReCaptchaV3Provider(settings.siteKey), isTokenAutoRefreshEnabled: true })
@@ -55,7 +55,7 @@ const start = async (): Promise<Hosted> => {
   const auth = identity.initializeAuth(app, {
     persistence: [identity.indexedDBLocalPersistence, identity.browserLocalPersistence],
   })
-  if (config.embedded) identity.connectAuthEmulator(auth, location.origin, { disableWarnings: true })
+  if (config.embedded) identity.connectAuthEmulator(auth, edition.backend, { disableWarnings: true })
   live.forceWebSockets()
   keepCharactersWhole()
   const db = live.getDatabase(app, config.databaseURL)

@@ -2,7 +2,7 @@ import { claimInvite as claim } from '../../common/invites'
 import { forget, keep, kept } from '../kernel/kept'
 import { ask } from './ask'
 import { firebaseReady } from './hosted'
-import { BACKEND_URL, settings } from './settings'
+import { edition, settings } from './settings'
 import { hostedClient } from './user'
 
 const plain = (code: string) => code.trim().toUpperCase()
@@ -29,7 +29,7 @@ export const inviteIsValid = async (typed: string): Promise<boolean> => {
 /** Gives the signed-in account the role and organisation of a code. */
 export const claimInvite = async (typed: string) => {
   const code = plain(typed)
-  if (code && BACKEND_URL) await ask(claim, { code })
+  if (code && edition.backend) await ask(claim, { code })
 }
 
 const PENDING = 'vx_invite:'

@@ -12,7 +12,7 @@ import { boot, hideGate, set, showAuthScreen } from './cover'
 import { fbAuthAvailable, initFirebase } from './hosted'
 import { claimInvite, pendingInvite } from './invite'
 import { tenants } from './lifetime'
-import { BACKEND_URL } from './settings'
+import { edition } from './settings'
 import { fbLoadProfile, fbLogout, fbToAppUser, type User } from './user'
 
 declare module '../kernel/state' {
@@ -103,7 +103,7 @@ const identified = async (last: User): Promise<User | null> => {
 
 /** Asks the service what this account may do. Without an accepted invitation that is next to nothing, so say it. */
 const initAdminState = async (user: User) => {
-  if (!fbAuthAvailable() || !BACKEND_URL) return
+  if (!fbAuthAvailable() || !edition.backend) return
   try {
     const code = pendingInvite.get(user.userId)
     if (code) {

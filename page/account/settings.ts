@@ -1,7 +1,7 @@
 /** What the deployment tells the page; the service writes it into the page's head. */
 export interface PageSettings {
-  /** Base address of the backend, without a slash at its end. Empty: there is none. */
-  backend: string
+  /** Where the service answers, for a page that stands at another address: the desktop's. */
+  service?: string
   /** The hosted project for accounts and the live database. Absent: accounts live on this device. */
   hosted?: {
     apiKey: string
@@ -24,18 +24,20 @@ export interface PageSettings {
   email?: { publicKey: string; serviceId: string; templateId: string }
 }
 
-const read = (): PageSettings => {
-  const written = globalThis.document?.querySelector<HTMLMetaElement>('meta[name=velmora]')?.content
-  const settings = { backend: '', ...JSON.parse(written || '{}') } as PageSettings
-  // Whoever served the page is its service, also where the accounts are elsewhere.
-  if (settings.hosted) settings.backend ||= location.origin
-  if (settings.hosted?.embedded) settings.hosted.databaseURL = `${settings.backend}?ns=${settings.hosted.projectId}`
-  return settings
+const written = globalThis.document?.querySelector<HTMLMetaElement>('meta[name=velmora]')?.content
+export const settings: PageSettings = JSON.parse(written || '{}')
+
+/** Without a slash at its end. */
+const web = settings.service ?? globalThis.location?.origin ?? ''
+
+/** Where this page runs. */
+export const edition = {
+  /** The backend's address. Empty: accounts live on this device, and there is none. */
+  backend: settings.hosted ? web : '',
+  /** Where people without the program find it, and read what was published. */
+  web,
+  /** Whether this is the desktop's window, whose bridges lead to this computer. */
+  isDesktop: 'velmoraDesktop' in globalThis,
 }
 
-export const settings = read()
-
-export const BACKEND_URL = settings.backend
-
-/** Where people without the program find it, and read what was published: the desktop's own page has no address. */
-export const WEB_URL = /^http/.test(globalThis.location?.origin) ? location.origin : BACKEND_URL
+if (settings.hosted?.embedded) settings.hosted.databaseURL = `${web}?ns=${settings.hosted.projectId}`

@@ -7,13 +7,8 @@ import { type Thread, wholeThread } from '../threads/thread'
 import { callLocalLLM, callLocalLLMStream, stopRequests } from './client'
 import type { ModelRequest } from './request'
 
-const address = vi.hoisted(() => ({ BACKEND_URL: '' }))
-vi.mock('../account/settings', () => ({
-  settings: {},
-  get BACKEND_URL() {
-    return address.BACKEND_URL
-  },
-}))
+const edition = vi.hoisted(() => ({ backend: '' }))
+vi.mock('../account/settings', () => ({ settings: {}, edition }))
 
 /** Everything that reached the server, which is the backend and the local server in one. */
 let asked: { path?: string; body: Record<string, unknown> }[] = []
@@ -28,7 +23,7 @@ const server = createServer(async (request, response) => {
 })
 beforeAll(async () => {
   await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
-  address.BACKEND_URL = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  edition.backend = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
   Object.assign(state, { orgPromptExtra: '', currentUser: null, featuresEpoch: 1 })
 })
 beforeEach(() => {
@@ -46,7 +41,7 @@ const request = (thread: Partial<Thread>, fields: Partial<ModelRequest> = {}): M
   effort: 'low',
   tracker: true,
   search: true,
-  localUrl: address.BACKEND_URL,
+  localUrl: edition.backend,
   epoch: 1,
   ...fields,
 })

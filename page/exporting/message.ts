@@ -1,4 +1,4 @@
-import { WEB_URL } from '../account/settings'
+import { edition } from '../account/settings'
 import { cleanCard } from '../content/clean'
 import { fileStorage } from '../kernel/storage'
 import { escapeHtml } from '../kernel/text'
@@ -63,7 +63,7 @@ const withPictures = async (markup: string) => {
   }
   for (const picture of card.querySelectorAll<HTMLImageElement>('img[src^="http"], img[src^="/"]')) {
     try {
-      const address = new URL(picture.getAttribute('src')!, WEB_URL)
+      const address = new URL(picture.getAttribute('src')!, edition.web)
       const answer = await fetch(address, { signal: AbortSignal.timeout(15_000) })
       const bytes = await answer.blob()
       if (answer.ok && /^image\//.test(bytes.type) && bytes.size < LARGEST) picture.src = await asAddress(bytes)
@@ -79,7 +79,7 @@ const systemRow = (content: string, inactive?: boolean) =>
 
 /** What came with a message, to stand above its words: a picture that was made, or the files of a prompt. */
 const companions = ({ genImageUrl, attachedFiles = [] }: ChatMessage) => {
-  if (genImageUrl) return `<img src="${escapeHtml(new URL(genImageUrl, WEB_URL).href)}" alt="">`
+  if (genImageUrl) return `<img src="${escapeHtml(new URL(genImageUrl, edition.web).href)}" alt="">`
   const cards = attachedFiles.map(
     ({ name, storageId }) =>
       `<div${storageId ? ` data-img-storage="${escapeHtml(storageId)}"` : ''}>${escapeHtml(name)}</div>`,

@@ -1,4 +1,4 @@
-import { WEB_URL } from '../account/settings'
+import { edition } from '../account/settings'
 import { iconText } from '../kernel/icon'
 import { i18nLocale, t } from '../kernel/language'
 import { escapeHtml } from '../kernel/text'
@@ -77,7 +77,7 @@ ${headCard(thread)}
 ${fileList(thread)}
 <footer>
 <p class="vx-foot">${t('Exportado do Velmora em')} ${new Date().toLocaleString(i18nLocale())}</p>
-<p class="vx-made">${t('Made with Velmora')} · <a href="${escapeHtml(WEB_URL)}" target="_blank" rel="noopener">${t('Crie sua conta gratuita')}</a></p>
+<p class="vx-made">${t('Made with Velmora')} · <a href="${escapeHtml(edition.web)}" target="_blank" rel="noopener">${t('Crie sua conta gratuita')}</a></p>
 </footer>
 </main>
 ${rows.includes('data-vx-prev>') ? overlay() : ''}

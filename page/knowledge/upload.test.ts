@@ -5,7 +5,7 @@ import { pageName, refusalOf, sizeText } from './files'
 import { mapOf } from './map'
 import { upload } from './upload'
 
-vi.mock('../account/settings', () => ({ settings: {}, BACKEND_URL: 'http://servico' }))
+vi.mock('../account/settings', () => ({ settings: {}, edition: { backend: 'http://servico' } }))
 Object.assign(state, { userFeatures: {}, featuresEpoch: 1, LOCAL_LLM_URL: '' })
 
 afterEach(() => {

@@ -6,7 +6,7 @@ import '../threads/thread'
 import { invalidateUserFeatures, loadUserFeatures, userFeaturesSessionChanged } from './features'
 
 vi.mock('../kernel/notice', () => ({ coopToast: vi.fn() }))
-vi.mock('../account/settings', () => ({ BACKEND_URL: 'http://service' }))
+vi.mock('../account/settings', () => ({ edition: { backend: 'http://service' } }))
 vi.mock('../account/hosted', () => ({
   fbAuthAvailable: () => true,
   currentIdentity: vi.fn(),

@@ -1,10 +1,11 @@
 import { onAccount } from '../account/lifetime'
+import { edition } from '../account/settings'
 import { t } from '../kernel/language'
 import { coopToast } from '../kernel/notice'
 
 /** Somebody who was here once can start without a network. The desktop has its files at hand. */
 const keepProgram = () => {
-  if ('velmoraDesktop' in window) return
+  if (edition.isDesktop) return
   navigator.serviceWorker?.register('/sw.js').catch(error => console.warn('[Velmora] Sem início offline:', error))
 }
 

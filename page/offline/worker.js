@@ -44,7 +44,7 @@ addEventListener('fetch', event => {
   const { request } = event
   const { origin, pathname } = new URL(request.url)
   // What isn't the program's own goes its way as if nobody stood here.
-  if (request.method !== 'GET' || origin !== location.origin) return
+  if (request.method !== 'GET' || origin !== self.origin) return
   if (request.mode === 'navigate') {
     if (Object.hasOwn(PAGES, pathname)) event.respondWith(answerPage(request, PAGES[pathname]))
   } else if (pathname.startsWith('/assets/') || pathname === '/early.js') event.respondWith(answerFile(request))

@@ -1,6 +1,7 @@
 import { fbAuthAvailable } from '../account/hosted'
 import { onAccount } from '../account/lifetime'
 import { saveProfile } from '../account/profile'
+import { edition } from '../account/settings'
 import { fbLoadProfile, type User } from '../account/user'
 import { state } from '../kernel/state'
 
@@ -21,7 +22,7 @@ const welcome = async (user: User) => {
   user.onboarded = !!profile.onboarded
   user.toured = !!profile.toured
   // Who has installed the desktop edition knows what it is for.
-  if ('velmoraDesktop' in window)
+  if (edition.isDesktop)
     return saveProfile(user, { onboarded: true, toured: true, touredAt: profile.touredAt ?? Date.now() })
   if (!user.onboarded && !state.threads.length) return (await import('./wizard')).openWizard()
   // It was there before the wizard was.

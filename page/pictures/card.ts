@@ -1,5 +1,5 @@
 import './card.css'
-import { BACKEND_URL } from '../account/settings'
+import { edition } from '../account/settings'
 import { copyResponse } from '../chat/actions'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
@@ -11,7 +11,7 @@ import { activeThread } from '../threads/thread'
 
 /** The whole address of a message's picture: the service gives the part that is the same by whatever name it is reached. */
 export const pictureAddress = ({ genImageUrl = '' }: ChatMessage) =>
-  new URL(genImageUrl, BACKEND_URL || location.href).href
+  new URL(genImageUrl, edition.backend || location.href).href
 
 /** Perhaps the connection failed: with the next one it is fetched again. */
 const isGone = ({ currentTarget }: Event) => {

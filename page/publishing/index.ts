@@ -1,4 +1,4 @@
-import { BACKEND_URL } from '../account/settings'
+import { edition } from '../account/settings'
 import { threadActions, threadHeader } from '../chat/header'
 import { icon } from '../kernel/icon'
 import { html } from '../kernel/markup'
@@ -25,7 +25,7 @@ threadActions.add({
   icon: 'globe',
   label: 'Link público',
   act: openDialog,
-  when: () => !!BACKEND_URL,
+  when: () => !!edition.backend,
 })
 
 threadHeader.add({

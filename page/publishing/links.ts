@@ -1,7 +1,7 @@
 import { publishThread, unpublishThread } from '../../common/publishing'
 import { ask } from '../account/ask'
 import { newErrands } from '../account/errands'
-import { WEB_URL } from '../account/settings'
+import { edition } from '../account/settings'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
@@ -10,7 +10,7 @@ import { saveThread } from '../threads/store'
 import { dateText, getThreadKind, type Thread } from '../threads/thread'
 import { publicMessages } from './public'
 
-export const publicThreadLink = (token: string) => `${WEB_URL}/t/${token}`
+export const publicThreadLink = (token: string) => `${edition.web}/t/${token}`
 
 /** Whether a thread may have readers at all. What is private never leaves, whatever it was before. */
 export const isPrivate = (thread: Thread) => getThreadKind(thread) === 'cofre' || !!thread.branchOf

@@ -1,4 +1,4 @@
-import { BACKEND_URL } from '../account/settings'
+import { edition } from '../account/settings'
 import { icon } from '../kernel/icon'
 import { html, redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
@@ -19,7 +19,7 @@ declare module '../kernel/services' {
     }
   }
 }
-if (BACKEND_URL) {
+if (edition.backend) {
   services.settings = {
     addApi() {
       openSettingsModal('ia')
@@ -42,7 +42,7 @@ settingsTabs.add({
   order: 10,
   icon: 'sparkles',
   // Without a backend there is only the local server.
-  when: () => !!BACKEND_URL,
+  when: () => !!edition.backend,
   async onShow() {
     void settingsApisListRefresh()
     state.featuresUnreachable = false

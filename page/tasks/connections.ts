@@ -9,7 +9,7 @@ import {
   taskStatus,
 } from '../../common/tasks'
 import { ask } from '../account/ask'
-import { BACKEND_URL } from '../account/settings'
+import { edition } from '../account/settings'
 import { sure, tell } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
@@ -172,7 +172,7 @@ integrations.add({
   name: 'tasks',
   order: 10,
   // The service keeps the credentials: without one there is nothing to connect.
-  when: () => !!BACKEND_URL,
+  when: () => !!edition.backend,
   onShow: () => void pickSettingsTaskApp(state.taskSettings.app),
   view: () => html`<div class="task-settings">
     <h3>Apps de projetos — comando /task</h3>

@@ -1,5 +1,5 @@
 import { firebaseReady } from '../../account/hosted'
-import { WEB_URL } from '../../account/settings'
+import { edition } from '../../account/settings'
 import { saidIn } from '../../chat/transcript'
 import { t } from '../../kernel/language'
 import { accountState, state } from '../../kernel/state'
@@ -113,6 +113,6 @@ export const coopEffectiveKind = (): ThreadKind => {
 
 /** The address that brings somebody into a room. */
 export const coopInviteLink = (code = state.coopSession?.room?.code ?? '') =>
-  `${WEB_URL}/?coop=${encodeURIComponent(code)}`
+  `${edition.web}/?coop=${encodeURIComponent(code)}`
 
 export const ownName = (without = t('Você')) => state.currentUser?.name || state.currentUser?.email || without

@@ -3,7 +3,7 @@ import type { Copy } from '../../../common/mcp/keys'
 import { exchanged } from '../../../common/mcp/merging'
 import { readOwnServers, saveOwnServers } from '../../../common/mcp/servers'
 import { ask } from '../../account/ask'
-import { BACKEND_URL } from '../../account/settings'
+import { edition } from '../../account/settings'
 import { same } from '../../threads/changes'
 
 /* The account's copy of its own cloud servers, so that one installation and one sign-in serve all devices. */
@@ -26,7 +26,7 @@ export const newCopy = ({ keep }: Keeper): Copy => {
 
   /** One after the other, so that the last one stands. */
   const push = () => {
-    if (BACKEND_URL) {
+    if (edition.backend) {
       meeting = meeting.then(meet).catch(() => {
         asked = 0
       })

@@ -1,5 +1,5 @@
 import { onAccount } from '../../account/lifetime'
-import { BACKEND_URL } from '../../account/settings'
+import { edition } from '../../account/settings'
 import { state } from '../../kernel/state'
 import { hasTools, velmoraMcp } from './bridge'
 import { dropKept, dropKeys, openKept } from './kept'
@@ -20,6 +20,6 @@ onAccount({
   end() {
     running?.end()
     running = undefined
-    void (BACKEND_URL ? dropKept() : dropKeys(`${state.currentUser?.userId}`))
+    void (edition.backend ? dropKept() : dropKeys(`${state.currentUser?.userId}`))
   },
 })

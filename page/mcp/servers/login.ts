@@ -1,6 +1,7 @@
 import { McpFailure } from '../../../common/mcp/failure'
 import type { Keeper } from '../../../common/mcp/kept'
 import * as signingIn from '../../../common/mcp/signing-in'
+import { edition } from '../../account/settings'
 import { keeperOf } from './kept'
 import { problemOf } from './problem'
 
@@ -18,7 +19,7 @@ const unread = (error: unknown): never => {
 
 /** Where the person signs in to a server. `challenge` is what its refusal said. */
 export const beginLogin = async (keeper: Keeper, url: string, challenge?: string) =>
-  (await signingIn.beginLogin(keeper, location.origin + REDIRECT, url, challenge).catch(unread)).address
+  (await signingIn.beginLogin(keeper, edition.web + REDIRECT, url, challenge).catch(unread)).address
 
 const BACK = {
   unreachable: 'o token endpoint não aceita chamadas do navegador (CORS) — cole um Bearer token no painel MCP.',

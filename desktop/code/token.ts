@@ -1,0 +1,54 @@
+import { readFile, rm, writeFile } from 'node:fs/promises'
+import type { VelmoraCode } from '../../common/desktop'
+import type { Account } from '../account'
+import type { Keychain } from '../window'
+
+/** How the service begins each device token. */
+const PREFIX = 'vel_'
+
+interface Kept {
+  account: string
+  token: string
+}
+
+/**
+ * The token with which the engines reach the service as this account. It outlives a sign-in, so it is written only
+ * encrypted, never goes back to the page, and is forgotten as soon as its account has gone.
+ */
+export const newDeviceToken = (file: string, keychain: Keychain, account: Account) => {
+  let memory: Kept | null = null
+
+  const clear = async () => {
+    memory = null
+    await rm(file, { force: true })
+    return { ok: true as const }
+  }
+  const read = async (): Promise<Kept | null> => {
+    const sealed = await readFile(file).catch(() => null)
+    const text = sealed && (await keychain.unseal(sealed))
+    return text ? JSON.parse(text) : null
+  }
+  const get = async () => {
+    memory ??= await read()
+    if (memory && memory.account === account.id) return memory.token
+    // Of another account, or of a keychain that is no more: a new one is asked for.
+    await clear()
+    return null
+  }
+  account.onChange(id => void (id === null ? clear() : get()).catch(() => {}))
+
+  const calls: Pick<VelmoraCode, 'tokenSet' | 'tokenHas' | 'tokenClear'> = {
+    async tokenSet(given) {
+      const token = `${given}`.trim()
+      if (!token.startsWith(PREFIX) || !account.id) throw new Error('Token de dispositivo inválido.')
+      const kept = { account: account.id, token }
+      const sealed = await keychain.seal(JSON.stringify(kept))
+      if (sealed) await writeFile(file, sealed, { mode: 0o600 })
+      memory = kept
+      return { persistido: !!sealed }
+    },
+    tokenHas: async () => !!(await get()),
+    tokenClear: clear,
+  }
+  return { get, calls }
+}

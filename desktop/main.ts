@@ -1,0 +1,59 @@
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import type { VelmoraCode, VelmoraDesktop } from '../common/desktop'
+import { version } from '../package.json'
+import { newAccount } from './account'
+import { newEngines } from './code/engines'
+import { newDeviceToken } from './code/token'
+import { stopPrograms } from './process'
+import { findService } from './service'
+import { claimWindow } from './window'
+
+const { env, platform } = process
+
+/** Where programs keep what is theirs for this person. */
+const data = join(
+  platform === 'win32'
+    ? (env.APPDATA ?? homedir())
+    : platform === 'darwin'
+      ? join(homedir(), 'Library/Application Support')
+      : env.XDG_CONFIG_HOME || join(homedir(), '.config'),
+  'velmora',
+)
+const built = join(import.meta.dirname, '..')
+
+const start = async () => {
+  const window = await claimWindow(data)
+  if (!window) return console.log('Velmora runs already, and has come forward.')
+  const stop = async () => {
+    await Promise.all([window.quit(), stopPrograms()])
+    process.exit()
+  }
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, stop)
+  void window.ended.then(stop)
+
+  const { address, settings } = await findService(data, join(built, 'service/main.js'))
+  const { account, set: setAccount } = newAccount()
+  const deviceToken = newDeviceToken(join(data, 'device-token.bin'), window.keychain, account)
+
+  const velmoraDesktop: VelmoraDesktop = {
+    isDesktop: true,
+    platform: platform as VelmoraDesktop['platform'],
+    version,
+    checkUpdate: async () => ({ tem: false }),
+    setAccount: async id => setAccount(id),
+  }
+  const velmoraCode: Partial<VelmoraCode> = {
+    ...newEngines({ engines: {}, account, backendUrl: address, deviceToken: deviceToken.get }),
+    ...deviceToken.calls,
+  }
+  // What the page finds on its window. Each subject is a record of functions, and adds itself here.
+  const bridges = { velmoraDesktop, velmoraCode }
+  await window.open({ folder: join(built, 'page'), settings: { ...settings, service: address } }, bridges)
+}
+
+start().catch(async (error: Error) => {
+  console.error(`Velmora can't start. ${error.message}`)
+  await stopPrograms()
+  process.exit(1)
+})

@@ -1,0 +1,59 @@
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { startProgram } from './process'
+
+/** The service that the page talks with, and what its deployment tells a page. */
+export interface Service {
+  address: string
+  settings: object
+}
+
+const ask = async (address: string, patience: number): Promise<object | null> => {
+  try {
+    const answer = await fetch(`${address}/settings.json`, { signal: AbortSignal.timeout(patience) })
+    return answer.ok ? await answer.json() : null
+  } catch {
+    return null
+  }
+}
+
+/** Starts this machine's own service as `npm start` does, with the same settings, for as long as the program runs. */
+const startOwn = (program: string) =>
+  new Promise<string>((done, fail) => {
+    let said = ''
+    const { ended } = startProgram(process.execPath, [program], {
+      env: { ...process.env, VELMORA_OPEN: '0' },
+      onOutput(text) {
+        process.stdout.write(text)
+        said += text
+        const address = said.match(/Velmora is at (\S+)/)?.[1]
+        if (address) done(address)
+      },
+      onError: text => void process.stderr.write(text),
+    })
+    void ended.then(() => fail(new Error('The service ended.')))
+  })
+
+/**
+ * Finds the service that `VELMORA_SERVICE` names, or else this machine's, which is started where none runs. A named one may
+ * be out of reach: what it told last time holds then, and the page shows what this device has.
+ */
+export const findService = async (data: string, program: string): Promise<Service> => {
+  const named = process.env.VELMORA_SERVICE?.replace(/\/+$/, '')
+  if (!named) {
+    const usual = `http://127.0.0.1:${process.env.PORT || 7230}`
+    const running = await ask(usual, 1000)
+    const address = running ? usual : await startOwn(program)
+    const settings = running ?? (await ask(address, 10_000))
+    if (!settings) throw new Error(`The service at ${address} doesn't answer.`)
+    return { address, settings }
+  }
+  if (!/^https?:\/\/[^/]/.test(named)) throw new Error(`VELMORA_SERVICE takes a web address. It is "${named}".`)
+  const file = join(data, 'service.json')
+  const kept: Partial<Service> = existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : {}
+  const last = kept.address === named ? kept.settings : undefined
+  const settings = await ask(named, last ? 1000 : 10_000)
+  if (settings) writeFileSync(file, JSON.stringify({ address: named, settings }))
+  else if (!last) throw new Error(`No Velmora service answers at ${named}.`)
+  return { address: named, settings: settings ?? last! }
+}

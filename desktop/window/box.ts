@@ -1,0 +1,91 @@
+import { DESKTOP_ORIGIN } from '../../common/desktop'
+import { headersOf } from '../../common/page-files'
+import { translated } from '../language'
+import style from './box.css?raw'
+import { prepare, scriptOf } from './bridges'
+import type { Browser, Page } from './browser'
+import type { Files } from './files'
+import { type Markup, markup } from './markup'
+
+/** A small window of the program's own, over the main one, in which no script of the page can press anything. */
+export interface Box {
+  t: ReturnType<typeof translated>
+  /** Shows something and answers with the value of the button that is pressed, or null when the person leaves. */
+  show(body: Markup): Promise<string | null>
+  close(): void
+}
+
+interface Bounds {
+  left: number
+  top: number
+  width: number
+  height: number
+}
+
+const [WIDTH, HEIGHT] = [520, 400]
+
+/** Runs in the box. */
+const listenToButtons = () => {
+  const tell = (window as unknown as { velmoraShell(text: string): void }).velmoraShell
+  addEventListener('click', ({ target }) => {
+    const button = (target as Element).closest('button')
+    if (button) tell(button.value)
+  })
+  addEventListener('keydown', ({ key }) => key === 'Escape' && tell(''))
+}
+
+const windowOf = ({ send }: Browser, { targetId }: Page) =>
+  send<{ windowId: number; bounds: Bounds }>('Browser.getWindowForTarget', { targetId })
+
+/** Puts a window into the middle of the main one. */
+const centre = async (browser: Browser, page: Page) => {
+  const { left, top, width, height } = (await windowOf(browser, browser.main)).bounds
+  const [x, y] = [left + (width - WIDTH) / 2, top + (height - HEIGHT) / 2].map(Math.round)
+  const bounds = { left: Math.max(x, 0), top: Math.max(y, 0), width: WIDTH, height: HEIGHT }
+  await browser.send('Browser.setWindowBounds', { windowId: (await windowOf(browser, page)).windowId, bounds })
+}
+
+/** The page's own look, and its language. */
+const lookOf = async ({ send, main }: Browser, files: Files) => {
+  const expression = 'document.documentElement.lang'
+  const { result } = await send<{ result: { value?: string } }>('Runtime.evaluate', { expression }, main.sessionId)
+  const styles = `${files.get('/index.html')?.body}`.match(/<link rel="stylesheet"[^>]*>/g) ?? []
+  return { language: result.value || 'pt', styles: { markup: styles.join('') } }
+}
+
+export const openBox = async (browser: Browser, files: Files): Promise<Box> => {
+  const { language, styles } = await lookOf(browser, files)
+  const page = await browser.open()
+  const path = `/box-${page.targetId}.html`
+  files.set('/box.css', { headers: headersOf('/box.css'), body: Buffer.from(style) })
+  let answer = (_: string | null) => {}
+  const ends = [
+    browser.on<{ payload: string }>('Runtime.bindingCalled', ({ payload }, session) => {
+      if (session === page.sessionId) answer(payload || null)
+    }),
+    browser.on<{ sessionId: string }>('Target.detachedFromTarget', ({ sessionId }) => {
+      if (sessionId === page.sessionId) answer(null)
+    }),
+  ]
+  await centre(browser, page)
+  await prepare(browser, page.sessionId, scriptOf(listenToButtons))
+  return {
+    t: translated(language),
+    show(body) {
+      const whole = markup`<!doctype html><html lang="${language}"><meta charset="utf-8"><title>Velmora</title>
+        <link rel="icon" href="/icon.svg"><script src="/early.js"></script>${styles}<link rel="stylesheet" href="/box.css">
+        <main>${body}</main></html>`
+      files.set(path, { headers: headersOf(path), body: Buffer.from(whole.markup) })
+      const answered = new Promise<string | null>(done => {
+        answer = done
+      })
+      browser.trySend('Page.navigate', { url: DESKTOP_ORIGIN + path }, page.sessionId)
+      return answered
+    },
+    close() {
+      for (const end of ends) end()
+      files.delete(path)
+      browser.trySend('Target.closeTarget', { targetId: page.targetId })
+    },
+  }
+}

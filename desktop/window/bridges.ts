@@ -1,0 +1,105 @@
+import { DESKTOP_ORIGIN } from '../../common/desktop'
+import type { Browser } from './browser'
+import { type Called, type Described, putBridges, type Said } from './in-page'
+
+/**
+ * What the page finds on its window, by name. Each is the very record that the page sees: functions are asked from there,
+ * those named `on…` take a listener once for all of the page's, and plain values are copied.
+ */
+export type Bridges = Record<string, object>
+
+type Call = (...given: unknown[]) => unknown
+
+/** In characters: what goes to the page at once (larger pieces take longer in all), and the longest single answer. */
+const PIECE = 32 * 1024
+const MOST = 64 * 1024 * 1024
+
+const isNotice = (name: string) => /^on[A-Z]/.test(name)
+
+const described = (bridge: object): Described => {
+  const all = Object.entries(bridge)
+  const names = all.flatMap(([name, value]) => (typeof value === 'function' ? [name] : []))
+  return {
+    facts: Object.fromEntries(all.filter(([, value]) => typeof value !== 'function')),
+    calls: names.filter(name => !isNotice(name)),
+    notices: names.filter(isNotice),
+  }
+}
+
+/** The text of a function and what it is given, for a page to run. */
+export const scriptOf = <Given extends unknown[]>(run: (...given: Given) => void, ...given: Given) =>
+  `(${run})(${given.map(value => JSON.stringify(value))})`
+
+/** Makes a window ready for a page of the program, with a script that runs before the page's own. */
+export const prepare = ({ send }: Browser, session: string, source: string) =>
+  Promise.all([
+    send('Page.enable', {}, session),
+    send('Runtime.enable', {}, session),
+    send('Runtime.addBinding', { name: 'velmoraShell' }, session),
+    send('Page.addScriptToEvaluateOnNewDocument', { source }, session),
+  ])
+
+/** Connects the page with the shell. Only the scripts of its main frame may call, and all that it hears stays in order. */
+export const connectBridges = async (browser: Browser, bridges: Bridges, leave: (address: string) => void) => {
+  const { main, send, on } = browser
+  const calls = new Map<string, Call>([['leave', leave as Call]])
+
+  /** The page's own scripts, as the browser names them; 0 while there are none. */
+  let caller = 0
+  let waiting = ''
+  let isTelling = false
+  const tell = async (said: Said) => {
+    if (!caller) return
+    const text = JSON.stringify(said)
+    const isTooLong = text.length > MOST && 'id' in said
+    waiting += `${isTooLong ? JSON.stringify({ id: said.id, error: 'Isto é grande demais para ser mostrado.' }) : text}\n`
+    if (isTelling) return
+    isTelling = true
+    while (waiting && caller) {
+      // Never between the two halves of an emoji.
+      const length = /[\ud800-\udbff]/.test(waiting[PIECE - 1]) ? PIECE - 1 : PIECE
+      const piece = waiting.slice(0, length)
+      waiting = waiting.slice(length)
+      const functionDeclaration = 'function (piece) { velmoraShell.take(piece) }'
+      const call = { functionDeclaration, executionContextId: caller, arguments: [{ value: piece }] }
+      // The page may be loading anew, and then asks again.
+      await send('Runtime.callFunctionOn', call, main.sessionId).catch(() => {})
+    }
+    isTelling = false
+  }
+
+  for (const [name, bridge] of Object.entries(bridges)) {
+    for (const [part, value] of Object.entries(bridge)) {
+      const place = `${name}.${part}`
+      if (typeof value !== 'function') continue
+      if (isNotice(part)) value((news: unknown) => void tell({ name: place, news }))
+      else calls.set(place, value)
+    }
+  }
+
+  on('Runtime.executionContextsCleared', (_, session) => {
+    if (session === main.sessionId) [caller, waiting] = [0, '']
+  })
+  on<{ context: { id: number; origin: string; auxData: { isDefault: boolean; frameId: string } } }>(
+    'Runtime.executionContextCreated',
+    ({ context: { id, origin, auxData } }, session) => {
+      const isMain = session === main.sessionId && auxData.isDefault && auxData.frameId === main.targetId
+      if (isMain && origin === DESKTOP_ORIGIN) caller = id
+    },
+  )
+  on<{ executionContextId: number; payload: string }>('Runtime.bindingCalled', async (called, session) => {
+    if (session !== main.sessionId || called.executionContextId !== caller) return
+    const { id, name, given }: Called = JSON.parse(called.payload)
+    const answer = async () => {
+      const call = calls.get(name)
+      if (!call) throw new Error(`The program has no ${name}.`)
+      return { id, answer: await call(...given) }
+    }
+    const said = await answer().catch((error: Error) => ({ id, error: error.message }))
+    // The page may have been loaded anew meanwhile.
+    if (called.executionContextId === caller) void tell(said)
+  })
+
+  const told = Object.fromEntries(Object.entries(bridges).map(([name, bridge]) => [name, described(bridge)]))
+  await prepare(browser, main.sessionId, scriptOf(putBridges, told, 'leave'))
+}

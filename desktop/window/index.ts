@@ -1,0 +1,90 @@
+import { join } from 'node:path'
+import { DESKTOP_ORIGIN } from '../../common/desktop'
+import { findBrowser, openAddress } from '../../service/browser'
+import { guardAddresses } from './addresses'
+import { openBox } from './box'
+import { type Bridges, connectBridges } from './bridges'
+import { startBrowser } from './browser'
+import { openDoor } from './door'
+import { readFiles } from './files'
+import { type Keychain, newKeychain } from './keychain'
+import { askIn, type Question } from './question'
+
+export type { Keychain, Question }
+
+/** All that the program knows of its window, so that another shell can take the browser's place. */
+export interface ProgramWindow {
+  /** Shows the built page with these bridges. What asks the person something works from then on. */
+  open(page: { folder: string; settings: object }, bridges: Bridges): Promise<void>
+  /** Brings it to the front. */
+  focus(): Promise<void>
+  /** Asks in a window of its own, which no page can press. */
+  ask(question: Question): Promise<boolean>
+  /** Opens a web address in the person's own browser, and nothing else. */
+  openOutside(address: string): void
+  keychain: Keychain
+  /** Resolved when the person closed it, or it came to an end in any other way. */
+  ended: Promise<void>
+  quit(): Promise<void>
+}
+
+/** What the page does unasked, as programs do. */
+const PERMISSIONS = ['loopback-network', 'local-network', 'notifications', 'persistent-storage']
+
+const openOutside = (address: string) => {
+  if (/^https?:/.test(address) && new URL(address).origin !== DESKTOP_ORIGIN) openAddress(address)
+}
+
+/**
+ * Starts the window's browser for this data folder. Null where the program runs already: that one comes to the front. The
+ * window stays empty until it is given its page, so that everything can be made ready meanwhile.
+ */
+export const claimWindow = async (data: string): Promise<ProgramWindow | null> => {
+  const door = await openDoor(data)
+  if (!door) return null
+  const command = findBrowser()
+  if (!command)
+    throw new Error('No Chromium, Chrome, Edge, Brave or Vivaldi was found, and Velmora shows its window with one.')
+  const starting = startBrowser(command, join(data, 'browser'))
+  const ended = starting.then(browser => browser.ended).finally(door.close)
+  let ask: ProgramWindow['ask'] = async () => false
+
+  const focus = async () => {
+    const { main, send } = await starting
+    const { targetId } = main
+    const { windowId, bounds } = await send<{ windowId: number; bounds: { windowState: string } }>(
+      'Browser.getWindowForTarget',
+      { targetId },
+    )
+    if (bounds.windowState === 'minimized') {
+      await send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } })
+    }
+    await send('Page.bringToFront', {}, main.sessionId)
+  }
+  door.onKnock(() => void focus().catch(() => {}))
+
+  return {
+    async open({ folder, settings }, bridges) {
+      const files = readFiles(folder, settings)
+      const browser = await starting
+      const { main, send, on } = browser
+      const load = await guardAddresses(browser, files, openOutside)
+      for (const name of PERMISSIONS) {
+        await send('Browser.setPermission', { origin: DESKTOP_ORIGIN, permission: { name }, setting: 'granted' })
+      }
+      on<{ sessionId: string }>('Target.detachedFromTarget', ({ sessionId }) => {
+        if (sessionId === main.sessionId) void browser.quit()
+      })
+      await send('Inspector.enable', {}, main.sessionId)
+      await connectBridges(browser, bridges, openOutside)
+      load()
+      ask = async question => askIn(await openBox(browser, files), question)
+    },
+    focus,
+    ask: question => ask(question),
+    openOutside,
+    keychain: newKeychain(),
+    ended,
+    quit: async () => (await starting).quit(),
+  }
+}

@@ -1,0 +1,18 @@
+/** Markup that may stand in a page as it is. */
+export interface Markup {
+  markup: string
+}
+
+type Value = string | number | Markup | Markup[]
+
+const written = (value: Value): string =>
+  Array.isArray(value)
+    ? value.map(written).join('')
+    : typeof value === 'object'
+      ? value.markup
+      : `${value}`.replace(/[&<>"]/g, character => `&#${character.charCodeAt(0)};`)
+
+/** A template whose values are escaped, since names in them come from strangers. */
+export const markup = (strings: TemplateStringsArray, ...values: Value[]): Markup => ({
+  markup: String.raw({ raw: strings }, ...values.map(written)),
+})

@@ -1,0 +1,32 @@
+import type { Box } from './box'
+import { type Markup, markup } from './markup'
+
+/** What the program itself asks before something is done to this computer: Portuguese texts, each with a row in a `words.json`. */
+export interface Question {
+  title: string
+  /** What is asked, with `{places}` for the names in it. */
+  text: string
+  values?: Record<string, string>
+  /** The very command or address, as it will be used. */
+  command?: string
+  /** What else is to be known, each with its name. */
+  facts?: [name: string, value: string][]
+  yes: string
+  no: string
+}
+
+/** A text whose names stand out. */
+const named = (text: string, values: Record<string, string> = {}): Markup[] =>
+  text.split(/\{(\w+)\}/).map((part, at) => (at % 2 ? markup`<b>${values[part] ?? ''}</b>` : markup`${part}`))
+
+/** Answers whether the person said yes. Leaving in any other way is a no. */
+export const askIn = async ({ t, show, close }: Box, question: Question) => {
+  const { title, text, values, command, facts = [], yes, no } = question
+  const answer = await show(markup`<h1>${t(title, values)}</h1><p>${named(t(text), values)}</p>
+    ${command === undefined ? '' : markup`<pre>${command}</pre>`}
+    <dl>${facts.map(([name, value]) => markup`<dt>${t(name)}</dt><dd>${value}</dd>`)}</dl>
+    <footer><button class="btn" value="no" autofocus>${t(no)}</button>
+    <button class="btn go" value="yes">${t(yes)}</button></footer>`)
+  close()
+  return answer === 'yes'
+}

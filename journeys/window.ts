@@ -1,0 +1,100 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { chromium, type Page } from 'playwright-core'
+import { vi } from 'vitest'
+import { DESKTOP_ORIGIN } from '../common/desktop'
+import { findBrowser } from '../service/browser'
+import { atTheEnd, temporaryFolder } from './kit'
+
+/** A screen of its own, since the program's window is a real one. */
+const newScreen = () =>
+  new Promise<string>((done, fail) => {
+    const screen = spawn('Xvfb', ['-displayfd', '1', '-screen', '0', '1600x1000x24'])
+    screen.once('error', () => fail(new Error('The desktop needs a screen (Debian: apt-get install xvfb).')))
+    screen.stdout.once('data', number => done(`:${`${number}`.trim()}`))
+    atTheEnd(() => screen.kill())
+  })
+let screen: Promise<string> | undefined
+
+export interface Desktop {
+  page: Page
+  /** Where its data is. */
+  data: string
+  process: ChildProcess
+  /** Everything that it printed. */
+  output: () => string
+  /** The web addresses that were opened in the person's own browser. */
+  outside: () => string[]
+  /** Its exit code. */
+  ended: Promise<number | null>
+  /** Asks it to end, as Ctrl+C does. */
+  quit(): Promise<void>
+}
+
+/** A person's computer, on which the program is started more than once. */
+export const newComputer = async (environment: Record<string, string> = {}) => {
+  screen ??= newScreen()
+  const home = temporaryFolder()
+  const programs = join(home, 'programs')
+  mkdirSync(programs)
+  const script = (name: string, text: string) =>
+    writeFileSync(join(programs, name), `#!/bin/sh\n${text}\n`, { mode: 0o755 })
+  // The port is for the test alone.
+  script('chromium', `exec '${findBrowser()}' --remote-debugging-port=0 --accept-lang=pt-BR "$@"`)
+  script('xdg-open', `echo "$1" >>'${home}/outside'`)
+  const data = join(home, 'velmora')
+  const env = {
+    ...process.env,
+    DISPLAY: await screen,
+    HOME: home,
+    XDG_CONFIG_HOME: home,
+    PATH: `${programs}:${process.env.PATH}`,
+    OLLAMA_HOST: '127.0.0.1:1',
+    TASK_TOOLS_URL: 'http://127.0.0.1:1',
+    VELMORA_DATA: join(home, 'service'),
+    ...environment,
+  }
+
+  const run = () => {
+    const program = spawn(process.execPath, [join(process.env.VELMORA_DIST ?? 'dist', 'desktop/main.js')], { env })
+    let output = ''
+    for (const stream of [program.stdout, program.stderr]) stream.on('data', chunk => (output += chunk))
+    const ended = new Promise<number | null>(done => program.once('exit', done))
+    atTheEnd(async () => {
+      program.kill()
+      await ended
+    })
+    return { process: program, output: () => output, ended }
+  }
+
+  const start = async (): Promise<Desktop> => {
+    const running = run()
+    const port = join(data, 'browser/DevToolsActivePort')
+    const page = await vi.waitFor(
+      async () => {
+        const browser = await chromium.connectOverCDP(`http://127.0.0.1:${readFileSync(port, 'utf8').split('\n')[0]}`)
+        const found = browser
+          .contexts()[0]
+          .pages()
+          .find(one => one.url().startsWith(DESKTOP_ORIGIN))
+        if (!found) throw new Error(`No window came:\n${running.output()}`)
+        return found
+      },
+      { timeout: 60_000, interval: 100 },
+    )
+    page.setDefaultTimeout(30_000)
+    const outside = join(home, 'outside')
+    return {
+      ...running,
+      page,
+      data,
+      outside: () => (existsSync(outside) ? readFileSync(outside, 'utf8').trim().split('\n') : []),
+      async quit() {
+        running.process.kill('SIGINT')
+        await running.ended
+      },
+    }
+  }
+  return { home: resolve(home), script, run, start }
+}

@@ -1,0 +1,56 @@
+import { spawn } from 'node:child_process'
+import { accessSync, constants } from 'node:fs'
+import { delimiter, join } from 'node:path'
+
+/** Browsers that show a page in a window of its own, by their commands; on Windows and macOS by their usual places. */
+const BROWSERS: Record<string, string[]> = {
+  linux: [
+    'chromium',
+    'chromium-browser',
+    'google-chrome',
+    'google-chrome-stable',
+    'microsoft-edge',
+    'brave-browser',
+    'vivaldi',
+  ],
+  darwin: ['Google Chrome', 'Microsoft Edge', 'Chromium', 'Brave Browser'].map(
+    name => `/Applications/${name}.app/Contents/MacOS/${name}`,
+  ),
+  win32: [process.env.PROGRAMFILES, process.env['PROGRAMFILES(X86)'], process.env.LOCALAPPDATA].flatMap(folder =>
+    folder
+      ? [join(folder, 'Google/Chrome/Application/chrome.exe'), join(folder, 'Microsoft/Edge/Application/msedge.exe')]
+      : [],
+  ),
+}
+
+const found = (command: string) => {
+  const places = command.includes('/') || command.includes('\\') ? [''] : (process.env.PATH ?? '').split(delimiter)
+  return places
+    .map(place => (place ? join(place, command) : command))
+    .find(path => {
+      try {
+        accessSync(path, constants.X_OK)
+        return true
+      } catch {
+        return false
+      }
+    })
+}
+
+/** The first browser of this machine that can show a window without tabs. */
+export const findBrowser = () => (BROWSERS[process.platform] ?? []).map(found).find(path => path !== undefined)
+
+const DEFAULT: Record<string, string[]> = {
+  darwin: ['open'],
+  // `start` would need a shell, which reads addresses in its own way.
+  win32: ['rundll32', 'url.dll,FileProtocolHandler'],
+}
+
+/** Starts a program that outlives this one. Nobody waits for it, and whether it starts is no concern of ours. */
+export const launch = ([command, ...args]: string[]) =>
+  spawn(command, args, { detached: true, stdio: 'ignore' })
+    .on('error', () => {})
+    .unref()
+
+/** Opens an address in the browser that the person uses. */
+export const openAddress = (url: string) => launch([...(DEFAULT[process.platform] ?? ['xdg-open']), url])
