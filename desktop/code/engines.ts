@@ -64,7 +64,7 @@ export const newEngines = ({ engines, account, backendUrl, deviceToken }: Option
       await stopOther()
       const engine = engines[chosen]
       if (!engine) throw new Error('O motor de código não foi encontrado nesta instalação.')
-      return engine.start({ ...config, backendUrl, deviceToken: await deviceToken() })
+      return engine.start({ ...config, backendUrl, deviceToken })
     },
     stop,
     status: async () => ({

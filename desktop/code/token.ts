@@ -1,10 +1,8 @@
 import { readFile, rm, writeFile } from 'node:fs/promises'
 import type { VelmoraCode } from '../../common/desktop'
+import { DEVICE_TOKEN } from '../../common/devices'
 import type { Account } from '../account'
 import type { Keychain } from '../window'
-
-/** How the service begins each device token. */
-const PREFIX = 'vel_'
 
 interface Kept {
   account: string
@@ -40,7 +38,7 @@ export const newDeviceToken = (file: string, keychain: Keychain, account: Accoun
   const calls: Pick<VelmoraCode, 'tokenSet' | 'tokenHas' | 'tokenClear'> = {
     async tokenSet(given) {
       const token = `${given}`.trim()
-      if (!token.startsWith(PREFIX) || !account.id) throw new Error('Token de dispositivo inválido.')
+      if (!token.startsWith(DEVICE_TOKEN) || !account.id) throw new Error('Token de dispositivo inválido.')
       const kept = { account: account.id, token }
       const sealed = await keychain.seal(JSON.stringify(kept))
       if (sealed) await writeFile(file, sealed, { mode: 0o600 })
