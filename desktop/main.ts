@@ -1,10 +1,12 @@
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import type { EngineHost } from '../common/coding'
 import type { VelmoraCode, VelmoraDesktop } from '../common/desktop'
 import { version } from '../package.json'
 import { newAccount } from './account'
 import { newEngines } from './code/engines'
 import { newDeviceToken } from './code/token'
+import { openFolders } from './folders'
 import { stopPrograms } from './process'
 import { findService } from './service'
 import { claimWindow } from './window'
@@ -36,6 +38,13 @@ const start = async () => {
   const { account, set: setAccount } = newAccount()
   const deviceToken = newDeviceToken(join(data, 'device-token.bin'), window.keychain, account)
 
+  const folders = openFolders(join(data, 'folders.json'))
+  const host: EngineHost = {
+    backendUrl: address,
+    deviceToken: deviceToken.get,
+    isPicked: folder => !!folders.find(folder),
+  }
+
   const velmoraDesktop: VelmoraDesktop = {
     isDesktop: true,
     platform: platform as VelmoraDesktop['platform'],
@@ -44,7 +53,7 @@ const start = async () => {
     setAccount: async id => setAccount(id),
   }
   const velmoraCode: Partial<VelmoraCode> = {
-    ...newEngines({ engines: {}, account, backendUrl: address, deviceToken: deviceToken.get }),
+    ...newEngines({ engines: {}, account, host }),
     ...deviceToken.calls,
   }
   // What the page finds on its window. Each subject is a record of functions, and adds itself here.

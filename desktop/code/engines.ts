@@ -1,4 +1,4 @@
-import type { CodeEngine, CodeStartConfig, EngineEvent, EngineId, EngineStatus } from '../../common/coding'
+import type { CodeEngine, CodeStartConfig, EngineEvent, EngineHost, EngineId, EngineStatus } from '../../common/coding'
 import type { VelmoraCode } from '../../common/desktop'
 import type { Account } from '../account'
 import { newNotice } from '../notice'
@@ -9,9 +9,7 @@ export type Engines = Partial<Record<EngineId, CodeEngine>>
 interface Options {
   engines: Engines
   account: Account
-  /** The service that they reach models through: the program's own setting, never the page's. */
-  backendUrl: string
-  deviceToken: () => Promise<string | null>
+  host: EngineHost
 }
 
 type EngineCalls = Pick<VelmoraCode, 'start' | 'stop' | 'status' | 'request' | 'subscribe' | 'onEvent' | 'onError'>
@@ -25,7 +23,7 @@ const NONE: Omit<EngineStatus, 'motor' | 'hasOpencode'> = {
 }
 
 /** Lets the page work with one engine at a time: the one that was started last. */
-export const newEngines = ({ engines, account, backendUrl, deviceToken }: Options): EngineCalls => {
+export const newEngines = ({ engines, account, host }: Options): EngineCalls => {
   const events = newNotice<EngineEvent>()
   const errors = newNotice<string>()
   let chosen: EngineId = 'opencode'
@@ -64,7 +62,7 @@ export const newEngines = ({ engines, account, backendUrl, deviceToken }: Option
       await stopOther()
       const engine = engines[chosen]
       if (!engine) throw new Error('O motor de código não foi encontrado nesta instalação.')
-      return engine.start({ ...config, backendUrl, deviceToken })
+      return engine.start({ ...config, ...host })
     },
     stop,
     status: async () => ({

@@ -1,0 +1,40 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, expect, test } from 'vitest'
+import { openFolders } from './folders'
+
+const home = realpathSync(mkdtempSync(join(tmpdir(), 'velmora-')))
+afterAll(() => rmSync(home, { recursive: true }))
+
+mkdirSync(join(home, 'site/src'), { recursive: true })
+mkdirSync(join(home, 'site-velho'))
+writeFileSync(join(home, 'site/src/a.js'), '')
+symlinkSync(join(home, 'site'), join(home, 'atalho'))
+symlinkSync(home, join(home, 'site/fora'))
+symlinkSync(join(home, 'ainda-nada'), join(home, 'site/vazio'))
+
+test.each([
+  ['site', 'site'],
+  ['site/src/a.js', 'site/src/a.js'],
+  ['site/novo/b.js', 'site/novo/b.js'],
+  ['site/..nome', 'site/..nome'],
+  ['atalho/src', 'site/src'],
+  ['', null],
+  ['site-velho', null],
+  ['site/../site-velho', null],
+  ['site/fora/site-velho', null],
+  ['site/fora/novo', null],
+  ['site/vazio', null],
+  ['site/vazio/novo', null],
+])('once a folder was picked, "%s" is %s', (path, real) => {
+  const file = join(home, 'folders.json')
+  openFolders(file).add(join(home, 'atalho'))
+  expect(openFolders(file).find(join(home, path))).toBe(real && join(home, real))
+})
+
+test('a path that depends on where the program was started is none', () => {
+  const folders = openFolders(join(home, 'folders.json'))
+  folders.add('/')
+  expect(folders.find('site')).toBeNull()
+})

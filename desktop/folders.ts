@@ -1,0 +1,53 @@
+import { lstatSync, mkdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs'
+import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path'
+
+/** The folders that somebody picked on this device, in a window of its own. Nothing else of the disk is served. */
+export interface Folders {
+  /** Remembers a folder that was just picked. */
+  add(folder: string): void
+  /**
+   * Where something of a picked folder really is, behind all links; null for everything else. What isn't there yet is where it
+   * would be made.
+   */
+  find(path: string): string | null
+}
+
+/** The path behind all links. A link that leads nowhere has none: who writes to it would make its target. */
+export const realPath = (path: string): string | null => {
+  try {
+    return realpathSync.native(path)
+  } catch {
+    const parent = dirname(path)
+    if (parent === path || lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink()) return null
+    const above = realPath(parent)
+    return above && join(above, basename(path))
+  }
+}
+
+/** Whether a path is a folder's or lies below it; both are real ones. */
+export const isWithin = (folder: string, path: string) => {
+  const way = relative(folder, path)
+  return !isAbsolute(way) && !/^\.\.([/\\]|$)/.test(way)
+}
+
+export const openFolders = (file: string): Folders => {
+  let picked: string[] = []
+  try {
+    picked = JSON.parse(readFileSync(file, 'utf8'))
+  } catch {
+    // Nobody has picked one yet, or they are picked anew.
+  }
+  return {
+    add(folder) {
+      const real = realPath(folder)
+      if (!real || picked.includes(real)) return
+      picked.push(real)
+      mkdirSync(dirname(file), { recursive: true })
+      writeFileSync(file, JSON.stringify(picked), { mode: 0o600 })
+    },
+    find(path) {
+      const real = typeof path === 'string' && isAbsolute(path) ? realPath(resolve(path)) : null
+      return real && picked.some(folder => isWithin(folder, real)) ? real : null
+    },
+  }
+}
