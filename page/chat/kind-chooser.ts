@@ -99,7 +99,7 @@ export const threadKindChooser = () => {
   </section>`
 }
 
-/** A send came before the choice: shows where to choose. What was typed stays. */
+/** Something was to be sent before the choice: shows where to choose, and answers what the person is told. */
 export const exigirEscolhaDeTipo = () => {
   const chooser = document.getElementById('threadKindChooser')
   if (chooser) {
@@ -109,12 +109,12 @@ export const exigirEscolhaDeTipo = () => {
     void chooser.offsetWidth
     chooser.classList.add('tkc-pedindo')
   }
-  coopToast(t('Escolha primeiro: Sincronizada (nuvem) ou Modo Cofre (só neste aparelho).'))
+  return t('Escolha primeiro: Sincronizada (nuvem) ou Modo Cofre (só neste aparelho).')
 }
 
 /** Whether anything of a thread may go to a model now. If not, the person learns why. */
 export const mayAsk = (thread: Thread) => {
-  if (needsKind(thread)) exigirEscolhaDeTipo()
+  if (needsKind(thread)) coopToast(exigirEscolhaDeTipo())
   return !needsKind(thread) && !services.guests?.coopGuestBloqueiaPrompt()
 }
 

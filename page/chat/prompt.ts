@@ -15,6 +15,8 @@ export interface Prompt {
   reply?: Partial<ChatMessage>
   /** A button put it together: what sounds like a command in it is none. */
   isMade?: boolean
+  /** It stands in the prompt box, and takes along what waits there. */
+  isTyped?: boolean
 }
 
 /** What features add to a prompt: files, pictures, a tool's result. A prompt may consist of most of them alone. */

@@ -1,15 +1,13 @@
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
-import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { clockOf } from '../threads/changes'
 import { addLog } from '../threads/log'
 import { type ChatMessage, hasFailed, newMessage, replaceFields } from '../threads/message'
-import { storeThread } from '../threads/store'
 import { activeThread, type Thread } from '../threads/thread'
 import { callLocalLLM, callLocalLLMStream } from './client'
-import { failureText, filteredReply, fullReply, stoppedEarly, unlessClosing } from './errors'
+import { failureText, filteredReply, fullReply } from './errors'
 import { type ApiMessage, apiMessagesChatComDiretivas, construirApiMessagesChat } from './history'
 import { goTo, standStill } from './list-scroll'
 import { updateStreamingBubble, updateTrackerLive } from './live'
@@ -17,88 +15,55 @@ import type { ModelRequest } from './request'
 import { maybeGenerateResumo } from './summary'
 import { answerFollowers, type Turn, takeTurn } from './turn'
 
-/** What a message says of which nothing ever came. */
-export const failed = (failure: string): Partial<ChatMessage> => ({ content: failure, failure })
-
-/** Whether a beginning is worth more than the `old` reply in whose place it came. */
-const outgrows = (text = '', old?: ChatMessage) => text.trim().length > (old?.content?.trim().length ?? 0)
-
-/** What is stored of a message while a model writes it: a reply that was interrupted, or still the `old` one. */
-const interrupted = (message: ChatMessage, old?: ChatMessage) => {
-  if (outgrows(message.content, old)) {
-    return { ...message, failure: t('Resposta interrompida.') }
-  }
-  return old ?? { ...message, ...failed(stoppedEarly()) }
-}
-
-/** What came for a message, and why that is nothing or not all of it. */
-export interface Arrived {
-  arrived: Partial<ChatMessage>
-  failure: string
+const tellFailure = (error: Error): never => {
+  throw new Error(failureText(error))
 }
 
 /** Has the model write into a message as its words come. */
-const listen = async (turn: Turn, history: ApiMessage[], message: ChatMessage): Promise<Arrived> => {
+const listen = async (turn: Turn, history: ApiMessage[], message: ChatMessage): Promise<Partial<ChatMessage>> => {
   const { request, signal } = turn
-  const arrived: Partial<ChatMessage> = { content: '' }
-  let failure = ''
-  try {
-    const { sources, knowledge, cut } = await callLocalLLMStream(history, request, {
-      signal,
-      onChunk(text) {
-        if (!turn.stands()) return
-        arrived.content = text
-        updateStreamingBubble(message, text)
-        turn.grew()
-      },
-      onReasoning(reasoning) {
-        if (!turn.stands()) return
-        arrived.reasoning = reasoning
-        updateTrackerLive(message, reasoning)
-        turn.grew()
-      },
-    })
-    const isEmpty = !arrived.content?.trim()
-    if (isEmpty && cut === 'content_filter') failure = filteredReply()
-    else if (!isEmpty && cut) arrived.failure = cut === 'length' ? fullReply() : filteredReply()
-    if (sources) arrived.sources = sources
-    if (knowledge) arrived.knowledge = knowledge
-    if (isEmpty && !failure && turn.stands()) {
-      arrived.content = await callLocalLLM(history, request, signal)
-      if (!arrived.content.trim()) {
-        failure = t('A IA leu o arquivo, mas não retornou conteúdo. Tente pedir novamente ou selecione outro modelo.')
-      }
+  const arrived: Partial<ChatMessage> = {}
+  const { text, sources, knowledge, cut } = await callLocalLLMStream(history, request, {
+    signal,
+    onChunk(text) {
+      if (!turn.stands()) return
+      updateStreamingBubble(message, text)
+      turn.grew()
+    },
+    onReasoning(reasoning) {
+      if (!turn.stands()) return
+      arrived.reasoning = reasoning
+      updateTrackerLive(message, reasoning)
+      turn.grew()
+    },
+  })
+  arrived.content = text
+  const isEmpty = !text.trim()
+  if (isEmpty && cut === 'content_filter') throw new Error(filteredReply())
+  if (!isEmpty && cut) arrived.failure = cut === 'length' ? fullReply() : filteredReply()
+  if (sources) arrived.sources = sources
+  if (knowledge) arrived.knowledge = knowledge
+  if (isEmpty && turn.stands()) {
+    arrived.content = await callLocalLLM(history, request, signal)
+    if (!arrived.content.trim()) {
+      throw new Error(
+        t('A IA leu o arquivo, mas não retornou conteúdo. Tente pedir novamente ou selecione outro modelo.'),
+      )
     }
-  } catch (error) {
-    failure = failureText(error as Error)
   }
-  return { arrived, failure }
+  return arrived
 }
 
-/**
- * Has a message written by the model, or by the agent where that has the thread's answers, and tells whether a reply came.
- * One that broke off keeps what had arrived, and says what happened; unless more had, the `old` reply comes back.
- */
-export const write = async (turn: Turn, history: ApiMessage[], message: ChatMessage, old?: ChatMessage) => {
-  const { thread, signal } = turn
-  turn.open(message, () => interrupted(message, old))
-  void storeThread(thread)
-  redraw()
-  const ask = (await services.agent?.workFor(turn)) ?? listen
-  const { arrived, failure } = await ask(turn, history, message)
-  if (failure && !signal.aborted) await unlessClosing()
-  if (!turn.stands()) return false
-  turn.close(message)
-  const comesBack = old && (failure || signal.aborted) && !outgrows(arrived.content, old)
-  if (comesBack) {
-    replaceFields(message, { ...old, ...(message.inactive && { inactive: true }) })
-    if (!signal.aborted) coopToast(failure)
-  } else if (!arrived.content?.trim()) Object.assign(message, arrived, failed(failure))
-  else Object.assign(message, arrived, failure && { failure })
-  // A newer copy of the thread may have come from elsewhere without it.
-  if (!thread.messages.includes(message)) thread.messages.push(message)
-  return !failure && !comesBack
-}
+/** Has a message written by the model, or by the agent where that has the thread's answers, and tells whether it is finished. */
+export const write = (turn: Turn, history: ApiMessage[], message: ChatMessage, old?: ChatMessage) =>
+  turn.write(
+    message,
+    async () => {
+      const agent = await services.agent?.workFor(turn)
+      return agent ? agent(turn, history, message) : listen(turn, history, message).catch(tellFailure)
+    },
+    old,
+  )
 
 /** Adds a sentence about a reply that gave none itself. */
 const summarise = ({ request, message }: { request: ModelRequest; message: ChatMessage }) => {
@@ -131,12 +96,12 @@ export interface Asking {
 export const requestAIResponse = (thread: Thread, { directive, reply }: Asking = {}) =>
   takeTurn(thread, async turn => {
     const message = newMessage({ ...reply, role: 'ai', content: '', ts: Date.now() })
-    const history = apiMessagesChatComDiretivas(thread, directive, thread.mcpAgentOn)
-    thread.messages.push(message)
-    if (!turn.request.model) {
-      Object.assign(message, failed(whyNoModel(turn.request.provider)))
+    const { model, provider } = turn.request
+    if (!model) {
+      await turn.write(message, () => Promise.reject(new Error(whyNoModel(provider))))
       return null
     }
+    const history = apiMessagesChatComDiretivas(thread, directive, thread.mcpAgentOn)
     if (!(await write(turn, history, message))) return null
     addLog(thread, 'comment', 'Resposta recebida')
     return message

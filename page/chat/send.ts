@@ -1,3 +1,4 @@
+import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { newTable, type Row } from '../kernel/table'
@@ -6,35 +7,33 @@ import { addLog } from '../threads/log'
 import { type ChatMessage, newMessage } from '../threads/message'
 import { beginOpenChat } from '../threads/open'
 import { saveThread } from '../threads/store'
-import { activeThread, dateText } from '../threads/thread'
+import { activeThread, dateText, type Thread } from '../threads/thread'
+import { stoppedEarly } from './errors'
 import { exigirEscolhaDeTipo } from './kind-chooser'
 import { followEnd } from './list-scroll'
 import { clearPrompt, hasPrompt, type Prompt, promptParts } from './prompt'
 import { requestAIResponse } from './reply'
-import { abortAIStream, answersHere, tellTaken } from './turn'
+import { abortAIStream, answersHere, type Outcome, tellTaken, waitForReply } from './turn'
+
+/** Why a prompt stays outside its thread, for people; or the answer that something else than a model gives it. */
+type Kept = string | { answer: Promise<Outcome> }
 
 /**
  * What a prompt has to pass, in order, before it stands in its thread: 10 to 30 whether there may be one at all, 40 that
  * the thread's kind is known, 50 commands that are no question to a model, 60 a room's turn. Nothing reaches a model before.
- * One that keeps the prompt for itself answers true: it has said why, or has cleared the box and does the rest.
  */
-export const promptGates = newTable<Row & { keeps(prompt: Prompt): boolean | Promise<boolean> }>()
+export const promptGates = newTable<
+  Row & { keeps(prompt: Prompt): Kept | false | undefined | Promise<Kept | false | undefined> }
+>()
 
-promptGates.add({
-  name: 'kind',
-  order: 40,
-  keeps({ thread }) {
-    if (needsKind(thread)) exigirEscolhaDeTipo()
-    return needsKind(thread)
-  },
-})
+promptGates.add({ name: 'kind', order: 40, keeps: ({ thread }) => needsKind(thread) && exigirEscolhaDeTipo() })
 
 /** The ways that a prompt can take, once it stands in its thread. The first one that takes it gets it. */
 export const promptRoutes = newTable<
   Row & {
     takes(prompt: Prompt): boolean
     /** Runs to the end of what was asked for, and tells its failures in the thread. */
-    run(prompt: Prompt): Promise<unknown>
+    run(prompt: Prompt): Promise<Outcome>
   }
 >()
 
@@ -49,12 +48,12 @@ promptRoutes.add({
 export const promptFollowers = newTable<Row & { follow(prompt: Prompt): unknown }>()
 
 /** Puts a command into its thread, where something else than a reply answers it. A room reads it too. */
-export const sayCommand = ({ thread, text, message }: Prompt) => {
+export const sayCommand = ({ thread, text, message, isTyped }: Prompt) => {
   services.coop?.coopSay(thread, message)
   thread.messages.push(message)
   followEnd(thread)
   void saveThread(thread)
-  clearPrompt(thread, text)
+  if (isTyped) clearPrompt(thread, text)
 }
 
 /** What the list of prompts shows of one. */
@@ -66,37 +65,37 @@ const inShort = (text: string) => {
 /** A prompt that is at the gates. No other one follows it there. */
 let asking = false
 
-const passes = async (prompt: Prompt) => {
+const atGates = async (prompt: Prompt) => {
   asking = true
   try {
-    for (const gate of promptGates.rows) if (await gate.keeps(prompt)) return false
-    return true
+    for (const gate of promptGates.rows) {
+      const kept = await gate.keeps(prompt)
+      if (kept) return kept
+    }
   } finally {
     asking = false
   }
 }
 
-/**
- * Sends what stands in the prompt box; while the thread is answered, stops that. What is refused stays in the box. Other words
- * than those, `given` by a button, leave the box as it is; `fields` are what their message has besides them.
- */
-export const sendMessage = async (given?: string, fields?: Partial<ChatMessage>) => {
-  if (answersHere()) return abortAIStream()
-  const open = activeThread()
-  if (asking || (open && state.answering === open) || !(given || hasPrompt(open))) return
-  if (state.answering) return tellTaken()
-  const thread = open ?? beginOpenChat()
-  const text = (given ?? state.promptText).trim()
-  const message = newMessage({ ...fields, role: 'user', content: text, ts: Date.now() })
-  const prompt: Prompt = { thread, text, message, isMade: !!fields }
-  if (!(await passes(prompt)) || !state.threads.includes(thread)) return
+/** Brings a prompt into its thread, and answers what came of it. Where it stays outside, `refused` hears why. */
+const submit = async (prompt: Prompt, refused?: (reason: string) => void): Promise<Outcome> => {
+  const { thread, text, message, isTyped } = prompt
+  const refuse = (reason: string) => {
+    refused?.(reason)
+    return { reason }
+  }
+  if (asking || state.answering) return refuse(waitForReply())
+  const kept = await atGates(prompt)
+  if (typeof kept === 'string') return refuse(kept)
+  if (kept) return kept.answer
+  if (!state.threads.includes(thread)) return { reason: stoppedEarly() }
   if (state.answering) {
     // Another answer was begun while a room took its time.
     services.coop?.coopReleaseTurn()
-    return tellTaken()
+    return refuse(waitForReply())
   }
 
-  if (!given) for (const part of promptParts.rows) if (part.waits(thread)) part.join(prompt)
+  if (isTyped) for (const part of promptParts.rows) if (part.waits(thread)) part.join(prompt)
   const time = dateText()
   const summary = inShort(text || (message.attachedFiles ?? []).map(({ name }) => name).join(', '))
   thread.activities.push({ summary, timestamp: time, messageIndex: thread.messages.length })
@@ -106,7 +105,40 @@ export const sendMessage = async (given?: string, fields?: Partial<ChatMessage>)
   followEnd(thread)
   thread.updatedAt = time
   void saveThread(thread)
-  if (!given) clearPrompt(thread, text)
+  if (isTyped) clearPrompt(thread, text)
   for (const { follow } of promptFollowers.rows) void follow(prompt)
-  await promptRoutes.rows.find(route => route.takes(prompt))!.run(prompt)
+  return promptRoutes.rows.find(route => route.takes(prompt))!.run(prompt)
+}
+
+const promptFor = (thread: Thread, text: string, fields?: Partial<ChatMessage>): Prompt => ({
+  thread,
+  text,
+  message: newMessage({ ...fields, role: 'user', content: text, ts: Date.now() }),
+  isMade: !!fields,
+})
+
+/**
+ * Asks something in a thread, whichever one is open, and answers with the reply, or with the reason why there is none.
+ * `files` are those of the thread that go with it, by their ids. What stands in the prompt box stays there.
+ */
+export const sendPrompt = async (thread: Thread, text: string, files: string[] = []): Promise<Outcome> => {
+  const prompt = promptFor(thread, text.trim())
+  if (files.length) await services.documents?.attach(prompt, files)
+  return submit(prompt)
+}
+
+const tellRefusal = (reason: string) => (state.answering ? tellTaken() : coopToast(reason))
+
+/** Says what a button stands for, in the person's place. `fields` are what its message has besides the text. */
+export const sendWords = (thread: Thread, text: string, fields?: Partial<ChatMessage>) =>
+  submit(promptFor(thread, text.trim(), fields), tellRefusal)
+
+/** Sends what stands in the prompt box; while the thread is answered, stops that. What is refused stays in the box. */
+export const sendMessage = async () => {
+  if (answersHere()) return abortAIStream()
+  const open = activeThread()
+  if (asking || (open && state.answering === open) || !hasPrompt(open)) return
+  if (state.answering) return tellTaken()
+  const thread = open ?? beginOpenChat()
+  await submit({ ...promptFor(thread, state.promptText.trim()), isTyped: true }, tellRefusal)
 }

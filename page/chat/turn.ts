@@ -7,11 +7,20 @@ import { accountState, state } from '../kernel/state'
 import { newTable, type Row } from '../kernel/table'
 import { autoTagThread } from '../threads/auto-tags'
 import { enforceThreadChannel } from '../threads/kind'
-import { breakOff, type ChatMessage, closeMessage, openMessage } from '../threads/message'
+import {
+  breakOff,
+  type ChatMessage,
+  closeMessage,
+  failed,
+  hasFailed,
+  openMessage,
+  replaceFields,
+} from '../threads/message'
 import { continueThread } from '../threads/open'
 import { onNewsOf, saveThread, storeThread } from '../threads/store'
 import { activeThread, getThreadKind, type Thread } from '../threads/thread'
 import { stopRequests } from './client'
+import { stoppedEarly, unlessClosing } from './errors'
 import { fixRequest, type ModelRequest } from './request'
 
 declare module '../kernel/state' {
@@ -41,10 +50,19 @@ export interface Turn {
   close(message: ChatMessage): void
   /** Stores a message that grows, now and then. */
   grew(): void
+  /**
+   * Has `work` write an answer into a message, at the end of the thread or where the message stands, and tells whether it is
+   * finished. The work may let the message grow, and gives the fields that it has in the end. Where it fails, its error says
+   * why, for people: what had arrived stays, with that below it. Unless more had, the `old` answer comes back.
+   */
+  write(message: ChatMessage, work: () => Promise<Partial<ChatMessage>>, old?: ChatMessage): Promise<boolean>
 }
 
 /** Whatever answers. It puts its messages into the thread, and gives back the one that is the finished answer, if any. */
 export type Work = (turn: Turn) => Promise<ChatMessage | null | undefined>
+
+/** What came of asking: the answer, perhaps not all of it, or why there is none, for people. */
+export type Outcome = { reply: ChatMessage; reason?: undefined } | { reply?: undefined; reason: string }
 
 /** A finished answer, for those that follow one. */
 export interface Answered {
@@ -61,6 +79,8 @@ interface Running {
   open: Set<ChatMessage>
   saving?: ReturnType<typeof setTimeout>
   saved: number
+  /** What came of the message that was written last. */
+  outcome: Outcome
 }
 
 /** The turn of this window. Work that wakes up and finds another one here was left behind by a logout. */
@@ -81,12 +101,12 @@ onNewsOf(stopHidden)
 /** Whether the open thread is being answered. */
 export const answersHere = () => state.isAiTyping && state.answering === activeThread()
 
+export const waitForReply = () => t('Aguarde a resposta da IA terminar para continuar.')
+
 /** Says why nothing else is answered now; when another thread has the turn, which one, with the way there. */
 export const tellTaken = () => {
   const { answering } = state
-  if (!answering || answering === activeThread()) {
-    return coopToast(t('Aguarde a resposta da IA terminar para continuar.'))
-  }
+  if (!answering || answering === activeThread()) return coopToast(waitForReply())
   coopToast(
     t('A thread "{titulo}" ainda está sendo respondida. Clique aqui para abrir.', { titulo: answering.title }),
     () => continueThread(answering.id),
@@ -119,18 +139,63 @@ const storeSoon = (mine: Running) => {
   )
 }
 
-/** Where the thread's requests may go now; null when its channel is closed, which is told in the thread. */
-const openChannel = async (thread: Thread, kind?: AiMode): Promise<ModelRequest | null> => {
+/** Whether a beginning is worth more than the `old` answer in whose place it came. */
+const outgrows = ({ content = '' }: ChatMessage, old?: ChatMessage) =>
+  content.trim().length > (old?.content?.trim().length ?? 0)
+
+/** What is stored of a message while it is written: an answer that was interrupted, or still the `old` one. */
+const interrupted = (message: ChatMessage, old?: ChatMessage) => {
+  if (outgrows(message, old)) return { ...message, failure: t('Resposta interrompida.') }
+  return old ?? { ...message, ...failed(stoppedEarly()) }
+}
+
+const write =
+  (mine: Running, { thread, signal, stands, open, close }: Omit<Turn, 'write'>): Turn['write'] =>
+  async (message, work, old) => {
+    // A newer copy of the thread may come from elsewhere without it.
+    const stay = () => thread.messages.includes(message) || thread.messages.push(message)
+    stay()
+    open(message, () => interrupted(message, old))
+    void storeThread(thread)
+    redraw()
+    let failure = ''
+    const fields = await work().catch((error: Error) => {
+      failure = error.name === 'AbortError' ? stoppedEarly() : error.message
+    })
+    if (failure && !signal.aborted) await unlessClosing()
+    if (!stands()) return false
+    close(message)
+    Object.assign(message, fields)
+    stay()
+    const isWhole = !failure && !(old && signal.aborted && !outgrows(message, old))
+    if (isWhole) mine.outcome = { reply: message }
+    else if (old && !outgrows(message, old)) {
+      replaceFields(message, { ...old, ...(message.inactive && { inactive: true }) })
+      if (!signal.aborted) coopToast(failure)
+      mine.outcome = { reason: failure || stoppedEarly() }
+    } else {
+      Object.assign(message, message.content?.trim() ? { failure } : failed(failure))
+      mine.outcome = hasFailed(message) ? { reason: failure } : { reply: message }
+    }
+    return isWhole
+  }
+
+/** Where the thread's requests may go now, or why its channel is closed, which is told in the thread too. */
+const openChannel = async (thread: Thread, kind?: AiMode): Promise<ModelRequest | string> => {
   let request = fixRequest(thread, kind)
-  if ((await services.coop?.coopClaimTurn(thread)) === false) return null
+  const heldUp = await services.coop?.coopClaimTurn(thread)
+  if (heldUp) {
+    coopToast(heldUp)
+    return heldUp
+  }
   if (request.channel === 'local' && getThreadKind(thread) !== 'cofre' && !state.providersRegistroCarregado) {
     // The account's APIs come a moment after the page. What failed to load once is asked for again.
     await services.models?.loadUserFeatures()
     if (!state.providersRegistroCarregado) await services.models?.invalidateUserFeatures()
     request = fixRequest(thread, kind)
   }
-  const { ok } = await enforceThreadChannel(thread)
-  return ok && state.threads.includes(thread) ? request : null
+  const { ok, reason = stoppedEarly() } = await enforceThreadChannel(thread)
+  return ok && state.threads.includes(thread) ? request : reason
 }
 
 /** Hands a finished answer to everything that follows one, and saves it in the thread that asked. */
@@ -145,47 +210,54 @@ const publish = async (thread: Thread, answered: Answered) => {
 
 /**
  * Takes the window's one turn for a thread, whatever the person looks at meanwhile: asks whether its channel is open, runs
- * the work, saves and publishes what came of it, and gives the turn back. Answers false when the turn was taken already,
- * or the thread's channel is closed. `kind` is for work that may have an AI of its own.
+ * the work, saves and publishes what came of it, gives the turn back, and tells what came of it. Nothing runs when the turn
+ * was taken already, or the thread's channel is closed. `kind` is for work that may have an AI of its own.
  */
-export const takeTurn = async (thread: Thread, work: Work, kind?: AiMode): Promise<boolean> => {
+export const takeTurn = async (thread: Thread, work: Work, kind?: AiMode): Promise<Outcome> => {
   if (state.answering) {
     services.coop?.coopReleaseTurn()
-    return false
+    return { reason: waitForReply() }
   }
   state.isCheckingChannel = true
   state.answering = thread
   redraw()
   const request = await openChannel(thread, kind)
   // The account has gone, and the next one's turn is none of ours.
-  if (state.answering !== thread) return false
+  if (state.answering !== thread) return { reason: stoppedEarly() }
   state.isCheckingChannel = false
-  if (!request) {
+  if (typeof request === 'string') {
     state.answering = null
     services.coop?.coopReleaseTurn()
     redraw()
-    return false
+    return { reason: request }
   }
-  const mine: Running = { thread, abort: new AbortController(), open: new Set(), saved: 0 }
+  const mine: Running = {
+    thread,
+    abort: new AbortController(),
+    open: new Set(),
+    saved: 0,
+    outcome: { reason: stoppedEarly() },
+  }
   running = mine
   state.isAiTyping = true
+  const turn = {
+    thread,
+    request,
+    signal: mine.abort.signal,
+    stands: () => running === mine,
+    open(message: ChatMessage, stored: () => ChatMessage) {
+      mine.open.add(message)
+      openMessage(message, stored)
+    },
+    close(message: ChatMessage) {
+      mine.open.delete(message)
+      closeMessage(message)
+    },
+    grew: () => storeSoon(mine),
+  }
   let message: ChatMessage | null | undefined
   try {
-    message = await work({
-      thread,
-      request,
-      signal: mine.abort.signal,
-      stands: () => running === mine,
-      open(message, stored) {
-        mine.open.add(message)
-        openMessage(message, stored)
-      },
-      close(message) {
-        mine.open.delete(message)
-        closeMessage(message)
-      },
-      grew: () => storeSoon(mine),
-    })
+    message = await work({ ...turn, write: write(mine, turn) })
   } finally {
     if (running === mine) {
       running = null
@@ -199,5 +271,5 @@ export const takeTurn = async (thread: Thread, work: Work, kind?: AiMode): Promi
     }
   }
   if (message && state.threads.includes(thread)) await publish(thread, { request, message })
-  return true
+  return mine.outcome
 }

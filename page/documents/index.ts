@@ -5,23 +5,23 @@ import { promptParts } from '../chat/prompt'
 import { promptTools } from '../chat/prompt-box'
 import { promptGates } from '../chat/send'
 import { t } from '../kernel/language'
-import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
 import { filesPanel } from './panel'
 import { addButton, promptFiles } from './prompt-files'
 import { goOnReading, stopAllReading } from './reading'
 import { saveToFiles } from './saving'
 import { sentFiles } from './sent-files'
-import { joinFiles, stagedFiles } from './staged'
+import { attach, joinFiles, stagedFiles } from './staged'
 
 declare module '../kernel/services' {
   interface Services {
     documents?: {
       saveToFiles: typeof saveToFiles
+      attach: typeof attach
     }
   }
 }
-services.documents = { saveToFiles }
+services.documents = { saveToFiles, attach }
 
 promptParts.add({
   name: 'files',
@@ -36,11 +36,8 @@ promptTools.add({ name: 'file', order: 5, view: addButton })
 promptGates.add({
   name: 'files',
   order: 45,
-  keeps({ thread }) {
-    const reads = stagedFiles(thread).some(file => file.extracting)
-    if (reads) coopToast(t('Aguarde: o arquivo ainda está sendo lido.'))
-    return reads
-  },
+  keeps: ({ thread, isTyped }) =>
+    isTyped && stagedFiles(thread).some(file => file.extracting) && t('Aguarde: o arquivo ainda está sendo lido.'),
 })
 
 messageKinds.add({

@@ -29,8 +29,7 @@ promptGates.add({
   keeps(prompt) {
     const { thread, text, isMade } = prompt
     if (isMade || !isThreadMetaRequest(text) || promptParts.rows.some(part => part.waits(thread))) return false
-    void handleThreadMetaUpdate(prompt)
-    return true
+    return { answer: handleThreadMetaUpdate(prompt) }
   },
 })
 

@@ -1,10 +1,9 @@
 import './suggestions.css'
 import { followEnd, standStill } from '../chat/list-scroll'
 import type { Prompt } from '../chat/prompt'
-import { sendMessage } from '../chat/send'
+import { sendWords } from '../chat/send'
 import { showStatus } from '../chat/status'
 import { saidIn, transcript } from '../chat/transcript'
-import { tellTaken } from '../chat/turn'
 import { tell } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
@@ -46,9 +45,10 @@ const stopInsights = () => {
 let chosen: string | null = null
 
 const choose = ({ titulo, descricao, prompt }: Option) => {
-  if (state.answering) return tellTaken()
+  const thread = activeThread()
+  if (!thread) return
   chosen = prompt || descricao || titulo
-  void sendMessage(chosen)
+  void sendWords(thread, chosen)
 }
 
 /** A prompt makes old suggestions worthless, and one of the person's own ends them. */

@@ -1,7 +1,6 @@
 import { messageKinds } from '../chat/bubble'
 import { promptGates, promptRoutes } from '../chat/send'
 import { t } from '../kernel/language'
-import { coopToast } from '../kernel/notice'
 import { copyPicture, pictureCard } from './card'
 import { makeAgain, requestImageGeneration } from './make'
 
@@ -9,11 +8,10 @@ import { makeAgain, requestImageGeneration } from './make'
 promptGates.add({
   name: 'picture',
   order: 45,
-  keeps(prompt) {
-    const lacksWords = !prompt.text && promptRoutes.rows.find(route => route.takes(prompt))?.name === 'picture'
-    if (lacksWords) coopToast(t('Descreva a imagem que quer gerar...'))
-    return lacksWords
-  },
+  keeps: prompt =>
+    !prompt.text &&
+    promptRoutes.rows.find(route => route.takes(prompt))?.name === 'picture' &&
+    t('Descreva a imagem que quer gerar...'),
 })
 
 promptRoutes.add({

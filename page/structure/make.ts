@@ -1,9 +1,7 @@
 import { answerWhole, callLocalLLM } from '../chat/client'
-import { stoppedEarly } from '../chat/errors'
 import { type ApiMessage, construirApiMessagesChat } from '../chat/history'
 import { progressLine } from '../chat/progress'
 import type { Prompt } from '../chat/prompt'
-import { failed } from '../chat/reply'
 import { type Turn, takeTurn } from '../chat/turn'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
@@ -11,13 +9,12 @@ import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
 import { skillsAtivasNomes, skillsTextoParaPrompt } from '../skills/prompt'
 import { addLog } from '../threads/log'
-import { type ChatMessage, newMessage, replaceFields } from '../threads/message'
-import { storeThread } from '../threads/store'
+import { type ChatMessage, newMessage } from '../threads/message'
 import { activeThread, type Thread } from '../threads/thread'
 import { parseEstruturaCommand } from './command'
 import { continuation, ESTRUTURA_DIRECTIVE } from './directives'
 import { parseEstruturaJson } from './parse'
-import { estruturaDeDados, planOf, plansIn, setPlan } from './plan'
+import { estruturaDeDados, planFields, planOf, plansIn } from './plan'
 
 /** A model that takes longer has got lost. */
 const LONGEST = 120_000
@@ -68,50 +65,40 @@ export const makingLine = () => {
   return progressLine({ icon: 'network', text: t(PHASES[phase]), began })
 }
 
+/** Has the model of a turn plan what was said before a message, as fields of that message. */
+const planFor = async (turn: Turn, message: ChatMessage) => {
+  const { messages } = turn.thread
+  const before = messages.slice(0, messages.indexOf(message))
+  const late = AbortSignal.timeout(LONGEST)
+  const plan = await gerarEstrutura(turn, before, AbortSignal.any([turn.signal, late])).catch(({ message }: Error) => {
+    turn.signal.throwIfAborted()
+    const erro = late.aborted ? t('o plano não ficou pronto a tempo. Tente reenviar o pedido.') : message
+    throw new Error(t('Modo Estrutura: {erro}', { erro }))
+  })
+  if (!plan) throw new Error(t('O Modo Estrutura não conseguiu montar o plano desta vez. Tente reenviar o pedido.'))
+  return planFields({
+    ...planOf(message),
+    ...plan,
+    executado: '',
+    continuacao: plansIn(before).length > 0,
+    skills: skillsAtivasNomes('estrutura'),
+  })
+}
+
 /** Has the plan of a message made, in the thread that asked. Where that fails, the one that it had stays. */
 const make = (thread: Thread, message: ChatMessage) =>
   takeTurn(
     thread,
     async turn => {
       const old = planOf(message).ramos.length ? { ...message } : undefined
-      if (!thread.messages.includes(message)) thread.messages.push(message)
       delete message.failure
-      turn.open(message, () => old ?? { ...message, ...failed(stoppedEarly()) })
-      void storeThread(thread)
       began = Date.now()
       const moving = setInterval(redraw, PHASE)
-      redraw()
-
-      const before = thread.messages.slice(0, thread.messages.indexOf(message))
-      const late = AbortSignal.timeout(LONGEST)
-      let failure = t('O Modo Estrutura não conseguiu montar o plano desta vez. Tente reenviar o pedido.')
-      const plan = await gerarEstrutura(turn, before, AbortSignal.any([turn.signal, late]))
-        .catch(({ message }: Error) => {
-          if (turn.signal.aborted) failure = stoppedEarly()
-          else {
-            const erro = late.aborted ? t('o plano não ficou pronto a tempo. Tente reenviar o pedido.') : message
-            failure = t('Modo Estrutura: {erro}', { erro })
-          }
-        })
-        .finally(() => clearInterval(moving))
-      if (!turn.stands()) return null
-      turn.close(message)
-      if (plan) {
-        setPlan(message, {
-          ...planOf(message),
-          ...plan,
-          executado: '',
-          continuacao: plansIn(before).length > 0,
-          skills: skillsAtivasNomes('estrutura'),
-        })
+      const isMade = await turn.write(message, () => planFor(turn, message), old).finally(() => clearInterval(moving))
+      if (isMade) {
         services.coop?.planMade(thread, message)
         addLog(thread, 'comment', 'Estrutura gerada (Modo Estrutura)')
-      } else if (old) {
-        replaceFields(message, old)
-        if (!turn.signal.aborted) coopToast(failure)
-      } else Object.assign(message, failed(failure))
-      // A newer copy of the thread may have come from elsewhere without it.
-      if (!thread.messages.includes(message)) thread.messages.push(message)
+      }
       return null
     },
     'estrutura',

@@ -80,8 +80,8 @@ export const carriesOutPlan = ({ role, content = '' }: ChatMessage) =>
 export const runName = (executado: string) =>
   executado === 'completa' ? t('completa') : t('ramo: {nome}', { nome: executado.replace(/^ramo: /, '') })
 
-/** Gives a message another plan, with the text that stands for it elsewhere. */
-export const setPlan = (message: ChatMessage, plan: StructurePlan) => {
-  message.estrutura = plan
-  message.content = estruturaParaTexto(plan)
-}
+/** What a message with this plan says: the plan, and the text that stands for it elsewhere. */
+export const planFields = (estrutura: StructurePlan) => ({ estrutura, content: estruturaParaTexto(estrutura) })
+
+/** Gives a message another plan. */
+export const setPlan = (message: ChatMessage, plan: StructurePlan) => void Object.assign(message, planFields(plan))

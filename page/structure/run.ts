@@ -1,10 +1,10 @@
-import { sendMessage } from '../chat/send'
-import { type Answered, tellTaken } from '../chat/turn'
+import { sendWords } from '../chat/send'
+import type { Answered } from '../chat/turn'
 import { redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
-import { state } from '../kernel/state'
 import type { ChatMessage } from '../threads/message'
 import { saveThread } from '../threads/store'
+import { activeThread } from '../threads/thread'
 import { estruturaParaTexto, PLAY, planOf } from './plan'
 
 declare module '../threads/message' {
@@ -15,10 +15,10 @@ declare module '../threads/message' {
 }
 
 const run = (message: ChatMessage, executado: string, words: string) => {
-  if (state.answering) return tellTaken()
-  return sendMessage(`${PLAY} ${words}\n${estruturaParaTexto(planOf(message))}`, {
-    runs: { mid: message.mid, executado },
-  })
+  const thread = activeThread()
+  if (!thread) return
+  const text = `${PLAY} ${words}\n${estruturaParaTexto(planOf(message))}`
+  return sendWords(thread, text, { runs: { mid: message.mid, executado } })
 }
 
 export const executarEstrutura = (message: ChatMessage) =>

@@ -1,9 +1,11 @@
 import { type TaskProvider, taskMeta, taskStatus } from '../../common/tasks'
 import { ask } from '../account/ask'
+import { stoppedEarly } from '../chat/errors'
 import { progressLine } from '../chat/progress'
 import type { Prompt } from '../chat/prompt'
 import { sayCommand } from '../chat/send'
 import { showStatus } from '../chat/status'
+import type { Outcome } from '../chat/turn'
 import { kept } from '../kernel/kept'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
@@ -46,7 +48,7 @@ const prepare = async (
 }
 
 /** Makes a task ready out of a thread, and shows it there, whichever thread is open by then. */
-export const handleTaskCommand = async (prompt: Prompt, intent: string) => {
+export const handleTaskCommand = async (prompt: Prompt, intent: string): Promise<Outcome> => {
   const { thread } = prompt
   sayCommand(prompt)
   const began = Date.now()
@@ -60,10 +62,11 @@ export const handleTaskCommand = async (prompt: Prompt, intent: string) => {
   }))
   hide()
   // Deleted, or signed out.
-  if (!state.threads.includes(thread)) return
+  if (!state.threads.includes(thread)) return { reason: stoppedEarly() }
   const answer = newMessage({ role: 'ai', ts: Date.now(), ...fields })
   thread.messages.push(answer)
   shown?.(answer.mid)
   void saveThread(thread)
   redraw()
+  return { reply: answer }
 }

@@ -14,9 +14,7 @@ promptGates.add({
   order: 45,
   keeps(prompt) {
     const intent = intentIn(prompt.text)
-    if (intent === null) return false
-    void handleTaskCommand(prompt, intent)
-    return true
+    return intent !== null && { answer: handleTaskCommand(prompt, intent) }
   },
 })
 

@@ -90,29 +90,25 @@ export const notifyCofreBlocked = (thread: Thread, text: string) => {
   redraw()
 }
 
+/** Why nothing of a Vault thread can be sent now, if so: the person's own server has to answer. */
+const whyBlocked = async () => {
+  if (!state.LOCAL_LLM_URL) {
+    return t(
+      'Modo Cofre precisa do servidor local. Configure o endereço em Configurações → Servidor local e ligue o Ollama.',
+    )
+  }
+  if (await checkLocalServerOnline()) return
+  return t(
+    'Servidor local offline. Não vou enviar para a nuvem porque esta thread é privada (Modo Cofre). Ligue o Ollama na sua máquina e teste a conexão.',
+  )
+}
+
 /**
  * Whether requests of this thread may leave now: a Vault thread's only while the person's own server answers. Whatever
  * asks a model awaits this first. A refusal is told in the thread that asked, whichever one is open by then.
  */
-export const enforceThreadChannel = async (thread: Thread | null): Promise<{ ok: boolean }> => {
-  if (!thread || getThreadKind(thread) !== 'cofre') return { ok: true }
-  if (!state.LOCAL_LLM_URL) {
-    notifyCofreBlocked(
-      thread,
-      t(
-        'Modo Cofre precisa do servidor local. Configure o endereço em Configurações → Servidor local e ligue o Ollama.',
-      ),
-    )
-    return { ok: false }
-  }
-  const ok = await checkLocalServerOnline()
-  if (!ok) {
-    notifyCofreBlocked(
-      thread,
-      t(
-        'Servidor local offline. Não vou enviar para a nuvem porque esta thread é privada (Modo Cofre). Ligue o Ollama na sua máquina e teste a conexão.',
-      ),
-    )
-  }
-  return { ok }
+export const enforceThreadChannel = async (thread: Thread | null): Promise<{ ok: boolean; reason?: string }> => {
+  const reason = thread && getThreadKind(thread) === 'cofre' ? await whyBlocked() : undefined
+  if (reason) notifyCofreBlocked(thread!, reason)
+  return { ok: !reason, reason }
 }

@@ -85,6 +85,9 @@ export const newMessage = (fields: Omit<ChatMessage, 'mid'>): ChatMessage =>
 /** Whether nothing of this answer ever came. */
 export const hasFailed = ({ failure, content }: Partial<ChatMessage>) => !!failure && failure === content
 
+/** What a message says of which nothing ever came. */
+export const failed = (failure: string): Partial<ChatMessage> => ({ content: failure, failure })
+
 /** How each message that is being written is stored meanwhile. */
 const unfinished = new WeakMap<ChatMessage, () => ChatMessage>()
 

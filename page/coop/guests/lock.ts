@@ -53,7 +53,7 @@ promptGates.add({
   order: 10,
   async keeps() {
     await entering
-    return coopGuestBloqueiaPrompt()
+    return coopGuestBloqueiaPrompt() && t('Crie sua conta gratuita para continuar a conversar')
   },
 })
 

@@ -62,34 +62,34 @@ const take = async (room: Room) => {
   return true
 }
 
+const waitForOthers = () => t('Aguarde: outro participante está com a vez. Você pode enviar uma sugestão.')
+
 /** Says that somebody else asks now, if that is so. */
 export const coopHoldsUp = (thread: Thread) => {
   if (coopCanRequest(thread)) return false
-  coopToast(t('Aguarde: outro participante está com a vez. Você pode enviar uma sugestão.'))
+  coopToast(waitForOthers())
   return true
 }
 
 /**
- * Takes the turn before anything is asked in a thread; outside of a session, there is none to take. Answers false, and has
- * said why, when somebody else has it.
+ * Takes the turn before anything is asked in a thread; outside of a session, there is none to take. Where somebody else has
+ * it, the answer says so, for people.
  */
-export const coopClaimTurn = async (thread: Thread) => {
+export const coopClaimTurn = async (thread: Thread): Promise<string | undefined> => {
   const { coopSession: session } = state
   asked = null
-  if (session?.thread !== thread) return true
-  if (coopHoldsUp(thread)) return false
+  if (session?.thread !== thread) return
+  if (!coopCanRequest(thread)) return waitForOthers()
   const { room, simulated, selfId } = session
   asked = { code: room?.code, before: new Map(thread.messages.map(({ mid, content }) => [mid, content])) }
   if (simulated) session.turnHolder = selfId
   // Until the room has answered, nobody else is there.
-  if (!room || room.ended || held === room) return true
+  if (!room || room.ended || held === room) return
   try {
-    if (await take(room)) return true
-    coopToast(t('Aguarde: outro participante está com a vez. Você pode enviar uma sugestão.'))
+    return (await take(room)) ? undefined : waitForOthers()
   } catch (error) {
-    coopToast((error as Error).message)
+    return (error as Error).message
   }
-  return false
 }
 
 /** Gives the turn back, unless the session's thread is still being answered. Whoever asks next has the answer by then. */
@@ -117,7 +117,8 @@ promptGates.add({
   async keeps(prompt) {
     const { coopSession: session } = state
     if (session?.thread !== prompt.thread) return false
-    if (!(await coopClaimTurn(session.thread))) return true
+    const refused = await coopClaimTurn(session.thread)
+    if (refused) return refused
     const { coopAuthor, coopColor } = coopTagOutgoing(prompt.message, session)
     prompt.reply = { ...prompt.reply, coopReplyTo: coopAuthor, coopReplyColor: coopColor }
     return false

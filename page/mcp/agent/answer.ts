@@ -1,6 +1,5 @@
 import { fullReply, ownWords, type RequestError } from '../../chat/errors'
 import type { ApiMessage } from '../../chat/history'
-import type { Arrived } from '../../chat/reply'
 import type { Turn } from '../../chat/turn'
 import { i18nLocale, t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
@@ -49,7 +48,7 @@ const failureOf = (error: RequestError, thread: Thread) => {
   )
 }
 
-const work = async (turn: Turn, history: ApiMessage[], message: ChatMessage): Promise<Arrived> => {
+const work = async (turn: Turn, history: ApiMessage[], message: ChatMessage): Promise<Partial<ChatMessage>> => {
   const { thread, signal } = turn
   try {
     const { text, isFull } = await mcpAgentTurn(history, {
@@ -65,14 +64,14 @@ const work = async (turn: Turn, history: ApiMessage[], message: ChatMessage): Pr
         redraw()
       },
     })
-    const arrived: Arrived['arrived'] = { content: text.trim() ? text : t('(O agente não retornou texto.)') }
-    if (isFull) arrived.failure = fullReply()
-    return { arrived, failure: '' }
+    const content = text.trim() ? text : t('(O agente não retornou texto.)')
+    return { content, ...(isFull && { failure: fullReply() }) }
   } catch (error) {
-    const failure = signal.aborted
-      ? t('Agente interrompido. Os cartões já aprovados ficaram no histórico.')
-      : failureOf(error as RequestError, thread)
-    return { arrived: { content: '' }, failure }
+    throw new Error(
+      signal.aborted
+        ? t('Agente interrompido. Os cartões já aprovados ficaram no histórico.')
+        : failureOf(error as RequestError, thread),
+    )
   } finally {
     counts.delete(message.mid)
   }
