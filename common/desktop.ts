@@ -16,6 +16,8 @@ export interface VelmoraDesktop {
   platform: 'win32' | 'darwin' | 'linux'
   version: string
   checkUpdate(): Promise<UpdateInfo>
+  /** Tells the path at which a download was kept. */
+  onDownload(listen: (path: string) => void): void
   /** Says who is signed in, or null. What somebody started here ends when they leave, and their device token goes. */
   setAccount(id: string | null): Promise<void>
 }
@@ -76,17 +78,23 @@ export interface WorkspaceEntry {
   size: number
 }
 
+export const MOST_ENTRIES = 2000
+
 type Done = { success: true; error?: undefined } | { success: false; error: string }
 
 /** The folder that a thread is linked to. */
 export interface Workspace {
   selectFolder(): Promise<string | null>
-  /** All of the folder, without what nobody reads; `isCut` where it had more than is listed. */
-  readTree(folder: string): Promise<WorkspaceEntry[] & { isCut?: boolean }>
+  /**
+   * What the folder holds on all its levels, those above first, without what nobody reads. Where there is more than
+   * `MOST_ENTRIES`, one more than that is listed.
+   */
+  readTree(folder: string): Promise<WorkspaceEntry[]>
   createFolder(path: string): Promise<Done>
   readFile(
     path: string,
   ): Promise<{ type: 'text'; content: string } | { type: 'error'; error: string } | { type: 'binary' }>
+  /** Outside of the folders that were picked, the person is asked first. */
   writeFile(path: string, text: string): Promise<Done>
 }
 

@@ -4,12 +4,17 @@ import type { EngineHost } from '../common/coding'
 import type { VelmoraCode, VelmoraDesktop } from '../common/desktop'
 import { version } from '../package.json'
 import { newAccount } from './account'
+import { newCommands } from './code/commands'
 import { newEngines } from './code/engines'
+import { newGit } from './code/git'
+import { newPreview } from './code/preview'
 import { newDeviceToken } from './code/token'
 import { openFolders } from './folders'
 import { stopPrograms } from './process'
+import { checkRelease } from './releases'
 import { findService } from './service'
 import { claimWindow } from './window'
+import { newWorkspace } from './workspace'
 
 const { env, platform } = process
 
@@ -45,19 +50,31 @@ const start = async () => {
     isPicked: folder => !!folders.find(folder),
   }
 
+  const pickFolder = async () => {
+    const picked = await window.pickFolder()
+    if (picked) folders.add(picked)
+    return picked
+  }
+
   const velmoraDesktop: VelmoraDesktop = {
     isDesktop: true,
     platform: platform as VelmoraDesktop['platform'],
     version,
-    checkUpdate: async () => ({ tem: false }),
+    checkUpdate: () => checkRelease(env.VELMORA_RELEASES, version),
+    onDownload: window.onDownload,
     setAccount: async id => setAccount(id),
   }
   const velmoraCode: Partial<VelmoraCode> = {
     ...newEngines({ engines: {}, account, host }),
     ...deviceToken.calls,
+    pickFolder,
+    ...newPreview(folders, account),
+    ...newCommands(folders, account),
+    ...newGit(folders),
   }
+  const workspace = newWorkspace({ ask: window.ask, pickFolder }, folders)
   // What the page finds on its window. Each subject is a record of functions, and adds itself here.
-  const bridges = { velmoraDesktop, velmoraCode }
+  const bridges = { velmoraDesktop, velmoraCode, workspace }
   await window.open({ folder: join(built, 'page'), settings: { ...settings, service: address } }, bridges)
 }
 

@@ -45,16 +45,17 @@ const centre = async (browser: Browser, page: Page) => {
   await browser.send('Browser.setWindowBounds', { windowId: (await windowOf(browser, page)).windowId, bounds })
 }
 
-/** The page's own look, and its language. */
-const lookOf = async ({ send, main }: Browser, files: Files) => {
+/** The language that the page speaks at the moment. */
+export const languageOf = async ({ send, main }: Browser) => {
   const expression = 'document.documentElement.lang'
   const { result } = await send<{ result: { value?: string } }>('Runtime.evaluate', { expression }, main.sessionId)
-  const styles = `${files.get('/index.html')?.body}`.match(/<link rel="stylesheet"[^>]*>/g) ?? []
-  return { language: result.value || 'pt', styles: { markup: styles.join('') } }
+  return result.value || 'pt'
 }
 
 export const openBox = async (browser: Browser, files: Files): Promise<Box> => {
-  const { language, styles } = await lookOf(browser, files)
+  const language = await languageOf(browser)
+  // The page's own look.
+  const styles = { markup: `${files.get('/index.html')?.body}`.match(/<link rel="stylesheet"[^>]*>/g)?.join('') ?? '' }
   const page = await browser.open()
   const path = `/box-${page.targetId}.html`
   files.set('/box.css', { headers: headersOf('/box.css'), body: Buffer.from(style) })

@@ -1,13 +1,16 @@
 import { join } from 'node:path'
 import { DESKTOP_ORIGIN } from '../../common/desktop'
 import { findBrowser, openAddress } from '../../service/browser'
+import { translated } from '../language'
+import { newNotice } from '../notice'
 import { guardAddresses } from './addresses'
-import { openBox } from './box'
+import { languageOf, openBox } from './box'
 import { type Bridges, connectBridges } from './bridges'
 import { startBrowser } from './browser'
 import { openDoor } from './door'
-import { readFiles } from './files'
+import { type Files, readFiles } from './files'
 import { type Keychain, newKeychain } from './keychain'
+import { pickFolder } from './pick-folder'
 import { askIn, type Question } from './question'
 
 export type { Keychain, Question }
@@ -20,6 +23,10 @@ export interface ProgramWindow {
   focus(): Promise<void>
   /** Asks in a window of its own, which no page can press. */
   ask(question: Question): Promise<boolean>
+  /** Lets the person choose a folder of this computer, with the system's own dialog where there is one. */
+  pickFolder(): Promise<string | null>
+  /** Tells where a download went. */
+  onDownload(listen: (path: string) => void): void
   /** Opens a web address in the person's own browser, and nothing else. */
   openOutside(address: string): void
   keychain: Keychain
@@ -47,7 +54,9 @@ export const claimWindow = async (data: string): Promise<ProgramWindow | null> =
     throw new Error('No Chromium, Chrome, Edge, Brave or Vivaldi was found, and Velmora shows its window with one.')
   const starting = startBrowser(command, join(data, 'browser'))
   const ended = starting.then(browser => browser.ended).finally(door.close)
-  let ask: ProgramWindow['ask'] = async () => false
+  const downloads = newNotice<string>()
+  let files: Files = new Map()
+  let picking: Promise<string | null> | undefined
 
   const focus = async () => {
     const { main, send } = await starting
@@ -65,7 +74,7 @@ export const claimWindow = async (data: string): Promise<ProgramWindow | null> =
 
   return {
     async open({ folder, settings }, bridges) {
-      const files = readFiles(folder, settings)
+      files = readFiles(folder, settings)
       const browser = await starting
       const { main, send, on } = browser
       const load = await guardAddresses(browser, files, openOutside)
@@ -75,13 +84,25 @@ export const claimWindow = async (data: string): Promise<ProgramWindow | null> =
       on<{ sessionId: string }>('Target.detachedFromTarget', ({ sessionId }) => {
         if (sessionId === main.sessionId) void browser.quit()
       })
+      on<{ state: string; filePath?: string }>('Browser.downloadProgress', ({ state, filePath }) => {
+        if (state === 'completed' && filePath) downloads.tell(filePath)
+      })
+      await send('Browser.setDownloadBehavior', { behavior: 'default', eventsEnabled: true })
       await send('Inspector.enable', {}, main.sessionId)
       await connectBridges(browser, bridges, openOutside)
       load()
-      ask = async question => askIn(await openBox(browser, files), question)
     },
     focus,
-    ask: question => ask(question),
+    ask: async question => askIn(await openBox(await starting, files), question),
+    async pickFolder() {
+      const browser = await starting
+      // Who clicks twice sees one dialog.
+      picking ??= pickFolder(translated(await languageOf(browser)), () => openBox(browser, files)).finally(() => {
+        picking = undefined
+      })
+      return picking
+    },
+    onDownload: downloads.on,
     openOutside,
     keychain: newKeychain(),
     ended,

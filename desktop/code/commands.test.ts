@@ -1,0 +1,53 @@
+import { expect, test } from 'vitest'
+import { newAccount } from '../account'
+import { newProject } from '../fixture'
+import { newCommands } from './commands'
+
+const { home, project, folders } = newProject({ 'ação.txt': 'olá' })
+
+const newPanel = () => {
+  const { account, set } = newAccount()
+  const commands = newCommands(folders, account)
+  const output: Record<string, string> = { saida: '', erro: '' }
+  commands.onTermData(({ canal, texto }) => {
+    output[canal] += texto
+  })
+  let ended = (_: number) => {}
+  commands.onTermEnd(({ codigo }) => ended(codigo))
+  const run = async (command: string) => {
+    const end = new Promise<number>(done => {
+      ended = done
+    })
+    await commands.termRun(command, project)
+    return end
+  }
+  return { ...commands, output, run, leave: () => set('bruno') }
+}
+
+test('a command runs in its project, and tells both outputs and its end', async () => {
+  const { run, output, termRun } = newPanel()
+  expect(await run('ls; read x; echo falhou >&2; exit 3')).toBe(3)
+  expect(output).toEqual({ saida: 'ação.txt\n', erro: 'falhou\n' })
+  expect(await run('velmora-nowhere')).toBe(127)
+  await expect(termRun('  ', project)).rejects.toThrow('Comando vazio.')
+  await expect(termRun('ls', home)).rejects.toThrow('Abra uma pasta de projeto antes.')
+})
+
+test('one command runs at a time, until it is stopped or its person leaves', async () => {
+  const { run, termRun, termStop, leave } = newPanel()
+  expect(await termStop()).toEqual({ parado: false })
+  const first = run('sleep 60')
+  await expect(termRun('ls', project)).rejects.toThrow('Já existe um comando rodando. Pare ele antes.')
+  expect(await termStop()).toEqual({ parado: true })
+  expect(await first).toBe(-2)
+  const second = run('sleep 60')
+  leave()
+  expect(await second).toBe(-2)
+})
+
+test('of a flood only the latest arrives', async () => {
+  const { run, output } = newPanel()
+  expect(await run('yes | head -c 50000000; echo fim')).toBe(0)
+  expect(output.saida.length).toBeLessThan(20_000_000)
+  expect(output.saida).toMatch(/\nfim\n$/)
+})

@@ -1,0 +1,92 @@
+import type { TerminalChunk, TerminalEnd, VelmoraCode } from '../../common/desktop'
+import type { Account } from '../account'
+import type { Folders } from '../folders'
+import { newNotice } from '../notice'
+import { type Program, startProgram } from '../process'
+
+/** How long output is gathered before the page gets it, in ms, and how many characters of it then go there. */
+const [EVERY, MOST] = [50, 64 * 1024]
+
+/** Hands output on now and then. Of a flood only the latest goes through, as in a terminal that scrolls. */
+const gatherer = (hand: (canal: TerminalChunk['canal'], texto: string) => void) => {
+  let gathered: Pick<TerminalChunk, 'canal' | 'texto'>[] = []
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const flush = () => {
+    clearTimeout(timer)
+    timer = undefined
+    const pieces = gathered
+    gathered = []
+    for (const { canal, texto } of pieces) hand(canal, texto)
+  }
+  const add = (canal: TerminalChunk['canal'], text: string) => {
+    const last = gathered.at(-1)
+    if (last?.canal === canal) last.texto += text
+    else gathered.push({ canal, texto: text })
+    const newest = gathered.at(-1)!
+    if (newest.texto.length > 2 * MOST) newest.texto = `[…]${newest.texto.slice(-MOST)}`
+    // Many short pieces on both channels are a flood too.
+    if (gathered.length > 1000) gathered.shift()
+    timer ??= setTimeout(flush, EVERY)
+  }
+  return { add, flush }
+}
+
+/** Without a profile, whose greeting would stand in the output. It would also write in the letters of another age. */
+const shellFor = (command: string): [string, string[]] =>
+  process.platform === 'win32'
+    ? [
+        'powershell.exe',
+        [
+          '-NoProfile',
+          '-NonInteractive',
+          '-Command',
+          `try{[Console]::OutputEncoding=[Text.Encoding]::UTF8}catch{};${command}`,
+        ],
+      ]
+    : ['/bin/sh', ['-c', command]]
+
+/** Runs one command of the person's at a time. Two in one folder would get in each other's way. */
+export const newCommands = (
+  folders: Folders,
+  account: Account,
+): Pick<VelmoraCode, 'termRun' | 'termStop' | 'onTermData' | 'onTermEnd'> => {
+  const chunks = newNotice<TerminalChunk>()
+  const ends = newNotice<TerminalEnd>()
+  let current: Program | undefined
+  let last = 0
+  account.onChange(() => void current?.stop())
+
+  return {
+    async termRun(comando, pasta) {
+      if (!comando?.trim()) throw new Error('Comando vazio.')
+      const cwd = folders.find(pasta)
+      if (!cwd) throw new Error('Abra uma pasta de projeto antes.')
+      if (current) throw new Error('Já existe um comando rodando. Pare ele antes.')
+      const id = ++last
+      const { add, flush } = gatherer((canal, texto) => chunks.tell({ id, canal, texto }))
+      const [shell, words] = shellFor(comando)
+      const program = startProgram(shell, words, {
+        cwd,
+        // What comes is shown as text.
+        env: { ...process.env, FORCE_COLOR: '0', NO_COLOR: '1' },
+        onOutput: text => add('saida', text),
+        onError: text => add('erro', text),
+      })
+      current = program
+      void program.ended.then(({ code, signal, error }) => {
+        if (error) add('erro', `não consegui iniciar: ${error.message}`)
+        flush()
+        current = undefined
+        ends.tell({ id, codigo: signal ? -2 : (code ?? -1) })
+      })
+      return { id }
+    },
+    async termStop() {
+      // It stays the current one until it has ended, which is then told.
+      void current?.stop()
+      return { parado: !!current }
+    },
+    onTermData: chunks.on,
+    onTermEnd: ends.on,
+  }
+}

@@ -1,0 +1,84 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { newProject } from '../fixture'
+import { newGit } from './git'
+
+const git = (cwd: string, ...words: string[]) =>
+  execFileSync('git', ['-c', 'user.name=Ana', '-c', 'user.email=ana@exemplo.com', ...words], { cwd, stdio: 'pipe' })
+
+test('changes are told from the project on, which may lie within the repository', async () => {
+  const { project, put, folders } = newProject({
+    'fora.txt': 'a\n',
+    'app/ação.txt': 'um\ndois\n',
+    'app/velho "nome".txt': 'uma linha que fica\noutra que fica\nmais uma\n',
+    'app/sai.txt': 'x\n',
+  })
+  git(project, 'init', '-q')
+  git(project, 'add', '.')
+  git(project, 'commit', '-qm', 'Início')
+  put('fora.txt', 'b\n')
+  put('app/ação.txt', 'um\ndois e meio\ntrês\n')
+  git(project, 'add', 'app/ação.txt')
+  put('app/ação.txt', 'um\ndois e meio\ntrês\nquatro\n')
+  git(project, 'mv', 'app/velho "nome".txt', 'app/novo.txt')
+  git(project, 'rm', '-q', 'app/sai.txt')
+  put('app/src/nova página.html', '1\n2\n3\n4\n5\n')
+  const { gitStatus, gitDiff } = newGit(folders)
+  const app = join(project, 'app')
+  expect(await gitStatus(app)).toEqual({
+    ok: true,
+    arquivos: [
+      { p: 'ação.txt', s: 'M', a: 3, d: 1 },
+      { p: 'novo.txt', s: 'R', a: 0, d: 0 },
+      { p: 'sai.txt', s: 'D', a: 0, d: 1 },
+      { p: 'src/nova página.html', s: 'A', a: 6, d: 0 },
+    ],
+  })
+  expect(await gitDiff('ação.txt', app)).toEqual({
+    ok: true,
+    diff: expect.stringMatching(/\+\+\+ b\/ação\.txt\n[\s\S]*-dois\n\+dois e meio\n\+três\n\+quatro\n$/),
+  })
+  expect(await gitDiff('src\\nova página.html', app)).toEqual({
+    ok: true,
+    diff: '--- /dev/null\n+++ b/src/nova página.html\n+1\n+2\n+3\n+4\n+5\n+',
+  })
+  for (const path of ['', '../fora.txt', '/etc/passwd']) expect(await gitDiff(path, app)).toEqual({ ok: false })
+})
+
+test('looking at a repository runs none of the programs that it names', async () => {
+  const { home, project, put, folders } = newProject({ 'a.txt': 'a\n', '.gitattributes': '* filter=mau diff=mau\n' })
+  git(project, 'init', '-q')
+  git(project, 'add', '.')
+  git(project, 'commit', '-qm', 'Início')
+  const trace = join(home, 'rodou')
+  const program = `sh -c "touch '${trace}'; cat"`
+  const settings = {
+    'core.fsmonitor': program,
+    'diff.external': program,
+    'diff.mau.textconv': program,
+    'filter.mau.clean': program,
+    'filter.mau.required': 'true',
+    'core.pager': program,
+  }
+  for (const [name, value] of Object.entries(settings)) git(project, 'config', name, value)
+  put('.git/hooks/post-index-change', `#!/bin/sh\ntouch '${trace}'\n`)
+  execFileSync('chmod', ['+x', join(project, '.git/hooks/post-index-change')])
+  put('a.txt', 'outra\n')
+  const { gitStatus, gitDiff } = newGit(folders)
+  expect(await gitStatus(project)).toEqual({ ok: true, arquivos: [{ p: 'a.txt', s: 'M', a: 1, d: 1 }] })
+  expect(await gitDiff('a.txt', project)).toMatchObject({ diff: expect.stringContaining('+outra') })
+  expect(existsSync(trace)).toBe(false)
+  // The same without the care would have run them.
+  git(project, 'status')
+  expect(existsSync(trace)).toBe(true)
+})
+
+test('without a repository, and outside of the picked folders, there is nothing to show', async () => {
+  const { home, project, folders } = newProject()
+  const { gitStatus, gitDiff } = newGit(folders)
+  expect(await gitStatus(project)).toEqual({ ok: false, semRepo: true })
+  expect(await gitStatus(home)).toEqual({ ok: false })
+  expect(await gitDiff('a.txt', home)).toEqual({ ok: false })
+})

@@ -1,0 +1,138 @@
+import { createReadStream, statSync } from 'node:fs'
+import { join } from 'node:path'
+import type { ChangedFile, VelmoraCode } from '../../common/desktop'
+import { type Folders, isWithin, realPath } from '../folders'
+import { startProgram } from '../process'
+
+/** How long git may take, in ms, and how much it may say, in characters. */
+const [PATIENCE, MOST] = [15_000, 16 * 1024 * 1024]
+/** The longest new file that is counted, and that is shown, in lines. */
+const [COUNTED, SHOWN] = [20_000, 3000]
+
+/**
+ * Looking at a folder must run nothing that its own settings name: no watcher, hook, pager or filter, and nothing that fetches
+ * what is missing.
+ */
+const QUIET = '--no-pager --no-optional-locks --literal-pathspecs -c core.fsmonitor=false -c core.quotePath=false'
+  .split(' ')
+  .concat('-c', `core.hooksPath=${process.platform === 'win32' ? 'NUL' : '/dev/null'}`)
+const ENVIRONMENT = { GIT_ALLOW_PROTOCOL: 'none', GIT_NO_LAZY_FETCH: '1', GIT_TERMINAL_PROMPT: '0' }
+
+/** What git said, cut where it said too much; null where there is no git. */
+const run = async (cwd: string, ...words: string[]): Promise<string | null> => {
+  let said = ''
+  const { ended, stop } = startProgram('git', [...QUIET, ...words], {
+    cwd,
+    env: { ...process.env, ...ENVIRONMENT },
+    onOutput(text) {
+      said += text
+      if (said.length > MOST) void stop()
+    },
+  })
+  const patience = setTimeout(stop, PATIENCE)
+  const { error } = await ended
+  clearTimeout(patience)
+  return error ? null : said.slice(0, MOST)
+}
+
+/** Parts that end with a zero byte, so that any name can stand in them. */
+const records = (text: string) => text.split('\0').slice(0, -1)
+
+/** The filters that the repository itself has, switched off. Those of the person's own settings stay. */
+const withoutFilters = async (cwd: string) => {
+  const found = (await run(cwd, 'config', '--show-scope', '--name-only', '-z', '--get-regexp', '^filter\\.')) ?? ''
+  const all = records(found)
+  const names = new Set<string>()
+  for (let at = 0; at < all.length; at += 2) {
+    if (/^(local|worktree)$/.test(all[at])) names.add(all[at + 1].replace(/\.[^.]*$/, ''))
+  }
+  return [...names].flatMap(name =>
+    ['clean=', 'smudge=', 'process=', 'required=false'].flatMap(setting => ['-c', `${name}.${setting}`]),
+  )
+}
+
+const DIFF = 'diff --no-color --no-ext-diff --no-textconv --ignore-submodules=dirty --relative'.split(' ')
+
+/** Added and deleted lines by path, summed over both lists. */
+const countLines = (lists: string[]) => {
+  const counts = new Map<string, { a: number; d: number }>()
+  for (const list of lists) {
+    const parts = records(list)
+    for (let at = 0; at < parts.length; at++) {
+      const [added, deleted, ...path] = parts[at].split('\t')
+      // A moved file's two names follow on their own.
+      const name = path.join('\t') || parts[(at += 2)]
+      const { a, d } = counts.get(name) ?? { a: 0, d: 0 }
+      counts.set(name, { a: a + (Number(added) || 0), d: d + (Number(deleted) || 0) })
+    }
+  }
+  return counts
+}
+
+/** The beginning of a new file of the project: up to so many lines, and no more than git may say. */
+const beginningOf = async (cwd: string, path: string, lines: number) => {
+  const real = realPath(join(cwd, path))
+  if (!real || !isWithin(cwd, real) || !statSync(real, { throwIfNoEntry: false })?.isFile()) return []
+  let text = ''
+  let breaks = 0
+  try {
+    for await (const piece of createReadStream(real, { encoding: 'utf8', end: MOST })) {
+      text += piece
+      breaks += piece.split('\n').length - 1
+      if (breaks >= lines) break
+    }
+  } catch {
+    return []
+  }
+  return text.split(/\r?\n/, lines)
+}
+
+const kindOf = (pair: string): ChangedFile['s'] =>
+  pair.includes('D') ? 'D' : pair === '??' || pair.includes('A') ? 'A' : pair.includes('R') ? 'R' : 'M'
+
+/** Shows what changed in a project, and changes nothing. */
+export const newGit = (folders: Folders): Pick<VelmoraCode, 'gitStatus' | 'gitDiff'> => ({
+  async gitStatus(pasta) {
+    const cwd = folders.find(pasta)
+    if (!cwd) return { ok: false }
+    const place = await run(cwd, 'rev-parse', '--is-inside-work-tree', '--show-prefix')
+    if (place === null) return { ok: false, semGit: true }
+    const [isInside, prefix = ''] = place.split('\n')
+    if (isInside !== 'true') return { ok: false, semRepo: true }
+    const filters = await withoutFilters(cwd)
+    const git = async (...words: string[]) => (await run(cwd, ...filters, ...words)) ?? ''
+    const status = await git('status', '--porcelain=v1', '-uall', '-z', '--ignore-submodules=dirty', '--', '.')
+    const counts = countLines([
+      await git(...DIFF, '--numstat', '-z'),
+      await git(...DIFF, '--cached', '--numstat', '-z'),
+    ])
+    const arquivos: ChangedFile[] = []
+    const parts = records(status)
+    for (let at = 0; at < parts.length; at++) {
+      const pair = parts[at].slice(0, 2)
+      const p = parts[at].slice(3 + prefix.length)
+      // The old name of a moved or copied one.
+      if (/[RC]/.test(pair)) at++
+      const isNew = pair === '??'
+      const { a, d } = counts.get(p) ?? { a: isNew ? (await beginningOf(cwd, p, COUNTED)).length : 0, d: 0 }
+      arquivos.push({ p, s: kindOf(pair), a, d })
+    }
+    return { ok: true, arquivos: arquivos.sort((one, other) => one.p.localeCompare(other.p)) }
+  },
+
+  async gitDiff(caminho, pasta) {
+    const cwd = folders.find(pasta)
+    const path = `${caminho ?? ''}`.replaceAll('\\', '/')
+    if (!cwd || !path || path.includes('..') || path.startsWith('/')) return { ok: false }
+    const filters = await withoutFilters(cwd)
+    const status = await run(cwd, ...filters, 'status', '--porcelain=v1', '--branch', '-z', '--', path)
+    if (status === null) return { ok: false, semGit: true }
+    const [branch, state = ''] = records(status)
+    if (state.startsWith('??') || branch?.startsWith('## No commits yet')) {
+      const lines = await beginningOf(cwd, path, SHOWN)
+      return { ok: true, diff: `--- /dev/null\n+++ b/${path}\n${lines.map(line => `+${line}`).join('\n')}` }
+    }
+    const diff = await run(cwd, ...filters, ...DIFF, '--src-prefix=a/', '--dst-prefix=b/', 'HEAD', '--', path)
+    return diff === null ? { ok: false, semGit: true } : { ok: true, diff }
+  },
+})

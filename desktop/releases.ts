@@ -1,0 +1,18 @@
+import type { UpdateInfo } from '../common/desktop'
+import { isNewer } from '../common/version'
+
+/** Whether a newer version was released, by the public manifest {version, url} at this address. A failure is a no. */
+export const checkRelease = async (manifest: string | undefined, installed: string): Promise<UpdateInfo> => {
+  if (!manifest) return { tem: false }
+  try {
+    const address = new URL(manifest)
+    address.searchParams.set('t', `${Date.now()}`)
+    const answer = await fetch(address, { cache: 'no-store', signal: AbortSignal.timeout(30_000) })
+    const { version, url } = await answer.json()
+    return answer.ok && isNewer(`${version}`, installed)
+      ? { tem: true, versao: `${version}`, url: `${url ?? ''}` }
+      : { tem: false }
+  } catch {
+    return { tem: false }
+  }
+}

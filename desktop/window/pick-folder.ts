@@ -1,0 +1,64 @@
+import { readdir } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { startProgram } from '../process'
+import type { Box } from './box'
+import { markup } from './markup'
+
+/** The system's own dialogs, as programs that print the folder's path. */
+const dialogs: Record<string, (title: string) => [string, ...string[]]> = {
+  linux: title => ['zenity', '--file-selection', '--directory', `--title=${title}`],
+  darwin: title => ['osascript', '-e', `POSIX path of (choose folder with prompt "${title}")`],
+  win32: title => [
+    'powershell.exe',
+    '-NoProfile',
+    '-STA',
+    '-Command',
+    `[Console]::OutputEncoding = [Text.Encoding]::UTF8; Add-Type -AssemblyName System.Windows.Forms
+    $dialog = New-Object System.Windows.Forms.FolderBrowserDialog -Property @{ Description = '${title}' }
+    if ($dialog.ShowDialog() -ne 'OK') { exit 1 }; $dialog.SelectedPath`,
+  ],
+}
+
+/** The path that the system's dialog gave, null where the person cancelled it, and undefined where there is none. */
+const askSystem = async (title: string) => {
+  const [program, ...words] = dialogs[process.platform](title)
+  let said = ''
+  const { ended } = startProgram(program, words, { onOutput: text => (said += text) })
+  const { code } = await ended
+  if (code === 0) return said.replace(/\r?\n$/, '') || null
+  return code === 1 ? null : undefined
+}
+
+const foldersIn = async (place: string) =>
+  (await readdir(place, { withFileTypes: true }).catch(() => []))
+    .filter(entry => entry.isDirectory() && !entry.name.startsWith('.'))
+    .map(({ name }) => name)
+    .sort((one, other) => one.localeCompare(other))
+
+/** The same in a window of the program's own. */
+const askIn = async ({ t, show, close }: Box): Promise<string | null> => {
+  let place = homedir()
+  for (;;) {
+    const above = dirname(place)
+    const ways = (await foldersIn(place)).map(name => ({ name, path: join(place, name) }))
+    if (above !== place) ways.unshift({ name: t('Pasta acima'), path: above })
+    const answer = await show(markup`<h1>${t('Escolha uma pasta')}</h1><p><b>${place}</b></p>
+      <div class="folders">${ways.map(
+        ({ name, path }) => markup`<button class="btn quiet" value="open ${path}">${name}</button>`,
+      )}</div>
+      <footer><button class="btn" value="">${t('Cancelar')}</button>
+      <button class="btn go" value="pick" autofocus>${t('Escolher esta pasta')}</button></footer>`)
+    if (!answer?.startsWith('open ')) {
+      close()
+      return answer && place
+    }
+    place = answer.slice('open '.length)
+  }
+}
+
+/** Lets the person choose a folder of this computer. */
+export const pickFolder = async (t: Box['t'], openBox: () => Promise<Box>): Promise<string | null> => {
+  const picked = await askSystem(t('Escolha uma pasta'))
+  return picked === undefined ? askIn(await openBox()) : picked
+}

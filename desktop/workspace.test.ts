@@ -1,0 +1,74 @@
+import { mkdirSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { MOST_ENTRIES } from '../common/desktop'
+import { newProject } from './fixture'
+import type { Question } from './window'
+import { newWorkspace } from './workspace'
+
+test('a folder is listed level by level, without what nobody reads', async () => {
+  const { home, project, folders } = newProject({
+    'b/c/d.txt': '12345',
+    'a.txt': '',
+    '.git/HEAD': '',
+    'b/node_modules/x.js': '',
+    dist: 'um arquivo',
+  })
+  symlinkSync(home, join(project, 'volta'))
+  const { readTree } = newWorkspace({ ask: async () => true, pickFolder: async () => null }, folders)
+  const names = (await readTree(project)).map(
+    ({ path, isDirectory }) => path.slice(project.length) + (isDirectory ? '/' : ''),
+  )
+  expect(names.slice(0, 4).sort()).toEqual(['/a.txt', '/b/', '/dist', '/volta'])
+  expect(names.slice(4)).toEqual(['/b/c/', '/b/c/d.txt'])
+  expect((await readTree(project)).at(-1)).toMatchObject({ name: 'd.txt', size: 5 })
+  await expect(readTree(home)).rejects.toThrow('não foi escolhida')
+
+  for (let at = 0; at < MOST_ENTRIES; at++) writeFileSync(join(project, `b/c/${at}`), '')
+  expect(await readTree(project)).toHaveLength(MOST_ENTRIES + 1)
+})
+
+test('files are read as text in any encoding, and only those of a picked folder', async () => {
+  const { home, project, folders } = newProject({ 'a.txt': 'ação' })
+  writeFileSync(join(project, 'antigo.txt'), Buffer.from('ação e reação', 'latin1'))
+  writeFileSync(join(project, 'foto.png'), Buffer.from([137, 80, 78, 71, 0, 0, 0, 13]))
+  writeFileSync(join(home, 'segredo'), '')
+  const { readFile } = newWorkspace({ ask: async () => true, pickFolder: async () => null }, folders)
+  expect(await readFile(join(project, 'a.txt'))).toEqual({ type: 'text', content: 'ação' })
+  expect(await readFile(join(project, 'antigo.txt'))).toEqual({ type: 'text', content: 'ação e reação' })
+  expect(await readFile(join(project, 'foto.png'))).toEqual({ type: 'binary' })
+  expect(await readFile(join(project, 'nada'))).toEqual({ type: 'error', error: 'isto não existe mais nesta pasta.' })
+  expect(await readFile(join(home, 'segredo'))).toMatchObject({ type: 'error' })
+})
+
+test('a file is replaced whole, and outside of the picked folders only once the person said yes', async () => {
+  const { home, project, folders } = newProject({ 'a.sh': 'velho' })
+  const asked: Question[] = []
+  let answer = false
+  const ask = async (question: Question) => {
+    asked.push(question)
+    return answer
+  }
+  const { writeFile, createFolder } = newWorkspace({ ask, pickFolder: async () => null }, folders)
+  const mode = statSync(join(project, 'a.sh')).mode | 0o111
+  writeFileSync(join(project, 'b.sh'), '', { mode })
+  expect(await writeFile(join(project, 'b.sh'), 'novo')).toEqual({ success: true })
+  expect(await writeFile(join(project, 'nova/pasta/c.txt'), 'olá')).toEqual({ success: true })
+  expect(readFileSync(join(project, 'b.sh'), 'utf8')).toBe('novo')
+  expect(statSync(join(project, 'b.sh')).mode).toBe(mode)
+  expect(readFileSync(join(project, 'nova/pasta/c.txt'), 'utf8')).toBe('olá')
+  expect(await writeFile(join(project, 'nova'), '')).toEqual({ success: false, error: 'isto é uma pasta.' })
+  expect(readdirSync(project).sort()).toEqual(['a.sh', 'b.sh', 'nova'])
+  expect(asked).toEqual([])
+
+  // A link doesn't make another place a part of the folder.
+  mkdirSync(join(home, 'fora'))
+  symlinkSync(join(home, 'fora'), join(project, 'atalho'))
+  const outside = join(project, 'atalho/x.txt')
+  expect(await writeFile(outside, 'x')).toMatchObject({ success: false })
+  answer = true
+  expect(await writeFile(outside, 'x')).toEqual({ success: true })
+  expect(asked.map(({ command }) => command)).toEqual([join(home, 'fora/x.txt'), join(home, 'fora/x.txt')])
+  expect(readFileSync(join(home, 'fora/x.txt'), 'utf8')).toBe('x')
+  expect(await createFolder(join(home, 'outra'))).toMatchObject({ success: false })
+})

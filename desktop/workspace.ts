@@ -1,0 +1,142 @@
+import { randomBytes } from 'node:crypto'
+import { chmod, mkdir, open, readdir, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { basename, dirname, isAbsolute, join } from 'node:path'
+import { MOST_ENTRIES, type Workspace, type WorkspaceEntry } from '../common/desktop'
+import { decodeText, isBinary } from '../common/extract/encoding'
+import { type Folders, realPath } from './folders'
+import type { ProgramWindow } from './window'
+
+/** Folders that hold what was made or downloaded, and by far the most files. */
+const IGNORED = ['.git', 'node_modules', 'dist', 'win-unpacked', '.vercel']
+
+/** How much of a file is read, in bytes: a model gets less than that. */
+const MOST = 1024 * 1024
+
+const PROBLEMS: Record<string, string> = {
+  ENOENT: 'isto não existe mais nesta pasta.',
+  EACCES: 'você não tem permissão para isto.',
+  EPERM: 'você não tem permissão para isto.',
+  EROFS: 'este disco só permite leitura.',
+  EISDIR: 'isto é uma pasta.',
+  ENOTDIR: 'isto não é uma pasta.',
+  EEXIST: 'já existe um arquivo com este nome.',
+  ENOSPC: 'o disco está cheio.',
+}
+const problemOf = (error: unknown) => {
+  const { code, message } = error as NodeJS.ErrnoException
+  return PROBLEMS[code ?? ''] ?? message
+}
+
+const notPicked = () => new Error('esta pasta não foi escolhida neste computador.')
+
+const failed = (error: unknown) => ({ success: false as const, error: problemOf(error) })
+
+/** Everything below a folder, level by level. Links are listed and not followed: they may lead anywhere, or in a circle. */
+const listTree = async (folder: string) => {
+  const entries: WorkspaceEntry[] = []
+  const folders = [folder]
+  for (const place of folders) {
+    // One that can't be read has nothing to show.
+    for (const entry of await readdir(place, { withFileTypes: true }).catch(() => [])) {
+      const isDirectory = entry.isDirectory()
+      if (isDirectory && IGNORED.includes(entry.name)) continue
+      const path = join(place, entry.name)
+      const size = isDirectory
+        ? 0
+        : await stat(path).then(
+            ({ size }) => size,
+            () => 0,
+          )
+      entries.push({ name: entry.name, path, isDirectory, size })
+      if (entries.length > MOST_ENTRIES) return entries
+      if (isDirectory) folders.push(path)
+    }
+  }
+  return entries
+}
+
+/** The beginning of a file. */
+const readStart = async (path: string) => {
+  const file = await open(path)
+  try {
+    const { buffer, bytesRead } = await file.read({ buffer: Buffer.alloc(MOST) })
+    return buffer.subarray(0, bytesRead)
+  } finally {
+    await file.close()
+  }
+}
+
+/** Puts a text into the place of a file. The old one stays until the new one is whole. */
+const replaceFile = async (path: string, text: string) => {
+  await mkdir(dirname(path), { recursive: true })
+  const old = await stat(path).catch(() => null)
+  if (old?.isDirectory()) throw Object.assign(new Error(), { code: 'EISDIR' })
+  const draft = join(dirname(path), `.${basename(path)}.${randomBytes(4).toString('hex')}`)
+  try {
+    await writeFile(draft, text, { flush: true })
+    if (old) await chmod(draft, old.mode & 0o777)
+    await rename(draft, path)
+  } catch (error) {
+    await rm(draft, { force: true })
+    throw error
+  }
+}
+
+/** Serves the folders that threads are linked to. */
+export const newWorkspace = (window: Pick<ProgramWindow, 'ask' | 'pickFolder'>, folders: Folders): Workspace => {
+  /** Where to write: at once in a picked folder, elsewhere once the person said yes. */
+  const placeFor = async (path: string) => {
+    const inside = folders.find(path)
+    if (inside) return inside
+    const real = isAbsolute(path) ? realPath(path) : null
+    if (!real) throw notPicked()
+    const isAllowed = await window.ask({
+      title: 'Salvar fora da pasta vinculada?',
+      text: 'O Velmora quer gravar este arquivo no seu computador. Se ele já existe, o conteúdo atual será substituído.',
+      command: real,
+      yes: 'Salvar',
+      no: 'Não salvar',
+    })
+    if (!isAllowed) throw new Error('você não permitiu salvar neste lugar.')
+    return real
+  }
+
+  return {
+    selectFolder: window.pickFolder,
+    async readTree(folder) {
+      const place = folders.find(folder)
+      if (!place) throw notPicked()
+      // Under the name by which the page knows it, which may lead through a link.
+      const entries = await listTree(place)
+      return entries.map(entry => ({ ...entry, path: folder + entry.path.slice(place.length) }))
+    },
+    async createFolder(path) {
+      try {
+        const place = folders.find(path)
+        if (!place) throw notPicked()
+        await mkdir(place, { recursive: true })
+        return { success: true }
+      } catch (error) {
+        return failed(error)
+      }
+    },
+    async readFile(path) {
+      try {
+        const place = folders.find(path)
+        if (!place) throw notPicked()
+        const content = decodeText(await readStart(place))
+        return isBinary(content) ? { type: 'binary' } : { type: 'text', content }
+      } catch (error) {
+        return { type: 'error', error: problemOf(error) }
+      }
+    },
+    async writeFile(path, text) {
+      try {
+        await replaceFile(await placeFor(path), text)
+        return { success: true }
+      } catch (error) {
+        return failed(error)
+      }
+    },
+  }
+}
