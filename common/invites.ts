@@ -11,6 +11,9 @@ export const Code = v.pipe(
   v.regex(/^[A-Z0-9_-]{1,64}$/, 'Um código só tem letras, números, - e _.'),
 )
 
+/** Whether a code opens an account now. It is asked before there is one. */
+export const checkInvite = route('/invite-check', v.object({ code: Code })).answers<{ valid: boolean }>()
+
 /** Gives the signed-in account the role and organisation of an invitation. */
 export const claimInvite = route('/claim-invite', v.object({ code: Code })).answers<{
   role: Role

@@ -46,7 +46,6 @@ test('of two accounts that claim the founding code at once, one becomes SuperAdm
   // Two windows may claim for the same account at once.
   const late = await newAccount('d')
   await Promise.all([claim(late), claim(late)])
-  expect(await service.backend.live.get(`invites/${service.invite}/uses`)).toBe(4)
 
   // It goes on letting people in until the first administrator revokes it.
   const boss = people[claims.findIndex(({ body }) => body.role === 'superadmin')]
@@ -91,6 +90,39 @@ test('an account without an accepted invitation has no role, and a bad code give
   expect((await call('/claim-invite', { code: ' chefe ' }, token)).body.role).toBe('domestic')
   const other = await newAccount('velho')
   expect((await call('/claim-invite', { code: 'VELHO' }, other.token)).body.role).toBe('domestic')
+})
+
+test('a code for one address lets one account in, and an administrator who was removed stays so', async () => {
+  await service.backend.live.update({
+    'invites/DA-CHEFE': { active: true, role: 'orgadmin', orgId: 'padaria', email: 'gerente@exemplo.com' },
+  })
+  const claim = ({ token }: { token: string }) => call('/claim-invite', { code: 'DA-CHEFE' }, token)
+  const first = await newAccount('gerente')
+  expect((await call('/invite-check', { code: 'da-chefe' })).body).toEqual({ valid: true })
+  expect((await claim(first)).body.role).toBe('orgadmin')
+  await service.backend.members.setRole(first.uid, 'domestic', null)
+  const update = '/identitytoolkit.googleapis.com/v1/accounts:update?key=x'
+  await call(update, { idToken: first.token, email: 'gerente-2@exemplo.com', returnSecureToken: true })
+  const again = await newAccount('gerente')
+  expect(again.uid).not.toBe(first.uid)
+  expect((await call('/invite-check', { code: 'DA-CHEFE' })).body).toEqual({ valid: false })
+  expect((await claim(again)).status).toBe(403)
+})
+
+test('whoever guesses codes runs out of tries, and nobody else does', async () => {
+  const guess = async (path: string, code: string, address = '203.0.113.7') => {
+    const headers = { 'content-type': 'application/json', 'x-forwarded-for': address }
+    return (await fetch(service.url + path, { method: 'POST', headers, body: JSON.stringify({ code }) })).status
+  }
+  // Whoever has a right one may show it as often as they like.
+  await Promise.all(Array.from({ length: 150 }, () => guess('/invite-check', service.invite!)))
+  const tries = await Promise.all(
+    Array.from({ length: 150 }, (_, at) => guess(at % 2 ? '/invite-check' : '/coop/room-check', `ABCD${at}`)),
+  )
+  // On a busy machine one or two come back meanwhile.
+  expect(tries.filter(status => status === 200).length - 100).toBeOneOf([0, 1, 2, 3])
+  expect(await guess('/invite-check', service.invite!)).toBe(429)
+  expect(await guess('/invite-check', service.invite!, '203.0.113.8')).toBe(200)
 })
 
 test('an e-mail address belongs to who comes with an invitation, not to who came first', async () => {

@@ -5,6 +5,7 @@ import { getRequestListener } from '@hono/node-server'
 import { LibsqlError } from '@libsql/client'
 import { DESKTOP_ORIGIN } from '../common/desktop'
 import { openAccess } from './access'
+import { openAttempts } from './api/attempts'
 import { addDevices, openDevices } from './api/devices'
 import { addFeatures } from './api/features'
 import { addInvites, foundingInvite } from './api/invites'
@@ -183,7 +184,20 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
   const people = await openPeople(store)
   const presence = openPresence(identity && database ? [identity.endSessions, database.disconnect] : [])
   const devices = await openDevices(store)
-  const backend: Backend = { settings, store, live, verify, members, guests, access, presence, people, devices }
+  const tryCode = await openAttempts(store)
+  const backend: Backend = {
+    settings,
+    store,
+    live,
+    verify,
+    members,
+    guests,
+    access,
+    presence,
+    people,
+    devices,
+    tryCode,
+  }
   await people.catchUp(backend, async uid => identity?.emailOf(uid)).catch(cantUse)
   const models = await openModels(settings, store, access)
   const page = servePage(pageFolder, settings)

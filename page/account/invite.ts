@@ -1,29 +1,19 @@
-import { claimInvite as claim } from '../../common/invites'
+import { checkInvite, claimInvite as claim } from '../../common/invites'
 import { forget, keep, kept } from '../kernel/kept'
 import { ask } from './ask'
 import { firebaseReady } from './hosted'
 import { edition, settings } from './settings'
-import { hostedClient } from './user'
 
 const plain = (code: string) => code.trim().toUpperCase()
 
-/** Codes become a part of a database path, so nothing else may stand in them. */
 const CODE = /^[A-Z0-9_-]+$/
 
-/** Whether a code opens an account now. It is asked before anything of the account exists. */
+/** Whether a code opens an account now. It is asked before anything of the account exists, and fails where nobody can tell. */
 export const inviteIsValid = async (typed: string): Promise<boolean> => {
   const code = plain(typed)
   if (!CODE.test(code)) return false
   if (!firebaseReady()) return (settings.localInvites ?? []).map(plain).includes(code)
-  const client = await hostedClient()
-  try {
-    const invite = (await client.live.get(client.live.ref(client.db, `invites/${code}`))).val()
-    if (invite === null) return false
-    return typeof invite === 'object' ? invite.active !== false : invite !== false
-  } catch (error) {
-    console.warn('[Velmora] Erro ao checar convite:', error)
-    return false
-  }
+  return (await ask(checkInvite, { code })).valid
 }
 
 /** Gives the signed-in account the role and organisation of a code. */

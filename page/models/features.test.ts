@@ -100,6 +100,24 @@ test('an answer from before a change of the registry gives way to a new one', as
   expect(state.aiModosRaw).toEqual({})
 })
 
+test('whoever has no AI sees soon that one was switched on', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const load = async (...ids: string[]) => {
+    const answer = loadUserFeatures()
+    ;(await next('/me/features')).answer(features(...ids))
+    ;(await next('/me/aimodos-get')).answer({})
+    await answer
+  }
+  await load()
+  vi.advanceTimersByTime(20_000)
+  await load('a')
+  expect(offered()).toEqual(['a', 'local'])
+  vi.advanceTimersByTime(20_000)
+  await loadUserFeatures()
+  expect(asked).toEqual([])
+  vi.useRealTimers()
+})
+
 test('the last good answer outlives a spoilt one, and a profile that was saved meanwhile', async () => {
   const load = loadUserFeatures()
   const first = await next('/me/features')

@@ -35,6 +35,8 @@ accountState(() => ({
 }))
 
 const USER_FEATURES_TTL = 300_000
+/** Whoever has no AI waits for somebody to switch one on. */
+const WITHOUT_AI_TTL = 15_000
 const PATIENCE = 20_000
 
 /** The account that the answers belong to. Without one nothing is loaded. */
@@ -113,10 +115,13 @@ const load = async (abort: AbortController): Promise<AccountFeatures | null> => 
   return begun.epoch === state.featuresEpoch ? cache : null
 }
 
+/** When the last answer is old. */
+const nextStart = () => lastStart + (cache?.llmProviders.length === 0 ? WITHOUT_AI_TTL : USER_FEATURES_TTL)
+
 const scheduleUserFeaturesRefresh = () => {
   clearTimeout(timer)
   if (document.hidden || !userFeaturesAuthenticated()) return
-  timer = window.setTimeout(loadUserFeatures, Math.max(1000, lastStart + USER_FEATURES_TTL - Date.now()))
+  timer = window.setTimeout(loadUserFeatures, Math.max(1000, nextStart() - Date.now()))
 }
 
 /** What the account may use: asked anew when the last answer is five minutes old. Never rejects. */
@@ -126,7 +131,7 @@ export const loadUserFeatures = async (): Promise<AccountFeatures | null> => {
   if (session != null && !currentIdentity()) await (await initFirebase())?.auth.authStateReady()
   if (!userFeaturesAuthenticated()) return null
   if (flight) return flight.answer
-  if (document.hidden || Date.now() - lastStart < USER_FEATURES_TTL) {
+  if (document.hidden || Date.now() < nextStart()) {
     scheduleUserFeaturesRefresh()
     return cache
   }

@@ -1,19 +1,21 @@
 import { randomInt } from 'node:crypto'
 import type { Hono } from 'hono'
-import { bootstrap, claimInvite, ROLES, type Role } from '../../common/invites'
-import { type Backend, post, Refusal } from './route'
+import { bootstrap, checkInvite, claimInvite, ROLES, type Role } from '../../common/invites'
+import type { Store } from '../store'
+import { type Backend, post, postForAll, Refusal } from './route'
 
-/** The node `invites/<CODE>` of the live database, which anybody with the code may read before signing up. */
+/** The node `invites/<CODE>` of the live database. */
 export interface Invite {
   active?: boolean
   role?: Role
-  orgId?: string
-  /** Works for this address only. */
-  email?: string
+  orgId?: string | null
+  /** Works for this address only, and once. */
+  email?: string | null
   /** Whoever uses it first, on a platform that nobody runs yet, becomes its SuperAdmin. */
   founding?: boolean
-  uses?: number
 }
+
+const invalid = () => new Refusal(403, 'Código de convite inválido. Peça um convite ao administrador.')
 
 export const addInvites = async (app: Hono, backend: Backend) => {
   // What those who run the platform or an organisation see of their codes.
@@ -28,26 +30,36 @@ export const addInvites = async (app: Hono, backend: Backend) => {
     'write',
   )
 
-  post(app, backend, claimInvite, { open: true }, async ({ code }, caller) => {
-    const stored = await backend.live.get(`invites/${code}`)
+  const { store, live, members, tryCode } = backend
+
+  /** What a code gives, as long as it works. Older ones are only `true`. */
+  const find = async (code: string): Promise<Invite | null> => {
+    const stored = await live.get(`invites/${code}`)
     const invite: Invite | null = stored === true ? {} : (stored as Invite | null)
-    if (!invite || invite.active === false)
-      throw new Refusal(403, 'Código de convite inválido. Peça um convite ao administrador.')
-    if (invite.email && invite.email.toLowerCase() !== caller.email?.toLowerCase()) {
+    if (!invite || invite.active === false) return null
+    return invite.email && (await members.cameWith(code)) ? null : invite
+  }
+
+  postForAll(app, checkInvite, async ({ code }, c) => c.json({ valid: !!(await tryCode(c, () => find(code))) }))
+
+  post(app, backend, claimInvite, { open: true }, async ({ code }, { uid, email, member }, c) => {
+    if (member) return { role: member.role, orgId: member.orgId }
+    const invite = await tryCode(c, () => find(code))
+    if (!invite) throw invalid()
+    if (invite.email && invite.email.toLowerCase() !== email?.toLowerCase()) {
       throw new Refusal(403, 'Este convite é de outro e-mail.')
     }
     const role = ROLES.includes(invite.role!) && invite.role !== 'superadmin' ? invite.role! : 'domestic'
-    const { member, joined } = await backend.members.join(caller.uid, {
+    const { joined, ...came } = await members.join(uid, {
       code,
       role,
       orgId: invite.orgId ?? null,
       founding: !!invite.founding,
+      once: !!invite.email,
     })
-    if (joined && stored !== true) {
-      await backend.live.update({ [`invites/${code}/uses`]: { '.sv': { increment: 1 } } })
-      await backend.store.execute({ sql: 'update invites set uses = uses + 1 where code = ?', args: [code] })
-    }
-    return { role: member.role, orgId: member.orgId }
+    if (!came.member) throw invalid()
+    if (joined) await store.execute({ sql: 'update invites set uses = uses + 1 where code = ?', args: [code] })
+    return { role: came.member.role, orgId: came.member.orgId }
   })
 
   post(app, backend, bootstrap, { open: true }, async (_, caller) => {
@@ -59,6 +71,13 @@ export const addInvites = async (app: Hono, backend: Backend) => {
       ...(role === 'orgadmin' && orgId && { orgId }),
     }
   })
+}
+
+/** A code as it stands in the list of those that can be revoked. */
+export const writtenInvite = async (store: Store, code: string): Promise<Invite | null> => {
+  const sql = 'select role, org_id as orgId, email, active from invites where code = ?'
+  const [row] = (await store.execute({ sql, args: [code] })).rows
+  return row ? ({ ...row, active: !!row.active } as Invite) : null
 }
 
 /** Letters and digits that nobody takes for each other. */

@@ -22,14 +22,16 @@ export interface Members {
   isDisabled(uid: string): boolean
   /** Whether somebody runs the platform already. */
   hasAdmin(): Promise<boolean>
+  /** Whether somebody joined with this code already, whatever became of them. */
+  cameWith(code: string): Promise<boolean>
   /**
    * Takes an account in with the role of its code. The first one to use a founding code becomes SuperAdmin. Who was a
-   * member already stays what he was, and `joined` is false.
+   * member already stays what he was, and `joined` is false. Null: the code works once, and somebody else was faster.
    */
   join(
     uid: string,
-    invite: { code: string; role: Role; orgId: string | null; founding: boolean },
-  ): Promise<{ member: Member; joined: boolean }>
+    invite: { code: string; role: Role; orgId: string | null; founding?: boolean; once?: boolean },
+  ): Promise<{ member: Member | null; joined: boolean }>
   /** Both answer false, and change nothing, when the platform would be left without a SuperAdmin. */
   setRole(uid: string, role: Role, orgId: string | null): Promise<boolean>
   setDisabled(uid: string, disabled: boolean): Promise<boolean>
@@ -71,16 +73,21 @@ export const openMembers = async (store: Store): Promise<Members> => {
     async hasAdmin() {
       return (await store.execute(`select 1 from members where role = 'superadmin' limit 1`)).rows.length > 0
     },
-    async join(uid, { code, role, orgId, founding }) {
-      // One statement: of two accounts that come at the same moment, one becomes SuperAdmin.
+    async cameWith(code) {
+      return (await store.execute({ sql: 'select 1 from members where code = ?', args: [code] })).rows.length > 0
+    },
+    async join(uid, { code, role, orgId, founding, once }) {
+      // One statement: of two accounts that come at the same moment, one becomes SuperAdmin, or uses the code up.
       const { rowsAffected } = await store.execute({
         sql: `insert into members (uid, role, org_id, code, joined_at)
-          values (?, case when ? and not exists (select 1 from members where role = 'superadmin') then 'superadmin' else ? end, ?, ?, ?)
+          select ?1, case when ?2 and not exists (select 1 from members where role = 'superadmin') then 'superadmin' else ?3 end,
+            ?4, ?5, ?6 where not ?7 or not exists (select 1 from members where code = ?5)
           on conflict (uid) do nothing`,
-        args: [uid, founding ? 1 : 0, role, orgId, code, Date.now()],
+        args: [uid, Number(!!founding), role, orgId, code, Date.now(), Number(!!once)],
       })
-      known.add(uid)
-      return { member: (await get(uid))!, joined: rowsAffected > 0 }
+      const member = await get(uid)
+      if (member) known.add(uid)
+      return { member, joined: rowsAffected > 0 }
     },
     async setRole(uid, role, orgId) {
       const { rowsAffected } = await store.execute({

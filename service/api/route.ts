@@ -13,6 +13,7 @@ import { holdsMore } from '../json'
 import { report } from '../log'
 import type { Settings } from '../settings'
 import type { Store } from '../store'
+import type { TryCode } from './attempts'
 import type { Devices } from './devices'
 import type { Member, Members } from './members'
 import type { People } from './people'
@@ -28,6 +29,7 @@ export interface Backend {
   access: Access
   presence: Presence
   people: People
+  tryCode: TryCode
   devices: Devices
   /** Whose token it is; null for an expired or forged one. */
   verify: (idToken: string) => Promise<IdentityOf | null>
@@ -119,7 +121,7 @@ export const post = <R extends Route>(
       backend.presence.answers(uid, (c.env as HttpBindings).outgoing)
       const member = (await backend.members.get(uid)) ?? (guests ? await backend.guests.get(uid, backend) : null)
       if (member?.disabled) throw new Refusal(403, 'Sua conta foi desativada. Fale com quem administra o Velmora.')
-      if (!member && !open) throw new Refusal(403, notLetIn(backend.guests.has(uid), guests))
+      if (!member && !open) throw new Refusal(403, notLetIn(await backend.guests.knows(uid), guests))
       c.set('caller', { ...identity, member })
       await next()
     },

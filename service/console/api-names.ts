@@ -2,7 +2,7 @@ import { OWN_APIS } from '../../common/console/platform'
 import { UNREGISTERED } from '../models/offer'
 
 /** The API of a row of `usage` that was joined with `model_apis`: what people added for themselves is one to others. */
-export const API = `iif(owner like 'person:%', '${OWN_APIS}', api)`
+export const API = `iif(coalesce(owner, (select owner from former_apis where id = api)) like 'person:%', '${OWN_APIS}', api)`
 
 export interface Named {
   api: string

@@ -1,6 +1,6 @@
 import type { Hono } from 'hono'
 import { createInvite, listInvites, revokeInvite } from '../../common/console/people'
-import { draw, type Invite } from '../api/invites'
+import { draw, type Invite, writtenInvite } from '../api/invites'
 import { type Backend, Refusal } from '../api/route'
 import { listOf, onlyYours, placeIn, postForAdmins, runsPlatform } from './admin'
 
@@ -33,22 +33,26 @@ export const addInviteList = (app: Hono, backend: Backend) => {
       throw new Refusal(409, 'Já tem conta. Um SuperAdmin pode incluí-la na empresa.')
     }
     const code = typed ?? `${draw(4)}-${draw(4)}-${draw(4)}`
-    const invite: Invite = { active: true, role, ...(orgId && { orgId }), ...(email && { email }) }
-    // The live database decides: what stands there is what lets people in.
-    const { committed } = await live.transact(`invites/${code}`, old => (old === null ? invite : undefined))
-    if (!committed) throw new Refusal(409, 'Este código já existe. Escolha outro.')
-    await store.execute({
-      sql: 'insert or replace into invites (code, role, org_id, email, created_at) values (?, ?, ?, ?, ?)',
+    // First of all, so that there is never a code that works and that nobody can revoke.
+    const { rowsAffected } = await store.execute({
+      sql: 'insert into invites (code, role, org_id, email, created_at) values (?, ?, ?, ?, ?) on conflict do nothing',
       args: [code, role, orgId, email ?? null, Date.now()],
     })
-    return { code }
+    const invite: Invite = { active: true, role, ...(orgId && { orgId }), ...(email && { email }) }
+    const write = () => live.transact(`invites/${code}`, old => (old === null ? invite : undefined))
+    if (rowsAffected && (await write()).committed) return { code }
+    // One that an older version made stands only in the live database.
+    if (rowsAffected) await store.execute({ sql: 'delete from invites where code = ?', args: [code] })
+    throw new Refusal(409, 'Este código já existe. Escolha outro.')
   })
 
   postForAdmins(app, backend, revokeInvite, {}, async ({ code, active }, admin) => {
-    const [invite] = (await store.execute({ sql: 'select org_id from invites where code = ?', args: [code] })).rows
+    const invite = await writtenInvite(store, code)
     if (!invite) throw new Refusal(404, 'Este convite não existe mais.')
-    if (!runsPlatform(admin) && invite.org_id !== admin.member.orgId) throw onlyYours()
-    await live.update({ [`invites/${code}/active`]: active })
+    if (!runsPlatform(admin) && invite.orgId !== admin.member.orgId) throw onlyYours()
+    // All of it: somebody may have ended the service while it was being made.
+    const fields = Object.entries({ ...invite, active } satisfies Invite)
+    await live.update(Object.fromEntries(fields.map(([name, value]) => [`invites/${code}/${name}`, value])))
     await store.execute({ sql: 'update invites set active = ? where code = ?', args: [+active, code] })
   })
 }

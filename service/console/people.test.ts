@@ -193,6 +193,18 @@ test('the lists know people by what they told of themselves, and by what they us
   expect((await chief.call('/admin/metrics')).body.activeDevices).toBe(0)
 })
 
+test('what somebody calls an API of their own stays theirs, also when it is gone', async () => {
+  const ana = await newPerson('member', orgId)
+  await ana.call('/me/llm-save', { id: 'segredo', baseUrl: api.url, models: ['modelo-a'] })
+  await (await ana.post('/chat', { ...question, provider: 'segredo' })).text()
+  for (const change of [() => {}, () => ana.call('/me/llm-delete', { id: 'segredo' })]) {
+    await change()
+    const { semana, nomes } = (await chief.call('/admin/user-usage', { uid: ana.uid })).body
+    expect([Object.keys(semana), JSON.stringify(nomes)]).toEqual([['*'], expect.not.stringContaining('segredo')])
+    expect(JSON.stringify((await boss.call('/admin/metrics')).body)).not.toContain('segredo')
+  }
+})
+
 test('an organisation gives its people no more than it has, and a list that was cut short opens nothing', async () => {
   const ana = await newPerson('member', orgId)
   const grant = (dailyMessages: number) => ({ enabled: true, dailyMessages, dailyTokens: 0, dailyImages: 0 })

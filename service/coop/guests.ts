@@ -6,10 +6,9 @@ type Rooms = Pick<Backend, 'live' | 'members'>
 
 /** People without an invitation whom a member has taken into a room. */
 export interface Guests {
-  /** By heart, for what is asked at every message. Not told of what other copies of the service do. */
-  has(uid: string): boolean
-  /** The same, whichever copy of the service let them in. */
   knows(uid: string): Promise<boolean>
+  /** The same by heart, for the embedded live database, which has no other copy of the service beside it. */
+  has(uid: string): boolean
   enter(uid: string, code: string): Promise<void>
   /** What a guest may do now: use the models as their host does, while both are in the room. Nothing else is theirs. */
   get(uid: string, rooms: Rooms): Promise<Member | null>

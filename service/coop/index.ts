@@ -1,24 +1,18 @@
 import type { Hono } from 'hono'
 import { becomeMember, checkRoom, enterAsGuest } from '../../common/coop'
 import { type Backend, post, postForAll, Refusal } from '../api/route'
-import { ADDRESS } from '../caller'
-import { openAttempts } from '../hosted/identity/attempts'
 import { addColleagues } from './colleagues'
 import { hostOf } from './guests'
 
 /** What rooms need besides the live database: who may come in without an invitation, and as what. */
 export const addRooms = (app: Hono, backend: Backend) => {
-  const { live, members, guests } = backend
+  const { live, members, guests, tryCode } = backend
   addColleagues(app, backend)
-  const attempts = openAttempts(Date.now)
 
   postForAll(app, checkRoom, async ({ code }, c) => {
-    if (!attempts.ofAddress(c.req.header(ADDRESS) ?? '')) {
-      throw new Refusal(429, 'Muitas tentativas. Tente novamente em alguns minutos.')
-    }
-    const title = await live.get(`rooms/${code}/meta/threadTitle`)
-    const hostOnline = !!(await hostOf(backend, code))
-    return c.json({ hostOnline, ...(hostOnline && typeof title === 'string' && { title }) })
+    const hostOnline = !!(await tryCode(c, () => hostOf(backend, code)))
+    const title = hostOnline && (await live.get(`rooms/${code}/meta/threadTitle`))
+    return c.json({ hostOnline, ...(typeof title === 'string' && { title }) })
   })
 
   post(app, backend, enterAsGuest, { open: true }, async ({ code }, { uid, member }) => {
@@ -37,6 +31,6 @@ export const addRooms = (app: Hono, backend: Backend) => {
     if (!email || !(await guests.knows(uid))) {
       throw new Refusal(403, 'Abra o link de convite novamente para criar sua conta.')
     }
-    await members.join(uid, { code: 'guest', role: 'domestic', orgId: null, founding: false })
+    await members.join(uid, { code: 'guest', role: 'domestic', orgId: null })
   })
 }

@@ -89,6 +89,8 @@ export const openRegistry = async ({
       checked_at integer not null default 0, created_at integer not null, unique (owner, asked)
     ) strict`,
   )
+  // Whose an API was that is gone: what people call their own is nobody else's to read, also in figures of last week.
+  await store.execute('create table if not exists former_apis (id text primary key, owner text not null) strict')
   const rows = async (sql: string, args: (string | number)[]) =>
     (await store.execute({ sql: `select * from model_apis ${sql}`, args })).rows as unknown as Row[]
   const mine = async (owner: Owner, id: string): Promise<Row | undefined> =>
@@ -259,7 +261,13 @@ export const openRegistry = async ({
       const row = await mine(owner, id)
       if (!row) throw new Refusal(404, 'Esta API já não existe.')
       checkFree(row)
-      await store.execute({ sql: 'delete from model_apis where id = ?', args: [row.id] })
+      await store.batch(
+        [
+          { sql: 'insert or replace into former_apis values (?, ?)', args: [row.id, row.owner] },
+          { sql: 'delete from model_apis where id = ?', args: [row.id] },
+        ],
+        'write',
+      )
     },
     async acknowledge(owner, id) {
       const row = await mine(owner, id)

@@ -279,12 +279,7 @@ test('the rules let everybody at their own data and nobody at the rest', async (
     ['list users', at => client.get(at('users')), ''],
     ['read all', at => client.get(at()), ''],
     ['replace all', at => client.set(at(), null), ''],
-    ['read an invitation', at => client.get(at('invites/ABC')), 'nobody stranger owner'],
-    [
-      'list invitations',
-      at => client.get(client.query(at('invites'), client.orderByKey(), client.limitToFirst(1))),
-      '',
-    ],
+    ['read an invitation', at => client.get(at('invites/ABC')), ''],
     ['write an invitation', at => client.set(at('invites/ABC/role'), 'SuperAdmin'), ''],
     ['read the rest', at => client.get(at('else')), ''],
   ]
