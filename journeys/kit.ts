@@ -1,93 +1,23 @@
-import { type ChildProcess, spawn } from 'node:child_process'
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { type Browser, type BrowserContext, chromium, type Locator, type Page } from 'playwright-core'
-import { afterAll, expect } from 'vitest'
+import { expect } from 'vitest'
 import { findBrowser } from '../service/browser'
+import { atTheEnd, type Running, startOne } from './ground'
 
-const endings: (() => unknown)[] = []
+export { atTheEnd, type Running, temporaryFolder } from './ground'
 
-/** Runs when the file's tests are over, the last one first; it may be said at any time. */
-export const atTheEnd = (end: () => unknown) => void endings.push(end)
+/** `VELMORA_COPIES=2` runs the journeys against so many copies of the service, on stand-ins for what these share. */
+const COPIES = Number(process.env.VELMORA_COPIES ?? 0)
 
-afterAll(async () => {
-  const problems: unknown[] = []
-  for (const end of endings.reverse()) {
-    try {
-      await end()
-    } catch (problem) {
-      problems.push(problem)
-    }
-  }
-  if (problems.length) throw problems[0]
-})
+export const startVelmora = async (environment: Record<string, string> = {}): Promise<Running> =>
+  COPIES && environment.VELMORA_ACCOUNTS !== 'device'
+    ? (await import('./copies/several')).startSeveral(environment, COPIES)
+    : startOne(environment)
 
 const browserPath = () => {
   const path = findBrowser()
   if (!path) throw new Error('The journeys need Chromium on the PATH (Debian: apt-get install chromium).')
   return path
 }
-
-export const temporaryFolder = () => {
-  const folder = mkdtempSync(join(tmpdir(), 'velmora-'))
-  atTheEnd(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
-  return folder
-}
-
-export interface Running {
-  url: string
-  /** The founding invitation that the start printed, or empty. */
-  invite: string
-  process: ChildProcess
-  /** Everything that the service printed. */
-  output: () => string
-  stop(signal?: NodeJS.Signals): Promise<void>
-}
-
-/** Starts the built service as people do, in a process of its own. */
-export const startVelmora = (environment: Record<string, string> = {}): Promise<Running> =>
-  new Promise((done, fail) => {
-    const service = spawn(process.execPath, [join(process.env.VELMORA_DIST ?? 'dist', 'service/main.js')], {
-      env: {
-        ...process.env,
-        PORT: '0',
-        VELMORA_OPEN: '0',
-        OLLAMA_HOST: '127.0.0.1:1',
-        TASK_TOOLS_URL: 'http://127.0.0.1:1',
-        ...environment,
-      },
-    })
-    let output = ''
-    const ended = new Promise<void>(end => service.once('exit', () => end()))
-    const stop = async (signal: NodeJS.Signals = 'SIGTERM') => {
-      service.kill(signal)
-      await ended
-    }
-    const read = (chunk: Buffer) => {
-      output += chunk
-      const url = output.match(/Velmora is at (\S+)/)?.[1]
-      const invite = output.match(/administrator:\n(\S+)\n/)?.[1]
-      if (url && (invite || !output.includes('Invitation'))) {
-        // The invitation is printed right after the address, in the same turn.
-        setTimeout(
-          () =>
-            done({
-              url,
-              invite: output.match(/administrator:\n(\S+)\n/)?.[1] ?? '',
-              process: service,
-              output: () => output,
-              stop,
-            }),
-          20,
-        )
-      }
-    }
-    service.stdout.on('data', read)
-    service.stderr.on('data', read)
-    service.once('exit', code => fail(new Error(`The service ended with ${code}:\n${output}`)))
-    atTheEnd(() => stop())
-  })
 
 let browser: Promise<Browser> | undefined
 
@@ -155,6 +85,7 @@ export const newDevice = async (options: Parameters<Browser['newContext']>[0] = 
     ...options,
   })
   context.setDefaultTimeout(30_000)
+  if (COPIES) await (await import('./copies/hosted-project')).reachProjects(context)
   if (LATE) await context.addInitScript(delayFrames, LATE)
   const errors: string[] = []
   context.on('weberror', error => errors.push(String(error.error().stack ?? error.error())))

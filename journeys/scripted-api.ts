@@ -1,6 +1,6 @@
 import { createServer, type IncomingHttpHeaders, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { atTheEnd } from './kit'
+import { atTheEnd } from './ground'
 
 /** A request that reached the scripted API, with the means to answer it. */
 export interface Asked {

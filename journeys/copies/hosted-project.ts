@@ -1,0 +1,132 @@
+import { createHash, generateKeyPairSync } from 'node:crypto'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { getRequestListener } from '@hono/node-server'
+import { Hono } from 'hono'
+import { cors } from 'hono/cors'
+import { decodeJwt, exportJWK, SignJWT } from 'jose'
+import type { BrowserContext } from 'playwright-core'
+import { openLiveDatabase } from '../../service/hosted/database'
+import { hostedVerifier, openIdentity } from '../../service/hosted/identity'
+import rules from '../../service/hosted/rules.json'
+import { openStore } from '../../service/store'
+import { atTheEnd, temporaryFolder } from '../ground'
+
+const SERVICE = 'so o servico'
+
+/**
+ * What a hosted project has, on this machine: Velmora's own identity service and live database behind the vendor's kind
+ * of token, the token endpoint of a service account, and REST access with what that gives out.
+ */
+export const startHostedProject = async () => {
+  const projectId = 'projeto-de-ensaio'
+  const folder = temporaryFolder()
+  const store = await openStore(folder)
+  const identity = await openIdentity({ store, secretFolder: folder, projectId })
+
+  // The vendor signs with RSA, the embedded service doesn't: each token is signed anew on its way out, and known on its way in.
+  const signer = generateKeyPairSync('rsa', { modulusLength: 2048 })
+  const own = new Map<string, string>()
+  const seal = async (token: string) => {
+    const header = { alg: 'RS256', kid: 'ensaio', typ: 'JWT' }
+    const sealed = await new SignJWT(decodeJwt(token)).setProtectedHeader(header).sign(signer.privateKey)
+    own.set(sealed, token)
+    return sealed
+  }
+
+  const app = new Hono().use(cors())
+  app.get('/keys', async c =>
+    c.json({ keys: [{ ...(await exportJWK(signer.publicKey)), kid: 'ensaio', alg: 'RS256' }] }),
+  )
+  app.post('/token', c => c.json({ access_token: SERVICE, expires_in: 3600 }))
+  app.post('/:host{.+\\.googleapis\\.com}/*', async c => {
+    let body = await c.req.text()
+    for (const token of body.match(/eyJ[\w-]+\.[\w-]+\.[\w-]+/g) ?? [])
+      body = body.replace(token, own.get(token) ?? token)
+    const answer = await identity.routes.request(c.req.path, { method: 'POST', headers: c.req.raw.headers, body })
+    const said = await answer.json()
+    for (const name of ['idToken', 'id_token', 'access_token']) if (said[name]) said[name] = await seal(said[name])
+    return c.json(said, answer.status as 200)
+  })
+
+  const etag = (value: unknown) => createHash('sha1').update(JSON.stringify(value)).digest('base64')
+  app.all('*', async c => {
+    if (c.req.header('authorization') !== `Bearer ${SERVICE}`) return (await live.rest(c.req.raw)) ?? c.notFound()
+    const path = decodeURIComponent(c.req.path.replace(/\.json$/, '')).slice(1)
+    if (c.req.method === 'PATCH') {
+      const changes = Object.entries(await c.req.json()).map(([name, value]) => [
+        path ? `${path}/${name}` : name,
+        value,
+      ])
+      await live.update(Object.fromEntries(changes))
+      return c.json({})
+    }
+    if (c.req.method === 'PUT') {
+      const value = await c.req.json()
+      const expected = c.req.header('if-match')
+      const { committed } = await live.transact(path, old => (!expected || etag(old) === expected ? value : undefined))
+      return c.json(value, committed ? 200 : 412)
+    }
+    if (c.req.query('shallow')) {
+      const names = await live.names(path)
+      return c.json(names.length ? Object.fromEntries(names.map(name => [name, true])) : await live.get(path))
+    }
+    const value = await live.get(path)
+    return c.json(value as object, 200, { ETag: etag(value) })
+  })
+
+  const server = createServer(getRequestListener(app.fetch))
+  await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const live = await openLiveDatabase({ store, rules, verify: hostedVerifier(projectId, `${url}/keys`) })
+  live.attach(server)
+  atTheEnd(async () => {
+    await live.close()
+    server.closeAllConnections()
+    server.close()
+    store.close()
+  })
+
+  // The one address that the service has by heart: where the vendor publishes its keys.
+  const detour = `const go = fetch
+    globalThis.fetch = (to, ...how) => go(String(to).startsWith('https://www.googleapis.com/') ? '${url}/keys' : to, ...how)`
+  const account = signer.privateKey.export({ type: 'pkcs8', format: 'pem' })
+  return {
+    url,
+    /** The project's own view of its accounts and data. */
+    identity,
+    live,
+    /** For each copy of the service. */
+    environment: {
+      FIREBASE_CONFIG: JSON.stringify({
+        apiKey: new URL(url).port,
+        authDomain: 'ensaio.invalid',
+        projectId,
+        databaseURL: url,
+      }),
+      FIREBASE_SERVICE_ACCOUNT: JSON.stringify({
+        client_email: 'velmora@ensaio.invalid',
+        private_key: account,
+        token_uri: `${url}/token`,
+      }),
+      NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(detour)}`,
+    },
+  }
+}
+
+/** Leads a browser's calls to the vendor to the project whose key they carry: its port. */
+export const reachProjects = (device: BrowserContext) =>
+  device.route(/^https:\/\/(identitytoolkit|securetoken)\.googleapis\.com\//, async route => {
+    const request = route.request()
+    const { host, pathname, searchParams } = new URL(request.url())
+    const answer = await fetch(`http://127.0.0.1:${searchParams.get('key')}/${host}${pathname}`, {
+      method: 'POST',
+      headers: { 'content-type': (await request.headerValue('content-type')) ?? '' },
+      body: request.postData(),
+    })
+    await route.fulfill({
+      status: answer.status,
+      headers: { 'access-control-allow-origin': '*', 'content-type': 'application/json' },
+      body: await answer.text(),
+    })
+  })
