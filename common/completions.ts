@@ -11,6 +11,12 @@ export type Turn = v.InferOutput<typeof Turn>
 const Tool = v.looseObject({ type: v.literal('function'), function: v.looseObject({ name: v.string() }) })
 export type Tool = v.InferOutput<typeof Tool>
 
+/** Whether a complaint says that the model calls no tools at all. What is said of a single call or tool is another matter. */
+export const callsNone = (complaint: string) =>
+  /\btool|function.?call/i.test(complaint) &&
+  /(\bnot?\b.*|n't |\bun)support|not enabled|requires --/i.test(complaint) &&
+  !/schema/i.test(complaint)
+
 /** What a model says and does next. */
 export interface Completion {
   choices?: { message?: Turn; finish_reason?: string | null }[]

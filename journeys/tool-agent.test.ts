@@ -26,6 +26,8 @@ const answers = (asked: Asked) => {
   asked.refuse(200, { choices: [{ message: { role: 'assistant', content: null, tool_calls } }] })
 }
 
+const DOT = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+
 const text = (text: string) => [{ type: 'text' as const, text }]
 
 beforeAll(async () => {
@@ -40,6 +42,8 @@ beforeAll(async () => {
     marcar: { description: 'Marca.', run: ({ dia }) => text(`Marcado para ${dia}.`) },
     apagar: { description: 'Apaga tudo.', run: () => text('Apaguei.') },
     esperar: { description: 'Não acaba.', run: () => new Promise(() => {}) },
+    pintar: { description: 'Pinta.', run: () => [{ type: 'image', data: DOT, mimeType: 'image/png' }] },
+    upload_request: { description: 'Pede um arquivo.', run: () => text('Escolha.') },
   }
   velmora = await startVelmora({
     VELMORA_DATA: temporaryFolder(),
@@ -205,6 +209,30 @@ test('a model that knows no tools says so, and the same question is answered wit
   api.answer = answer
   await replyEnds(page)
   await switchOn()
+})
+
+test('a picture that a tool made shows and is kept, and a file that it asks for is delivered only when it is there', async () => {
+  script = [[['pintar'], ['upload_request']], 'Aqui está.']
+  await send(page, 'Pinte um ponto')
+  await press('Aprovar')
+  await card('pintar').getByRole('img', { name: 'imagem do resultado' }).waitFor()
+  await press('Aprovar')
+  await reads('Aqui está.')
+  expect(told()[0]).toContain('A pessoa já vê')
+  await page.reload()
+  await card('pintar').getByRole('button', { name: 'Salvar nos arquivos' }).click()
+  await page.getByRole('button', { name: 'Salvar', exact: true }).click()
+  await page.getByText('salvo em Arquivos da Thread.').waitFor()
+
+  const give = async (name: string, content: string) => {
+    const chooser = page.waitForEvent('filechooser')
+    await press('Selecionar arquivo')
+    await (await chooser).setFiles({ name, mimeType: 'text/plain', buffer: Buffer.from(content) })
+  }
+  await give('vazio.txt', '')
+  await page.getByText('Não consegui anexar o arquivo: O arquivo está vazio.').waitFor()
+  await give('nota.txt', 'Um ponto.')
+  await reads('Arquivo entregue:')
 })
 
 test('where the key has run out, the card itself lets the person in', async () => {

@@ -78,19 +78,16 @@ test('a stream is read up to the answer, whatever else comes and however it is c
   const server = await serve(
     greets(async ({ id }, answer) => {
       answer.writeHead(200, { 'Content-Type': 'text/event-stream' })
-      const result = {
-        content: [
-          { type: 'text', text: 'olá' },
-          { type: 'image', data: 'x' },
-          { type: 'image', data: 'x'.repeat(4000) },
-        ],
-      }
+      const content = [
+        { type: 'text', text: 'olá' },
+        { type: 'image', data: 'x' },
+      ]
       const lines = [
         ': hi',
         'data: no JSON',
         'data: {"method":"notifications/progress"}',
         `data: {"method":"ping","id":${id}}`,
-        `data: ${JSON.stringify({ id, result })}`,
+        `data: ${JSON.stringify({ id, result: { content } })}`,
         '',
       ]
       for (const byte of Buffer.from(lines.join('\r\n'))) {
@@ -99,9 +96,7 @@ test('a stream is read up to the answer, whatever else comes and however it is c
       }
     }),
   )
-  expect(await client().call(server, { name: 'eco', inputSchema: null }, {})).toBe(
-    'olá\n{"type":"image","data":"x"}\n{"type":"image","data":"(3000 bytes)"}',
-  )
+  expect(await client().call(server, { name: 'eco', inputSchema: null }, {})).toBe('olá\n{"type":"image","data":"x"}')
 })
 
 test('a result may be a record without words', async () => {

@@ -54,22 +54,14 @@ const repeated = ({ name, inputSchema }: Pick<Tool, 'name' | 'inputSchema'>, arg
   return headers
 }
 
-/** Pictures and files come as long rows of letters. Nobody reads them, and they leave a model no room for anything else. */
-const withoutBytes = (key: string, value: unknown) =>
-  /^(data|blob)$/.test(key) && typeof value === 'string' && value.length > 1000
-    ? `(${Math.floor((value.length * 3) / 4)} bytes)`
-    : value
-
-/** The result of a tool as one text. */
+/** The result of a tool as one text: a line of JSON for each thing that isn't words. */
 const contentOf = (result: Sent): string => {
   const items: Sent[] | null = Array.isArray(result?.content) ? result.content : null
   if (result?.isError) throw new McpFailure('tool', { said: items?.map(item => item?.text ?? '').join('\n') })
   // Who gives a record may leave out the words.
   if (!items?.length && result?.structuredContent) return JSON.stringify(result.structuredContent)
   if (!items) return JSON.stringify(result)
-  return items
-    .map(item => (item?.type === 'text' ? `${item.text ?? ''}` : JSON.stringify(item, withoutBytes)))
-    .join('\n')
+  return items.map(item => (item?.type === 'text' ? `${item.text ?? ''}` : JSON.stringify(item))).join('\n')
 }
 
 /** Runs a tool. Fails with the signal's own reason when that ended it. */

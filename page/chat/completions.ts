@@ -1,4 +1,4 @@
-import { type Completion, completeWithTools, type Tool, type Turn } from '../../common/completions'
+import { type Completion, callsNone, completeWithTools, type Tool, type Turn } from '../../common/completions'
 import { t } from '../kernel/language'
 import { askCloud, askOwnServer } from './client'
 import type { RequestError } from './errors'
@@ -31,7 +31,7 @@ export const llmCompletionsOnce = async (
       ? askOwnServer({ stream: false, model, ...rest }, request, signal)
       : askCloud(completeWithTools, { provider, model: model || undefined, ...rest }, request, signal)
   const answer = await ask().catch((error: RequestError) => {
-    if (error.status !== 400 || !tools.length || !/tool|ferramenta/i.test(error.message)) throw error
+    if (error.status !== 400 || !tools.length || !callsNone(error.message)) throw error
     const unable = new Error(t('Este modelo não suporta chamada de ferramentas.'))
     throw Object.assign(unable, { code: 'AGENT_SEM_SUPORTE_TOOLS' } satisfies Partial<RequestError>)
   })

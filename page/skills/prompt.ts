@@ -20,9 +20,15 @@ const instructions = (contexto: Context) =>
     ]
   })
 
-const EVOLUTION = [
+const evolution = (known: string[], fresh: string[]) => [
   '',
-  'EVOLUÇÃO — a primeira análise com estas skills já foi entregue acima:',
+  ...(fresh.length
+    ? [
+        `ENTRARAM AGORA: ${fresh.join(', ')}. Nenhuma resposta acima as seguiu: aplique-as por inteiro nesta.`,
+        '',
+        `EVOLUÇÃO — a primeira análise com ${known.join(', ')} já foi entregue acima:`,
+      ]
+    : ['EVOLUÇÃO — a primeira análise com estas skills já foi entregue acima:']),
   '1. Responda com naturalidade, sem repetir a análise completa nem reaplicar cada critério do zero.',
   '2. Se o pedido tiver relação com a primeira análise, abra com uma ou duas linhas sobre o que mudou ou evoluiu desde então: novidade, confirmação ou divergência.',
   '3. Só refaça a análise completa quando a pessoa pedir isso com todas as letras, como em "refaça a análise" ou "analise tudo de novo".',
@@ -40,7 +46,10 @@ export const skillsTextoParaPrompt = (contexto: Context, thread?: Thread | null)
   const names = skillsAtivasNomes(contexto)
   if (!names.length) return thread?.skillsJaUsadas ? switchedOff(thread) : undefined
   // A request that came to nothing has delivered no first analysis.
-  const isFirst = !thread?.skillsJaUsadas || !saidIn(thread).some(({ role, greeting }) => role === 'ai' && !greeting)
+  const wasAnswered = !!thread && saidIn(thread).some(({ role, greeting }) => role === 'ai' && !greeting)
+  const used = (wasAnswered && thread.skillsJaUsadas && thread.skillsUsadasNomes) || []
+  const known = names.filter(name => used.includes(name))
+  const isFirst = !known.length
   if (thread) {
     thread.skillsJaUsadas = true
     thread.skillsUsadasNomes = names
@@ -52,7 +61,12 @@ export const skillsTextoParaPrompt = (contexto: Context, thread?: Thread | null)
   return [
     'SKILLS ATIVAS — instruções permanentes da pessoa que pediu. Aplique-as além das demais regras:',
     ...instructions(contexto),
-    ...(isFirst ? [] : EVOLUTION),
+    ...(isFirst
+      ? []
+      : evolution(
+          known,
+          names.filter(name => !known.includes(name)),
+        )),
   ].join('\n')
 }
 

@@ -45,6 +45,13 @@ test('a thread hears of skills anew only once something was answered with them, 
   expect(skillsTextoParaPrompt('analise', thread)).toContain('EVOLUÇÃO')
   expect(skillsDiretivaParaAnalise('analise')).not.toContain('EVOLUÇÃO')
 
+  state._skillsPrefs = { builtin_juridico: true, builtin_decisao: true }
+  const joined = SKILLS_BUILTIN.find(({ id }) => id === 'builtin_decisao')!.nome
+  expect(skillsTextoParaPrompt('analise', thread)).toContain(`ENTRARAM AGORA: ${joined}.`)
+  expect(skillsTextoParaPrompt('analise', thread)).not.toContain('ENTRARAM AGORA')
+  state._skillsPrefs = { builtin_juridico: true }
+  skillsTextoParaPrompt('analise', thread)
+
   state._skillsPrefs = {}
   expect(skillsTextoParaPrompt('analise', thread)).toMatch(/^SKILLS DESATIVADAS.*\(Revisão jurídica\)/)
   expect(skillsTextoParaPrompt('analise', said('user'))).toBeUndefined()

@@ -85,7 +85,9 @@ const loadMembers = async (flow: TaskFlow) => {
   )
   if (flow.board !== board) return
   flow.members = members
-  flow.memberId = (personNamed(members, wantedName) ?? members.find(({ id }) => id === meta.me.id))?.id ?? ''
+  // Whoever is meant but isn't there has nobody else in their place.
+  const person = wantedName ? personNamed(members, wantedName) : members.find(({ id }) => id === meta.me.id)
+  flow.memberId = person?.id ?? ''
   redraw()
 }
 

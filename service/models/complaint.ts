@@ -1,3 +1,4 @@
+import { callsNone } from '../../common/completions'
 import { Refusal } from '../api/route'
 import { readJson } from '../json'
 
@@ -22,12 +23,6 @@ export const complaintIn = (text: string, key?: string): string => {
   const words = said !== undefined ? wordsOf(said) : /^\s*</.test(text) ? '' : text
   return (key ? words.replaceAll(key, '•••') : words).slice(0, 300)
 }
-
-/** The model calls no tools at all. What an API says of a single call or tool is another matter. */
-const callsNone = (complaint: string) =>
-  /\btool|function.?call/i.test(complaint) &&
-  /(\bnot?\b.*|n't |\bun)support|not enabled|requires --/i.test(complaint) &&
-  !/schema/i.test(complaint)
 
 export const refusalOf = (status: number, complaint: string): Refusal => {
   // Vendors also forbid a model, a country or a question, each with its reason.

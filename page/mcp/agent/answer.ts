@@ -12,7 +12,8 @@ import type { Thread } from '../../threads/thread'
 import { velmoraMcp } from '../servers/bridge'
 import { isAsking } from './calls'
 import { AGENT_MAX_ITER, type Count, mcpAgentTurn } from './loop'
-import { mcpAgentDisponivel } from './tools'
+import { keepPictures } from './pictures'
+import { leftOut, mcpAgentDisponivel } from './tools'
 
 /** How far the agent is with the answers that are being written, by their `mid`. */
 const counts = new Map<string, Count>()
@@ -48,21 +49,31 @@ const failureOf = (error: RequestError, thread: Thread) => {
   )
 }
 
+/** A long thread takes the device a while to write, so that a tool's result waits this long for something to go with, in ms. */
+const SOON = 5000
+
 const work = async (turn: Turn, history: ApiMessage[], message: ChatMessage): Promise<Partial<ChatMessage>> => {
   const { thread, signal } = turn
+  let later: ReturnType<typeof setTimeout> | undefined
+  const store = (when: 'now' | 'soon') => {
+    clearTimeout(later)
+    if (when === 'now') void storeThread(thread)
+    else later = setTimeout(storeThread, SOON, thread)
+  }
   try {
     const { text, isFull } = await mcpAgentTurn(history, {
       turn,
       show(card) {
         insertBefore(thread, card, message)
-        void storeThread(thread)
+        store('now')
         redraw()
       },
       tell(count) {
         counts.set(message.mid, count)
-        turn.grew()
         redraw()
       },
+      store,
+      keep: keepPictures,
     })
     const content = text.trim() ? text : t('(O agente não retornou texto.)')
     return { content, ...(isFull && { failure: fullReply() }) }
@@ -73,37 +84,52 @@ const work = async (turn: Turn, history: ApiMessage[], message: ChatMessage): Pr
         : failureOf(error as RequestError, thread),
     )
   } finally {
+    clearTimeout(later)
     counts.delete(message.mid)
   }
 }
 
-/** How long an answer waits for the first tool, in ms. */
+/** How long an answer waits for servers that are still being asked, in ms. */
 const PATIENCE = 5000
 /** The same where all servers were gone when they were last asked: one that is back answers soon. */
 const MOMENT = 1500
 
 /** Right after the program's start, servers haven't told their tools yet, and one that was gone may be back. */
-const someTool = async (signal: AbortSignal) => {
-  const { mcpServers } = state
-  const wereGone = mcpServers.length > 0 && mcpServers.every(({ status }) => status !== 'conectando')
-  const late = Date.now() + (wereGone ? MOMENT : PATIENCE)
-  let asking = !mcpServers.length || mcpServers.some(({ status }) => status === 'erro')
-  if (asking) {
-    // Until the account is back, there is nobody to ask yet.
-    void velmoraMcp.list?.().finally(() => {
-      asking = false
+const awaitTools = async (signal: AbortSignal) => {
+  const begun = Date.now()
+  const gone = state.mcpServers.filter(({ status }) => status === 'erro')
+  let asksAgain = gone.length > 0
+  if (asksAgain) {
+    void velmoraMcp.list().finally(() => {
+      asksAgain = false
     })
   }
-  const mayCome = () => asking || state.mcpServers.some(({ status }) => status === 'conectando')
-  while (!mcpAgentDisponivel() && mayCome() && !signal.aborted && Date.now() < late) {
-    await new Promise(done => setTimeout(done, 100))
+  const late = () => state.mcpServers.filter(server => server.status === 'conectando' && !gone.includes(server))
+  const mayCome = () => {
+    const waited = Date.now() - begun
+    // With some of the tools a model doesn't know that there are others.
+    if (!state.mcpIsListed || late().length) return waited < PATIENCE
+    return asksAgain && !mcpAgentDisponivel() && waited < MOMENT
   }
-  return mcpAgentDisponivel()
+  while (mayCome() && !signal.aborted) await new Promise(done => setTimeout(done, 100))
+  return late().map(({ nome }) => nome)
 }
+
+/** What was last said of tools that the model doesn't get. */
+let told = ''
 
 /** Who writes a turn's answer while Auto MCP is on; nobody where it is off, or has no tools. */
 export const workFor = async ({ thread, signal }: Turn) => {
   if (!thread.mcpAgentOn) return
-  if (await someTool(signal)) return work
-  if (!signal.aborted) coopToast(t('Auto MCP: nenhuma ferramenta online — respondendo no modo normal.'))
+  const late = await awaitTools(signal)
+  if (signal.aborted) return
+  if (!mcpAgentDisponivel()) {
+    return coopToast(t('Auto MCP: nenhuma ferramenta online — respondendo no modo normal.'))
+  }
+  const missing = late.length
+    ? t('Ainda sem resposta de {lista}: a IA responde sem as ferramentas de lá.', { lista: late.join(', ') })
+    : leftOut()
+  if (missing && missing !== told) coopToast(missing, () => {})
+  told = missing
+  return work
 }

@@ -11,6 +11,7 @@ import { activeThread } from '../../threads/thread'
 import { canBeTrusted, type McpToolCard, mcpAgentDecidir, signIn, stepOf, trustThread } from './calls'
 import { mcpImagensDe } from './images'
 import { DISCARDED_RESULT } from './loop'
+import { madePicture } from './pictures'
 import { argsText, chosenOption, type McpPreCallQuestion } from './questions'
 
 const MCP_CARD_ROTULOS = {
@@ -114,9 +115,12 @@ const pictureLink = (address: string) => html`<a
   title="Abrir imagem"
 >${icon('image')}<span>${new URL(address).host}</span></a>`
 
-const pictures = ({ resultado, cofre }: McpToolCard) => {
+const pictures = ({ resultado, cofre, imageRefs = [] }: McpToolCard) => {
   const found = mcpImagensDe(resultado)
-  return found.length ? html`<div class="mcp-pictures">${found.map(cofre ? pictureLink : thumbnail)}</div>` : nothing
+  return [
+    found.length ? html`<div class="mcp-pictures">${found.map(cofre ? pictureLink : thumbnail)}</div>` : nothing,
+    imageRefs.length ? html`<div class="mcp-pictures">${imageRefs.map(madePicture)}</div>` : nothing,
+  ]
 }
 
 const SHOWN = 600

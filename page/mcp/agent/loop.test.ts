@@ -10,21 +10,25 @@ import { velmoraMcp } from '../servers/bridge'
 import { type McpToolCard, mcpAgentDecidir, stepOf } from './calls'
 import { mcpAgentTurn } from './loop'
 import { argsText } from './questions'
-import { mcpAgentToolsSchema } from './tools'
+import { leftOut, mcpAgentToolsSchema } from './tools'
 
 /** What the model says, one answer after the other; then it has nothing more to do. */
-let model: (Partial<Said> | (() => Partial<Said>))[] = []
+let model: (Partial<Said & { finishReason: string }> | (() => Partial<Said>))[] = []
 let asked: { messages: Said[]; tools: Tool[] }[] = []
+/** Throws what the API says of tools that it doesn't take. */
+let refuses: ((tools: Tool[]) => void) | undefined
 vi.mock('../../chat/completions', () => ({
   async llmCompletionsOnce(messages: Said[], tools: Tool[]) {
     asked.push({ messages: [...messages], tools })
+    refuses?.(tools)
     const next = model.shift() ?? { content: 'Pronto.' }
-    return {
-      message: { role: 'assistant', ...(typeof next === 'function' ? next() : next) },
-      usage: { total_tokens: 7 },
-    }
+    const { finishReason = '', ...said } = typeof next === 'function' ? next() : next
+    return { message: { role: 'assistant', ...said }, finishReason, usage: { total_tokens: 7 } }
   },
 }))
+
+const notices = vi.hoisted(() => [] as string[])
+vi.mock('../../kernel/notice', () => ({ coopToast: (text: string) => notices.push(text) }))
 
 const calls = (...named: [name: string, args?: unknown][]) => ({
   content: null,
@@ -49,6 +53,8 @@ let ran: string[] = []
 beforeEach(() => {
   model = []
   asked = []
+  refuses = undefined
+  notices.length = 0
   ran = []
   state.mcpServers = [server('agenda', 'ler', 'apagar')]
   velmoraMcp.call = async (_, tool, args) => {
@@ -60,11 +66,11 @@ beforeEach(() => {
 type Person = (card: McpToolCard, thread: Thread) => boolean | undefined
 
 /** Runs a turn. The person answers each card that asks; `undefined` leaves it waiting. */
-const play = (person: Person = () => true, fields: Partial<Thread> = {}) => {
+const play = (person: Person = () => true, fields: Partial<Thread> = {}, model = '') => {
   const thread = { id: 1, messages: [], kind: 'sync', mcpAgentOn: true, ...fields } as unknown as Thread
   Object.assign(state, { threads: [thread], activeThreadId: 1 })
   const stop = new AbortController()
-  const request = { thread, mode: 'texto' }
+  const request = { thread, mode: 'texto', model }
   const turn = { thread, signal: stop.signal, request, open() {}, close() {} } as unknown as Turn
   const show = (card: ChatMessage) => {
     thread.messages.push(card)
@@ -73,7 +79,13 @@ const play = (person: Person = () => true, fields: Partial<Thread> = {}) => {
       if (yes !== undefined) mcpAgentDecidir(card as McpToolCard, yes)
     })
   }
-  const answer = mcpAgentTurn([{ role: 'user', content: 'Oi' }], { turn, show, tell() {} })
+  const answer = mcpAgentTurn([{ role: 'user', content: 'Oi' }], {
+    turn,
+    show,
+    tell() {},
+    store() {},
+    keep: async pictures => pictures.map(({ type }) => type),
+  })
   return { answer, thread, stop: () => stop.abort(), states: () => thread.messages.map(({ status }) => status) }
 }
 
@@ -176,6 +188,50 @@ test('nobody is asked for what can not run', async () => {
   expect(turn.states()).toEqual(['recusado', 'recusado', 'recusado'])
   expect(ran).toEqual([])
   for (const answer of heard()) expect(answer).toMatch(/^A ferramenta falhou: /)
+})
+
+test('a call that was cut at the model’s limit is told as that, and may come in parts', async () => {
+  model = [{ ...calls(['agenda__ler'], ['agenda__apagar', '{"texto": "Era uma v']), finishReason: 'length' }]
+  await play().answer
+  expect(heard()).toEqual(['feito: ler', expect.stringMatching(/longa demais.*partes menores/)])
+})
+
+const complains = (message: string) => {
+  throw Object.assign(new Error(message), { status: 400 })
+}
+const namesOf = (tools: Tool[]) => tools.map(tool => tool.function.name)
+const schema = { type: 'object', properties: { dia: { type: ['integer', 'null'], format: 'x' } } }
+
+test.each<[string, (tools: Tool[]) => void, string[]]>([
+  [
+    'names',
+    tools => namesOf(tools).includes('agenda__ler') && complains("Invalid schema for function 'agenda__ler': no."),
+    ['agenda__apagar'],
+  ],
+  ['counts to', tools => tools.length > 1 && complains('tools.1.function.parameters: not valid'), ['agenda__ler']],
+  [
+    'doesn’t name',
+    tools => JSON.stringify(tools).includes('null') && complains('cannot unmarshal array into field .tools.type'),
+    ['agenda__ler', 'agenda__apagar'],
+  ],
+])('a tool that the API refuses and %s stops no question, now or later', async (how, refuse, left) => {
+  state.mcpServers = [
+    server('agenda', { nome: 'ler', descricao: how, schema }, { nome: 'apagar', descricao: how, schema }),
+  ]
+  refuses = refuse
+  expect(await play(undefined, {}, how).answer).toMatchObject({ text: 'Pronto.' })
+  expect(await play(undefined, {}, how).answer).toMatchObject({ text: 'Pronto.' })
+  expect(asked.map(({ tools }) => tools.length)).toEqual([2, left.length, left.length])
+  expect(namesOf(asked[2].tools)).toEqual(left)
+  expect(notices).toHaveLength(2 - left.length)
+})
+
+test('a server with hundreds of tools leaves room for those of the others', () => {
+  const many = (nome: string, n: number) => server(nome, ...Array.from({ length: n }, (_, at) => `t${at}`))
+  state.mcpServers = [many('a', 200), many('b', 10), many('c', 300)]
+  const names = namesOf(mcpAgentToolsSchema().tools)
+  expect(['a', 'b', 'c'].map(nome => names.filter(name => name.startsWith(nome)).length)).toEqual([59, 10, 59])
+  expect(leftOut()).toContain('a (59/200), c (59/300)')
 })
 
 test('a model that only calls is asked for its words after eight rounds', async () => {

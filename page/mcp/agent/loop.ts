@@ -1,19 +1,22 @@
 import type { Turn as Said, Tool } from '../../../common/completions'
+import { type Picture, readable } from '../../../common/mcp/result'
 import { beginning } from '../../../common/text'
 import { withoutThoughts } from '../../../common/thoughts'
-import { llmCompletionsOnce } from '../../chat/completions'
+import { type AgentTurn, llmCompletionsOnce } from '../../chat/completions'
+import type { RequestError } from '../../chat/errors'
 import type { ApiMessage } from '../../chat/history'
 import { framed } from '../../chat/system-prompt'
 import type { Turn } from '../../chat/turn'
 import { withPictures } from '../../chat/vision'
 import { t } from '../../kernel/language'
+import { coopToast } from '../../kernel/notice'
 import { printOf } from '../../threads/changes'
 import { type ChatMessage, newMessage } from '../../threads/message'
-import { storeThread } from '../../threads/store'
 import { getThreadKind } from '../../threads/thread'
 import { argumentsOf } from '../servers/arguments'
 import { decision, hasChanged, isTrusted, type McpToolCard, run } from './calls'
 import { answeredArgs, mcpAgentPerguntasDaTool } from './questions'
+import { acceptable, learnFrom } from './refused'
 import { described, mcpAgentToolsSchema } from './tools'
 import { asksForFile, uploadWidget } from './upload'
 
@@ -40,6 +43,11 @@ const REFUSED = 'O usuário RECUSOU executar esta ferramenta. Continue a tarefa 
 /** Stands on the card of a result for which the turn had no room. */
 export const DISCARDED_RESULT = '(resultado descartado: orçamento de resultados do turno esgotado)'
 const DISCARDED = 'Resultado descartado: o orçamento de resultados deste turno esgotou. Prossiga com o que já obteve.'
+
+const TOO_LONG = ` Uma resposta cabe em ${AGENT_MAX_TOKENS} tokens: faça isto em partes menores, com várias chamadas.`
+
+/** Models tell people to look at a picture only where they know that it is there. */
+const SEEN = '\n[A pessoa já vê as imagens deste resultado no cartão da ferramenta.]'
 
 const CUT = '\n[resultado truncado por limite do turno]'
 const FAILED = 'A ferramenta falhou: '
@@ -79,13 +87,20 @@ export interface Agent {
   show(card: ChatMessage): void
   /** Something went on: in the turn, or on a card. */
   tell(count: Count): void
+  /** Stores the thread: at once, or together with what happens next. */
+  store(when: 'now' | 'soon'): void
+  /** Puts pictures into the device's store, and answers their keys there. */
+  keep(pictures: Picture[]): Promise<string[]>
 }
 
 /**
  * Has a model work with tools until it answers, and gives its last words. Each call that it proposes is a card, and nothing
  * runs before the person agrees, unless they trust the thread.
  */
-export const mcpAgentTurn = async (history: ApiMessage[], { turn, show, tell }: Agent): Promise<Answer> => {
+export const mcpAgentTurn = async (
+  history: ApiMessage[],
+  { turn, show, tell, store, keep }: Agent,
+): Promise<Answer> => {
   const { thread, signal } = turn
   const { tools, mapa } = mcpAgentToolsSchema()
   if (!tools.length) throw new Error(t('Nenhuma ferramenta MCP online para o modo agente.'))
@@ -95,14 +110,35 @@ export const mcpAgentTurn = async (history: ApiMessage[], { turn, show, tell }: 
   const said: Said[] = [...messages]
   const count: Count = { iter: 0, tools: 0, chars: 0, tokens: 0 }
 
+  /** Asks without whatever tool the API refuses, and says which one that is. */
+  const complete = async (tools: Tool[]): Promise<AgentTurn> => {
+    try {
+      return await llmCompletionsOnce(said, acceptable(tools, request), request, {
+        signal,
+        maxTokens: AGENT_MAX_TOKENS,
+      })
+    } catch (error) {
+      signal.throwIfAborted()
+      const refused = tools.length ? learnFrom(error as RequestError, tools, request) : null
+      if (!refused) throw error
+      const lista = refused.map(({ function: { name } }) => mapa.get(name)!.tool).join(', ')
+      if (lista) {
+        coopToast(
+          t('A API deste modelo não aceita estas ferramentas, e a IA responde sem elas: {lista}.', { lista }),
+          () => {},
+        )
+      }
+      return complete(tools)
+    }
+  }
+
   const next = async (tools: Tool[]) => {
     signal.throwIfAborted()
     count.iter++
     tell(count)
-    const options = { signal, maxTokens: AGENT_MAX_TOKENS }
-    const { message, usage, finishReason } = await llmCompletionsOnce(said, tools, request, options)
+    const { message, usage, finishReason } = await complete(tools)
     count.tokens += Number(usage?.total_tokens) || 0
-    return { message, answer: { text: textOf(message), isFull: finishReason === 'length' } }
+    return { message, answer: { text: textOf(message), isFull: /length|max_tokens/.test(finishReason) } }
   }
 
   /** Notes a result on its card, and gives what the model reads of it: no more than the turn has room for. */
@@ -129,12 +165,14 @@ export const mcpAgentTurn = async (history: ApiMessage[], { turn, show, tell }: 
       if (!yes) refused.add(call)
       Object.assign(card, yes ? { status: 'aprovado', args: answeredArgs(card) } : { status: 'recusado' })
       // Whatever happens to this window now, the card says that the call was let through.
-      void storeThread(thread)
+      store('now')
       if (!yes) return REFUSED
     }
     count.tools++
     try {
-      return takeIn(card, await run(card, turn))
+      const { text, pictures } = readable(await run(card, turn))
+      if (pictures.length) card.imageRefs = await keep(pictures)
+      return takeIn(card, text) + (card.imageRefs?.length ? SEEN : '')
     } catch (error) {
       signal.throwIfAborted()
       card.erro = (error as Error).message
@@ -143,7 +181,7 @@ export const mcpAgentTurn = async (history: ApiMessage[], { turn, show, tell }: 
   }
 
   /** Shows a call, and gives what the model hears of it. */
-  const carryOut = async ({ function: { name, arguments: given } }: Call) => {
+  const carryOut = async ({ function: { name, arguments: given } }: Call, isFull: boolean) => {
     const target = mapa.get(name)
     const args = argumentsOf(given)
     const perguntas = target ? mcpAgentPerguntasDaTool(target) : []
@@ -164,16 +202,19 @@ export const mcpAgentTurn = async (history: ApiMessage[], { turn, show, tell }: 
     if (!target || !args) {
       // Nobody is asked for what can't run.
       card.status = 'recusado'
-      card.erro = target
-        ? t('A IA chamou esta ferramenta com argumentos que ninguém consegue ler.')
-        : t('A IA chamou uma ferramenta que não existe.')
+      card.erro = !target
+        ? t('A IA chamou uma ferramenta que não existe.')
+        : isFull
+          ? t('A chamada ficou longa demais para uma resposta da IA, e chegou cortada.')
+          : t('A IA chamou esta ferramenta com argumentos que ninguém consegue ler.')
       show(card)
-      return FAILED + card.erro
+      return FAILED + card.erro + (target && isFull ? TOO_LONG : '')
     }
     turn.open(card, () => ({ ...card, status: card.status === 'pendente' ? 'expirado' : card.status }))
     show(card)
     const answer = await settle(card)
     turn.close(card)
+    store('soon')
     if (!card.erro && card.status !== 'recusado' && asksForFile(card)) show(uploadWidget(card))
     tell(count)
     return answer
@@ -187,7 +228,7 @@ export const mcpAgentTurn = async (history: ApiMessage[], { turn, show, tell }: 
     said.push({ ...message, content: message.content ?? '', tool_calls: calls })
     for (const call of calls) {
       signal.throwIfAborted()
-      said.push({ role: 'tool', tool_call_id: call.id, content: await carryOut(call) })
+      said.push({ role: 'tool', tool_call_id: call.id, content: await carryOut(call, answer.isFull) })
     }
   }
   said.push({ role: 'system', content: LIMIT_REACHED })

@@ -9,7 +9,7 @@ import { saveThread } from '../../threads/store'
 import { activeThread } from '../../threads/thread'
 import { hasTools } from '../servers/bridge'
 import { canBeTrusted } from './calls'
-import { MOST_TOOLS, toolsOnline } from './tools'
+import { leftOut, mcpAgentDisponivel } from './tools'
 
 const mcpAgentAlternar = () => {
   const thread = activeThread()
@@ -18,15 +18,9 @@ const mcpAgentAlternar = () => {
   void saveThread(thread)
   redraw()
   if (!thread.mcpAgentOn) return
-  const total = toolsOnline()
-  if (!total) coopToast(t('Auto MCP ligado — mas nenhuma ferramenta está online ainda (veja o painel MCP).'))
-  else if (total > MOST_TOOLS)
-    coopToast(
-      t(
-        'Auto MCP ligado — mas a IA só recebe as primeiras {n} das suas {total} ferramentas. Desligue no painel MCP os servidores que não vai usar.',
-        { n: MOST_TOOLS, total },
-      ),
-    )
+  if (!mcpAgentDisponivel())
+    coopToast(t('Auto MCP ligado — mas nenhuma ferramenta está online ainda (veja o painel MCP).'))
+  else if (leftOut()) coopToast(leftOut(), () => {})
   else coopToast(t('Auto MCP ligado nesta thread: a IA vai propor chamadas de ferramentas com aprovação por chamada.'))
 }
 

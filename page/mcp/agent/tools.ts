@@ -1,6 +1,7 @@
 import type { Tool } from '../../../common/completions'
 import type { McpServerSummary } from '../../../common/mcp/summary'
 import { beginning } from '../../../common/text'
+import { t } from '../../kernel/language'
 import { state } from '../../kernel/state'
 import { onlineServers } from '../servers/bridge'
 
@@ -18,7 +19,7 @@ export const described = ({ servidor, tool }: Target) => {
 }
 
 /** All APIs take so many tools. */
-export const MOST_TOOLS = 128
+const MOST_TOOLS = 128
 /** And names of this length. */
 const LONGEST = 64
 
@@ -26,13 +27,46 @@ const LONGEST = 64
 const ROOM = 200_000
 
 /** A tool whose arguments take up more is told without them. */
-const toolsOf = ({ nome, tools }: McpServerSummary) => {
-  let room = ROOM
-  return tools.map(tool => {
+const toolsOf = ({ server: { nome, tools }, room }: { server: McpServerSummary; room: number }) => {
+  let left = ROOM
+  return tools.slice(0, room).map(tool => {
     const size = JSON.stringify(tool.schema).length
-    const fits = size <= room
-    if (fits) room -= size
+    const fits = size <= left
+    if (fits) left -= size
     return { servidor: nome, tool, schema: fits ? tool.schema : null }
+  })
+}
+
+/** How many tools of each server there is room for: all that the small ones have, and as many of each large one. */
+const shares = (sizes: number[]) => {
+  const shares = sizes.map(() => 0)
+  const lacking = () => sizes.flatMap((size, at) => (shares[at] < size ? at : []))
+  let left = MOST_TOOLS
+  for (let open = lacking(); left && open.length; open = lacking()) {
+    const each = Math.max(1, Math.floor(left / open.length))
+    for (const at of open) {
+      const more = Math.min(each, sizes[at] - shares[at], left)
+      shares[at] += more
+      left -= more
+    }
+  }
+  return shares
+}
+
+/** The servers that are online, with how many of their tools a model hears of. */
+const heard = () => {
+  const servers = onlineServers()
+  const rooms = shares(servers.map(({ tools }) => tools.length))
+  return servers.map((server, at) => ({ server, room: rooms[at] }))
+}
+
+/** Which servers have more tools than a model is told of, for people; empty where it hears them all. */
+export const leftOut = () => {
+  const cut = heard().filter(({ server, room }) => room < server.tools.length)
+  if (!cut.length) return ''
+  const lista = cut.map(({ server, room }) => `${server.nome} (${room}/${server.tools.length})`).join(', ')
+  return t('A IA não recebe todas as ferramentas: {lista}. Desligue no painel MCP os servidores que não vai usar.', {
+    lista,
   })
 }
 
@@ -42,7 +76,7 @@ const safe = (name: string) => name.replace(/[^\w-]/g, '_').slice(0, 40) || 'srv
 export const mcpAgentToolsSchema = () => {
   const tools: Tool[] = []
   const mapa = new Map<string, Target>()
-  for (const { servidor, tool, schema } of onlineServers().flatMap(toolsOf).slice(0, MOST_TOOLS)) {
+  for (const { servidor, tool, schema } of heard().flatMap(toolsOf)) {
     // The tool's own name says more than that of its server.
     const last = `__${safe(tool.nome)}`
     const plain = safe(servidor).slice(0, LONGEST - last.length) + last
@@ -57,6 +91,4 @@ export const mcpAgentToolsSchema = () => {
   return { tools, mapa }
 }
 
-export const toolsOnline = () => onlineServers().reduce((count, { tools }) => count + tools.length, 0)
-
-export const mcpAgentDisponivel = () => toolsOnline() > 0
+export const mcpAgentDisponivel = () => onlineServers().some(({ tools }) => tools.length > 0)

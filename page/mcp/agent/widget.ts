@@ -1,4 +1,5 @@
-import { addFiles } from '../../documents/adding'
+import { addFiles, untilRead } from '../../documents/adding'
+import { fileOf } from '../../documents/files'
 import { chooseFiles } from '../../documents/intake'
 import { stage } from '../../documents/staged'
 import { icon } from '../../kernel/icon'
@@ -10,22 +11,35 @@ import { saveThread } from '../../threads/store'
 import { activeThread } from '../../threads/thread'
 import type { McpUploadWidget } from './upload'
 
-/** Gives the thread the file that a tool asked for. It goes with the next prompt. */
+/** Places whose file is still being taken in, by their `mid`. */
+const busy = new Set<string>()
+
+/** Gives the thread the file that a tool asked for. It goes with the next prompt, once it is really there. */
 const mcpWidgetArquivo = async (widget: McpUploadWidget) => {
   const thread = activeThread()
   const [file] = await chooseFiles(false)
-  if (!thread || !file || widget.status !== 'aberto') return
-  stage(thread, addFiles(thread, [file]))
-  widget.status = 'enviado'
-  widget.arquivo = file.name
-  void saveThread(thread)
+  if (!thread || !file || widget.status !== 'aberto' || busy.has(widget.mid)) return
+  busy.add(widget.mid)
   redraw()
-  coopToast(t('Arquivo anexado — envie a mensagem para entregar à IA.'))
+  const [fid] = addFiles(thread, [file])
+  await untilRead(fid)
+  busy.delete(widget.mid)
+  const taken = fileOf(thread, fid)
+  const problem = !taken?.content && taken?.extractError
+  if (problem) coopToast(t('Não consegui anexar o arquivo: ') + t(problem))
+  else if (taken) {
+    stage(thread, [fid])
+    Object.assign(widget, { status: 'enviado', arquivo: file.name })
+    void saveThread(thread)
+    coopToast(t('Arquivo anexado — envie a mensagem para entregar à IA.'))
+  }
+  redraw()
 }
 
 export const renderMcpWidget = (message: ChatMessage, at: number) => {
   const widget = message as McpUploadWidget
-  const { servidor, rotulo, status, arquivo } = widget
+  const { mid, servidor, rotulo, status, arquivo } = widget
+  const isBusy = busy.has(mid)
   return html`<section class="chat-card mcp-card" data-message-index=${at}>
     <header>${icon('upload')}<span><strong>Upload</strong> ${servidor}</span></header>
     <div class="chat-card-body">
@@ -33,8 +47,8 @@ export const renderMcpWidget = (message: ChatMessage, at: number) => {
       ${
         status === 'enviado'
           ? html`<p class="chat-card-part mcp-given">${icon('check')}<span>Arquivo entregue:</span><span>${arquivo}</span></p>`
-          : html`<button class="btn small" @click=${() => mcpWidgetArquivo(widget)}>
-              ${icon('upload')}<span>Selecionar arquivo</span>
+          : html`<button class="btn small" ?disabled=${isBusy} @click=${() => mcpWidgetArquivo(widget)}>
+              ${isBusy ? icon('loader-circle', 'ic-spin') : icon('upload')}<span>Selecionar arquivo</span>
             </button>`
       }
     </div>

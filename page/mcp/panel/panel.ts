@@ -4,9 +4,10 @@ import type { McpServerSummary } from '../../../common/mcp/summary'
 import { openDialog } from '../../kernel/dialog'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
-import { html, redraw } from '../../kernel/markup'
+import { html, nothing, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
 import { accountState, state } from '../../kernel/state'
+import { leftOut } from '../agent/tools'
 import { velmoraMcp } from '../servers/bridge'
 import { type CatalogueEntry, catalogueView } from '../servers/catalogue'
 import { addButtons, addForm, mcpMostrarAddForm } from './add'
@@ -89,6 +90,7 @@ const list = () => html`
   </p>
   ${catalogueView({ foot, isFolded: state.mcpPanel.isFolded })}
   <h3>Seus servidores</h3>
+  ${leftOut() ? html`<p class="muted">${leftOut()}</p>` : nothing}
   ${servers()}`
 
 /** A second click may come while the first one is still fetching this file. */

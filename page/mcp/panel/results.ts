@@ -13,6 +13,8 @@ export interface Run {
   args: string
   going?: AbortController
   result?: string
+  /** Addresses of the pictures that came with it. */
+  pictures?: string[]
   failure?: string
 }
 

@@ -1,3 +1,4 @@
+import { readable } from '../../../common/mcp/result'
 import type { McpTool } from '../../../common/mcp/summary'
 import { beginning } from '../../../common/text'
 import { promptField } from '../../chat/prompt'
@@ -40,8 +41,9 @@ const mcpExecutar = async (run: Run, server: string, tool: string) => {
   run.failure = undefined
   redraw()
   try {
-    const result = await velmoraMcp.call(server, tool, args, going.signal)
-    run.result = beginning(result, SHOWN)
+    const { text, pictures } = readable(await velmoraMcp.call(server, tool, args, going.signal))
+    run.result = beginning(text, SHOWN)
+    run.pictures = pictures.map(({ type, data }) => `data:${type};base64,${data}`)
   } catch (error) {
     if (!going.signal.aborted) run.failure = `MCP: ${(error as Error).message}`
   }
@@ -107,7 +109,8 @@ const place = (server: string, { nome, schema }: McpTool, run: Run) => {
     ${
       run.result === undefined
         ? nothing
-        : html`<pre tabindex="0" aria-label="Resultado">${run.result || t('(sem texto)')}</pre>`
+        : html`<pre tabindex="0" aria-label="Resultado">${run.result || t('(sem texto)')}</pre>
+            ${run.pictures?.map(address => html`<img src=${address} alt="imagem do resultado" />`)}`
     }
   </div>`
 }

@@ -34,9 +34,11 @@ declare module '../../kernel/state' {
   interface State {
     /** In the order of their source. */
     mcpServers: McpServerSummary[]
+    /** Every server that the account has stands there: the service has told its own too. */
+    mcpIsListed: boolean
   }
 }
-accountState(() => ({ mcpServers: [] }))
+accountState(() => ({ mcpServers: [], mcpIsListed: false }))
 
 export const onlineServers = () => state.mcpServers.filter(({ status }) => status === 'online')
 

@@ -56,7 +56,8 @@ export const newListing = (keeper: Keeper, copy: Copy) => {
   const challenges = new Map<string, string>()
   /** Where this page was let in before, a failure is no refusal of pages. */
   const talked = new Set<string>()
-  let given: DistributedServer[] = []
+  /** Null until the service has been asked. */
+  let given: DistributedServer[] | null = null
   let ended = false
 
   /** Does something with a server, with the account's key to it. */
@@ -115,7 +116,7 @@ export const newListing = (keeper: Keeper, copy: Copy) => {
     if (ended) return []
     const names = new Set(own.map(({ nome }) => nome))
     // The platform and the company may both give one of the same name.
-    const org = given.filter(({ nome, url }) => !names.has(nome) && isSafeAddress(url) && names.add(nome))
+    const org = (given ?? []).filter(({ nome, url }) => !names.has(nome) && isSafeAddress(url) && names.add(nome))
     const before = new Map(state.mcpServers.map(server => [server.nome, server]))
     state.mcpServers = [
       ...own.map(server => summaryOf(server, false)),
@@ -125,6 +126,7 @@ export const newListing = (keeper: Keeper, copy: Copy) => {
       // The same record, since somebody may be asking that server right now.
       return known?.url === server.url && known.enabled === server.enabled && known.org === server.org ? known : server
     })
+    state.mcpIsListed = !!given
     redraw()
     return state.mcpServers
   }
@@ -147,7 +149,7 @@ export const newListing = (keeper: Keeper, copy: Copy) => {
       const asked = ask(distributedServers, {}, { timeout: PATIENCE })
       // Without an answer, what was given last still holds.
       const [answer] = await Promise.all([asked.catch(() => null), copy.pull()])
-      given = answer?.servers ?? given
+      given = answer?.servers ?? given ?? []
       return lookAtAll()
     },
     /** Nothing that was learnt of a server holds any more: it has another key. */

@@ -1,0 +1,47 @@
+import type { Picture } from '../../../common/mcp/result'
+import { showStored } from '../../documents/sent-files'
+import { keepBytes } from '../../documents/store'
+import { icon } from '../../kernel/icon'
+import { t } from '../../kernel/language'
+import { html } from '../../kernel/markup'
+import { coopToast } from '../../kernel/notice'
+import { services } from '../../kernel/services'
+import { fileStorage } from '../../kernel/storage'
+import { activeThread } from '../../threads/thread'
+
+/** Pictures of one result that are kept. */
+const MOST = 8
+
+const bytesOf = ({ type, data }: Picture) => {
+  try {
+    return new Blob([Uint8Array.from(atob(data), sign => sign.charCodeAt(0))], { type })
+  } catch {
+    return null
+  }
+}
+
+/** Puts the pictures that a tool made into this device's store, and answers their keys there. */
+export const keepPictures = async (pictures: Picture[]): Promise<string[]> => {
+  const bytes = pictures.slice(0, MOST).flatMap(picture => bytesOf(picture) ?? [])
+  const keys = await Promise.all(bytes.map((blob, at) => keepBytes(blob, 'mcp', String(at))))
+  if (keys.includes(null)) coopToast(t('Este aparelho não tem espaço para guardar o arquivo.'))
+  return keys.filter(key => key !== null)
+}
+
+const open = async (key: string) => {
+  const bytes = await fileStorage.getFile(key)
+  if (bytes) window.open(URL.createObjectURL(bytes), '_blank', 'noopener')
+}
+
+const save = async (key: string) => {
+  const thread = activeThread()
+  const bytes = await fileStorage.getFile(key)
+  if (thread && bytes) await services.documents!.saveToFiles(thread, bytes)
+}
+
+/** A picture that a tool made, from where it can be kept with the thread's files. */
+export const madePicture = (key: string) => html`<figure class="mcp-made">
+  <button title="Abrir imagem" @click=${() => open(key)}><img alt="imagem do resultado" ${showStored(key)}></button>
+  <button class="btn small" @click=${() => save(key)}>${icon('download')}<span>Salvar nos arquivos</span></button>
+  <figcaption class="faint">Esta imagem está só no aparelho em que foi feita.</figcaption>
+</figure>`
