@@ -197,7 +197,7 @@ test('on a narrow screen a finger pulls the drawers out from the edges, and push
   await swipe(200, 100)
   await expect.poll(isOut).toBe(0)
   await swipe(385, 200)
-  await page.locator('.right-open').getByText('Chat aberto').waitFor()
+  await page.locator('.right-open').getByText('Chat aberto', { exact: true }).waitFor()
   await swipe(100, 300)
   await expect.poll(() => page.locator('.right-open').count()).toBe(0)
   // From the middle, and scrolling.
@@ -220,12 +220,12 @@ test('on a narrow screen a finger pulls the drawers out from the edges, and push
   await page.goBack()
   await card('Reforma').waitFor()
   await swipe(385, 200)
-  await page.locator('.right-open').getByText('Chat aberto').waitFor()
+  await page.locator('.right-open').getByText('Chat aberto', { exact: true }).waitFor()
   await page.goBack()
   await page.locator('.right-open').waitFor({ state: 'detached' })
   await card('Reforma').waitFor()
 
   // A wider window shows at once what it has room for.
   await page.setViewportSize({ width: 1440, height: 900 })
-  await page.locator('.right').getByText('Chat aberto').waitFor()
+  await page.locator('.right').getByText('Chat aberto', { exact: true }).waitFor()
 })

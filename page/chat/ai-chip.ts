@@ -1,8 +1,10 @@
-import { newMenu } from '../kernel/menu'
 import './ai-chip.css'
+import { ref } from 'lit-html/directives/ref.js'
+import { fbAuthAvailable } from '../account/hosted'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
+import { newMenu } from '../kernel/menu'
 import { state } from '../kernel/state'
 import { newTable, type Piece, pieces } from '../kernel/table'
 import {
@@ -14,7 +16,6 @@ import {
 } from '../models/providers'
 import { chooseProvider, isImageMode } from '../models/selectors'
 import { oferecerRamoPrivado } from '../threads/branch'
-import { needsKind, setThreadKind } from '../threads/kind'
 import {
   getImageRatioSize,
   IMAGE_FORMATS,
@@ -35,10 +36,18 @@ const capital = (text: string) => text[0].toUpperCase() + text.slice(1)
 /** Choices about the next prompt that features add, and what the chip says of them. */
 export const aiChoices = newTable<Piece & { says?: () => string | undefined }>()
 
+/** Until the account's APIs have come, only a Vault thread knows what answers it. */
+const isWaiting = () =>
+  fbAuthAvailable() && !state.providersRegistroCarregado && getThreadKind(activeThread()) !== 'cofre'
+
+const chosenModel = () =>
+  isImageMode()
+    ? getCurrentImageModel() || getCurrentImageProvider()?.name
+    : getCurrentModel() || getCurrentProvider()?.name
+
 /** What the next prompt goes to, in a few words. The model comes first, since a narrow box has room for little more. */
 const summary = () => {
-  const provider = isImageMode() ? getCurrentImageProvider() : getCurrentProvider()
-  const model = (isImageMode() ? getCurrentImageModel() : getCurrentModel()) || provider?.name
+  const model = isWaiting() ? '' : chosenModel()
   const besides = [
     t(MODES[state.currentMode]),
     capital(effortWebSalvo()),
@@ -56,8 +65,6 @@ const pickProvider = (id: string) => {
   const thread = activeThread()
   const leavesCloud = !isImageMode() && getProviderById(id)?.provider === 'local' && getThreadKind(thread) !== 'cofre'
   if (!thread || !leavesCloud) return chooseProvider(id)
-  // Nothing was said yet: the thread itself can be the private one.
-  if (needsKind(thread)) return setThreadKind('cofre')
   void oferecerRamoPrivado(thread)
 }
 
@@ -92,13 +99,24 @@ const imageRows = () => html`
     </div>
   </div>`
 
+/** Opens above its button, or below it where a box that stands high leaves more room there. */
+const place = (popover: HTMLElement) => {
+  if (!popover.offsetParent) return
+  const { top, bottom } = popover.offsetParent.getBoundingClientRect()
+  const [above, below] = [top - 72, innerHeight - bottom - 20]
+  const isBelow = below > above && above < popover.scrollHeight
+  popover.classList.toggle('below', isBelow)
+  popover.style.maxHeight = `${isBelow ? below : above}px`
+}
+
+/** It stands in the page once all is drawn. */
+const placeSoon = (popover?: Element) => popover && queueMicrotask(() => place(popover as HTMLElement))
+
 const popover = () => {
   const vault = getThreadKind(activeThread()) === 'cofre'
   // Pictures are only made in the cloud.
-  const modes = Object.entries(MODES).filter(
-    ([mode]) => mode !== 'imagem' || isImageMode() || (!vault && state.localSettings.imageProviders.length > 0),
-  )
-  return html`<div class="ai-popover" role="group" aria-label="Modo, IA e ferramentas">
+  const modes = Object.entries(MODES).filter(([mode]) => mode !== 'imagem' || isImageMode() || !vault)
+  return html`<div class="ai-popover" role="group" aria-label="Modo, IA e ferramentas" ${ref(element => void placeSoon(element))}>
     ${modelList(pickProvider, () => menu.toggle(false))}
     <label class="ai-row"><span>Modo</span>
       <select class="field" @change=${(event: Event) => onModeChange(value(event) as Thread['mode'])}>

@@ -50,19 +50,21 @@ const button = (picture: string, label: string, title: string, act: () => void) 
 export const openChat = () => {
   if (isMobileLayout() && state.drawer !== 'right') return ''
   const thread = activeThread()
-  return html`<div class="open-chat ${thread ? '' : 'new'}">
+  const isBegun = !!thread?.messages.some(({ role }) => role === 'user')
+  return html`<div class="open-chat ${isBegun ? '' : 'new'}">
+    <section class="add-files">
+      <h2>Adicionar arquivo</h2>
+      ${dropZone(t('Arraste um arquivo aqui'), receberArquivosNaBarra)}
+      <p class="faint">Os arquivos anexados aqui acompanham a próxima mensagem do chat aberto.</p>
+    </section>
     <h2>
       <span class="grow">Chat aberto</span>
       ${
-        thread &&
-        html`
-        ${
-          thread.messages.some(({ role }) => role === 'user')
-            ? button('arrow-up-right', 'Abrir thread', 'Abrir a conversa na thread completa', () => openWhole(thread))
-            : ''
-        }
-        ${button('plus', 'Nova conversa', 'Começar uma nova conversa', openChatNovaConversa)}`
+        thread && isBegun
+          ? button('arrow-up-right', 'Abrir thread', 'Abrir a conversa na thread completa', () => openWhole(thread))
+          : ''
       }
+      ${thread ? button('plus', 'Nova conversa', 'Começar uma nova conversa', openChatNovaConversa) : ''}
     </h2>
     ${
       thread
@@ -70,7 +72,6 @@ export const openChat = () => {
         : html`<div class="none">
             ${icon('message-circle')}
             <p>Comece uma conversa — a thread é criada ao enviar.</p>
-            ${dropZone(t('Arraste um arquivo aqui'), receberArquivosNaBarra)}
           </div>`
     }
     ${promptBox()}
