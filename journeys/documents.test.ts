@@ -92,6 +92,7 @@ test('three files are dropped and asked about, and the thread still knows them a
   for (const part of ['O guarda-vidas cuida da praia', 'data:image/png;base64,', 'converta para .xlsx']) {
     expect(told).toContain(part)
   }
+  expect(api.asked.findLast(({ body }) => body.stream)?.body.temperature).toBeUndefined()
 
   await page.reload()
   const shown = conversation(page).getByRole('img', { name: 'tela.png' })

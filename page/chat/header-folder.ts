@@ -1,3 +1,5 @@
+import { openDialog } from '../kernel/dialog'
+import { isMobileLayout } from '../kernel/frame'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html } from '../kernel/markup'
@@ -8,7 +10,7 @@ import { type Folder, folderById, folderDisplayName } from '../threads/folder'
 import { addLog } from '../threads/log'
 import { saveThread } from '../threads/store'
 import { activeThread } from '../threads/thread'
-import { threadHeader } from './header'
+import { threadActions, threadHeader } from './header'
 
 /** Moves the open thread to another project folder, or out of all. */
 const assignThreadFolderFromChat = (folder?: Folder) => {
@@ -28,15 +30,20 @@ const menu = newMenu('.thread-folder')
 const drawing = (folder?: Folder) =>
   html`<i style=${folder ? `color: ${folder.color}` : ''}>${icon(folder?.icon ?? 'folder')}</i>`
 
-const folderMenu = () => {
-  const current = folderById(activeThread()?.folder)
+/** All folders, and none, to pick one. */
+const choices = (leave: () => void) => {
   const entry = (folder?: Folder) => html`<button
     aria-current=${(folder?.id ?? null) === (activeThread()?.folder ?? null)}
     @click=${() => {
       assignThreadFolderFromChat(folder)
-      menu.toggle(false)
+      leave()
     }}
   >${drawing(folder)} <span class="cut">${folder ? folderDisplayName(folder) : t('Sem pasta')}</span></button>`
+  return html`<div class="menu">${entry()} ${state.folders.map(entry)}</div>`
+}
+
+const folderMenu = () => {
+  const current = folderById(activeThread()?.folder)
   return html`<div class="thread-folder wide">
     <button
       class="btn quiet small"
@@ -44,7 +51,24 @@ const folderMenu = () => {
       aria-expanded=${menu.open}
       @click=${() => menu.toggle()}
     >${drawing(current)}<span class="cut">${current ? folderDisplayName(current) : t('Sem pasta')}</span></button>
-    ${menu.open ? html`<div class="menu">${entry()} ${state.folders.map(entry)}</div>` : ''}
+    ${menu.open ? choices(() => menu.toggle(false)) : ''}
   </div>`
 }
 threadHeader.add({ name: 'folder', order: 60, view: folderMenu })
+
+/** A narrow bar has no room for the button. */
+const chooseFolder = () => {
+  const close = openDialog({
+    title: t('Pasta/projeto desta thread'),
+    look: 'folder-choice',
+    body: () => choices(() => close()),
+  })
+}
+threadActions.add({
+  name: 'folder',
+  order: 45,
+  icon: 'folder',
+  label: 'Pasta/projeto desta thread',
+  act: chooseFolder,
+  when: isMobileLayout,
+})

@@ -30,8 +30,10 @@ export const resolverAlvoVision = (request: ModelRequest): ModelRequest | null =
   const seeing = state.localSettings.providers.filter(one => one.vision && !isLocal(one))
   const target = seeing.find(one => one.provider === request.provider) ?? seeing[0]
   if (!target) return null
-  const { provider, visionModel, model, models } = target
-  return { ...request, channel: 'cloud', provider, model: visionModel || model || models[0] || '' }
+  const { provider, visionModel, models } = target
+  const model = visionModel || target.model || models[0] || ''
+  // How freely the mode writes says nothing about how to look.
+  return { ...request, channel: 'cloud', provider, model, temperature: undefined }
 }
 
 /** Every API takes these, up to this size. */

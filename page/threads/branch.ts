@@ -4,12 +4,12 @@ import { t } from '../kernel/language'
 import { state } from '../kernel/state'
 import { type Listed, shownCode } from './cards'
 import { threadCode } from './code'
-import { aboutBranch } from './kind'
+import { aboutBranch, needsKind, setThreadKind } from './kind'
 import { allRead } from './load'
 import { type ChatMessage, newMessage, storedForm } from './message'
 import { continueThread, makeThread } from './open'
 import { addThread, saveThread } from './store'
-import type { Thread } from './thread'
+import { activeThread, type Thread } from './thread'
 
 /** The thread of this device with this code. */
 export const acharThreadPorCodigo = (code?: string): Thread | null =>
@@ -75,6 +75,8 @@ export const oferecerRamoPrivado = async (origin: Thread) => {
     'Esta thread é Sincronizada: o que for escrito aqui vai para a nuvem.\n\nCriar um RAMO PRIVADO vinculado a ela?\n\n• Usa a IA local e fica só neste aparelho\n• Leva uma cópia da conversa até aqui, para a IA local ter contexto\n• A thread original continua Sincronizada, intacta\n\nAtenção: o ramo NÃO tem cópia na nuvem. Se este aparelho se perder, o conteúdo dele se perde junto.',
   )
   if (!(await sure(text, t('Criar ramo privado'))) || !state.threads.includes(origin)) return
+  // Nothing was said yet: the thread itself can be the private one.
+  if (needsKind(origin) && origin === activeThread()) return setThreadKind('cofre')
   const branch = criarRamoPrivado(origin)
   if (branch) continueThread(branch.id)
 }
