@@ -264,7 +264,8 @@ test('a stored card is shown without whatever could run', async () => {
     const record = all.find(({ key, value }) => key.startsWith('pendrel-threads') && value.includes('Cartões'))!
     const thread = JSON.parse(record.value)
     const content = `<img src="x:" onerror="window.hurt = 1"><script>window.hurt = 2</script><a href="javascript:hurt=3">ir</a>
-      <button id="sendBtn" data-act="send-list">bom</button><button data-act="constructor">mau</button><p style="color: red">cartão</p>`
+      <button id="sendBtn" data-act="send-list">bom</button><button data-act="constructor">mau</button><p style="color: red">cartão</p>
+      <i class="fas fa-spinner fa-spin grande"></i><i data-lucide="send"></i><i class="fas"></i>`
     thread.messages.push({ mid: 'c', role: 'ai', isHtml: true, content })
     store.put({ key: record.key, value: JSON.stringify(thread) })
     await new Promise(done => {
@@ -280,5 +281,8 @@ test('a stored card is shown without whatever could run', async () => {
   expect(await page.evaluate(() => 'hurt' in window)).toBe(false)
   await expect.poll(() => card.locator('[data-act]').count()).toBe(1)
   await expect.poll(() => card.locator('[id], [onerror], script, a[href]').count()).toBe(0)
+  // Icons of earlier versions stand there as names.
+  expect(await card.locator('svg.ic-spin.grande > path, svg:not(.ic-spin) > path').count()).toBeGreaterThan(1)
+  expect(await card.locator('i').count()).toBe(1)
   await openThread(page, 'Marcas')
 })

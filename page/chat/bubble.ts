@@ -71,7 +71,8 @@ const answerAgain = (message: ChatMessage) => {
 const actions = (message: ChatMessage, loved: boolean, rating: number) => html`<div class="bubble-actions">
   <button class="icon" title="Copiar" aria-label="Copiar" @click=${() => (kindOf(message)?.copy ?? copyResponse)(message)}>${icon('copy')}</button>
   ${
-    kindOf(message)?.again === null
+    // Nobody asked for a greeting.
+    message.greeting || kindOf(message)?.again === null
       ? nothing
       : html`<button class="icon" title="Nova resposta" aria-label="Nova resposta" @click=${() => answerAgain(message)}>
           ${icon('refresh-cw')}
@@ -152,7 +153,7 @@ const aiBubble = (message: ChatMessage, at: number, thread?: Thread, loved = fal
   const color = message.coopReplyColor
   if (message.failure) void watch(message)
   const isGrowing = message.isStreaming || isWrittenElsewhere(message)
-  const isPlain = isGrowing || message.greeting || hasFailed(message)
+  const isPlain = isGrowing || hasFailed(message)
   const look = [message.isStreaming && 'streaming', color && 'coop-reply', kindOf(message)?.look]
   return html`<div class="bubble ai ${look.filter(Boolean).join(' ')}" data-message-index=${at} style=${color ? inColorOf(color) : nothing}>
     <div class="who">
@@ -206,8 +207,9 @@ const PREVIEW = 70
 /** A message that a rewind hid: one line that brings it back. */
 const hiddenLine = (message: ChatMessage, at: number) => {
   const author = message.role === 'user' ? message.coopName || t('Você') : getAILabel()
-  const words = kindOf(message)?.brief?.(message) ?? message.content ?? ''
-  const text = message.isHtml ? t('[conteúdo]') : words.replace(/\s+/g, ' ').slice(0, PREVIEW)
+  const words = (kindOf(message)?.brief?.(message) ?? message.content ?? '').replace(/\s+/g, ' ').trim()
+  // A card, or files alone.
+  const text = message.isHtml || !words ? t('[conteúdo]') : words.slice(0, PREVIEW)
   return html`<button
     class="bubble-inactive"
     data-message-index=${at}

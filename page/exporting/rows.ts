@@ -24,8 +24,12 @@ export const vxExportCode = (code: string, language = '') => {
   return `<div class="code-block-wrapper"><div class="code-head"><span>${escapeHtml(language || 'code')}</span>${preview}</div><pre class="code-block">${escapeHtml(code.replace(/^[\r\n]+|[\r\n]+$/g, ''))}</pre></div>`
 }
 
+/** Boxes that nobody can tick any more, also those of a list that stands as code. */
+const withBoxes = (text: string) =>
+  text.replace(/^(\s*(?:[-*]|\d+[.)])\s+)\[([ x])\] ?/gim, (_, mark, tick) => `${mark}${tick === ' ' ? '☐' : '☑'} `)
+
 const vxExportSegment = (text: string) =>
-  partirFences(text.trim())
+  partirFences(withBoxes(text.trim()))
     .map(part => (part.type === 'code' ? vxExportCode(part.code, part.lang) : renderMarkdown(part.value.trim(), true)))
     .join('')
 
