@@ -75,6 +75,8 @@ const Environment = v.object({
   DATABASE_TOKEN: text,
   LOCAL_INVITES: text,
   LOCAL_SALT: text,
+  /** Where people read how to get a model server of their own. */
+  LOCAL_GUIDE_URL: v.optional(v.pipe(v.string(), v.regex(/^(https?:\/\/\S+)?$/, 'takes a web address')), ''),
   /** Where to look for an Ollama while no model API is set up for the platform. */
   OLLAMA_HOST: v.optional(v.string(), '127.0.0.1:11434'),
   /** Whether people may add model servers of this machine and its private network. */

@@ -20,6 +20,8 @@ export interface PageSettings {
   localInvites?: string[]
   /** The part of a device-only password's hash that the deployment adds. */
   localSalt?: string
+  /** The address of a guide to a model of one's own; empty for the page's short one. */
+  localGuide?: string
   /** The e-mail sending service for the six-digit codes. */
   email?: { publicKey: string; serviceId: string; templateId: string }
 }

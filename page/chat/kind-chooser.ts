@@ -1,4 +1,5 @@
 import './kind.css'
+import { settings } from '../account/settings'
 import { sure, tell } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
@@ -50,12 +51,15 @@ export const recheckButton =
   }
 </button>`
 
-const aboutLocal = () =>
-  tell(
+/** Tells how to get a model of one's own, as the deployment explains it or else in short. */
+const cofreSaibaMais = () => {
+  if (settings.localGuide) return window.open(settings.localGuide, '_blank', 'noopener')
+  return tell(
     t(
       'Uma IA Local roda no seu computador ou na sua rede, com um programa gratuito como o Ollama.\n\n1. Instale o Ollama e baixe um modelo nele.\n2. Em Configurações → Servidor local, informe o endereço (neste computador: http://localhost:11434) e teste a conexão.',
     ),
   )
+}
 
 /** Chosen with the keyboard, the button goes away with the focus: it is the prompt's turn. */
 const choose = (kind: ThreadKind, event: MouseEvent) => {
@@ -90,7 +94,7 @@ export const threadKindChooser = () => {
             ? ''
             : html`<p>
                 <span>Você ainda não tem uma IA Local cadastrada na sua conta.</span>
-                <button class="link" @click=${aboutLocal}>Saiba mais como obter uma</button>
+                <button class="link" @click=${cofreSaibaMais}>Saiba mais como obter uma</button>
               </p>`
         }
       </div>

@@ -45,7 +45,7 @@ export const saveToFiles = async (thread: Thread, made: Blob): Promise<boolean> 
       generated: true,
     },
   )
-  addLog(thread, 'file', isText ? 'Arquivo gerado salvo: {nome}' : 'Imagem gerada salva: {nome}', { nome: name })
+  addLog(thread, 'file', isText ? 'Arquivo gerado salvo: {nome}' : 'Imagem salva nos arquivos: {nome}', { nome: name })
   redraw()
   await saveThread(thread)
   coopToast(t('"{nome}" salvo em Arquivos da Thread.', { nome: name }))

@@ -45,7 +45,7 @@ const saveGenImageToThread = async (message: ChatMessage) => {
     tell((await services.documents!.saveToFiles(thread, await answer.blob())) ? 'done' : undefined)
   } catch (error) {
     tell()
-    coopToast((error as Error).message)
+    coopToast(t('Erro ao salvar: ') + (error as Error).message)
   }
 }
 

@@ -44,7 +44,7 @@ ${
 }
 
 === Conversa ===
-${transcript(saidIn(thread).slice(-24), 1500, 'Wendric')}
+${transcript(saidIn(thread).slice(-24), 1500)}
 === Fim da conversa ===
 
 Responda SOMENTE com JSON válido, sem Markdown em volta, exatamente nesta forma:

@@ -2,7 +2,6 @@ import './banner.css'
 import { icon } from '../../kernel/icon'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { accountState, state } from '../../kernel/state'
-import { bannerOff } from './tab'
 import { coopGuestOpenUpgrade } from './upgrade'
 
 declare module '../../kernel/state' {
@@ -11,11 +10,10 @@ declare module '../../kernel/state' {
     isGuestBannerOff: boolean
   }
 }
-accountState(() => ({ isGuestBannerOff: !!bannerOff.get() }))
+accountState(() => ({ isGuestBannerOff: false }))
 
 export const showBanner = (shown = true) => {
   state.isGuestBannerOff = !shown
-  bannerOff.set(shown ? '' : '1')
   redraw()
 }
 

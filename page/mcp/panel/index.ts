@@ -7,7 +7,7 @@ import { isPhone } from '../../kernel/frame'
 import { icon } from '../../kernel/icon'
 import { html, nothing } from '../../kernel/markup'
 import { state } from '../../kernel/state'
-import { settingsTabs } from '../../settings/dialog'
+import { integrations } from '../../settings/integrations'
 import { hasTools } from '../servers/bridge'
 import { promptResult } from './prompt-result'
 import { joinResult, mcpTextoParaPrompt, sentResult, takesResult } from './results'
@@ -38,16 +38,14 @@ threadActions.add({
   name: 'mcp',
   order: 16,
   icon: 'plug',
-  label: 'MCP',
+  label: 'MCP: ferramentas conectadas',
   act: openPanel,
   when: () => isPhone() && hasTools(),
 })
 
-settingsTabs.add({
+integrations.add({
   name: 'mcp',
-  label: 'MCP',
-  icon: 'plug',
-  order: 35,
+  order: 5,
   when: hasTools,
   view: () => html`
     <h3>MCP — ferramentas externas</h3>

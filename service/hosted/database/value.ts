@@ -17,7 +17,6 @@ export class Refusal extends Error {
       | 'invalid'
       | 'too_big'
       | 'quota_exceeded'
-      | 'too_fast'
       | 'unavailable',
     message: string,
   ) {
