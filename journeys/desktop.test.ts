@@ -1,18 +1,200 @@
-import { spawnSync } from 'node:child_process'
-import { expect, test } from 'vitest'
-import { newComputer } from './window'
+import { execFileSync, spawnSync } from 'node:child_process'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { beforeAll, expect, test, vi } from 'vitest'
+import { conversation, newThread, replyEnds, send } from './conversation'
+import { ana, atTheEnd, fillSignUp } from './kit'
+import { type ScriptedApi, says, startScriptedApi } from './scripted-api'
+import { type Computer, type Desktop, newComputer } from './window'
 
 /** What runs with this folder among its words. */
 const runningWith = (folder: string) => `${spawnSync('pgrep', ['-af', folder]).stdout}`
 
-test('one program starts with its own service, comes forward when started again, and leaves nothing running', async () => {
-  const computer = await newComputer({ PORT: '0' })
-  const { page, data, ended, quit } = await computer.start()
-  await page.getByRole('button', { name: 'Entrar', exact: true }).waitFor()
+let api: ScriptedApi
+let computer: Computer
+let desktop: Desktop
+let page: Page
+let project: string
+
+const MANIFEST = { version: '1.9.0', url: 'https://exemplo.com/velmora-1.9.0' }
+
+beforeAll(async () => {
+  api = await startScriptedApi()
+  const releases = createServer((_, answer) => answer.end(JSON.stringify(MANIFEST))).listen(0, '127.0.0.1')
+  atTheEnd(() => releases.close())
+  await vi.waitUntil(() => releases.address())
+  computer = await newComputer({
+    PORT: '0',
+    MODEL_API_NUVEM: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: ['modelo-a'] }),
+    VELMORA_RELEASES: `http://127.0.0.1:${(releases.address() as AddressInfo).port}/latest.json`,
+  })
+  project = join(computer.home, 'Área de trabalho/site')
+  mkdirSync(join(project, 'textos'), { recursive: true })
+  writeFileSync(join(project, 'textos/início.md'), 'Bem-vindos à padaria da Lúcia')
+  desktop = await computer.start()
+  page = desktop.page
+  await fillSignUp(page, ana, await desktop.invite())
+  await page.getByTitle('Ana Prado').waitFor()
+})
+
+const sequence = (...answers: string[]) => {
+  api.answer = asked => (asked.body.stream ? says(answers.shift() ?? 'Pronto.')(asked) : says('Resumo.')(asked))
+}
+const question = () => api.asked.filter(({ body }) => body.stream).at(-1)!
+
+test('a linked folder is shown, read by the model and written to', async () => {
+  await newThread(page, 'Site da padaria')
+  computer.picks(project)
+  await page.getByRole('button', { name: 'Adicionar pasta' }).click()
+  const panel = page.locator('#workspacePanelContent')
+  await panel.getByText('início.md').waitFor()
+  await conversation(page).getByText('2 arquivos/pastas encontrados').waitFor()
+
+  sequence('Vou ver.\n[READ:textos\\início.md]', 'É a padaria da Lúcia:\n\n```md\n# Padaria da Lúcia\n```')
+  await panel.getByLabel('Selecionar para o prompt: textos').check()
+  await panel.getByRole('button', { name: 'Enviar ao prompt' }).click()
+  await send(page, 'De quem é este site?')
+  await conversation(page).getByText('É a padaria da Lúcia').waitFor()
+  await replyEnds(page)
+  const read = question().body.messages.map(({ content }) => content)
+  expect(read).toContainEqual(expect.stringContaining('📄 textos/início.md'))
+  expect(read).toContainEqual(
+    expect.stringMatching(/= pasta ".+site\/textos"\n\n\[caminho: .+\]\n\nDe quem é este site\?$/),
+  )
+  expect(read).toContainEqual(expect.stringContaining('```md\nBem-vindos à padaria da Lúcia\n```'))
+
+  await conversation(page).getByRole('button', { name: 'Aplicar' }).click()
+  await page
+    .getByLabel('Caminho do arquivo para salvar (relativo à pasta ou absoluto):')
+    .last()
+    .fill('textos/título.md')
+  await page.getByRole('button', { name: 'Salvar', exact: true }).click()
+  await page.getByRole('button', { name: 'Salvar', exact: true }).click()
+  await conversation(page).getByText('Alterações salvas em textos/título.md').waitFor()
+  await panel.getByText('título.md').waitFor()
+  expect(readFileSync(join(project, 'textos/título.md'), 'utf8')).toBe('# Padaria da Lúcia')
+})
+
+test('the person is asked in a window of the program before it writes elsewhere', async () => {
+  const notes = join(computer.home, 'notas.txt')
+  const write = () => page.evaluate(path => window.workspace!.writeFile(path, 'Comprar pão'), notes)
+  const answer = async (name: string) => {
+    const box = await desktop.window('box-')
+    await box.getByText(notes).waitFor()
+    await box.getByRole('button', { name, exact: true }).click()
+  }
+  const refused = write()
+  await answer('Não salvar')
+  expect(await refused).toEqual({ success: false, error: 'você não permitiu salvar neste lugar.' })
+  expect(existsSync(notes)).toBe(false)
+  const allowed = write()
+  await answer('Salvar')
+  expect(await allowed).toEqual({ success: true })
+  expect(readFileSync(notes, 'utf8')).toBe('Comprar pão')
+})
+
+test('a folder can be chosen where the system has no dialog for it', async () => {
+  mkdirSync(join(computer.home, 'Receitas/Bolos'), { recursive: true })
+  computer.picks(null)
+  const picked = page.evaluate(() => window.velmoraCode!.pickFolder())
+  const box = await desktop.window('box-')
+  await box.getByRole('button', { name: 'Receitas' }).click()
+  await box.getByRole('button', { name: 'Bolos' }).click()
+  await box.getByText(join(computer.home, 'Receitas/Bolos')).waitFor()
+  await box.getByRole('button', { name: 'Escolher esta pasta' }).click()
+  expect(await picked).toBe(join(computer.home, 'Receitas/Bolos'))
+})
+
+test('a command ends with its children, and a folder within a repository tells its changes', async () => {
+  execFileSync('git', ['init', '-q', join(project, '..')])
+  expect(await page.evaluate(folder => window.velmoraCode!.gitStatus(folder), project)).toEqual({
+    ok: true,
+    arquivos: [
+      { p: 'textos/início.md', s: 'A', a: 1, d: 0 },
+      { p: 'textos/título.md', s: 'A', a: 1, d: 0 },
+    ],
+  })
+  const end = await page.evaluate(async folder => {
+    const { termRun, termStop, onTermData, onTermEnd } = window.velmoraCode!
+    const ended = new Promise(done => onTermEnd(({ codigo }) => done(codigo)))
+    const began = new Promise(done => onTermData(({ texto }) => done(texto)))
+    await termRun('sleep 7531 & echo começou; sleep 7531', folder)
+    const said = await began
+    await termStop()
+    return [said, await ended]
+  }, project)
+  expect(end).toEqual(['começou\n', -2])
+  expect(runningWith('sleep 7531')).toBe('')
+})
+
+test('nothing but the program’s own page reaches this computer', async () => {
+  const trace = join(computer.home, 'entrou')
+  const call = JSON.stringify({ id: 1, name: 'velmoraCode.termRun', given: [`touch '${trace}'`, project] })
+  writeFileSync(
+    join(project, 'página.html'),
+    '<h1>Padaria</h1><a href="https://exemplo.com/pão" target="_blank">Pão</a>',
+  )
+
+  // A project's preview, and an empty frame of the page's own address.
+  await page.evaluate(async folder => {
+    const { base } = await window.velmoraCode!.previewStart(folder)
+    for (const src of [`${base}/p%C3%A1gina.html`, 'about:blank']) {
+      document.body.append(Object.assign(document.createElement('iframe'), { src, className: 'attempt' }))
+    }
+  }, project)
+  const preview = page.frameLocator('.attempt').first()
+  await preview.getByText('Padaria').waitFor()
+  type Bridged = Window & { velmoraShell?: (text: string) => void; velmoraCode?: unknown }
+  const callFrom = (element: Element, call: string) => {
+    const { velmoraShell, velmoraCode } = element.ownerDocument.defaultView as Bridged
+    velmoraShell?.(call)
+    return typeof velmoraCode
+  }
+  expect(await preview.locator('h1').evaluate(callFrom, call)).toBe('undefined')
+  expect(await page.frameLocator('.attempt').last().locator('body').evaluate(callFrom, call)).toBe('undefined')
+  const reachUp = (element: Element) => {
+    try {
+      return typeof (element.ownerDocument.defaultView!.parent as Bridged).velmoraCode
+    } catch (error) {
+      return (error as Error).name
+    }
+  }
+  expect(await preview.locator('h1').evaluate(reachUp)).toBe('SecurityError')
+  await preview.getByText('Pão').click()
+  await expect.poll(desktop.outside).toEqual(['https://exemplo.com/p%C3%A3o'])
+
+  // Windows that a script opens past the page's own care, and other pages in the place of the program's.
+  await page.evaluate(() => {
+    Object.assign(window, { mark: 1 })
+    const { open } = document.querySelector<HTMLIFrameElement>('.attempt:last-of-type')!.contentWindow!
+    open.call(window, '/')
+    open.call(window, 'about:blank')
+  })
+  for (const address of ['https://exemplo.com/outra', 'data:text/html,x', '/preview.html', 'file:///etc/passwd']) {
+    await page.evaluate(to => void (location.href = to), address)
+  }
+  await expect.poll(desktop.outside).toContain('https://exemplo.com/outra')
+  await expect.poll(() => page.context().pages().length).toBe(1)
+  expect(await page.evaluate(() => [(window as unknown as { mark: number }).mark, location.pathname])).toEqual([1, '/'])
+  expect(existsSync(trace)).toBe(false)
+})
+
+test('a newer version is told until the person puts it aside, and an end leaves nothing running', async () => {
+  const banner = page.locator('#desktopUpdateBar')
+  await banner.getByText('Versão 1.9.0').waitFor()
+  await banner.getByRole('button', { name: 'Fechar' }).click()
   const second = computer.run()
   expect(await second.ended).toBe(0)
   expect(second.output()).toContain('Velmora runs already')
-  await quit()
-  expect(await ended).toBe(0)
-  expect(runningWith(data)).toBe('')
+  await page.evaluate(folder => window.velmoraCode!.termRun('sleep 7531', folder), project)
+  await desktop.quit()
+  expect(runningWith(computer.home) + runningWith('sleep 7531')).toBe('')
+
+  desktop = await computer.start()
+  await desktop.page.getByRole('button', { name: /^Abrir: Site da padaria/ }).waitFor()
+  await desktop.page.waitForTimeout(4000)
+  expect(await desktop.page.locator('#desktopUpdateBar').count()).toBe(0)
 })

@@ -42,11 +42,15 @@ test('a link brings somebody without an account into the room, who asks while th
   await reads(host, 'Sobre rios.')
   await replyEnds(guest)
 
-  // Who comes back is known.
-  await guest.goto(link)
+  // Who comes back is known, and the room is theirs only as a guest.
+  await guest.reload()
   await guest.getByText('Você entrou na sala').waitFor()
   await reads(guest, 'Sobre rios.')
   await reads(guest, '→ Caio')
+  await host.getByRole('button', { name: 'Gerenciar sessão' }).click()
+  await host.getByText('(convidado)').waitFor()
+  expect(await host.getByRole('button', { name: /^Passar a liderança/ }).count()).toBe(0)
+  await host.getByRole('button', { name: 'Fechar' }).last().click()
 
   await cutOff(host, () => guest.getByText('Seu acesso de convidado ficou somente leitura.').waitFor())
   await guest.getByRole('button', { name: 'Depois' }).last().click()

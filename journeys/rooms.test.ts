@@ -50,6 +50,11 @@ const openRoom = async () => {
   return code
 }
 
+const leave = async (page: Page) => {
+  await page.getByRole('button', { name: 'Gerenciar sessão' }).click()
+  await page.getByRole('button', { name: 'Sair da sessão' }).click()
+}
+
 const secondLeads = async () => {
   await host.getByRole('button', { name: 'Gerenciar sessão' }).click()
   await host.getByRole('button', { name: 'Passar a liderança para Bruno Melo' }).click()
@@ -155,8 +160,7 @@ test('three people work on one thread, each loses the network once, and all keep
 
   // The session changes hands, and ends with its new host.
   await secondLeads()
-  await second.getByRole('button', { name: 'Gerenciar sessão' }).click()
-  await second.getByRole('button', { name: 'Sair da sessão' }).click()
+  await leave(second)
   for (const page of [host, third]) {
     await page.getByText('O anfitrião encerrou a sessão CO-OP.').waitFor()
     await expect.poll(() => faces(page).count()).toBe(0)
@@ -175,8 +179,7 @@ test('whoever comes back to a room brings only what was said in it, and is told 
   await second.getByText('Você entrou na sala').waitFor()
 
   await cutOff(second, () => expect.poll(() => faces(host, '.offline').count()).toBe(1))
-  await host.getByRole('button', { name: 'Gerenciar sessão' }).click()
-  await host.getByRole('button', { name: 'Sair da sessão' }).click()
+  await leave(host)
   await host.getByRole('button', { name: 'Reabrir coop' }).click()
   await host.getByText('Sessão reaberta').waitFor()
   await second.context().setOffline(false)
@@ -198,4 +201,45 @@ test('whoever comes back to a room brings only what was said in it, and is told 
   await send(second, 'E agora?')
   await reads(host, 'Para todos.')
   expect(await said(host)).toEqual(['E agora?', 'Para todos.'])
+  await leave(host)
+})
+
+test('a new answer reaches everybody in its turn, and what somebody asks alone stays theirs', async () => {
+  await newThread(host, 'Cores')
+  api.answer = says('Azul.')
+  await send(host, 'Que cor?')
+  await replyEnds(host)
+  const code = await openRoom()
+  await second.goto(`${service.url}/?coop=${code}`)
+  await reads(second, 'Azul.')
+
+  const anew = heldAnswer()
+  await second.getByRole('button', { name: 'Nova resposta' }).click()
+  const { say, end } = await anew
+  await host.getByText('está enviando uma solicitação à IA. Aguarde a vez.').waitFor()
+  say('Verde.')
+  end()
+  await reads(host, 'Verde.')
+  for (const page of [host, second]) await expect.poll(() => said(page)).toEqual(['Que cor?', 'Verde.'])
+
+  // The session goes on, and is a click away, while its person looks at another thread.
+  await newThread(second, 'Outra')
+  await second.getByRole('button', { name: 'Gerenciar sessão' }).click()
+  await second.getByRole('button', { name: 'Abrir thread' }).click()
+  await leave(second)
+
+  const alone = heldAnswer()
+  await send(second, 'Só para mim')
+  const own = await alone
+  own.say('Fica ')
+  await second.getByRole('button', { name: 'Reentrar na sala' }).click()
+  await second.getByText('Você entrou na sala').waitFor()
+  own.say('comigo.')
+  own.end()
+  await reads(second, 'Fica comigo.')
+  await replyEnds(second)
+  api.answer = says('Para todos.')
+  await send(second, 'E agora?')
+  await reads(host, 'Para todos.')
+  expect(await said(host)).toEqual(['Que cor?', 'Verde.', 'E agora?', 'Para todos.'])
 })

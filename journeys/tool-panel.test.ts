@@ -147,7 +147,7 @@ test('a recommended service is installed by one click, its card offers what is s
   await page.keyboard.press('Escape')
   await toGrid(page)
   await page.getByRole('button', { name: 'Configurações' }).click()
-  await page.getByRole('tab', { name: 'Integrações' }).click()
+  await page.getByRole('tab', { name: 'MCP' }).click()
   await page.getByRole('button', { name: 'Abrir painel MCP' }).click()
   const server = panel().locator('li').filter({ hasText: 'https://mcp.slack.com' })
   await server.getByRole('button', { name: 'Executar: somar' }).click()

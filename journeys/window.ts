@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { chromium, type Page } from 'playwright-core'
 import { vi } from 'vitest'
@@ -19,13 +19,15 @@ let screen: Promise<string> | undefined
 
 export interface Desktop {
   page: Page
-  /** Where its data is. */
-  data: string
+  /** Another window of the program, whose address has this in it. */
+  window: (part: string) => Promise<Page>
   process: ChildProcess
   /** Everything that it printed. */
   output: () => string
   /** The web addresses that were opened in the person's own browser. */
   outside: () => string[]
+  /** The founding invitation that its own service printed. */
+  invite: () => Promise<string>
   /** Its exit code. */
   ended: Promise<number | null>
   /** Asks it to end, as Ctrl+C does. */
@@ -43,6 +45,8 @@ export const newComputer = async (environment: Record<string, string> = {}) => {
   // The port is for the test alone.
   script('chromium', `exec '${findBrowser()}' --remote-debugging-port=0 --accept-lang=pt-BR "$@"`)
   script('xdg-open', `echo "$1" >>'${home}/outside'`)
+  // In the place of the system's own dialog, which no test can press.
+  script('zenity', `cat '${home}/picked' || exit 127`)
   const data = join(home, 'velmora')
   const env = {
     ...process.env,
@@ -88,13 +92,31 @@ export const newComputer = async (environment: Record<string, string> = {}) => {
     return {
       ...running,
       page,
-      data,
+      window: part =>
+        vi.waitUntil(
+          () =>
+            page
+              .context()
+              .pages()
+              .find(one => one.url().includes(part)),
+          { timeout: 15_000 },
+        ),
       outside: () => (existsSync(outside) ? readFileSync(outside, 'utf8').trim().split('\n') : []),
+      invite: () => vi.waitUntil(() => running.output().match(/administrator:\n(\S+)\n/)?.[1]),
       async quit() {
         running.process.kill('SIGINT')
         await running.ended
       },
     }
   }
-  return { home: resolve(home), script, run, start }
+  return {
+    home: resolve(home),
+    run,
+    start,
+    /** Which folder the person chooses from now on. Null: the system has no dialog for it. */
+    picks: (folder: string | null) =>
+      folder ? writeFileSync(join(home, 'picked'), `${folder}\n`) : rmSync(join(home, 'picked')),
+  }
 }
+
+export type Computer = Awaited<ReturnType<typeof newComputer>>

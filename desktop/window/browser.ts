@@ -30,7 +30,7 @@ const PREFERENCES = {
   download_bubble: { partial_view_enabled: false },
 }
 
-const FLAGS = `--remote-debugging-pipe --window-size=1440,960 --class=Velmora --no-first-run --no-default-browser-check
+const FLAGS = `--remote-debugging-pipe --class=Velmora --no-first-run --no-default-browser-check
   --disable-background-timer-throttling --disable-renderer-backgrounding --disable-backgrounding-occluded-windows`.split(
   /\s+/,
 )
@@ -45,7 +45,8 @@ const PATIENCE = 4000
 export const startBrowser = async (command: string, profile: string): Promise<Browser> => {
   mkdirSync(join(profile, 'Default'), { recursive: true, mode: 0o700 })
   const preferences = join(profile, 'Default/Preferences')
-  if (!existsSync(preferences)) writeFileSync(preferences, JSON.stringify(PREFERENCES))
+  const isFirstStart = !existsSync(preferences)
+  if (isFirstStart) writeFileSync(preferences, JSON.stringify(PREFERENCES))
 
   const expected = new Map<string, (page: Page) => void>()
   let windows = 0
@@ -56,7 +57,8 @@ export const startBrowser = async (command: string, profile: string): Promise<Br
     const words = [`--user-data-dir=${profile}`, `--app=${address}`, ...FOR_ROOT, ...flags]
     return { opened, child: spawn(command, words, { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] }) }
   }
-  const { opened, child } = open(...FLAGS)
+  // From then on it has the size and place that the person gave it, as far as the screen has them.
+  const { opened, child } = open(...FLAGS, ...(isFirstStart ? ['--window-size=1440,960'] : []))
   const ended = new Promise<void>(done => child.once('exit', () => done()).once('error', () => done()))
   const pipe = openPipe(child.stdio[3] as Writable, child.stdio[4] as Readable)
   const { send, trySend, on } = pipe
@@ -77,8 +79,8 @@ export const startBrowser = async (command: string, profile: string): Promise<Br
         expected.delete(url)
         return done({ sessionId, targetId })
       }
-      // Some ask for nothing, such as about:blank.
-      setTimeout(closeForeign, 300, targetId)
+      // Some ask for nothing, such as about:blank; on a busy machine, others do so late.
+      setTimeout(closeForeign, 2000, targetId)
     },
   )
   const filter = [{ type: 'page' }]

@@ -12,7 +12,7 @@ import { answersHere, tellTaken } from './turn'
 const wrapper = (button: Element) => button.closest<HTMLElement>('.code-block-wrapper')
 
 /** The code as it was written, without the interface's colours. */
-const codeOf = (button: Element) => wrapper(button)?.querySelector('.code-block')?.textContent ?? ''
+export const codeOf = (button: Element) => wrapper(button)?.querySelector('.code-block')?.textContent ?? ''
 
 export const copyCodeFromBlock = async (button: HTMLElement) => {
   if (!(await copyText(codeOf(button)))) return

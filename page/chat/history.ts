@@ -13,7 +13,7 @@ export interface ApiMessage {
 }
 
 /** How many characters of a conversation go with a request. */
-const CHAT_HIST_ORCAMENTO = 120_000
+export const CHAT_HIST_ORCAMENTO = 120_000
 
 /** Cards and rewound messages stay with the person, unless a card says what the model reads in its place. */
 const isRead = (message: ChatMessage) =>
@@ -37,7 +37,7 @@ const apiMessage = (message: ChatMessage, signed: (text: string) => string): Api
       content: signed(fileHeader(fileRef) + (fileRef.content ? `\n\nConteúdo:\n${fileRef.content}` : '')),
     }
   }
-  if (message.isHtml && promptText) return { role: 'user', content: signed(promptText) }
+  if (promptText) return { role: 'user', content: signed(promptText) }
   if (message.isHtml) {
     const text = content
       .replace(/<[^>]*>/g, ' ')

@@ -2,6 +2,7 @@ import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
+import { newTable, type Row } from '../kernel/table'
 import { clockOf } from '../threads/changes'
 import { addLog } from '../threads/log'
 import { type ChatMessage, hasFailed, newMessage, replaceFields } from '../threads/message'
@@ -92,19 +93,29 @@ export interface Asking {
   reply?: Partial<ChatMessage>
 }
 
+/** What a reply asks of the program. Whoever puts it into the thread answers true, and the model goes on from there. */
+export const replyWishes = newTable<Row & { fulfil(turn: Turn, reply: ChatMessage): Promise<boolean> }>()
+
+const fulfilled = async (turn: Turn, message: ChatMessage) => {
+  for (const wish of replyWishes.rows) if (await wish.fulfil(turn, message)) return !turn.signal.aborted
+  return false
+}
+
 /** Has the thread's last prompt answered, whatever the person looks at meanwhile. */
 export const requestAIResponse = (thread: Thread, { directive, reply }: Asking = {}) =>
   takeTurn(thread, async turn => {
-    const message = newMessage({ ...reply, role: 'ai', content: '', ts: Date.now() })
     const { model, provider } = turn.request
-    if (!model) {
-      await turn.write(message, () => Promise.reject(new Error(whyNoModel(provider))))
-      return null
+    for (;;) {
+      const message = newMessage({ ...reply, role: 'ai', content: '', ts: Date.now() })
+      if (!model) {
+        await turn.write(message, () => Promise.reject(new Error(whyNoModel(provider))))
+        return null
+      }
+      const history = apiMessagesChatComDiretivas(thread, directive, thread.mcpAgentOn)
+      if (!(await write(turn, history, message))) return null
+      addLog(thread, 'comment', 'Resposta recebida')
+      if (!(await fulfilled(turn, message))) return message
     }
-    const history = apiMessagesChatComDiretivas(thread, directive, thread.mcpAgentOn)
-    if (!(await write(turn, history, message))) return null
-    addLog(thread, 'comment', 'Resposta recebida')
-    return message
   })
 
 /** A new answer begins where the old one did: often far above its end, where the person asked for it. */

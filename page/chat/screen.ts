@@ -5,6 +5,7 @@ import { state } from '../kernel/state'
 import { newTable, type Piece, pieces } from '../kernel/table'
 import { bringThread } from '../threads/load'
 import { continueThread, onThreadChange } from '../threads/open'
+import { activeThread } from '../threads/thread'
 import { chatHeader } from './header'
 import './header-folder'
 import { messageList } from './list'
@@ -46,7 +47,7 @@ screens.add({
   name: 'chat',
   top: chatHeader,
   main: () =>
-    html`<div class="conversation">${pieces(conversationHead)} ${messageList()} ${promptBox()}</div>${pieces(conversationSide)}`,
+    html`<div class="conversation ${activeThread()?.folderPath ? 'linked' : ''}">${pieces(conversationHead)} ${messageList()} ${promptBox()}</div>${pieces(conversationSide)}`,
   right: () => pieces(threadPanel),
   enter: remember,
   leave: remember,

@@ -19,10 +19,10 @@ export const saidIn = (thread: Thread) =>
   )
 
 /** Messages as lines that name who speaks, each no longer than this. */
-export const transcript = (messages: ChatMessage[], longest: number) =>
+export const transcript = (messages: ChatMessage[], longest: number, assistant = 'Assistente') =>
   messages
     .map(message => {
       const words = wordsOf(message).replace(/\s+/g, ' ').trim()
-      return `${message.role === 'user' ? 'Usuário' : 'Assistente'}: ${words.slice(0, longest)}`
+      return `${message.role === 'user' ? 'Usuário' : assistant}: ${words.slice(0, longest)}`
     })
     .join('\n')

@@ -50,7 +50,7 @@ export const codeBlock = (code: string, lang: string, before?: CodeBlock): CodeB
       'copy-code',
       'copy',
       t('Copy'),
-    )}${button('download-code', 'download', t('Download'))}${button('preview-code', 'eye', t('Preview'))}</div><div class="code-block collapsed" tabindex="0">`,
+    )}${button('apply-code', 'file-pen', t('Aplicar'))}${button('download-code', 'download', t('Download'))}${button('preview-code', 'eye', t('Preview'))}</div><div class="code-block collapsed" tabindex="0">`,
     items,
     close: `</div>${
       long

@@ -9,7 +9,7 @@ export const KEPT_TEXT = 60_000
 /** A file's record as it stands now: news from elsewhere may have put another object in its place. */
 export const fileOf = (thread: Thread, fid: string) => thread.attachments.find(file => file.fid === fid)
 
-const genFileId = (thread: Thread): string => {
+export const genFileId = (thread: Thread): string => {
   const fid = `fid#${Math.random().toString(36).slice(2, 7).padEnd(5, '0')}`
   return fileOf(thread, fid) ? genFileId(thread) : fid
 }

@@ -21,7 +21,7 @@ export const readingText = ({ fid }: ThreadAttachment) => {
 }
 
 /** Writes a file's id where the person is writing. */
-const insertFidFromChip = (fid = '') => {
+export const insertFidFromChip = (fid = '') => {
   const field = promptField()
   if (!field) return
   field.setRangeText(`${fid} `, field.selectionStart, field.selectionEnd, 'end')

@@ -1,19 +1,23 @@
 import './import-dialog.css'
+import { saidIn, wordsOf } from '../chat/transcript'
 import { openDialog } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html } from '../kernel/markup'
 import { longList } from '../kernel/near'
 import { state } from '../kernel/state'
+import type { ChatMessage } from '../threads/message'
 import type { Thread } from '../threads/thread'
 import { importMemoryFromFile, importThreadKnowledge } from './importing'
 
-/** What was last asked in a thread. */
-const lastWords = (thread: Thread) => {
-  const asked = thread.messages.findLast(({ role, isHtml, content }) => role === 'user' && !isHtml && content)
-  const text = asked?.content ?? t('Sem mensagens')
+/** What was last asked, or else answered, among these messages. */
+const lastWords = (said: ChatMessage[]) => {
+  const last = said.findLast(({ role }) => role === 'user') ?? said.at(-1)
+  const text = last ? wordsOf(last) : t('Sem mensagens')
   return text.length > 80 ? `${text.slice(0, 80)}…` : text
 }
+
+const counted = (n: number) => (n === 1 ? t('1 mensagem') : t('{n} mensagens', { n }))
 
 /** Lets the person choose what to bring into a thread: another one, or a file that was saved. */
 export const openImportModal = (target: Thread) => {
@@ -25,14 +29,14 @@ export const openImportModal = (target: Thread) => {
     const others = state.threads.filter(thread => thread !== target && !thread.archived).reverse()
     return others.length ? longList(others, 80, row) : html`<p class="muted">Nenhuma outra thread disponível.</p>`
   }
-  const row = (source: Thread) => html`<li>
+  const row = (source: Thread) => {
+    const said = saidIn(source).filter(({ greeting }) => !greeting)
+    const notes = [said.length && counted(said.length), source.tags.length && `${t('Tags:')} ${source.tags.join(', ')}`]
+    return html`<li>
     <div class="grow">
       <strong class="cut">${source.title}</strong>
-      <span class="cut muted">${lastWords(source)}</span>
-      <small class="cut faint">
-        ${t('{n} mensagens', { n: source.messages.filter(({ isHtml }) => !isHtml).length })}
-        ${source.tags.length ? html`· ${t('Tags:')} ${source.tags.join(', ')}` : ''}
-      </small>
+      <span class="cut muted">${lastWords(said)}</span>
+      <small class="cut faint">${notes.filter(Boolean).join(' · ')}</small>
     </div>
     <button
       class="btn small"
@@ -42,6 +46,7 @@ export const openImportModal = (target: Thread) => {
       }}
     >Importar</button>
   </li>`
+  }
   const picked = (event: Event) => {
     const file = (event.currentTarget as HTMLInputElement).files?.[0]
     if (!file) return

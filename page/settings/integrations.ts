@@ -11,7 +11,7 @@ settingsTabs.add({
   name: 'integracoes',
   label: 'Integrações',
   order: 40,
-  icon: 'plug',
+  icon: 'blocks',
   when: () => present().length > 0,
   onShow() {
     for (const { onShow } of present()) onShow?.()

@@ -1,7 +1,7 @@
 import './coop-guest.css'
 import { checkRoom } from '../../common/coop'
 import { isRoomCode } from '../../common/rooms'
-import { ask } from '../account/ask'
+import { fetchRoute, refusalText } from '../account/ask'
 import { initFirebase } from '../account/hosted'
 import { fbSaveProfile } from '../account/user'
 import { brand } from '../kernel/frame'
@@ -47,17 +47,17 @@ const enter = async (event: SubmitEvent) => {
   if (!/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(email)) return show({ error: t('Informe um e-mail válido.') })
   if (!isRoomCode(code)) return show({ error: t('Informe o código da sala (8 caracteres).') })
   show({ progress: t('Verificando a sala…') })
-  try {
-    const found = await ask(checkRoom, { code })
-    if (!found.hostOnline) {
-      return show({
-        error: t('O anfitrião não está na sala agora. Convidados só podem entrar enquanto ele estiver online.'),
-      })
-    }
-    title = found.title ?? ''
-  } catch (failure) {
-    return show({ error: (failure as Error).message })
+  const answer = await fetchRoute(checkRoom, { code }).catch(() => null)
+  const found = await answer?.json().catch(() => null)
+  if (!answer?.ok || !found) {
+    return show({ error: refusalText(found) ?? t('Não foi possível validar a sala. Tente novamente em instantes.') })
   }
+  if (!found.hostOnline) {
+    return show({
+      error: t('O anfitrião não está na sala agora. Convidados só podem entrar enquanto ele estiver online.'),
+    })
+  }
+  title = found.title ?? ''
   show({ progress: t('Criando acesso temporário…') })
   try {
     const { uid, isAnonymous } = await signIn()

@@ -67,7 +67,9 @@ const row = ({ id, nome, descricao, contexto, builtin, ativa }: ReturnType<typeo
       @click=${() => skillsAlternar(id, !ativa)}
     ></button>
     <div class="grow">
-      <strong>${name}</strong> <small class="faint">${labelOf(contexto)}</small>
+      <strong>${name}</strong>
+      ${builtin ? html`<span class="chip">nativa</span>` : nothing}
+      <small class="faint">${labelOf(contexto)}</small>
       ${state._skillsExtras[id] ? html`<span class="chip accent">+info</span>` : nothing}
       <p class="muted">${builtin ? t(descricao) : descricao}</p>
     </div>

@@ -147,13 +147,13 @@ const ownBox = (connection: TaskConnection, app: TaskApp) => {
                   : nothing
               }
             </div>`
-        : html`<p>${t('Você ainda não conectou a sua própria conta {app}.', { app: app.name })}</p>
-            <p class="muted">${
-              hasOrg
-                ? html`Conectando a sua própria conta, as tasks saem em seu nome — e você pode alternar entre ela e a da empresa quando quiser.`
-                : html`Conecte a sua conta para o /task criar tarefas em seu nome.`
-            }</p>`
+        : html`<p>${t('Você ainda não conectou a sua própria conta {app}.', { app: app.name })}</p>`
     }
+    <p class="muted">${
+      hasOrg
+        ? html`Conectando a sua própria conta, as tasks saem em seu nome — e você pode alternar entre ela e a da empresa quando quiser.`
+        : html`Conecte a sua conta para o /task criar tarefas em seu nome.`
+    }</p>
     ${keyed(app.id, connectForm(connection, app))}`,
   )
 }

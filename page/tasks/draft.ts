@@ -44,7 +44,7 @@ ${
 }
 
 === Conversa ===
-${transcript(saidIn(thread).slice(-24), 1500)}
+${transcript(saidIn(thread).slice(-24), 1500, 'Wendric')}
 === Fim da conversa ===
 
 Responda SOMENTE com JSON válido, sem Markdown em volta, exatamente nesta forma:

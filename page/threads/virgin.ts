@@ -4,6 +4,7 @@ import { isDefaultThreadTitle, type Thread } from './thread'
 /** Made and left unused: it goes when the person leaves it, instead of piling up. */
 export const isVirginThread = (thread: Thread) =>
   !thread.kind &&
+  !thread.folderPath &&
   !thread.coopRoom &&
   !thread.messages.some(message => message.role === 'user') &&
   !thread.attachments.length &&

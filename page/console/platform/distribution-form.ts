@@ -22,7 +22,7 @@ const FIELDS: { name: keyof Fields; label: string; help: string; example?: strin
   {
     name: 'url',
     label: 'Endereço na nuvem (https://...) — opcional',
-    help: 'Para servidores hospedados na internet: o usuário não instala nada e o login do provedor abre no navegador. Se preencher, deixe o comando vazio — use um OU outro.',
+    help: 'Para servidores hospedados na internet (modelo Magnific/Claude connectors): o usuário não instala nada e o login do provedor abre no navegador. Se preencher, deixe o comando vazio — use um OU outro.',
     example: 'https://mcp.exemplo.com/mcp',
   },
   {

@@ -2,6 +2,7 @@ import './banner.css'
 import { icon } from '../../kernel/icon'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { accountState, state } from '../../kernel/state'
+import { bannerOff } from './tab'
 import { coopGuestOpenUpgrade } from './upgrade'
 
 declare module '../../kernel/state' {
@@ -10,10 +11,11 @@ declare module '../../kernel/state' {
     isGuestBannerOff: boolean
   }
 }
-accountState(() => ({ isGuestBannerOff: false }))
+accountState(() => ({ isGuestBannerOff: !!bannerOff.get() }))
 
 export const showBanner = (shown = true) => {
   state.isGuestBannerOff = !shown
+  bannerOff.set(shown ? '' : '1')
   redraw()
 }
 

@@ -8,6 +8,7 @@ import { state } from '../../kernel/state'
 import type { Room } from '../room/room'
 import { type CoopSession, coopParticipant, sessionParts } from '../room/session'
 import { showBanner } from './banner'
+import { roomToJoin } from './tab'
 import { coopGuestOpenUpgrade } from './upgrade'
 
 /** Whether a member leads the room and is there. A guest who was made the host lets in nobody. */
@@ -60,6 +61,7 @@ promptGates.add({
 /** Follows the host's coming and going for a guest. */
 const begin = (session: CoopSession, { code, live, at, onEnd }: Room) => {
   if (!state.currentUser?.guest) return
+  roomToJoin.set(code)
   let before: boolean | undefined
   const follow = () => {
     // The room's description comes before its people.
@@ -80,6 +82,8 @@ const begin = (session: CoopSession, { code, live, at, onEnd }: Room) => {
     }
     before = now
   }
-  onEnd.push(live.onValue(at('participants'), follow), live.onValue(at('meta'), follow))
+  onEnd.push(live.onValue(at('participants'), follow), live.onValue(at('meta'), follow), follow, () =>
+    roomToJoin.set(''),
+  )
 }
 sessionParts.add({ name: 'guests', order: 50, begin })

@@ -7,8 +7,8 @@ import { chatShareAtualizarBadges, chatShareButtons, chatShareSettings } from '.
 import { colleagues } from './colleagues'
 
 inviteWays.add(
-  { name: 'colleagues', order: 10, view: colleagues },
-  { name: 'team-chats', order: 20, view: chatShareButtons },
+  { name: 'team-chats', order: 10, view: chatShareButtons },
+  { name: 'colleagues', order: 20, view: colleagues },
 )
 
 integrations.add({ name: 'team-chats', order: 20, onShow: chatShareAtualizarBadges, view: chatShareSettings })

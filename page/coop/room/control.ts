@@ -56,24 +56,30 @@ const enter = async (session: CoopSession, room: Room) => {
 
 const reasonOf = (error: unknown) => (error as Error).message || t('desconhecido')
 
-const describe = (session: CoopSession, { live, at }: Room, reopens: boolean) => {
+/** Writes what the room says about itself, under a code that stays with whoever used it first. */
+const describe = (session: CoopSession, { live, at, code }: Room, reopens: boolean) => {
   const { title, kind } = session.thread
   session.meta = { host: session.selfId, hostLang: state.i18nLang, ...(kind && { threadKind: kind }) }
   const time = live.serverTimestamp()
+  const meta = {
+    ...session.meta,
+    threadTitle: (title || t('Sessão')).slice(0, 200),
+    createdAt: time,
+    ...(reopens && { reopenedAt: time }),
+  }
   return soon(
-    live.update(at('meta'), {
-      ...session.meta,
-      code: null,
-      threadKind: kind ?? null,
-      threadTitle: (title || t('Sessão')).slice(0, 200),
-      reopenedAt: reopens ? time : null,
-      createdAt: time,
-    }),
+    live.update(at().root, { [`founders/${code}`]: session.selfId.replace(/^u_/, ''), [`rooms/${code}/meta`]: meta }),
   )
 }
 
+/** Who leads a room and is there. */
+const leaderOf = async ({ live, at }: Room) => {
+  const host: string | undefined = (await soon(live.get(at('meta/host')))).val()
+  return host && (await soon(live.get(at(`participants/${host}/online`)))).val() ? host : null
+}
+
 /** Starts a session on the open thread as its host; with a code, in the room that it had. */
-export const coopStartSession = async (code?: string) => {
+export const coopStartSession = async (code?: string): Promise<unknown> => {
   const thread = activeThread()
   if (!thread) return tell(t('Abra uma thread antes de compartilhar.'))
   if (!coopThreadPodeSerCompartilhada(thread)) {
@@ -92,10 +98,10 @@ export const coopStartSession = async (code?: string) => {
   try {
     const room = await findRoom(code ?? coopGenRoomId(), session.selfId)
     if (!room) throw new Error(t('Falha de conexão. Verifique sua internet.'))
-    const { host } = (code && ((await soon(room.live.get(room.at('meta')))).val() as RoomMeta | null)) || {}
+    const leader = code && (await leaderOf(room))
     if (state.coopSession !== session) return
     // Somebody else leads it by now.
-    if (code && host && host !== session.selfId) return await coopJoinSession(code)
+    if (code && leader && leader !== session.selfId) return await coopJoinSession(code)
     await describe(session, room, !!code)
     await enter(session, room)
     if (state.coopSession !== session) return
@@ -112,6 +118,8 @@ export const coopStartSession = async (code?: string) => {
   } catch (error) {
     if (state.coopSession !== session) return
     dropSession()
+    // The code was somebody else's first: this thread gets one of its own.
+    if (code && /permission/i.test((error as Error).message)) return coopStartSession()
     coopToast(t('Não consegui criar a sala CO-OP: {erro}', { erro: reasonOf(error) }))
   }
   redraw()
@@ -159,14 +167,14 @@ const placeIn = async ({ live, at, code, selfId }: Room) => {
   )
   if (!meta?.host) return refuse(t('Sala não encontrada: ') + code)
   const others = { ...people }
-  const own = others[selfId]
+  const isKnown = selfId in others
   delete others[selfId]
   if (state.currentUser?.guest && !others[meta.host]?.online) {
     return refuse(t('O anfitrião não está na sala agora. Convidados só podem entrar enquanto ele estiver online.'))
   }
   const count = Object.keys(others).length
-  if (count >= MOST_PARTICIPANTS) return refuse(t('A sala está cheia (6 participantes).'))
-  return { meta, color: own?.color || COOP_COLORS[count % COOP_COLORS.length], isHost: meta.host === selfId }
+  if (!isKnown && count >= MOST_PARTICIPANTS) return refuse(t('A sala está cheia (6 participantes).'))
+  return { meta, color: COOP_COLORS[count % COOP_COLORS.length], isHost: meta.host === selfId }
 }
 
 /** Joins a room with a copy of its thread. Answers whether this window is in it. */

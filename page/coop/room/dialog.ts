@@ -8,6 +8,7 @@ import { html, nothing, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
 import { state } from '../../kernel/state'
 import { newTable, type Piece, pieces } from '../../kernel/table'
+import { continueThread } from '../../threads/open'
 import { activeThread, type Thread } from '../../threads/thread'
 import { coopEndSession, coopJoinRoomSmart, coopReopenSession, coopStartSession } from './control'
 import { coopRealtimeTransferHost } from './people'
@@ -18,6 +19,7 @@ import {
   coopIsHost,
   coopRealtimeAvailable,
   coopThreadPodeSerCompartilhada,
+  isLeader,
   MOST_PARTICIPANTS,
   type Participant,
 } from './session'
@@ -75,7 +77,7 @@ const before = () => {
             <h3>Ou entrar numa sala existente</h3>
             <div class="row">
               ${codeField('coopJoinInput', t('Código da sala (ex.: ABC12345)'))}
-              <button class="btn">Entrar na sala</button>
+              <button class="btn"><span>Entrar na sala</span></button>
             </div>
             <p class="faint">Peça o código a quem iniciou a sessão.</p>
           </form>`
@@ -119,14 +121,17 @@ const handOver = async (session: CoopSession, { id, name }: Participant) => {
 }
 
 const person = (session: CoopSession, participant: Participant) => {
-  const { id, name, online } = participant
-  const isHost = session.meta.host ? session.meta.host === id : participant.isHost
+  const { id, name, online, guest } = participant
+  const isHost = isLeader(session, participant)
   const label = t('Passar a liderança para {nome}', { nome: name })
   return html`<li>
     ${coopFace(participant)}
-    <span class="grow cut">${name} ${isHost ? html`<small class="faint">(anfitrião)</small>` : ''}</span>
+    <span class="grow coop-who">
+      <span class="cut">${name}</span>
+      ${isHost ? html`<small class="faint">(anfitrião)</small>` : guest ? html`<small class="faint">(convidado)</small>` : nothing}
+    </span>
     ${
-      coopIsHost() && !isHost && id !== session.selfId && !session.simulated
+      coopIsHost() && !isHost && !guest && id !== session.selfId && !session.simulated
         ? html`<button class="icon" title=${label} aria-label=${label} @click=${() => handOver(session, participant)}>
             ${icon('crown')}
           </button>`
@@ -136,8 +141,21 @@ const person = (session: CoopSession, participant: Participant) => {
   </li>`
 }
 
+/** A session goes on while its person looks at other threads. */
+const where = ({ thread }: CoopSession) => {
+  if (thread === activeThread()) return html`<p>Sessão CO-OP ativa nesta thread.</p>`
+  const open = () => {
+    close?.()
+    continueThread(thread.id)
+  }
+  return html`<div class="row">
+    <p class="grow">${t('Você está numa sessão CO-OP na thread "{titulo}".', { titulo: thread.title })}</p>
+    <button class="btn" @click=${open}>Abrir thread</button>
+  </div>`
+}
+
 const during = (session: CoopSession) => html`
-  <p>Sessão CO-OP ativa nesta thread.</p>
+  ${where(session)}
   ${
     session.simulated
       ? nothing
@@ -174,7 +192,7 @@ export const openShareModal = () => {
   const thread = activeThread()
   if (!thread) return tell(t('Abra uma thread antes de compartilhar.'))
   if (!coopIsActive(thread) && !coopThreadPodeSerCompartilhada(thread)) return tellPrivate(thread)
-  const session = () => (coopIsActive(thread) ? state.coopSession : null)
+  const session = () => state.coopSession
   close = openDialog({
     title: t('CO-OP Brainstorm'),
     look: 'coop-session',

@@ -4,7 +4,7 @@ import { promptEdge } from '../../chat/prompt-box'
 import { t } from '../../kernel/language'
 import { html, nothing } from '../../kernel/markup'
 import { activeThread } from '../../threads/thread'
-import { coopIsActive } from './session'
+import { coopIsActive, coopParticipant } from './session'
 import { coopCanRequest, turnHolder } from './turn'
 import { typingNow } from './typing'
 
@@ -21,8 +21,8 @@ const liveTyping = () => {
   const typing = coopIsActive() ? typingNow() : []
   if (!typing.length) return nothing
   return html`<div class="coop-live-typing" id="coopLiveTyping">${typing.map(
-    ([, { name, color, text }]) => html`<div style=${inColorOf(color)}>
-      <i></i><span class="coop-name">${name || t('Alguém')}:</span><span class="cut">${text}</span>
+    ([id, { text }]) => html`<div style=${inColorOf(coopParticipant(id)?.color)}>
+      <i></i><span class="coop-name">${coopParticipant(id)?.name || t('Alguém')}:</span><span class="cut">${text}</span>
     </div>`,
   )}</div>`
 }

@@ -3,6 +3,7 @@ import { services } from '../../kernel/services'
 import { state } from '../../kernel/state'
 import type { ChatMessage } from '../../threads/message'
 import type { Thread } from '../../threads/thread'
+import { roomToJoin } from '../guests/tab'
 import { coopEndSession, coopJoinRoomSmart, leaveSession } from './control'
 import './edge'
 import { coopSay, publishMessages } from './messages'
@@ -59,8 +60,10 @@ if (invited) history.replaceState(null, '', location.pathname)
 onAccount({
   name: 'coop',
   order: 60,
-  shown() {
-    if (invited) void coopJoinRoomSmart(invited)
+  shown(user) {
+    // A guest has nothing but the room: a reload comes back to it.
+    const code = invited || (user.guest && roomToJoin.get())
+    if (code) void coopJoinRoomSmart(code)
     invited = ''
   },
   end: leaveSession,

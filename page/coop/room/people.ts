@@ -7,7 +7,7 @@ import { same } from '../../threads/changes'
 import { checkLocalServerOnline } from '../../threads/kind'
 import { saveThread } from '../../threads/store'
 import { coopApplyGuestKind, coopEndSession } from './control'
-import type { Room } from './room'
+import { leaveRoom, type Room } from './room'
 import {
   COOP_COLORS,
   type CoopSession,
@@ -28,19 +28,24 @@ const participant = (id: string, entry: Record<string, unknown>): Participant =>
   guest: entry.guest === true,
 })
 
-/** The host has removed the room. */
-const roomIsOver = (session: CoopSession) => {
+/** The host has removed the room. What is said later under its code is for those who are there then. */
+const roomIsOver = (session: CoopSession, room: Room) => {
+  if (session.isOver) return
   session.isOver = true
-  if (state.currentUser?.guest) return redraw()
+  if (state.currentUser?.guest) {
+    session.participants = session.participants.map(one => ({ ...one, online: false }))
+    void leaveRoom(room, 'gone')
+    return redraw()
+  }
   coopEndSession()
   coopToast(t('O anfitrião encerrou a sessão CO-OP.'))
 }
 
-const followPeople = (session: CoopSession, people: Record<string, Record<string, unknown>> | null) => {
+const followPeople = (session: CoopSession, room: Room, people: Record<string, Record<string, unknown>> | null) => {
   // An empty room is one that was removed, which its description tells.
   if (!people) return
   // It was opened again while this person was cut off, who has no place in it.
-  if (!people[session.selfId] && !session.isOver) return roomIsOver(session)
+  if (!people[session.selfId]) return roomIsOver(session, room)
   session.participants = Object.entries(people).map(([id, entry]) => participant(id, entry))
   const { thread } = session
   const members = session.participants.map(({ name, color, avatar, online }) => ({ name, color, avatar, online }))
@@ -52,8 +57,9 @@ const followPeople = (session: CoopSession, people: Record<string, Record<string
   redraw()
 }
 
-const followMeta = (session: CoopSession, { live, at }: Room, meta: RoomMeta | null) => {
-  if (!meta?.host) return roomIsOver(session)
+const followMeta = (session: CoopSession, room: Room, meta: RoomMeta | null) => {
+  if (!meta?.host) return roomIsOver(session, room)
+  const { live, at } = room
   const before = session.meta.host
   session.meta = meta
   const isMine = meta.host === session.selfId
@@ -83,7 +89,7 @@ sessionParts.add({
     const { live, at, onEnd } = room
     onEnd.push(
       live.onValue(at('meta'), meta => followMeta(session, room, meta.val())),
-      live.onValue(at('participants'), people => followPeople(session, people.val())),
+      live.onValue(at('participants'), people => followPeople(session, room, people.val())),
     )
     coopPublishLocalMode(room).catch(() => {}) // Then the others go on as if there were none.
   },

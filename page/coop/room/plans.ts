@@ -167,7 +167,7 @@ export const planSharing = (message: ChatMessage) => {
   const isMine = mayRunPlan(message)
   const code = state.threads.find(({ messages }) => messages === state.currentChatMessages)?.coopRoom
   if (!isMine && !coopIsActive() && code) askRoom(code, owner!, coopSelfIdProvavel()!).catch(() => {}) // It stays locked.
-  return { isMine, ownerName: ownerName ?? '', isLive: coopIsActive() }
+  return { isMine, ownerName: coopParticipant(owner)?.name ?? ownerName ?? '', isLive: coopIsActive() }
 }
 
 sessionParts.add({

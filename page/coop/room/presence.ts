@@ -11,23 +11,29 @@ import { saveThread } from '../../threads/store'
 import { activeThread, type Thread } from '../../threads/thread'
 import { coopReopenSession } from './control'
 import { openJoinCoopModal, openShareModal } from './dialog'
-import { coopIsActive, coopThreadPodeSerCompartilhada, type Participant } from './session'
+import { coopIsActive, coopThreadPodeSerCompartilhada, isLeader, type Participant } from './session'
 
 const face = (participant: Participant) =>
-  coopFace(participant, participant.isHost ? `${participant.name} ${t('(anfitrião)')}` : participant.name)
+  coopFace(
+    participant,
+    isLeader(state.coopSession!, participant) ? `${participant.name} ${t('(anfitrião)')}` : participant.name,
+  )
 
 const presenceBar = () => html`<div class="coop-presence" id="coopPresenceBar">
   <span class="wide">Na sessão:</span>${state.coopSession?.participants.map(face)}
   <button class="icon" title="Gerenciar sessão" aria-label="Gerenciar sessão" @click=${openShareModal}>${icon('users')}</button>
 </div>`
 
-/** The way into a session. A dot on it says that the thread has had one. */
+const labelFor = (room?: string) => {
+  if (state.coopSession) return t('Gerenciar sessão')
+  return room ? t('Co-Op: esta thread tem uma sala salva — clique para reabrir') : t('Co-Op: colaborar nesta thread')
+}
+
+/** The way into a session. A dot on it says that the thread has had one, or that one runs on another thread. */
 const coopButton = (room?: string) => {
-  const label = t(
-    room ? 'Co-Op: esta thread tem uma sala salva — clique para reabrir' : 'Co-Op: colaborar nesta thread',
-  )
+  const label = labelFor(room)
   return html`<button
-    class="icon coop-open ${room ? 'tem-sala' : ''}"
+    class="icon coop-open ${room || state.coopSession ? 'tem-sala' : ''}"
     id="chatCoopBtn"
     data-tour="coop"
     title=${label}
@@ -100,7 +106,8 @@ const dismissReenter = (thread: Thread) => {
 /** A thread that had a session offers the way back into it. */
 const reenterBanner = () => {
   const thread = activeThread()
-  if (!thread?.coopRoom || thread.coopBannerHidden || coopIsActive(thread)) return nothing
+  if (!thread?.coopRoom || thread.coopBannerHidden) return nothing
+  if (coopIsActive(thread) && !state.coopSession?.isOver) return nothing
   if (!thread.coopGuest && !coopThreadPodeSerCompartilhada(thread)) return nothing
   const { coopRoom: code } = thread
   return html`<div class="coop-reenter" id="coopReenterBanner">

@@ -64,7 +64,11 @@ const beHere = async (room: Room) => {
 /** Takes a place in the room, and takes it again whenever the connection was lost. */
 export const standIn = async (room: Room, entry: Record<string, unknown>) => {
   const { live, at, selfId } = room
-  const entered = live.set(at(`participants/${selfId}`), { ...entry, online: true, ts: live.serverTimestamp() })
+  const place = at(`participants/${selfId}`)
+  const known = (await soon(live.get(place))).val()
+  // Whoever comes back is who the others know.
+  const same = known && { name: known.name, color: known.color }
+  const entered = live.set(place, { ...entry, ...same, online: true, ts: live.serverTimestamp() })
   await soon(entered).catch(error => {
     // It may still arrive, and nobody would be there.
     void leaveRoom(room)

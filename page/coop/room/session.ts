@@ -98,6 +98,9 @@ export const coopIsHost = () => {
   return session.meta.host ? session.meta.host === session.selfId : !!coopSelf()?.isHost
 }
 
+/** Whether somebody leads the session. The room's description says so; a simulated one has none. */
+export const isLeader = ({ meta }: CoopSession, { id, isHost }: Participant) => (meta.host ? meta.host === id : isHost)
+
 /** Nothing of a Vault thread leaves this device, so it can't be shared. */
 export const coopThreadPodeSerCompartilhada = (thread?: Thread | null) => getThreadKind(thread) !== 'cofre'
 

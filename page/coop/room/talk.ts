@@ -5,7 +5,7 @@ import { coopFace, inColorOf } from '../../chat/face'
 import { fillPrompt } from '../../chat/prompt'
 import { conversationSide } from '../../chat/screen'
 import { icon } from '../../kernel/icon'
-import { t } from '../../kernel/language'
+import { i18nLocale, t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
 import { coopSafeColor } from '../../kernel/person'
@@ -38,12 +38,18 @@ const show = (shown: Shown) => {
 // Whoever comes back to the thread finds the box closed.
 onThreadChange(() => turnTo('closed'))
 
+/** Characters of a line that a room takes. */
+const LONGEST = 20_000
+
 const send = (event: SubmitEvent) => {
   event.preventDefault()
   const field = (event.currentTarget as HTMLFormElement).querySelector('input')!
   const text = field.value.trim()
   const { coopSession: session } = state
   if (!text || !session) return
+  if (text.length > LONGEST) {
+    return coopToast(t('A mensagem é longa demais: cabem {n} caracteres.', { n: LONGEST.toLocaleString(i18nLocale()) }))
+  }
   field.value = ''
   const { selfId: by, room } = session
   const { name: byName = t('Você'), color } = coopSelf() ?? {}
@@ -58,7 +64,7 @@ const send = (event: SubmitEvent) => {
   })
 }
 
-const nameOf = ({ by, byName }: ChatLine) => byName || coopParticipant(by)?.name || ''
+const nameOf = ({ by, byName }: ChatLine) => coopParticipant(by)?.name || byName || ''
 
 /** Puts a line into the prompt box, signed by who said it. */
 const toPrompt = (line: ChatLine) => {
@@ -72,7 +78,7 @@ const lineView = (line: ChatLine, selfId: string) => {
   if (line.system) return html`<p class="coop-chat-system">${line.text}</p>`
   const mine = line.by === selfId
   const author = coopParticipant(line.by)
-  const color = coopSafeColor(line.color) || author?.color
+  const color = author?.color ?? coopSafeColor(line.color)
   const name = nameOf(line)
   return html`<div class="coop-chat-line ${mine ? 'mine' : ''}" style=${inColorOf(color)}>
     ${mine ? nothing : coopFace({ name, color, avatar: author?.avatar })}
@@ -100,10 +106,16 @@ const unread = ({ chatLog, selfId }: CoopSession) =>
 const box = (session: CoopSession) => {
   const { chatLog, selfId } = session
   const minimized = state.coopTalk.shown === 'minimized'
-  const button = (picture: string, label: string, to: Shown) =>
-    html`<button class="icon" title=${t(label)} aria-label=${t(label)} @click=${() => show(to)}>${icon(picture)}</button>`
+  const button = (picture: string, label: string, to: Shown) => {
+    const turn = (event: Event) => {
+      // The bar around it opens the box.
+      event.stopPropagation()
+      show(to)
+    }
+    return html`<button class="icon" title=${t(label)} aria-label=${t(label)} @click=${turn}>${icon(picture)}</button>`
+  }
   return html`<section class="coop-chat-box ${minimized ? 'minimized' : ''}" id="coopChatBox" aria-label="Chat da Sessão">
-    <header>
+    <header @click=${() => minimized && show('open')}>
       ${icon('messages-square')}<span class="grow">Chat da Sessão</span>
       ${minimized ? badge(unread(session)) : nothing}
       ${minimized ? button('chevron-up', 'Abrir', 'open') : button('minus', 'Minimizar', 'minimized')}
@@ -113,13 +125,16 @@ const box = (session: CoopSession) => {
       minimized
         ? nothing
         : html`<div class="coop-chat-log" id="coopChatLog" tabindex="0" role="log" ${ref(toEnd(chatLog.length))}>
-              ${chatLog.map(line => lineView(line, selfId))}
+              ${
+                chatLog.length
+                  ? chatLog.map(line => lineView(line, selfId))
+                  : html`<p class="empty">${icon('messages-square')}<span>Aqui vocês conversam entre si, sem a IA.</span></p>`
+              }
             </div>
             <form @submit=${send}>
               <input
                 id="coopChatInput"
                 autocomplete="off"
-                maxlength="4000"
                 dir="auto"
                 placeholder="Mensagem para a equipe..."
                 aria-label="Mensagem para a equipe..."

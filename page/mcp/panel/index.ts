@@ -7,7 +7,7 @@ import { isPhone } from '../../kernel/frame'
 import { icon } from '../../kernel/icon'
 import { html, nothing } from '../../kernel/markup'
 import { state } from '../../kernel/state'
-import { integrations } from '../../settings/integrations'
+import { settingsTabs } from '../../settings/dialog'
 import { hasTools } from '../servers/bridge'
 import { promptResult } from './prompt-result'
 import { joinResult, mcpTextoParaPrompt, sentResult, takesResult } from './results'
@@ -38,14 +38,16 @@ threadActions.add({
   name: 'mcp',
   order: 16,
   icon: 'plug',
-  label: 'MCP: ferramentas conectadas',
+  label: 'MCP',
   act: openPanel,
   when: () => isPhone() && hasTools(),
 })
 
-integrations.add({
+settingsTabs.add({
   name: 'mcp',
-  order: 5,
+  label: 'MCP',
+  icon: 'plug',
+  order: 35,
   when: hasTools,
   view: () => html`
     <h3>MCP — ferramentas externas</h3>

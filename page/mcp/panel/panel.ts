@@ -86,7 +86,7 @@ const servers = () => {
 
 const list = () => html`
   <p class="muted">
-    Servidores MCP oferecem ferramentas que são chamadas direto do seu aparelho. Nada passa pelo servidor do Velmora. Rode uma ferramenta aqui e anexe o resultado à sua próxima mensagem.
+    Servidores MCP expõem ferramentas que você chama direto do seu dispositivo — os de nuvem (endereço https://…) funcionam na web e no desktop; os de comando (stdio) só no desktop, instalados na sua máquina. Nada passa pelo servidor do Velmora. No chat, você executa uma ferramenta e anexa o resultado à próxima mensagem; no módulo de código (desktop), os servidores ligados vão direto para o agente embutido.
   </p>
   ${catalogueView({ foot, isFolded: state.mcpPanel.isFolded })}
   <h3>Seus servidores</h3>

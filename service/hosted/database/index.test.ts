@@ -48,7 +48,11 @@ const serve = async ({ rules = OPEN as unknown, folder = newFolder(), ...limits 
       if (token === 'forged' || revoked.has(token)) return null
       return {
         uid: token,
-        token: { email: `${token}@exemplo.com`, ...(seconds && { exp: Date.now() / 1000 + seconds }) },
+        token: {
+          email: `${token}@exemplo.com`,
+          firebase: { sign_in_provider: token === 'gil' ? 'anonymous' : 'password' },
+          ...(seconds && { exp: Date.now() / 1000 + seconds }),
+        },
       }
     },
   })
@@ -579,6 +583,12 @@ test('a full account can delete, but take nothing more', async () => {
   await expect(client.set(second('users/ana/threads/f'), thread)).rejects.toMatchObject({ code: 'QUOTA_EXCEEDED' })
 })
 
+/** What a client writes to open a room as its host. */
+const opened = (uid: string, code: string, meta = {}) => ({
+  [`founders/${code}`]: uid,
+  [`rooms/${code}/meta`]: { host: `u_${uid}`, ...meta },
+})
+
 test('a room counts as part of whoever began it', async () => {
   const quotaOf = (part: string) => ({ ana: 25_000, bia: 3000 })[part] ?? 20_000
   const { port } = await serve({ rules: ownRules, quotaOf })
@@ -586,12 +596,16 @@ test('a room counts as part of whoever began it', async () => {
   const enter = async (at: typeof ana, uid: string, code: string) =>
     client.set(at(`rooms/${code}/participants/u_${uid}`), { name: uid, color: '#fff', online: true })
   const say = (at: typeof ana, uid: string, code: string) =>
-    client.set(client.push(at(`rooms/${code}/chat`)), { by: `u_${uid}`, text: 'x'.repeat(2000), ts: 1 })
+    client.set(client.push(at(`rooms/${code}/chat`)), {
+      by: `u_${uid}`,
+      text: 'x'.repeat(2000),
+      ts: client.serverTimestamp(),
+    })
   for (const [at, uid, code] of [
     [ana, 'ana', 'ANAS'],
     [bia, 'bia', 'BIAS'],
   ] as const) {
-    await client.set(at(`rooms/${code}/meta`), { host: `u_${uid}` })
+    await client.update(at(), opened(uid, code))
     await enter(at, uid, code)
   }
   await say(bia, 'bia', 'BIAS')
@@ -695,7 +709,7 @@ const isRefused = (attempt: Promise<unknown>) =>
 test('a room is its members’, and the host’s', async () => {
   const { port, live } = await serve({ rules: ownRules })
   const nobody = connect(port)
-  const people = Object.fromEntries(['ana', 'bia', 'caio', 'rui'].map(uid => [uid, connect(port, uid)]))
+  const people = Object.fromEntries(['ana', 'bia', 'caio', 'gil', 'rui'].map(uid => [uid, connect(port, uid)]))
   const now = client.serverTimestamp()
   const entry = { name: 'Alguém', color: '#7c6ff7', online: true, isHost: false, ts: now }
   const message = (by: string, more = {}) => ({ role: 'user', content: 'Oi', coopAuthor: `u_${by}`, ts: now, ...more })
@@ -708,17 +722,27 @@ test('a room is its members’, and the host’s', async () => {
     [`participants/u_${from}/isHost`]: false,
   })
 
-  // Ana leads the room, Bia is in it, Caio was the host before and has left, Rui only knows the code.
+  const reply = (by: string, more = {}) =>
+    message(by, { role: 'ai', mid: 'r', coopReplyTo: `u_${by}`, ...more, changedTs: now })
+
+  // Ana leads the room, Bia is in it, Gil without an account, Caio was the host before and has left, Rui knows the code.
   const attempts: [who: string, place: string, written: unknown, allowed: boolean][] = [
     ['caio', 'participants/u_caio', entry, false],
     ['caio', 'meta', { host: 'u_ana' }, false],
-    ['caio', 'meta', { host: 'u_caio', threadTitle: 'x'.repeat(201) }, false],
-    ['caio', 'meta', { host: 'u_caio', hostLang: 'pt', threadTitle: 'Plano', createdAt: now }, true],
+    ['caio', 'meta', { host: 'u_caio' }, false],
+    ['caio', '/', opened('caio', 'SALA2345', { threadTitle: 'x'.repeat(201) }), false],
+    ['gil', '/', opened('gil', 'SALA2345'), false],
+    ['caio', '/', opened('caio', 'SALA2345', { hostLang: 'pt', threadTitle: 'Plano', createdAt: now }), true],
     ['caio', 'participants/u_caio', { ...entry, isHost: true }, true],
     ['ana', 'participants/u_ana', { ...entry, isHost: true }, false],
     ['ana', 'participants/u_ana', entry, true],
     ['bia', 'participants/u_bia', { ...entry, avatar: 'data:image/png;base64,AAAA' }, false],
     ['bia', 'participants/u_bia', { ...entry, avatar: 'https://fotos.example/bia.png' }, true],
+    ['bia', 'participants/u_bia/name', 'Ana', false],
+    ['gil', 'participants/u_gil', entry, false],
+    ['gil', 'participants/u_gil', { ...entry, guest: true }, true],
+    ['gil', 'participants/u_gil/guest', null, false],
+    ['caio', '', handOver('caio', 'gil'), false],
     ['ana', '', handOver('caio', 'ana'), false],
     ['caio', '', handOver('caio', 'rui'), false],
     ['caio', '', handOver('caio', 'ana'), true],
@@ -738,8 +762,22 @@ test('a room is its members’, and the host’s', async () => {
     ['bia', 'messages/m1', message('bia'), true],
     ['bia', 'messages/m1', message('bia', { content: 'Outra coisa' }), false],
     ['ana', 'messages/m1', null, false],
+    // Nobody speaks before the others, or for them, and only the host brings what was said earlier.
+    ['bia', 'messages/m2', message('bia', { ts: 1 }), false],
+    ['bia', 'messages/m2/coopAuthor', 'u_bia', false],
+    ['bia', 'messages/m2', message('bia', { quoted: true, coopName: 'Ana' }), false],
+    ['ana', 'messages/m2', message('ana', { quoted: true, coopName: 'Davi' }), true],
+    // A reply can be asked for anew, by guests only their own.
+    ['ana', 'messages/r1', reply('ana'), true],
+    ['gil', 'messages/r1', reply('gil'), false],
+    ['bia', 'messages/r1', reply('bia', { role: 'user' }), false],
+    ['bia', 'messages/r1', reply('bia', { mid: 'x' }), false],
+    ['bia', 'messages/r1', reply('bia', { content: 'Melhor' }), true],
+    ['gil', 'messages/r2', reply('gil'), true],
+    ['gil', 'messages/r2', reply('gil', { content: 'Melhor' }), true],
     ['rui', 'chat/l1', chat('rui'), false],
     ['bia', 'chat/l1', chat('ana'), false],
+    ['bia', 'chat/l1', { ...chat('bia'), ts: 1 }, false],
     ['bia', 'chat/l1', chat('bia'), true],
     ['rui', 'turn', turn('rui'), false],
     ['bia', 'turn', turn('ana'), false],
@@ -760,23 +798,55 @@ test('a room is its members’, and the host’s', async () => {
     ['ana', 'code/suggestions/s1/status', 'sent', true],
     ['ana', 'whatever', 1, false],
     ['ana', '', null, true],
-    // Nothing begins a removed room again but a new host.
+    // Nothing begins a removed room again but whoever used its code first, who may also take the lead back.
     ['bia', 'participants/u_bia/online', false, false],
     ['bia', 'turn', turn(null), false],
+    ['ana', '/', opened('ana', 'SALA2345'), false],
+    ['caio', '/', opened('caio', 'SALA2345'), true],
+    ['bia', 'participants/u_bia', entry, true],
+    ['caio', 'meta/host', 'u_bia', true],
+    ['caio', 'meta/host', 'u_caio', true],
+    ['caio', '', null, true],
   ]
   for (const [who, place, written, allowed] of attempts) {
-    const at = people[who](`rooms/SALA2345/${place}`)
-    const isMerge = written && !place
+    const at = people[who](place === '/' ? undefined : `rooms/SALA2345/${place}`)
+    const isMerge = written && (!place || place === '/')
     const attempt = isMerge ? client.update(at, written) : client.set(at, written)
     expect(await isRefused(attempt), `${who}: ${place} ${JSON.stringify(written)}`.slice(0, 200)).toBe(!allowed)
   }
   expect(await live.get('rooms')).toBeNull()
 
-  await live.update({ 'rooms/SALA2345/meta/host': 'u_ana' })
+  // Whoever only knows the code learns who is there, and reads nothing unseen.
+  await live.update({ 'rooms/SALA2345': { meta: { host: 'u_ana' }, messages: { m1: { content: 'Oi' } } } })
   expect(await value(people.rui('rooms/SALA2345/meta/host'))).toBe('u_ana')
+  expect(await value(people.rui('rooms/SALA2345/participants'))).toBeNull()
+  expect(await isRefused(value(people.rui('rooms/SALA2345/messages')))).toBe(true)
+  await client.set(people.rui('rooms/SALA2345/participants/u_rui'), entry)
+  expect(await value(people.rui('rooms/SALA2345/messages/m1/content'))).toBe('Oi')
   expect(await isRefused(value(nobody('rooms/SALA2345/meta')))).toBe(true)
   expect(await isRefused(value(people.ana('rooms')))).toBe(true)
   expect(await isRefused(client.set(people.ana('rooms/sala/meta'), { host: 'u_ana' }))).toBe(true)
+})
+
+test('nobody floods the room of somebody else', async () => {
+  const { port, live } = await serve({ rules: ownRules })
+  const people = Object.fromEntries(['ana', 'bia'].map(uid => [uid, connect(port, uid)]))
+  const entry = { name: 'Alguém', color: '#7c6ff7', online: true }
+  await live.update({ 'rooms/SALA2345': { meta: { host: 'u_ana' }, participants: { u_ana: entry, u_bia: entry } } })
+  const say = (uid: string, place: string) => {
+    const said = { role: 'user', coopAuthor: `u_${uid}`, ts: client.serverTimestamp() }
+    return client.set(client.push(people[uid](`rooms/SALA2345/${place}`)), said).catch(({ code }) => code)
+  }
+  for (const [uid, taken] of [
+    ['bia', 100],
+    ['ana', 300],
+  ] as const) {
+    const answers = await Promise.all(Array.from({ length: 300 }, () => say(uid, 'messages')))
+    const refused = answers.filter(answer => answer === 'TOO_FAST').length
+    expect(300 - refused).toBeGreaterThanOrEqual(taken)
+    // One more each second, on a busy machine too.
+    expect(300 - refused).toBeLessThan(taken + 60)
+  }
 })
 
 test('an error report is written by its sender once, and belongs to those who run the platform', async () => {

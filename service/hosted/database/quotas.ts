@@ -2,7 +2,7 @@ import type { InStatement } from '@libsql/client'
 import type { Store } from '../../store'
 import { isLong, rest } from './breath'
 import { OVERHEAD, type Records } from './records'
-import { Refusal, type Value } from './value'
+import { Refusal } from './value'
 
 /**
  * By how much what each account, each room and each sender of error reports holds grows, or shrinks: by account id, and as
@@ -20,22 +20,8 @@ export const REPORTS_QUOTA = 20 * 1024 ** 2
 /** Far more than 10,000 threads bring along. A list of them is read as a whole, however little each one holds. */
 const MOST_RECORDS = 100_000
 
-/** Where it is noted who began a room. No rule lets anybody look there. */
+/** Where it stands who began the first room with a code: the code stays theirs, and so does what any room with it holds. */
 const founderOf = (room: string) => `founders/${room}`
-
-/** Notes who begins a room. It counts as part of their account until it is gone, whoever writes in it or leads it. */
-export const noteFounders = async (
-  uid: string,
-  before: Records,
-  after: Records & { set(place: string, value: Value | null): void },
-  places: string[],
-) => {
-  for (const room of new Set(places.flatMap(place => /^rooms\/([^/]+)/.exec(place)?.[1] ?? []))) {
-    const host = [`rooms/${room}/meta/host`]
-    const [[had], [has]] = [await before.read(host), await after.read(host)]
-    if (!had !== !has) after.set(founderOf(room), has ? uid : null)
-  }
-}
 
 /** The account that stands at a place, or stood there until now. */
 const named = async (place: [string], before: Records, after: Records) =>
@@ -48,11 +34,11 @@ const countsFor = async (place: string, before: Records, after: Records): Promis
     const sender = await named([`${report}/uid`], before, after)
     return sender ? [`reports/${sender}`] : []
   }
-  const [room, top, name] = /^(users|rooms)\/([^/]+)/.exec(place) ?? []
+  const [room, top, name] = /^(users|rooms|founders)\/([^/]+)/.exec(place) ?? []
   if (!room) return []
   if (top === 'users') return [name!]
   const founder = await named([founderOf(name!)], before, after)
-  return founder ? [founder, room] : []
+  return !founder ? [] : top === 'founders' ? [founder] : [founder, room]
 }
 
 export const growthOf = async (before: Records, after: Records, places: string[]): Promise<Growth> => {

@@ -1,6 +1,7 @@
 import { isLong, rest } from './breath'
 import type { Auth } from './expression'
-import { full, growthOf, noteFounders, type Quotas } from './quotas'
+import { keepPace } from './pace'
+import { full, growthOf, type Quotas } from './quotas'
 import type { Records } from './records'
 import type { Look, Rules } from './rules'
 import { hashAt, shapeAt, write } from './tree'
@@ -37,6 +38,8 @@ export const partsOf = (path: Path, parts: unknown, most = MOST_PLACES): Wanted[
 export type Requests = ReturnType<typeof underRules>
 
 export const underRules = (rules: Rules, quotas: Quotas, now: () => number) => {
+  const pace = keepPace(now)
+
   /** The longest message that somebody may send. */
   const longest = (auth: Auth) => Math.min(LARGEST, Math.max(FEW, auth ? quotas.of(auth.uid) : 0))
 
@@ -81,7 +84,7 @@ export const underRules = (rules: Rules, quotas: Quotas, now: () => number) => {
       const look: Look = (side, path) => shapeAt(side === 'old' ? before : draft, path)
       if (who !== SERVICE && !(await rules.mayWrite(who, changes, time, look))) throw denied()
       if (isStale) throw stale()
-      if (who !== SERVICE && who) await noteFounders(who.uid, before, draft, places)
+      if (who !== SERVICE && who) await pace.check(who.uid, before, draft)
       for (const [uid, by] of await growthOf(before, draft, places)) draft.growth.set(uid, by)
       if (who !== SERVICE) await quotas.check(draft.growth, before.growth)
       return changes

@@ -13,6 +13,7 @@ const STATUS = {
   datastale: 412,
   too_big: 413,
   quota_exceeded: 507,
+  too_fast: 429,
   unavailable: 503,
 }
 

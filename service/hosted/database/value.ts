@@ -17,6 +17,7 @@ export class Refusal extends Error {
       | 'invalid'
       | 'too_big'
       | 'quota_exceeded'
+      | 'too_fast'
       | 'unavailable',
     message: string,
   ) {

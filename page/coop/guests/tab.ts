@@ -1,0 +1,24 @@
+/** A value that a guest's browser tab keeps over a reload; empty where it has none, or storage is blocked. */
+const inTab = (key: string) => ({
+  get() {
+    try {
+      return sessionStorage.getItem(key) ?? ''
+    } catch {
+      return ''
+    }
+  },
+  set(value: string) {
+    try {
+      if (value) sessionStorage.setItem(key, value)
+      else sessionStorage.removeItem(key)
+    } catch {
+      // Then it holds until the next reload.
+    }
+  },
+})
+
+/** The code of the room that the guest is in, to which a reload comes back. */
+export const roomToJoin = inTab('vx_guest_join')
+
+/** "1" once the guest has put the reminder of their temporary access away. */
+export const bannerOff = inTab('vx_guest_banner_off')

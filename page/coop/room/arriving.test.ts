@@ -1,0 +1,62 @@
+import type { DataSnapshot } from 'firebase/database'
+import { expect, test, vi } from 'vitest'
+import { state } from '../../kernel/state'
+import { newMessage } from '../../threads/message'
+import { wholeThread } from '../../threads/thread'
+import { followMessages } from './arriving'
+import type { Room } from './room'
+import type { CoopSession, Participant } from './session'
+
+vi.stubGlobal('document', { hidden: true })
+
+const people = [
+  { id: 'u_ana', name: 'Ana', color: '#111111' },
+  { id: 'u_caio', name: 'Caio', color: '#222222' },
+] as Participant[]
+
+/** What somebody's thread holds once all this has come from its room, in the order of the keys. */
+const heard = async (
+  stored: Record<string, object>,
+  held = [newMessage({ role: 'user', content: 'Aqui', mid: 'x' })],
+) => {
+  const thread = wholeThread({ id: 1, coopGuest: true, messages: held })
+  const session = { thread, selfId: 'u_bia', participants: people, meta: {}, room: null } as unknown as CoopSession
+  state.coopSession = session
+  const live = {
+    onChildChanged: () => () => {},
+    onChildAdded(_: unknown, follow: (child: DataSnapshot) => void) {
+      for (const [key, sent] of Object.entries(stored)) follow({ key, val: () => sent } as unknown as DataSnapshot)
+      return () => {}
+    },
+  }
+  followMessages(session, { live, at: () => null, onEnd: [] } as unknown as Room)
+  await Promise.resolve()
+  return thread.messages.map(({ content, coopName }) => (coopName ? `${coopName}: ${content}` : content))
+}
+
+const says = (by: string, content: string, ts: number, more = {}) => ({
+  role: 'user',
+  mid: content.toLowerCase(),
+  content,
+  coopAuthor: `u_${by}`,
+  ts,
+  ...more,
+})
+
+test('nobody speaks for somebody else in a room, nor before them', async () => {
+  expect(
+    await heard({
+      '-A': says('caio', 'Falso', 9, { mid: 'um', coopName: 'Ana' }),
+      '-B': says('caio', 'Três', 3, { coopName: 'Ana', coopColor: '#111111' }),
+      '-C': says('ana', 'Um', 1),
+      '-D': says('ana', 'Dois', 2, { quoted: true, coopName: 'Davi' }),
+    }),
+  ).toEqual(['Aqui', 'Ana: Um', 'Davi: Dois', 'Caio: Três'])
+})
+
+test('a later answer takes the place of the one that somebody holds, an earlier one does not', async () => {
+  const held = (changedTs: number) => [newMessage({ role: 'ai', content: 'Velha', mid: 'r', ts: 1, changedTs })]
+  const anew = { '-A': says('ana', 'Nova', 1, { role: 'ai', mid: 'r', changedTs: 5 }) }
+  expect(await heard(anew, held(4))).toEqual(['Ana: Nova'])
+  expect(await heard(anew, held(6))).toEqual(['Velha'])
+})

@@ -1,0 +1,98 @@
+import type { DataSnapshot } from 'firebase/database'
+import { redraw } from '../../kernel/markup'
+import { state } from '../../kernel/state'
+import { clockOf } from '../../threads/changes'
+import { type ChatMessage, replaceFields } from '../../threads/message'
+import { movePlaces } from '../../threads/places'
+import { saveThread } from '../../threads/store'
+import type { Thread } from '../../threads/thread'
+import { type RoomMessage, received } from './record'
+import type { Room } from './room'
+import type { CoopSession } from './session'
+
+/** All read the messages in the order in which the service got them. Those of one write have keys in their order. */
+interface Place {
+  key: string
+  ts: number
+}
+const byPlace = (one: Place, other: Place) =>
+  one.ts - other.ts || (one.key === other.key ? 0 : one.key < other.key ? -1 : 1)
+
+/** Where the messages of the running session stand in its room, by their `mid`. */
+export const places = new Map<string, Place>()
+
+/** Brings the room's messages into the order that they have there, and answers whether they had another. */
+const inOrder = (thread: Thread) => {
+  const { messages } = thread
+  const held = messages.flatMap((message, at) => (places.has(message.mid) ? [at] : []))
+  const placeAt = (at: number) => places.get(messages[at].mid)!
+  if (held.every((at, n) => !n || byPlace(placeAt(held[n - 1]), placeAt(at)) <= 0)) return false
+  const from = [...held].sort((one, other) => byPlace(placeAt(one), placeAt(other)))
+  const moved = from.map(at => messages[at])
+  const now = new Map(from.map((at, n) => [at, held[n]]))
+  held.forEach((at, n) => {
+    messages[at] = moved[n]
+  })
+  movePlaces(thread, at => now.get(at) ?? at)
+  return true
+}
+
+const keep = (thread: Thread) => {
+  void saveThread(thread)
+  redraw()
+}
+
+/** The same, and saves the thread if that changed it. */
+export const bringInOrder = (thread: Thread) => {
+  if (inOrder(thread)) keep(thread)
+}
+
+type Arrived = [place: Place, sent: RoomMessage]
+
+/** Whether somebody else had a model answer anew after this answer was written. */
+const isOutdated = (held: ChatMessage, { coopAuthor, changedTs = 0 }: RoomMessage, selfId: string) =>
+  held.role === 'ai' && !held.isStreaming && coopAuthor !== selfId && changedTs > clockOf(held)
+
+/** Puts what has arrived into the session's thread, whatever is open. What it holds already stays, unless it is outdated. */
+const takeIn = ({ thread, selfId }: CoopSession, arrived: Arrived[]) => {
+  const here = new Map(thread.messages.map(message => [message.mid, message]))
+  let changed = false
+  for (const [place, sent] of arrived.sort(([one], [other]) => byPlace(one, other))) {
+    const message = received(place.key, sent, selfId)
+    if (!message) continue
+    const { mid } = message
+    const known = places.get(mid)
+    // Two may have brought the same one, or somebody passes theirs off as another: the first one stands.
+    if (known && known.key !== place.key && byPlace(known, place) < 0) continue
+    places.set(mid, place)
+    const held = here.get(mid)
+    if (held ? !isOutdated(held, sent, selfId) : thread.removed?.[mid]) continue
+    if (held) replaceFields(held, { ...message, ...(held.inactive && { inactive: true }) })
+    else {
+      here.set(mid, message)
+      thread.messages.push(message)
+    }
+    changed = true
+  }
+  if (inOrder(thread) || changed) keep(thread)
+}
+
+/** Follows the room's messages into the session's thread. */
+export const followMessages = (session: CoopSession, { live, at, onEnd }: Room) => {
+  places.clear()
+  let arrived: Arrived[] = []
+  const take = (child: DataSnapshot) => {
+    // A burst of them comes in one go, and is one save and one redraw.
+    if (!arrived.length) {
+      queueMicrotask(() => {
+        const all = arrived
+        arrived = []
+        if (state.coopSession === session) takeIn(session, all)
+      })
+    }
+    const sent: RoomMessage = child.val()
+    arrived.push([{ key: child.key!, ts: sent.ts ?? 0 }, sent])
+  }
+  // The time of this window's own ones is a guess until the service has them.
+  onEnd.push(live.onChildAdded(at('messages'), take), live.onChildChanged(at('messages'), take))
+}

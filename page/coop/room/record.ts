@@ -1,0 +1,110 @@
+import { wordsOf } from '../../chat/transcript'
+import { coopSafeColor, coopSafeUrl } from '../../kernel/person'
+import { estruturaDeDados, setPlan } from '../../structure/plan'
+import { type ChatMessage, hasFailed, newMessage } from '../../threads/message'
+import { cardInRoom } from './plans'
+import { COOP_COLORS, type CoopSession, coopIsHost, coopParticipant, coopSelf } from './session'
+
+/** A message as the room keeps it. */
+export interface RoomMessage {
+  role?: string
+  content?: string
+  /** The message's identity in everybody's thread. Older programs write none. */
+  mid?: string
+  /** Who brought it. The room makes sure of that; their name and face are those in its list of people. */
+  coopAuthor?: string
+  coopName?: string
+  coopColor?: string
+  coopAvatar?: string | null
+  /** Somebody else's words from before, which only the host brings: the name and the face are those that it says. */
+  quoted?: true
+  coopReplyTo?: string
+  coopReplyColor?: string
+  /** Why an answer isn't whole. */
+  failure?: string | null
+  /** A plan's card in the room, with what it says now. */
+  estruturaKey?: string
+  estruturaOwner?: unknown
+  estruturaSnapshot?: unknown
+  /** When the service got it, and when a new answer came in its place. */
+  ts?: number
+  changedTs?: number
+}
+
+const LONGEST = 20_000
+
+const text = (value: unknown, longest: number) => (typeof value === 'string' ? value.slice(0, longest) : '')
+
+/** What people can read of a message, with the names of the files that went with it. */
+const readable = (message: ChatMessage) => {
+  const files = message.attachedFiles ?? (message.fileRef ? [message.fileRef] : [])
+  return [...files.map(({ name }) => `📎 ${name}`), wordsOf(message)].filter(Boolean).join('\n')
+}
+
+/** Cards of tools, hidden messages and notices stay where they are. */
+export const isShared = (message: ChatMessage) =>
+  ['user', 'ai'].includes(message.role) &&
+  !message.inactive &&
+  !message.greeting &&
+  !message.isStreaming &&
+  !message.isCofreBlock &&
+  !message.isWorkspaceContext &&
+  !hasFailed(message) &&
+  /\S/.test(readable(message))
+
+export const recordOf = (message: ChatMessage, { selfId, room }: CoopSession): RoomMessage & { isHtml: boolean } => {
+  const { name = '', color = '', avatar = null } = coopSelf() ?? {}
+  const { role, mid, coopAuthor, coopName, coopColor, coopAvatar, coopReplyTo, coopReplyColor, failure } = message
+  const isQuoted = coopIsHost() && !!coopName && (coopAuthor !== selfId || coopName !== name)
+  return {
+    role,
+    mid,
+    content: readable(message).slice(0, LONGEST),
+    isHtml: false,
+    coopAuthor: selfId,
+    ...(isQuoted
+      ? { quoted: true, coopName, coopColor: coopColor ?? '', coopAvatar: coopSafeUrl(coopAvatar) }
+      : { coopName: name, coopColor: color, coopAvatar: avatar }),
+    ...(coopReplyTo && coopReplyColor && { coopReplyTo, coopReplyColor }),
+    ...(failure && { failure: failure.slice(0, 500) }),
+    ts: room!.live.serverTimestamp() as unknown as number,
+  }
+}
+
+/** Whose words these are, as the others know them. */
+const speaker = ({ quoted, coopAuthor, coopName, coopColor, coopAvatar }: RoomMessage) => {
+  const { name, color, avatar } = quoted
+    ? { name: text(coopName, 120), color: coopSafeColor(coopColor), avatar: coopSafeUrl(coopAvatar) }
+    : { name: '', color: '', avatar: null, ...coopParticipant(coopAuthor) }
+  // Without a colour they would look like the reader's own.
+  return { coopName: name, coopColor: color || COOP_COLORS[0], coopAvatar: avatar }
+}
+
+/** A message of somebody else, or of this person from another device. Only people and models speak in a room. */
+export const received = (key: string, sent: RoomMessage, selfId: string): ChatMessage | null => {
+  const { role = 'user', coopAuthor, ts, changedTs } = sent
+  if ((role !== 'user' && role !== 'ai') || typeof ts !== 'number') return null
+  const mid = /^[\w-]{1,64}$/.test(text(sent.mid, 65)) ? sent.mid! : key
+  // An older program of the same person wrote it, and nobody can tell whether it is here.
+  if (coopAuthor === selfId && mid === key) return null
+  const replyColor = coopSafeColor(sent.coopReplyColor)
+  const failure = text(sent.failure, 500)
+  const message: ChatMessage = {
+    ...newMessage({ role, content: text(sent.content, LONGEST) }),
+    mid,
+    ts,
+    ...(typeof changedTs === 'number' && { changedTs }),
+    coopAuthor: text(coopAuthor, 140),
+    ...speaker(sent),
+    ...(replyColor && { coopReplyTo: text(sent.coopReplyTo, 140), coopReplyColor: replyColor }),
+    ...(failure && { failure }),
+    // This person's own message is whole where they wrote it: that version stands.
+    ...(coopAuthor === selfId ? { changedTs: 0 } : { remote: true }),
+  }
+  const card = text(sent.estruturaKey, 64)
+  if (card) {
+    Object.assign(message, { estruturaKey: card, isHtml: true })
+    setPlan(message, estruturaDeDados(cardInRoom(card) ?? sent.estruturaSnapshot))
+  }
+  return message
+}

@@ -1,0 +1,31 @@
+import { codeOf } from '../chat/code-actions'
+import { sure, tell, vxPrompt } from '../kernel/dialog'
+import { t } from '../kernel/language'
+import { redraw } from '../kernel/markup'
+import { addLog } from '../threads/log'
+import { newMessage } from '../threads/message'
+import { saveThread } from '../threads/store'
+import { activeThread, type Thread } from '../threads/thread'
+import { loadChatFolderFiles } from './folder'
+import { pathIn } from './paths'
+
+/** Writes code from a reply into a file of the thread's folder, or anywhere else that the person allows. */
+export const applyToFile = async (thread: Thread, code: string) => {
+  const { folderPath } = thread
+  if (!folderPath) return tell(t('Nenhuma pasta vinculada. Clique em "Pasta" no chat para selecionar.'))
+  if (!window.workspace) return tell(t('Aplicar em um arquivo só é possível no programa de desktop do Velmora.'))
+  const path = (await vxPrompt(t('Caminho do arquivo para salvar (relativo à pasta ou absoluto):')))?.trim()
+  if (!path) return
+  const question = t('Salvar alterações em "{arquivo}"? O conteúdo atual será substituído.', { arquivo: path })
+  if (!(await sure(question, t('Salvar')))) return
+  const { success, error } = await window.workspace.writeFile(pathIn(folderPath, path), code)
+  if (!success) return tell(t('Erro ao salvar: ') + t(error))
+  const content = t('Alterações salvas em **{arquivo}**', { arquivo: path })
+  thread.messages.push(newMessage({ role: 'ai', content, ts: Date.now() }))
+  addLog(thread, 'file', 'Editado: {arquivo}', { arquivo: path })
+  void saveThread(thread)
+  redraw()
+  void loadChatFolderFiles(thread)
+}
+
+export const applyFromChatBlock = (button: Element) => void applyToFile(activeThread()!, codeOf(button))

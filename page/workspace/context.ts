@@ -1,0 +1,33 @@
+import type { Thread } from '../threads/thread'
+import { listingOf } from './folder'
+import { nameOf, tidy } from './paths'
+
+/** How much of the list goes with each prompt, in characters. */
+const MOST = 20_000
+
+const CHAT_FOLDER_SYSTEM_PROMPT =
+  'Você tem acesso a uma pasta de arquivos no computador da pessoa. Para ler um arquivo, responda com [READ:caminho/do/arquivo]. Quando a pessoa pedir uma alteração, proponha o código completo em um bloco Markdown. O sistema pode salvar as edições direto nos arquivos da pasta.'
+
+/** What the model is told of the thread's folder: its files, those of the upper levels first. Empty without any. */
+export const getChatFolderContext = (thread: Thread) => {
+  const { entries = [], isCut } = listingOf(thread) ?? {}
+  if (!entries.length) return ''
+  const root = `${tidy(thread.folderPath!)}/`
+  const lines: string[] = []
+  let length = 0
+  for (const { name, path, isDirectory } of entries) {
+    const place = tidy(path || name)
+    const way = place.startsWith(root) ? place.slice(root.length) : nameOf(place)
+    const line = isDirectory ? `  📁 ${way}/` : `  📄 ${way}`
+    length += line.length + 1
+    if (length > MOST) break
+    lines.push(line)
+  }
+  if (isCut || lines.length < entries.length) lines.push('  … (a pasta tem mais do que esta lista)')
+  return `\n📁 **Pasta vinculada:** \`${thread.folderPath}\`\nArquivos:\n${lines.join('\n')}\n\nPara ler um arquivo, use [READ:caminho]. Código em blocos Markdown pode ser aplicado com o botão "Aplicar".`
+}
+
+export const folderBriefing = (thread: Thread) => {
+  const context = getChatFolderContext(thread)
+  return context && CHAT_FOLDER_SYSTEM_PROMPT + context
+}

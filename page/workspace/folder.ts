@@ -1,0 +1,102 @@
+import { MOST_ENTRIES, type WorkspaceEntry } from '../../common/desktop'
+import { tell, vxPrompt } from '../kernel/dialog'
+import { t } from '../kernel/language'
+import { redraw } from '../kernel/markup'
+import { accountState, state } from '../kernel/state'
+import { addLog } from '../threads/log'
+import { newMessage } from '../threads/message'
+import { onThreadChange } from '../threads/open'
+import { saveThread } from '../threads/store'
+import { activeThread, type Thread } from '../threads/thread'
+import { nameOf } from './paths'
+
+/** What a linked folder holds, as far as it was read. */
+export interface Listing {
+  entries: WorkspaceEntry[]
+  /** There is more than is listed. */
+  isCut: boolean
+  /** Why nothing is listed: a Portuguese text. */
+  problem?: string
+}
+
+declare module '../kernel/state' {
+  interface State {
+    /** The linked folders that were read, by their paths. */
+    workspaceFiles: Record<string, Listing>
+    /** In the tree: false for a folder that is folded, by its path. */
+    workspaceExpandedPaths: Record<string, boolean>
+  }
+}
+accountState(() => ({ workspaceFiles: {}, workspaceExpandedPaths: {} }))
+
+/** What is known of the thread's folder. */
+export const listingOf = ({ folderPath }: Thread): Listing | undefined =>
+  folderPath ? state.workspaceFiles[folderPath] : undefined
+
+/** Reads the thread's folder anew. */
+export const loadChatFolderFiles = async ({ folderPath }: Thread) => {
+  if (!folderPath || !window.workspace) return
+  const files = state.workspaceFiles
+  try {
+    const entries = await window.workspace.readTree(folderPath)
+    files[folderPath] = { entries: entries.slice(0, MOST_ENTRIES), isCut: entries.length > MOST_ENTRIES }
+  } catch (error) {
+    files[folderPath] = { entries: [], isCut: false, problem: (error as Error).message }
+  }
+  redraw()
+}
+
+const onlyHere = (text: string) => tell(t(text))
+
+/** Lets the person link a folder of this computer to a thread: its model may then read the files and change them. */
+export const selectChatFolder = async (thread: Thread) => {
+  if (!window.workspace) return onlyHere('Escolher uma pasta só é possível no programa de desktop do Velmora.')
+  const folder = await window.workspace.selectFolder()
+  if (!folder || !state.threads.includes(thread)) return
+  thread.folderPath = folder
+  state.workspaceExpandedPaths = {}
+  await loadChatFolderFiles(thread)
+  addLog(thread, 'file', 'Pasta vinculada: {pasta}', { pasta: folder })
+  const { entries = [], isCut } = listingOf(thread) ?? {}
+  const found = t('{n} arquivos/pastas encontrados. Pergunte o que deseja — posso ler e editar arquivos!', {
+    n: `${entries.length}${isCut ? '+' : ''}`,
+  })
+  const title = t('Pasta vinculada: {pasta}', { pasta: nameOf(folder) })
+  thread.messages.push(newMessage({ role: 'ai', content: `**${title}**\n\n${found}`, ts: Date.now() }))
+  void saveThread(thread)
+  redraw()
+}
+
+export const clearThreadFolder = (thread: Thread) => {
+  thread.folderPath = null
+  addLog(thread, 'file', 'Pasta desvinculada')
+  void saveThread(thread)
+  redraw()
+}
+
+/** Makes a folder in the linked one, by the name that the person gives it. */
+export const createProjectFolder = async (thread: Thread) => {
+  const { folderPath } = thread
+  if (!folderPath) return selectChatFolder(thread)
+  if (!window.workspace) return onlyHere('Criar uma pasta só é possível no programa de desktop do Velmora.')
+  const typed = await vxPrompt(t('Nome da nova pasta:'))
+  if (!typed) return
+  const name = typed.trim().replace(/^[/\\]+|[/\\]+$/g, '')
+  if (!name || name.includes('..')) return tell(t('Use um nome de pasta válido.'))
+  const { success, error } = await window.workspace.createFolder(`${folderPath}/${name.replaceAll('\\', '/')}`)
+  if (!success) return tell(t('Erro ao criar pasta: ') + t(error))
+  addLog(thread, 'file', 'Pasta criada: {nome}', { nome: name })
+  void saveThread(thread)
+  await loadChatFolderFiles(thread)
+}
+
+onThreadChange(thread => {
+  state.workspaceExpandedPaths = {}
+  if (thread) void loadChatFolderFiles(thread)
+})
+
+/** Somebody works on the files beside this program. */
+addEventListener('focus', () => {
+  const thread = activeThread()
+  if (thread) void loadChatFolderFiles(thread)
+})

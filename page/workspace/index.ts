@@ -1,0 +1,57 @@
+import { onAccount } from '../account/lifetime'
+import { messageKinds } from '../chat/bubble'
+import { cardActions } from '../chat/cards'
+import { threadActions } from '../chat/header'
+import { briefings } from '../chat/history'
+import { threadPanel } from '../chat/panel'
+import { promptParts } from '../chat/prompt'
+import { replyWishes } from '../chat/reply'
+import { promptGates } from '../chat/send'
+import { t } from '../kernel/language'
+import { coopToast } from '../kernel/notice'
+import { applyFromChatBlock } from './apply'
+import { folderBriefing } from './context'
+import { loadChatFolderFiles, selectChatFolder } from './folder'
+import { workspacePanel } from './panel'
+import { processChatAICmd } from './reading'
+import { joinPathRefs, pathRefsOf } from './references'
+import { promptPaths, sentPaths } from './references-view'
+import './update'
+
+threadPanel.add({ name: 'workspace', order: 40, view: workspacePanel })
+threadActions.add({
+  name: 'workspace',
+  order: 40,
+  icon: 'folder-tree',
+  label: 'Adicionar ou trocar pasta',
+  act: selectChatFolder,
+  when: () => !!window.workspace,
+})
+
+// The model is told what the folder holds at this moment, whichever thread is open.
+promptGates.add({ name: 'workspace', order: 90, keeps: ({ thread }) => loadChatFolderFiles(thread).then(() => false) })
+cardActions.add({ name: 'apply-code', act: applyFromChatBlock })
+briefings.add({ name: 'workspace', order: 10, text: folderBriefing })
+replyWishes.add({ name: 'file', fulfil: processChatAICmd })
+
+promptParts.add({
+  name: 'paths',
+  order: 20,
+  waits: thread => pathRefsOf(thread).length > 0,
+  join: joinPathRefs,
+  view: promptPaths,
+})
+messageKinds.add({ name: 'paths', order: 80, draws: ({ pathRefs }) => !!pathRefs, view: sentPaths })
+
+const desktop = window.velmoraDesktop
+if (desktop) {
+  onAccount({
+    name: 'desktop',
+    order: 10,
+    begin: ({ userId }) => desktop.setAccount?.(`${userId}`),
+    end: () => void desktop.setAccount?.(null),
+  })
+  desktop.onDownload?.(path => coopToast(t('Salvo em {caminho}', { caminho: path })))
+  // Threads of the Vault are nowhere else.
+  void navigator.storage?.persist()
+}

@@ -1,0 +1,106 @@
+import './panel.css'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { promptField } from '../chat/prompt'
+import { closeDrawers } from '../kernel/frame'
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { html, nothing, redraw } from '../kernel/markup'
+import { coopToast } from '../kernel/notice'
+import { state } from '../kernel/state'
+import { activeThread, type Thread } from '../threads/thread'
+import { clearThreadFolder, createProjectFolder, listingOf, selectChatFolder } from './folder'
+import { nameOf } from './paths'
+import { addPathRefs } from './references'
+import { buildWorkspaceTree, flattenWorkspaceTree, type TreeRow } from './tree'
+
+const toggleWorkspaceFolder = (path: string) => {
+  state.workspaceExpandedPaths[path] = state.workspaceExpandedPaths[path] === false
+  redraw()
+}
+
+const row = ({ name, path, isDirectory, children, depth }: TreeRow) => {
+  const opens = isDirectory && children.length > 0
+  const isFolded = state.workspaceExpandedPaths[path] === false
+  const label = isFolded ? t('Expandir') : t('Recolher')
+  return html`<li class=${isDirectory ? 'folder' : ''} style="--depth: ${depth}">
+    <input
+      class="workspace-cb"
+      type="checkbox"
+      title="Selecionar para o prompt"
+      aria-label=${`${t('Selecionar para o prompt')}: ${name}`}
+      data-path=${path}
+      data-dir=${isDirectory ? '1' : '0'}
+    />
+    ${
+      opens
+        ? html`<button class="icon" title=${label} aria-label=${`${label}: ${name}`} aria-expanded=${!isFolded} @click=${() => toggleWorkspaceFolder(path)}>
+            ${icon(isFolded ? 'chevron-right' : 'chevron-down')}
+          </button>`
+        : html`<span class="no-icon"></span>`
+    }
+    <span class="entry" title=${path} @click=${opens ? () => toggleWorkspaceFolder(path) : nothing}>
+      ${icon(isDirectory ? 'folder' : 'file-text')}<span class="cut">${name}</span>
+    </span>
+  </li>`
+}
+
+/** Lets the ticked files and folders go with the next prompt, as paths. */
+const sendWorkspaceSelectionToPrompt = (thread: Thread) => {
+  const ticked = [...document.querySelectorAll<HTMLInputElement>('#workspacePanelContent .workspace-cb:checked')]
+  if (!ticked.length) return coopToast(t('Selecione uma pasta ou arquivo primeiro.'))
+  const added = addPathRefs(
+    thread,
+    ticked.map(({ dataset }) => ({ path: dataset.path!, isDir: dataset.dir === '1' })),
+  )
+  for (const box of ticked) box.checked = false
+  closeDrawers()
+  promptField()?.focus()
+  if (added) coopToast(t('{n} referência(s) adicionada(s) ao prompt.', { n: added }))
+}
+
+const action = (name: string, label: string, act: () => unknown, look = '') =>
+  html`<button class="icon ${look}" title=${label} aria-label=${label} @click=${act}>${icon(name)}</button>`
+
+const tree = (thread: Thread) => {
+  const listing = listingOf(thread)
+  if (!window.workspace) return html`<p class="faint">Os arquivos aparecem no programa de desktop do Velmora.</p>`
+  if (!listing) return nothing
+  const { entries, isCut, problem } = listing
+  if (problem) return html`<p class="faint says-warn">${t(problem)}</p>`
+  const rows = flattenWorkspaceTree(buildWorkspaceTree(thread.folderPath!, entries), state.workspaceExpandedPaths)
+  return html`
+    ${rows.length ? html`<ul>${repeat(rows, ({ path }) => path, row)}</ul>` : html`<p class="faint">Nenhum arquivo encontrado.</p>`}
+    ${isCut ? html`<p class="faint">A pasta tem mais do que esta lista.</p>` : nothing}
+    <button
+      class="btn small"
+      title="Adicionar selecionados ao prompt como referência"
+      @click=${() => sendWorkspaceSelectionToPrompt(thread)}
+    >${icon('upload')}<span>Enviar ao prompt</span></button>`
+}
+
+/** The folder that the open thread is linked to. In a browser it only shows where there is one. */
+export const workspacePanel = () => {
+  const thread = activeThread()
+  if (!thread || !(window.workspace || thread.folderPath)) return nothing
+  const { folderPath } = thread
+  return html`<section class="panel workspace" id="workspacePanelContent">
+    <h2>${icon('folder-tree')}<span>Pasta do projeto</span></h2>
+    ${
+      folderPath
+        ? html`<div class="workspace-folder">
+            ${icon('folder-open')}
+            <div class="grow" title=${folderPath}><b class="cut">${nameOf(folderPath)}</b><small class="cut">${folderPath}</small></div>
+            ${
+              window.workspace
+                ? html`${action('refresh-cw', t('Trocar pasta'), () => selectChatFolder(thread))}
+                  ${action('folder-plus', t('Criar pasta'), () => createProjectFolder(thread))}`
+                : nothing
+            }
+            ${action('x', t('Remover pasta'), () => clearThreadFolder(thread), 'danger')}
+          </div>
+          ${tree(thread)}`
+        : html`<p class="faint">Nenhuma pasta vinculada.</p>
+          <button class="btn small" @click=${() => selectChatFolder(thread)}>${icon('folder-plus')}<span>Adicionar pasta</span></button>`
+    }
+  </section>`
+}

@@ -1,0 +1,60 @@
+import { CHAT_HIST_ORCAMENTO } from '../chat/history'
+import type { Turn } from '../chat/turn'
+import { t } from '../kernel/language'
+import { type ChatMessage, newMessage } from '../threads/message'
+import type { Thread } from '../threads/thread'
+import { isInside, pathIn } from './paths'
+
+/** How a model asks for a file. Of several in one reply only the first one counts. */
+const MARKER = /\[READ:([^\]]+)\]/
+
+/** So many files one after the other, and the most of each, in characters. */
+const [MOST_READS, MOST] = [4, 35_000]
+
+/** A block that holds any text: its fence is longer than those inside. */
+const fenced = (path: string, text: string) => {
+  const fence = '`'.repeat(Math.max(3, ...(text.match(/`+/g) ?? []).map(({ length }) => length + 1)))
+  return `${fence}${path.slice(path.lastIndexOf('.') + 1).replace(/^.*[/\\]/, '')}\n${text}\n${fence}`
+}
+
+const createWorkspaceReadContextMessage = (path: string, content: string) =>
+  newMessage({
+    role: 'user',
+    isWorkspaceContext: true,
+    content: `Arquivo lido pelo sistema: ${path}\n\n[Conteúdo de ${path}]\n\n${content}\n\nResponda agora ao pedido anterior da pessoa com base neste conteúdo. Não repita o arquivo inteiro; use-o apenas como contexto.`,
+  })
+
+/** What belongs to the question that is being answered: the person's prompt, and all that came since. */
+const sinceAsked = ({ messages }: Thread) =>
+  messages.slice(messages.findLastIndex(({ role, isWorkspaceContext }) => role === 'user' && !isWorkspaceContext))
+
+/**
+ * Gives a model the file that its reply asks for, so that it goes on. Answers whether it has something new to read: a file that
+ * can't be read is told to the person.
+ */
+export const processChatAICmd = async ({ thread, signal }: Turn, reply: ChatMessage) => {
+  const { folderPath } = thread
+  const path = reply.content?.match(MARKER)?.[1].trim()
+  if (!path || !folderPath || !window.workspace) return false
+  const since = sinceAsked(thread)
+  // The question has to stay within what the model reads.
+  const room = CHAT_HIST_ORCAMENTO - since.reduce((sum, { content = '' }) => sum + content.length, 0)
+  if (since.filter(one => one.isWorkspaceContext).length >= MOST_READS || room <= 0) return false
+  const place = pathIn(folderPath, path)
+  const file = isInside(folderPath, place)
+    ? await window.workspace.readFile(place)
+    : { type: 'error' as const, error: 'este arquivo fica fora da pasta vinculada.' }
+  if (signal.aborted) return false
+  if (file.type === 'text') {
+    thread.messages.push(
+      createWorkspaceReadContextMessage(path, fenced(path, file.content.slice(0, Math.min(MOST, room)))),
+    )
+    return true
+  }
+  const content =
+    file.type === 'error'
+      ? t('Erro ao ler **{arquivo}**: {erro}', { arquivo: path, erro: t(file.error) })
+      : t('Arquivo **{arquivo}** é binário e não pode ser lido como texto.', { arquivo: path })
+  thread.messages.push(newMessage({ role: 'ai', content, ts: Date.now() }))
+  return false
+}

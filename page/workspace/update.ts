@@ -1,0 +1,54 @@
+import './update.css'
+import { isNewer } from '../../common/version'
+import { edition } from '../account/settings'
+import { frame } from '../kernel/frame'
+import { icon } from '../kernel/icon'
+import { keep, kept } from '../kernel/kept'
+import { t } from '../kernel/language'
+import { html, nothing, redraw } from '../kernel/markup'
+import { deviceState, state } from '../kernel/state'
+
+declare module '../kernel/state' {
+  interface State {
+    /** A newer version of the program that the person hasn't put aside. */
+    desktopUpdate: { version: string; url: string } | null
+  }
+}
+deviceState({ desktopUpdate: null })
+
+/** The version whose notice was closed. */
+const DISMISSED = 'vx-update-dismissed'
+
+const [FIRST, EVERY] = [2500, 6 * 60 * 60 * 1000]
+
+const desktopUpdateChecar = async () => {
+  const update = await window.velmoraDesktop?.checkUpdate?.().catch(() => null)
+  // What shows stays as it is until the person has done something with it.
+  if (!update?.tem || state.desktopUpdate) return
+  const dismissed = kept(DISMISSED)
+  if (dismissed && !isNewer(update.versao, dismissed)) return
+  state.desktopUpdate = { version: update.versao, url: update.url || edition.web }
+  redraw()
+}
+
+const dismiss = () => {
+  keep(DISMISSED, state.desktopUpdate!.version)
+  state.desktopUpdate = null
+  redraw()
+}
+
+const banner = () => {
+  if (!state.desktopUpdate) return nothing
+  const { version, url } = state.desktopUpdate
+  return html`<aside id="desktopUpdateBar" role="status">
+    <p><b>Nova versão do Velmora disponível</b> — ${t('Versão')} ${version}</p>
+    <a class="btn go small" href=${url} target="_blank" rel="noopener">Baixar atualização</a>
+    <button class="icon" title="Fechar" aria-label="Fechar" @click=${dismiss}>${icon('x')}</button>
+  </aside>`
+}
+
+if (edition.isDesktop) {
+  frame.float.add({ name: 'update', order: 10, view: banner })
+  setTimeout(desktopUpdateChecar, FIRST)
+  setInterval(desktopUpdateChecar, EVERY)
+}
