@@ -3,10 +3,10 @@ import { sure, tell, vxPrompt } from '../kernel/dialog'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { addLog } from '../threads/log'
-import { newMessage } from '../threads/message'
 import { saveThread } from '../threads/store'
 import { activeThread, type Thread } from '../threads/thread'
 import { loadChatFolderFiles } from './folder'
+import { notice } from './notice'
 import { pathIn } from './paths'
 
 /** Writes code from a reply into a file of the thread's folder, or anywhere else that the person allows. */
@@ -21,7 +21,7 @@ export const applyToFile = async (thread: Thread, code: string) => {
   const { success, error } = await window.workspace.writeFile(pathIn(folderPath, path), code)
   if (!success) return tell(t('Erro ao salvar: ') + t(error))
   const content = t('Alterações salvas em **{arquivo}**', { arquivo: path })
-  thread.messages.push(newMessage({ role: 'ai', content, ts: Date.now() }))
+  thread.messages.push(notice(content))
   addLog(thread, 'file', 'Editado: {arquivo}', { arquivo: path })
   void saveThread(thread)
   redraw()

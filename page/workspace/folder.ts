@@ -4,10 +4,10 @@ import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { accountState, state } from '../kernel/state'
 import { addLog } from '../threads/log'
-import { newMessage } from '../threads/message'
 import { onThreadChange } from '../threads/open'
 import { saveThread } from '../threads/store'
 import { activeThread, type Thread } from '../threads/thread'
+import { notice } from './notice'
 import { nameOf } from './paths'
 
 /** What a linked folder holds, as far as it was read. */
@@ -62,7 +62,7 @@ export const selectChatFolder = async (thread: Thread) => {
     n: `${entries.length}${isCut ? '+' : ''}`,
   })
   const title = t('Pasta vinculada: {pasta}', { pasta: nameOf(folder) })
-  thread.messages.push(newMessage({ role: 'ai', content: `**${title}**\n\n${found}`, ts: Date.now() }))
+  thread.messages.push(notice(`**${title}**\n\n${found}`))
   void saveThread(thread)
   redraw()
 }

@@ -12,6 +12,7 @@ import { coopToast } from '../kernel/notice'
 import { applyFromChatBlock } from './apply'
 import { folderBriefing } from './context'
 import { loadChatFolderFiles, selectChatFolder } from './folder'
+import { noticeKind } from './notice'
 import { workspacePanel } from './panel'
 import { processChatAICmd } from './reading'
 import { joinPathRefs, pathRefsOf } from './references'
@@ -41,7 +42,7 @@ promptParts.add({
   join: joinPathRefs,
   view: promptPaths,
 })
-messageKinds.add({ name: 'paths', order: 80, draws: ({ pathRefs }) => !!pathRefs, view: sentPaths })
+messageKinds.add(noticeKind, { name: 'paths', order: 80, draws: ({ pathRefs }) => !!pathRefs, view: sentPaths })
 
 const desktop = window.velmoraDesktop
 if (desktop) {

@@ -3,10 +3,14 @@ import type { Turn } from '../chat/turn'
 import { t } from '../kernel/language'
 import { type ChatMessage, newMessage } from '../threads/message'
 import type { Thread } from '../threads/thread'
+import { notice } from './notice'
 import { isInside, pathIn } from './paths'
 
 /** How a model asks for a file. Of several in one reply only the first one counts. */
 const MARKER = /\[READ:([^\]]+)\]/
+
+/** How much all files for one question may take: the question has to stay within what the model reads, with its replies. */
+const BUDGET = CHAT_HIST_ORCAMENTO - 10_000
 
 /** So many files one after the other, and the most of each, in characters. */
 const [MOST_READS, MOST] = [4, 35_000]
@@ -37,8 +41,7 @@ export const processChatAICmd = async ({ thread, signal }: Turn, reply: ChatMess
   const path = reply.content?.match(MARKER)?.[1].trim()
   if (!path || !folderPath || !window.workspace) return false
   const since = sinceAsked(thread)
-  // The question has to stay within what the model reads.
-  const room = CHAT_HIST_ORCAMENTO - since.reduce((sum, { content = '' }) => sum + content.length, 0)
+  const room = BUDGET - since.reduce((sum, { content = '' }) => sum + content.length, 0)
   if (since.filter(one => one.isWorkspaceContext).length >= MOST_READS || room <= 0) return false
   const place = pathIn(folderPath, path)
   const file = isInside(folderPath, place)
@@ -55,6 +58,6 @@ export const processChatAICmd = async ({ thread, signal }: Turn, reply: ChatMess
     file.type === 'error'
       ? t('Erro ao ler **{arquivo}**: {erro}', { arquivo: path, erro: t(file.error) })
       : t('Arquivo **{arquivo}** é binário e não pode ser lido como texto.', { arquivo: path })
-  thread.messages.push(newMessage({ role: 'ai', content, ts: Date.now() }))
+  thread.messages.push(notice(content))
   return false
 }

@@ -1,0 +1,14 @@
+import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
+import { processAIContent } from '../content/content'
+import { html } from '../kernel/markup'
+import { type ChatMessage, newMessage } from '../threads/message'
+
+/** Something that the program did in the folder, told in the conversation. It answers no prompt. */
+export const notice = (content: string) => newMessage({ role: 'ai', content, isWorkspaceNotice: true, ts: Date.now() })
+
+export const noticeKind = {
+  name: 'workspace',
+  draws: ({ isWorkspaceNotice }: ChatMessage) => !!isWorkspaceNotice,
+  view: ({ content }: ChatMessage) => html`<div class="prose">${unsafeHTML(processAIContent(content))}</div>`,
+  again: null,
+}

@@ -1,0 +1,100 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { construirApiMessagesChat } from '../chat/history'
+import type { Turn } from '../chat/turn'
+import { state } from '../kernel/state'
+import { type ChatMessage, newMessage } from '../threads/message'
+import { wholeThread } from '../threads/thread'
+import { getChatFolderContext } from './context'
+import { processChatAICmd } from './reading'
+import { buildWorkspaceTree, flattenWorkspaceTree } from './tree'
+
+vi.hoisted(() => {
+  vi.stubGlobal('addEventListener', () => {})
+})
+vi.mock('./folder', async () => ({
+  listingOf: ({ folderPath }: { folderPath: string }) => state.workspaceFiles[folderPath],
+}))
+afterEach(() => vi.unstubAllGlobals())
+
+const entry = (path: string, isDirectory = false) => ({ name: path.split(/[/\\]/).at(-1)!, path, isDirectory, size: 1 })
+
+test('a folder’s entries stand as a tree: folders first, and below what holds them', () => {
+  const entries = [
+    entry('C:\\site\\b.md'),
+    entry('C:\\site\\src', true),
+    entry('C:\\site\\src\\z.js'),
+    entry('C:\\site\\src\\lib', true),
+    entry('C:\\site\\a.md'),
+    entry('C:\\site\\a.md\\perdido'),
+    entry('D:\\fora.txt'),
+  ]
+  const rows = (expanded = {}) =>
+    flattenWorkspaceTree(buildWorkspaceTree('C:\\site\\', entries), expanded).map(({ depth, name }) => depth + name)
+  expect(rows()).toEqual(['0src', '1lib', '1z.js', '0a.md', '0b.md', '0fora.txt', '0perdido'])
+  expect(rows({ 'C:/site/src': false })).toEqual(['0src', '0a.md', '0b.md', '0fora.txt', '0perdido'])
+})
+
+test('the model is told what the folder holds, as far as a prompt has room for it', () => {
+  const thread = wholeThread({ folderPath: '/site' })
+  state.workspaceFiles = { '/site': { entries: [], isCut: false } }
+  expect(getChatFolderContext(thread)).toBe('')
+  const many = Array.from({ length: 2000 }, (_, at) => entry(`/site/src/componente-${at}.js`))
+  state.workspaceFiles = { '/site': { entries: [entry('/site/src', true), ...many], isCut: false } }
+  const told = getChatFolderContext(thread)
+  expect(told).toContain('`/site`\nArquivos:\n  📁 src/\n  📄 src/componente-0.js\n')
+  expect(told).toContain('a pasta tem mais')
+  expect(told.length).toBeLessThan(21_000)
+})
+
+/** A thread whose model has just asked for this file. */
+const asks = (path: string, content = 'x'.repeat(50_000)) => {
+  const thread = wholeThread({ folderPath: '/site', messages: [newMessage({ role: 'user', content: 'O que diz?' })] })
+  const readFile = vi.fn(async (path: string) =>
+    path.endsWith('.png') ? { type: 'binary' } : { type: 'text', content },
+  )
+  vi.stubGlobal('window', { workspace: { readFile } })
+  const stop = new AbortController()
+  const turn = { thread, signal: stop.signal } as Turn
+  const reply = async (text = `[READ:${path}]`) => {
+    const message: ChatMessage = newMessage({ role: 'ai', content: text })
+    thread.messages.push(message)
+    return processChatAICmd(turn, message)
+  }
+  return { thread, readFile, reply, stop: () => stop.abort() }
+}
+
+test.each([
+  ['src\\a.js', '/site/src/a.js'],
+  ['/site/src/../b.js', '/site/src/../b.js'],
+  ['../segredo', null],
+  ['/site-velho/a.js', null],
+  ['src/../../segredo', null],
+])('a model that asks for %s reads %s', async (path, read) => {
+  const { readFile, reply, thread } = asks(path)
+  expect(await reply()).toBe(!!read)
+  expect(readFile.mock.calls).toEqual(read ? [[read]] : [])
+  if (!read) expect(thread.messages.at(-1)?.content).toContain('fora da pasta vinculada')
+})
+
+test('it reads four files for one question, which stays among what it reads', async () => {
+  const { thread, reply, readFile } = asks('a.js', '```\n'.repeat(20_000))
+  const goesOn = []
+  for (let turn = 0; turn < 5; turn++) goesOn.push(await reply())
+  expect(goesOn).toEqual([true, true, true, true, false])
+  expect(readFile).toHaveBeenCalledTimes(4)
+  expect(thread.messages[2].content).toMatch(/\n````js\n```\n/)
+  expect(construirApiMessagesChat(thread)[0].content).toBe('O que diz?')
+  // The next question may ask for more.
+  thread.messages.push(newMessage({ role: 'user', content: 'E agora?' }))
+  expect(await reply()).toBe(true)
+})
+
+test('what can’t be read is told, and nothing follows a Stop', async () => {
+  const picture = asks('foto.png')
+  expect(await picture.reply()).toBe(false)
+  expect(picture.thread.messages.at(-1)?.content).toBe('Arquivo **foto.png** é binário e não pode ser lido como texto.')
+  const { reply, stop, thread } = asks('a.js')
+  stop()
+  expect(await reply()).toBe(false)
+  expect(thread.messages).toHaveLength(2)
+})
