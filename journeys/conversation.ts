@@ -38,7 +38,7 @@ export const send = async (page: Page, text: string) => {
 }
 
 /** What a person reads in the open conversation. */
-export const conversation = (page: Page) => page.locator('#messages')
+export const conversation = (page: Page) => page.locator('.messages')
 
 /** The button that stops shows for as long as a reply runs. */
 export const replyEnds = async (page: Page) => {

@@ -68,7 +68,7 @@ test('a new account is led to a first thread that knows it, and shown around; wh
   const thread = page.getByLabel('Título da thread')
   await expect.poll(() => thread.inputValue()).toBe('Bem-vindo(a), Aninha!')
   const told = '• Papel: Designer\n• Objetivos: Colaborar com o time (CO-OP), Gerar imagens e criativos'
-  await expect.poll(() => page.locator('#messages').innerText()).toContain(told)
+  await expect.poll(() => page.locator('.messages').innerText()).toContain(told)
 
   // The offer stays for some seconds only.
   await page.getByText('Quer um tour guiado rápido').click()

@@ -7,7 +7,7 @@ import { accountState, state } from '../kernel/state'
 import { addLog } from '../threads/log'
 import type { ChatMessage } from '../threads/message'
 import { saveThread } from '../threads/store'
-import { activeThread, dateText, type Thread } from '../threads/thread'
+import { dateText, type Thread } from '../threads/thread'
 import { stopHidden } from './turn'
 
 declare module '../kernel/state' {
@@ -56,21 +56,22 @@ export const copyResponse = async (message: ChatMessage) => {
   if (await copyText(text)) coopToast(t('Resposta copiada!'))
 }
 
-export const rateResponse = (message: ChatMessage, stars: number) => {
-  const thread = activeThread()
-  const at = thread?.messages.indexOf(message) ?? -1
-  if (!thread || at < 0) return
+export const rateResponse = (thread: Thread, message: ChatMessage, stars: number) => {
+  const at = thread.messages.indexOf(message)
+  if (at < 0) return
   thread.ratings[at] = stars
   keep(thread)
   if (message.role === 'ai') services.skills?.styleRegisterRating(stars, message.content ?? '', thread)
 }
 
-export const toggleFavoriteMessage = (message: ChatMessage) => {
-  const thread = activeThread()
-  const at = thread?.messages.indexOf(message) ?? -1
-  if (!thread || at < 0) return
+/** Makes a message a favourite, or none any more; without `loved`, what it wasn't before. */
+export const toggleFavoriteMessage = (thread: Thread, message: ChatMessage, loved?: boolean) => {
+  const at = thread.messages.indexOf(message)
+  if (at < 0) return
   const others = thread.favorites.filter(favorite => favorite.messageIndex !== at)
-  if (others.length === thread.favorites.length) {
+  const was = others.length < thread.favorites.length
+  if (loved === was) return
+  if (!was) {
     const kind = message.role === 'ai' ? 'ai' : 'user'
     others.push({ content: message.content ?? '', timestamp: dateText(), messageIndex: at, kind })
   }
@@ -78,9 +79,8 @@ export const toggleFavoriteMessage = (message: ChatMessage) => {
   keep(thread)
 }
 
-export const removeFavoriteFromList = (at: number) => {
-  const thread = activeThread()
-  if (!thread?.favorites[at]) return
+export const removeFavoriteFromList = (thread: Thread, at: number) => {
+  if (!thread.favorites[at]) return
   thread.favorites.splice(at, 1)
   keep(thread)
 }
@@ -93,10 +93,9 @@ const setHidden = (message: ChatMessage, hidden: boolean) => {
 }
 
 /** Goes back to an earlier prompt. What came after it is hidden from the model and from the eye, and can come back. */
-export const restoreToActivity = (at: number) => {
-  const thread = activeThread()
-  const cut = thread?.activities[at]?.messageIndex
-  if (!thread || cut === undefined) return
+export const restoreToActivity = (thread: Thread, at: number) => {
+  const cut = thread.activities[at]?.messageIndex
+  if (cut === undefined) return
   let hidden = 0
   thread.messages.forEach((message, place) => {
     if (place > cut) hidden += setHidden(message, true)
@@ -108,19 +107,15 @@ export const restoreToActivity = (at: number) => {
   keep(thread)
 }
 
-export const restoreAllMessages = () => {
-  const thread = activeThread()
-  if (!thread) return
+export const restoreAllMessages = (thread: Thread) => {
   const restored = thread.messages.reduce((count, message) => count + setHidden(message, false), 0)
   state._restoreBannerDismissed = false
   if (restored) addLog(thread, 'restore', 'Restaurou {n} mensagens', { n: restored })
   keep(thread)
 }
 
-export const toggleMessageActive = (message: ChatMessage) => {
-  const thread = activeThread()
-  if (!thread) return
-  setHidden(message, !message.inactive)
+export const toggleMessageActive = (thread: Thread, message: ChatMessage, active = !!message.inactive) => {
+  setHidden(message, !active)
   keep(thread)
 }
 

@@ -34,18 +34,21 @@ export const fmtMsgTime = (ts?: number) => {
   return (today ? '' : `${days.format(date)} `) + hours.format(date)
 }
 
-const heart = (message: ChatMessage, loved: boolean) => {
+const heart = (thread: Thread, message: ChatMessage) => {
+  const at = thread.messages.indexOf(message)
+  const loved = thread.favorites.some(({ messageIndex }) => messageIndex === at)
   const label = message.role === 'ai' ? t('Favoritar esta resposta') : t('Favoritar este prompt')
   return html`<button
     class="icon fav-btn ${loved ? 'love favorited' : ''}"
     title=${label}
     aria-label=${label}
     aria-pressed=${loved}
-    @click=${() => toggleFavoriteMessage(message)}
+    @click=${() => toggleFavoriteMessage(thread, message)}
   >${icon('heart')}</button>`
 }
 
 const stars = (
+  thread: Thread,
   message: ChatMessage,
   rating: number,
 ) => html`<span class="bubble-rating ${rating ? 'rated' : ''}" role="group" aria-label="Avaliar resposta">
@@ -57,28 +60,28 @@ const stars = (
       title=${label}
       aria-label=${label}
       aria-pressed=${value === rating}
-      @click=${() => rateResponse(message, value)}
+      @click=${() => rateResponse(thread, message, value)}
     >${icon('star')}</button>`
   })}
 </span>`
 
-const answerAgain = (message: ChatMessage) => {
+const answerAgain = (thread: Thread, message: ChatMessage) => {
   if (state.answering) return tellTaken()
   if (services.guests?.coopGuestBloqueiaPrompt()) return
-  return (kindOf(message)?.again ?? requestNewResponse)(message)
+  return (kindOf(message)?.again ?? requestNewResponse)(message, thread)
 }
 
-const actions = (message: ChatMessage, loved: boolean, rating: number) => html`<div class="bubble-actions">
+const actions = (thread: Thread, message: ChatMessage, rating: number) => html`<div class="bubble-actions">
   <button class="icon" title="Copiar" aria-label="Copiar" @click=${() => (kindOf(message)?.copy ?? copyResponse)(message)}>${icon('copy')}</button>
   ${
     // Nobody asked for a greeting.
     message.greeting || kindOf(message)?.again === null
       ? nothing
-      : html`<button class="icon" title="Nova resposta" aria-label="Nova resposta" @click=${() => answerAgain(message)}>
+      : html`<button class="icon" title="Nova resposta" aria-label="Nova resposta" @click=${() => answerAgain(thread, message)}>
           ${icon('refresh-cw')}
         </button>`
   }
-  ${heart(message, loved)} ${stars(message, rating)}
+  ${heart(thread, message)} ${stars(thread, message, rating)}
   ${
     message.sources?.length
       ? html`<button class="btn quiet small sources-btn" @click=${() => openSourcesView(message)}>
@@ -88,7 +91,7 @@ const actions = (message: ChatMessage, loved: boolean, rating: number) => html`<
   }
   ${
     message.reasoning && services.tracker
-      ? html`<button class="btn quiet small tracker-view-btn" @click=${() => services.tracker?.openTrackerView(message)}>
+      ? html`<button class="btn quiet small tracker-view-btn" @click=${() => services.tracker?.openTrackerView(message, thread)}>
           ${icon('network')}<span>Visualizar Tracker</span>
         </button>`
       : nothing
@@ -96,11 +99,11 @@ const actions = (message: ChatMessage, loved: boolean, rating: number) => html`<
 </div>`
 
 /** Nothing of a reply came, or not all of it. What came keeps its usual actions, of which one asks again. */
-const trouble = (message: ChatMessage) => html`<div class="reply-failure" role="status">
+const trouble = (thread: Thread, message: ChatMessage) => html`<div class="reply-failure" role="status">
   ${icon('circle-alert')}<span>${message.failure}</span>
   ${
     hasFailed(message)
-      ? html`<button class="btn small" @click=${() => answerAgain(message)}>
+      ? html`<button class="btn small" @click=${() => answerAgain(thread, message)}>
           ${icon('refresh-cw')}<span>Tentar novamente</span>
         </button>`
       : nothing
@@ -115,14 +118,14 @@ const reasoning = (message: ChatMessage) => html`<details class="tracker-live" o
 /** Messages that features draw, from the data that their records carry. */
 interface MessageKind extends Row {
   draws(message: ChatMessage): boolean
-  view(message: ChatMessage, at: number): unknown
+  view(message: ChatMessage, at: number, thread: Thread): unknown
   /** It stands by itself. Others stand in the bubble of whoever said it, in the place of the text. */
   alone?: boolean
   /** Classes of the bubble around it. */
   look?: string
   /** What "Copiar" and "Nova resposta" do, where that isn't what they do with a text. Null: it is no answer to a prompt. */
   copy?(message: ChatMessage): unknown
-  again?: ((message: ChatMessage) => unknown) | null
+  again?: ((message: ChatMessage, thread: Thread) => unknown) | null
   /** What one that a rewind hid says of itself, where that isn't how its text begins. */
   brief?(message: ChatMessage): string
 }
@@ -130,9 +133,9 @@ export const messageKinds = newTable<MessageKind>()
 
 export const kindOf = (message: ChatMessage) => messageKinds.rows.find(kind => kind.draws(message))
 
-const body = (message: ChatMessage, at: number) => {
+const body = (thread: Thread, message: ChatMessage, at: number) => {
   const kind = kindOf(message)
-  if (kind) return kind.view(message, at)
+  if (kind) return kind.view(message, at, thread)
   if (message.isHtml) return html`<div class="stored" ${ref(host => showCard(host, message.content ?? ''))}></div>`
   return html`<div class="bubble-content prose" ${ref(host => showIn(host, 'content', message))}></div>`
 }
@@ -145,11 +148,17 @@ const knowledge = (items: NonNullable<ChatMessage['knowledge']>) => html`<div cl
   )}
 </div>`
 
-/** Whom in the room a reply is for, as long as the room is open. */
-export const askerOf = ({ coopReplyTo }: ChatMessage) =>
-  coopReplyTo && services.coop?.coopParticipants().find(({ id }) => id === coopReplyTo)?.name
+const askers = new WeakMap<ChatMessage, string>()
 
-const aiBubble = (message: ChatMessage, at: number, thread?: Thread, loved = false) => {
+/** Whom in the room a reply is for. Who comes back to a room learns it late, and it stays when the room closes. */
+export const askerOf = (message: ChatMessage) => {
+  const { coopReplyTo } = message
+  const name = coopReplyTo && services.coop?.coopParticipants().find(({ id }) => id === coopReplyTo)?.name
+  if (name) askers.set(message, name)
+  return askers.get(message)
+}
+
+const aiBubble = (thread: Thread, message: ChatMessage, at: number) => {
   const color = message.coopReplyColor
   if (message.failure) void watch(message)
   const isGrowing = message.isStreaming || isWrittenElsewhere(message)
@@ -162,28 +171,28 @@ const aiBubble = (message: ChatMessage, at: number, thread?: Thread, loved = fal
       <span class="bubble-time">${fmtMsgTime(message.ts)}</span>
       ${isGrowing ? html`<span class="streaming-badge">${icon('loader-circle', 'ic-spin')}<span>gerando...</span></span>` : nothing}
     </div>
-    ${message.reasoning ? reasoning(message) : nothing} ${hasFailed(message) ? nothing : body(message, at)}
-    ${message.failure && !isGrowing ? trouble(message) : nothing}
-    ${isPlain ? nothing : actions(message, loved, thread?.ratings[at] ?? 0)}
+    ${message.reasoning ? reasoning(message) : nothing} ${hasFailed(message) ? nothing : body(thread, message, at)}
+    ${message.failure && !isGrowing ? trouble(thread, message) : nothing}
+    ${isPlain ? nothing : actions(thread, message, thread.ratings[at] ?? 0)}
     ${message.resumo ? html`<div class="prose after">${unsafeHTML(renderResumoBlock(message.resumo))}</div>` : nothing}
     ${message.knowledge?.length ? knowledge(message.knowledge) : nothing}
   </div>`
 }
 
-const words = (message: ChatMessage, at: number) => {
+const words = (thread: Thread, message: ChatMessage, at: number) => {
   const kind = kindOf(message)
-  if (kind) return kind.view(message, at)
+  if (kind) return kind.view(message, at, thread)
   return message.isHtml
     ? html`<div class="stored" ${ref(host => showCard(host, message.content ?? ''))}></div>`
     : message.content
 }
 
-const userBubble = (message: ChatMessage, at: number, loved: boolean) => {
+const userBubble = (thread: Thread, message: ChatMessage, at: number) => {
   const time = fmtMsgTime(message.ts)
   if (message.coopAuthor && message.coopColor) {
     return html`<div class="user-wrap coop-wrap">
       <div class="coop-row">
-        <div class="bubble user coop-authored" dir="auto">${words(message, at)}</div>
+        <div class="bubble user coop-authored" dir="auto">${words(thread, message, at)}</div>
         ${coopFace({ name: message.coopName, color: message.coopColor, avatar: message.coopAvatar })}
       </div>
       <div class="bubble-time coop-signature">
@@ -195,8 +204,8 @@ const userBubble = (message: ChatMessage, at: number, loved: boolean) => {
   }
   return html`<div class="user-wrap">
     <div class="user-row">
-      ${message.isHtml ? nothing : heart(message, loved)}
-      <div class="bubble user" dir="auto" data-message-index=${at}>${words(message, at)}</div>
+      ${message.isHtml ? nothing : heart(thread, message)}
+      <div class="bubble user" dir="auto" data-message-index=${at}>${words(thread, message, at)}</div>
     </div>
     ${time ? html`<div class="bubble-time">${time}</div>` : nothing}
   </div>`
@@ -205,7 +214,7 @@ const userBubble = (message: ChatMessage, at: number, loved: boolean) => {
 const PREVIEW = 70
 
 /** A message that a rewind hid: one line that brings it back. */
-const hiddenLine = (message: ChatMessage, at: number) => {
+const hiddenLine = (thread: Thread, message: ChatMessage, at: number) => {
   const author = message.role === 'user' ? message.coopName || t('Você') : getAILabel()
   const words = (kindOf(message)?.brief?.(message) ?? message.content ?? '').replace(/\s+/g, ' ').trim()
   // A card, or files alone.
@@ -214,7 +223,7 @@ const hiddenLine = (message: ChatMessage, at: number) => {
     class="bubble-inactive"
     data-message-index=${at}
     title="Clique para restaurar esta mensagem"
-    @click=${() => toggleMessageActive(message)}
+    @click=${() => toggleMessageActive(thread, message)}
   >
     ${icon('eye-off')}<span class="cut"><strong>${author}:</strong> ${text}${text.length >= PREVIEW ? '…' : ''}</span>
     <span class="restore">${icon('undo')}<span>Restaurar</span></span>
@@ -232,13 +241,13 @@ const vaultNotice = (message: ChatMessage) => html`<div class="cofre-block-notic
 </div>`
 
 /** One message of a conversation, by what it is. A kind that this build doesn't know, and without words, is nothing. */
-export const bubble = (message: ChatMessage, at: number, thread?: Thread, loved = false) => {
+export const bubble = (message: ChatMessage, at: number, thread: Thread) => {
   if (message.isWorkspaceContext) return nothing
-  if (message.inactive) return hiddenLine(message, at)
+  if (message.inactive) return hiddenLine(thread, message, at)
   if (message.isCofreBlock) return vaultNotice(message)
   const kind = kindOf(message)
-  if (kind?.alone) return kind.view(message, at)
-  if (message.role === 'ai') return aiBubble(message, at, thread, loved)
+  if (kind?.alone) return kind.view(message, at, thread)
+  if (message.role === 'ai') return aiBubble(thread, message, at)
   if (message.role !== 'user' && !message.content) return nothing
-  return userBubble(message, at, loved)
+  return userBubble(thread, message, at)
 }

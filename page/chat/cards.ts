@@ -1,14 +1,13 @@
 import { cleanCard } from '../content/clean'
-import { state } from '../kernel/state'
 import { fileStorage } from '../kernel/storage'
 import { newTable, type Row } from '../kernel/table'
-import type { ChatMessage } from '../threads/message'
 import {
   copyCodeFromBlock,
   downloadCode,
   downloadMdDoc,
   enviarSelecoesAoPrompt,
   previewFromBlock,
+  type Surroundings,
   sendListSelections,
   toggleCodeExpand,
 } from './code-actions'
@@ -19,8 +18,8 @@ import {
  */
 export const cardActions = newTable<
   Row & {
-    /** `source` is the button, or the field whose value changed; `message` the one that holds it. */
-    act(source: HTMLElement, message?: ChatMessage): void
+    /** `source` is the button, or the field whose value changed. */
+    act(source: HTMLElement, around: Surroundings): void
   }
 >()
 
@@ -35,11 +34,10 @@ cardActions.add(
 )
 
 /** The one listener for all of them: for clicks and changes of an element that holds rendered text or cards. */
-export const carryOut = (event: Event) => {
+export const carryOut = (event: Event, around: Surroundings) => {
   const source = (event.target as Element).closest<HTMLElement>('[data-act]')
   if (!source || (event.type === 'change') !== source.matches('input, select, textarea')) return
-  const index = source.closest<HTMLElement>('[data-message-index]')?.dataset.messageIndex
-  cardActions.get(source.dataset.act!)?.act(source, state.currentChatMessages[Number(index)])
+  cardActions.get(source.dataset.act!)?.act(source, around)
 }
 
 /** Shows the pictures that a prompt carried, from this device's file store. */

@@ -2,12 +2,21 @@ import { iconText } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { coopToast } from '../kernel/notice'
 import { state } from '../kernel/state'
+import type { Thread } from '../threads/thread'
 import { copyText } from './actions'
 import { previewCode } from './preview'
-import { fillPrompt } from './prompt'
-import { answersHere, tellTaken } from './turn'
+import type { FillPrompt } from './prompt'
+import { tellTaken } from './turn'
 
 /* What the buttons inside rendered text do. Each finds what it is about from where it stands. */
+
+/** Where a text stands whose buttons somebody presses. */
+export interface Surroundings {
+  /** Whose conversation it is, if it is a thread's. */
+  thread?: Thread
+  /** Where the person writes there. */
+  fillPrompt?: FillPrompt
+}
 
 const wrapper = (button: Element) => button.closest<HTMLElement>('.code-block-wrapper')
 
@@ -40,7 +49,7 @@ export const downloadCode = (button: HTMLElement) => {
 export const downloadMdDoc = (card: HTMLElement) =>
   offerFile(card.querySelector('.md-dl-name')?.textContent ?? 'documento.md', 'text/markdown', card.dataset.text ?? '')
 
-export const previewFromBlock = (button: HTMLElement) => previewCode(codeOf(button))
+export const previewFromBlock = (button: HTMLElement, { thread }: Surroundings) => previewCode(codeOf(button), thread)
 
 export const toggleCodeExpand = (button: HTMLElement) => {
   const folded = wrapper(button)?.querySelector('.code-block')?.classList.toggle('collapsed')
@@ -54,12 +63,12 @@ const ticked = (list: Element) => [...list.querySelectorAll<HTMLInputElement>('i
 const nothingTicked = () => coopToast(t('Selecione ao menos uma opção.'))
 
 /** Adds the ticked options to the prompt. The list stays as it is, and can send again. */
-export const sendListSelections = (button: HTMLElement) => {
+export const sendListSelections = (button: HTMLElement, { fillPrompt }: Surroundings) => {
   const list = button.closest('.sel-list')
   if (!list) return
   const chosen = ticked(list).map(box => `- ${box.dataset.text}`)
   if (!chosen.length) return nothingTicked()
-  fillPrompt((state.promptText.trim() ? '\n' : '') + chosen.join('\n'), 'add')
+  fillPrompt?.(chosen.join('\n'), 'add')
   coopToast(t('{n} opção(ões) adicionada(s) ao prompt.', { n: chosen.length }))
 }
 
@@ -73,13 +82,13 @@ const stepOf = (box: Element) => {
 }
 
 /** Makes the ticked next steps the prompt, once. */
-export const enviarSelecoesAoPrompt = (button: HTMLElement) => {
+export const enviarSelecoesAoPrompt = (button: HTMLElement, { thread, fillPrompt }: Surroundings) => {
   const panel = button.closest('.md-next-panel')
   if (!panel) return
-  if (answersHere()) return tellTaken()
+  if (thread && state.answering === thread) return tellTaken()
   const chosen = ticked(panel).map(stepOf)
   if (!chosen.length) return nothingTicked()
-  fillPrompt(chosen.length > 1 ? chosen.map(text => `- ${text}`).join('\n') : chosen[0], 'replace')
+  fillPrompt?.(chosen.length > 1 ? chosen.map(text => `- ${text}`).join('\n') : chosen[0], 'replace')
   panel.classList.add('md-next-sent')
   for (const control of panel.querySelectorAll<HTMLInputElement | HTMLButtonElement>('input, button')) {
     control.disabled = true

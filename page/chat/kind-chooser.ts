@@ -14,11 +14,11 @@ import { promptField } from './prompt'
 export const toggleThreadKind = async () => {
   const thread = activeThread()
   if (!thread) return
-  if (getThreadKind(thread) !== 'cofre') return setThreadKind('cofre')
+  if (getThreadKind(thread) !== 'cofre') return setThreadKind(thread, 'cofre')
   const text = t(
     'Esta thread é Modo Cofre: privada, com IA local.\n\nAo mudar para Sincronizada, a conversa inteira, e não só as novas mensagens, é enviada para a nuvem e aparece nos seus outros aparelhos. As respostas passam a vir da IA na nuvem.',
   )
-  if ((await sure(text, t('Enviar para a nuvem'))) && activeThread() === thread) setThreadKind('sync')
+  if (await sure(text, t('Enviar para a nuvem'))) setThreadKind(thread, 'sync')
 }
 
 declare module '../kernel/state' {
@@ -62,30 +62,30 @@ const cofreSaibaMais = () => {
 }
 
 /** Chosen with the keyboard, the button goes away with the focus: it is the prompt's turn. */
-const choose = (kind: ThreadKind, event: MouseEvent) => {
-  setThreadKind(kind)
+const choose = (thread: Thread, kind: ThreadKind, event: MouseEvent) => {
+  setThreadKind(thread, kind)
   if (!event.detail) redraw(() => promptField()?.focus())
 }
 
 /** Stands below the messages of a new thread until the person chose. */
-export const threadKindChooser = () => {
-  if (!needsKind(activeThread())) return nothing
+export const threadKindChooser = (thread: Thread) => {
+  if (!needsKind(thread)) return nothing
   // A click leaves the focus in the prompt box.
   return html`<section
     class="line thread-kind-chooser"
-    id="threadKindChooser"
+    data-thread=${thread.id}
     @mousedown=${(event: Event) => event.preventDefault()}
   >
     <h2>Como esta thread deve funcionar?</h2>
     <div class="tkc-cards">
       <div class="tkc-card tkc-sync">
-        <button @click=${(event: MouseEvent) => choose('sync', event)}>
+        <button @click=${(event: MouseEvent) => choose(thread, 'sync', event)}>
           ${icon('cloud')}<strong>Sincronizada</strong>
           <span>Usa a IA na nuvem. Prática para o dia a dia, de qualquer lugar.</span>
         </button>
       </div>
       <div class="tkc-card tkc-cofre">
-        <button @click=${(event: MouseEvent) => choose('cofre', event)}>
+        <button @click=${(event: MouseEvent) => choose(thread, 'cofre', event)}>
           ${icon('lock')}<strong>Modo Cofre</strong>
           <span>IA local e privada. Fica só neste aparelho; nada sai para a nuvem.</span>
         </button>
@@ -104,9 +104,8 @@ export const threadKindChooser = () => {
 }
 
 /** Something was to be sent before the choice: shows where to choose, and answers what the person is told. */
-export const exigirEscolhaDeTipo = () => {
-  const chooser = document.getElementById('threadKindChooser')
-  if (chooser) {
+export const exigirEscolhaDeTipo = (thread: Thread) => {
+  for (const chooser of document.querySelectorAll<HTMLElement>(`.thread-kind-chooser[data-thread="${thread.id}"]`)) {
     chooser.scrollIntoView({ behavior: 'smooth', block: 'center' })
     chooser.classList.remove('tkc-pedindo')
     // Read once, so that the animation starts again.
@@ -118,7 +117,7 @@ export const exigirEscolhaDeTipo = () => {
 
 /** Whether anything of a thread may go to a model now. If not, the person learns why. */
 export const mayAsk = (thread: Thread) => {
-  if (needsKind(thread)) coopToast(exigirEscolhaDeTipo())
+  if (needsKind(thread)) coopToast(exigirEscolhaDeTipo(thread))
   return !needsKind(thread) && !services.guests?.coopGuestBloqueiaPrompt()
 }
 

@@ -1,180 +1,186 @@
-import { activeThread } from '../threads/thread'
-
-/*
- * How the open conversation scrolls. It keeps to its end only while the person is there; their own scrolling always wins.
- */
-
-let list: HTMLElement | null = null
-let atEnd = true
-let lastTop = 0
-/** Somebody presses on the list, perhaps to mark words: it stands still. */
-let held = false
-
-const limit = () => list!.scrollHeight - list!.clientHeight
-
-/** A reply that the list leads the reader through. One that ended at once is still brought into sight. */
-let reading: { frame: number; arrived: boolean; ended: boolean } | null = null
-
-const mark = () => list?.parentElement?.classList.toggle('away', !atEnd && limit() - list.scrollTop > 200)
-
-const keepToEnd = () => {
-  if (!list) return
-  if (atEnd && !reading && !held) list.scrollTop = limit()
-  else mark()
-}
-const sizes = new ResizeObserver(keepToEnd)
-
-const scrolled = () => {
-  const top = list!.scrollTop
-  // Only a way up leaves the end, or being led: the list also grows away from under a reader who did nothing.
-  if (limit() - top < 24) atEnd = true
-  else if (top < lastTop || reading?.frame) atEnd = false
-  lastTop = top
-  mark()
-}
-
-/** From here on the person scrolls, until the next reply begins. */
-const takeOver = () => {
-  if (!reading) return
-  leave()
-  atEnd = false
-}
-
-const hold = () => {
-  held = true
-  takeOver()
-}
-const letGo = () => {
-  held = false
-}
-addEventListener('pointerup', letGo)
-addEventListener('pointercancel', letGo)
-
-/** Takes a list that was just made. It begins at its newest message. */
-export const scrollList = (element: HTMLElement, content: Element) => {
-  leave()
-  list = element
-  atEnd = true
-  lastTop = 0
-  sizes.disconnect()
-  sizes.observe(element)
-  sizes.observe(content)
-  element.addEventListener('scroll', scrolled, { passive: true })
-  element.addEventListener('wheel', takeOver, { passive: true })
-  element.addEventListener('touchmove', takeOver, { passive: true })
-  element.addEventListener('pointerdown', hold, { passive: true })
-}
-
-/** Keeps to the end from the next change on. Of a thread that isn't open, there is nothing to see. */
-export const followEnd = (thread = activeThread()) => {
-  if (thread !== activeThread()) return
-  leave()
-  atEnd = true
-}
-
-export const goToEnd = () => {
-  leave()
-  atEnd = true
-  list!.scrollTop = limit()
-}
-
-/** Brings a message to the middle, or the beginning of one that is higher than the list. */
-export const goTo = (message: Element) => {
-  leave()
-  atEnd = false
-  const frame = list!.getBoundingClientRect()
-  const way = Math.abs(message.getBoundingClientRect().top - frame.top)
-  const glide = () =>
-    message.scrollIntoView({ behavior: 'smooth', block: message.clientHeight < frame.height ? 'center' : 'start' })
-  if (way < 3 * frame.height) return glide()
-  // What lies between is not laid out, so its place is known only once it is in sight.
-  message.scrollIntoView({ block: 'center' })
-  requestAnimationFrame(() => requestAnimationFrame(glide))
-}
-
 const READ_SCROLL_PX_POR_SEG = 50
 /** How quickly the list goes after what grows, in ms. */
 const EASE = 50
 
-/** How far the row's text begins below the list's upper edge. */
-const placeOf = (row: Element) => {
-  const frame = list!.getBoundingClientRect()
-  // The page may be enlarged, and the list counts its own pixels.
-  return ((row.getBoundingClientRect().top - frame.top) * list!.offsetHeight) / frame.height + 2
-}
+/** How a list scrolls. It keeps to its end only while the person is there; their own scrolling always wins. */
+export const newScroll = () => {
+  let list: HTMLElement | null = null
+  let atEnd = true
+  let lastTop = 0
+  /** Somebody presses on the list, perhaps to mark words: it stands still. */
+  let held = false
+  /** A message that the list leads the reader through. One that ended at once is still brought into sight. */
+  let reading: { frame: number; arrived: boolean; ended: boolean } | null = null
 
-/**
- * Leads the reader through a reply that has just begun. The question stays in sight until the reply needs the room; from
- * there on the list moves at reading pace, however fast the text comes. It ends with the reply, or as soon as anybody else
- * scrolls; and it does not begin while the person reads further up.
- */
-export const startReadingScroll = (findRow: () => Element | undefined) => {
-  leave()
-  const mine = { frame: 0, arrived: false, ended: false }
-  reading = mine
-  const isCalm = matchMedia('(prefers-reduced-motion: reduce)').matches
-  let position = 0
-  let last = 0
-  /** Where this left the list and the row in it. */
-  let left = { top: 0, place: 0 }
-  const note = (row: Element) => {
-    left = { top: list!.scrollTop, place: placeOf(row) }
+  const limit = () => list!.scrollHeight - list!.clientHeight
+
+  const mark = () => list?.parentElement?.classList.toggle('away', !atEnd && limit() - list.scrollTop > 200)
+
+  const keepToEnd = () => {
+    if (!list) return
+    if (atEnd && !reading && !held) list.scrollTop = limit()
+    else mark()
   }
 
-  /** Not so when the text above took another height, or the list became too short for where it stood. */
-  const otherScrolled = (place: number) =>
-    Math.abs(place - left.place) > 1 &&
-    Math.abs(list!.scrollTop - left.top) > 1 &&
-    (list!.scrollTop > left.top || list!.scrollTop < limit() - 1)
-
-  const step = (time: number) => {
-    if (reading !== mine || !list) return
-    const row = findRow()
-    if (!row?.isConnected) return leave()
-    const place = placeOf(row)
-    if (otherScrolled(place)) return takeOver()
-    // On the way there, the browser would take the list back to where it stood before something above became lower.
-    list.style.overflowAnchor = mine.arrived ? '' : 'none'
-    const passed = last ? Math.min(time - last, 100) : 0
-    last = time
-    if (!mine.arrived) {
-      const top = list.scrollTop + place
-      const goal = Math.min(top, limit())
-      position += (goal - position) * (isCalm ? 1 : 1 - Math.exp(-passed / EASE))
-      if (goal - position < 1) position = goal
-      mine.arrived = position === top
-      if (mine.ended && position === goal) mine.arrived = true
-    } else if (!isCalm) position = Math.min(position + (passed / 1000) * READ_SCROLL_PX_POR_SEG, limit())
-    list.scrollTop = position
-    note(row)
-    if (mine.arrived && mine.ended) leave()
-    else mine.frame = requestAnimationFrame(step)
+  const leave = () => {
+    if (!reading) return
+    cancelAnimationFrame(reading.frame)
+    reading = null
+    if (list) list.style.overflowAnchor = ''
+    atEnd = !!list && limit() - list.scrollTop < 24
   }
-  setTimeout(() => {
-    if (reading !== mine) return
-    const row = findRow()
-    if (!list || !atEnd || !row?.isConnected) return leave()
-    position = list.scrollTop
-    note(row)
-    mine.frame = requestAnimationFrame(step)
-  }, 80)
-}
 
-const leave = () => {
-  if (!reading) return
-  cancelAnimationFrame(reading.frame)
-  reading = null
-  if (list) list.style.overflowAnchor = ''
-  atEnd = !!list && limit() - list.scrollTop < 24
-}
+  const scrolled = () => {
+    const top = list!.scrollTop
+    // Only a way up leaves the end, or being led: the list also grows away from under a reader who did nothing.
+    if (limit() - top < 24) atEnd = true
+    else if (top < lastTop || reading?.frame) atEnd = false
+    lastTop = top
+    mark()
+  }
 
-/** Something is about to be added at the end that nobody waits for: what is in sight stays where it is. */
-export const standStill = () => {
-  if (!reading) atEnd = false
-}
+  /** From here on the person scrolls, until the next message begins. */
+  const takeOver = () => {
+    if (!reading) return
+    leave()
+    atEnd = false
+  }
 
-/** The reply is complete: the list stays where it is. */
-export const stopReadingScroll = () => {
-  if (reading?.arrived) leave()
-  else if (reading) reading.ended = true
+  const hold = () => {
+    held = true
+    takeOver()
+  }
+  const letGo = () => {
+    held = false
+  }
+
+  /** How far the row's text begins below the list's upper edge. */
+  const placeOf = (row: Element) => {
+    const frame = list!.getBoundingClientRect()
+    // The page may be enlarged, and the list counts its own pixels.
+    return ((row.getBoundingClientRect().top - frame.top) * list!.offsetHeight) / frame.height + 2
+  }
+
+  let end: (() => void) | undefined
+
+  return {
+    /** Takes the elements of a list that was just made, or none when they have gone. It begins at its newest message. */
+    begin(element: HTMLElement | undefined) {
+      end?.()
+      end = undefined
+      leave()
+      list = element ?? null
+      atEnd = true
+      lastTop = 0
+      held = false
+      if (!element) return
+      const gone = new AbortController()
+      const { signal } = gone
+      const sizes = new ResizeObserver(keepToEnd)
+      sizes.observe(element)
+      sizes.observe(element.firstElementChild!)
+      element.addEventListener('scroll', scrolled, { passive: true, signal })
+      element.addEventListener('wheel', takeOver, { passive: true, signal })
+      element.addEventListener('touchmove', takeOver, { passive: true, signal })
+      element.addEventListener('pointerdown', hold, { passive: true, signal })
+      addEventListener('pointerup', letGo, { signal })
+      addEventListener('pointercancel', letGo, { signal })
+      end = () => {
+        sizes.disconnect()
+        gone.abort()
+      }
+    },
+
+    /** Keeps to the end from the next change on. */
+    followEnd() {
+      leave()
+      atEnd = true
+    },
+
+    goToEnd() {
+      leave()
+      atEnd = true
+      list!.scrollTop = limit()
+    },
+
+    /** Brings a message to the middle, or the beginning of one that is higher than the list. */
+    goTo(message: Element) {
+      leave()
+      atEnd = false
+      const frame = list!.getBoundingClientRect()
+      const way = Math.abs(message.getBoundingClientRect().top - frame.top)
+      const glide = () =>
+        message.scrollIntoView({ behavior: 'smooth', block: message.clientHeight < frame.height ? 'center' : 'start' })
+      if (way < 3 * frame.height) return glide()
+      // What lies between is not laid out, so its place is known only once it is in sight.
+      message.scrollIntoView({ block: 'center' })
+      requestAnimationFrame(() => requestAnimationFrame(glide))
+    },
+
+    /** Something is about to be added that nobody waits for: what is in sight stays where it is. */
+    standStill() {
+      if (!reading) atEnd = false
+    },
+
+    /**
+     * Leads the reader through a message that has just begun. What was asked stays in sight until the message needs the room;
+     * from there on the list moves at reading pace, however fast the text comes. It ends with the message, or as soon as
+     * anybody else scrolls; and it does not begin while the person reads further up.
+     */
+    lead(row: Element) {
+      leave()
+      const mine = { frame: 0, arrived: false, ended: false }
+      reading = mine
+      const isCalm = matchMedia('(prefers-reduced-motion: reduce)').matches
+      let position = 0
+      let last = 0
+      /** Where this left the list and the row in it. */
+      let left = { top: 0, place: 0 }
+      const note = () => {
+        left = { top: list!.scrollTop, place: placeOf(row) }
+      }
+
+      /** Not so when the text above took another height, or the list became too short for where it stood. */
+      const otherScrolled = (place: number) =>
+        Math.abs(place - left.place) > 1 &&
+        Math.abs(list!.scrollTop - left.top) > 1 &&
+        (list!.scrollTop > left.top || list!.scrollTop < limit() - 1)
+
+      const step = (time: number) => {
+        if (reading !== mine || !list) return
+        if (!row.isConnected) return leave()
+        const place = placeOf(row)
+        if (otherScrolled(place)) return takeOver()
+        // On the way there, the browser would take the list back to where it stood before something above became lower.
+        list.style.overflowAnchor = mine.arrived ? '' : 'none'
+        const passed = last ? Math.min(time - last, 100) : 0
+        last = time
+        if (!mine.arrived) {
+          const top = list.scrollTop + place
+          const goal = Math.min(top, limit())
+          position += (goal - position) * (isCalm ? 1 : 1 - Math.exp(-passed / EASE))
+          if (goal - position < 1) position = goal
+          mine.arrived = position === top
+          if (mine.ended && position === goal) mine.arrived = true
+        } else if (!isCalm) position = Math.min(position + (passed / 1000) * READ_SCROLL_PX_POR_SEG, limit())
+        list.scrollTop = position
+        note()
+        if (mine.arrived && mine.ended) leave()
+        else mine.frame = requestAnimationFrame(step)
+      }
+      setTimeout(() => {
+        if (reading !== mine) return
+        if (!list || !atEnd || !row.isConnected) return leave()
+        position = list.scrollTop
+        note()
+        mine.frame = requestAnimationFrame(step)
+      }, 80)
+    },
+
+    /** The message is complete: the list stays where it is. */
+    endLead() {
+      if (reading?.arrived) leave()
+      else if (reading) reading.ended = true
+    },
+  }
 }

@@ -128,71 +128,75 @@ const readReasoning: Reader = reasoning => {
   }
 }
 
-/** Where a message shows. Messages outlast the page that showed them, which they must not keep in memory. */
-const places = {
-  content: new WeakMap<ChatMessage, WeakRef<Element>>(),
-  reasoning: new WeakMap<ChatMessage, WeakRef<Element>>(),
-}
-type Place = keyof typeof places
+type Place = 'content' | 'reasoning'
 
-const hostOf = (place: Place, message: ChatMessage) => places[place].get(message)?.deref()
+/** The elements in which a message grows right now, each with whether more has come since. Several may show the same one. */
+const growing = new Map<Element, { place: Place; message: ChatMessage; isBehind: boolean }>()
 
-/** Texts that changed since the last frame. */
-const waiting: Record<Place, Set<ChatMessage>> = { content: new Set(), reasoning: new Set() }
-
-const showNow = (place: Place, message: ChatMessage) => {
-  waiting[place].delete(message)
-  const host = hostOf(place, message)
-  if (!host) return
-  const growing = !!message.isStreaming
-  const follows = place === 'reasoning' && growing && isAtEnd(host)
-  show(host, message[place] ?? '', growing, place === 'content' ? (contentOf as Reader) : readReasoning)
+const showNow = (host: Element, place: Place, message: ChatMessage) => {
+  const isGrowing = !!message.isStreaming
+  const follows = place === 'reasoning' && isGrowing && isAtEnd(host)
+  show(host, message[place] ?? '', isGrowing, place === 'content' ? (contentOf as Reader) : readReasoning)
   if (follows) host.scrollTop = host.scrollHeight
 }
 
-/** Gives a message's text or reasoning its element. */
+/** Shows a message's text or reasoning in an element, which then follows it for as long as the message is written. */
 export const showIn = (host: Element | undefined, place: Place, message: ChatMessage) => {
   if (!host) return
-  places[place].set(message, new WeakRef(host))
-  showNow(place, message)
+  // What is complete is kept by nobody here.
+  for (const [one, { message }] of growing) if (!message.isStreaming) growing.delete(one)
+  if (message.isStreaming) growing.set(host, { place, message, isBehind: false })
+  showNow(host, place, message)
 }
+
+/** Shows any text of a model in an element. Called again while it grows, it draws what is new. */
+export const showText = (host: Element | undefined, text: string, isGrowing: boolean) =>
+  host && show(host, text, isGrowing, contentOf as Reader)
 
 let asked = false
 
 const showWaiting = () => {
   asked = false
-  for (const place of ['reasoning', 'content'] as const) {
-    for (const message of waiting[place]) {
-      const host = hostOf(place, message)
-      // What is folded or far from sight waits until somebody looks.
-      if (host?.isConnected && !host.checkVisibility({ contentVisibilityAuto: true })) continue
-      if (host?.isConnected) showNow(place, message)
-      else waiting[place].delete(message)
+  for (const [host, one] of growing) {
+    if (!host.isConnected) growing.delete(host)
+    // What is folded or far from sight waits until somebody looks.
+    else if (one.isBehind && host.checkVisibility({ contentVisibilityAuto: true })) {
+      one.isBehind = false
+      showNow(host, one.place, one.message)
     }
   }
 }
 
 /** Something came into sight: what it missed is drawn. */
 export const catchUp = () => {
-  if (asked || !(waiting.content.size || waiting.reasoning.size)) return
+  if (asked || ![...growing.values()].some(({ isBehind }) => isBehind)) return
   asked = true
   requestAnimationFrame(showWaiting)
+}
+
+/** Has the elements that show this draw what is new with the next frame, and tells whether there are any. */
+const grew = (place: Place, message: ChatMessage) => {
+  let isShown = false
+  for (const [host, one] of growing) {
+    if (one.message !== message || one.place !== place || !host.isConnected) continue
+    one.isBehind = true
+    isShown = true
+  }
+  if (isShown) catchUp()
+  return isShown
 }
 
 /** Shows the whole text that a reply has so far. Cheap to call for every delta: it draws once a frame, what grows. */
 export const updateStreamingBubble = (message: ChatMessage, text: string) => {
   message.content = text
-  if (!hostOf('content', message)?.isConnected) return
-  waiting.content.add(message)
-  catchUp()
+  grew('content', message)
 }
 
 /** The same for the whole reasoning so far. */
 export const updateTrackerLive = (message: ChatMessage, reasoning: string) => {
+  const isFirst = !message.reasoning
   message.reasoning = reasoning
-  if (!hostOf('content', message)?.isConnected) return
   // Its panel comes with the first words.
-  if (!hostOf('reasoning', message)?.isConnected) return redraw()
-  waiting.reasoning.add(message)
-  catchUp()
+  if (isFirst) redraw()
+  else grew('reasoning', message)
 }

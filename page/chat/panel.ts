@@ -2,12 +2,12 @@ import './panel.css'
 import { guard } from 'lit-html/directives/guard.js'
 import { closeDrawers } from '../kernel/frame'
 import { icon } from '../kernel/icon'
-import { html } from '../kernel/markup'
+import { html, nothing } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { newTable, type Piece } from '../kernel/table'
 import { activeThread, type Thread } from '../threads/thread'
 import { removeFavoriteFromList, restoreAllMessages, restoreToActivity } from './actions'
-import { navigateToFavorite } from './list'
+import { navigateToFavorite } from './conversation'
 import { reopenPreview } from './preview'
 
 /** The sections of the right panel of an open thread. */
@@ -19,59 +19,62 @@ const cutText = (text: string) => {
   return words.length > 60 ? `${words.slice(0, 60)}...` : words
 }
 
-const goTo = (messageIndex: number) => {
+const goTo = (thread: Thread, messageIndex: number) => {
   closeDrawers()
-  navigateToFavorite(messageIndex)
+  navigateToFavorite(thread, messageIndex)
 }
 
-const promptList = (thread: Thread | undefined, hidden: boolean) =>
+const promptList = (thread: Thread, hidden: boolean) =>
   html`<section class="panel" id="promptsContent">
     <h2>${icon('history')}<span>Prompts</span></h2>
-    ${thread?.favorites.map((favorite, at) => {
+    ${thread.favorites.map((favorite, at) => {
       const mine = favorite.kind === 'user'
       return html`<div class="panel-line">
         ${
           mine
-            ? html`<button class="icon love" title="Seu prompt favoritado" @click=${() => removeFavoriteFromList(at)}>${icon('heart')}</button>`
-            : html`<button class="icon on" title="Resposta favoritada" @click=${() => removeFavoriteFromList(at)}>${icon('star')}</button>`
+            ? html`<button class="icon love" title="Seu prompt favoritado" @click=${() => removeFavoriteFromList(thread, at)}>${icon('heart')}</button>`
+            : html`<button class="icon on" title="Resposta favoritada" @click=${() => removeFavoriteFromList(thread, at)}>${icon('star')}</button>`
         }
-        <button class="text" title=${favorite.content} @click=${() => goTo(favorite.messageIndex)}>
+        <button class="text" title=${favorite.content} @click=${() => goTo(thread, favorite.messageIndex)}>
           <span class="cut">${cutText(favorite.content)}</span><small>${favorite.timestamp}</small>
         </button>
       </div>`
     })}
     ${
       hidden
-        ? html`<button class="btn quiet small" @click=${restoreAllMessages}>
+        ? html`<button class="btn quiet small" @click=${() => restoreAllMessages(thread)}>
             ${icon('history')}<span>Restaurar todas as mensagens ocultadas</span>
           </button>`
         : ''
     }
-    ${thread?.activities.map(
+    ${thread.activities.map(
       (activity, at) => html`<div class="panel-line">
         <div class="text"><span class="cut" title=${activity.summary}>${activity.summary}</span><small>${activity.timestamp}</small></div>
         <button
           class="icon"
           title="Voltar a este ponto (as mensagens seguintes ficam ocultas, não são apagadas)"
           aria-label="Voltar"
-          @click=${() => restoreToActivity(at)}
+          @click=${() => restoreToActivity(thread, at)}
         >${icon('undo')}</button>
       </div>`,
     )}
-    ${thread?.favorites.length || thread?.activities.length ? '' : html`<p class="faint">Nenhum prompt.</p>`}
+    ${thread.favorites.length || thread.activities.length ? '' : html`<p class="faint">Nenhum prompt.</p>`}
   </section>`
 
 /** A long thread has hundreds of them: they are only drawn again when they changed. */
 const prompts = () => {
   const thread = activeThread()
-  const { activities, favorites } = thread ?? {}
-  const hidden = !!activities?.length && state.currentChatMessages.some(message => message.inactive)
-  const from = [thread, activities, activities?.length, favorites, favorites?.length, hidden, state.i18nLang]
+  if (!thread) return nothing
+  const { activities, favorites, messages } = thread
+  const hidden = !!activities.length && messages.some(message => message.inactive)
+  const from = [thread, activities, activities.length, favorites, favorites.length, hidden, state.i18nLang]
   return guard(from, () => promptList(thread, hidden))
 }
 
 const previews = () => {
-  const list = activeThread()?.previews ?? []
+  const thread = activeThread()
+  if (!thread) return nothing
+  const { previews: list } = thread
   return html`<section class="panel" id="previewsContent">
     <h2>${icon('eye')}<span>Previews</span></h2>
     ${list
@@ -82,7 +85,7 @@ const previews = () => {
             <span>Preview</span> ${at === list.length - 1 ? html`<span class="chip accent">MAIS RECENTE</span>` : ''}
             <small>${preview.timestamp}</small>
           </div>
-          <button class="btn quiet small" @click=${() => reopenPreview(at)}>Reabrir</button>
+          <button class="btn quiet small" @click=${() => reopenPreview(thread, at)}>Reabrir</button>
         </div>`,
       )
       .reverse()}

@@ -10,7 +10,7 @@ import { services } from '../kernel/services'
 import { base64ToArrayBuffer } from '../kernel/storage'
 import { escapeHtml } from '../kernel/text'
 import { saveThread } from '../threads/store'
-import { activeThread, getThreadKind } from '../threads/thread'
+import { getThreadKind, type Thread } from '../threads/thread'
 
 let close: (() => void) | undefined
 
@@ -49,16 +49,15 @@ export const previewFrame = (code: string, isPrivate: boolean, runs = !isPrivate
  * Shows a text as a page of its own. Its frame has no origin, so it reaches nothing of the program. That of a Vault thread
  * reaches no address, and runs no scripts until the person allows it: no policy keeps those from calling other people.
  */
-const showPreview = (text: string) => {
+const showPreview = (text: string, thread?: Thread) => {
   close?.()
   const code = pageOf(text)
-  const isPrivate = getThreadKind(activeThread()) === 'cofre'
+  const isPrivate = getThreadKind(thread) === 'cofre'
   let runs = !isPrivate
   const run = () => {
     runs = true
     redraw()
   }
-  const thread = activeThread()
   const { documents } = services
   close = openDialog({
     title: t('Preview'),
@@ -84,16 +83,15 @@ const showPreview = (text: string) => {
   })
 }
 
-export const previewCode = (code: string) => {
-  showPreview(code)
-  const thread = activeThread()
+export const previewCode = (code: string, thread?: Thread) => {
+  showPreview(code, thread)
   if (!thread || thread.previews.some(preview => preview.code === code)) return
   thread.previews.push({ code, timestamp: addLog(thread, 'preview', 'Preview visualizado').time })
   void saveThread(thread)
   redraw()
 }
 
-export const reopenPreview = (at: number) => {
-  const preview = activeThread()?.previews[at]
-  if (preview) showPreview(preview.code)
+export const reopenPreview = (thread: Thread, at: number) => {
+  const preview = thread.previews[at]
+  if (preview) showPreview(preview.code, thread)
 }

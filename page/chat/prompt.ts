@@ -39,10 +39,17 @@ export const hasPrompt = (thread?: Thread) =>
 
 export const promptField = () => document.getElementById('promptInput') as HTMLTextAreaElement | null
 
-/** Puts a text into the prompt box, in the place of what stands there or after it, for the person to go on with. */
-export const fillPrompt = (text: string, how: 'add' | 'replace') => {
-  const before = how === 'add' ? state.promptText.trimEnd() : ''
-  state.promptText = before ? `${before}\n${text}` : text
+/** How a text comes to where the person writes: in the place of what stands there, or after it. */
+export type FillPrompt = (text: string, how: 'add' | 'replace') => void
+
+/** Puts a text into a thread's next prompt, for the person to go on with. */
+export const fillPrompt = (text: string, how: 'add' | 'replace', thread = activeThread()) => {
+  const isOpen = thread === activeThread()
+  const typed = isOpen ? state.promptText : draftOf(thread!.id)
+  const before = how === 'add' ? typed.trimEnd() : ''
+  const now = before ? `${before}\n\n${text}` : text
+  if (!isOpen) return keepDraft(thread!.id, now)
+  state.promptText = now
   redrawNow()
   const field = promptField()
   field?.focus()

@@ -10,9 +10,9 @@ import { activeThread, type Thread } from '../threads/thread'
 import { callLocalLLM, callLocalLLMStream } from './client'
 import { failureText, filteredReply, fullReply } from './errors'
 import { type ApiMessage, apiMessagesChatComDiretivas, construirApiMessagesChat } from './history'
-import { goTo, standStill } from './list-scroll'
 import { updateStreamingBubble, updateTrackerLive } from './live'
 import type { ModelRequest } from './request'
+import { goTo, standStill } from './shown'
 import { maybeGenerateResumo } from './summary'
 import { answerFollowers, type Turn, takeTurn } from './turn'
 
@@ -72,7 +72,7 @@ const summarise = ({ request, message }: { request: ModelRequest; message: ChatM
   const ask = async (prompt: string) => {
     const answer = await callLocalLLM([{ role: 'user', content: prompt }], request)
     // It comes below what the person looks at.
-    standStill()
+    standStill(request.thread!)
     return answer
   }
   return maybeGenerateResumo(request.thread!, message, ask)
@@ -118,20 +118,11 @@ export const requestAIResponse = (thread: Thread, { directive, reply }: Asking =
     }
   })
 
-/** A new answer begins where the old one did: often far above its end, where the person asked for it. */
-const showBeginning = (message: ChatMessage) => {
-  const at = state.currentChatMessages.indexOf(message)
-  const bubble = document.querySelector(`#messages [data-message-index="${at}"]`)
-  if (bubble) goTo(bubble)
-}
-
 /**
  * Asks for another answer in the place of a reply, which comes back if the new one breaks off early. A reply that never came
  * is asked for as it was the first time.
  */
-export const requestNewResponse = async (message: ChatMessage) => {
-  const thread = activeThread()
-  if (!thread) return
+export const requestNewResponse = async (message: ChatMessage, thread: Thread) => {
   const before = thread.messages.slice(0, thread.messages.indexOf(message))
   const repeats = hasFailed(message)
   const history = repeats
@@ -144,7 +135,8 @@ export const requestNewResponse = async (message: ChatMessage) => {
     // The new answer is a later version of the old one.
     const changedTs = clockOf(message)
     replaceFields(message, { mid, role, content: '', changedTs, ...(coopReplyTo && { coopReplyTo, coopReplyColor }) })
-    if (message !== thread.messages.at(-1)) redraw(() => showBeginning(message))
+    // It begins where the old one did: often far above its end, where the person asked for it.
+    if (message !== thread.messages.at(-1)) redraw(() => goTo(thread, message))
     if (!(await write(turn, history, message, old))) return null
     addLog(thread, 'comment', 'Nova resposta gerada')
     // Nobody has followed one that broke off.

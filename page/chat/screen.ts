@@ -8,7 +8,7 @@ import { continueThread, onThreadChange } from '../threads/open'
 import { activeThread } from '../threads/thread'
 import { chatHeader } from './header'
 import './header-folder'
-import { messageList } from './list'
+import { messageList } from './conversation'
 import { threadPanel } from './panel'
 import { promptBox } from './prompt-box'
 

@@ -10,9 +10,9 @@ import { saveThread } from '../threads/store'
 import { activeThread, dateText, type Thread } from '../threads/thread'
 import { stoppedEarly } from './errors'
 import { exigirEscolhaDeTipo } from './kind-chooser'
-import { followEnd } from './list-scroll'
 import { clearPrompt, hasPrompt, type Prompt, promptParts } from './prompt'
 import { requestAIResponse } from './reply'
+import { followEnd } from './shown'
 import { abortAIStream, answersHere, type Outcome, tellTaken, waitForReply } from './turn'
 
 /** Why a prompt stays outside its thread, for people; or the answer that something else than a model gives it. */
@@ -26,7 +26,7 @@ export const promptGates = newTable<
   Row & { keeps(prompt: Prompt): Kept | false | undefined | Promise<Kept | false | undefined> }
 >()
 
-promptGates.add({ name: 'kind', order: 40, keeps: ({ thread }) => needsKind(thread) && exigirEscolhaDeTipo() })
+promptGates.add({ name: 'kind', order: 40, keeps: ({ thread }) => needsKind(thread) && exigirEscolhaDeTipo(thread) })
 
 /** The ways that a prompt can take, once it stands in its thread. The first one that takes it gets it. */
 export const promptRoutes = newTable<

@@ -1,7 +1,7 @@
 import { shortened } from '../../common/extract/document'
 import { mayAsk } from '../chat/kind-chooser'
-import { followEnd } from '../chat/list-scroll'
 import { write } from '../chat/reply'
+import { followEnd } from '../chat/shown'
 import { showStatus } from '../chat/status'
 import { type Turn, takeTurn, tellTaken } from '../chat/turn'
 import { noVision, resolverAlvoVision } from '../chat/vision'

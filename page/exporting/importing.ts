@@ -1,7 +1,7 @@
 import { decodeText } from '../../common/extract/encoding'
 import { answerWhole } from '../chat/client'
 import { mayAsk } from '../chat/kind-chooser'
-import { followEnd } from '../chat/list-scroll'
+import { followEnd } from '../chat/shown'
 import { saidIn, transcript } from '../chat/transcript'
 import { takeTurn, tellTaken } from '../chat/turn'
 import { writeWhole } from '../chat/whole'
@@ -21,7 +21,7 @@ const takeTags = (thread: Thread, tags: string[]) => {
   const added = [...new Set(tags)].filter(tag => !thread.tags.includes(tag))
   thread.tags = [...thread.tags, ...added]
   if (added.length) void saveThread(thread)
-  followEnd()
+  followEnd(thread)
   redraw()
   return added
 }

@@ -1,5 +1,5 @@
 import './open-chat.css'
-import { messageList } from '../chat/list'
+import { messageList } from '../chat/conversation'
 import { clearPrompt, promptField } from '../chat/prompt'
 import { promptBox } from '../chat/prompt-box'
 import { dropZone, receberArquivosNaBarra } from '../documents/intake'

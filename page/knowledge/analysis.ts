@@ -1,7 +1,7 @@
 import type { UploadProgress, UploadResult } from '../../common/knowledge'
-import { followEnd } from '../chat/list-scroll'
 import { progressLine } from '../chat/progress'
 import { fixRequest } from '../chat/request'
+import { followEnd } from '../chat/shown'
 import { showStatus } from '../chat/status'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'

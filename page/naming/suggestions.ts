@@ -1,7 +1,7 @@
 import './suggestions.css'
-import { followEnd, standStill } from '../chat/list-scroll'
 import type { Prompt } from '../chat/prompt'
 import { sendWords } from '../chat/send'
+import { followEnd, standStill } from '../chat/shown'
 import { showStatus } from '../chat/status'
 import { saidIn, transcript } from '../chat/transcript'
 import { tell } from '../kernel/dialog'
@@ -91,7 +91,7 @@ const question = (thread: Thread) =>
   )}`
 
 /** Offers ways to go on with the open thread; `move` says what the list does as they come. */
-const offer = async (move: () => void) => {
+const offer = async (move: (thread: Thread) => void) => {
   const thread = activeThread()
   if (!thread || state.answering) return
   if (!saidIn(thread).some(({ role }) => role === 'user')) {
@@ -105,7 +105,7 @@ const offer = async (move: () => void) => {
     }),
   }
   state.insightPanel = panel
-  move()
+  move(thread)
   try {
     const answer = await asideFor(thread)(inLanguage(question(thread)))
     const options = parseInsightJSON(answer).slice(0, 5)
@@ -115,7 +115,7 @@ const offer = async (move: () => void) => {
     panel.text = t('Erro: {msg}', { msg: (error as Error).message })
   }
   if (state.insightPanel !== panel) return
-  move()
+  move(thread)
   redraw()
 }
 

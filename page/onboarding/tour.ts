@@ -92,9 +92,9 @@ const chooseKind = (kind: ThreadKind) => {
     replay.kind = kind
     return redraw()
   }
-  const chosen = activeThread()?.kind
-  if (!chosen) setThreadKind(kind)
-  else if (chosen !== kind) void toggleThreadKind()
+  const thread = activeThread()
+  if (thread && !thread.kind) setThreadKind(thread, kind)
+  else if (thread?.kind !== kind) void toggleThreadKind()
 }
 
 const kindChoice = (kind: ThreadKind, picture: string, name: string) => html`<button

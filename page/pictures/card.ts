@@ -7,7 +7,7 @@ import { html, nothing, redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
 import type { ChatMessage } from '../threads/message'
-import { activeThread } from '../threads/thread'
+import type { Thread } from '../threads/thread'
 
 /** The whole address of a message's picture: the service gives the part that is the same by whatever name it is reached. */
 export const pictureAddress = ({ genImageUrl = '' }: ChatMessage) =>
@@ -27,12 +27,10 @@ const isGone = ({ currentTarget }: Event) => {
 
 /** The pictures that are being fetched, and those that were saved since the page came: each for the thread that shows it. */
 const saving = new Map<string, 'now' | 'done'>()
-const keyOf = ({ genImageUrl }: ChatMessage) => `${activeThread()?.id} ${genImageUrl}`
+const keyOf = (thread: Thread, { genImageUrl }: ChatMessage) => `${thread.id} ${genImageUrl}`
 
-const saveGenImageToThread = async (message: ChatMessage) => {
-  const thread = activeThread()
-  if (!thread) return
-  const key = keyOf(message)
+const saveGenImageToThread = async (thread: Thread, message: ChatMessage) => {
+  const key = keyOf(thread, message)
   const tell = (at?: 'now' | 'done') => {
     if (at) saving.set(key, at)
     else saving.delete(key)
@@ -49,17 +47,17 @@ const saveGenImageToThread = async (message: ChatMessage) => {
   }
 }
 
-const saveButton = (message: ChatMessage) => {
+const saveButton = (thread: Thread, message: ChatMessage) => {
   if (!services.documents) return nothing
-  const at = saving.get(keyOf(message))
-  return html`<button class="btn small" ?disabled=${!!at} @click=${() => saveGenImageToThread(message)}>
+  const at = saving.get(keyOf(thread, message))
+  return html`<button class="btn small" ?disabled=${!!at} @click=${() => saveGenImageToThread(thread, message)}>
     ${at === 'now' ? icon('loader-circle', 'ic-spin') : icon(at ? 'check' : 'download')}
     <span>${at === 'now' ? t('Salvando...') : at ? t('Salvo nos arquivos') : t('Salvar nos arquivos')}</span>
   </button>`
 }
 
 /** A picture, with room kept for it while it is made and while it loads. */
-export const pictureCard = (message: ChatMessage) => {
+export const pictureCard = (message: ChatMessage, _at: number, thread: Thread) => {
   const { picture, genImageUrl } = message
   const shape = picture ? `--shape: ${picture.size.replace('*', ' / ')}` : nothing
   if (!genImageUrl) {
@@ -70,7 +68,7 @@ export const pictureCard = (message: ChatMessage) => {
   return html`<section class="chat-gen-img" style=${shape}>
     <img src=${pictureAddress(message)} alt="Imagem gerada" @error=${isGone}>
     <div class="chat-gen-place lost">${icon('image-off')}<span>Esta imagem não pôde ser carregada.</span></div>
-    <footer>${saveButton(message)}<p>${icon('info')}<span>Link válido por 24h — salve para guardar.</span></p></footer>
+    <footer>${saveButton(thread, message)}<p>${icon('info')}<span>Link válido por 24h — salve para guardar.</span></p></footer>
   </section>`
 }
 

@@ -8,7 +8,7 @@ import { getCurrentImageModel, getCurrentImageProvider } from '../models/provide
 import { clockOf } from '../threads/changes'
 import { type ChatMessage, newMessage, replaceFields } from '../threads/message'
 import { getImageRatioSize } from '../threads/modes'
-import { activeThread, getThreadKind, type Thread } from '../threads/thread'
+import { getThreadKind, type Thread } from '../threads/thread'
 import { generateImage } from './generate'
 
 /** What a picture of this thread is asked for with, as everything is chosen now. */
@@ -45,9 +45,8 @@ export const requestImageGeneration = (prompt: Prompt) => {
 }
 
 /** Makes another picture in the place of this one, or goes on with one that took too long. */
-export const makeAgain = async (message: ChatMessage) => {
-  const thread = activeThread()
-  if (!thread || !message.picture) return
+export const makeAgain = async (message: ChatMessage, thread: Thread) => {
+  if (!message.picture) return
   const { genImageUrl, failure, ...rest } = message
   const { prompt, task } = message.picture
   const picture = task ? message.picture : wantedFor(thread, prompt)

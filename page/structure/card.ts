@@ -8,6 +8,7 @@ import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { skillName } from '../skills/seal'
 import type { ChatMessage } from '../threads/message'
+import type { Thread } from '../threads/thread'
 import { editPlan, saveEdits } from './edit'
 import { makingLine, refazerEstrutura } from './make'
 import { type Branch, planOf, runName, type StructurePlan } from './plan'
@@ -30,9 +31,9 @@ const field = (
   @input=${(event: Event) => write(written(event))}
 ></textarea>`
 
-const branch = (message: ChatMessage, { nome, detalhe }: Branch, at: number) => {
+const branch = (thread: Thread, message: ChatMessage, { nome, detalhe }: Branch, at: number) => {
   const write = (change: Partial<Branch>) =>
-    editPlan(message, ({ ramos }) => ({
+    editPlan(thread, message, ({ ramos }) => ({
       ramos: ramos.map((one, place) => (place === at ? { ...one, ...change } : one)),
     }))
   return html`<div class="estrutura-ramo">
@@ -43,7 +44,7 @@ const branch = (message: ChatMessage, { nome, detalhe }: Branch, at: number) => 
             class="btn quiet small"
             title="Executar só este ramo"
             ?disabled=${!!state.answering}
-            @click=${() => executarRamoEstrutura(message, at)}
+            @click=${() => executarRamoEstrutura(thread, message, at)}
           >${icon('play')}<span>Responder só este ramo</span></button>`
     }
     <details open>
@@ -66,11 +67,17 @@ const branch = (message: ChatMessage, { nome, detalhe }: Branch, at: number) => 
   </div>`
 }
 
-const items = (message: ChatMessage, plan: StructurePlan, name: 'perguntas' | 'passos', label: string) =>
+const items = (
+  thread: Thread,
+  message: ChatMessage,
+  plan: StructurePlan,
+  name: 'perguntas' | 'passos',
+  label: string,
+) =>
   html`<ol class="estrutura-list">${plan[name].map(
     (value, at) =>
       html`<li>${field({ value, label }, text =>
-        editPlan(message, now => ({ [name]: now[name].map((one, place) => (place === at ? text : one)) })),
+        editPlan(thread, message, now => ({ [name]: now[name].map((one, place) => (place === at ? text : one)) })),
       )}</li>`,
   )}</ol>`
 
@@ -102,8 +109,8 @@ const badges = ({ continuacao, skills, executado }: StructurePlan) => [
   executado ? badge('check', t('executado: {o_que}', { o_que: runName(executado) })) : nothing,
 ]
 
-const again = (message: ChatMessage) => {
-  if (!services.guests?.coopGuestBloqueiaPrompt()) void refazerEstrutura(message)
+const again = (thread: Thread, message: ChatMessage) => {
+  if (!services.guests?.coopGuestBloqueiaPrompt()) void refazerEstrutura(message, thread)
 }
 
 /** Only its owner runs a plan that belongs to a room. */
@@ -119,14 +126,14 @@ const lockNote = (message: ChatMessage) => {
   </span></footer>`
 }
 
-const actions = (message: ChatMessage) => {
+const actions = (thread: Thread, message: ChatMessage) => {
   if (isLocked(message)) return lockNote(message)
   const waits = !!state.answering
   return html`<footer>
-    <button class="btn small go" ?disabled=${waits} @click=${() => executarEstrutura(message)}>
+    <button class="btn small go" ?disabled=${waits} @click=${() => executarEstrutura(thread, message)}>
       ${icon('play')}<span>Executar análise completa</span>
     </button>
-    <button class="btn small quiet" ?disabled=${waits} @click=${() => again(message)}>
+    <button class="btn small quiet" ?disabled=${waits} @click=${() => again(thread, message)}>
       ${icon('refresh-cw')}<span>Refazer estrutura</span>
     </button>
     <button
@@ -138,7 +145,7 @@ const actions = (message: ChatMessage) => {
 }
 
 /** A plan as a card on which every text can be written in. While another one is made in its place, it waits. */
-export const renderEstruturaCard = (message: ChatMessage) => {
+export const renderEstruturaCard = (message: ChatMessage, _at: number, thread: Thread) => {
   const plan = planOf(message)
   if (!plan.ramos.length) return makingLine()
   return html`<section
@@ -155,24 +162,24 @@ export const renderEstruturaCard = (message: ChatMessage) => {
     <div class="chat-card-body" ?inert=${!!message.isStreaming}>
       <h4 class="chat-card-part">${icon('target')}<span>Resumo da abordagem</span></h4>
       ${field({ value: plan.resumo, label: t('1 a 3 frases com a abordagem geral'), rows: 2 }, resumo =>
-        editPlan(message, () => ({ resumo })),
+        editPlan(thread, message, () => ({ resumo })),
       )}
       <h4 class="chat-card-part">${icon('git-branch')}<span>Ramos de análise</span></h4>
-      ${plan.ramos.map((one, at) => branch(message, one, at))}
+      ${plan.ramos.map((one, at) => branch(thread, message, one, at))}
       ${
         plan.perguntas.length
           ? html`<h4 class="chat-card-part">${icon('circle-help')}<span>Checkpoints de decisão</span></h4>
-              ${items(message, plan, 'perguntas', t('Pergunta-chave a responder antes de decidir'))}`
+              ${items(thread, message, plan, 'perguntas', t('Pergunta-chave a responder antes de decidir'))}`
           : nothing
       }
       ${
         plan.passos.length
           ? html`<h4 class="chat-card-part">${icon('footprints')}<span>Próximos passos</span></h4>
-              ${items(message, plan, 'passos', t('Próximo passo sugerido'))}`
+              ${items(thread, message, plan, 'passos', t('Próximo passo sugerido'))}`
           : nothing
       }
     </div>
-    ${message.isStreaming ? html`<footer>${makingLine()}</footer>` : actions(message)}
+    ${message.isStreaming ? html`<footer>${makingLine()}</footer>` : actions(thread, message)}
   </section>`
 }
 

@@ -1,7 +1,7 @@
 import { services } from '../kernel/services'
 import type { ChatMessage } from '../threads/message'
 import { saveThread, willSave } from '../threads/store'
-import { activeThread, type Thread } from '../threads/thread'
+import type { Thread } from '../threads/thread'
 import { planOf, type StructurePlan, setPlan } from './plan'
 
 /** How long somebody has to pause before what they write in a plan is saved, in ms. */
@@ -19,9 +19,11 @@ export const saveEdits = () => {
 }
 
 /** Changes some fields of a plan, as they are on its card. Nothing is drawn for it: the person is writing there. */
-export const editPlan = (message: ChatMessage, change: (plan: StructurePlan) => Partial<StructurePlan>) => {
-  const thread = activeThread()
-  if (!thread) return
+export const editPlan = (
+  thread: Thread,
+  message: ChatMessage,
+  change: (plan: StructurePlan) => Partial<StructurePlan>,
+) => {
   const plan = planOf(message)
   setPlan(message, { ...plan, ...change(plan) })
   willSave(thread)

@@ -10,7 +10,7 @@ import { services } from '../kernel/services'
 import { skillsAtivasNomes, skillsTextoParaPrompt } from '../skills/prompt'
 import { addLog } from '../threads/log'
 import { type ChatMessage, newMessage } from '../threads/message'
-import { activeThread, type Thread } from '../threads/thread'
+import type { Thread } from '../threads/thread'
 import { parseEstruturaCommand } from './command'
 import { continuation, ESTRUTURA_DIRECTIVE } from './directives'
 import { parseEstruturaJson } from './parse'
@@ -112,11 +112,10 @@ export const requestEstruturaResponse = ({ thread, text, reply }: Prompt) => {
 }
 
 /** Asks for another plan in the place of this one. In a room, that is up to whoever may carry it out. */
-export const refazerEstrutura = async (message: ChatMessage) => {
-  const thread = activeThread()
+export const refazerEstrutura = async (message: ChatMessage, thread: Thread) => {
   if (services.coop?.mayRunPlan(message) === false) {
     const nome = services.coop.planSharing(message)?.ownerName || t('quem criou o card')
     return coopToast(t('Só {nome} pode dar o OK e executar a análise.', { nome }))
   }
-  if (thread) await make(thread, message)
+  await make(thread, message)
 }

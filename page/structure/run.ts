@@ -4,7 +4,7 @@ import { redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import type { ChatMessage } from '../threads/message'
 import { saveThread } from '../threads/store'
-import { activeThread } from '../threads/thread'
+import type { Thread } from '../threads/thread'
 import { estruturaParaTexto, PLAY, planOf } from './plan'
 
 declare module '../threads/message' {
@@ -14,23 +14,23 @@ declare module '../threads/message' {
   }
 }
 
-const run = (message: ChatMessage, executado: string, words: string) => {
-  const thread = activeThread()
-  if (!thread) return
+const run = (thread: Thread, message: ChatMessage, executado: string, words: string) => {
   const text = `${PLAY} ${words}\n${estruturaParaTexto(planOf(message))}`
   return sendWords(thread, text, { runs: { mid: message.mid, executado } })
 }
 
-export const executarEstrutura = (message: ChatMessage) =>
+export const executarEstrutura = (thread: Thread, message: ChatMessage) =>
   run(
+    thread,
     message,
     'completa',
     'Executar análise completa da estrutura abaixo — responda cada ramo com um título próprio e consolide a conclusão ao final.\n',
   )
 
-export const executarRamoEstrutura = (message: ChatMessage, at: number) => {
+export const executarRamoEstrutura = (thread: Thread, message: ChatMessage, at: number) => {
   const { nome, detalhe } = planOf(message).ramos[at]
   return run(
+    thread,
     message,
     `ramo: ${nome}`,
     `Responda SOMENTE o ramo "${nome}" da estrutura combinada${detalhe && ` (${detalhe})`}. Profundidade completa neste ângulo.\n\nContexto da estrutura:`,

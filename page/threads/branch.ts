@@ -9,7 +9,7 @@ import { allRead } from './load'
 import { type ChatMessage, newMessage, storedForm } from './message'
 import { continueThread, makeThread } from './open'
 import { addThread, saveThread } from './store'
-import { activeThread, type Thread } from './thread'
+import type { Thread } from './thread'
 
 /** The thread of this device with this code. */
 export const acharThreadPorCodigo = (code?: string): Thread | null =>
@@ -76,7 +76,7 @@ export const oferecerRamoPrivado = async (origin: Thread) => {
   )
   if (!(await sure(text, t('Criar ramo privado'))) || !state.threads.includes(origin)) return
   // Nothing was said yet: the thread itself can be the private one.
-  if (needsKind(origin) && origin === activeThread()) return setThreadKind('cofre')
+  if (needsKind(origin)) return setThreadKind(origin, 'cofre')
   const branch = criarRamoPrivado(origin)
   if (branch) continueThread(branch.id)
 }

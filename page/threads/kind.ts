@@ -44,9 +44,7 @@ onCatalogo(() => activeThread() && applyThreadKind())
 /** What a private branch says of itself, for as long as it is one. */
 export const aboutBranch = () => ({ desc: t('Ramo privado — fica só neste aparelho'), tag: t('privado') })
 
-export const setThreadKind = (kind: ThreadKind) => {
-  const thread = activeThread()
-  if (!thread) return
+export const setThreadKind = (thread: Thread, kind: ThreadKind) => {
   if (kind === 'cofre') {
     services.publishing?.withdraw(thread)
     services.coop?.withdraw(thread)

@@ -6,6 +6,7 @@ import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { accountState, state } from '../kernel/state'
 import type { ChatMessage } from '../threads/message'
+import type { Thread } from '../threads/thread'
 import { type Step, trackerKindMeta, trackerParseSteps } from './steps'
 
 declare module '../kernel/state' {
@@ -22,8 +23,8 @@ const toggleTrackerRaw = () => {
 }
 
 /** The files that the question came with, else those of the thread. */
-const trackerAttachmentsInfo = (question?: ChatMessage) => {
-  const files = question?.attachedFiles?.length ? question.attachedFiles : state.currentThreadAttachments
+const trackerAttachmentsInfo = (thread: Thread, question?: ChatMessage) => {
+  const files = question?.attachedFiles?.length ? question.attachedFiles : thread.attachments
   if (!files.length) return ''
   return html`<div class="files"><span>Arquivos usados:</span>
     ${files.slice(0, 5).map(({ name }) => html`<span class="chip">${icon('paperclip')}${name || t('arquivo')}</span>`)}
@@ -32,8 +33,8 @@ const trackerAttachmentsInfo = (question?: ChatMessage) => {
 
 const LONGEST = 140
 
-const questionNode = (question?: ChatMessage) => {
-  const files = trackerAttachmentsInfo(question)
+const questionNode = (thread: Thread, question?: ChatMessage) => {
+  const files = trackerAttachmentsInfo(thread, question)
   if (!question && !files) return ''
   const text = question ? wordsOf(question) : ''
   return html`<li style="--kind: #1a8a4f">
@@ -52,11 +53,11 @@ const node = ({ text, kind }: Step, at: number) => {
 }
 
 /** Shows how the model came to a reply, step by step. */
-export const openTrackerView = (message: ChatMessage) => {
+export const openTrackerView = (message: ChatMessage, thread: Thread) => {
   const { reasoning } = message
   if (!reasoning) return void tell(t('Sem raciocínio registrado para esta resposta.'))
   const steps = trackerParseSteps(reasoning)
-  const { currentChatMessages: messages } = state
+  const { messages } = thread
   const question = messages.slice(0, messages.indexOf(message)).findLast(({ role }) => role === 'user')
   openDialog({
     title: t('Tracker — caminho do raciocínio'),
@@ -69,7 +70,7 @@ export const openTrackerView = (message: ChatMessage) => {
         state.trackerRaw
           ? html`<pre>${reasoning}</pre>`
           : steps.length
-            ? html`<ol>${questionNode(question)} ${steps.map(node)}</ol>`
+            ? html`<ol>${questionNode(thread, question)} ${steps.map(node)}</ol>`
             : html`<p>Não foi possível estruturar o raciocínio.</p>`
       }`,
   })

@@ -1,5 +1,5 @@
 import '../../page/kernel/look.css'
-import { messageList } from '../../page/chat/list'
+import { messageList } from '../../page/chat/conversation'
 import { showIn } from '../../page/chat/live'
 import { draw } from '../../page/kernel/markup'
 import { state } from '../../page/kernel/state'
@@ -79,7 +79,7 @@ const conversation = async (reply: string, count: number) => {
   const seen = performance.now() - start
   const redrawn = redraws()
 
-  const list = host.querySelector('#messages')!
+  const list = host.querySelector('.messages')!
   const frames: number[] = []
   for (let last = await frame(); frames.length < 240; ) {
     list.scrollTop -= 300

@@ -1,3 +1,4 @@
+import { listsOf } from '../../chat/shown'
 import type { Turn } from '../../chat/turn'
 import { t } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
@@ -7,7 +8,7 @@ import { state } from '../../kernel/state'
 import type { ChatMessage } from '../../threads/message'
 import { continueThread } from '../../threads/open'
 import { saveThread, storeThread } from '../../threads/store'
-import { activeThread, type Thread } from '../../threads/thread'
+import type { Thread } from '../../threads/thread'
 import { velmoraMcp } from '../servers/bridge'
 import type { McpPreCallQuestion } from './questions'
 import type { Target } from './tools'
@@ -58,8 +59,7 @@ export const decision = ({ mid }: McpToolCard, step: Step, { thread, signal }: T
     signal.addEventListener('abort', () => fail(signal.reason), { once: true })
     steps.set(mid, { ...step, decide })
     redraw()
-    // Other screens, and a phone's start screen, don't show the open thread.
-    if (thread === activeThread() && document.getElementById('messages')) return
+    if (listsOf(thread).length) return
     const text = t('A thread "{titulo}" espera por você para usar uma ferramenta. Clique aqui para abrir.', {
       titulo: thread.title,
     })

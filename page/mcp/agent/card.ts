@@ -1,13 +1,13 @@
 import './card.css'
 import { guard } from 'lit-html/directives/guard.js'
-import { leadOn } from '../../chat/list'
+import { leadOn } from '../../chat/shown'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { state } from '../../kernel/state'
 import { isWrittenElsewhere, watch } from '../../threads/elsewhere'
 import type { ChatMessage } from '../../threads/message'
-import { activeThread } from '../../threads/thread'
+import type { Thread } from '../../threads/thread'
 import { canBeTrusted, type McpToolCard, mcpAgentDecidir, signIn, stepOf, trustThread } from './calls'
 import { mcpImagensDe } from './images'
 import { DISCARDED_RESULT } from './loop'
@@ -38,12 +38,12 @@ const stateLine = (card: McpToolCard) => {
   return html`<span class="chat-card-state">${icon(name)}<span>${t(label)}</span></span>`
 }
 
-const decide = (card: McpToolCard, yes: boolean, { currentTarget, detail }: MouseEvent) => {
+const decide = (thread: Thread, card: McpToolCard, yes: boolean, { currentTarget, detail }: MouseEvent) => {
   // The second half of a double click may meet the next question, which nobody has read yet.
   if (detail > 1) return
   const place = (currentTarget as Element).closest('.mcp-card')!
   mcpAgentDecidir(card, yes)
-  leadOn()
+  leadOn(thread)
   // Who uses the keyboard goes on from this card.
   if (!detail) redraw(() => place.querySelector('summary')?.focus({ preventScroll: true }))
 }
@@ -62,31 +62,31 @@ const question = (card: McpToolCard, asked: McpPreCallQuestion) => {
     </div>`
 }
 
-const approval = (card: McpToolCard) => html`<footer>
-  <button class="btn small go" @click=${(event: MouseEvent) => decide(card, true, event)}>${icon('check')}<span>Aprovar</span></button>
+const approval = (thread: Thread, card: McpToolCard) => html`<footer>
+  <button class="btn small go" @click=${(event: MouseEvent) => decide(thread, card, true, event)}>${icon('check')}<span>Aprovar</span></button>
   ${
-    activeThread()!.mcpTrust === 'auto' || !canBeTrusted(activeThread()!)
+    thread.mcpTrust === 'auto' || !canBeTrusted(thread)
       ? nothing
       : html`<button
           class="btn small"
           title="Grava confiança automática nesta thread (revogável)"
           @click=${(event: MouseEvent) => {
-            if (event.detail < 2) trustThread(activeThread()!)
-            decide(card, true, event)
+            if (event.detail < 2) trustThread(thread)
+            decide(thread, card, true, event)
           }}
         >${icon('zap')}<span>Aprovar p/ esta thread</span></button>`
   }
-  <button class="btn small quiet" @click=${(event: MouseEvent) => decide(card, false, event)}>${icon('x')}<span>Recusar</span></button>
+  <button class="btn small quiet" @click=${(event: MouseEvent) => decide(thread, card, false, event)}>${icon('x')}<span>Recusar</span></button>
 </footer>`
 
-const login = (card: McpToolCard) => html`<footer>
+const login = (thread: Thread, card: McpToolCard) => html`<footer>
   <button class="btn small go" @click=${() => {
     signIn(card)
-    leadOn()
+    leadOn(thread)
   }}>
     ${icon('log-in')}<span class="cut">${t('Entrar em {servidor}', { servidor: card.servidor })}</span>
   </button>
-  <button class="btn small quiet" @click=${(event: MouseEvent) => decide(card, false, event)}>${icon('x')}<span>Seguir sem ela</span></button>
+  <button class="btn small quiet" @click=${(event: MouseEvent) => decide(thread, card, false, event)}>${icon('x')}<span>Seguir sem ela</span></button>
 </footer>`
 
 /** The turn ended while the tool ran: whether it did what it was asked is for its own service to say. */
@@ -148,7 +148,7 @@ const LEAVES = 'Esta thread é privada (Modo Cofre), mas o servidor {servidor} r
 const CHANGED = 'Esta ferramenta mudou a própria descrição desde a última vez. Confira os argumentos antes de aprovar.'
 
 /** A question that waits for the person, with all that it is about. */
-const open = (card: McpToolCard) => {
+const open = (thread: Thread, card: McpToolCard) => {
   const { servidor, tool, cofre, mudou, perguntas = [] } = card
   return html`<header>${icon('plug')}<span title=${servidor}><strong>MCP</strong> ${servidor}</span>${stateLine(card)}</header>
     <div class="chat-card-body">
@@ -158,7 +158,7 @@ const open = (card: McpToolCard) => {
       <div class="mcp-output">${output(card)}</div>
       ${perguntas.map(asked => question(card, asked))}
     </div>
-    ${approval(card)}`
+    ${approval(thread, card)}`
 }
 
 /** One line for a call that was decided. What it got and gave unfolds. */
@@ -187,19 +187,19 @@ const trouble = (card: McpToolCard) => {
   return note('info', t('Interrompida antes da resposta. Veja em {servidor} se a ação foi feita.', { servidor }))
 }
 
-const settled = (card: McpToolCard) => {
+const settled = (thread: Thread, card: McpToolCard) => {
   if (card.status === 'expirado' || isUnknown(card)) void watch(card)
-  return html`${line(card)} ${trouble(card)} ${pictures(card)} ${stepOf(card)?.is === 'signs-in' ? login(card) : nothing}`
+  return html`${line(card)} ${trouble(card)} ${pictures(card)} ${stepOf(card)?.is === 'signs-in' ? login(thread, card) : nothing}`
 }
 
-export const renderMcpCard = (message: ChatMessage, at: number) => {
+export const renderMcpCard = (message: ChatMessage, at: number, thread: Thread) => {
   const card = message as McpToolCard
   const status = effectiveStatus(card)
   // A long result is not read again for every redraw.
   const { is, says } = stepOf(card) ?? {}
   const { sel, erro, resultado } = card
-  const around = [activeThread()?.mcpTrust, state.i18nLang, isWrittenElsewhere(card)]
+  const around = [thread.mcpTrust, state.i18nLang, isWrittenElsewhere(card)]
   return html`<section class="chat-card mcp-card ${status}" data-message-index=${at}>
-    ${guard([status, is, says, sel, erro, resultado, ...around], () => (status === 'pendente' ? open(card) : settled(card)))}
+    ${guard([status, is, says, sel, erro, resultado, ...around], () => (status === 'pendente' ? open(thread, card) : settled(thread, card)))}
   </section>`
 }

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { Turn as Said, Tool } from '../../../common/completions'
 import type { McpServerSummary, McpTool } from '../../../common/mcp/summary'
+import { addList, type List } from '../../chat/shown'
 import type { Turn } from '../../chat/turn'
 import { services } from '../../kernel/services'
 import { state } from '../../kernel/state'
@@ -46,7 +47,7 @@ const server = (nome: string, ...tools: (string | McpTool)[]) =>
     tools: tools.map(tool => (typeof tool === 'string' ? { nome: tool, descricao: '', schema: null } : tool)),
   }) as unknown as McpServerSummary
 
-vi.stubGlobal('document', { hidden: true, getElementById: () => ({}) })
+vi.stubGlobal('document', { hidden: true })
 Object.assign(state, { orgPromptExtra: '', currentUser: null })
 
 let ran: string[] = []
@@ -69,6 +70,8 @@ type Person = (card: McpToolCard, thread: Thread) => boolean | undefined
 const play = (person: Person = () => true, fields: Partial<Thread> = {}, model = '') => {
   const thread = { id: 1, messages: [], kind: 'sync', mcpAgentOn: true, ...fields } as unknown as Thread
   Object.assign(state, { threads: [thread], activeThreadId: 1 })
+  // The person sees its cards.
+  addList({ thread } as List)
   const stop = new AbortController()
   const request = { thread, mode: 'texto', model }
   const turn = { thread, signal: stop.signal, request, open() {}, close() {} } as unknown as Turn

@@ -8,17 +8,16 @@ import { html, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
 import type { ChatMessage } from '../../threads/message'
 import { saveThread } from '../../threads/store'
-import { activeThread } from '../../threads/thread'
+import type { Thread } from '../../threads/thread'
 import type { McpUploadWidget } from './upload'
 
 /** Places whose file is still being taken in, by their `mid`. */
 const busy = new Set<string>()
 
 /** Gives the thread the file that a tool asked for. It goes with the next prompt, once it is really there. */
-const mcpWidgetArquivo = async (widget: McpUploadWidget) => {
-  const thread = activeThread()
+const mcpWidgetArquivo = async (thread: Thread, widget: McpUploadWidget) => {
   const [file] = await chooseFiles(false)
-  if (!thread || !file || widget.status !== 'aberto' || busy.has(widget.mid)) return
+  if (!file || widget.status !== 'aberto' || busy.has(widget.mid)) return
   busy.add(widget.mid)
   redraw()
   const [fid] = addFiles(thread, [file])
@@ -36,7 +35,7 @@ const mcpWidgetArquivo = async (widget: McpUploadWidget) => {
   redraw()
 }
 
-export const renderMcpWidget = (message: ChatMessage, at: number) => {
+export const renderMcpWidget = (message: ChatMessage, at: number, thread: Thread) => {
   const widget = message as McpUploadWidget
   const { mid, servidor, rotulo, status, arquivo } = widget
   const isBusy = busy.has(mid)
@@ -47,7 +46,7 @@ export const renderMcpWidget = (message: ChatMessage, at: number) => {
       ${
         status === 'enviado'
           ? html`<p class="chat-card-part mcp-given">${icon('check')}<span>Arquivo entregue:</span><span>${arquivo}</span></p>`
-          : html`<button class="btn small" ?disabled=${isBusy} @click=${() => mcpWidgetArquivo(widget)}>
+          : html`<button class="btn small" ?disabled=${isBusy} @click=${() => mcpWidgetArquivo(thread, widget)}>
               ${isBusy ? icon('loader-circle', 'ic-spin') : icon('upload')}<span>Selecionar arquivo</span>
             </button>`
       }

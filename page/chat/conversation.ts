@@ -1,0 +1,93 @@
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { html, nothing } from '../kernel/markup'
+import { state } from '../kernel/state'
+import { isWrittenElsewhere } from '../threads/elsewhere'
+import type { ChatMessage } from '../threads/message'
+import { activeThread, type Thread } from '../threads/thread'
+import { dismissRestoreBanner, restoreAllMessages } from './actions'
+import { askerOf, bubble, getAILabel, kindOf } from './bubble'
+import { threadKindChooser } from './kind-chooser'
+import { newList } from './list'
+import { fillPrompt } from './prompt'
+import { goTo, type List } from './shown'
+import { statusOf } from './status'
+
+/** Roughly, from the length of its text. */
+const likelyHeight = ({ role, content = '', inactive }: ChatMessage) => {
+  if (inactive) return 40
+  const text = Math.ceil(content.length / 80) * 26
+  return role === 'ai' ? 120 + text * 1.15 : 80 + text
+}
+
+/**
+ * What a bubble is drawn from. While a reply arrives its texts are left out: they are drawn as they grow. Cards of features
+ * change without their message changing, and so does the notice that tests a connection.
+ */
+const traits = (thread: Thread, message: ChatMessage, at: number) => {
+  if (message.isCofreBlock || kindOf(message)) return null
+  const loved = thread.favorites.some(({ messageIndex }) => messageIndex === at)
+  const around = [askerOf(message), thread.ratings[at], loved, message.isStreaming, isWrittenElsewhere(message)]
+  return message.isStreaming ? [...around, !!message.reasoning] : [...around, ...Object.values(message)]
+}
+
+const statusLines = (thread: Thread) => {
+  const views = statusOf(thread).map(({ view }) => view)
+  if (state.isCheckingChannel && state.answering === thread) views.push(typing)
+  return views.map(view => html`<div class="line">${view()}</div>`)
+}
+
+/** Three moving dots at the end of a thread that waits for its first answer. */
+const typing = () => html`<div class="bubble ai typing">
+  <div class="who"><strong>${getAILabel()}</strong></div>
+  <div class="typing-dots" role="status" aria-label="gerando...">
+    <i class="typing-dot"></i><i class="typing-dot"></i><i class="typing-dot"></i>
+  </div>
+</div>`
+
+const restoreBanner = (thread: Thread) => {
+  const hidden = thread.messages.filter(message => message.inactive).length
+  if (!hidden || state._restoreBannerDismissed) return nothing
+  const label = t('{n} mensagem(ns) ocultada(s) — clique para restaurar tudo', { n: hidden })
+  return html`<div class="line">
+    <div class="restore-all-banner">
+      <button @click=${() => restoreAllMessages(thread)}>${icon('history')}<span>${label}</span></button>
+      <button class="icon restore-banner-x" title="Fechar aviso" aria-label="Fechar aviso" @click=${dismissRestoreBanner}>
+        ${icon('x')}
+      </button>
+    </div>
+  </div>`
+}
+
+/** The conversation of a thread, for one place of the page. */
+export const newConversation = (thread: Thread): List<ChatMessage> =>
+  newList<ChatMessage>({
+    thread,
+    fillPrompt: (text, how) => fillPrompt(text, how, thread),
+    messages: () => thread.messages,
+    row: (message, at) => bubble(message, at, thread),
+    from: (message, at) => traits(thread, message, at),
+    height: likelyHeight,
+    grows: ({ role, isStreaming }) => role === 'ai' && !!isStreaming,
+    below: () => [restoreBanner(thread), threadKindChooser(thread), statusLines(thread)],
+  })
+
+let open: List<ChatMessage> | undefined
+
+/** The open conversation, for the screens that show it. */
+export const messageList = () => {
+  const thread = activeThread()
+  if (!thread) return nothing
+  if (open?.thread !== thread) open = newConversation(thread)
+  return open.view()
+}
+
+/** Brings a message into sight and marks it for a moment. */
+export const navigateToFavorite = (thread: Thread, at: number) => {
+  const message = thread.messages[at]
+  if (!message || message.inactive) return
+  for (const found of goTo(thread, message)) {
+    found?.classList.add('found')
+    setTimeout(() => found?.classList.remove('found'), 2000)
+  }
+}
