@@ -76,6 +76,11 @@ test('suggestions follow each other as long as the person goes by them, and leav
   await page.getByRole('button', { name: 'Insight' }).click()
   await page.getByRole('button', { name: 'Ver os preços' }).click()
   await reads('Sobre "Quanto custa cada uma?": sim.')
+  // Also after one that failed.
+  api.answer = asked => (asked.body.stream ? asked.refuse(500, {}) : answers(asked))
+  await page.getByRole('button', { name: 'Ver os preços' }).click()
+  await reads('Tentar novamente')
+  api.answer = answers
   await page.getByRole('button', { name: 'Ver os preços' }).waitFor()
   await expect.poll(() => promptBox(page).inputValue()).toBe('Um rascunho')
   await send(page, 'Agora eu')

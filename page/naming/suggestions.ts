@@ -44,11 +44,13 @@ const stopInsights = () => {
 /** What a chosen way says, until it is sent. */
 let chosen: string | null = null
 
-const choose = ({ titulo, descricao, prompt }: Option) => {
+const choose = async ({ titulo, descricao, prompt }: Option) => {
   const thread = activeThread()
   if (!thread) return
   chosen = prompt || descricao || titulo
-  void sendWords(thread, chosen)
+  await sendWords(thread, chosen)
+  // The next ones come also where its answer failed, but not where it was never sent.
+  if (chosen === null) goOnWithInsights(thread)
 }
 
 /** A prompt makes old suggestions worthless, and one of the person's own ends them. */
@@ -121,10 +123,13 @@ const offer = async (move: (thread: Thread) => void) => {
 
 const generateInsights = () => offer(followEnd)
 
+let goingOn: ReturnType<typeof setTimeout> | undefined
+
 /** After an answer to one of them come the next ones, below what the person reads. */
 export const goOnWithInsights = (thread: Thread) => {
   if (state.insightModeActive !== thread) return
-  setTimeout(() => {
+  clearTimeout(goingOn)
+  goingOn = setTimeout(() => {
     if (state.insightModeActive === thread && activeThread() === thread) void offer(standStill)
   }, 400)
 }
