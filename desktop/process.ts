@@ -1,5 +1,6 @@
-import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process'
+import type { ChildProcess, SpawnOptions } from 'node:child_process'
 import type { Writable } from 'node:stream'
+import spawn from 'cross-spawn'
 
 /** How a program ended: with its code, by a signal, or without ever having begun. */
 export interface End {
@@ -56,7 +57,7 @@ const running = new Set<Program>()
 
 /**
  * Starts a program in a group of its own, so that it ends with everything that it starts. `command` is the program itself:
- * no shell reads its arguments.
+ * no shell reads its arguments. On Windows it may also be a script, such as npx, which gets them as they are.
  */
 export const startProgram = (command: string, args: string[], options: Options = {}): Program => {
   const { takesInput, onOutput, onError, ...rest } = options
