@@ -62,9 +62,16 @@ export interface EngineMessage {
   time?: { completed: number }
 }
 
-/** What fails is told in words for people. */
+/** A text that the page translates, and what fills its `{places}`. */
+export interface Words {
+  text: string
+  values?: Record<string, string | number>
+}
+
+/** What fails is told in words for people. Only those of others have no `words` of ours. */
 export interface EngineError {
   message: string
+  words?: Words
 }
 
 /** Which turn of which session something belongs to. The answer to a prompt has the number of the turn that it began. */
@@ -128,6 +135,8 @@ export interface EnginePermissionRequest extends OfTurn {
   /** What "always" holds for. */
   pattern: string
   title: string
+  /** The title, to be translated. */
+  words: Words
   /** The tool's name. */
   action: string
   /** What it is done to: a path, a command. */
@@ -208,7 +217,10 @@ type Done = { ok: true }
  * path inside of the project, each of its parts encoded. The project's folder goes along as `?location[directory]=…`, encoded.
  */
 export interface EngineRoutes {
-  'POST /api/session': Asked<{ model: { id: string }; location: { directory: string } }, { id: string }>
+  'POST /api/session': Asked<
+    { model: { id: string }; location: { directory: string } },
+    { id: string; info?: { id: string } }
+  >
   'POST /api/session/{id}/prompt': Asked<{ prompt: { text: string } }, Done & { turno: number }>
   'POST /api/session/{id}/interrupt': Asked<unknown, Done>
   /** Holds from the next call to a model on, also within a turn. */
@@ -231,6 +243,10 @@ export interface EngineRoutes {
   'POST /api/effort': Asked<{ effort: Effort }, Done & { effort: Effort }>
   'POST /api/preset': Asked<{ preset: AgentPreset | null }, Done & { preset: AgentPreset | null }>
   'POST /api/plugins': Asked<EnginePlugins, Done>
+  'GET /api/plugins': Asked<
+    undefined,
+    EnginePlugins & { nativos: { id: string; nome: string; desc: string }[]; mcp: object[] }
+  >
 }
 
 export interface ProjectEntry {

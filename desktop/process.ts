@@ -19,7 +19,7 @@ export interface Program {
   stop(): Promise<End>
 }
 
-interface Options extends Pick<SpawnOptions, 'cwd' | 'env'> {
+interface Options extends Pick<SpawnOptions, 'cwd' | 'env' | 'windowsVerbatimArguments'> {
   takesInput?: boolean
   /** Pieces of its output, in whole characters. */
   onOutput?: (text: string) => void

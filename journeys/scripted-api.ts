@@ -21,7 +21,7 @@ export interface Asked {
   think(reasoning: string): void
   /** Any bytes, as they stand, under status 200. */
   raw(bytes: string | Uint8Array): void
-  end(): void
+  end(reason?: string): void
   refuse(status: number, body: unknown): void
   /** Cuts the connection. */
   breakOff(): void
@@ -53,6 +53,19 @@ export const says =
     asked.end()
   }
 
+/** Calls tools, all at once, as a model that streams does. */
+export const calls =
+  (...wanted: [name: string, given: object | string][]) =>
+  (asked: Asked) => {
+    const tool_calls = wanted.map(([name, given], index) => {
+      const written = typeof given === 'string' ? given : JSON.stringify(given)
+      return { index, id: `call_${++called}`, type: 'function', function: { name, arguments: written } }
+    })
+    asked.raw(`data: ${JSON.stringify({ choices: [{ index: 0, delta: { tool_calls } }] })}\n\n`)
+    asked.end('tool_calls')
+  }
+let called = 0
+
 const receive = (path: string, headers: IncomingHttpHeaders, body: Asked['body'], response: ServerResponse): Asked => {
   const whole = { content: '', reasoning_content: '' }
   const raw = (bytes: string | Uint8Array) => {
@@ -74,8 +87,9 @@ const receive = (path: string, headers: IncomingHttpHeaders, body: Asked['body']
     say: content => piece({ content }),
     think: reasoning_content => piece({ reasoning_content }),
     raw,
-    end() {
+    end(finish_reason = 'stop') {
       if (body.stream) {
+        raw(`data: ${JSON.stringify({ choices: [{ index: 0, delta: {}, finish_reason }] })}\n\n`)
         raw('data: [DONE]\n\n')
         response.end()
       } else {

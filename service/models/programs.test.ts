@@ -42,7 +42,10 @@ test('a device token opens the programs’ routes only, until it is revoked', as
   expect((await program.complete({ messages })).status).toBe(200)
   await ana.call('/me/device-token-revoke', { id: tokens[0].id })
   const refused = await program.complete({ messages })
-  expect([refused.status, await refused.json()]).toEqual([401, { error: { message: expect.any(String) } }])
+  expect([refused.status, await refused.json()]).toEqual([
+    401,
+    { error: { message: expect.any(String), words: { text: expect.any(String) } } },
+  ])
 })
 
 test('a stream comes as the API tells it, with its calls and its usage', async () => {
@@ -56,11 +59,11 @@ test('a stream comes as the API tells it, with its calls and its usage', async (
     for (const record of [
       { choices: [{ index: 0, delta: { role: 'assistant', reasoning_content: 'Leio.' } }] },
       { choices: [{ index: 0, delta: { tool_calls: [{ ...call, extra_content: { sign: 'x' } }] } }] },
-      { choices: [{ index: 0, delta: { tool_calls: [rest] }, finish_reason: 'tool_calls' }] },
+      { choices: [{ index: 0, delta: { tool_calls: [rest] } }] },
       { choices: [], usage },
     ])
       asked.raw(`data: ${JSON.stringify(record)}\n\n`)
-    asked.end()
+    asked.end('tool_calls')
   }
   const asked = {
     model: 'modelo-b',
@@ -75,8 +78,9 @@ test('a stream comes as the API tells it, with its calls and its usage', async (
   expect(records.map(line => JSON.parse(line.slice(6)))).toEqual([
     { choices: [{ index: 0, delta: { role: 'assistant', reasoning_content: 'Leio.' } }] },
     { choices: [{ index: 0, delta: { tool_calls: [expect.objectContaining({ extra_content: { sign: 'x' } })] } }] },
-    { choices: [expect.objectContaining({ finish_reason: 'tool_calls' })] },
+    { choices: [{ index: 0, delta: { tool_calls: [{ index: 0, function: { arguments: '"a.ts"}' } }] } }] },
     { choices: [], usage },
+    { choices: [{ index: 0, delta: {}, finish_reason: 'tool_calls' }] },
   ])
   expect(text.endsWith('data: [DONE]\n\n')).toBe(true)
   expect(told.body).toEqual({ ...asked, stream: true, stream_options: { include_usage: true } })

@@ -2,6 +2,7 @@ import type { HttpBindings } from '@hono/node-server'
 import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response'
 import { Hono } from 'hono'
 import type { ModelMessage } from '../../common/chat'
+import type { Words } from '../../common/coding'
 import { complete, searchWeb } from '../../common/completions'
 import { type Backend, post, Refusal, refusalOf } from '../api/route'
 import type { WebSearch } from '../search'
@@ -13,6 +14,11 @@ import type { Models } from './offer'
 import { askApi } from './relay'
 import { type Answered, spend } from './spending'
 import { whileWaited } from './waiting'
+
+/** As other APIs tell it, with what the desktop's page needs to translate it. */
+const errorOf = ({ message, refused: { error: text, values } }: Refusal) => ({
+  error: { message, words: { text, values } satisfies Words },
+})
 
 /** As other APIs tell it, with everything that this one put into it. */
 const FORM: Form = {
@@ -28,7 +34,7 @@ const FORM: Form = {
     }
     return [{ ...piece, choices: [{ index: 0, ...rest, delta: said }] }]
   },
-  refusal: ({ message }) => ({ error: { message } }),
+  refusal: errorOf,
   end: '\n\n',
 }
 
@@ -49,8 +55,8 @@ const forGood = async <Answer>(work: () => Answer | Promise<Answer>) => {
 export const addPrograms = (app: Hono, backend: Backend, models: Models, web: WebSearch) => {
   const silence = backend.settings.MODEL_SILENCE_SECONDS * 1000
   const programs = new Hono().onError((error, c) => {
-    const { message, status } = refusalOf(error, `${c.req.method} ${c.req.path}`)
-    return c.json({ error: { message } }, status)
+    const refusal = refusalOf(error, `${c.req.method} ${c.req.path}`)
+    return c.json(errorOf(refusal), refusal.status)
   })
 
   post(programs, backend, complete, { limit: LIMIT, devices: true }, async (request, caller, context) => {

@@ -1,0 +1,314 @@
+import { existsSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import type { AccessMode, CodeEngine, EngineEvent, EngineMessage, EngineRoutes } from '../../common/coding'
+import { type Asked, calls, says, startScriptedApi } from '../../journeys/scripted-api'
+import { startTrial } from '../../service/models/trial'
+import { newHarness } from './harness'
+import { findOpencode, newOpencode } from './opencode'
+import { NO_SERVERS } from './servers'
+
+type Call = [name: string, given: object]
+
+/** Each engine has tools of its own for the same things. */
+interface Kind {
+  name: string
+  make: () => CodeEngine
+  write(filePath: string, content: string): Call
+  run(command: string): Call
+}
+
+const KINDS: Kind[] = [
+  {
+    name: 'harness',
+    make: () => newHarness(NO_SERVERS),
+    write: (filePath, content) => ['write_file', { filePath, content }],
+    run: command => ['run_command', { command }],
+  },
+  {
+    name: 'opencode',
+    make: () => newOpencode(NO_SERVERS),
+    write: (filePath, content) => ['write', { filePath, content }],
+    run: command => ['bash', { command, description: 'Um comando' }],
+  },
+]
+/** The outside program is tried where it is installed. */
+const kinds = KINDS.filter(({ name }) => name !== 'opencode' || findOpencode())
+
+const newFolder = () => realpathSync(mkdtempSync(join(tmpdir(), 'velmora-projeto-')))
+
+// It keeps its sessions with the person's own, wherever these are.
+const home = newFolder()
+for (const name of ['DATA', 'CONFIG', 'STATE', 'CACHE']) process.env[`XDG_${name}_HOME`] = join(home, name)
+afterAll(() => rmSync(home, { recursive: true, force: true }))
+
+const api = await startScriptedApi()
+const { service, newPerson } = await startTrial({
+  MODEL_API_NOSSA: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: api.models }),
+})
+const ana = await newPerson()
+
+/** What the model says to each question of the agent, the next one first. */
+let script: ((asked: Asked) => unknown)[] = []
+const problems: string[] = []
+
+/** Real APIs refuse a conversation in which a call has no result, or a result no call. */
+const checkConversation = (messages: Record<string, unknown>[]) => {
+  const open = new Set<string>()
+  for (const { role, tool_calls, tool_call_id } of messages) {
+    if (role === 'tool' && !open.delete(tool_call_id as string)) problems.push(`no call for ${tool_call_id}`)
+    if (role !== 'tool' && open.size) problems.push(`no result for ${[...open]}`)
+    for (const { id, function: call } of (tool_calls ?? []) as { id: string; function: { arguments: string } }[]) {
+      open.add(id)
+      JSON.parse(call.arguments)
+    }
+  }
+  if (open.size) problems.push(`no result for ${[...open]}`)
+}
+
+api.answer = asked => {
+  checkConversation(asked.body.messages)
+  // Some ask a question of their own, for a title.
+  if (!asked.body.tools) return says('Um título')(asked)
+  return (script.shift() ?? says('Pronto.'))(asked)
+}
+
+/** The questions of the agent itself. */
+const questions = () => api.asked.filter(({ body }) => body.tools)
+const offered = () => (questions().at(-1)!.body.tools as { function: { name: string } }[]).map(one => one.function.name)
+
+describe.each(kinds)('$name', { timeout: 60_000 }, ({ make, write, run }) => {
+  const engine = make()
+  let events: EngineEvent[] = []
+  let folder = ''
+  let session = ''
+  let token = ''
+
+  const ask = <Name extends keyof EngineRoutes>(name: Name, body?: EngineRoutes[Name]['body'], id = session) => {
+    const [method, route] = name.replace('{id}', id).split(' ')
+    return engine.request(method, route, body) as Promise<EngineRoutes[Name]['answer']>
+  }
+  const newSession = async (directory: string) =>
+    (await ask('POST /api/session', { model: { id: 'modelo-a' }, location: { directory } })).id
+  const prompt = (text: string, id?: string) => ask('POST /api/session/{id}/prompt', { prompt: { text } }, id)
+  const stop = (id?: string) => ask('POST /api/session/{id}/interrupt', {}, id)
+  const setAccess = (mode: AccessMode) => ask('POST /api/access', { mode })
+
+  /** The next event of a kind, or the one that has come. Each is taken once. */
+  const next = async <Type extends EngineEvent['type']>(type: Type, id = session) => {
+    const isIt = (event: EngineEvent) => event.type === type && event.data.sessionID === id
+    await expect.poll(() => events.some(isIt), { timeout: 40_000, interval: 5, message: type }).toBe(true)
+    const [event] = events.splice(events.findIndex(isIt), 1)
+    return event.data as Extract<EngineEvent, { type: Type }>['data']
+  }
+  const reply = async (reply: 'once' | 'always' | 'reject', id = session) => {
+    const asked = await next('session.next.permission.asked', id)
+    await engine.request('POST', `/api/session/${id}/permission/${asked.id}/reply`, { reply })
+    return asked
+  }
+  const types = () => events.map(({ type }) => type)
+
+  beforeAll(async () => {
+    token = (await ana.call('/me/device-token-create', { name: 'Teste' })).body.token
+    folder = newFolder()
+    const provedor = { id: 'standard-code', label: 'Nossa', models: api.models }
+    await engine.start({
+      ...{ provedor, cwd: folder, acesso: 'workspace', backendUrl: service.url },
+      deviceToken: async () => token,
+      isPicked: () => true,
+    })
+    await engine.subscribeEvents(event => events.push(event), expect.unreachable)
+  })
+  beforeEach(async () => {
+    script = []
+    session = await newSession(folder)
+    events = []
+  })
+  afterEach(() => expect(problems.splice(0)).toEqual([]))
+  afterAll(async () => {
+    await engine.stop()
+    rmSync(folder, { recursive: true, force: true })
+  })
+
+  test('it changes a file once the person allows it, and tells each step', async () => {
+    const file = join(folder, 'nota.txt')
+    script = [calls(write(file, 'Olá, mundo\n')), says('Escrevi a nota.', 'Foi fácil.')]
+    expect(await prompt('Escreva a nota')).toEqual({ ok: true, turno: 1 })
+    const called = await next('session.next.tool.called')
+    expect(called.input).toMatchObject({ filePath: file })
+    expect(existsSync(file)).toBe(false)
+    const status = () => engine.status().sessions.find(({ id }) => id === session)
+    await expect.poll(() => status()?.waiting).toMatchObject([{ type: 'session.next.permission.asked' }])
+    expect(status()).toMatchObject({ dir: folder, running: true, turno: 1 })
+    expect(await reply('once')).toMatchObject({
+      source: 'native',
+      turno: 1,
+      resources: [expect.stringMatching(/nota/)],
+    })
+    expect(await next('session.next.tool.success')).toMatchObject({ callID: called.callID })
+    expect(await next('session.next.reasoning.ended')).toMatchObject({ text: 'Foi fácil.' })
+    expect(await next('session.next.text.ended')).toMatchObject({ text: 'Escrevi a nota.' })
+    expect(await next('session.idle')).toEqual({ sessionID: session, turno: 1 })
+    expect(readFileSync(file, 'utf8')).toBe('Olá, mundo\n')
+    expect(types().filter(type => /failed|error|idle/.test(type))).toEqual([])
+
+    const messages: EngineMessage[] = await ask('GET /api/session/{id}/message')
+    expect(messages[0]).toMatchObject({ type: 'user', content: [{ text: 'Escreva a nota' }] })
+    expect(messages.at(-1)).toMatchObject({ type: 'assistant', time: { completed: expect.any(Number) } })
+    expect(
+      messages
+        .at(-1)!
+        .content.map(({ text }) => text)
+        .join(''),
+    ).toBe('Escrevi a nota.')
+  })
+
+  test('what the person refuses isn’t done, and what they allow always isn’t asked again', async () => {
+    const file = join(folder, 'recusado.txt')
+    script = [calls(write(file, 'x')), calls(run('echo um > um.txt')), calls(run('echo dois > dois.txt'))]
+    await prompt('Faça três coisas')
+    await reply('reject')
+    await next('session.next.tool.failed')
+    await reply('always')
+    await next('session.idle')
+    expect(existsSync(file)).toBe(false)
+    expect(readFileSync(join(folder, 'dois.txt'), 'utf8')).toBe('dois\n')
+    expect(types()).not.toContain('session.next.permission.asked')
+  })
+
+  test('a change of access reaches a session at once', async () => {
+    await setAccess('readonly')
+    await prompt('Olhe')
+    await next('session.idle')
+    for (const [name] of [write('', ''), run('')]) expect(offered()).not.toContain(name)
+    // A model may try all the same.
+    script = [calls(write(join(folder, 'lido.txt'), 'x'), run('touch rodado.txt'))]
+    await prompt('Escreva mesmo assim')
+    await next('session.idle')
+    expect([existsSync(join(folder, 'lido.txt')), existsSync(join(folder, 'rodado.txt'))]).toEqual([false, false])
+
+    await setAccess('full')
+    script = [calls(run('touch livre.txt'))]
+    await prompt('Agora pode')
+    await next('session.idle')
+    expect(existsSync(join(folder, 'livre.txt'))).toBe(true)
+    expect(types()).not.toContain('session.next.permission.asked')
+    await setAccess('workspace')
+  })
+
+  test('it can be stopped in every phase, and then works on', async () => {
+    const stopped = async () => {
+      await stop()
+      await next('session.next.step.failed')
+      const { turno } = await next('session.idle')
+      expect(types()).not.toContain('session.error')
+      events = events.filter(({ type }) => type === 'session.next.text.ended')
+      return turno
+    }
+    // While the model speaks.
+    script = [asked => asked.say('Começo ')]
+    await prompt('Fale')
+    await next('session.next.text.delta')
+    await stopped()
+    expect(await next('session.next.text.ended')).toMatchObject({ text: 'Começo ' })
+    // Before it says anything.
+    script = [() => {}]
+    const asked = questions().length
+    await prompt('Pense')
+    await expect.poll(() => questions().length).toBe(asked + 1)
+    await stopped()
+    // While the person is asked, with another call behind that one.
+    script = [calls(write(join(folder, 'a.txt'), 'a'), write(join(folder, 'b.txt'), 'b'))]
+    await prompt('Escreva duas')
+    await next('session.next.permission.asked')
+    await stopped()
+    expect(engine.status().sessions.find(({ id }) => id === session)!.waiting).toEqual([])
+    // While a command runs that has children.
+    script = [calls(run('echo vivo; (sleep 1; touch tarde.txt) & sleep 30'))]
+    await prompt('Rode')
+    await reply('once')
+    await wait(300)
+    expect(await stopped()).toBe(4)
+
+    events = []
+    script = [says('Aqui estou.')]
+    await prompt('Continue')
+    expect(await next('session.next.text.ended')).toMatchObject({ text: 'Aqui estou.' })
+    expect(await next('session.idle')).toEqual({ sessionID: session, turno: 5 })
+    await wait(1000)
+    expect(['a.txt', 'b.txt', 'tarde.txt'].filter(name => existsSync(join(folder, name)))).toEqual([])
+  })
+
+  test('two folders are worked on side by side', async () => {
+    const other = newFolder()
+    const second = await newSession(other)
+    for (const place of [folder, other]) writeFileSync(join(place, 'qual.txt'), place)
+    const before = questions().length
+    const look = (asked: Asked) =>
+      (asked.body.messages.at(-1)!.role === 'tool' ? says('Pronto.') : calls(run('cat qual.txt')))(asked)
+    script = [look, look, look, look]
+    await Promise.all([prompt('Qual?'), prompt('Qual?', second)])
+    await Promise.all([reply('once'), reply('once', second)])
+    await Promise.all([next('session.idle'), next('session.idle', second)])
+    const results = questions()
+      .slice(before)
+      .map(({ body }) => JSON.stringify(body.messages.at(-1)))
+    expect([folder, other].map(place => results.filter(text => text.includes(`${place}`)).length)).toEqual([1, 1])
+
+    // Files are those of the folder that is named.
+    const place = (directory: string) => `?location%5Bdirectory%5D=${encodeURIComponent(directory)}`
+    expect(await engine.request('GET', `/api/fs/read/qual.txt${place(other)}`)).toEqual({ raw: other })
+    await engine.request('PUT', `/api/fs/write/nova%20pasta/%C3%A9.txt${place(folder)}`, { content: 'é' })
+    expect(readFileSync(join(folder, 'nova pasta/é.txt'), 'utf8')).toBe('é')
+    await expect(engine.request('GET', `/api/fs/read/qual.txt${place(tmpdir())}`)).rejects.toThrow('pasta')
+    await expect(engine.request('GET', `/api/fs/read/..%2Fx${place(folder)}`)).rejects.toThrow('Caminho fora')
+    rmSync(other, { recursive: true, force: true })
+  })
+
+  test('a failure is told once, and the next prompt goes to another model', async () => {
+    script = [asked => asked.refuse(400, { error: { message: 'context length exceeded' } })]
+    await prompt('Falhe')
+    expect(await next('session.error')).toMatchObject({ error: { message: expect.stringContaining('context length') } })
+    await next('session.next.step.failed')
+    await next('session.idle')
+    expect(types()).not.toContain('session.error')
+    await ask('POST /api/session/{id}/model', { model: { id: 'modelo-b' } })
+    await prompt('De novo')
+    await next('session.idle')
+    expect(questions().at(-1)!.body.model).toBe('modelo-b')
+  })
+
+  test('a revoked token is told to the page, and the work goes on with the next one', async () => {
+    const { tokens } = (await ana.call('/me/device-tokens')).body
+    for (const { id } of tokens) await ana.call('/me/device-token-revoke', { id })
+    await prompt('Olá')
+    await expect.poll(() => types()).toContain('device-token.refused')
+    token = (await ana.call('/me/device-token-create', { name: 'Teste' })).body.token
+    expect(await next('session.next.text.ended')).toMatchObject({ text: 'Pronto.' })
+    await next('session.idle')
+  })
+
+  test('stopped, it ends all of its work and refuses more', async () => {
+    const later = make()
+    await later.start({
+      ...{ cwd: folder, backendUrl: '', localUrl: api.url, provedor: { id: 'local', label: '', models: ['modelo-a'] } },
+      deviceToken: async () => null,
+      isPicked: () => true,
+    })
+    await later.subscribeEvents(event => events.push(event), expect.unreachable)
+    const { id } = (await later.request('POST', '/api/session', { location: { directory: folder } })) as { id: string }
+    script = [calls(run('(sleep 1; touch depois.txt) & sleep 30'))]
+    await later.request('POST', `/api/session/${id}/prompt`, { prompt: { text: 'Rode' } })
+    const asked = await next('session.next.permission.asked', id)
+    await later.request('POST', `/api/session/${id}/permission/${asked.id}/reply`, { reply: 'once' })
+    await wait(300)
+    expect(later.status()).toMatchObject({ ativo: true, local: true, cwd: folder })
+    await later.stop()
+    expect(later.status()).toMatchObject({ ativo: false, cwd: null, sessions: [] })
+    await expect(later.request('GET', `/api/session/${id}/message`)).rejects.toThrow('não está ativo')
+    await wait(1000)
+    expect(existsSync(join(folder, 'depois.txt'))).toBe(false)
+  })
+})

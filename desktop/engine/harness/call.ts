@@ -1,0 +1,116 @@
+import type { EngineEvent } from '../../../common/coding'
+import { beginning, filled } from '../../../common/text'
+import type { ToolServers } from '../servers'
+import { newId, type ToolCall, turnOf, waitForPerson } from './session'
+import { toolsFor } from './tools'
+import { type Arguments, type Job, problemIn, type Tool } from './tools/tool'
+
+/** Characters of the results that a model gets in one turn. */
+export const BUDGET = 240_000
+
+export const INTERRUPTED = 'Interrompido pela pessoa.'
+
+/** A call's arguments; null when they are no record. */
+export const argumentsOf = ({ function: { arguments: written } }: ToolCall): Arguments | null => {
+  try {
+    const given = JSON.parse(written || '{}')
+    return given && typeof given === 'object' && !Array.isArray(given) ? given : null
+  } catch {
+    return null
+  }
+}
+
+/** Asks the person where they want to be asked. */
+const isAllowed = async (tool: Tool, given: Arguments, { session, settings, tell, signal }: Job) => {
+  if (!tool.asks || settings.acesso === 'full' || session.allowed.has(tool.key)) return true
+  const { words, target } = tool.asks(given)
+  const data = {
+    id: newId('perm'),
+    ...turnOf(session),
+    pattern: tool.pattern,
+    title: filled(words.text, words.values),
+    words,
+    action: tool.name,
+    resources: target ? [beginning(target, 200)] : [],
+    source: tool.source,
+  }
+  const reply = await waitForPerson(session, { type: 'session.next.permission.asked', data }, tell, signal)
+  if (reply === 'always') session.allowed.add(tool.key)
+  return reply === 'always' || reply === 'once'
+}
+
+/**
+ * Does what a model asked for, and gives the result that it reads. It never fails: a refusal, a failure or a stop is a result
+ * too, since a call without one would spoil the conversation. `left` is what the turn has room for.
+ */
+export const callTool = async (
+  call: ToolCall,
+  job: Job,
+  servers: ToolServers,
+  room: { left: number },
+  isCut: boolean,
+): Promise<string> => {
+  const { session, settings, models, tell, signal } = job
+  if (signal.aborted) return INTERRUPTED
+  const { name } = call.function
+  const given = argumentsOf(call)
+  const turn = { ...turnOf(session), callID: call.id }
+  const args = given ?? {}
+  tell({ type: 'session.next.tool.called', data: { ...turn, tool: name, title: name, input: args, args } })
+  const failed = (message: string): EngineEvent => ({
+    type: 'session.next.tool.failed',
+    data: { ...turn, error: { message } },
+  })
+
+  const tool = toolsFor(settings, servers, models.isLocal).get(name)
+  if (!tool) {
+    const text = `Ferramenta desconhecida: ${name}. Use apenas as ferramentas disponíveis.`
+    tell(failed(text))
+    return text
+  }
+  const note = (status: 'ok' | 'erro' | 'recusado', resumo: string, inicio = Date.now()) =>
+    session.trajectory.add(session.turno, {
+      ...{ tipo: 'tool', nome: name, args, inicio, fim: Date.now(), status },
+      resumo: beginning(resumo, 400),
+    })
+  const fitted = (result: string) => {
+    if (room.left <= 0)
+      return 'Resultado descartado: o orçamento de resultados deste turno esgotou. Prossiga com o que já obteve.'
+    const shown =
+      result.length > room.left ? `${beginning(result, room.left)}\n[resultado truncado por limite do turno]` : result
+    room.left -= result.length
+    return shown
+  }
+
+  try {
+    if (!given) {
+      throw new Error(
+        isCut
+          ? 'a chamada foi cortada no limite de tokens e não foi executada. Faça o mesmo em partes menores.'
+          : 'os argumentos não são um objeto JSON válido, e nada foi executado.',
+      )
+    }
+    const problem = problemIn(tool, given)
+    if (problem) throw new Error(`${problem}, e nada foi executado.`)
+    if (!(await isAllowed(tool, given, job))) {
+      note('recusado', '')
+      tell(failed('recusado pela pessoa'))
+      return 'O usuário RECUSOU executar esta ferramenta. Continue a tarefa sem ela, sem repetir a mesma chamada.'
+    }
+    const began = Date.now()
+    const result = await tool.run(given, job)
+    if (signal.aborted) {
+      note('erro', result, began)
+      tell(failed(INTERRUPTED))
+    } else {
+      note('ok', result, began)
+      tell({ type: 'session.next.tool.success', data: turn })
+    }
+    return fitted(result)
+  } catch (error) {
+    const { message } = signal.aborted ? { message: INTERRUPTED } : (error as Error)
+    note('erro', message)
+    tell(failed(message))
+    return signal.aborted ? INTERRUPTED : fitted(`A ferramenta falhou: ${message}`)
+  }
+}

@@ -1,0 +1,59 @@
+import { expect, test } from 'vitest'
+import { fitting } from './conversation'
+import type { Entry } from './session'
+
+const step = (id: string, length: number): Entry[] => [
+  {
+    role: 'assistant',
+    content: '',
+    tool_calls: [{ id, type: 'function', function: { name: 'read_file', arguments: `{"filePath":"${id}"}` } }],
+  },
+  { role: 'tool', tool_call_id: id, content: id.repeat(length) },
+]
+const user = (content: string): Entry => ({ role: 'user', content })
+const said = (content: string): Entry => ({ role: 'assistant', content })
+const sizeOf = (entries: Entry[]) => entries.reduce((sum, { content }) => sum + content.length, 0)
+
+test('a conversation within its budget stays as it is', () => {
+  const history = [user('oi'), said('olá')]
+  expect(fitting(history, 100)).toBe(history)
+})
+
+test('old results are shortened before anything goes, and the running request and the latest step stay whole', () => {
+  const history = [
+    user('antes'),
+    ...step('a', 50_000),
+    said('feito'),
+    user('agora'),
+    ...step('b', 50_000),
+    ...step('c', 50_000),
+  ]
+  const kept = fitting(history, 120_000)
+  expect(kept.map(({ role }) => role)).toEqual(history.map(({ role }) => role))
+  expect(kept[2].content).toMatch(/^a{400}\n\[… encurtado\]$/)
+  expect(kept.slice(3)).toEqual(history.slice(3))
+})
+
+test('even with nothing to shorten, the request stays and no result is without its call', () => {
+  const history = [
+    ...Array.from({ length: 400 }, (_, at) => [user(`${at}`.repeat(400)), said('resposta '.repeat(50))]).flat(),
+    user('o pedido'),
+    ...Array.from({ length: 200 }, (_, at) => step(`${at % 10}`, 400)).flat(),
+    ...step('z', 300_000),
+  ]
+  const kept = fitting(history, 60_000)
+  expect(sizeOf(kept)).toBeLessThanOrEqual(60_000)
+  expect(kept).toContainEqual(user('o pedido'))
+  expect(kept.at(-1)!.content).toMatch(/^z+\n\[… encurtado\]$/)
+  for (const [at, entry] of kept.entries()) if (entry.role === 'tool') expect(kept[at - 1].role).toBe('assistant')
+})
+
+test('what models keep of a long conversation stays good for several more steps', () => {
+  const history = [user('o pedido'), ...Array.from({ length: 300 }, (_, at) => step(`${at % 10}`, 600)).flat()]
+  const beginnings = new Set<string>()
+  for (let more = 0; more < 20; more++) {
+    history.push(...step('n', 600))
+    beginnings.add(JSON.stringify(fitting(history, 120_000).slice(0, 100)))
+  }
+  expect(beginnings.size).toBeLessThanOrEqual(2)
+})

@@ -1,0 +1,125 @@
+import { beginning } from '../../../common/text'
+import type { Entry, Session } from './session'
+import type { HarnessSettings } from './settings'
+
+/** Characters of one request to a model. */
+const BUDGET = 120_000
+/** Room is made in steps of so many, so that the beginning stays the same for a while: models know it by heart. */
+const STEP = 20_000
+/** Characters that stay of a long text from an earlier step. */
+const REST = 400
+
+const ACCESS: Record<HarnessSettings['acesso'], string> = {
+  readonly: 'Modo de acesso READ ONLY: não escreva, edite ou execute comandos — apenas leia, analise e responda.',
+  full: 'Modo de acesso FULL ACCESS: escritas e comandos já estão pré-aprovados; aja com cuidado redobrado.',
+  workspace: '',
+}
+
+const SHELL = process.platform === 'win32' ? 'Windows, cmd.exe' : `${process.platform}, /bin/sh`
+
+const promptFor = (dir: string) =>
+  `Você é o agente de código do Velmora e trabalha na máquina da pessoa (${SHELL}), dentro do próprio aplicativo.
+A pasta do projeto é ${dir}. Trabalhe só dentro dela.
+Leia com read_file, veja pastas com list_dir e procure textos com search_files.
+Mude arquivos com edit_file, crie-os com write_file e rode comandos com run_command.
+Tudo o que escreve ou executa passa pela aprovação da pessoa.
+Se ela recusar uma chamada, continue a tarefa sem ela e não insista.
+Entenda antes de mudar: leia e procure primeiro, depois faça mudanças pequenas e corretas.
+Rode comandos só quando acrescentam algo: testes, build, git.
+Nunca invente o conteúdo de um arquivo nem o resultado de um comando: use só o que as ferramentas devolveram.
+Ao terminar, responda em texto, na língua da pessoa, com um resumo do que mudou.`
+
+export const systemFor = (dir: string, { preset, acesso }: HarnessSettings) =>
+  [promptFor(dir), preset?.system, ACCESS[acesso]].filter(Boolean).join('\n\n')
+
+const sizeOf = (entries: Entry[]) => {
+  let size = 0
+  for (const entry of entries) {
+    size += entry.content.length
+    if (entry.role === 'assistant') for (const call of entry.tool_calls ?? []) size += call.function.arguments.length
+  }
+  return size
+}
+
+const shortened = (text: string, length = REST) =>
+  text.length > length + 20 ? `${beginning(text, length)}\n[… encurtado]` : text
+
+/** What is left of an earlier step: which tools it called, and how their results began. */
+const faded = (entry: Entry): Entry => {
+  if (entry.role === 'tool') return { ...entry, content: shortened(entry.content) }
+  if (entry.role === 'user' || !entry.tool_calls) return entry
+  const fade = (_: string, value: unknown) => (typeof value === 'string' ? shortened(value) : value)
+  const tool_calls = entry.tool_calls.map(call => {
+    const written = JSON.stringify(JSON.parse(call.function.arguments), fade)
+    return { ...call, function: { ...call.function, arguments: written } }
+  })
+  return { ...entry, tool_calls }
+}
+
+/** Parts of a conversation that stay or go together: whole turns, and the steps of the latest one. */
+const partsOf = (history: Entry[]) => {
+  const request = history.findLastIndex(({ role }) => role === 'user')
+  const parts: Entry[][] = []
+  for (const [at, entry] of history.entries()) {
+    if (!parts.length || entry.role === 'user' || (at > request && entry.role === 'assistant')) parts.push([entry])
+    else parts.at(-1)!.push(entry)
+  }
+  return { parts, request: parts.findLastIndex(([{ role }]) => role === 'user') }
+}
+
+/**
+ * As much of a conversation as one request has room for. What the person wants now and the agent's latest step always stay,
+ * and before anything goes, earlier steps are shortened.
+ */
+export const fitting = (history: Entry[], budget: number): Entry[] => {
+  if (sizeOf(history) <= budget) return history
+  const { parts, request } = partsOf(history)
+  const latest = parts.length - 1
+  let end = 0
+  const choices = parts.map((part, at) => {
+    const size = sizeOf(part)
+    const rest = part.map(faded)
+    end += size
+    return { part, size, rest, restSize: sizeOf(rest), begin: end - size, end, stays: at === request || at === latest }
+  })
+  // Up to these places, counted in characters from the beginning, parts are gone or short.
+  let gone = 0
+  let short = 0
+  const sizeNow = () =>
+    choices.reduce((sum, { size, restSize, begin, end, stays }) => {
+      if (!stays && end <= gone) return sum
+      return sum + (stays || begin >= short ? size : restSize)
+    }, 0)
+  while (sizeNow() > budget && gone < end) {
+    if (short < end) short += STEP
+    else gone += STEP
+  }
+  const over = sizeNow() - budget
+  const kept = choices.flatMap(({ part, rest, begin, end, stays }) =>
+    stays || begin >= short ? part : end <= gone ? [] : rest,
+  )
+  if (over <= 0) return kept
+  // One step alone can bring more than there is room for.
+  const results = parts[latest].filter(({ role }) => role === 'tool')
+  const share = Math.max(REST, Math.floor((sizeOf(results) - over) / Math.max(results.length, 1)))
+  return kept.map(entry => (results.includes(entry) ? { ...entry, content: shortened(entry.content, share) } : entry))
+}
+
+/** The messages of a request to a model. */
+export const messagesFor = (session: Session, settings: HarnessSettings): object[] => {
+  const system = systemFor(session.dir, settings)
+  const history = fitting(session.history, BUDGET - system.length)
+  const request = history.findLastIndex(({ role }) => role === 'user')
+  const messages: Record<string, unknown>[] = [{ role: 'system', content: system }]
+  for (const [at, entry] of history.entries()) {
+    const before = messages.at(-1)!
+    if (entry.role === 'assistant') {
+      const { completed, reasoning_content, ...said } = entry
+      messages.push(at > request && reasoning_content ? { ...said, reasoning_content } : said)
+    } else if (entry.role === 'user' && before.role === 'user') {
+      // The turn between them was stopped before the model had said anything. Some take no two requests in a row.
+      before.content = `${before.content}\n\n${entry.content}`
+    } else messages.push({ ...entry })
+  }
+  return messages
+}

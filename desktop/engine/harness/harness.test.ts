@@ -1,0 +1,178 @@
+import { existsSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeEach, expect, test } from 'vitest'
+import type { EngineEvent, TrajectoryEntry, TrajectoryStats } from '../../../common/coding'
+import { type Asked, calls, says, startScriptedApi } from '../../../journeys/scripted-api'
+import type { ToolServers } from '../servers'
+import { newHarness } from '.'
+
+const api = await startScriptedApi()
+const folder = realpathSync(mkdtempSync(join(tmpdir(), 'velmora-agente-')))
+afterAll(() => rmSync(folder, { recursive: true, force: true }))
+
+const called: unknown[] = []
+const tool = (nome: string) => ({ nome, descricao: '', schema: null })
+const servers: ToolServers = {
+  resumo: () => [
+    { nome: 'minha agenda', status: 'online', tools: [tool('ler')] },
+    { nome: 'minha.agenda', status: 'online', tools: [tool('ler')] },
+    { nome: 'harness', status: 'online', tools: [tool('run_command')] },
+    { nome: 'parado', status: 'erro', tools: [tool('nada')] },
+  ],
+  async chamarTool(...given) {
+    called.push(given.slice(0, 3))
+    return 'Reunião às 10h'
+  },
+  paraOpencode: () => ({ mcp: {}, env: {} }),
+}
+
+const engine = newHarness(servers)
+let events: EngineEvent[] = []
+let script: ((asked: Asked) => unknown)[] = []
+let session = ''
+api.answer = asked => (script.shift() ?? says('Pronto.'))(asked)
+
+const post = (route: string, body: object = {}) => engine.request('POST', route, body)
+const next = async <Type extends EngineEvent['type']>(type: Type) => {
+  await expect.poll(() => events.some(event => event.type === type), { timeout: 10_000 }).toBe(true)
+  const [event] = events.splice(
+    events.findIndex(event => event.type === type),
+    1,
+  )
+  return event.data as Extract<EngineEvent, { type: Type }>['data']
+}
+/** A turn from the prompt to its end, with what the person says to each question in between. */
+const turn = async (text: string, ...answers: [route: 'permission' | 'question', answer: object][]) => {
+  await post(`/api/session/${session}/prompt`, { prompt: { text } })
+  const asked: object[] = []
+  for (const [route, answer] of answers) {
+    const event = await next(route === 'permission' ? 'session.next.permission.asked' : 'question.v2.asked')
+    asked.push(event)
+    await post(`/api/session/${session}/${route}/${event.id}/reply`, answer)
+  }
+  await next('session.idle')
+  return asked
+}
+const lastMessages = () => api.asked.at(-1)!.body.messages
+const offered = () => (api.asked.at(-1)!.body.tools as { function: { name: string } }[]).map(one => one.function.name)
+
+beforeEach(async () => {
+  script = []
+  await engine.stop()
+  await engine.start({
+    ...{ cwd: folder, localUrl: api.url, backendUrl: '', provedor: { id: 'local', label: '', models: ['modelo-a'] } },
+    deviceToken: async () => null,
+    isPicked: place => place === folder,
+  })
+  await engine.subscribeEvents(event => events.push(event), expect.unreachable)
+  session = ((await post('/api/session')) as { id: string }).id
+  events = []
+})
+
+test('a call that was cut at the model’s limit changes nothing, and the model hears why', async () => {
+  writeFileSync(join(folder, 'cheio.txt'), 'importante')
+  script = [
+    calls(['write_file', '{"filePath":"cheio.txt","content":"meta']),
+    calls(['write_file', { filePath: 'cheio.txt' }]),
+  ]
+  await turn('Escreva')
+  expect(readFileSync(join(folder, 'cheio.txt'), 'utf8')).toBe('importante')
+  const results = lastMessages().filter(({ role }) => role === 'tool')
+  expect(results.map(({ content }) => content)).toEqual([
+    expect.stringContaining('não são um objeto JSON'),
+    expect.stringContaining('falta o argumento content'),
+  ])
+  expect(events.map(({ type }) => type)).not.toContain('session.next.permission.asked')
+})
+
+test('tools of servers always ask, and none passes for one of the engine’s own', async () => {
+  script = [calls(['harness__run_command', { command: 'ls' }]), calls(['run_command', { command: 'touch criado' }])]
+  const asked = await turn('Use a agenda', ['permission', { reply: 'always' }], ['permission', { reply: 'reject' }])
+  expect(offered()).toEqual(expect.arrayContaining(['minha_agenda__ler', 'minha_agenda__ler_2', 'run_command']))
+  expect(offered()).not.toContain('parado__nada')
+  expect(asked).toMatchObject([
+    { pattern: 'harness_run_command', source: 'mcp', title: 'Plugin harness → run_command' },
+    { pattern: 'harness_run_command', source: 'native', title: 'Rodar o comando: touch criado' },
+  ])
+  expect(called).toEqual([['harness', 'run_command', { command: 'ls' }]])
+  expect(existsSync(join(folder, 'criado'))).toBe(false)
+})
+
+test('the agent asks the person, and reads the answer', async () => {
+  const options = ['Sim', '', ...'abcdefg']
+  script = [calls(['ask_user', { question: 'Posso?', options }])]
+  const [asked] = await turn('Pergunte', ['question', { answers: [['Sim', 'claro']] }])
+  expect(asked).toMatchObject({ questions: [{ question: 'Posso?', custom: true, multiple: false }] })
+  expect(lastMessages().at(-1)!.content).toBe('Resposta da pessoa: Sim, claro')
+})
+
+test('settings decide what the model may call, how hard it thinks and how long it goes on', async () => {
+  // A model server of one's own network searches nothing.
+  await turn('Olhe')
+  expect(offered()).not.toContain('web_search')
+  await post('/api/preset', {
+    preset: { id: 'm', nome: 'M', tools: ['read_file', 'run_command'], system: 'Seja breve.' },
+  })
+  await post('/api/plugins', { desligados: ['shell', 'agent-loop'], config: { maxIter: 500, shellTimeout: -1 } })
+  await post('/api/effort', { effort: 'LOW' })
+  script = [calls(['read_file', { filePath: 'cheio.txt' }]), asked => asked.end()]
+  await turn('Leia')
+  const [first, closing] = api.asked.slice(-2).map(({ body }) => body)
+  expect(first).toMatchObject({ reasoning_effort: 'low', max_tokens: 8192 })
+  expect((first.tools as object[]).filter(one => !JSON.stringify(one).includes('__'))).toHaveLength(1)
+  expect(first.messages[0].content).toContain('Seja breve.')
+  expect(closing.tools).toBeUndefined()
+  expect(await engine.request('GET', '/api/plugins')).toMatchObject({ config: { maxIter: 80, shellTimeout: 120 } })
+  const messages = (await engine.request('GET', `/api/session/${session}/message`)) as { content: object[] }[]
+  expect(messages.at(-1)!.content).toEqual([
+    { type: 'text', text: 'Limite de iterações atingido — resumo indisponível.' },
+  ])
+  await post('/api/preset')
+  await post('/api/plugins')
+  await post('/api/effort')
+})
+
+test('a model gets its own thoughts back with its calls, and a server that knows no efforts is asked without', async () => {
+  await post('/api/effort', { effort: 'medium' })
+  script = [
+    asked => asked.refuse(400, { error: { message: 'Unknown field' } }),
+    asked => {
+      asked.think('Preciso ler.')
+      calls(['list_dir', {}])(asked)
+    },
+  ]
+  await turn('Leia')
+  const [refused, again, after] = api.asked.slice(-3).map(({ body }) => body)
+  expect([refused.reasoning_effort, again.reasoning_effort]).toEqual(['medium', undefined])
+  expect(after.messages.at(-2)).toMatchObject({ role: 'assistant', reasoning_content: 'Preciso ler.' })
+  await turn('De novo')
+  expect(JSON.stringify(lastMessages())).not.toContain('Preciso ler.')
+  await post('/api/effort')
+})
+
+test('the trajectory keeps every step with its time and its tokens', async () => {
+  const usage = { prompt_tokens: 100, completion_tokens: 20, prompt_tokens_details: { cached_tokens: 50 } }
+  script = [
+    calls(['list_dir', { path: '' }]),
+    asked => {
+      asked.raw(`data: ${JSON.stringify({ choices: [], usage })}\n\n`)
+      says('Feito.')(asked)
+    },
+  ]
+  await turn('Liste')
+  const { entradas, stats } = (await engine.request('GET', `/api/trajectory?session=${session}`)) as {
+    entradas: TrajectoryEntry[]
+    stats: TrajectoryStats
+  }
+  expect(entradas.map(({ n, turno, tipo }) => [n, turno, tipo])).toEqual(
+    ['input', 'modelo', 'tool', 'modelo', 'assistant'].map((tipo, at) => [at + 1, 1, tipo]),
+  )
+  expect(stats).toMatchObject({ turnos: 1, steps: 1, inTok: 100, outTok: 20, cachePct: 50 })
+})
+
+test('only folders that somebody picked are opened', async () => {
+  await expect(post('/api/session', { location: { directory: tmpdir() } })).rejects.toThrow('pasta de trabalho')
+  await expect(post('/api/session/x/prompt')).rejects.toThrow('Sessão não encontrada.')
+  await expect(post(`/api/session/${session}/prompt`, { prompt: { text: ' ' } })).rejects.toThrow('Prompt vazio.')
+})

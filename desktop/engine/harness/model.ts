@@ -1,0 +1,196 @@
+import type { IncomingMessage } from 'node:http'
+import type { CodeProvider, EngineError, EngineEvent, OfTurn } from '../../../common/coding'
+import { type Models, readText } from '../models'
+import type { ToolCall } from './session'
+import type { HarnessSettings } from './settings'
+
+const MAX_TOKENS = 8192
+
+/** What a model said and wants done. */
+export interface Reply {
+  content: string
+  reasoning: string
+  /** The same, of vendors that want to have it back. */
+  reasoning_content: string
+  tool_calls: ToolCall[]
+  /** It had more to say than it may at once: its last call may be cut. */
+  isFull: boolean
+  usage: Usage | null
+  /** Milliseconds from the question to the first word. */
+  ttft: number | null
+}
+
+interface Usage {
+  prompt_tokens?: number
+  completion_tokens?: number
+  prompt_tokens_details?: { cached_tokens?: number } | null
+}
+
+interface Chunk {
+  error?: string | Partial<EngineError>
+  usage?: Usage | null
+  choices?: {
+    delta?: {
+      content?: string | null
+      reasoning_content?: string | null
+      reasoning?: string | null
+      tool_calls?: ({ index?: number } & Partial<ToolCall>)[] | null
+    }
+    finish_reason?: string | null
+  }[]
+}
+
+export interface Question {
+  model: string
+  messages: object[]
+  /** None obliges the model to finish with what it has. */
+  tools?: object[]
+}
+
+/** How each vendor's models are told how hard to think. */
+const thinkingFor = (provider: CodeProvider | null, effort: HarnessSettings['esforco']) => {
+  const type = effort === 'low' ? 'disabled' : 'enabled'
+  if (provider?.thinking === 'qwen') return { enable_thinking: effort !== 'low' }
+  if (provider?.thinking === 'deepseek')
+    return { thinking: { type }, ...(effort !== 'low' && { reasoning_effort: effort }) }
+  return effort === 'high' ? {} : { reasoning_effort: effort }
+}
+
+const parsed = (text: string): Chunk | null => {
+  try {
+    const read = JSON.parse(text)
+    return typeof read === 'object' ? read : null
+  } catch {
+    return null
+  }
+}
+
+const failureOf = (error: Chunk['error'], otherwise: string) => {
+  const { message, words } = typeof error === 'object' ? error : { message: error }
+  return Object.assign(new Error((message || otherwise).slice(0, 600)), { words })
+}
+
+/** An API's refusal, in its own words. */
+const refusalIn = async (answer: IncomingMessage) => {
+  const text = await readText(answer)
+  return failureOf(parsed(text)?.error, text || `erro ${answer.statusCode}`)
+}
+
+/** Names the parts of answers. It goes on through all sessions, so that no part ever takes another's place on the screen. */
+let calls = 0
+
+/** Puts a reply together while it comes, and tells it piece by piece. */
+const newReading = (turn: OfTurn, tell: (event: EngineEvent) => void) => {
+  const began = performance.now()
+  const part = { ...turn, assistantMessageID: `hmsg-${++calls}` }
+  const text = { ...part, textID: 't0' }
+  const thought = { ...part, reasoningID: 'r0' }
+  const reply: Reply = {
+    ...{ content: '', reasoning: '', reasoning_content: '', tool_calls: [] },
+    ...{ isFull: false, usage: null, ttft: null },
+  }
+
+  const take = ({ index, ...piece }: { index?: number } & Partial<ToolCall>) => {
+    const slots = reply.tool_calls
+    // Some vendors send each call whole, and number none.
+    const isNext = index === undefined && !!piece.id && !!slots[0] && slots.at(-1)!.id !== piece.id
+    const at = index ?? (isNext ? slots.length : Math.max(slots.length - 1, 0))
+    const slot = (slots[at] ??= { id: '', type: 'function', function: { name: '', arguments: '' } })
+    const { name = '', arguments: written = '' } = piece.function ?? {}
+    Object.assign(slot, piece, {
+      id: piece.id || slot.id,
+      type: 'function',
+      function: { ...slot.function, name: slot.function.name + name, arguments: slot.function.arguments + written },
+    })
+  }
+  return {
+    reply,
+    read({ usage, choices, error }: Chunk) {
+      if (error) throw failureOf(error, 'A resposta da API parou no meio.')
+      reply.usage = usage ?? reply.usage
+      const { delta, finish_reason } = choices?.[0] ?? {}
+      if (finish_reason === 'length') reply.isFull = true
+      if (!delta) return
+      const reasoning = delta.reasoning_content ?? delta.reasoning
+      if (reasoning || delta.content) reply.ttft ??= Math.round(performance.now() - began)
+      if (reasoning) {
+        if (!reply.reasoning) tell({ type: 'session.next.reasoning.started', data: turn })
+        reply.reasoning += reasoning
+        reply.reasoning_content += delta.reasoning_content ?? ''
+        tell({ type: 'session.next.reasoning.delta', data: { ...thought, delta: reasoning } })
+      }
+      if (delta.content) {
+        reply.content += delta.content
+        tell({ type: 'session.next.text.delta', data: { ...text, delta: delta.content } })
+      }
+      delta.tool_calls?.forEach(take)
+    },
+    end() {
+      const { reasoning, content } = reply
+      if (reasoning) tell({ type: 'session.next.reasoning.ended', data: { ...thought, text: reasoning } })
+      if (content) tell({ type: 'session.next.text.ended', data: { ...text, text: content } })
+    },
+  }
+}
+
+const read = async (answer: IncomingMessage, take: (chunk: Chunk) => void) => {
+  let rest = ''
+  const line = (heard: string) => {
+    const chunk = parsed(heard.trim().replace(/^data:/, ''))
+    if (chunk) take(chunk)
+  }
+  for await (const piece of answer.setEncoding('utf8')) {
+    const lines = (rest + piece).split('\n')
+    rest = lines.pop()!
+    lines.forEach(line)
+  }
+  line(rest)
+}
+
+interface Asking {
+  models: Models
+  provider: CodeProvider | null
+  effort: HarnessSettings['esforco']
+  turn: OfTurn
+  tell: (event: EngineEvent) => void
+  signal: AbortSignal
+}
+
+/** Asks a model. What it said before something failed stands in the reply too, beside the `failure`. */
+export const askModel = async (
+  { model, messages, tools }: Question,
+  { models, provider, effort, turn, tell, signal }: Asking,
+): Promise<{ reply: Reply; failure?: unknown }> => {
+  const { reply, read: take, end } = newReading(turn, tell)
+  const body = {
+    model,
+    messages,
+    max_tokens: MAX_TOKENS,
+    stream: true,
+    ...(tools?.length && { tools, tool_choice: 'auto' }),
+  }
+  const ask = async (more: object) => {
+    const answer = await models.post('/v1/chat/completions', JSON.stringify({ ...body, ...more }), signal)
+    if (answer.statusCode! >= 300) throw Object.assign(await refusalIn(answer), { status: answer.statusCode })
+    return answer
+  }
+  try {
+    const more = {
+      ...thinkingFor(provider, effort),
+      ...(models.isLocal && { stream_options: { include_usage: true } }),
+    }
+    const answer = await ask(more).catch(error => {
+      // Servers differ in what they know beyond the conversation itself.
+      const isAboutThem = error.status === 400 || /\b400\b|thinking|reasoning|invalid/i.test(error.message)
+      if (signal.aborted || !isAboutThem || !Object.keys(more).length) throw error
+      return ask({})
+    })
+    await read(answer, take)
+    return { reply }
+  } catch (failure) {
+    return { reply, failure }
+  } finally {
+    reply.tool_calls = reply.tool_calls.filter(Boolean)
+    end()
+  }
+}

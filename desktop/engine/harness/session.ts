@@ -1,0 +1,89 @@
+import { randomBytes } from 'node:crypto'
+import type { EngineEvent, EngineMessage, OfTurn } from '../../../common/coding'
+import { newTrajectory, type Trajectory } from './trajectory'
+
+export interface ToolCall {
+  id: string
+  type: 'function'
+  function: { name: string; arguments: string }
+  /** Some vendors sign their calls, and want them back so. */
+  [field: string]: unknown
+}
+
+/** A turn of the conversation, as the model gets it again. */
+export type Entry =
+  | { role: 'user'; content: string }
+  | {
+      role: 'assistant'
+      content: string
+      tool_calls?: ToolCall[]
+      /** What led to the calls: some models go on only with their own thoughts. */
+      reasoning_content?: string
+      /** When its turn ended. */
+      completed?: number
+    }
+  | { role: 'tool'; tool_call_id: string; content: string }
+
+/** One conversation with the agent, in one project's folder. */
+export interface Session {
+  id: string
+  dir: string
+  modelo: string
+  /** Every call of a tool in it has its result, except in the very moment of a turn that runs. */
+  history: Entry[]
+  /** Ends the turn that runs; null between two. */
+  running: AbortController | null
+  turno: number
+  /** What the person allowed for as long as the session lives. */
+  allowed: Set<string>
+  /** Permissions and questions that wait for the person, by their ids. */
+  waiting: Map<string, { event: EngineEvent; answer: (answer: unknown) => void }>
+  trajectory: Trajectory
+}
+
+/** An id that nobody had before, with what it is for in front. */
+export const newId = (kind: string) => `${kind}_${randomBytes(6).toString('base64url')}`
+
+export const newSession = (dir: string, modelo: string): Session => ({
+  id: newId('hars'),
+  dir,
+  modelo,
+  history: [],
+  running: null,
+  turno: 0,
+  allowed: new Set(),
+  waiting: new Map(),
+  trajectory: newTrajectory(),
+})
+
+export const turnOf = ({ id, turno }: Session): OfTurn => ({ sessionID: id, turno })
+
+/** What the person and the agent said to each other. */
+export const messagesOf = ({ history, running }: Session): EngineMessage[] =>
+  history.flatMap(entry => {
+    if (entry.role === 'tool') return []
+    const message: EngineMessage = { type: entry.role, content: [{ type: 'text', text: entry.content }] }
+    if (entry.role === 'assistant' && entry.completed && !running) message.time = { completed: entry.completed }
+    return [message]
+  })
+
+/** Asks the person something, and waits as long as it takes, or until the turn is stopped. */
+export const waitForPerson = (
+  session: Session,
+  event: EngineEvent & { data: { id: string } },
+  tell: (event: EngineEvent) => void,
+  signal: AbortSignal,
+) =>
+  new Promise<unknown>((done, fail) => {
+    const { id } = event.data
+    const settle = (end: () => void) => {
+      session.waiting.delete(id)
+      signal.removeEventListener('abort', stop)
+      end()
+    }
+    const stop = () => settle(() => fail(signal.reason))
+    if (signal.aborted) return stop()
+    signal.addEventListener('abort', stop)
+    session.waiting.set(id, { event, answer: answer => settle(() => done(answer)) })
+    tell(event)
+  })

@@ -1,0 +1,53 @@
+import { beginning } from '../../../../common/text'
+import { startProgram } from '../../../process'
+import { LONGEST, nativeTool, text } from './tool'
+
+/** Characters that are kept of each of a command's outputs while it runs. */
+const KEPT = 8 * 1024 * 1024
+
+/** The system's shell with a command line. That of Windows takes it as it stands, and speaks UTF-8 only when told to. */
+const shellFor = (command: string): [string, string[]] =>
+  process.platform === 'win32'
+    ? ['cmd.exe', ['/d', '/s', '/c', `"chcp 65001>nul & ${command}"`]]
+    : ['/bin/sh', ['-c', command]]
+
+export const runCommand = nativeTool<{ command: string }>({
+  name: 'run_command',
+  plugin: 'shell',
+  description: 'Executa um comando de shell NA PASTA DO PROJETO (npm, git, build, testes). Use só quando necessário.',
+  parameters: { type: 'object', properties: { command: text('Linha de comando completa') }, required: ['command'] },
+  asks: ({ command }) => ({
+    words: { text: 'Rodar o comando: {alvo}', values: { alvo: command } },
+    target: command,
+  }),
+  async run({ command }, { session, settings, signal }) {
+    const seconds = Math.max(5, settings.plugins.config.shellTimeout)
+    const output = { said: '', complained: '' }
+    const keep = (name: keyof typeof output) => (piece: string) => {
+      if (output[name].length < KEPT) output[name] += piece
+    }
+    const program = startProgram(...shellFor(command), {
+      cwd: session.dir,
+      windowsVerbatimArguments: true,
+      onOutput: keep('said'),
+      onError: keep('complained'),
+    })
+    let end = ''
+    const stop = (why: string) => {
+      end ||= why
+      void program.stop()
+    }
+    const timer = setTimeout(stop, seconds * 1000, `[comando estourou o tempo de ${seconds}s e foi encerrado]`)
+    const interrupt = () => stop('[comando interrompido pela pessoa]')
+    signal.addEventListener('abort', interrupt)
+    const { code, error } = await program.ended
+    clearTimeout(timer)
+    signal.removeEventListener('abort', interrupt)
+
+    const { said, complained } = output
+    const all = [said, complained && (said ? `\n[stderr]\n${complained}` : complained), error?.message].filter(Boolean)
+    const whole = `${all.join('')}${end && `\n${end}`}`
+    const shown = whole.length > LONGEST ? `${beginning(whole, LONGEST)}\n[saída truncada]` : whole
+    return `exit code ${end ? 1 : (code ?? 1)}\n${shown.trim() || '(sem saída)'}`
+  },
+})

@@ -1,0 +1,91 @@
+import { beginning } from '../../../../common/text'
+import { listFolder, readStart, readWhole, writeWhole } from '../../files'
+import { LONGEST, nativeTool, text } from './tool'
+
+const LINES = 4000
+
+const filePath = text('Caminho relativo à raiz do projeto')
+
+export const readFile = nativeTool<{ filePath: string }>({
+  name: 'read_file',
+  plugin: 'file-tools',
+  description: 'Lê o conteúdo de um arquivo do projeto (texto). Use antes de editar.',
+  parameters: { type: 'object', properties: { filePath }, required: ['filePath'] },
+  async run({ filePath }, { session }) {
+    const { text, isCut } = await readStart(session.dir, filePath, LONGEST)
+    if (text.includes('\0')) throw new Error(`${filePath} não é um arquivo de texto.`)
+    const lines = text.split('\n')
+    if (lines.length > LINES)
+      return `${lines.slice(0, LINES).join('\n')}\n[... arquivo truncado em ${LINES} linhas ...]`
+    return isCut ? `${text}\n[resultado truncado]` : text
+  },
+})
+
+export const writeFile = nativeTool<{ filePath: string; content: string }>({
+  name: 'write_file',
+  plugin: 'file-tools',
+  description: 'Cria ou SUBSTITUI um arquivo inteiro. Prefira edit_file para mudanças pequenas.',
+  parameters: {
+    type: 'object',
+    properties: { filePath, content: text('Contenido completo do arquivo') },
+    required: ['filePath', 'content'],
+  },
+  asks: ({ filePath }) => ({
+    words: { text: 'Escrever o arquivo {alvo}', values: { alvo: filePath } },
+    target: filePath,
+  }),
+  async run({ filePath, content }, { session }) {
+    await writeWhole(session.dir, filePath, content)
+    return `OK: ${filePath} escrito (${content.length} caracteres).`
+  },
+})
+
+/** Files with the line ends of Windows have them also where a model writes simple ones. */
+const withLineEnds = (text: string) => text.replaceAll(/\r?\n/g, '\r\n')
+
+export const editFile = nativeTool<{ filePath: string; oldText: string; newText: string }>({
+  name: 'edit_file',
+  plugin: 'file-tools',
+  description: 'Troca um trecho EXATO de um arquivo (oldText -> newText). oldText precisa aparecer exatamente uma vez.',
+  parameters: {
+    type: 'object',
+    properties: {
+      filePath,
+      oldText: text('Trecho atual, copiado exatamente como está no arquivo'),
+      newText: text('Trecho novo no lugar'),
+    },
+    required: ['filePath', 'oldText', 'newText'],
+  },
+  asks: ({ filePath }) => ({
+    words: { text: 'Editar o arquivo {alvo}', values: { alvo: filePath } },
+    target: filePath,
+  }),
+  async run({ filePath, oldText, newText }, { session }) {
+    if (!oldText) throw new Error('oldText vazio.')
+    const before = await readWhole(session.dir, filePath)
+    const isWindows = !before.includes(oldText) && before.includes('\r\n')
+    const [old, next] = isWindows ? [oldText, newText].map(withLineEnds) : [oldText, newText]
+    const parts = before.split(old)
+    if (parts.length === 1)
+      throw new Error(`Trecho não encontrado em ${filePath} — releia o arquivo e copie o texto exato.`)
+    if (parts.length > 2) {
+      throw new Error(
+        `Trecho aparece ${parts.length - 1} vezes em ${filePath} — inclua mais contexto para ficar único.`,
+      )
+    }
+    await writeWhole(session.dir, filePath, parts.join(next))
+    return `OK: trecho substituído em ${filePath}.`
+  },
+})
+
+export const listDir = nativeTool<{ path?: string }>({
+  name: 'list_dir',
+  plugin: 'file-tools',
+  description: 'Lista arquivos e pastas de um diretório do projeto.',
+  parameters: { type: 'object', properties: { path: text('Pasta relativa à raiz; vazio ou "." é a raiz') } },
+  async run({ path }, { session }) {
+    const entries = await listFolder(session.dir, path)
+    const lines = entries.map(({ path, type }) => (type === 'directory' ? `${path}/` : path)).join('\n')
+    return beginning(lines, LONGEST) || '(pasta vazia)'
+  },
+})

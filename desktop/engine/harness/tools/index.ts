@@ -1,0 +1,32 @@
+import type { ToolServers } from '../../servers'
+import type { HarnessSettings } from '../settings'
+import { runCommand } from './command'
+import { editFile, listDir, readFile, writeFile } from './files'
+import { askUser } from './question'
+import { searchInFiles } from './search'
+import { toolsOfServers } from './servers'
+import type { NativeTool, Tool } from './tool'
+import { searchWeb } from './web'
+
+export type { Arguments, Tool } from './tool'
+
+const NATIVE: NativeTool[] = [readFile, writeFile, editFile, listDir, searchInFiles, askUser, searchWeb, runCommand]
+
+/** What a model may call now, by the settings and the servers of this moment. */
+export const toolsFor = ({ acesso, preset, plugins }: HarnessSettings, servers: ToolServers, isLocal: boolean) => {
+  const native = NATIVE.filter(
+    tool =>
+      !plugins.desligados.has(tool.plugin) &&
+      // Whatever asks first writes or runs something.
+      !(acesso === 'readonly' && tool.asks) &&
+      !(preset?.tools && !preset.tools.includes(tool.name)) &&
+      // A model server of one's own network searches nothing.
+      !(isLocal && tool === searchWeb),
+  )
+  return new Map([...native, ...toolsOfServers(servers)].map((tool: Tool) => [tool.name, tool]))
+}
+
+export const schemaOf = ({ name, description, parameters }: Tool) => ({
+  type: 'function',
+  function: { name, description, parameters },
+})

@@ -1,0 +1,40 @@
+import { beginning } from '../../../../common/text'
+import { newId, turnOf, waitForPerson } from '../session'
+import { nativeTool, text } from './tool'
+
+/** The person leaves the decision to the agent. */
+export const REFUSED = Symbol('refused')
+
+export const askUser = nativeTool<{ question: string; options?: unknown }>({
+  name: 'ask_user',
+  plugin: 'user-questions',
+  description:
+    'Faz uma pergunta à pessoa quando precisar de uma decisão ou informação que o projeto não responde. Use pouco: só quando realmente travar numa escolha.',
+  parameters: {
+    type: 'object',
+    properties: {
+      question: text('A pergunta, clara e direta'),
+      options: {
+        type: 'array',
+        items: { type: 'string' },
+        description: 'Opções de resposta (2 a 6), quando fizer sentido',
+      },
+    },
+    required: ['question'],
+  },
+  async run({ question, options }, { session, tell, signal }) {
+    const labels = (Array.isArray(options) ? options : []).map(option => beginning(`${option}`, 80)).filter(Boolean)
+    const asked = {
+      header: 'Pergunta do agente',
+      question,
+      options: labels.slice(0, 6).map(label => ({ label })),
+      multiple: false,
+      custom: true,
+    }
+    const event = { id: newId('quest'), ...turnOf(session), questions: [asked] }
+    const answer = await waitForPerson(session, { type: 'question.v2.asked', data: event }, tell, signal)
+    return answer === REFUSED
+      ? 'A pessoa preferiu não responder. Prossiga com a sua melhor avaliação.'
+      : `Resposta da pessoa: ${answer}`
+  },
+})

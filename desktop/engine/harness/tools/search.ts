@@ -1,0 +1,90 @@
+import { Worker } from 'node:worker_threads'
+import { IGNORED } from '../../files'
+import { pathIn, placeIn } from '../../paths'
+import { nativeTool, text } from './tool'
+
+/** What a search gives up at: occurrences, bytes of one file, milliseconds. */
+const MOST = { hits: 200, size: 2 * 1024 * 1024, time: 30_000 }
+
+interface Found {
+  hits: string[]
+  files: number
+  isOver: boolean
+}
+
+/** Runs in a thread of its own, from its text alone: reading thousands of files one after the other would hold up the window. */
+const searchFiles = () => {
+  const { readdirSync, readFileSync, statSync } = process.getBuiltinModule('node:fs')
+  const { parentPort, workerData } = process.getBuiltinModule('node:worker_threads')
+  const { root, from, pattern, ignored, most } = workerData
+  const needle = pattern.toLowerCase()
+  const until = Date.now() + most.time
+  const found: Found = { hits: [], files: 0, isOver: false }
+
+  const look = (place: string, path: string) => {
+    found.files++
+    if (statSync(place).size > most.size) return
+    const bytes = readFileSync(place)
+    if (bytes.includes(0)) return
+    const text = bytes.toString()
+    if (!text.toLowerCase().includes(needle)) return
+    for (const [at, line] of text.split('\n').entries()) {
+      if (!line.toLowerCase().includes(needle)) continue
+      found.hits.push(`${path}:${at + 1}: ${line.trim().slice(0, 160)}`)
+      if (found.hits.length === most.hits) return
+    }
+  }
+  const walk = (folder: string, path: string) => {
+    for (const entry of readdirSync(folder, { withFileTypes: true })) {
+      found.isOver ||= Date.now() > until
+      if (found.isOver || found.hits.length === most.hits) return
+      const [place, name] = [`${folder}/${entry.name}`, path + entry.name]
+      try {
+        if (entry.isFile()) look(place, name)
+        else if (entry.isDirectory() && !ignored.includes(entry.name)) walk(place, `${name}/`)
+      } catch {
+        // Somebody else's, or gone meanwhile: the others can still be read.
+      }
+    }
+  }
+  if (statSync(root).isFile()) look(root, from)
+  else walk(root, from && `${from}/`)
+  parentPort!.postMessage(found)
+}
+
+const search = (asked: object, signal: AbortSignal) =>
+  new Promise<Found>((done, fail) => {
+    const worker = new Worker(`(${searchFiles})()`, {
+      eval: true,
+      workerData: { ...asked, ignored: IGNORED, most: MOST },
+    })
+    const stop = () => {
+      void worker.terminate()
+      fail(signal.reason)
+    }
+    signal.addEventListener('abort', stop)
+    worker.once('message', done).once('error', fail)
+    worker.once('exit', () => signal.removeEventListener('abort', stop))
+  })
+
+export const searchInFiles = nativeTool<{ pattern: string; path?: string }>({
+  name: 'search_files',
+  plugin: 'file-tools',
+  description:
+    'Busca um texto no conteúdo dos arquivos do projeto (case-insensitive). Devolve até 200 ocorrências como caminho:linha: trecho.',
+  parameters: {
+    type: 'object',
+    properties: { pattern: text('Texto a procurar'), path: text('Subpasta onde buscar (opcional)') },
+    required: ['pattern'],
+  },
+  async run({ pattern, path }, { session, signal }) {
+    if (!pattern) throw new Error('pattern vazio.')
+    const root = await placeIn(session.dir, path)
+    const { hits, files, isOver } = await search({ root, from: await pathIn(session.dir, root), pattern }, signal)
+    return [
+      hits.join('\n') || `Nenhuma ocorrência de "${pattern}".`,
+      ...(hits.length === MOST.hits ? [`[busca limitada a ${MOST.hits} ocorrências]`] : []),
+      ...(isOver ? [`[busca encerrada depois de ${files} arquivos: procure numa subpasta]`] : []),
+    ].join('\n')
+  },
+})

@@ -1,0 +1,65 @@
+import type { EngineEvent, Words } from '../../../../common/coding'
+import type { Models } from '../../models'
+import type { Session } from '../session'
+import type { HarnessSettings, Plugin } from '../settings'
+
+interface Schema {
+  type: 'object'
+  properties: Record<string, { type: 'string' | 'array'; description?: string; items?: object }>
+  required?: string[]
+}
+
+/** What a tool gets from the engine, for one call. */
+export interface Job {
+  session: Session
+  settings: HarnessSettings
+  models: Models
+  tell: (event: EngineEvent) => void
+  /** Aborted when the person stops the agent. Whatever a tool has begun then ends with it. */
+  signal: AbortSignal
+}
+
+export type Arguments = Record<string, unknown>
+
+/** Something that a model can do. Its result is a text for the model; a failure becomes one. */
+export interface Tool<Given = Arguments> {
+  name: string
+  description: string
+  parameters: object
+  /** How the person is asked before it runs; nothing for what only looks. */
+  asks?(given: Given): { words: Words; target: string }
+  source: 'native' | 'mcp'
+  /** What "always" holds for, as the person's screen knows it. */
+  pattern: string
+  /** The same, so that no server can pass its tool off as another one by its name. */
+  key: string
+  run(given: Given, job: Job): Promise<string>
+}
+
+/** One of the engine's own. */
+export interface NativeTool extends Tool {
+  plugin: Plugin
+  parameters: Schema
+}
+
+/** Its own `given` is checked against the schema before it runs: what is required is there, and texts are texts. */
+export const nativeTool = <Given extends object>(
+  tool: Pick<NativeTool, 'name' | 'plugin' | 'description' | 'parameters'> & Pick<Tool<Given>, 'asks' | 'run'>,
+) => ({ ...tool, source: 'native', pattern: `harness_${tool.name}`, key: tool.name }) as unknown as NativeTool
+
+/** What is wrong with the arguments of a call; empty when they will do. Servers check those of their tools themselves. */
+export const problemIn = (tool: Tool, given: Arguments) => {
+  if (tool.source === 'mcp') return ''
+  const { properties, required = [] } = (tool as NativeTool).parameters
+  const missing = required.find(name => given[name] === undefined || given[name] === null)
+  if (missing) return `falta o argumento ${missing}`
+  const wrong = Object.entries(properties).find(
+    ([name, { type }]) => type === 'string' && given[name] != null && typeof given[name] !== 'string',
+  )
+  return wrong ? `o argumento ${wrong[0]} não é um texto` : ''
+}
+
+/** The most that a tool gives back, in characters. */
+export const LONGEST = 40_000
+
+export const text = (description: string) => ({ type: 'string' as const, description })

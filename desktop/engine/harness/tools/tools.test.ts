@@ -1,0 +1,90 @@
+import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, expect, test } from 'vitest'
+import { NO_SERVERS } from '../../servers'
+import { newSession } from '../session'
+import { newSettings } from '../settings'
+import { toolsFor } from '.'
+import type { Job } from './tool'
+
+const home = realpathSync(mkdtempSync(join(tmpdir(), 'velmora-ferramentas-')))
+afterAll(() => rmSync(home, { recursive: true, force: true }))
+const project = join(home, 'projeto')
+const files: Record<string, string | Buffer> = {
+  'a.txt': 'um\ndois\ntrês\ndois\n',
+  'windows.txt': 'olá\r\nmundo\r\n',
+  'latin.txt': Buffer.from('ação', 'latin1'),
+  'foto.png': Buffer.from([137, 80, 78, 71, 0, 13]),
+  'longo.txt': 'x\n'.repeat(5000),
+  'src/b.ts': 'const Dois = 2\n',
+  'node_modules/p/c.js': 'dois',
+  '../segredo.txt': 'dois',
+}
+for (const [name, content] of Object.entries(files)) {
+  mkdirSync(join(project, name, '..'), { recursive: true })
+  writeFileSync(join(project, name), content)
+}
+symlinkSync(home, join(project, 'fora'))
+symlinkSync(join(home, 'nada.txt'), join(project, 'solto'))
+
+const settings = newSettings()
+const tools = toolsFor(settings, NO_SERVERS, false)
+const run = async (name: string, given: object) => {
+  const job = { session: newSession(project, 'm'), settings, signal: new AbortController().signal } as Job
+  try {
+    return await tools.get(name)!.run({ ...given }, job)
+  } catch (error) {
+    return `! ${(error as Error).message}`
+  }
+}
+const read = (name: string) => readFileSync(join(project, name), 'utf8')
+
+test.each<[string, object, string | RegExp]>([
+  ['read_file', { filePath: 'src/b.ts' }, 'const Dois = 2\n'],
+  ['read_file', { filePath: join(project, 'src/b.ts') }, 'const Dois = 2\n'],
+  ['read_file', { filePath: 'longo.txt' }, /^(x\n){4000}\[\.\.\. arquivo truncado em 4000 linhas \.\.\.\]$/],
+  ['read_file', { filePath: 'foto.png' }, '! foto.png não é um arquivo de texto.'],
+  ['read_file', { filePath: '../segredo.txt' }, '! Caminho fora da pasta do projeto: ../segredo.txt'],
+  ['read_file', { filePath: 'fora/segredo.txt' }, '! Caminho fora da pasta do projeto: fora/segredo.txt'],
+  ['write_file', { filePath: 'fora/novo.txt', content: '' }, /^! Caminho fora/],
+  // The link's end doesn't exist: writing to it would make a file outside.
+  ['write_file', { filePath: 'solto', content: '' }, /^! Caminho fora/],
+  ['write_file', { filePath: 'nova/pasta/c.txt', content: 'olá' }, 'OK: nova/pasta/c.txt escrito (3 caracteres).'],
+  ['edit_file', { filePath: 'a.txt', oldText: 'dois', newText: '2' }, /^! Trecho aparece 2 vezes em a\.txt/],
+  ['edit_file', { filePath: 'a.txt', oldText: 'quatro', newText: '4' }, /^! Trecho não encontrado em a\.txt/],
+  ['edit_file', { filePath: 'latin.txt', oldText: 'a', newText: 'b' }, '! latin.txt não é um texto em UTF-8.'],
+  ['list_dir', {}, /^(?!.*node_modules).*src\/$/ms],
+  ['list_dir', { path: 'src' }, 'src/b.ts'],
+  [
+    'search_files',
+    { pattern: 'DOIS' },
+    /^(?=.*a\.txt:2: dois)(?=.*a\.txt:4: dois)(?=.*src\/b\.ts:1: const Dois = 2)(?!.*(c\.js|segredo))/s,
+  ],
+  ['search_files', { pattern: 'dois', path: 'src' }, 'src/b.ts:1: const Dois = 2'],
+  ['search_files', { pattern: 'cinco' }, 'Nenhuma ocorrência de "cinco".'],
+  [
+    'search_files',
+    { pattern: 'x', path: 'longo.txt' },
+    /^(longo\.txt:\d+: x\n){200}\[busca limitada a 200 ocorrências\]$/,
+  ],
+  ['run_command', { command: 'pwd; echo ops >&2; exit 3' }, `exit code 3\n${project}\n\n[stderr]\nops`],
+  ['run_command', { command: 'true' }, 'exit code 0\n(sem saída)'],
+])('%s %j', async (name, given, result) => {
+  expect(await run(name, given)).toEqual(typeof result === 'string' ? result : expect.stringMatching(result))
+})
+
+test('a part is replaced to the letter, with the line ends that the file has', async () => {
+  await run('edit_file', { filePath: 'a.txt', oldText: 'três\ndois', newText: "$& $` $' $$" })
+  expect(read('a.txt')).toBe("um\ndois\n$& $` $' $$\n")
+  await run('edit_file', { filePath: 'windows.txt', oldText: 'olá\nmundo', newText: 'oi\nmundo\nnovo' })
+  expect(read('windows.txt')).toBe('oi\r\nmundo\r\nnovo\r\n')
+})
+
+test('a command ends with its children when its time is over', async () => {
+  settings.plugins.config.shellTimeout = 1
+  const result = await run('run_command', { command: 'echo começou; (sleep 6; touch tarde.txt) & sleep 60' })
+  expect(result).toBe('exit code 1\ncomeçou\n\n[comando estourou o tempo de 5s e foi encerrado]')
+  await new Promise(done => setTimeout(done, 1500))
+  expect(await run('read_file', { filePath: 'tarde.txt' })).toMatch(/^! ENOENT/)
+})

@@ -1,0 +1,96 @@
+import type { CodeProvider, EngineError, EngineEvent } from '../../../common/coding'
+import { beginning } from '../../../common/text'
+import type { Models } from '../models'
+import type { ToolServers } from '../servers'
+import { argumentsOf, BUDGET, callTool, INTERRUPTED } from './call'
+import { messagesFor } from './conversation'
+import { askModel, type Reply } from './model'
+import { newId, type Session, type ToolCall, turnOf } from './session'
+import type { HarnessSettings } from './settings'
+import { schemaOf, toolsFor } from './tools'
+
+/** What the turns of an engine share. */
+export interface Engine {
+  models: Models
+  provider: CodeProvider | null
+  settings: HarnessSettings
+  servers: ToolServers
+  tell: (event: EngineEvent) => void
+}
+
+/** Models refuse a conversation in which something isn't JSON, also when they wrote it themselves. */
+const withoutArguments = (call: ToolCall) => ({ ...call, function: { ...call.function, arguments: '{}' } })
+
+/** Lets the model work until it has nothing more to do: it says something, calls tools, reads what they gave, and goes on. */
+const work = async (session: Session, engine: Engine, signal: AbortSignal) => {
+  const { settings, models, provider, servers, tell } = engine
+  const { trajectory, history, turno } = session
+  const turn = turnOf(session)
+  const { desligados, config } = settings.plugins
+  const most = desligados.has('agent-loop') ? 1 : Math.floor(Math.max(1, config.maxIter))
+  const room = { left: BUDGET }
+
+  const ask = async (tools?: object[]) => {
+    const inicio = Date.now()
+    const question = { model: session.modelo, messages: messagesFor(session, settings), tools }
+    const asking = { models, provider, effort: settings.esforco, turn, tell, signal }
+    const { reply, failure } = await askModel(question, asking)
+    const { usage, ttft, content } = reply
+    const { prompt_tokens = 0, completion_tokens = 0, prompt_tokens_details } = usage ?? {}
+    const tokens = { in: prompt_tokens, out: completion_tokens, cache: prompt_tokens_details?.cached_tokens ?? 0 }
+    trajectory.add(turno, { tipo: 'modelo', inicio, fim: Date.now(), ttft, ...tokens })
+    if (content.trim()) trajectory.add(turno, { tipo: 'assistant', ts: Date.now(), texto: beginning(content, 4000) })
+    if (!failure) return reply
+    // The person has read it, and may speak of it in the next turn.
+    if (content.trim()) history.push({ role: 'assistant', content })
+    throw failure
+  }
+
+  const callAll = async (reply: Reply) => {
+    const calls = reply.tool_calls.map(call => ({ ...call, id: call.id || newId('call') }))
+    history.push({
+      role: 'assistant',
+      content: reply.content,
+      tool_calls: calls.map(call => (call.function.arguments && argumentsOf(call) ? call : withoutArguments(call))),
+      ...(reply.reasoning_content && { reasoning_content: reply.reasoning_content }),
+    })
+    const job = { session, settings, models, tell, signal }
+    for (const call of calls) {
+      const isCut = reply.isFull && call === calls.at(-1)
+      const content = await callTool(call, job, servers, room, isCut)
+      history.push({ role: 'tool', tool_call_id: call.id, content })
+    }
+    signal.throwIfAborted()
+  }
+
+  for (let round = 0; round < most; round++) {
+    const reply = await ask([...toolsFor(settings, servers, models.isLocal).values()].map(schemaOf))
+    if (!reply.tool_calls.length) {
+      if (reply.content.trim()) history.push({ role: 'assistant', content: reply.content })
+      return
+    }
+    await callAll(reply)
+  }
+  const { content } = await ask()
+  const closing = content || 'Limite de iterações atingido — resumo indisponível.'
+  if (!content) trajectory.add(turno, { tipo: 'assistant', ts: Date.now(), texto: closing })
+  history.push({ role: 'assistant', content: closing })
+}
+
+/** Takes one turn of a session, which is marked as running, and frees it however the turn ends. */
+export const takeTurn = async (session: Session, engine: Engine, turn: AbortController) => {
+  const { tell } = engine
+  const told = turnOf(session)
+  try {
+    await work(session, engine, turn.signal)
+  } catch (failure) {
+    const { message, words } = failure as EngineError
+    const error = turn.signal.aborted ? { message: INTERRUPTED } : { message, words }
+    if (!turn.signal.aborted) tell({ type: 'session.error', data: { ...told, error } })
+    tell({ type: 'session.next.step.failed', data: { ...told, error } })
+  }
+  session.running = null
+  const last = session.history.findLast(entry => entry.role === 'assistant')
+  if (last) last.completed = Date.now()
+  tell({ type: 'session.idle', data: told })
+}

@@ -1,0 +1,74 @@
+import http, { type IncomingMessage } from 'node:http'
+import https from 'node:https'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { CodeStartConfig, EngineEvent, EngineHost } from '../../common/coding'
+
+/** Milliseconds that the page has to bring a new device token, and between two looks for it. */
+const PATIENCE = 20_000
+const PAUSE = 100
+
+/** Where an engine reaches its models: at the service, or at a model server of the person's own network. */
+export interface Models {
+  isLocal: boolean
+  /** Gives the answer as soon as its headers are there, whatever they say. */
+  post(path: string, body: string, signal?: AbortSignal): Promise<IncomingMessage>
+}
+
+// No time limit: a model on somebody's own machine may think for minutes before its first word.
+const send = (address: string, token: string, body: string, signal?: AbortSignal) =>
+  new Promise<IncomingMessage>((done, fail) => {
+    const headers = {
+      Authorization: `Bearer ${token}`,
+      'Content-Type': 'application/json',
+      'Content-Length': Buffer.byteLength(body),
+    }
+    const { request } = address.startsWith('https:') ? https : http
+    request(address, { method: 'POST', headers, signal }, done).on('error', fail).end(body)
+  })
+
+export const readText = async (answer: IncomingMessage) => {
+  let text = ''
+  for await (const piece of answer.setEncoding('utf8')) text += piece
+  return text
+}
+
+/**
+ * The way to the models for one start of an engine. A token that the service takes no longer is told to the page; whoever
+ * waits for an answer then gets it with the next token.
+ */
+export const newModels = async (
+  { localUrl, backendUrl, deviceToken }: CodeStartConfig & EngineHost,
+  tell: (event: EngineEvent) => void,
+): Promise<Models> => {
+  if (!localUrl && !backendUrl) throw new Error('Backend não configurado.')
+  const address = (localUrl || backendUrl).replace(/\/+$/, '')
+  if (localUrl) return { isLocal: true, post: (path, body, signal) => send(address + path, 'local', body, signal) }
+
+  const token = async () => {
+    const kept = await deviceToken()
+    if (!kept) throw new Error('Sem token de dispositivo. Gere um nas configurações.')
+    return kept
+  }
+  await token()
+  const another = async (refused: string, signal?: AbortSignal) => {
+    for (let left = PATIENCE; left > 0; left -= PAUSE) {
+      const kept = await deviceToken()
+      if (kept && kept !== refused) return kept
+      await wait(PAUSE, undefined, { signal })
+    }
+    return null
+  }
+  return {
+    isLocal: false,
+    async post(path, body, signal) {
+      const first = await token()
+      const answer = await send(address + path, first, body, signal)
+      if (answer.statusCode !== 401) return answer
+      tell({ type: 'device-token.refused', data: {} })
+      const next = await another(first, signal)
+      if (!next) return answer
+      answer.resume()
+      return send(address + path, next, body, signal)
+    },
+  }
+}

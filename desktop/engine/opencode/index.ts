@@ -1,0 +1,193 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { CodeEngine, CodeStartConfig, EngineEvent, EngineHost, EngineMessage } from '../../../common/coding'
+import { accessFrom } from '../harness/settings'
+import { newModels } from '../models'
+import { projectRoutes } from '../project-routes'
+import { newRouter } from '../routes'
+import type { ToolServers } from '../servers'
+import { checkFolder, standardModel } from '../start'
+import { PROVIDER } from './config'
+import { type Running, runOpencode } from './running'
+import { newSession, type OutsideSession } from './session'
+
+export { lerLogErros } from './log'
+export { findOpencode } from './program'
+
+interface Started extends Running {
+  config: CodeStartConfig & EngineHost & { cwd: string }
+  /** The latest that was made or spoken to. */
+  current: OutsideSession | null
+}
+
+interface Message {
+  info: { role: 'user' | 'assistant'; time: { created: number; completed?: number } }
+  parts: { type: string; text?: string; synthetic?: boolean }[]
+}
+
+/** What the person and the agent said. Only the last answer of a turn has its end, and none while one runs. */
+const messagesOf = (messages: Message[], isRunning: boolean): EngineMessage[] =>
+  messages.map(({ info: { role, time }, parts }, at) => {
+    const texts = parts.filter(({ type, text, synthetic }) => type === 'text' && text && !synthetic)
+    const isLast = role === 'assistant' && messages[at + 1]?.info.role !== 'assistant'
+    return {
+      type: role,
+      content: texts.map(({ text }) => ({ type: 'text', text: text! })),
+      ...(isLast && !isRunning && { time: { completed: time.completed ?? time.created } }),
+    }
+  })
+
+/** The outside program `opencode`, for those who have it, in the form of our own engine. */
+export const newOpencode = (servers: ToolServers): CodeEngine => {
+  let started: Started | null = null
+  let starting: Promise<Started> | null = null
+  let ending: Promise<unknown> = Promise.resolve()
+  let listen: (event: EngineEvent) => void = () => {}
+  let complain: (text: string) => void = () => {}
+  let died: (code: number | null) => void = () => {}
+
+  const engine = () => {
+    if (!started) throw new Error('O módulo de código não está ativo.')
+    return started
+  }
+  const sessionOf = (id: string) => {
+    const session = engine().sessions.get(id)
+    if (!session) throw new Error('Sessão não encontrada.')
+    engine().current = session
+    return session
+  }
+  const folders = () => {
+    const { current, config, sessions } = engine()
+    return [...(current ? [current.dir] : []), config.cwd, ...[...sessions.values()].map(({ dir }) => dir)]
+  }
+  const done = { ok: true as const }
+
+  const route = newRouter({
+    ...projectRoutes(folders),
+    async 'POST /api/session'({ body: { model, location } }) {
+      const { config, client, sessions, rules } = engine()
+      const dir = checkFolder(location?.directory ?? config.cwd, config)
+      const { id } = await client.ask<{ id: string }>('POST', '/session', dir, { permission: rules() })
+      const session = newSession(id, dir, model?.id || standardModel(config))
+      sessions.set(id, session)
+      engine().current = session
+      return { id }
+    },
+    async 'POST /api/session/{id}/prompt'({ id, body }) {
+      const session = sessionOf(id)
+      const text = `${body.prompt?.text ?? ''}`
+      if (session.state !== 'idle') throw new Error('O agente ainda está trabalhando.')
+      if (!text.trim()) throw new Error('Prompt vazio.')
+      Object.assign(session, { state: 'sent', turno: session.turno + 1 })
+      const { turno, dir, modelo } = session
+      try {
+        await engine().client.ask('POST', `/session/${id}/prompt_async`, dir, {
+          model: { providerID: PROVIDER, modelID: modelo },
+          // The program reads it by itself only together with a repository's settings.
+          system: await readFile(join(dir, 'AGENTS.md'), 'utf8').catch(() => undefined),
+          parts: [{ type: 'text', text }],
+        })
+      } catch (error) {
+        session.state = 'idle'
+        throw error
+      }
+      return { ...done, turno }
+    },
+    async 'POST /api/session/{id}/interrupt'({ id }) {
+      await engine().interrupt(sessionOf(id))
+      return done
+    },
+    'POST /api/session/{id}/model'({ id, body }) {
+      const session = sessionOf(id)
+      session.modelo = body.model?.id || session.modelo
+      return done
+    },
+    async 'GET /api/session/{id}/message'({ id }) {
+      const { dir, state } = sessionOf(id)
+      return messagesOf(await engine().client.ask('GET', `/session/${id}/message`, dir), state !== 'idle')
+    },
+    async 'POST /api/session/{id}/permission/{request}/reply'({ id, request, body }) {
+      await engine().answerPermission(sessionOf(id), request, body.reply)
+      return done
+    },
+    async 'POST /api/session/{id}/question/{request}/reply'({ id, request, body }) {
+      await engine().answerQuestion(sessionOf(id), request, body.answers ?? [])
+      return done
+    },
+    async 'POST /api/session/{id}/question/{request}/reject'({ id, request }) {
+      await engine().answerQuestion(sessionOf(id), request, null)
+      return done
+    },
+    async 'POST /api/access'({ body }) {
+      const acesso = accessFrom(body.mode)
+      await engine().setAccess(acesso)
+      return { ...done, acesso }
+    },
+  })
+
+  const run = async (asked: CodeStartConfig & EngineHost): Promise<Started> => {
+    // Two of them would share one database, and the second one gives up.
+    await ending
+    const tell = (event: EngineEvent) => listen(event)
+    const models = await newModels(asked, tell)
+    const config = { ...asked, cwd: checkFolder(asked.cwd, asked) }
+    const running = await runOpencode(config, models, servers, {
+      tell,
+      complain: text => complain(text),
+      died(code) {
+        started = null
+        died(code)
+      },
+    })
+    return { ...running, config, current: null }
+  }
+
+  return {
+    async start(config) {
+      starting ??= started ? Promise.resolve(started) : run(config)
+      try {
+        started = await starting
+        return { port: started.port }
+      } finally {
+        starting = null
+      }
+    },
+    async stop() {
+      // Somebody may change their mind while it begins.
+      await starting?.catch(() => {})
+      const old = started
+      started = null
+      if (old) ending = old.stop()
+      await ending
+    },
+    async request(metodo, rota, corpo) {
+      engine()
+      const answer = route(metodo, rota, corpo)
+      if (!answer) throw new Error(`rota não suportada pelo motor opencode: ${metodo ?? 'GET'} ${rota}`)
+      return answer
+    },
+    async subscribeEvents(onEvent, onError) {
+      engine()
+      listen = onEvent
+      complain = onError
+      return () => {
+        listen = () => {}
+        complain = () => {}
+      }
+    },
+    status: () => ({
+      ativo: !!started,
+      port: started?.port ?? null,
+      cwd: started?.config.cwd ?? null,
+      local: !!started?.config.localUrl,
+      motor: 'opencode',
+      sessions: [...(started?.sessions.values() ?? [])].map(({ id, dir, modelo, turno, state, waiting }) => ({
+        ...{ id, dir, modelo, turno, running: state !== 'idle' },
+        waiting: [...waiting.values()],
+      })),
+    }),
+    onMorte(callback) {
+      died = callback
+    },
+  }
+}

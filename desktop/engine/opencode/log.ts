@@ -1,0 +1,36 @@
+import { open } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+
+/** A log grows for years; what matters stands at its end. */
+const READ = 4 * 1024 * 1024
+
+const causeIn = (line: string) =>
+  line.match(/\bcause="([^"\\]*)/)?.[1] ??
+  line.match(/\berror="([^"\\]*)/)?.[1] ??
+  line.match(/\bmessage="([^"]*)/)?.[1] ??
+  line
+
+/** What the outside program says went wrong since then: the last three causes. Some it tells nowhere else. */
+export const lerLogErros = async (desde = 0): Promise<string[]> => {
+  try {
+    const data = process.env.XDG_DATA_HOME || join(homedir(), '.local/share')
+    const file = await open(join(data, 'opencode/log/opencode.log'))
+    try {
+      const { size } = await file.stat()
+      const { buffer, bytesRead } = await file.read({ buffer: Buffer.alloc(READ), position: Math.max(0, size - READ) })
+      return buffer
+        .toString('utf8', 0, bytesRead)
+        .split('\n')
+        .filter(line => line.includes('level=ERROR'))
+        .filter(line => !desde || Date.parse(line.match(/timestamp=(\S+)/)?.[1] ?? '') >= desde)
+        .slice(-3)
+        .map(line => causeIn(line).trim())
+    } finally {
+      await file.close()
+    }
+  } catch {
+    // Whoever never started it has no log.
+    return []
+  }
+}

@@ -1,0 +1,64 @@
+import { accessSync, constants } from 'node:fs'
+import { delimiter, join } from 'node:path'
+import { type Program, startProgram } from '../../process'
+
+/** The program's places in a folder of the search path; npm's own package stands behind a script on Windows. */
+const NAMES =
+  process.platform === 'win32' ? ['opencode.exe', 'node_modules/opencode-ai/bin/opencode.exe'] : ['opencode']
+
+/** The outside program's file, where the person has it; undefined elsewhere. */
+export const findOpencode = () =>
+  (process.env.PATH ?? '')
+    .split(delimiter)
+    .filter(Boolean)
+    .flatMap(folder => NAMES.map(name => join(folder, name)))
+    .find(file => {
+      try {
+        accessSync(file, constants.X_OK)
+        return true
+      } catch {
+        return false
+      }
+    })
+
+/** Milliseconds that it may take to begin: it unpacks itself after each update. */
+const PATIENCE = 60_000
+
+export interface Server {
+  program: Program
+  port: number
+}
+
+/** Starts its server for this machine alone, and waits until it says where it listens. */
+export const startServer = (cwd: string, env: Record<string, string>) =>
+  new Promise<Server>((done, fail) => {
+    const file = findOpencode()
+    if (!file) throw new Error('O motor de código não foi encontrado nesta instalação.')
+    let said = ''
+    let complained = ''
+    const refuse = (why: string) =>
+      fail(new Error(`O motor de código não subiu: ${complained.trim().slice(0, 500) || why}`))
+    const program = startProgram(file, ['serve', '--hostname', '127.0.0.1', '--port', '0'], {
+      cwd,
+      env: { ...process.env, ...env },
+      onOutput(text) {
+        if (said.length > 10_000) return
+        said += text
+        const port = said.match(/listening on \S+:(\d+)\s/)?.[1]
+        if (!port) return
+        clearTimeout(late)
+        done({ program, port: Number(port) })
+      },
+      onError(text) {
+        if (complained.length < 1000) complained += text
+      },
+    })
+    const late = setTimeout(() => {
+      refuse('tempo esgotado esperando o servidor local')
+      void program.stop()
+    }, PATIENCE)
+    void program.ended.then(({ error }) => {
+      clearTimeout(late)
+      refuse(error?.message ?? 'o processo encerrou durante a subida')
+    })
+  })

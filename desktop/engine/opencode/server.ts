@@ -1,0 +1,69 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import type { Said } from './events'
+
+/** One event of the outside program. */
+export interface Heard {
+  type: string
+  /** Some that are of no session have none. */
+  properties?: Said & Record<string, unknown>
+}
+
+/** Calls its server, whose password nobody else has. */
+export const newClient = (port: number, password: string) => {
+  const address = `http://127.0.0.1:${port}`
+  const headers = {
+    Authorization: `Basic ${Buffer.from(`opencode:${password}`).toString('base64')}`,
+    'Content-Type': 'application/json',
+  }
+  return {
+    async ask<Answer>(method: string, route: string, dir: string, body?: object): Promise<Answer> {
+      const place = `${address}${route}?directory=${encodeURIComponent(dir)}`
+      const answer = await fetch(place, { method, headers, body: body && JSON.stringify(body) })
+      const text = await answer.text()
+      if (!answer.ok) {
+        const said = text.match(/"message":"([^"]+)"/)?.[1]
+        throw new Error(said ?? `erro ${answer.status} do motor de código`)
+      }
+      return JSON.parse(text || 'null')
+    },
+    /** Resolves once it listens. `lost` is called when the stream ends, however it does. */
+    async listen(hear: (heard: Heard) => void, signal: AbortSignal, lost: () => void) {
+      const { ok, status, body } = await fetch(`${address}/global/event`, { headers, signal })
+      if (!ok || !body) throw new Error(`não consegui abrir o fluxo de eventos (${status})`)
+      const read = async () => {
+        let rest = ''
+        for await (const piece of body.pipeThrough(new TextDecoderStream())) {
+          const lines = (rest + piece).split('\n')
+          rest = lines.pop()!
+          for (const line of lines) if (line.startsWith('data:')) hear(JSON.parse(line.slice(5)).payload)
+        }
+      }
+      read()
+        .catch(() => {})
+        .finally(lost)
+    },
+  }
+}
+
+export type Client = ReturnType<typeof newClient>
+
+/** Keeps the stream of events open, and says when it has to be opened anew: what was said meanwhile nobody repeats. */
+export const keepListening = async (
+  client: Client,
+  signal: AbortSignal,
+  hear: (heard: Heard) => void,
+  { reopened, failed }: { reopened: () => void; failed: (why: string) => void },
+) => {
+  const open = (): Promise<void> => client.listen(hear, signal, () => void again())
+  const again = async () => {
+    await wait(1000)
+    if (signal.aborted) return
+    try {
+      await open()
+      reopened()
+    } catch (error) {
+      if (!signal.aborted) failed(`perdi o fluxo de eventos e não consegui reabrir: ${(error as Error).message}`)
+    }
+  }
+  await open()
+}

@@ -1,0 +1,35 @@
+import type { EngineRoutes } from '../../common/coding'
+
+/** What was asked: the parts of the path that the route has names for, and what stands behind it. */
+export interface Call<Body = unknown> {
+  id: string
+  request: string
+  path: string
+  query: URLSearchParams
+  body: Partial<Body>
+}
+
+/** What an engine answers, route by route. The page's body may lack anything. */
+export type Answers = {
+  [Name in keyof EngineRoutes]?: (
+    call: Call<EngineRoutes[Name]['body']>,
+  ) => EngineRoutes[Name]['answer'] | Promise<EngineRoutes[Name]['answer']>
+}
+
+const newPattern = (name: string) =>
+  new RegExp(`^${name.replace(/\{(\w+)\}/g, (_, part) => (part === 'path' ? '(?<path>.*)' : `(?<${part}>[^/]+)`))}$`)
+
+/** Finds the answer to what the page asks; undefined for a route that isn't among them. */
+export const newRouter = (answers: Answers) => {
+  const routes = Object.entries(answers).map(([name, answer]) => ({ pattern: newPattern(name), answer }))
+  return (metodo: string | undefined, rota: string, corpo: unknown): Promise<unknown> | undefined => {
+    const [route, query = ''] = rota.split(/\?(.*)/s)
+    for (const { pattern, answer } of routes) {
+      const found = `${(metodo ?? 'GET').toUpperCase()} ${route}`.match(pattern)
+      if (!found) continue
+      const parts = Object.entries(found.groups ?? {}).map(([name, value]) => [name, decodeURIComponent(value)])
+      const call = { ...Object.fromEntries(parts), query: new URLSearchParams(query), body: corpo ?? {} }
+      return Promise.resolve((answer as (call: Call) => unknown)(call))
+    }
+  }
+}

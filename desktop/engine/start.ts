@@ -1,0 +1,23 @@
+import { statSync } from 'node:fs'
+import type { CodeProvider, CodeStartConfig, EngineHost } from '../../common/coding'
+
+/** Fails for a folder that isn't there, or that nobody picked on this device. */
+export const checkFolder = (folder: unknown, { isPicked }: Pick<EngineHost, 'isPicked'>): string => {
+  const isThere = typeof folder === 'string' && !!statSync(folder, { throwIfNoEntry: false })?.isDirectory()
+  if (!isThere || !isPicked(folder)) throw new Error('Selecione uma pasta de trabalho válida.')
+  return folder
+}
+
+const idOf = (model: CodeProvider['models'][number]) => (typeof model === 'string' ? model : model.id)
+
+/** The models of an API by their ids, with their names. */
+export const modelsOf = ({ provedor }: CodeStartConfig): Record<string, string> => {
+  const { models = [], defaultModel } = provedor ?? {}
+  const named = models.map(model => [idOf(model), (typeof model === 'object' && model.name) || idOf(model)])
+  const found = Object.fromEntries(named.filter(([id]) => id))
+  return Object.keys(found).length || !defaultModel ? found : { [defaultModel]: defaultModel }
+}
+
+/** What a session uses that names no model. */
+export const standardModel = (config: CodeStartConfig) =>
+  config.provedor?.defaultModel || Object.keys(modelsOf(config))[0] || ''
