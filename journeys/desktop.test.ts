@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { conversation, newThread, replyEnds, send } from './conversation'
-import { ana, atTheEnd, fillSignUp } from './kit'
+import { ana, atTheEnd, fillSignUp, newDevice, signIn, startVelmora, temporaryFolder } from './kit'
 import { type ScriptedApi, says, startScriptedApi } from './scripted-api'
 import { type Computer, type Desktop, newComputer } from './window'
 
@@ -197,4 +197,34 @@ test('a newer version is told until the person puts it aside, and an end leaves 
   await desktop.page.getByRole('button', { name: /^Abrir: Site da padaria/ }).waitFor()
   await desktop.page.waitForTimeout(4000)
   expect(await desktop.page.locator('#desktopUpdateBar').count()).toBe(0)
+})
+
+test('with a service elsewhere the program has its threads, and without a network what this device keeps', async () => {
+  const service = await startVelmora({ VELMORA_DATA: temporaryFolder() })
+  const away = await newComputer({ VELMORA_SERVICE: `${service.url}/` })
+  const first = await away.start()
+  await fillSignUp(first.page, ana, service.invite)
+  await first.page.getByTitle('Ana Prado').waitFor()
+  await newThread(first.page, 'De longe')
+  await send(first.page, 'Oi')
+  await replyEnds(first.page)
+  const browser = await (await newDevice()).newPage()
+  await signIn(browser, service.url, ana)
+  await browser.getByLabel('De longe', { exact: true }).waitFor()
+
+  await first.quit()
+  await service.stop()
+  const alone = await away.start()
+  await alone.page.getByLabel('De longe', { exact: true }).waitFor()
+})
+
+test('a start that can’t succeed says why in one line', async () => {
+  for (const [address, problem] of [
+    ['http://127.0.0.1:1', 'No Velmora service answers at http://127.0.0.1:1.'],
+    ['velmora', 'VELMORA_SERVICE takes a web address. It is "velmora".'],
+  ]) {
+    const { ended, output } = (await newComputer({ VELMORA_SERVICE: address })).run()
+    expect(await ended).toBe(1)
+    expect(output()).toBe(`Velmora can't start. ${problem}\n`)
+  }
 })
