@@ -77,19 +77,21 @@ export const claimWindow = async (data: string): Promise<ProgramWindow | null> =
       files = readFiles(folder, settings)
       const browser = await starting
       const { main, send, on } = browser
-      const load = await guardAddresses(browser, files, openOutside)
-      for (const name of PERMISSIONS) {
-        await send('Browser.setPermission', { origin: DESKTOP_ORIGIN, permission: { name }, setting: 'granted' })
-      }
       on<{ sessionId: string }>('Target.detachedFromTarget', ({ sessionId }) => {
         if (sessionId === main.sessionId) void browser.quit()
       })
       on<{ state: string; filePath?: string }>('Browser.downloadProgress', ({ state, filePath }) => {
         if (state === 'completed' && filePath) downloads.tell(filePath)
       })
-      await send('Browser.setDownloadBehavior', { behavior: 'default', eventsEnabled: true })
-      await send('Inspector.enable', {}, main.sessionId)
-      await connectBridges(browser, bridges, openOutside)
+      const [load] = await Promise.all([
+        guardAddresses(browser, files, openOutside),
+        connectBridges(browser, bridges, openOutside),
+        send('Inspector.enable', {}, main.sessionId),
+        send('Browser.setDownloadBehavior', { behavior: 'default', eventsEnabled: true }),
+        ...PERMISSIONS.map(name =>
+          send('Browser.setPermission', { origin: DESKTOP_ORIGIN, permission: { name }, setting: 'granted' }),
+        ),
+      ])
       load()
     },
     focus,
