@@ -235,7 +235,7 @@ export interface EngineRoutes {
 
   /** The shell answers these itself, whichever engine runs. `?path=` is the folder to list. */
   'GET /api/fs/list': Asked<undefined, ProjectEntry[]>
-  'GET /api/fs/read/{path}': Asked<undefined, { raw: string }>
+  'GET /api/fs/read/{path}': Asked<undefined, ProjectFile>
   'PUT /api/fs/write/{path}': Asked<{ content: string }, Done>
 
   /** Only our own engine knows the following ones. `?session=` names a session; without it, the latest one answers. */
@@ -254,6 +254,12 @@ export interface ProjectEntry {
   path: string
   name: string
   type: 'directory' | 'file'
+}
+
+export interface ProjectFile {
+  raw: string
+  /** Why it must not be written back: it would lose something. */
+  readOnly?: 'binary' | 'encoding' | 'cut'
 }
 
 /** What the shell asks of an engine. */

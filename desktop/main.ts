@@ -9,6 +9,9 @@ import { newEngines } from './code/engines'
 import { newGit } from './code/git'
 import { newPreview } from './code/preview'
 import { newDeviceToken } from './code/token'
+import { newHarness } from './engine/harness'
+import { lerLogErros, newOpencode } from './engine/opencode'
+import { NO_SERVERS } from './engine/servers'
 import { openFolders } from './folders'
 import { stopPrograms } from './process'
 import { checkRelease } from './releases'
@@ -65,7 +68,8 @@ const start = async () => {
     setAccount: async id => setAccount(id),
   }
   const velmoraCode: Partial<VelmoraCode> = {
-    ...newEngines({ engines: {}, account, host }),
+    ...newEngines({ engines: { harness: newHarness(NO_SERVERS), opencode: newOpencode(NO_SERVERS) }, account, host }),
+    logErros: lerLogErros,
     ...deviceToken.calls,
     pickFolder,
     ...newPreview(folders, account),

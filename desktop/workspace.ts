@@ -1,13 +1,10 @@
-import { randomBytes } from 'node:crypto'
-import { chmod, mkdir, open, readdir, rename, rm, stat, writeFile } from 'node:fs/promises'
-import { basename, dirname, isAbsolute, join } from 'node:path'
+import { mkdir, readdir, stat } from 'node:fs/promises'
+import { isAbsolute, join } from 'node:path'
 import { MOST_ENTRIES, type Workspace, type WorkspaceEntry } from '../common/desktop'
 import { decodeText, isBinary } from '../common/extract/encoding'
+import { IGNORED, readStart, replaceFile } from './files'
 import { type Folders, realPath } from './folders'
 import type { ProgramWindow } from './window'
-
-/** Folders that hold what was made or downloaded, and by far the most files. */
-const IGNORED = ['.git', 'node_modules', 'dist', 'win-unpacked', '.vercel']
 
 /** How much of a file is read, in bytes: a model gets less than that. */
 const MOST = 1024 * 1024
@@ -55,33 +52,6 @@ const listTree = async (folder: string) => {
   return entries
 }
 
-/** The beginning of a file. */
-const readStart = async (path: string) => {
-  const file = await open(path)
-  try {
-    const { buffer, bytesRead } = await file.read({ buffer: Buffer.alloc(MOST) })
-    return buffer.subarray(0, bytesRead)
-  } finally {
-    await file.close()
-  }
-}
-
-/** Puts a text into the place of a file. The old one stays until the new one is whole. */
-const replaceFile = async (path: string, text: string) => {
-  await mkdir(dirname(path), { recursive: true })
-  const old = await stat(path).catch(() => null)
-  if (old?.isDirectory()) throw Object.assign(new Error(), { code: 'EISDIR' })
-  const draft = join(dirname(path), `.${basename(path)}.${randomBytes(4).toString('hex')}`)
-  try {
-    await writeFile(draft, text, { flush: true })
-    if (old) await chmod(draft, old.mode & 0o777)
-    await rename(draft, path)
-  } catch (error) {
-    await rm(draft, { force: true })
-    throw error
-  }
-}
-
 /** Serves the folders that threads are linked to. */
 export const newWorkspace = (window: Pick<ProgramWindow, 'ask' | 'pickFolder'>, folders: Folders): Workspace => {
   /** Where to write: at once in a picked folder, elsewhere once the person said yes. */
@@ -124,7 +94,7 @@ export const newWorkspace = (window: Pick<ProgramWindow, 'ask' | 'pickFolder'>, 
       try {
         const place = folders.find(path)
         if (!place) throw notPicked()
-        const content = decodeText(await readStart(place))
+        const content = decodeText(await readStart(place, MOST))
         return isBinary(content) ? { type: 'binary' } : { type: 'text', content }
       } catch (error) {
         return { type: 'error', error: problemOf(error) }

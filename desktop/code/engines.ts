@@ -1,26 +1,16 @@
-import type { CodeEngine, CodeStartConfig, EngineEvent, EngineHost, EngineId, EngineStatus } from '../../common/coding'
+import type { CodeEngine, CodeStartConfig, EngineEvent, EngineHost, EngineId } from '../../common/coding'
 import type { VelmoraCode } from '../../common/desktop'
 import type { Account } from '../account'
+import { findOpencode } from '../engine/opencode'
 import { newNotice } from '../notice'
 
-/** The engines of this installation. */
-export type Engines = Partial<Record<EngineId, CodeEngine>>
-
 interface Options {
-  engines: Engines
+  engines: Record<EngineId, CodeEngine>
   account: Account
   host: EngineHost
 }
 
 type EngineCalls = Pick<VelmoraCode, 'start' | 'stop' | 'status' | 'request' | 'subscribe' | 'onEvent' | 'onError'>
-
-const NONE: Omit<EngineStatus, 'motor' | 'hasOpencode'> = {
-  ativo: false,
-  port: null,
-  cwd: null,
-  local: false,
-  sessions: [],
-}
 
 /** Lets the page work with one engine at a time: the one that was started last. */
 export const newEngines = ({ engines, account, host }: Options): EngineCalls => {
@@ -30,28 +20,12 @@ export const newEngines = ({ engines, account, host }: Options): EngineCalls => 
 
   const other = () => engines[chosen === 'harness' ? 'opencode' : 'harness']
   /** The chosen one, unless only the other runs. */
-  const active = () => {
-    const isRunning = (engine?: CodeEngine) => !!engine?.status().ativo
-    return isRunning(engines[chosen]) || !isRunning(other()) ? engines[chosen] : other()
-  }
-  const running = () => {
-    const engine = active()
-    if (!engine?.status().ativo) throw new Error('O módulo de código não está ativo.')
-    return engine
-  }
-  // Whether the one that goes ended well is nothing to the one that comes.
-  const stopOther = async () =>
-    void (await other()
-      ?.stop()
-      .catch(() => {}))
+  const active = () => (!engines[chosen].status().ativo && other().status().ativo ? other() : engines[chosen])
 
-  engines.opencode?.onMorte(code =>
-    errors.tell(`o motor de código encerrou${code === null ? '' : ` (código ${code})`}`),
-  )
+  engines.opencode.onMorte(code => errors.tell(`o motor de código encerrou${code === null ? '' : ` (código ${code})`}`))
 
   const stop = async () => {
-    await engines.opencode?.stop()
-    await engines.harness?.stop()
+    await Promise.all(Object.values(engines).map(engine => engine.stop()))
     return { ok: true as const }
   }
   account.onChange(() => void stop().catch(error => console.error('[Velmora] The engines did not end:', error)))
@@ -59,23 +33,17 @@ export const newEngines = ({ engines, account, host }: Options): EngineCalls => 
   return {
     async start(config: CodeStartConfig = {}) {
       chosen = config.motor === 'harness' ? 'harness' : 'opencode'
-      await stopOther()
-      const engine = engines[chosen]
-      if (!engine) throw new Error('O motor de código não foi encontrado nesta instalação.')
-      return engine.start({ ...config, ...host })
+      // Whether the one that goes ended well is nothing to the one that comes.
+      await other()
+        .stop()
+        .catch(() => {})
+      return engines[chosen].start({ ...config, ...host })
     },
     stop,
-    status: async () => ({
-      ...(active()?.status() ?? NONE),
-      motor: chosen,
-      hasOpencode: !!engines.opencode,
-    }),
-    request: async (metodo, rota, corpo) => running().request(metodo, rota, corpo),
+    status: async () => ({ ...active().status(), motor: chosen, hasOpencode: !!findOpencode() }),
+    request: async (metodo, rota, corpo) => active().request(metodo, rota, corpo),
     async subscribe() {
-      const engine = running()
-      // One that still runs beside it would tell everything twice.
-      await Promise.all(Object.values(engines).map(one => one !== engine && one.stop().catch(() => {})))
-      await engine.subscribeEvents(events.tell, errors.tell)
+      await active().subscribeEvents(events.tell, errors.tell)
       return { ok: true }
     },
     onEvent: events.on,

@@ -1,5 +1,5 @@
 import { resolve } from 'node:path'
-import { listFolder, readStart, writeWhole } from './files'
+import { listFolder, readText, writeWhole } from './project'
 import type { Answers, Call } from './routes'
 
 /** Characters of a file that the screen shows. */
@@ -17,8 +17,8 @@ export const projectRoutes = (folders: () => string[]): Answers => {
   return {
     'GET /api/fs/list': call => listFolder(projectOf(call), call.query.get('path') || '.'),
     async 'GET /api/fs/read/{path}'(call) {
-      const { text, isCut } = await readStart(projectOf(call), call.path, LONGEST)
-      return { raw: isCut ? `${text}\n[arquivo truncado]` : text }
+      const file = await readText(projectOf(call), call.path, LONGEST)
+      return file.readOnly === 'cut' ? { ...file, raw: `${file.raw}\n[arquivo truncado]` } : file
     },
     async 'PUT /api/fs/write/{path}'(call) {
       await writeWhole(projectOf(call), call.path, `${call.body.content ?? ''}`)

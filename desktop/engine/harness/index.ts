@@ -129,6 +129,7 @@ export const newHarness = (servers: ToolServers): CodeEngine => {
       return answer
     },
     async subscribeEvents(onEvent) {
+      engine()
       listen = onEvent
       return () => {
         listen = () => {}

@@ -1,5 +1,5 @@
 import { beginning } from '../../../../common/text'
-import { listFolder, readStart, readWhole, writeWhole } from '../../files'
+import { listFolder, readText, readWhole, writeWhole } from '../../project'
 import { LONGEST, nativeTool, text } from './tool'
 
 const LINES = 4000
@@ -12,12 +12,12 @@ export const readFile = nativeTool<{ filePath: string }>({
   description: 'Lê o conteúdo de um arquivo do projeto (texto). Use antes de editar.',
   parameters: { type: 'object', properties: { filePath }, required: ['filePath'] },
   async run({ filePath }, { session }) {
-    const { text, isCut } = await readStart(session.dir, filePath, LONGEST)
-    if (text.includes('\0')) throw new Error(`${filePath} não é um arquivo de texto.`)
-    const lines = text.split('\n')
+    const { raw, readOnly } = await readText(session.dir, filePath, LONGEST)
+    if (readOnly === 'binary') throw new Error(`${filePath} não é um arquivo de texto.`)
+    const lines = raw.split('\n')
     if (lines.length > LINES)
       return `${lines.slice(0, LINES).join('\n')}\n[... arquivo truncado em ${LINES} linhas ...]`
-    return isCut ? `${text}\n[resultado truncado]` : text
+    return readOnly === 'cut' ? `${raw}\n[resultado truncado]` : raw
   },
 })
 

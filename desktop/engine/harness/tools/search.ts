@@ -1,6 +1,6 @@
 import { Worker } from 'node:worker_threads'
-import { IGNORED } from '../../files'
-import { pathIn, placeIn } from '../../paths'
+import { IGNORED } from '../../../files'
+import { pathIn, placeIn } from '../../project'
 import { nativeTool, text } from './tool'
 
 /** What a search gives up at: occurrences, bytes of one file, milliseconds. */
@@ -79,8 +79,8 @@ export const searchInFiles = nativeTool<{ pattern: string; path?: string }>({
   },
   async run({ pattern, path }, { session, signal }) {
     if (!pattern) throw new Error('pattern vazio.')
-    const root = await placeIn(session.dir, path)
-    const { hits, files, isOver } = await search({ root, from: await pathIn(session.dir, root), pattern }, signal)
+    const root = placeIn(session.dir, path)
+    const { hits, files, isOver } = await search({ root, from: pathIn(session.dir, root), pattern }, signal)
     return [
       hits.join('\n') || `Nenhuma ocorrência de "${pattern}".`,
       ...(hits.length === MOST.hits ? [`[busca limitada a ${MOST.hits} ocorrências]`] : []),

@@ -1,0 +1,61 @@
+import { readdir, readFile } from 'node:fs/promises'
+import { relative, resolve, sep } from 'node:path'
+import type { ProjectEntry, ProjectFile } from '../../common/coding'
+import { decodeText, isBinary } from '../../common/extract/encoding'
+import { beginning } from '../../common/text'
+import { IGNORED, readStart, replaceFile } from '../files'
+import { isWithin, realPath } from '../folders'
+
+/** The real place of a path inside a project. One that leads out of it, by whatever way, is refused. */
+export const placeIn = (project: string, path = '.') => {
+  const root = realPath(project)
+  const place = realPath(resolve(project, path))
+  if (!root || !place || !isWithin(root, place)) throw new Error(`Caminho fora da pasta do projeto: ${path}`)
+  return place
+}
+
+/** A path as the page and models write it: from the project's folder on. */
+export const pathIn = (project: string, place: string) =>
+  relative(realPath(project) ?? project, place).replaceAll(sep, '/')
+
+/** What a folder of a project holds. */
+export const listFolder = async (project: string, path?: string): Promise<ProjectEntry[]> => {
+  const folder = placeIn(project, path)
+  const from = pathIn(project, folder)
+  return (await readdir(folder, { withFileTypes: true }))
+    .filter(entry => !(entry.isDirectory() && IGNORED.includes(entry.name)))
+    .map(entry => ({
+      path: from ? `${from}/${entry.name}` : entry.name,
+      name: entry.name,
+      type: entry.isDirectory() ? 'directory' : 'file',
+    }))
+}
+
+/** The text in UTF-8, and nothing for any other encoding: written back, it would lose its accents. */
+const utf8 = (bytes: Uint8Array) => {
+  try {
+    return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes)
+  } catch {
+    return null
+  }
+}
+
+/** The beginning of a file's text, whatever its encoding, and why it can't be written back. */
+export const readText = async (project: string, path: string, length: number): Promise<ProjectFile> => {
+  // No letter takes more than three bytes for each unit of a text's length.
+  const bytes = await readStart(placeIn(project, path), length * 3 + 3)
+  const text = decodeText(bytes)
+  const raw = beginning(text, length)
+  if (isBinary(text)) return { raw, readOnly: 'binary' }
+  if (text.length > length) return { raw, readOnly: 'cut' }
+  return utf8(bytes) === null ? { raw, readOnly: 'encoding' } : { raw }
+}
+
+/** The whole of a file that can be written back. */
+export const readWhole = async (project: string, path: string) => {
+  const text = utf8(await readFile(placeIn(project, path)))
+  if (text === null) throw new Error(`${path} não é um texto em UTF-8.`)
+  return text
+}
+
+export const writeWhole = (project: string, path: string, text: string) => replaceFile(placeIn(project, path), text)

@@ -1,0 +1,33 @@
+import { randomBytes } from 'node:crypto'
+import { chmod, mkdir, open, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
+
+/** Folders that hold what was made or downloaded, and by far the most files. */
+export const IGNORED = ['.git', 'node_modules', 'dist', 'win-unpacked', '.vercel']
+
+/** The first bytes of a file, so that a log of gigabytes costs no more than a page of it. */
+export const readStart = async (path: string, length: number) => {
+  const file = await open(path)
+  try {
+    const { buffer, bytesRead } = await file.read({ buffer: Buffer.alloc(length) })
+    return buffer.subarray(0, bytesRead)
+  } finally {
+    await file.close()
+  }
+}
+
+/** Puts a text into the place of a file. The old one stays until the new one is whole. */
+export const replaceFile = async (path: string, text: string) => {
+  await mkdir(dirname(path), { recursive: true })
+  const old = await stat(path).catch(() => null)
+  if (old?.isDirectory()) throw Object.assign(new Error(), { code: 'EISDIR' })
+  const draft = join(dirname(path), `.${basename(path)}.${randomBytes(4).toString('hex')}`)
+  try {
+    await writeFile(draft, text, { flush: true })
+    if (old) await chmod(draft, old.mode & 0o777)
+    await rename(draft, path)
+  } catch (error) {
+    await rm(draft, { force: true })
+    throw error
+  }
+}
