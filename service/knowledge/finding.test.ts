@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { setImmediate as breathe } from 'node:timers/promises'
 import { afterAll, expect, test } from 'vitest'
 import { openStore } from '../store'
+import { knowledgeFor } from './context'
 import { addDocument, type BaseOwner, baseOf, deleteBase } from './documents'
 import { findPassages } from './finding'
 import { cleanText, cutPassages } from './passages'
@@ -18,7 +19,7 @@ afterAll(() => {
   rmSync(folder, { recursive: true, force: true })
 })
 
-const add = (owner: BaseOwner, name: string, text: string) =>
+const add = (owner: BaseOwner, name: string, text: string, resumo = '') =>
   addDocument(store, owner, {
     key: name,
     name,
@@ -26,7 +27,7 @@ const add = (owner: BaseOwner, name: string, text: string) =>
     addedBy: 'ana',
     date: 1,
     md: '',
-    resumo: '',
+    resumo,
     graph: { nodes: [], edges: [] },
     passages: cutPassages(cleanText(text)).map(one => ({ ...one, words: '', revised: false })),
   })
@@ -58,6 +59,27 @@ test('no base shows what stands in another one, and common words find nothing', 
   )
   expect((await findPassages(store, [a, b], ['lenha'])).map(({ name }) => name)).toEqual(['segredo'])
   expect(await findPassages(store, [a, b], ['e o que é isso?'])).toEqual([])
+})
+
+test('a large base gives what a message asks for, and no more', async () => {
+  const filler = 'Cada morador cuida do que é de todos e avisa a portaria. '.repeat(20)
+  for (let at = 0; at < 30; at++) await add('project:large', `Regra ${at}`, `${filler} Noite ${at}.`, `Resumo ${at}.`)
+  await add('project:large', 'Mudanças', `Mudanças entram pela garagem. ${filler}`)
+  await add('project:large', 'Elevador', `O elevador leva seis pessoas. Sem pressa! ${filler}`, 'Como subir.')
+  const told = async (...asked: string[]) => {
+    const { text, sources } = await knowledgeFor(store, ['project:large'], asked)
+    return { text, names: sources.map(({ name }) => name) }
+  }
+  for (const idle of [['Bom dia!'], ['por onde entram as mudanças?', 'muito obrigado!'], ['traduza isso']])
+    expect(await told(...idle)).toEqual({ text: '', names: [] })
+  // What they have in common stands in every passage.
+  expect((await told('qual morador escreveu Dom Casmurro?')).names).toEqual([])
+  expect((await told('mando o documento das mudanças para quem?')).names).toEqual(['Mudanças'])
+  expect((await told('resuma o documento do elevador')).text).toContain('Como subir.')
+  const all = await told('o que dizem os documentos?')
+  expect(all.names).toHaveLength(32)
+  // It has no summary, and begins with that.
+  expect(all.text).toContain('Mudanças entram pela garagem.')
 })
 
 test('what is still written into a deleted base is in nobody else’s', async () => {
@@ -107,7 +129,7 @@ test('an endless run of marks on a letter holds nobody up', () => {
 })
 
 test('a passage knows the headings that it stands under, whatever the line ends', () => {
-  const body = 'Muitas palavras que dizem algo. '.repeat(25).trim()
+  const body = 'Muitas palavras que dizem algo. '.repeat(45).trim()
   const text = `# Guia\r\n\r\n## Férias\r\n${body}\r\n\r\n### Venda\r\n${body}\r\n\r\n## Saúde\r\n${body}`
   expect(cutPassages(cleanText(text)).map(({ heads }) => heads)).toEqual([
     'Guia',

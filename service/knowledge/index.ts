@@ -51,16 +51,17 @@ export const openKnowledge = async (app: Hono, backend: Backend, models: Models)
       const { messages } = request
       const questions = messages.filter(({ role }) => role === 'user').slice(-3)
       const bases = request.stream && questions.length ? await basesFor(caller, request) : []
-      const { text, sources } = await knowledgeFor(store, bases, questions.map(askedIn))
+      const { text, sources, answered } = await knowledgeFor(store, bases, questions.map(askedIn))
       return {
         messages: tellBefore(messages, text),
         told: sources.length ? { velmora_knowledge: sources } : undefined,
         async count() {
-          const which = sources.length ? 'hits = hits + 1, last_hit_at = ?' : 'misses = misses + 1'
           for (const base of bases) {
+            const helped = answered.includes(base)
             await store.execute({
-              sql: `update knowledge_bases set ${which} where owner = ?`,
-              args: sources.length ? [Date.now(), base] : [base],
+              sql: `update knowledge_bases set ${helped ? 'hits = hits + 1, last_hit_at = ?' : 'misses = misses + 1'}
+                where owner = ?`,
+              args: helped ? [Date.now(), base] : [base],
             })
           }
         },

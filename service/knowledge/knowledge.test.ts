@@ -184,12 +184,15 @@ test('administrators see how big and how useful the bases of their people are', 
   const { body } = await chief.call('/projects/create', { name: 'Regras' })
   await upload(chief, { scope: 'project', projectId: body.id })
   for (const question of ['quando a piscina fica quente?', 'xyz?']) await ask(chief, { projectId: body.id }, question)
+  // The thread itself knew this.
+  await upload(chief, { scope: 'thread', threadId: 1 }, 'O café é servido às nove.', 'café.md')
+  await ask(chief, { projectId: body.id, threadId: 1 }, 'quando servem o café?')
 
   const summary = async (person: Person) => (await person.call('/admin/knowledge-summary')).body.projects
   expect(await summary(chief)).toEqual([
     { projectId: expect.any(String), name: 'Vazia', orgId: 'rio', nodes: 0, edges: 0, docs: 0, hits: 0, misses: 0 },
     {
-      ...{ projectId: body.id, name: 'Regras', orgId: 'rio', nodes: 2, edges: 1, docs: 1, hits: 1, misses: 1 },
+      ...{ projectId: body.id, name: 'Regras', orgId: 'rio', nodes: 2, edges: 1, docs: 1, hits: 1, misses: 2 },
       ...{ lastHitAt: expect.stringMatching(/^20.*Z$/), updatedAt: expect.stringMatching(/^20.*Z$/) },
     },
   ])

@@ -11,8 +11,8 @@ export interface Passage {
 const MOST_WORDS = 400
 /** A line without blanks is one word of any length. */
 const MOST_CHARACTERS = 4000
-/** A heading begins a new passage only behind this many words, so that a list of headings stays one passage. */
-const FEW_WORDS = 100
+/** A heading begins a new passage only behind this many words: short sections say more together. */
+const FEW_WORDS = 200
 
 /** Chinese has no blanks: two characters make about a word. */
 export const countWords = (text: string) => text.match(/\p{Script=Han}{1,2}|[^\s\p{Script=Han}]+/gu)?.length ?? 0

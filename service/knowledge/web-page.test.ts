@@ -12,7 +12,7 @@ const serve = async (answer: RequestListener) => {
   return (server.address() as AddressInfo).port
 }
 
-const paragraph = 'O museu abre às quintas, das dez às dezoito horas, e a entrada é grátis para crianças. '.repeat(8)
+const paragraph = 'O museu abre às quintas, das dez às dezoito horas, e a entrada é grátis para crianças. '.repeat(14)
 const article = `<html><head><title>Visita</title></head><body><nav><a href="/">Loja e contato</a></nav>
   <article><h1>Visita</h1><p>${paragraph}</p><h2>Horário</h2><p>${paragraph}</p></article></body></html>`
 const museum = await serve((_, response) => {

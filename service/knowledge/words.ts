@@ -18,6 +18,40 @@ const COMMON = new Set(
   能 可 以 请 问`.split(/\s+/),
 )
 
+/** What people say to whoever answers, and what carries a sentence: no passage is about it. */
+const TALK = new Set(
+  `num numa dele dela disso nisso nesse nessa neste nesta desse dessa deste desta todo toda todos todas tudo nada cada outro
+  outra mesmo mesma alguem ninguem gente coisa jeito bem certo antes depois enquanto vou estou estava sou fui seja seria sera
+  deu dar dou faco fiz fez feito sei sabe saber quer queria quiser consigo consegue poderia precisa acho ficou deixa deixar
+  dizem falam falando tratam traduza escreva repita repetir continue conte sugira resposta frase conversa ultima ultimo novo
+  nova simples curto longo melhor ingles portugues obrigado obrigada perfeito ajudou bastante
+  am don doesn didn isn just only very really one way thing something anything after before while again get got go going want
+  need know make let like give write explain translate repeat answer sentence last new simple simpler short shorter long longer
+  english portuguese thanks thank helped into
+  otra mismo cosa bien cierto despues mientras estoy estaba soy hago hice hecho quiero quiere dicen traduce escribe explica
+  repite continua respuesta conversacion nuevo corto largo mejor espanol gracias
+  всё сейчас хочу хочет знаю знает скажи переведи напиши объясни повтори продолжай ответ последний новый проще короче спасибо
+  再 次 更 翻 译 写 答 谢`.split(/\s+/),
+)
+
+/** How people lead up to what they want, and thank for it, in all languages. Without accents, as `fold` writes. */
+const POLITE = new RegExp(
+  `^[^\\p{L}\\p{N}]*(?:${[
+    'ola|oi|(?:muito )?obrigad[oa]|valeu|ok|bom dia|boa tarde|boa noite|por favor|(?:voce )?(?:pode|poderia|sabe|saberia)|(?:me )?(?:diga|dizer|fal[ae]r?|cont[ae]r?|trag[ao]|trazer|mostr[ae]r?)(?: me)?',
+    'hi|hello|hey|good (?:morning|afternoon|evening|night)|thank(?:s| you)(?: a lot| so much| very much)?|please|(?:can|could|would) you|do you know|(?:tell|show|give) me',
+    'hola|(?:muchas )?gracias|buenos dias|buenas tardes|(?:puedes|podrias|sabes)(?: decirme)?|dime|muestrame|cuentame',
+    'привет|здравствуйте|спасибо|пожалуйста|(?:не )?(?:можешь|можете|знаешь|знаете)(?: ли)?(?: ты| вы)?|(?:скажи|подскажи|расскажи|покажи)(?:те)?(?: мне)?',
+  ].join('|')})(?![\\p{L}\\p{N}])`,
+  'iu',
+)
+const POLITE_HAN = /^(?:你好|您好|谢谢|请问?|告诉我|你?知道|[，, ])+/
+
+/** What is left of a folded sentence: of a greeting, nothing. */
+export const withoutPoliteness = (sentence: string): string => {
+  const rest = sentence.replace(POLITE, '').replace(POLITE_HAN, '').trim()
+  return rest === sentence ? rest : withoutPoliteness(rest)
+}
+
 /** No letter has more marks than this. Putting a longer run in its order takes the square of its length. */
 export const withFewMarks = (text: string) => text.replace(/(\p{M}{30})\p{M}+/gu, '$1')
 
@@ -41,8 +75,24 @@ export const wordsOf = (question: string): string[] => {
   return [...new Set(telling)].slice(0, MOST_TERMS)
 }
 
-/** As the index's query language has it: the beginning that the forms of a word share. Numbers have no forms. */
-export const termOf = (word: string) => (word.length < 4 || /\d/.test(word) ? `"${word}"` : `"${word.slice(0, 5)}"*`)
+/** Those that a passage can be about. */
+export const topicsOf = (question: string) => wordsOf(question).filter(word => !TALK.has(word))
+
+/**
+ * As the index's query language has it: the beginning that the forms of a word share, which is longer in long words.
+ * Numbers have no forms.
+ */
+export const termOf = (word: string) =>
+  word.length < 4 || /\d/.test(word) ? `"${word}"` : `"${word.slice(0, Math.max(5, Math.floor(0.7 * word.length)))}"*`
+
+/** Finds in a text that `indexed` gives what the index finds for a term. */
+export const patternOf = (term: string) => {
+  const [, word, more] = term.match(/^"(.*)"(\*?)$/)!
+  return new RegExp(`(?<![\\p{L}\\p{N}])${word}${more ? '' : '(?![\\p{L}\\p{N}])'}`, 'u')
+}
+
+/** A text as the index reads it. */
+export const indexed = (text: string) => spaced(fold(text))
 
 const LETTERS: [RegExp, string][] = [
   [/^[a-z]+$/, 'abcdefghijklmnopqrstuvwxyz'],

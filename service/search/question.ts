@@ -1,4 +1,4 @@
-import { fold, wordsOf } from '../knowledge/words'
+import { fold, withoutPoliteness, wordsOf } from '../knowledge/words'
 
 export type Language = 'pt' | 'en' | 'es' | 'ru' | 'zh'
 
@@ -28,22 +28,6 @@ interface Tongue {
   works: RegExp
   /** Goes on with the question before. */
   follows: RegExp
-}
-
-/** How people lead up to a question, in all languages. */
-const POLITE = start(
-  [
-    'ola|oi|bom dia|boa tarde|boa noite|por favor|(?:voce )?(?:pode|poderia|sabe|saberia)|(?:me )?(?:diga|dizer|fal[ae]r?|cont[ae]r?|trag[ao]|trazer|mostr[ae]r?)(?: me)?',
-    'hi|hello|hey|please|(?:can|could|would) you|do you know|(?:tell|show|give) me',
-    'hola|buenos dias|buenas tardes|(?:puedes|podrias|sabes)(?: decirme)?|dime|muestrame|cuentame',
-    'привет|здравствуйте|пожалуйста|(?:не )?(?:можешь|можете|знаешь|знаете)(?: ли)?(?: ты| вы)?|(?:скажи|подскажи|расскажи|покажи)(?:те)?(?: мне)?',
-  ].join('|'),
-)
-const POLITE_HAN = /^(?:你好|您好|请问?|告诉我|你?知道|[，, ])+/
-
-const withoutPoliteness = (sentence: string): string => {
-  const rest = sentence.replace(POLITE, '').replace(POLITE_HAN, '').trim()
-  return rest === sentence ? rest : withoutPoliteness(rest)
 }
 
 /** Without accents, as `fold` writes. */

@@ -8,6 +8,7 @@ import { cleanText, cutPassages } from '../../service/knowledge/passages'
 import { openTables, ROOM } from '../../service/knowledge/tables'
 import { openStore, type Store } from '../../service/store'
 import analysis from './analysis.json'
+import idle from './idle.json'
 import questions from './questions.json'
 
 interface Text {
@@ -84,6 +85,14 @@ const quality = async (store: Store) => {
       places.push((await find(asked)).findIndex(({ text }) => text.includes(says)))
     const within = (first: number) => places.filter(place => place >= 0 && place < first).length
     console.log(`| ${name} | ${within(1)} | ${within(5)} |`)
+  }
+  console.log(
+    `\n| ${idle.length} messages about something else | bring nothing | passages each |\n| --- | ---: | ---: |`,
+  )
+  for (const [name, find] of ways) {
+    const counts = await Promise.all(idle.map(async message => (await find([message])).length))
+    const each = counts.reduce((sum, count) => sum + count, 0) / idle.length
+    console.log(`| ${name} | ${counts.filter(count => !count).length} | ${each.toFixed(1)} |`)
   }
 }
 
