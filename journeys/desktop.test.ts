@@ -7,7 +7,7 @@ import type { Page } from 'playwright-core'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { conversation, newThread, replyEnds, send } from './conversation'
 import { ana, atTheEnd, fillSignUp, newDevice, signIn, startVelmora, temporaryFolder } from './kit'
-import { type ScriptedApi, says, startScriptedApi } from './scripted-api'
+import { calls, type ScriptedApi, says, startScriptedApi } from './scripted-api'
 import { type Computer, type Desktop, newComputer } from './window'
 
 /** What runs with this folder among its words. */
@@ -180,6 +180,38 @@ test('nothing but the program’s own page reaches this computer', async () => {
   await expect.poll(() => page.context().pages().length).toBe(1)
   expect(await page.evaluate(() => [(window as unknown as { mark: number }).mark, location.pathname])).toEqual([1, '/'])
   expect(existsSync(trace)).toBe(false)
+})
+
+test('an agent searches, asks and writes in a project, and ends with the account’s session', async () => {
+  api.answer = ({ body, ...asked }) => {
+    const steps = [
+      calls(['search_files', { pattern: 'bem-vindos' }]),
+      calls(['write_file', { filePath: 'agente.txt', content: 'Achei.' }]),
+      calls(['run_command', { command: 'sleep 7531' }]),
+    ]
+    return steps[body.messages.filter(({ role }) => role === 'tool').length]({ body, ...asked })
+  }
+  await page.evaluate(
+    async ({ cwd, localUrl }) => {
+      const code = window.velmoraCode!
+      const provedor = { id: 'local', label: 'Servidor local', models: ['modelo-a'] }
+      await code.start({ motor: 'harness', localUrl, provedor, cwd })
+      code.onEvent(({ type, data }) => {
+        if (type !== 'session.next.permission.asked') return
+        void code.request('POST', `/api/session/${data.sessionID}/permission/${data.id}/reply`, { reply: 'once' })
+      })
+      await code.subscribe()
+      const { id } = (await code.request('POST', '/api/session', { location: { directory: cwd } })) as { id: string }
+      await code.request('POST', `/api/session/${id}/prompt`, { prompt: { text: 'Ache e anote' } })
+    },
+    { cwd: project, localUrl: api.url },
+  )
+  await expect.poll(() => runningWith('sleep 7531')).toContain('sleep')
+  expect(question().body.messages[3].content).toBe('textos/início.md:1: Bem-vindos à padaria da Lúcia')
+  expect(readFileSync(join(project, 'agente.txt'), 'utf8')).toBe('Achei.')
+  await page.evaluate(() => window.velmoraDesktop!.setAccount(null))
+  await expect.poll(() => runningWith('sleep 7531')).toBe('')
+  expect(await page.evaluate(() => window.velmoraCode!.status())).toMatchObject({ ativo: false, motor: 'harness' })
 })
 
 test('a newer version is told until the person puts it aside, and an end leaves nothing running', async () => {
