@@ -5,20 +5,16 @@ import { html, redraw } from '../kernel/markup'
 import { showScreen } from '../kernel/screen'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
+import { archiveThread } from '../threads/actions'
 import { bringThread } from '../threads/load'
 import { addLog } from '../threads/log'
-import { deactivate } from '../threads/open'
 import { saveThread } from '../threads/store'
 import { activeThread, dateText, getThreadKind, type Thread } from '../threads/thread'
 
-const archive = (thread: Thread) => {
-  thread.archived = true
-  addLog(thread, 'archive', 'Thread arquivada')
-  void saveThread(thread)
-  if (state.activeThreadId === thread.id) {
-    deactivate()
-    showScreen('grid')
-  } else redraw()
+const archive = ({ id }: Thread) => {
+  const isOpen = state.activeThreadId === id
+  void archiveThread(id, true)
+  if (isOpen) showScreen('grid')
 }
 
 /** Asks before a thread leaves the grid, and offers a copy of it first. Resolves when that is answered. */

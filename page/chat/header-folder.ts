@@ -6,9 +6,8 @@ import { html } from '../kernel/markup'
 import { newMenu } from '../kernel/menu'
 import { coopToast } from '../kernel/notice'
 import { state } from '../kernel/state'
+import { assignThreadToFolder } from '../threads/actions'
 import { type Folder, folderById, folderDisplayName } from '../threads/folder'
-import { addLog } from '../threads/log'
-import { saveThread } from '../threads/store'
 import { activeThread } from '../threads/thread'
 import { threadActions, threadHeader } from './header'
 
@@ -17,11 +16,7 @@ const assignThreadFolderFromChat = (folder?: Folder) => {
   const thread = activeThread()
   if (!thread) return
   const name = folder ? folderDisplayName(folder) : t('Sem pasta')
-  if ((thread.folder ?? null) !== (folder?.id ?? null)) {
-    thread.folder = folder?.id ?? null
-    addLog(thread, 'meta', 'Movida para a pasta: {nome}', { nome: name })
-    void saveThread(thread)
-  }
+  void assignThreadToFolder(thread.id, folder?.id)
   coopToast(t('Thread movida para: {nome}', { nome: name }))
 }
 

@@ -10,9 +10,9 @@ import { showScreen } from '../kernel/screen'
 import { services } from '../kernel/services'
 import { accountState, state } from '../kernel/state'
 import { newTable, type Piece, pieces, type Row } from '../kernel/table'
+import { updateThread } from '../threads/actions'
 import { threadCode } from '../threads/code'
 import { onThreadChange } from '../threads/open'
-import { saveThread } from '../threads/store'
 import { activeThread, type Thread } from '../threads/thread'
 import { archiveCurrentThread, saveAsHtml } from './archive'
 import { threadKindBadge } from './kind-chooser'
@@ -58,8 +58,7 @@ const updateChatTitle = () => {
   const { thread, text } = state.typedTitle ?? {}
   state.typedTitle = null
   if (thread && text?.trim() && text.trim() !== thread.title) {
-    thread.title = text.trim()
-    void saveThread(thread)
+    void updateThread(thread.id, 'title', text)
   }
   redraw()
 }

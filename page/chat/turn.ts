@@ -5,6 +5,7 @@ import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
 import { accountState, state } from '../kernel/state'
 import { newTable, type Row } from '../kernel/table'
+import { onRemoval } from '../threads/actions'
 import { autoTagThread } from '../threads/auto-tags'
 import { enforceThreadChannel } from '../threads/kind'
 import {
@@ -97,6 +98,8 @@ export const stopHidden = (thread: Thread) => {
 }
 // They may have done so in another window.
 onNewsOf(stopHidden)
+// Nobody could read its answer, and no other thread would get one before the end of it.
+onRemoval(abortAIStream)
 
 /** Whether the open thread is being answered. */
 export const answersHere = () => state.isAiTyping && state.answering === activeThread()

@@ -2,8 +2,8 @@ import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { accountState, state } from '../kernel/state'
+import { tagThread } from '../threads/actions'
 import type { Listed } from '../threads/cards'
-import { changeThread } from './card-actions'
 import { typed } from './card-fields'
 
 declare module '../kernel/state' {
@@ -36,9 +36,7 @@ const syncTagsFromCard = (thread: Listed, row: HTMLElement, without?: Element | 
   redraw()
   if (tags.join('\n') === known.join('\n')) return
   shown.set(thread, tags)
-  changeThread(thread.id, thread => {
-    thread.tags = [...tags, ...thread.tags.filter(tag => !known.includes(tag) && !tags.includes(tag))]
-  })
+  void tagThread(thread.id, tags, known)
 }
 
 const addTagToCard = ({ id }: Listed, row: HTMLElement) => {

@@ -4,15 +4,16 @@ import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
+import { archiveThread, favourThread, pinThread } from '../threads/actions'
 import { abrirVinculo, corDoPar } from '../threads/branch'
 import { countOf, dateOf, type Listed, listedThreads, shownCode } from '../threads/cards'
 import { continueThread } from '../threads/open'
-import { deleteThread, restoreThread, toggleFav, togglePin } from './card-actions'
 import { aboutField, folderField, titleField } from './card-fields'
 import { coopMembers } from './card-members'
 import { hasActions, hasTrigger, toggleArchiveReveal } from './card-reveal'
 import { cardTags } from './card-tags'
 import { shortTime, wholeTime } from './card-time'
+import { deleteThread } from './deletion'
 
 /** A button that is a picture alone, and says to screen readers which thread it is for. */
 const button = (thread: Listed, look: string, picture: string, name: string, act: (event: MouseEvent) => void) =>
@@ -35,8 +36,8 @@ const mark = (
   >${icon(picture)}</button>`
 
 /** The card moves, and the focus with it; the page only follows somebody who uses the keyboard. */
-const pin = (id: number, event: MouseEvent) => {
-  togglePin(id)
+const pin = ({ id, pinned }: Listed, event: MouseEvent) => {
+  void pinThread(id, !pinned)
   const moved = () => document.querySelector<HTMLElement>(`.card[data-id="${id}"] .pin`)
   redraw(() => moved()?.focus({ preventScroll: event.detail > 0 }))
 }
@@ -104,7 +105,7 @@ const archivedFooter = (thread: Listed) => html`
   ${deleteButton(thread)}
   <button
     class="btn small continue-btn"
-    @click=${(event: Event) => leaving(event, () => restoreThread(thread.id))}
+    @click=${(event: Event) => leaving(event, () => archiveThread(thread.id, false))}
   >Restaurar</button>`
 
 const footer = (thread: Listed) => {
@@ -149,8 +150,8 @@ export const renderThreadCard = (thread: Listed) => {
       ${titleField(thread)}
       <span class="marks" style="--marks: ${first < 0 ? marks.length : first}">
       ${services.exporting ? downloadButton(thread) : ''}
-      ${mark(thread, 'heart', 'heart', t('Favorito'), !!fav, event => leaving(event, () => toggleFav(id)))}
-      ${mark(thread, 'pin', 'pin', t('Fixar'), !!pinned, event => pin(id, event))}
+      ${mark(thread, 'heart', 'heart', t('Favorito'), !!fav, event => leaving(event, () => favourThread(id, !fav)))}
+      ${mark(thread, 'pin', 'pin', t('Fixar'), !!pinned, event => pin(thread, event))}
       </span>
     </header>
     ${aboutField(thread)} ${cardTags(thread, linkBadge(thread))} ${facts(thread)}

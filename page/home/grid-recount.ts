@@ -1,5 +1,6 @@
 import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
+import { onAction } from '../threads/actions'
 
 const OFTEN = 100
 
@@ -30,10 +31,10 @@ const recount = () => {
   return count
 }
 
-/** What a person just did with a thread shows in the next drawing. */
-export const recountNow = () => {
+// What a person just did with a thread shows in the next drawing.
+onAction(() => {
   counted = -OFTEN
-}
+})
 
 /**
  * Keeps something that is worked out from all threads, for views that are drawn in every frame while a reply arrives.

@@ -1,9 +1,9 @@
 import { onAccount } from '../account/lifetime'
 import { forget, keep, kept } from '../kernel/kept'
 import { state } from '../kernel/state'
+import { updateThread } from '../threads/actions'
 import { allRead } from '../threads/load'
 import { threadById } from '../threads/thread'
-import { updateThread } from './card-actions'
 
 type Edited = Parameters<typeof updateThread>
 
@@ -15,7 +15,7 @@ const KEY = 'velmora-last-edit'
 
 /** Stores what a card's field holds, whatever becomes of the window. */
 export const storeField = (...edited: Edited) => {
-  updateThread(...edited)
+  void updateThread(...edited)
   const at = threadById(edited[0])?.updatedTs
   if (at) keep(KEY, JSON.stringify({ account: state.currentUser?.userId, at, edited }))
 }
@@ -28,7 +28,7 @@ onAccount({
     if (last?.account !== userId || !(await allRead())) return
     const thread = threadById(last.edited[0])
     // Stored, or changed since by somebody else.
-    if (thread && thread.updatedTs < last.at) updateThread(...last.edited)
+    if (thread && thread.updatedTs < last.at) void updateThread(...last.edited)
   },
   end: () => forget(KEY),
 })

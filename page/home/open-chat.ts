@@ -8,10 +8,10 @@ import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
+import { removeThread } from '../threads/actions'
 import { activate, continueThread, deactivate } from '../threads/open'
 import { activeThread, type Thread } from '../threads/thread'
 import { isVirginThread } from '../threads/virgin'
-import { removeThread } from './card-actions'
 
 /** Whoever comes back to the grid has left every thread but the one that its chat shows. */
 export const enterOpenChat = () => {

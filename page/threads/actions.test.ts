@@ -1,0 +1,51 @@
+import { beforeEach, expect, test } from 'vitest'
+import { state } from '../kernel/state'
+import { assignThreadToFolder, onAction, pinThread, removeThread, updateThread } from './actions'
+import { type Thread, wholeThread } from './thread'
+
+let origin: Thread
+let older: Thread
+let newer: Thread
+
+beforeEach(() => {
+  globalThis.document ??= { hidden: true } as Document
+  const branchOf = { code: 'ORIGEM', title: '' }
+  origin = wholeThread({ id: 1, title: 'Origem', code: 'ORIGEM', privateBranch: { code: 'NOVO01', criadoEm: 1 } })
+  older = wholeThread({ id: 2, code: 'VELHO1', branchOf })
+  newer = wholeThread({ id: 3, code: 'NOVO01', branchOf })
+  state.threads = [origin, older, newer]
+})
+
+test('an origin and its private branch are pinned together', async () => {
+  await pinThread(3, true)
+  expect([origin.pinned, newer.pinned]).toEqual([true, true])
+  await pinThread(1, false)
+  expect([origin.pinned, newer.pinned]).toEqual([false, false])
+})
+
+test('an origin forgets its private branch when that one is deleted, not an older one', async () => {
+  await removeThread(2)
+  expect(origin.privateBranch?.code).toBe('NOVO01')
+  await removeThread(3)
+  expect(origin.privateBranch).toBeUndefined()
+  expect(state.threads).toEqual([origin])
+})
+
+test('a private branch outlives its origin', async () => {
+  await removeThread(1)
+  expect(state.threads).toEqual([older, newer])
+})
+
+test('whoever acts on a thread sets what is to be, notes it once, and hears when nobody has it', async () => {
+  state.folders = [{ id: 'f', name: 'Viagem', icon: 'folder', color: '#000' }]
+  const told: number[] = []
+  onAction(({ id }) => told.push(id))
+  await assignThreadToFolder(1, 'f')
+  await assignThreadToFolder(1, 'f')
+  expect(origin.folder).toBe('f')
+  expect(origin.logs.map(({ text }) => text)).toEqual(['Movida para a pasta: Viagem'])
+  await updateThread(1, 'title', ' ')
+  expect(origin.title).toBe('Origem')
+  expect(await updateThread(9, 'title', 'x')).toBeUndefined()
+  expect(told).toEqual([1, 1, 1])
+})

@@ -1,0 +1,126 @@
+import { t } from '../kernel/language'
+import { redraw } from '../kernel/markup'
+import { services } from '../kernel/services'
+import { state } from '../kernel/state'
+import { fileStorage } from '../kernel/storage'
+import { acharParDe, acharThreadPorCodigo } from './branch'
+import { threadCode } from './code'
+import { filesOnlyIn } from './files'
+import { folderById, folderDisplayName } from './folder'
+import { allRead, bringThread } from './load'
+import { addLog } from './log'
+import { deactivate } from './open'
+import { dropThread, saveThread } from './store'
+import { type Thread, threadById } from './thread'
+
+/**
+ * What people do to a thread, for whoever carries it out: a button, a shortcut, an assistant. Each function names the thread
+ * by its id, sets what is to be, and answers the thread; undefined when nobody has it.
+ */
+
+const followers: ((thread: Thread) => void)[] = []
+
+/** Calls back when somebody has done something to a thread. */
+export const onAction = (follow: (thread: Thread) => void) => void followers.push(follow)
+
+const leavers: ((thread: Thread) => void)[] = []
+
+/** Calls back before a thread goes for good. */
+export const onRemoval = (follow: (thread: Thread) => void) => void leavers.push(follow)
+
+/** One that is on the device is changed at once; another is read first. */
+const change = async (id: number, edit: (thread: Thread) => void): Promise<Thread | undefined> => {
+  const thread = threadById(id) ?? (await bringThread(id))
+  if (!thread) return undefined
+  edit(thread)
+  void saveThread(thread)
+  for (const follow of followers) follow(thread)
+  redraw()
+  return thread
+}
+
+/** Renames or describes a thread. An empty title is no name, so the last one stays. */
+export const updateThread = (id: number, field: 'title' | 'desc', text: string) =>
+  change(id, thread => {
+    if (field === 'desc') thread.desc = text
+    else thread.title = text.trim() || thread.title
+  })
+
+/** `known` are the tags that were seen when it was decided: those that came meanwhile stay. */
+export const tagThread = (id: number, tags: string[], known?: string[]) =>
+  change(id, thread => {
+    const newer = known ? thread.tags.filter(tag => !known.includes(tag) && !tags.includes(tag)) : []
+    thread.tags = [...tags, ...newer]
+  })
+
+/** Files a thread under a project folder, or under none. */
+export const assignThreadToFolder = (id: number, folderId?: string | null) =>
+  change(id, thread => {
+    const folder = folderById(folderId)
+    if ((thread.folder ?? null) === (folder?.id ?? null)) return
+    thread.folder = folder?.id ?? null
+    addLog(thread, 'meta', 'Movida para a pasta: {nome}', { nome: folder ? folderDisplayName(folder) : t('Sem pasta') })
+  })
+
+export const favourThread = (id: number, fav: boolean) =>
+  change(id, thread => {
+    thread.fav = fav
+  })
+
+/** An origin and its private branch rise and fall together. */
+export const pinThread = async (id: number, pinned: boolean) => {
+  const pin = (thread: Thread) => {
+    thread.pinned = pinned
+  }
+  const thread = await change(id, pin)
+  if (thread && state.cards.length) await allRead()
+  const other = thread && acharParDe(thread)
+  if (other && !!other.pinned !== pinned) await change(other.id, pin)
+  return thread
+}
+
+/** Takes a thread out of the grid, or back into it. */
+export const archiveThread = async (id: number, archived: boolean) => {
+  const thread = await change(id, thread => {
+    if (!!thread.archived === archived) return
+    thread.archived = archived
+    if (archived) addLog(thread, 'archive', 'Thread arquivada')
+    else addLog(thread, 'restore', 'Thread restaurada')
+  })
+  if (archived && thread && state.activeThreadId === thread.id) {
+    deactivate()
+    redraw()
+  }
+  return thread
+}
+
+/** What goes after the thread itself: the deletion stands even if some of it fails. */
+const clearUp = async (thread: Thread, files: string[]) => {
+  const left = await Promise.allSettled([
+    services.sync?.removeThreadFromSync(thread),
+    services.knowledge?.forgetThread(thread),
+    ...files.map(key => fileStorage.delete(key)),
+  ])
+  for (const one of left) if (one.status === 'rejected') console.warn('[Velmora] Restou algo da thread:', one.reason)
+}
+
+/** Deletes a thread for good, here and in the cloud. Its private branch stays: that goes only when it is deleted itself. */
+export const removeThread = async (id: number) => {
+  // Its files go with it, unless another thread shows them.
+  await allRead()
+  // Meanwhile the thread may have gone elsewhere.
+  const thread = threadById(id)
+  if (!thread) return undefined
+  const origin = acharThreadPorCodigo(thread.branchOf?.code)
+  if (origin?.privateBranch?.code === threadCode(thread)) {
+    delete origin.privateBranch
+    void saveThread(origin)
+  }
+  for (const leave of leavers) leave(thread)
+  const files = filesOnlyIn(thread, state.threads)
+  const dropped = dropThread(thread)
+  if (state.activeThreadId === id) deactivate()
+  redraw()
+  await Promise.all([dropped, clearUp(thread, files)])
+  return thread
+}
