@@ -14,21 +14,28 @@ interface Found {
 
 /** Runs in a thread of its own, from its text alone: reading thousands of files one after the other would hold up the window. */
 const searchFiles = () => {
-  const { readdirSync, readFileSync, statSync } = process.getBuiltinModule('node:fs')
+  const { closeSync, openSync, readdirSync, readSync, statSync } = process.getBuiltinModule('node:fs')
   const { parentPort, workerData } = process.getBuiltinModule('node:worker_threads')
   const { root, from, pattern, ignored, most } = workerData
   const needle = pattern.toLowerCase()
   const until = Date.now() + most.time
   const found: Found = { hits: [], files: 0, isOver: false }
 
+  const buffer = Buffer.alloc(most.size + 1)
+  // Plain letters are the same bytes in every encoding, and bytes are read much faster than letters.
+  const isPlain = /^[\x20-\x7e]*$/.test(needle)
   const look = (place: string, path: string) => {
     found.files++
-    if (statSync(place).size > most.size) return
-    const bytes = readFileSync(place)
-    if (bytes.includes(0)) return
-    const text = bytes.toString()
-    if (!text.toLowerCase().includes(needle)) return
-    for (const [at, line] of text.split('\n').entries()) {
+    const file = openSync(place, 'r')
+    const length = readSync(file, buffer)
+    closeSync(file)
+    if (length > most.size) return
+    const isThere = buffer
+      .toString(isPlain ? 'latin1' : 'utf8', 0, length)
+      .toLowerCase()
+      .includes(needle)
+    if (!isThere || buffer.subarray(0, length).includes(0)) return
+    for (const [at, line] of buffer.toString('utf8', 0, length).split('\n').entries()) {
       if (!line.toLowerCase().includes(needle)) continue
       found.hits.push(`${path}:${at + 1}: ${line.trim().slice(0, 160)}`)
       if (found.hits.length === most.hits) return
