@@ -67,7 +67,7 @@ test.each(DEVICES)('no screen on %s has barriers, light or dark', async (_, devi
   await look('trail')
   await page.keyboard.press('Escape')
   await look('plan')
-  await page.getByTitle('Modo, IA e ferramentas').click()
+  await page.getByTitle(/^Configurações da IA/).click()
   await look('models')
   await page.keyboard.press('Escape')
   await toGrid(page)
@@ -86,7 +86,7 @@ test.each(DEVICES)('no screen on %s has barriers, light or dark', async (_, devi
     await tab.click()
     await look(`settings, ${await tab.innerText()}`)
   }
-  await page.getByRole('tab', { name: 'Integrações' }).click()
+  await page.getByRole('tab', { name: 'MCP' }).click()
   await press(page, 'Abrir painel MCP')
   await page.getByText('Recomendados pelo Velmora').waitFor()
   await look('tool servers')

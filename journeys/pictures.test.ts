@@ -20,7 +20,7 @@ test.each([
   await signUp(page, service.url, ana, service.invite)
   await newThread(page, 'Capa do livro')
 
-  await page.getByTitle('Modo, IA e ferramentas').click()
+  await page.getByTitle(/^Configurações da IA/).click()
   await page.locator('.ai-popover').getByRole('combobox').first().selectOption('Imagem')
   await page.getByRole('button', { name: '9:16' }).click()
   const prompt = page.getByPlaceholder('Descreva a imagem que quer gerar...')

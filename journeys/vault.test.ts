@@ -82,7 +82,7 @@ test('nothing of a Vault thread reaches the service, whether its own model serve
   // Whoever takes their own server on the start screen begins a private thread there.
   await toGrid(page)
   await page.getByText('Chat aberto', { exact: true }).waitFor()
-  await page.getByTitle('Modo, IA e ferramentas').click()
+  await page.getByTitle(/^Configurações da IA/).click()
   await page.getByRole('group', { name: 'Qwen Local' }).getByRole('option').click()
   own.answer = says('Também entre nós.')
   await send(page, 'Segredo na tela inicial')

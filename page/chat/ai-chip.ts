@@ -116,7 +116,7 @@ const popover = () => {
   const vault = getThreadKind(activeThread()) === 'cofre'
   // Pictures are only made in the cloud.
   const modes = Object.entries(MODES).filter(([mode]) => mode !== 'imagem' || isImageMode() || !vault)
-  return html`<div class="ai-popover" role="group" aria-label="Modo, IA e ferramentas" ${ref(element => void placeSoon(element))}>
+  return html`<div class="ai-popover" role="group" aria-label="Configurações da IA: modo, IA, modelo, effort e estrutura" ${ref(element => void placeSoon(element))}>
     ${modelList(pickProvider, () => menu.toggle(false))}
     <label class="ai-row"><span>Modo</span>
       <select class="field" @change=${(event: Event) => onModeChange(value(event) as Thread['mode'])}>
@@ -125,7 +125,10 @@ const popover = () => {
     </label>
     ${isImageMode() ? imageRows() : ''}
     <label class="ai-row"><span>Effort</span>
-      <select class="field" @change=${(event: Event) => onEffortChange(value(event) as Effort)}>
+      <select
+        class="field"
+        title="Esforço de raciocínio da IA"
+        @change=${(event: Event) => onEffortChange(value(event) as Effort)}>
         ${EFFORTS.map(one => html`<option value=${one} .selected=${one === effortWebSalvo()}>${capital(one)}</option>`)}
       </select>
     </label>
@@ -137,7 +140,7 @@ const popover = () => {
 export const aiChip = () => html`<div class="ai-config">
   <button
     class="chip"
-    title="Modo, IA e ferramentas"
+    title="Configurações da IA: modo, IA, modelo, effort e estrutura"
     aria-expanded=${menu.open}
     @click=${() => {
       menu.toggle()
@@ -150,7 +153,7 @@ export const aiChip = () => html`<div class="ai-config">
 /** The switch of the prompt box that asks the model to reason, and shows how. */
 export const trackerSwitch = () => html`<button
   class="chip tracker-switch ${state.trackerEnabled ? 'accent' : ''}"
-  title="Tracker: mostra o raciocínio da IA (mais lento e detalhado)"
+  title="Tracker: mostra o raciocínio da IA passo a passo, para você ver como ela chegou à resposta (a resposta fica um pouco mais lenta)."
   aria-pressed=${state.trackerEnabled}
   @click=${toggleTracker}
 >${icon('network')}<span>Tracker</span></button>`

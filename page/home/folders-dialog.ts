@@ -26,7 +26,7 @@ export const openFolderModal = () => {
     title: t('Nova Pasta'),
     look: 'asks',
     body: () => html`<form id="folderModal" @submit=${saveFolder}>
-      <input class="field" autofocus autocomplete="off" placeholder="Nome da pasta" aria-label="Nome da pasta" />
+      <input class="field" autofocus autocomplete="off" placeholder="Ex: Projetos de trabalho" aria-label="Nome da pasta" />
       <div class="folder-icons" role="group" aria-label="Ícone">
         ${FOLDER_ICONS.map(
           name => html`<button

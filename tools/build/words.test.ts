@@ -37,24 +37,70 @@ test('each text has one translation a language, in the form of the Portuguese', 
 
 /** What reads the same in every language: names, codes and signs. */
 const SAME =
-  /^(Velmora|Vel|mora|Wendric|Word|Excel|Markdown|Demo|Ollama|[\W\d]*|[A-Z]{1,4}|[A-Z]+(_[A-Z]+)+|\w+@\w+\.\w+|https?:\S+)$/
+  /^(Velmora|Vel|mora|Wendric|Word|Excel|Markdown|Demo|Ollama|[\W\d]*|[A-Z]{1,4}|[A-Z]+(_[A-Z]+)+|secret_.*|\w+@\w+\.\w+|https?:\S+)$/
 
 /** A sentence for people among the paths and patterns of a schema. */
 const SENTENCE = /^\S+ .*\.$/
 
+/** Words for people among the names of rows and fields. */
+const WORDS = /^\p{Lu}|\S\s\S/u
+
+// biome-ignore lint/suspicious/noExplicitAny: a syntax tree of any shape
+type Node = any
+
+const eachNode = (node: Node, visit: (node: Node) => void) => {
+  if (!node || typeof node !== 'object') return
+  if (node.type) visit(node)
+  for (const part of Object.values(node)) eachNode(part, visit)
+}
+
+/**
+ * The texts that reach `t` by a name: of a variable or table, of a record's field, or of what a function is given. A name
+ * counts for its whole file.
+ */
+const textsByName = (file: Node) => {
+  const names = new Set<string>()
+  const note = (node: Node) => {
+    if (node?.type === 'Identifier') names.add(node.name)
+    else if (node?.type === 'MemberExpression') note(node.computed ? node.object : node.property)
+    else if (node?.type === 'ConditionalExpression') [node.consequent, node.alternate].forEach(note)
+    else if (node?.type === 'LogicalExpression') [node.left, node.right].forEach(note)
+  }
+  eachNode(file, node => node.type === 'CallExpression' && node.callee.name === 't' && note(node.arguments[0]))
+
+  const texts = new Set<string>()
+  const show = (given: Node) =>
+    eachNode(given, ({ type, value }) => {
+      if (type === 'Literal' && typeof value === 'string' && WORDS.test(value)) texts.add(value)
+    })
+  /** By the name of each function, which of its arguments these are. */
+  const given = new Map<string, number[]>()
+  eachNode(file, ({ type, id, init, key, value }) => {
+    if (type === 'Property' && names.has(key.name)) show(value)
+    if (type !== 'VariableDeclarator' || !init) return
+    if (!/Function/.test(init.type)) return names.has(id.name) && show(init)
+    given.set(
+      id.name,
+      init.params.flatMap((one: Node, at: number) => (names.has((one.left ?? one).name) ? at : [])),
+    )
+  })
+  eachNode(file, ({ type, callee, arguments: values }) => {
+    if (type === 'CallExpression') for (const at of given.get(callee.name) ?? []) show(values[at])
+  })
+  return texts
+}
+
 /** The texts that the code certainly shows, and all others that it mentions: a table's entries are translated when shown. */
 const textsOf = (file: string) => {
-  const shown = new Set<string>()
+  const ast = parseAst(read(file), { lang: 'ts' })
+  const shown = textsByName(ast)
   const mentioned = new Set<string>()
-  // biome-ignore lint/suspicious/noExplicitAny: a syntax tree of any shape
-  const show = (node: any) => {
+  const show = (node: Node) => {
     if (node?.type === 'ConditionalExpression') [node.consequent, node.alternate].forEach(show)
     else if (node?.type === 'LogicalExpression') [node.left, node.right].forEach(show)
     else if (node?.type === 'Literal' && typeof node.value === 'string') shown.add(node.value)
   }
-  // biome-ignore lint/suspicious/noExplicitAny: a syntax tree of any shape
-  const walk = (node: any) => {
-    if (!node || typeof node !== 'object') return
+  eachNode(ast, node => {
     if (node.type === 'TaggedTemplateExpression' && node.tag.name === 'html') {
       const fixed = node.quasi.quasis.map((quasi: { value: { cooked: string } }) => quasi.value.cooked)
       mapTexts(fixed, text => void shown.add(text))
@@ -70,9 +116,7 @@ const textsOf = (file: string) => {
       mentioned.add(node.value)
       if (file.startsWith('common/') && SENTENCE.test(node.value)) shown.add(node.value)
     }
-    for (const part of Object.values(node)) walk(part)
-  }
-  walk(parseAst(read(file), { lang: 'ts' }))
+  })
   return { shown, mentioned }
 }
 
