@@ -38,7 +38,9 @@ const text = (value: unknown, longest: number) => (typeof value === 'string' ? v
 /** What people can read of a message, with the names of the files that went with it. */
 const readable = (message: ChatMessage) => {
   const files = message.attachedFiles ?? (message.fileRef ? [message.fileRef] : [])
-  return [...files.map(({ name }) => `📎 ${name}`), wordsOf(message)].filter(Boolean).join('\n')
+  // Where nothing was said with them, the other words are for the model.
+  const words = files.length && !message.isHtml ? message.content : wordsOf(message)
+  return [...files.map(({ name }) => `📎 ${name}`), words].filter(Boolean).join('\n')
 }
 
 /** Cards of tools, hidden messages and notices stay where they are. */
