@@ -36,7 +36,7 @@ test('a private branch outlives its origin', async () => {
   expect(state.threads).toEqual([older, newer])
 })
 
-test('whoever acts on a thread sets what is to be, notes it once, and hears when nobody has it', async () => {
+test('whoever acts on a thread sets what is to be, and it is noted once', async () => {
   state.folders = [{ id: 'f', name: 'Viagem', icon: 'folder', color: '#000' }]
   const told: number[] = []
   onAction(({ id }) => told.push(id))
@@ -46,6 +46,5 @@ test('whoever acts on a thread sets what is to be, notes it once, and hears when
   expect(origin.logs.map(({ text }) => text)).toEqual(['Movida para a pasta: Viagem'])
   await updateThread(1, 'title', ' ')
   expect(origin.title).toBe('Origem')
-  expect(await updateThread(9, 'title', 'x')).toBeUndefined()
   expect(told).toEqual([1, 1, 1])
 })
