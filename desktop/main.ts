@@ -67,7 +67,7 @@ const start = async () => {
     onDownload: window.onDownload,
     setAccount: async id => setAccount(id),
   }
-  const velmoraCode: Partial<VelmoraCode> = {
+  const velmoraCode: VelmoraCode = {
     ...newEngines({ engines: { harness: newHarness(NO_SERVERS), opencode: newOpencode(NO_SERVERS) }, account, host }),
     logErros: lerLogErros,
     ...deviceToken.calls,

@@ -37,6 +37,9 @@ const found = (command: string) => {
     })
 }
 
+/** Whether there is anything to show a window on. */
+export const hasScreen = () => process.platform !== 'linux' || !!(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
+
 /** The first browser of this machine that can show a window without tabs. */
 export const findBrowser = () => (BROWSERS[process.platform] ?? []).map(found).find(path => path !== undefined)
 

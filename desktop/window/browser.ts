@@ -84,7 +84,10 @@ export const startBrowser = async (command: string, profile: string): Promise<Br
     },
   )
   const filter = [{ type: 'page' }]
-  await send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter })
+  const attach = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter }
+  await send('Target.setAutoAttach', attach).catch(() => {
+    throw new Error(`${command} ended before it showed a window.`)
+  })
 
   return {
     ...pipe,

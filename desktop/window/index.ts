@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { DESKTOP_ORIGIN } from '../../common/desktop'
-import { findBrowser, openAddress } from '../../service/browser'
+import { findBrowser, hasScreen, openAddress } from '../../service/browser'
 import { translated } from '../language'
 import { newNotice } from '../notice'
 import { guardAddresses } from './addresses'
@@ -49,11 +49,14 @@ const openOutside = (address: string) => {
 export const claimWindow = async (data: string): Promise<ProgramWindow | null> => {
   const door = await openDoor(data)
   if (!door) return null
+  if (!hasScreen()) throw new Error('There is no screen for its window: neither DISPLAY nor WAYLAND_DISPLAY is set.')
   const command = findBrowser()
   if (!command)
     throw new Error('No Chromium, Chrome, Edge, Brave or Vivaldi was found, and Velmora shows its window with one.')
   const starting = startBrowser(command, join(data, 'browser'))
-  const ended = starting.then(browser => browser.ended).finally(door.close)
+  // Where it never begins, `open` says so.
+  const ended = new Promise<void>(done => starting.then(browser => browser.ended).then(done, () => {}))
+  void ended.then(door.close)
   const downloads = newNotice<string>()
   let files: Files = new Map()
   let picking: Promise<string | null> | undefined
