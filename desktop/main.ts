@@ -13,6 +13,7 @@ import { newHarness } from './engine/harness'
 import { lerLogErros, newOpencode } from './engine/opencode'
 import { NO_SERVERS } from './engine/servers'
 import { openFolders } from './folders'
+import { newToolServers } from './mcp'
 import { stopPrograms } from './process'
 import { checkRelease } from './releases'
 import { findService } from './service'
@@ -76,9 +77,10 @@ const start = async () => {
     ...newCommands(folders, account),
     ...newGit(folders),
   }
+  const { velmoraMcp } = newToolServers(window, account, data)
   const workspace = newWorkspace({ ask: window.ask, pickFolder }, folders)
   // What the page finds on its window. Each subject is a record of functions, and adds itself here.
-  const bridges = { velmoraDesktop, velmoraCode, workspace }
+  const bridges = { velmoraDesktop, velmoraCode, velmoraMcp, workspace }
   await window.open({ folder: join(built, 'page'), settings: { ...settings, service: address } }, bridges)
 }
 

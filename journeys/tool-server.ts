@@ -89,6 +89,8 @@ export interface ToolServer {
   tools: Record<string, ServedTool>
   /** Every message that reached the server, in order. */
   asked: { method: string; headers: IncomingMessage['headers']; params?: Record<string, unknown> }[]
+  /** Tells everybody who listens that it has other tools now. */
+  tellOfTools(): Promise<unknown>
   /** Forgets all sessions, as a restarted server does. */
   forgetSessions(): void
   /** Cuts all connections, in the middle of whatever is asked. */
@@ -108,18 +110,21 @@ export const startToolServer = async ({ login = false } = {}): Promise<ToolServe
   })
   const origin = `http://127.0.0.1:${(listener.address() as AddressInfo).port}`
   const sessions = new Map<string, StreamableHTTPServerTransport>()
+  const talks = new Set<Server>()
   const { provider, ...known } = newProvider()
   const server: ToolServer = {
     url: `${origin}/mcp`,
     tools: { ...TOOLS },
     asked: [],
+    tellOfTools: () => Promise.all([...talks].map(talk => talk.sendToolListChanged())),
     forgetSessions: () => sessions.clear(),
     breakOff: () => listener.closeAllConnections(),
     login: known,
   }
 
   const serve = () => {
-    const protocol = new Server({ name: 'exemplo', version: '1' }, { capabilities: { tools: {} } })
+    const protocol = new Server({ name: 'exemplo', version: '1' }, { capabilities: { tools: { listChanged: true } } })
+    talks.add(protocol)
     protocol.setRequestHandler(ListToolsRequestSchema, () => ({
       tools: Object.entries(server.tools).map(([name, { description, properties = {} }]) => ({
         name,
@@ -155,6 +160,10 @@ export const startToolServer = async ({ login = false } = {}): Promise<ToolServe
     const resourceMetadataUrl = `${origin}/.well-known/oauth-protected-resource/mcp`
     app.use('/mcp', requireBearerAuth({ verifier: provider, resourceMetadataUrl }))
   }
+  app.get('/mcp', (asked: Asked, answer: ServerResponse) => {
+    const transport = sessions.get(`${asked.headers['mcp-session-id']}`)
+    return transport ? transport.handleRequest(asked, answer) : answer.writeHead(404).end()
+  })
   app.post('/mcp', async (asked: Asked, answer: ServerResponse) => {
     const { method = '', params } = asked.body ?? {}
     server.asked.push({ method, params, headers: asked.headers })

@@ -16,6 +16,9 @@ interface Caller extends Introduction {
   changed?(url: string): void
 }
 
+const MINUTE = 60_000
+const DAY = 24 * 60 * MINUTE
+
 /** These come from servers of the newest revision alone: a header that differs, a missing capability. */
 const NEWEST_CODES = [-32020, -32021]
 
@@ -92,6 +95,24 @@ export const newMcpClient = (caller: Caller, patience: { list: number; call: num
       args: Record<string, unknown>,
       signal?: AbortSignal,
     ) => using(server, talk => callTool(talk, tool, args, { patience: patience.call, signal }), signal),
+
+    /** Hears when a server changes its tools, for as long as the signal lets it. Not every one tells. */
+    async listen(server: Server, signal: AbortSignal) {
+      const listenOnce = (talk: Talk) => {
+        if (talk.revision !== NEWEST)
+          return known.get(server.url)!.transport.listen({ revision: talk.revision, signal })
+        const params = { notifications: { toolsListChanged: true } }
+        return talk.ask('subscriptions/listen', { params, patience: DAY, signal }).then(() => true)
+      }
+      for (let pause = 1000; !signal.aborted; pause = Math.min(2 * pause, MINUTE)) {
+        const tells = await using(server, listenOnce, signal).catch(({ reason }: McpFailure) => {
+          if (reason === 'login') throw new McpFailure(reason)
+          return reason !== 'server'
+        })
+        if (!tells) return
+        await new Promise(done => setTimeout(done, pause))
+      }
+    },
 
     /** What was learnt of a server doesn't hold any more: another person signs in, or it was removed. */
     forget: (url: string) => void known.delete(url),

@@ -11,6 +11,8 @@ export const REASONS = {
   tooMuch: 'o servidor respondeu mais do que o Velmora aceita',
   foreign: 'neste endereço não responde um servidor MCP',
   moved: 'o servidor encaminha para {endereco} — use esse endereço',
+  ended: 'servidor encerrou',
+  dropped: 'desconectado',
   server: 'erro do servidor MCP',
   tool: 'a ferramenta retornou erro',
   asks: 'a ferramenta pede uma resposta no meio do trabalho, e o Velmora não sabe dar',

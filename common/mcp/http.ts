@@ -29,6 +29,8 @@ const pause = (time: number, signal: AbortSignal) =>
   })
 
 export interface HttpTransport extends Transport {
+  /** Hears what the server says by itself, until the signal. Answers false where it never does. */
+  listen(sending: Sending): Promise<boolean>
   /** The key that goes with what is sent from now on. */
   token?: string
 }
@@ -95,6 +97,15 @@ export const newHttpTransport = (fetch: typeof globalThis.fetch, address: string
         if (said.id === id && !said.method) return
       }
       throw new McpFailure('cut')
+    },
+    async listen(sending) {
+      const { signal } = sending
+      const answer = await fetch(url, { headers: headersOf({}, sending), redirect: 'manual', signal })
+      if ([400, 404].includes(answer.status) && session) throw await refused(answer, true)
+      const isStream = answer.ok && answer.headers.get('content-type')?.includes('text/event-stream')
+      if (isStream) for await (const said of messagesIn(answer)) transport.hear!(said)
+      else void answer.body?.cancel().catch(() => {})
+      return !!isStream
     },
   }
   return transport

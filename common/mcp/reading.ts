@@ -1,7 +1,7 @@
 import { McpFailure } from './failure'
 
-/** The most that one answer may hold, in bytes. Streams that never end come to theirs too. */
-const LARGEST = 10_000_000
+/** The most that one answer may hold: 10 MB and what stands around them. Streams that never end come to it too. */
+export const LARGEST = 12_000_000
 /** What is nested further overflows the programs that walk through it. */
 const DEEPEST = 100
 /** A page that reads more values than this, or more lines of a stream, stands still meanwhile. */
@@ -63,7 +63,7 @@ const checkForm = (text: string) => {
 export type Sent = any
 
 /** Undefined for a text that is no JSON. */
-const parse = (text: string): Sent => {
+export const parse = (text: string): Sent => {
   checkForm(text)
   try {
     return JSON.parse(text)

@@ -16,6 +16,8 @@ export interface McpServerSummary {
   args: string[]
   /** It comes from the platform or the organisation. */
   org: boolean
+  /** On the desktop: it stands in the account's own list, and not in this machine's. */
+  nuvem?: boolean
   enabled: boolean
   /** It lets nobody in without a sign-in. */
   precisaAuth: boolean

@@ -64,6 +64,7 @@ const NOT_OFFERED = { code: -32601, message: 'método não suportado pelo Velmor
 
 /** Does something that ends with the signal, or when it takes too long. */
 const within = async <Result>(
+  metodo: string,
   patience: number,
   signal: AbortSignal | undefined,
   work: (over: AbortSignal) => Promise<Result>,
@@ -74,7 +75,7 @@ const within = async <Result>(
   } catch (error) {
     signal?.throwIfAborted()
     if (error instanceof McpFailure) throw error
-    throw new McpFailure(late.aborted ? 'late' : 'unreachable')
+    throw late.aborted ? new McpFailure('late', { values: { metodo } }) : new McpFailure('unreachable')
   }
 }
 
@@ -95,7 +96,9 @@ export const newTalk = (transport: Transport, { name, version }: Introduction, c
   }
 
   const tell = (message: Message) =>
-    within(NOTED, undefined, signal => transport.send(message, { revision: talk.revision, signal }))
+    within(message.method ?? '', NOTED, undefined, signal =>
+      transport.send(message, { revision: talk.revision, signal }),
+    )
 
   /** A server may make sure that we are there. Nothing else that it could ask for is offered. */
   const answer = ({ id, method }: Message) =>
@@ -134,7 +137,7 @@ export const newTalk = (transport: Transport, { name, version }: Introduction, c
           const sending = { revision: talk.revision, headers, signal: over }
           transport.send({ id, method, params: paramsOf(params) }, sending).catch(fail)
         })
-      return within(patience, signal, exchange).finally(() => {
+      return within(method, patience, signal, exchange).finally(() => {
         waiting.delete(id)
         signal?.removeEventListener('abort', stop)
       })

@@ -97,14 +97,15 @@ const MOMENT = 1500
 /** Right after the program's start, servers haven't told their tools yet, and one that was gone may be back. */
 const awaitTools = async (signal: AbortSignal) => {
   const begun = Date.now()
-  const gone = state.mcpServers.filter(({ status }) => status === 'erro')
+  const gone = state.mcpServers.flatMap(({ status, nome }) => (status === 'erro' ? nome : []))
   let asksAgain = gone.length > 0
   if (asksAgain) {
     void velmoraMcp.list().finally(() => {
       asksAgain = false
     })
   }
-  const late = () => state.mcpServers.filter(server => server.status === 'conectando' && !gone.includes(server))
+  const late = () =>
+    state.mcpServers.flatMap(({ status, nome }) => (status === 'conectando' && !gone.includes(nome) ? nome : []))
   const mayCome = () => {
     const waited = Date.now() - begun
     // With some of the tools a model doesn't know that there are others.
@@ -112,7 +113,7 @@ const awaitTools = async (signal: AbortSignal) => {
     return asksAgain && !mcpAgentDisponivel() && waited < MOMENT
   }
   while (mayCome() && !signal.aborted) await new Promise(done => setTimeout(done, 100))
-  return late().map(({ nome }) => nome)
+  return late()
 }
 
 /** What was last said of tools that the model doesn't get. */

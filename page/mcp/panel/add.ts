@@ -1,3 +1,4 @@
+import { edition } from '../../account/settings'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
@@ -5,9 +6,12 @@ import { coopToast } from '../../kernel/notice'
 import { accountState, state } from '../../kernel/state'
 import { velmoraMcp } from '../servers/bridge'
 import { mcpParseJsonConfig, type RecipeEntry } from '../servers/recipe'
+import { programFields, typedProgram } from './program-fields'
 
 /** The form for new servers, while it shows. */
 interface Adding {
+  /** How the person says what to install: on the web always by a recipe. */
+  mode: 'campos' | 'json'
   isBusy?: boolean
   failure?: string
 }
@@ -20,7 +24,7 @@ declare module '../../kernel/state' {
 accountState(() => ({ mcpAdding: null }))
 
 export const mcpMostrarAddForm = () => {
-  state.mcpAdding = {}
+  state.mcpAdding = { mode: 'json' }
   redraw(() => document.querySelector<HTMLElement>('.mcp-panel textarea')?.focus())
 }
 
@@ -52,7 +56,7 @@ const mcpSalvarAdd = async (event: Event) => {
   const fields = new FormData(event.currentTarget as HTMLFormElement)
   mine.failure = undefined
   try {
-    const entries = mcpParseJsonConfig(String(fields.get('recipe')))
+    const entries = mine.mode === 'campos' ? [typedProgram(fields)] : mcpParseJsonConfig(String(fields.get('recipe')))
     const token = String(fields.get('token')).trim()
     // The others would get a key that isn't theirs.
     if (token && entries.length > 1) throw new Error(t('um token é de um só servidor — instale esse sozinho'))
@@ -83,22 +87,59 @@ mcp add --transport http exemplo https://mcp.exemplo.com/mcp
 
 { "mcpServers": { "exemplo": { "url": "https://mcp.exemplo.com/mcp" } } }`
 
-/** On the web a server is an address: programs run on people's own machines only. */
-export const addForm = () => html`<form id="mcpAddForm" @submit=${mcpSalvarAdd}>
-  <h3>Novo servidor MCP</h3>
-  <label>
-    <span>Cole a receita como vem na página do MCP (JSON, endereço ou comando)</span>
-    <textarea class="field" name="recipe" rows="7" spellcheck="false" autocapitalize="off" placeholder=${EXAMPLE}></textarea>
-  </label>
-  <label>
-    <span>Bearer token (opcional — se o servidor exigir chave e você não quiser usar o login OAuth)</span>
-    <input class="field" name="token" type="password" autocomplete="new-password" spellcheck="false" placeholder=${'sk-...'} />
-  </label>
-  <p class="muted">
-    Vale o endereço https://… de um servidor na nuvem, a linha "mcp add" da documentação dele ou o JSON "mcpServers". Nada é instalado no aparelho, e o login abre em uma janela do navegador. Instale apenas servidores de origem confiável.
-  </p>
-  <p class="says-bad" role="alert">${state.mcpAdding?.failure}</p>
-</form>`
+const EXAMPLES = `https://mcp.exemplo.com/mcp
+
+mcp add --transport http exemplo https://mcp.exemplo.com/mcp
+
+{ "mcpServers": { "arquivos": { "command": "npx", "args": ["-y", "@modelcontextprotocol/server-filesystem", "/docs"] } } }`
+
+/** The two ways to say what to install. Whoever goes back and forth finds what they typed. */
+const modes = (adding: Adding) => {
+  const mode = (name: Adding['mode'], symbol: string, label: unknown) => html`<button
+    type="button"
+    class=${adding.mode === name ? 'active' : ''}
+    aria-pressed=${adding.mode === name}
+    @click=${() => {
+      adding.mode = name
+      redraw(() => document.querySelector<HTMLElement>('#mcpAddForm :is(input, textarea):not([hidden] *)')?.focus())
+    }}
+  >${icon(symbol)}${label}</button>`
+  return html`<div class="seg">
+    ${mode('json', 'clipboard-paste', html`<span>Colar JSON</span> <small>${'(mcpServers)'}</small>`)}
+    ${mode('campos', 'keyboard', html`<span>Preencher campos</span>`)}
+  </div>`
+}
+
+export const addForm = () => {
+  const adding = state.mcpAdding!
+  return html`<form id="mcpAddForm" @submit=${mcpSalvarAdd}>
+    <h3>Novo servidor MCP</h3>
+    ${edition.isDesktop ? modes(adding) : nothing}
+    <div class="way" ?hidden=${adding.mode !== 'json'}>
+      <label>
+        <span>Cole a receita como vem na página do MCP (JSON, endereço ou comando)</span>
+        <textarea class="field" name="recipe" rows="7" spellcheck="false" autocapitalize="off" placeholder=${edition.isDesktop ? EXAMPLES : EXAMPLE}></textarea>
+      </label>
+      <label>
+        <span>Bearer token (opcional — se o servidor exigir chave e você não quiser usar o login OAuth)</span>
+        <input class="field" name="token" type="password" autocomplete="new-password" spellcheck="false" placeholder=${'sk-...'} />
+      </label>
+      <p class="muted">
+        ${
+          edition.isDesktop
+            ? t(
+                'Vale o endereço https://… de um servidor na nuvem (nada é instalado, e o login abre no seu navegador), a linha "mcp add" da documentação dele ou o JSON "mcpServers" com nome, command, args e env. Cada servidor pede uma confirmação ao ser instalado.',
+              )
+            : t(
+                'Vale o endereço https://… de um servidor na nuvem, a linha "mcp add" da documentação dele ou o JSON "mcpServers". Nada é instalado no aparelho, e o login abre em uma janela do navegador. Instale apenas servidores de origem confiável.',
+              )
+        }
+      </p>
+    </div>
+    ${edition.isDesktop ? html`<div class="way" ?hidden=${adding.mode !== 'campos'}>${programFields()}</div>` : nothing}
+    <p class="says-bad" role="alert">${adding.failure}</p>
+  </form>`
+}
 
 export const addButtons = () => {
   const busy = !!state.mcpAdding?.isBusy

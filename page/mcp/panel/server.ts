@@ -1,4 +1,5 @@
 import type { McpServerSummary } from '../../../common/mcp/summary'
+import { edition } from '../../account/settings'
 import { sure, vxPrompt } from '../../kernel/dialog'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
@@ -96,8 +97,10 @@ const options = (server: McpServerSummary) => {
 }
 
 export const serverView = (server: McpServerSummary) => {
-  const { nome, org, enabled, status, erro, command, args, url } = server
-  const toggle = org
+  const { nome, org, nuvem, enabled, status, erro, command, args, url } = server
+  // On a machine of their own, people decide what runs.
+  const isFixed = org && !edition.isDesktop
+  const toggle = isFixed
     ? t('Vem da sua organização: não pode ser desligado aqui')
     : enabled
       ? t('Clique para desligar')
@@ -109,17 +112,18 @@ export const serverView = (server: McpServerSummary) => {
       aria-checked=${enabled}
       aria-label=${nome}
       title=${toggle}
-      ?disabled=${org}
+      ?disabled=${isFixed}
       @click=${() => change(() => velmoraMcp.toggle(nome, !enabled))}
     ></button>
     <div class="grow">
       <div class="row">
         <strong class="cut" title=${nome}>${nome}</strong>
         ${org ? html`<span class="chip">org</span>` : nothing}
+        ${nuvem ? html`<span class="chip">nuvem</span>` : nothing}
         <span class="status ${status}">${t(STATUS[status] ?? status)}</span>
       </div>
       <code class="cut">${command ? [command, ...args].join(' ') : url}</code>
-      ${status === 'erro' && erro ? html`<p class="says-bad">${erro}</p>` : nothing}
+      ${erro && status !== 'online' ? html`<p class=${status === 'conectando' ? 'muted' : 'says-bad'}>${t(erro)}</p>` : nothing}
       ${options(server)}
     </div>
   </li>`

@@ -1,16 +1,6 @@
+import type { McpServerConfig } from '../../../common/mcp/shell'
 import type { McpServerSummary } from '../../../common/mcp/summary'
 import { accountState, state } from '../../kernel/state'
-
-/** A server as it is installed: a program, or an address. */
-export interface McpServerConfig {
-  command?: string
-  args?: string[]
-  env?: Record<string, string>
-  url?: string
-  descricao?: string
-  /** For servers that take a key instead of a sign-in. */
-  token?: string
-}
 
 /** The way to tool servers, the same in all editions. What fails says why, in the person's language. */
 export interface VelmoraMcp {

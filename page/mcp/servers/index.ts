@@ -2,8 +2,12 @@ import { onAccount } from '../../account/lifetime'
 import { edition } from '../../account/settings'
 import { state } from '../../kernel/state'
 import { hasTools, velmoraMcp } from './bridge'
+import { newDesktopMcp } from './desktop'
 import { dropKept, dropKeys, openKept } from './kept'
 import { newWebMcp } from './web'
+
+/** The shell's own way to the servers, where there is one. What the page makes of it stands in its place. */
+const shell = window.velmoraMcp
 
 let running: ReturnType<typeof newWebMcp> | undefined
 
@@ -13,8 +17,9 @@ onAccount({
   begin({ userId }) {
     running?.end()
     openKept(`${userId}`)
-    running = newWebMcp(`${userId}`)
+    running = shell ? newDesktopMcp(`${userId}`, shell) : newWebMcp(`${userId}`)
     Object.assign(velmoraMcp, running)
+    if (shell) Object.assign(window, { velmoraMcp: { ...shell, ...running } })
   },
   shown: () => (hasTools() ? running?.list() : undefined),
   end() {

@@ -1,0 +1,113 @@
+import { isSafeAddress } from '../../common/mcp/address'
+import type { newMcpClient, Server } from '../../common/mcp/client'
+import { McpFailure } from '../../common/mcp/failure'
+import type { Keeper } from '../../common/mcp/kept'
+import { withKey } from '../../common/mcp/keys'
+import { greet, newTalk } from '../../common/mcp/talk'
+import { callTool, listTools, type Tool } from '../../common/mcp/tools'
+import { signIn } from './login'
+import { type ProgramConfig, startServer } from './program'
+
+/** How this program presents itself to servers, and how long it waits for them, in ms. */
+export const CLIENT = { name: 'Velmora', version: '1.5.7' }
+export const PATIENCE = { list: 15_000, call: 60_000 }
+
+/** A server that answers. */
+export interface Connection {
+  /** Its tools. `isAsked`: the person wants to be let in now, whatever it takes. */
+  list(isAsked?: boolean): Promise<Tool[]>
+  call(tool: Pick<Tool, 'name' | 'inputSchema'>, args: Record<string, unknown>, signal?: AbortSignal): Promise<string>
+}
+
+interface Running {
+  /** Ends the program, whenever that is. */
+  signal: AbortSignal
+  /** Hears that there are other tools now. */
+  changed(): void
+  /** Hears what the program says of itself. */
+  complain(text: string): void
+  /** Hears that it has ended by itself: with a code, or without ever having begun. */
+  ended(code: number | null, error?: Error): void
+}
+
+/** Starts a program and makes its acquaintance. */
+export const connectProgram = async (config: ProgramConfig, running: Running): Promise<Connection> => {
+  const { signal, changed, complain, ended } = running
+  const start = () => {
+    try {
+      return startServer(config, complain)
+    } catch (error) {
+      throw new Error(`não conseguiu subir: ${(error as Error).message}`)
+    }
+  }
+  const transport = start()
+  const talk = newTalk(transport, CLIENT, changed)
+  signal.addEventListener('abort', () => {
+    transport.lose?.(new McpFailure('dropped'))
+    transport.stop()
+  })
+  void transport.ended.then(({ code, error }) => signal.aborted || ended(code, error))
+  await greet(talk, CLIENT, PATIENCE.list)
+  return {
+    list: () => listTools(talk, PATIENCE.list),
+    call: (tool, args, signal) => callTool(talk, tool, args, { patience: PATIENCE.call, signal }),
+  }
+}
+
+interface Reaching {
+  client: ReturnType<typeof newMcpClient>
+  keeper: Keeper
+  openOutside(address: string): void
+  /** Ends whatever is waited for. */
+  signal: AbortSignal
+  /** Hears that the person has to sign in now in their browser, and that this is over. */
+  waits(forLogin: boolean): void
+}
+
+/** The page keeps the account's copy, and gives this machine what is new there. */
+const NO_COPY = { push() {}, async pull() {} }
+
+const MINUTE = 60_000
+
+/** The way to a server at an address, with the account's key to it. Where it wants a sign-in, the person is led there. */
+export const connectAddress = (url: string, reaching: Reaching): Connection => {
+  const { client, keeper, openOutside, waits, signal } = reaching
+  const using = <Result>(work: (server: Server) => Promise<Result>) =>
+    // Keys travel only where nobody reads along.
+    isSafeAddress(url) ? withKey(keeper, url, NO_COPY, work) : work({ url })
+
+  /** A key of another device's may be renewed there, so that nobody is led anywhere for it unasked. */
+  const isLent = () => keeper.keep(({ keys }) => !!keys[url]?.isLent)
+
+  const orSignIn = async <Result>(work: (server: Server) => Promise<Result>, isAsked = true) => {
+    try {
+      return await using(work)
+    } catch (error) {
+      const isRefusal = error instanceof McpFailure && error.reason === 'login'
+      if (!isRefusal || !isSafeAddress(url) || !(isAsked || !(await isLent()))) throw error
+      waits(true)
+      const { challenge } = error.details
+      await signIn(keeper, openOutside, { url, challenge, signal }).finally(() => waits(false))
+      return using(work)
+    }
+  }
+
+  let hears = false
+  const hear = async () => {
+    // A key may run out in between. Who refuses at once doesn't want to be asked again.
+    for (let began = 0; !signal.aborted && Date.now() - began > MINUTE; ) {
+      began = Date.now()
+      await using(server => client.listen(server, signal)).catch(() => {})
+    }
+  }
+
+  return {
+    async list(isAsked) {
+      const tools = await orSignIn(client.tools, isAsked)
+      if (!hears) void hear()
+      hears = true
+      return tools
+    },
+    call: (tool, args, signal) => orSignIn(server => client.call(server, tool, args, signal)),
+  }
+}

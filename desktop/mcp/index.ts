@@ -1,0 +1,108 @@
+import { createHash } from 'node:crypto'
+import { join } from 'node:path'
+import { readable } from '../../common/mcp/result'
+import type { ShellMcp } from '../../common/mcp/shell'
+import type { McpServerSummary, ToolServers } from '../../common/mcp/summary'
+import type { Account } from '../account'
+import { newNotice } from '../notice'
+import type { ProgramWindow, Question } from '../window'
+import { openToolServers, type ToolServerManager } from './manager'
+import { type Entry, lineOf, variablesOf, visible } from './manifest'
+
+/** What the person is asked before a server is installed, or one of their organisation's runs for the first time. */
+const questionOf = (nome: string, entry: Entry): Question => ({
+  title: entry.org ? 'Permitir "{nome}"?' : 'Instalar "{nome}"?',
+  text: entry.org
+    ? 'Sua organização distribui este servidor. Este plugin executa código na sua máquina:'
+    : entry.url
+      ? 'O provedor verá as chamadas das ferramentas. Instale apenas servidores de origem confiável. Este servidor fica na nuvem e o login abre no navegador:'
+      : 'Instale apenas servidores de origem confiável. Este plugin executa código na sua máquina:',
+  values: { nome: visible(nome) },
+  command: lineOf(entry),
+  facts: variablesOf(entry).length ? [['Variáveis de ambiente', variablesOf(entry).join(' ')]] : [],
+  yes: entry.org ? 'Permitir' : 'Instalar',
+  no: 'Cancelar',
+})
+
+/** How long news of the servers are gathered before the page gets them, in ms. */
+const EVERY = 50
+
+/** The tool servers of this machine, for whoever is signed in: what the page finds on its window, and what the engines use. */
+export const newToolServers = (
+  { ask, openOutside, keychain }: Pick<ProgramWindow, 'ask' | 'openOutside' | 'keychain'>,
+  account: Account,
+  data: string,
+) => {
+  const news = newNotice<McpServerSummary[]>()
+  let current: ToolServerManager | null = null
+  /** Set from the sign-in on. */
+  let opening: Promise<ToolServerManager> | null = null
+  let isDue = false
+
+  const resumo = () => current?.resumo() ?? []
+  const aoMudar = () => {
+    if (isDue) return
+    isDue = true
+    setTimeout(() => {
+      isDue = false
+      news.tell(resumo())
+    }, EVERY)
+  }
+
+  account.onChange(id => {
+    const before = opening
+    void before?.then(servers => servers.pararTudo())
+    current = null
+    opening = id === null ? null : open(id)
+    aoMudar()
+  })
+
+  /** Each account has a folder of its own. Its name says nothing about whose it is. */
+  const open = async (id: string) => {
+    const folder = join(data, 'accounts', createHash('sha256').update(id).digest('hex').slice(0, 20))
+    const confirmar = (nome: string, entry: Entry) => ask(questionOf(nome, entry))
+    const opened = await openToolServers({ folder, keychain, confirmar, aoMudar, abrirNavegador: openOutside })
+    if (account.id !== id) return opened
+    current = opened
+    opened.iniciarHabilitados()
+    return opened
+  }
+
+  const servers = () => {
+    if (!opening) throw new Error('entre na sua conta para usar servidores MCP')
+    return opening
+  }
+
+  const calls = new Map<string, AbortController>()
+
+  const velmoraMcp: ShellMcp = {
+    list: async () => (await opening)?.resumo() ?? [],
+    add: async (nome, config) => (await servers()).adicionar(nome, config),
+    remove: async nome => (await servers()).remover(nome),
+    toggle: async (nome, on) => (await servers()).alternar(nome, on),
+    async call(nome, tool, args, call = '') {
+      const stop = new AbortController()
+      if (call) calls.set(call, stop)
+      try {
+        return await (await servers()).chamarTool(nome, tool, args ?? {}, stop.signal)
+      } finally {
+        calls.delete(call)
+      }
+    },
+    cancel: async call => calls.get(call)?.abort(),
+    login: async (nome, token) => (await servers()).entrar(nome, token),
+    syncOrg: async lista => (await servers()).sincronizarOrg(lista),
+    setNuvem: async lista => (await servers()).sincronizarNuvem(lista),
+    onEvent: news.on,
+  }
+
+  const forEngines: ToolServers = {
+    resumo,
+    async chamarTool(nome, tool, args, signal) {
+      return readable(await (await servers()).chamarTool(nome, tool, args, signal)).text
+    },
+    paraOpencode: () => current?.paraOpencode() ?? { mcp: {}, env: {} },
+  }
+
+  return { velmoraMcp, forEngines }
+}

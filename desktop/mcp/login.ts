@@ -1,0 +1,84 @@
+import { createServer, type ServerResponse } from 'node:http'
+import { McpFailure } from '../../common/mcp/failure'
+import type { Keeper } from '../../common/mcp/kept'
+import { beginLogin, completeLogin } from '../../common/mcp/signing-in'
+
+/** Fixed, since providers know the program by it. */
+const PORT = 7231
+const REDIRECT = `http://127.0.0.1:${PORT}/callback`
+
+/** How long the person may take in their browser, in ms. */
+const PATIENCE = 120_000
+
+const escaped = (text: string) => text.replace(/[&<>"']/g, sign => `&#${sign.charCodeAt(0)};`)
+
+const say = (answer: ServerResponse, title: string, text: string) => {
+  answer.writeHead(200, { 'Content-Type': 'text/html; charset=utf-8', 'Cache-Control': 'no-store' })
+  answer.end(`<!doctype html><html lang="pt-BR"><meta name="viewport" content="width=device-width"><title>Velmora</title>
+<style>body{font:16px/1.5 system-ui;display:grid;place-content:center;min-height:90vh;text-align:center;color-scheme:light dark}</style>
+<h1>${title}</h1><p>${escaped(text)}</p></html>`)
+}
+
+/** Waits for what the provider sends the person's browser back with, and lets `take` make something of it. */
+const awaitReturn = async (
+  state: string,
+  begun: () => void,
+  take: (answer: URLSearchParams) => Promise<unknown>,
+  signal: AbortSignal,
+) => {
+  const late = AbortSignal.timeout(PATIENCE)
+  const over = AbortSignal.any([signal, late])
+  const listener = createServer()
+  let isBack = false
+  try {
+    await new Promise<void>((done, fail) => {
+      over.throwIfAborted()
+      over.addEventListener('abort', fail, { once: true })
+      listener.on('error', fail).on('request', async ({ url }, answer) => {
+        const { pathname, searchParams } = new URL(url!, REDIRECT)
+        // Anybody's page may lead a browser here: only who knows the state comes from the provider, and once.
+        const isOurs = pathname === '/callback' && searchParams.get('state') === state && !isBack
+        if (!isOurs) return answer.writeHead(404).end()
+        isBack = true
+        try {
+          await take(searchParams)
+          say(answer, 'Velmora conectado', 'Pode fechar esta aba e voltar ao app.')
+          answer.once('close', done)
+        } catch (error) {
+          say(answer, 'Não foi possível conectar', (error as Error).message)
+          answer.once('close', () => fail(error))
+        }
+      })
+      listener.listen(PORT, '127.0.0.1', begun)
+    })
+  } catch (error) {
+    signal.throwIfAborted()
+    if (late.aborted) throw new Error('tempo esgotado esperando o login no navegador (2 min)')
+    throw error
+  } finally {
+    listener.close()
+    listener.closeAllConnections()
+  }
+}
+
+let last: Promise<unknown> = Promise.resolve()
+
+/** Has the person sign in to a server in their own browser, one server after the other. `challenge` is what its refusal said. */
+export const signIn = (
+  keeper: Keeper,
+  openOutside: (address: string) => void,
+  { url, challenge, signal }: { url: string; challenge?: string; signal: AbortSignal },
+): Promise<void> => {
+  const mine = last.then(async () => {
+    signal.throwIfAborted()
+    const { state, address } = await beginLogin(keeper, REDIRECT, url, challenge)
+    const take = (answer: URLSearchParams) => completeLogin(keeper, answer)
+    await awaitReturn(state, () => openOutside(address), take, signal)
+  })
+  last = mine.catch(() => {})
+  return mine
+}
+
+/** Whether a server wants a sign-in, and what it says about that. */
+export const wantsLogin = (error: unknown) =>
+  error instanceof McpFailure && error.reason === 'login' ? (error.details.challenge ?? '') : null

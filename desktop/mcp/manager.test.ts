@@ -1,0 +1,254 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { createRequire } from 'node:module'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { afterAll, expect, test, vi } from 'vitest'
+import type { McpServerSummary } from '../../common/mcp/summary'
+import { startToolServer } from '../../journeys/tool-server'
+import { newAccount } from '../account'
+import type { Question } from '../window'
+import { newToolServers } from './index'
+
+const home = mkdtempSync(join(tmpdir(), 'velmora-mcp-'))
+afterAll(() => rmSync(home, { recursive: true, force: true }))
+
+/** Servers that others have written. */
+const programOf = (name: string) =>
+  join(dirname(createRequire(import.meta.url).resolve(`@modelcontextprotocol/${name}/package.json`)), 'dist/index.js')
+
+/** A small server that answers as a script says, and behaves badly otherwise. */
+const scripted = (calls: string, atStart = '') => ({
+  command: process.execPath,
+  args: [
+    '-e',
+    `${atStart}
+    const say = (id, result) => console.log(JSON.stringify({ jsonrpc: '2.0', id, result }))
+    const tools = [{ name: 'fazer' }]
+    const text = text => ({ content: [{ type: 'text', text }] })
+    require('readline').createInterface({ input: process.stdin }).on('line', line => {
+      const { id, method, params } = JSON.parse(line)
+      if (method === 'initialize') say(id, { protocolVersion: params.protocolVersion, capabilities: {} })
+      if (method === 'tools/list') say(id, { tools })
+      if (method === 'tools/call') { ${calls} }
+    })`,
+  ],
+})
+
+/** Turns texts around, in the place of the system's keychain. */
+const keychain = {
+  seal: async (text: string) => Buffer.from([...text].reverse().join('')),
+  unseal: async (sealed: Buffer) => [...`${sealed}`].reverse().join(''),
+}
+const noKeychain = { seal: async () => null, unseal: async () => null }
+
+/** A computer with the program on it. `answer` is what the person says to its questions. */
+const start = (data = mkdtempSync(join(home, 'data-')), keys: typeof keychain | typeof noKeychain = keychain) => {
+  const { account, set } = newAccount()
+  const computer = { data, signIn: set, questions: [] as Question[], answer: true, opened: [] as string[] }
+  const ask = async (question: Question) => {
+    computer.questions.push(question)
+    return computer.answer
+  }
+  const openOutside = async (address: string) => {
+    computer.opened.push(address)
+    const page = await (await fetch(address)).text()
+    const back = new URL(page.match(/href="([^"]+)"/)![1].replaceAll('&amp;', '&'))
+    // Anybody may come to that door first.
+    await fetch(`${back.origin}/callback?state=x&error=access_denied`)
+    await fetch(back)
+  }
+  const { velmoraMcp, forEngines } = newToolServers({ ask, openOutside, keychain: keys }, account, data)
+  set('ana')
+  afterAll(() => set(null))
+  const stands = async (nome: string) => (await velmoraMcp.list()).find(one => one.nome === nome)!
+  const becomes = (nome: string, status: McpServerSummary['status']) =>
+    vi.waitFor(async () => expect((await stands(nome)).status).toBe(status), 15_000)
+  return Object.assign(computer, velmoraMcp, { forEngines, stands, becomes })
+}
+
+test('servers that others have written are installed, run their tools, and are back after a restart', async () => {
+  const { add, call, signIn, questions, data, forEngines } = start()
+  const folder = join(home, 'Área de trabalho')
+  const { mkdirSync } = await import('node:fs')
+  mkdirSync(folder)
+  writeFileSync(join(folder, 'lista.txt'), 'pão e maçã')
+  const args = [programOf('server-filesystem'), folder]
+  const files = await add('arquivos', { command: process.execPath, args })
+  expect(files.tools.map(({ nome }) => nome)).toContain('read_text_file')
+  expect(questions[0].command).toContain(JSON.stringify(folder))
+  expect(await call('arquivos', 'read_text_file', { path: join(folder, 'lista.txt') })).toContain('pão e maçã')
+
+  await add('tudo', { command: process.execPath, args: [programOf('server-everything')] })
+  expect(await call('tudo', 'get-sum', { a: 2, b: 3 })).toContain('5')
+  expect(await call('tudo', 'get-tiny-image', {})).toContain('"mimeType":"image/png"')
+  expect(await forEngines.chamarTool('tudo', 'get-tiny-image', {})).toMatch(/"data":"\(\d+ bytes\)"/)
+
+  signIn(null)
+  const again = start(data)
+  await again.becomes('arquivos', 'online')
+  await again.becomes('tudo', 'online')
+  expect(again.questions).toEqual([])
+})
+
+test('a server that prints rubbish, sends 10 MB and ends in the middle does no harm', async () => {
+  const { add, call, cancel, toggle, stands, becomes } = start()
+  const rubbish = `process.stdout.write('Bem-vindo!\\nnull\\n[1]\\n{"a"\\n\\n{}\\n' + 'x'.repeat(13e6) + '\\n')`
+  const calls = `
+    if (params.arguments.muda) {
+      tools.push({ name: 'desfazer' })
+      console.log('{"jsonrpc":"2.0","method":"notifications/tools/list_changed"}')
+    }
+    if (params.arguments.morre) { console.error('Sem memória'); process.exit(3) }
+    if (!params.arguments.espera) say(id, text('ã'.repeat(5e6)))`
+  await add('torto', scripted(calls, rubbish))
+  expect(await call('torto', 'fazer', {})).toHaveLength(5e6)
+  await call('torto', 'fazer', { muda: true })
+  await vi.waitFor(async () => expect((await stands('torto')).tools).toHaveLength(2))
+  const waiting = call('torto', 'fazer', { espera: true }, 'a')
+  await cancel('a')
+  await expect(waiting).rejects.toThrow()
+  const lost = call('torto', 'fazer', { espera: true })
+  await expect(call('torto', 'fazer', { morre: true })).rejects.toThrow('servidor encerrou')
+  await expect(lost).rejects.toThrow('servidor encerrou')
+  await becomes('torto', 'parado')
+  expect((await stands('torto')).erro).toBe('Sem memória\n')
+  await toggle('torto', true)
+  await becomes('torto', 'online')
+})
+
+test.concurrent.each([
+  ['is not there', { command: 'velmora-nowhere' }, 'ENOENT', /ENOENT.* \| O comando não existe nesta máquina/],
+  ['ends at once', scripted('', `console.error('Falta a chave'); process.exit(1)`), 'encerrou', /^Falta a chave/],
+  [
+    'never answers',
+    { command: process.execPath, args: ['-e', 'setInterval(() => {}, 1000)'] },
+    'esperando "initialize"',
+    /^tempo esgotado/,
+  ],
+])(
+  'a program that %s says so in its line',
+  async (_, config, failure, erro) => {
+    const { add, stands } = start()
+    await expect(add('x', config)).rejects.toThrow(failure)
+    expect(await stands('x')).toMatchObject({ status: 'erro', enabled: true, erro: expect.stringMatching(erro) })
+  },
+  60_000,
+)
+
+test('nothing is installed without a yes, and no name stands in two lists', async () => {
+  const computer = start()
+  const { add, list, remove, setNuvem } = computer
+  computer.answer = false
+  await expect(add('a', scripted(''))).rejects.toThrow('instalação cancelada')
+  expect(await list()).toEqual([])
+  computer.answer = true
+  await add('a', scripted(''))
+  const cloud = { nome: 'b', url: 'https://127.0.0.1:1/mcp' }
+  await setNuvem([cloud, { ...cloud, nome: 'c', url: 'http://exemplo.com' }])
+  expect((await list()).map(({ nome, nuvem, status }) => [nome, nuvem, status])).toEqual([
+    ['a', false, 'online'],
+    ['b', true, 'erro'],
+  ])
+  await expect(add('b', scripted(''))).rejects.toThrow('já existe')
+  await expect(add('a', { url: cloud.url })).rejects.toThrow('já existe')
+  await remove('a')
+  await setNuvem([])
+  expect(await list()).toEqual([])
+})
+
+test('servers belong to the account that added them, and end with its session', async () => {
+  const { add, list, signIn, becomes, call } = start()
+  await add('dela', scripted(`say(id, text(String(process.pid)))`))
+  const pid = Number(await call('dela', 'fazer', {}))
+  signIn('rui')
+  expect(await list()).toEqual([])
+  await expect(call('dela', 'fazer', {})).rejects.toThrow('não está online')
+  await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow(), 10_000)
+  signIn(null)
+  await expect(add('a', scripted(''))).rejects.toThrow('entre na sua conta')
+  signIn('ana')
+  await becomes('dela', 'online')
+})
+
+const given = (fields: object) => ({ nome: 'a', descricao: '', command: '', args: [], env: {}, url: '', ...fields })
+
+test('what an organisation has people run waits for their yes, and what was their own comes back', async () => {
+  const computer = start()
+  const { add, syncOrg, stands, becomes, toggle, remove, questions, forEngines } = computer
+  await add('a', scripted('', 'process.title = "dela"'))
+  const { args } = scripted('')
+  computer.answer = false
+  await syncOrg([given({ command: 'node', args }), given({ nome: 'sh', command: 'sh' })])
+  // The old one goes on until it ends; the new one never began.
+  expect(forEngines.paraOpencode().mcp).toEqual({})
+  await toggle('a', false)
+  await toggle('a', true)
+  await vi.waitFor(async () => expect(await stands('a')).toMatchObject({ enabled: false, status: 'parado', org: true }))
+  computer.answer = true
+  await toggle('a', true)
+  await becomes('a', 'online')
+  expect(questions).toHaveLength(3)
+  await syncOrg([given({ command: 'node', args })])
+  await toggle('a', false)
+  await syncOrg([given({ command: 'node', args, env: { NODE_OPTIONS: '--require x' } })])
+  await toggle('a', true)
+  await vi.waitFor(() => expect(questions).toHaveLength(4))
+  expect(questions[3].facts).toEqual([['Variáveis de ambiente', 'NODE_OPTIONS=--require x']])
+  await expect(remove('a')).rejects.toThrow('não é removível')
+
+  await syncOrg([])
+  expect(await stands('a')).toMatchObject({
+    org: false,
+    args: expect.arrayContaining([expect.stringContaining('dela')]),
+  })
+})
+
+test('keys are written encrypted where there is a keychain, and a file that nobody can read is kept', async () => {
+  const { data, add, signIn } = start()
+  await add('a', { ...scripted(''), env: { API_KEY: 'segredo' } })
+  const file = () => {
+    const [account] = readdirSync(join(data, 'accounts'))
+    return join(data, 'accounts', account, 'mcp-servers.json')
+  }
+  expect(readFileSync(file(), 'utf8')).not.toContain('segredo')
+  signIn(null)
+  writeFileSync(file(), '{"servers":')
+  const again = start(data)
+  await again.add('b', scripted(''))
+  expect(readdirSync(dirname(file())).filter(name => name.startsWith('mcp-servers'))).toHaveLength(2)
+
+  const open = start(undefined, noKeychain)
+  await open.add('a', { ...scripted(''), env: { API_KEY: 'segredo' } })
+  const [account] = readdirSync(join(open.data, 'accounts'))
+  const path = join(open.data, 'accounts', account, 'mcp-servers.json')
+  expect(JSON.parse(readFileSync(path, 'utf8')).servers.a.env).toEqual({ API_KEY: 'segredo' })
+  expect(statSync(path).mode & 0o777).toBe(0o600)
+})
+
+test('two servers that want a sign-in get theirs one after the other, and again when the key ran out', async () => {
+  const [one, two] = await Promise.all([startToolServer({ login: true }), startToolServer({ login: true })])
+  const { add, call, stands, opened, data, signIn, forEngines } = start()
+  await Promise.all([add('um', { url: one.url }), add('dois', { url: two.url })])
+  expect(opened).toHaveLength(2)
+  expect(await call('um', 'somar', { a: 1, b: 2 })).toBe('3')
+  one.tools.dobrar = { description: 'Dobra.', run: () => [] }
+  await vi.waitFor(async () => {
+    await one.tellOfTools()
+    expect((await stands('um')).tools.map(({ nome }) => nome)).toEqual(['somar', 'dobrar'])
+  })
+  one.login.keys.clear()
+  expect(await call('um', 'somar', { a: 2, b: 2 })).toBe('4')
+  expect(opened).toHaveLength(2)
+  one.login.keys.clear()
+  one.login.renewals.clear()
+  expect(await call('um', 'somar', { a: 3, b: 2 })).toBe('5')
+  expect(opened).toHaveLength(3)
+
+  const { mcp, env } = forEngines.paraOpencode()
+  expect(mcp.um).toMatchObject({ type: 'remote', headers: { Authorization: 'Bearer {env:VELMORA_MCP_0}' } })
+  expect(one.login.keys.has(env.VELMORA_MCP_0)).toBe(true)
+  signIn(null)
+  const again = start(data)
+  await again.becomes('um', 'online')
+  expect(again.opened).toEqual([])
+})

@@ -1,0 +1,193 @@
+import { join } from 'node:path'
+import { isSafeAddress } from '../../common/mcp/address'
+import type { DistributedServer } from '../../common/mcp/servers'
+import type { CloudServer, McpServerConfig } from '../../common/mcp/shell'
+import type { McpServerSummary } from '../../common/mcp/summary'
+import type { Keychain } from '../window'
+import { openKept } from './kept'
+import { openKeyRing } from './key-ring'
+import { type Entries, type Entry, entryOf, mayRun, printOf, validarBasico, withOrganisation } from './manifest'
+import { forOpencode } from './opencode'
+import { newRunning } from './running'
+
+interface Options {
+  /** Where the account's lists and keys are. */
+  folder: string
+  keychain: Keychain
+  /** Asks the person, in a window of the program's own, whether this may be installed, or an organisation's may run. */
+  confirmar(nome: string, entry: Entry): Promise<boolean>
+  /** Something changed about the servers. */
+  aoMudar(): void
+  abrirNavegador(address: string): void
+}
+
+const isCloud = (url = '') => /^https:\/\//i.test(url)
+
+/** The tool servers of one account on this machine, from its sign-in to its end. */
+export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, abrirNavegador }: Options) => {
+  const file = await openKept(join(folder, 'mcp-servers.json'), keychain, {
+    nothing: { servers: {} as Record<string, Entry> },
+  })
+  const { keeper, keyTo, put, borrow } = await openKeyRing(folder, keychain)
+  /** This machine's own list: programs, and addresses that no other device reaches. */
+  let entries: Entries = new Map(Object.entries(file.value.servers ?? {}))
+  /** The account's list, which the page hands over whole. No name stands in both, or a switch would reach only one of them. */
+  let nuvem: Entries = new Map()
+  let isOver = false
+
+  const save = () => file.save({ ...file.value, servers: Object.fromEntries(entries) })
+  const configOf = (nome: string) => entries.get(nome) ?? nuvem.get(nome)
+  const names = () => [...new Set([...entries.keys(), ...nuvem.keys()])]
+
+  let asking: Promise<unknown> = Promise.resolve()
+
+  /** Lets the person see what an organisation has their machine run, before it does. One question at a time. */
+  const admit = async (nome: string, entry: Entry) => {
+    if (mayRun(entry)) return
+    const answer = asking.then(() => !isOver && confirmar(nome, entry))
+    asking = answer.catch(() => {})
+    const yes = await answer
+    // It may have been changed or taken away while the question stood there.
+    const now = entries.get(nome)
+    if (!now?.org || printOf(now) !== printOf(entry)) return running.desconectar(nome)
+    entries.set(nome, yes ? { ...now, aceito: printOf(now) } : { ...now, enabled: false })
+    if (!yes) running.desconectar(nome)
+    await save()
+  }
+
+  const running = newRunning({ keeper, openOutside: abrirNavegador, admit, changed: aoMudar })
+
+  const resumoUm = (nome: string): McpServerSummary => {
+    const { enabled = false, org, command = '', args = [], url = '' } = configOf(nome) ?? {}
+    const { status, erro, precisaAuth, tools } = running.stateOf(nome)
+    return {
+      nome,
+      status,
+      erro,
+      enabled,
+      org: !!org,
+      nuvem: !entries.has(nome) && nuvem.has(nome),
+      command,
+      url,
+      args,
+      precisaAuth,
+      tools: tools.map(({ name, description, inputSchema }) => ({
+        nome: name,
+        descricao: description,
+        schema: inputSchema,
+      })),
+    }
+  }
+  const resumo = () => names().map(resumoUm)
+
+  const conectar = async (nome: string, isAsked?: boolean) => {
+    const entry = configOf(nome)
+    if (!entry) throw new Error(`servidor "${nome}" não existe`)
+    if (!isOver) await running.conectar(nome, entry, isAsked)
+    return resumoUm(nome)
+  }
+  /** Nobody waits for it: the server's own line tells how it went. */
+  const conectarAoFundo = (nome: string) => conectar(nome).catch(() => {})
+
+  const iniciarHabilitados = () => {
+    for (const [nome, { enabled }] of entries) if (enabled) void conectarAoFundo(nome)
+  }
+
+  return {
+    resumo,
+    iniciarHabilitados,
+    chamarTool: running.chamarTool,
+    paraOpencode: () =>
+      forOpencode(
+        names().map(nome => [nome, configOf(nome)!]),
+        keyTo,
+      ),
+
+    async adicionar(given: string, config: McpServerConfig) {
+      const nome = `${given ?? ''}`.trim()
+      if (!nome) throw new Error('dê um nome para o servidor')
+      const problem = validarBasico(config)
+      if (problem) throw new Error(problem)
+      const entry = entryOf(config)
+      if ((isCloud(entry.url) ? entries : nuvem).has(nome)) throw new Error('já existe um servidor com este nome')
+      if (!(await confirmar(nome, entry))) throw new Error('instalação cancelada')
+      const { url } = entry
+      const token = config.token?.trim()
+      if (url && token && isSafeAddress(url)) await put(url, token)
+      running.forget(nome)
+      // The page puts it into the account's list, and hands that over again.
+      if (isCloud(entry.url)) nuvem.set(nome, entry)
+      else {
+        entries.set(nome, entry)
+        await save()
+      }
+      return conectar(nome, true)
+    },
+
+    async remover(nome: string) {
+      if (entries.get(nome)?.org)
+        throw new Error('servidor distribuído pela organização — não é removível aqui (só desligar)')
+      const isHere = entries.delete(nome)
+      if (!isHere) nuvem.delete(nome)
+      running.forget(nome)
+      if (isHere) await save()
+      return { ok: true as const }
+    },
+
+    async alternar(nome: string, on: boolean) {
+      const entry = configOf(nome)
+      if (!entry) throw new Error(`servidor "${nome}" não existe`)
+      const isHere = entries.has(nome)
+      ;(isHere ? entries : nuvem).set(nome, { ...entry, enabled: on })
+      if (isHere) await save()
+      if (on) void conectarAoFundo(nome)
+      else running.desconectar(nome)
+      return resumoUm(nome)
+    },
+
+    /** Lets the person in with a key that they have pasted, or by a sign-in. */
+    async entrar(nome: string, token?: string) {
+      const { url = '' } = configOf(nome) ?? {}
+      if (token && isSafeAddress(url)) await put(url, token)
+      running.desconectar(nome)
+      return conectar(nome, true)
+    },
+
+    /** Takes over what the platform and the organisation give now. */
+    async sincronizarOrg(lista: DistributedServer[]) {
+      const before = entries
+      entries = withOrganisation(entries, Array.isArray(lista) ? lista : [])
+      if (JSON.stringify([...entries]) !== JSON.stringify([...before])) await save()
+      for (const [nome, { org }] of before) if (org && !entries.get(nome)?.org) running.forget(nome)
+      iniciarHabilitados()
+      return resumo()
+    },
+
+    /** Takes over the account's own list, and answers once its servers have been tried. */
+    async sincronizarNuvem(lista: CloudServer[]) {
+      const before = nuvem
+      nuvem = new Map()
+      const usable = (Array.isArray(lista) ? lista : []).filter(({ nome, url }) => nome && isCloud(`${url}`.trim()))
+      for (const { nome, url, descricao, enabled } of usable) {
+        nuvem.set(nome, { ...entryOf({ url, descricao }), enabled: enabled !== false })
+      }
+      for (const { url, token } of usable) if (token) await borrow(url.trim(), token)
+      const isOurs = (nome: string) => !entries.has(nome)
+      for (const [nome, { url }] of before) if (isOurs(nome) && nuvem.get(nome)?.url !== url) running.forget(nome)
+      const tried = [...nuvem].map(async ([nome, { enabled }]) => {
+        if (isOurs(nome) && enabled) await conectarAoFundo(nome)
+        else if (isOurs(nome)) running.desconectar(nome)
+      })
+      await Promise.all(tried)
+      return resumo()
+    },
+
+    /** Ends everything that this account has started here. */
+    pararTudo() {
+      isOver = true
+      running.pararTudo()
+    },
+  }
+}
+
+export type ToolServerManager = Awaited<ReturnType<typeof openToolServers>>

@@ -1,0 +1,99 @@
+import { createHash } from 'node:crypto'
+import { isSafeAddress } from '../../common/mcp/address'
+import { type DistributedServer, isAllowedCommand } from '../../common/mcp/servers'
+import type { McpServerConfig } from '../../common/mcp/shell'
+
+/** A server in this machine's own list: a program, or an address that only this machine can reach. */
+export interface Entry {
+  command?: string
+  args?: string[]
+  env?: Record<string, string>
+  url?: string
+  descricao: string
+  enabled: boolean
+  adicionadoEm: number
+  /** It comes from the platform or the organisation. */
+  org?: true
+  /** What the person was asked about when they let an organisation's program run here. */
+  aceito?: string
+  /** The person's own of this name, which comes back when the organisation takes its one away. */
+  proprio?: Entry
+}
+
+export type Entries = Map<string, Entry>
+
+export const isWeb = (url: string) => /^https?:\/\//i.test(url)
+
+/** Why nothing can be installed from this; nothing where it can. */
+export const validarBasico = (config?: McpServerConfig): string | undefined => {
+  if (!config) return 'configuração ausente'
+  const url = typeof config.url === 'string' && config.url.trim()
+  if (url) return isWeb(url) ? undefined : 'url precisa começar com http:// ou https://'
+  if (typeof config.command === 'string' && config.command.trim()) return
+  return 'cada servidor precisa de "command" (local) ou "url" (nuvem)'
+}
+
+/** The same for what an organisation gives to its people: neither any program, nor any address. */
+const isDistributable = (config: DistributedServer) => {
+  if (!config?.nome || validarBasico(config)) return false
+  return config.url?.trim() ? isSafeAddress(config.url.trim()) : isAllowedCommand(config.command.trim())
+}
+
+/** A server's entry as it is installed. */
+export const entryOf = ({ url, command, args, env, descricao }: McpServerConfig): Entry => ({
+  ...(url?.trim()
+    ? { url: url.trim() }
+    : { command: command!.trim(), args: Array.isArray(args) ? args.map(String) : [], env: { ...env } }),
+  descricao: typeof descricao === 'string' ? descricao : '',
+  enabled: true,
+  adicionadoEm: Date.now(),
+})
+
+/** A print of what a program would run as. */
+export const printOf = ({ command, args, env }: Entry) =>
+  createHash('sha256')
+    .update(JSON.stringify([command, args, Object.entries(env ?? {}).sort()]))
+    .digest('hex')
+
+/** Whether this may run unasked. A program that somebody else chose may not, before the person has seen it. */
+export const mayRun = (entry: Entry) => !entry.org || !entry.command || entry.aceito === printOf(entry)
+
+/** This machine's list with what the organisation gives now. The person's own switch holds, and nothing of theirs is lost. */
+export const withOrganisation = (entries: Entries, given: DistributedServer[]): Entries => {
+  const now = new Map(entries)
+  const arrived = new Map(given.filter(isDistributable).map(one => [one.nome, one]))
+  for (const [nome, one] of arrived) {
+    const before = entries.get(nome)
+    const proprio = before?.org ? before.proprio : before
+    now.set(nome, {
+      ...entryOf(one),
+      ...(before && { enabled: before.enabled, adicionadoEm: before.adicionadoEm }),
+      org: true,
+      ...(before?.aceito && { aceito: before.aceito }),
+      ...(proprio && { proprio }),
+    })
+  }
+  for (const [nome, { org, proprio }] of entries) {
+    if (!org || arrived.has(nome)) continue
+    if (proprio) now.set(nome, proprio)
+    else now.delete(nome)
+  }
+  return now
+}
+
+const isSecret = (name: string) => /key|token|secret|pass|auth|credential/i.test(name)
+
+/** Signs that would turn a text's letters around, or begin a new line, are written out: people decide by what they read. */
+export const visible = (text: string) =>
+  text.replace(
+    /[\u0000-\u001f\u061c\u200e\u200f\u2028-\u202e\u2066-\u2069]/g,
+    sign => `\\u${sign.charCodeAt(0).toString(16).padStart(4, '0')}`,
+  )
+
+/** What will run, or be reached, as one line. */
+export const lineOf = ({ url, command = '', args = [] }: Entry) =>
+  visible(url ?? [command, ...args].map(word => (/^[^\s"']+$/.test(word) ? word : JSON.stringify(word))).join(' '))
+
+/** The variables that a program gets. Keys are nobody's business but its own. */
+export const variablesOf = ({ env = {} }: Entry) =>
+  Object.entries(env).map(([name, value]) => visible(`${name}=${isSecret(name) ? '•••' : value}`))

@@ -1,0 +1,152 @@
+import { newMcpClient } from '../../common/mcp/client'
+import { McpFailure } from '../../common/mcp/failure'
+import type { Keeper } from '../../common/mcp/kept'
+import type { McpServerSummary } from '../../common/mcp/summary'
+import type { Tool } from '../../common/mcp/tools'
+import { CLIENT, type Connection, connectAddress, connectProgram, PATIENCE } from './connection'
+import { type Entry, validarBasico } from './manifest'
+
+/** How a server stands. Each connecting begins a new one. */
+interface Runtime {
+  entry: Entry
+  status: McpServerSummary['status']
+  /** What its line tells of it. */
+  erro: string | null
+  precisaAuth: boolean
+  tools: Tool[]
+  connection?: Connection
+  stop: AbortController
+}
+
+interface Options {
+  keeper: Keeper
+  openOutside(address: string): void
+  /** Whether this server may be started now: fails where it may not. */
+  admit(nome: string, entry: Entry): Promise<void>
+  /** Hears of every change. */
+  changed(): void
+}
+
+const HINT =
+  ' | O comando não existe nesta máquina: instale o pacote do servidor como o README dele ensina (ex.: "uv tool install ...", "pip install ..." ou "npm i -g ...") e ligue de novo.'
+
+/** Says what helps where a program isn't there. */
+const withHint = (text: string) =>
+  /not recognized|reconhecido|ENOENT|command not found|no such file/i.test(text) && !text.endsWith(HINT)
+    ? text + HINT
+    : text
+
+/** A failure in this program's words. */
+const failed = (error: unknown) =>
+  error instanceof McpFailure && error.reason === 'late'
+    ? new Error(`tempo esgotado esperando "${error.details.values?.metodo}"`)
+    : (error as Error)
+
+const STOPPED = { status: 'parado' as const, erro: null, precisaAuth: false, tools: [] }
+
+/** The servers that run, or were tried, by their names. */
+export const newRunning = ({ keeper, openOutside, admit, changed }: Options) => {
+  const runtimes = new Map<string, Runtime>()
+
+  const set = (runtime: Runtime, fields: Partial<Runtime>) => {
+    Object.assign(runtime, fields)
+    changed()
+  }
+
+  /** A server says by itself that it has other tools now. */
+  const listAgain = async (runtime: Runtime) => {
+    if (runtime.status !== 'online') return
+    const tools = await runtime.connection!.list().catch(() => runtime.tools)
+    set(runtime, { tools })
+  }
+
+  const listAgainAt = (url: string) => {
+    for (const runtime of runtimes.values()) if (runtime.entry.url === url) void listAgain(runtime)
+  }
+  const client = newMcpClient({ ...CLIENT, fetch, changed: listAgainAt }, PATIENCE)
+
+  const connectionOf = (runtime: Runtime): Promise<Connection> | Connection => {
+    const { url, command = '', args, env } = runtime.entry
+    const { signal } = runtime.stop
+    if (url) {
+      const waits = (forLogin: boolean) =>
+        set(runtime, { erro: forLogin ? 'Faça o login na janela do navegador.' : null })
+      return connectAddress(url, { client, keeper, openOutside, signal, waits })
+    }
+    return connectProgram(
+      { command, args, env },
+      {
+        signal,
+        changed: () => void listAgain(runtime),
+        complain(text) {
+          runtime.erro = text.slice(0, 300)
+        },
+        ended(code, error) {
+          const said = error?.message ?? runtime.erro ?? (code ? `encerrou (código ${code})` : null)
+          const erro = said && withHint(said)
+          // Who waits for its first words tells how it went.
+          set(runtime, runtime.status === 'conectando' ? { erro } : { status: 'parado', erro })
+        },
+      },
+    )
+  }
+
+  const desconectar = (nome: string) => {
+    const runtime = runtimes.get(nome)
+    if (!runtime) return
+    runtime.stop.abort()
+    set(runtime, { status: 'parado', erro: null, precisaAuth: false })
+  }
+
+  return {
+    stateOf: (nome: string): Omit<Runtime, 'entry' | 'connection' | 'stop'> => runtimes.get(nome) ?? STOPPED,
+
+    /** Connects a server, unless it is or is being connected. `isAsked`: the person wants to be let in, whatever it takes. */
+    async conectar(nome: string, entry: Entry, isAsked = false) {
+      const problem = validarBasico(entry)
+      if (problem) throw new Error(problem)
+      if (/online|conectando/.test(runtimes.get(nome)?.status ?? '')) return
+      const stop = new AbortController()
+      const runtime: Runtime = { ...STOPPED, entry, status: 'conectando', stop }
+      runtimes.set(nome, runtime)
+      changed()
+      try {
+        await admit(nome, entry)
+        stop.signal.throwIfAborted()
+        runtime.connection = await connectionOf(runtime)
+        const tools = await runtime.connection.list(isAsked)
+        stop.signal.throwIfAborted()
+        set(runtime, { status: 'online', tools })
+      } catch (error) {
+        // Switched off meanwhile, or begun anew: that is what shows.
+        if (stop.signal.aborted) throw new Error('desconectado')
+        stop.abort()
+        const precisaAuth = error instanceof McpFailure && error.reason === 'login'
+        set(runtime, { status: 'erro', erro: withHint(runtime.erro ?? failed(error).message), precisaAuth })
+        throw failed(error)
+      }
+    },
+
+    desconectar,
+    forget(nome: string) {
+      desconectar(nome)
+      runtimes.delete(nome)
+      changed()
+    },
+    pararTudo() {
+      for (const nome of runtimes.keys()) desconectar(nome)
+    },
+
+    async chamarTool(nome: string, tool: string, args: Record<string, unknown>, signal?: AbortSignal) {
+      const { status, tools = [], connection } = runtimes.get(nome) ?? {}
+      if (status !== 'online') throw new Error(`servidor "${nome}" não está online`)
+      const inputSchema = tools.find(({ name }) => name === tool)?.inputSchema ?? null
+      try {
+        return await connection!.call({ name: tool, inputSchema }, args, signal)
+      } catch (error) {
+        signal?.throwIfAborted()
+        throw failed(error)
+      }
+    },
+  }
+}

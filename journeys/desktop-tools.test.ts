@@ -1,0 +1,120 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import type { Page } from 'playwright-core'
+import { beforeAll, expect, test } from 'vitest'
+import { conversation, newThread, send } from './conversation'
+import { ana, fillSignUp, logOut, newDevice, signIn } from './kit'
+import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
+import { startToolServer, type ToolServer } from './tool-server'
+import { type Computer, type Desktop, newComputer } from './window'
+
+let api: ScriptedApi
+let agenda: ToolServer
+let computer: Computer
+let desktop: Desktop
+let page: Page
+let folder: string
+
+beforeAll(async () => {
+  ;[api, agenda] = await Promise.all([startScriptedApi(), startToolServer({ login: true })])
+  computer = await newComputer({
+    PORT: '0',
+    MODEL_API_NUVEM: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: ['modelo-a'] }),
+  })
+  folder = join(computer.home, 'Meus documentos')
+  mkdirSync(folder)
+  writeFileSync(join(folder, 'receita.txt'), 'Pão de queijo da Lúcia')
+  desktop = await computer.start()
+  page = desktop.page
+  await fillSignUp(page, ana, await desktop.invite())
+  await newThread(page, 'Receitas')
+})
+
+const panel = (on = page) => on.getByRole('dialog', { name: 'MCP — ferramentas conectadas' })
+const openPanel = (on = page) => on.getByRole('button', { name: 'MCP: ferramentas conectadas' }).click()
+const server = (nome: string, on = page) => panel(on).locator(`[data-id="${nome}"]`)
+
+/** What the program asks by itself, in its own window. */
+const answer = async (says: string | RegExp, name: string) => {
+  const box = await desktop.window('box-')
+  await box.getByText(says).first().waitFor()
+  await box.getByRole('button', { name, exact: true }).click()
+}
+
+const program = resolve('node_modules/@modelcontextprotocol/server-filesystem/dist/index.js')
+
+test('a program is installed after a yes, and the agent reads a file with it', async () => {
+  await openPanel()
+  await panel().getByRole('button', { name: 'Adicionar servidor' }).click()
+  await panel().getByRole('button', { name: 'Preencher campos' }).click()
+  await panel().getByLabel('Nome', { exact: true }).fill('arquivos')
+  await panel().getByLabel('Comando (qualquer').fill(process.execPath)
+  await panel().getByLabel('Argumentos').fill(`${program} "${folder}"`)
+  await panel().getByRole('button', { name: 'Instalar' }).click()
+  await answer(folder, 'Cancelar')
+  await panel().getByText('instalação cancelada').waitFor()
+  await panel().getByRole('button', { name: 'Instalar' }).click()
+  await answer(folder, 'Instalar')
+  await server('arquivos').getByText('online').waitFor()
+  await page.keyboard.press('Escape')
+
+  await page.getByRole('button', { name: /^Auto MCP: a IA propõe/ }).click()
+  const path = join(folder, 'receita.txt')
+  api.answer = (asked: Asked) => {
+    const { tools, messages } = asked.body
+    if (!tools || messages.some(({ role }) => role === 'tool')) return says('É pão de queijo.')(asked)
+    const call = { name: 'arquivos__read_text_file', arguments: JSON.stringify({ path }) }
+    const tool_calls = [{ id: 'c1', type: 'function', function: call }]
+    asked.refuse(200, { choices: [{ message: { role: 'assistant', content: null, tool_calls } }] })
+  }
+  await send(page, 'Qual é a receita?')
+  await conversation(page).getByRole('button', { name: 'Aprovar', exact: true }).click()
+  await conversation(page).getByText('É pão de queijo.').waitFor()
+  const told = api.asked.findLast(({ body }) => body.tools)!.body.messages
+  expect(JSON.stringify(told)).toContain('Pão de queijo da Lúcia')
+})
+
+const paste = async (recipe: string) => {
+  await panel().getByRole('button', { name: 'Adicionar servidor' }).click()
+  await panel().getByLabel('Cole a receita').fill(recipe)
+  await panel().getByRole('button', { name: 'Instalar' }).click()
+}
+
+test('a server at an address lets the person in by their own browser, and one in the cloud reaches their other devices', async () => {
+  await openPanel()
+  await paste(`mcp add --transport http agenda ${agenda.url}`)
+  await answer(agenda.url, 'Instalar')
+  await expect.poll(desktop.outside).toHaveLength(1)
+  const login = await (await newDevice()).newPage()
+  await login.goto(desktop.outside()[0])
+  await login.getByRole('link', { name: 'Permitir' }).click()
+  await login.getByText('Velmora conectado').waitFor()
+  await server('agenda').getByText('online').waitFor()
+
+  await paste('mcp add --transport http nuvem https://127.0.0.1:1/mcp')
+  await answer('https://127.0.0.1:1/mcp', 'Instalar')
+  await panel().getByText('não foi possível falar com o servidor').waitFor()
+  await panel().getByRole('button', { name: 'Voltar' }).click()
+  await server('nuvem').getByText('erro', { exact: true }).waitFor()
+  const other = await (await newDevice()).newPage()
+  await signIn(other, desktop.output().match(/Velmora is at (\S+)/)![1], ana)
+  await newThread(other, 'Outro aparelho')
+  await openPanel(other)
+  await server('nuvem', other).waitFor()
+  expect(await server('agenda', other).count()).toBe(0)
+})
+
+test('after a restart the servers are back by themselves, and they are nobody else’s', async () => {
+  await desktop.quit()
+  desktop = await computer.start()
+  page = desktop.page
+  await page.getByRole('button', { name: /^Abrir: Receitas/ }).click()
+  await openPanel()
+  await server('arquivos').getByText('online').waitFor()
+  // Without a keychain a login lasts until the program ends.
+  await server('agenda').getByText('Faça o login na janela do navegador.').waitFor()
+  expect(desktop.outside()).toHaveLength(2)
+  await page.keyboard.press('Escape')
+  await logOut(page)
+  expect(await page.evaluate(() => window.velmoraMcp!.list())).toEqual([])
+})

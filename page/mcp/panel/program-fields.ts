@@ -1,0 +1,33 @@
+import { t } from '../../kernel/language'
+import { html } from '../../kernel/markup'
+import { mcpTokenizar, type RecipeEntry, variablesIn } from '../servers/recipe'
+
+/** A program of this machine, field by field. */
+export const programFields = () => html`
+  <label><span>Nome</span><input class="field" name="nome" autocomplete="off" placeholder="Ex.: arquivos" /></label>
+  <label>
+    <span>Comando (qualquer executável — a linha completa aparece para você confirmar antes de instalar)</span>
+    <input class="field" name="command" autocomplete="off" spellcheck="false" placeholder="Ex.: npx" />
+  </label>
+  <label>
+    <span>Argumentos (separados por espaço; aspas para caminhos com espaço)</span>
+    <input
+      class="field"
+      name="args"
+      autocomplete="off"
+      spellcheck="false"
+      placeholder=${'-y @modelcontextprotocol/server-filesystem "C:\\Meus arquivos"'}
+    />
+  </label>
+  <label>
+    <span>Variáveis de ambiente (opcional, uma por linha: CHAVE=valor)</span>
+    <textarea class="field" name="env" rows="3" spellcheck="false" placeholder=${'API_KEY=...'}></textarea>
+  </label>`
+
+/** What was typed there. */
+export const typedProgram = (fields: FormData): RecipeEntry => {
+  const textOf = (name: string) => String(fields.get(name)).trim()
+  const [nome, command] = [textOf('nome'), textOf('command')]
+  if (!nome || !command) throw new Error(t('Preencha nome e comando.'))
+  return { nome, descricao: '', command, args: mcpTokenizar(textOf('args')), env: variablesIn(textOf('env')) }
+}

@@ -1,0 +1,139 @@
+import { isSafeAddress } from '../../../common/mcp/address'
+import type { Kept } from '../../../common/mcp/kept'
+import { distributedServers } from '../../../common/mcp/servers'
+import type { ShellMcp } from '../../../common/mcp/shell'
+import type { McpServerSummary } from '../../../common/mcp/summary'
+import { ask } from '../../account/ask'
+import { now } from '../../kernel/clock'
+import { t } from '../../kernel/language'
+import { redraw } from '../../kernel/markup'
+import { state } from '../../kernel/state'
+import type { VelmoraMcp } from './bridge'
+import { newCopy, PATIENCE } from './copy'
+import { keeperOf } from './kept'
+import { asKey } from './keys'
+
+/*
+ * On the desktop the shell talks to the servers: it starts programs, reaches every address and signs people in. The account's
+ * own list stays with the page, which alone can bring it to the person's other devices.
+ */
+
+/** The way to tool servers for the signed-in account, through the shell. */
+export const newDesktopMcp = (account: string, shell: ShellMcp): VelmoraMcp & { end(): void } => {
+  const keeper = keeperOf(account)
+  const copy = newCopy(keeper)
+  let ended = false
+
+  const show = (servers: McpServerSummary[]) => {
+    if (ended) return
+    state.mcpServers = servers
+    redraw()
+  }
+  shell.onEvent(show)
+
+  const change = async (work: (kept: Kept) => void) => {
+    await keeper.keep(work)
+    copy.push()
+  }
+
+  /** Gives the shell the account's list as it stands now. */
+  const handOver = async () => {
+    const lista = await keeper.keep(({ servers, keys }) =>
+      servers.flatMap(({ removedAt, nome, url, descricao, enabled }) =>
+        removedAt ? [] : { nome, url, descricao, enabled, token: keys[url]?.access },
+      ),
+    )
+    // It answers once all of them have been tried, and somebody may have to sign in for that.
+    if (lista) shell.setNuvem(lista).then(show, () => {})
+  }
+
+  const standsInAccount = (nome: string) => state.mcpServers.some(one => one.nome === nome && one.nuvem)
+
+  /** What the shell says is Portuguese, as everything that the program says of itself. */
+  const inWords = async <Result>(work: Promise<Result>): Promise<Result> =>
+    work.catch((error: Error) => {
+      throw new Error(t(error.message))
+    })
+
+  return {
+    async list() {
+      show(await shell.list())
+      const given = ask(distributedServers, {}, { timeout: PATIENCE }).then(({ servers }) => shell.syncOrg(servers))
+      // Without an answer, what was given last still holds.
+      await Promise.all([given.catch(() => {}), copy.pull()])
+      await handOver()
+      show(await shell.list())
+      state.mcpIsListed = !ended
+      return state.mcpServers
+    },
+
+    async add(nome, config) {
+      const name = nome.trim().slice(0, 200)
+      const access = config.token?.trim() ? asKey(config.token) : undefined
+      const added = shell.add(name, { ...config, token: access })
+      // One that couldn't be reached at once is installed all the same.
+      await added.catch(() => {})
+      show(await shell.list())
+      const url = config.url?.trim() ?? ''
+      if (standsInAccount(name) && isSafeAddress(url)) {
+        const about = { descricao: (config.descricao ?? '').slice(0, 1000), enabled: true, addedAt: now() }
+        await change(kept => {
+          kept.servers = [...kept.servers.filter(one => one.nome !== name), { nome: name, url, ...about }]
+          if (access) kept.keys[url] = { access }
+        })
+      }
+      return inWords(added)
+    },
+
+    async remove(nome) {
+      if (standsInAccount(nome)) {
+        await change(({ servers }) => {
+          const server = servers.find(one => one.nome === nome)
+          if (server) server.removedAt = now()
+        })
+      }
+      await inWords(shell.remove(nome))
+      show(await shell.list())
+    },
+
+    async toggle(nome, on) {
+      if (standsInAccount(nome)) {
+        await change(({ servers }) => {
+          const server = servers.find(one => one.nome === nome && !one.removedAt)
+          if (server) server.enabled = on
+        })
+      }
+      await inWords(shell.toggle(nome, on))
+      show(await shell.list())
+    },
+
+    async call(nome, tool, args, signal) {
+      const call = crypto.randomUUID()
+      const stop = () => void shell.cancel(call)
+      signal?.addEventListener('abort', stop, { once: true })
+      try {
+        return await inWords(shell.call(nome, tool, args, call))
+      } finally {
+        signal?.removeEventListener('abort', stop)
+        signal?.throwIfAborted()
+      }
+    },
+
+    oauth: async nome => void (await inWords(shell.login(nome))),
+
+    async setToken(nome, token) {
+      const access = asKey(token)
+      const url = state.mcpServers.find(one => one.nome === nome)?.url
+      if (url && standsInAccount(nome)) {
+        await change(({ keys }) => {
+          keys[url] = { access }
+        })
+      }
+      await inWords(shell.login(nome, access))
+    },
+
+    end() {
+      ended = true
+    },
+  }
+}
