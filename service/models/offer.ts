@@ -103,6 +103,7 @@ export const openModels = async (settings: Settings, store: Store, access: Acces
     keys: openKeyBox(settings.data, 'model-keys'),
     ways: { people, operator },
     every: settings.MODEL_LIST_SECONDS * 1000,
+    lease: settings.DATABASE_URL ? 300_000 : 0,
   })
   await registry.setUp(settings.modelApis)
   const choices = await openChoices(store)

@@ -5,6 +5,10 @@ import { join } from 'node:path'
 import { inspect } from 'node:util'
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { readSettings } from '../settings'
+import { openStore } from '../store'
+import { openKeyBox } from './keys'
+import { openOutside } from './outside'
+import { openRegistry } from './registry'
 import { type Person, startTrial } from './trial'
 
 const KEY = 'sk-a-chave-que-nunca-aparece-42'
@@ -209,6 +213,34 @@ test('a choice for a kind of work lasts as long as its API', async () => {
   await ana.call('/me/llm-delete', { id: 'segunda' })
   expect((await ana.call('/me/aimodos-get')).body.user).toEqual({})
   expect(await standard()).toMatchObject([{ id: 'primeira' }])
+})
+
+test('an API of the environment is there as long as any copy of the service has it', async () => {
+  const outside = openOutside(true)
+  const store = await openStore(join(folder, 'shared'))
+  const keys = openKeyBox(folder, 'shared-keys')
+  const { modelApis } = readSettings({
+    MODEL_API_A: `{"baseUrl":"${api.url}"}`,
+    MODEL_API_B: `{"baseUrl":"${api.url}"}`,
+  })
+  const start = async (lease: number, entries = modelApis) => {
+    const copy = await openRegistry({ store, keys, ways: { people: outside, operator: outside }, every: 1e9, lease })
+    await copy.setUp(entries)
+    return copy
+  }
+  const first = await start(2000)
+  const second = await start(2000, modelApis.slice(0, 1))
+  const there = async () => (await second.fromSetup()).map(({ id }) => id)
+  expect(await there()).toEqual(['a', 'b'])
+  await first.close()
+  await expect.poll(there, { timeout: 10_000 }).toEqual(['a'])
+  await second.close()
+  // Whoever is alone has no others to wait for.
+  const alone = await start(0, [])
+  expect(await alone.fromSetup()).toEqual([])
+  await alone.close()
+  outside.close()
+  store.close()
 })
 
 test('the key is nowhere: in no answer, log line or file', async () => {

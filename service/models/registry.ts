@@ -28,6 +28,7 @@ interface Row {
   record: string
   sealed_key: string | null
   version: number
+  /** When a running service last had it in its environment, in ms; 0 for what people saved. */
   from_setup: number
 }
 
@@ -63,7 +64,7 @@ export interface Registry {
   acknowledge(owner: Owner, id: string): Promise<void>
   /** The platform's APIs from the environment. */
   fromSetup(): Promise<ModelProvider[]>
-  /** Makes them exactly these. */
+  /** Makes them exactly these, and those that other copies of the service have in theirs. */
   setUp(entries: ApiEntry[]): Promise<void>
   close(): Promise<void>
 }
@@ -73,6 +74,7 @@ export const openRegistry = async ({
   keys,
   ways,
   every,
+  lease,
 }: {
   store: Store
   keys: KeyBox
@@ -80,6 +82,8 @@ export const openRegistry = async ({
   ways: { people: Outside; operator: Outside }
   /** Milliseconds between two looks at an API's list. */
   every: number
+  /** Milliseconds for which an API of the environment outlives the last copy of the service that had it. 0: there is one only. */
+  lease: number
 }): Promise<Registry> => {
   await store.execute(
     `create table if not exists model_apis (
@@ -204,7 +208,7 @@ export const openRegistry = async ({
       await store.execute({
         sql: `update model_apis set record = ?, sealed_key = ?, from_setup = ?, version = version + 1, checked_at = ?
           where id = ?`,
-        args: [JSON.stringify(record), sealed, +fromSetup, due(), old.id],
+        args: [JSON.stringify(record), sealed, fromSetup ? Date.now() : 0, due(), old.id],
       })
       return old.id
     }
@@ -213,7 +217,7 @@ export const openRegistry = async ({
       const { rowsAffected } = await store.execute({
         sql: `insert into model_apis (id, owner, asked, record, sealed_key, from_setup, checked_at, created_at)
           values (?, ?, ?, ?, ?, ?, ?, ?) on conflict do nothing`,
-        args: [id, owner, asked, JSON.stringify(record), sealed, +fromSetup, due(), Date.now()],
+        args: [id, owner, asked, JSON.stringify(record), sealed, fromSetup ? Date.now() : 0, due(), Date.now()],
       })
       if (rowsAffected) return id
       // The same owner may have saved it in the same moment.
@@ -221,6 +225,7 @@ export const openRegistry = async ({
     }
   }
 
+  let renewing: NodeJS.Timeout | undefined
   const working = lookAgain()
   return {
     async owned(owner) {
@@ -275,19 +280,32 @@ export const openRegistry = async ({
       if (record?.modelUpdate) await write(row!, { ...record, modelUpdate: { ...record.modelUpdate, unread: false } })
     },
     async fromSetup() {
-      return (await rows('where from_setup = 1', [])).map(providerOf)
+      return (await rows('where from_setup > 0', [])).map(providerOf)
     },
     async setUp(entries) {
       const ids: string[] = []
       for (const entry of entries) ids.push(await save('platform', entry, true))
-      await store.execute({
-        sql: `delete from model_apis where from_setup = 1 and id not in (${ids.map(() => '?')})`,
-        args: ids,
-      })
+      const renew = () => {
+        const now = Date.now()
+        const ours = `id in (${ids.map(() => '?')})`
+        return store.batch(
+          [
+            { sql: `update model_apis set from_setup = ? where ${ours}`, args: [now, ...ids] },
+            {
+              sql: `delete from model_apis where from_setup > 0 and from_setup <= ? and not ${ours}`,
+              args: [now - lease, ...ids],
+            },
+          ],
+          'write',
+        )
+      }
+      await renew()
+      if (lease) renewing = setInterval(() => renew().catch(error => report('[service] Model APIs', error)), lease / 5)
       nap.abort()
     },
     async close() {
       closed = true
+      clearInterval(renewing)
       nap.abort()
       await working
     },
