@@ -140,6 +140,7 @@ test('two windows of one browser show the same', async () => {
   await reads(desk, 'Na outra janela.')
   let asked!: Asked
   api.answer = one => {
+    if (!one.body.stream) return says('Resumo.')(one)
     asked = one
     one.say('Ainda ')
   }

@@ -141,10 +141,11 @@ test('who was not let in yet stores a profile and nothing more', async () => {
     return (await fetch(address, { method: 'PUT', body: JSON.stringify(value) })).status
   }
   expect(await write('profile', { name: 'Nova', lang: 'pt' })).toBe(200)
-  const notes = []
-  for (let i = 0; i < 4; i++) notes.push(await write(`notes/n${i}`, 'x'.repeat(8000)))
-  expect(notes).toEqual([200, 200, 507, 507])
-  expect(await write('notes/long', 'x'.repeat(500_000))).toBe(507)
+  expect(await write('profile/context', 'x'.repeat(8001))).toBe(401)
+  expect(await write('profile/onboard', { role: 'dev', goal: ['code', 'text'], at: 1 })).toBe(200)
+  expect(await write('profile/onboard', { role: 'dev', goal: { all: 'code' } })).toBe(401)
+  expect(await write('profile/notes', 'x')).toBe(401)
+  expect(await write('notes/n', 'x')).toBe(401)
   await service.backend.live.update({ 'invites/NOVA': { active: true, role: 'member' } })
   await call('/claim-invite', { code: 'NOVA' }, token)
   expect(await write('notes/long', 'x'.repeat(500_000))).toBe(200)

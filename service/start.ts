@@ -10,7 +10,7 @@ import { addDevices, openDevices } from './api/devices'
 import { addFeatures } from './api/features'
 import { addInvites, foundingInvite } from './api/invites'
 import { openMembers } from './api/members'
-import { openPeople } from './api/people'
+import { openPeople, tellRoles } from './api/people'
 import { openPresence } from './api/presence'
 import { type Backend, newApi, Refusal } from './api/route'
 import { addressOf, networkOf, receiveFor } from './caller'
@@ -26,8 +26,9 @@ import { addDocumentation } from './documentation'
 import { type LiveDatabase, openLiveDatabase } from './hosted/database'
 import { QUOTA, REPORTS_QUOTA, ROOM_QUOTA } from './hosted/database/quotas'
 import { hostedVerifier, type Identity, openIdentity } from './hosted/identity'
-import { remoteDatabase } from './hosted/remote'
+import { remoteAccounts, remoteDatabase } from './hosted/remote'
 import rules from './hosted/rules.json'
+import { openServiceAccount } from './hosted/service-account'
 import { giveVersions } from './hosted/versions'
 import { openKnowledge } from './knowledge'
 import { addToolServers } from './mcp'
@@ -147,9 +148,16 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
   const guests = await openGuests(store)
   let identity: Identity | null = null
   let database: LiveDatabase | null = null
+  let live: Backend['live']
   let verify: Backend['verify']
-  if (project) verify = hostedVerifier(project.projectId)
-  else {
+  let places: Parameters<typeof openPresence>[0]
+  if (project) {
+    const ask = openServiceAccount(settings.FIREBASE_SERVICE_ACCOUNT!)
+    const { setDisabled } = remoteAccounts(project.projectId, ask)
+    verify = hostedVerifier(project.projectId)
+    live = remoteDatabase(project.databaseURL, ask)
+    places = [{ end: uid => setDisabled(uid, true), letIn: uid => setDisabled(uid, false) }]
+  } else {
     identity = await openIdentity({
       store,
       secretFolder: secrets,
@@ -165,8 +173,9 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
       return members.has(part) ? QUOTA : guests.has(part) ? 16 * 1024 * 1024 : 16 * 1024
     }
     database = await openLiveDatabase({ store, rules, verify, quotaOf, memory })
+    live = database
+    places = [{ end: identity.endSessions }, { end: database.disconnect }]
   }
-  const live = database ?? remoteDatabase(project!.databaseURL, settings.FIREBASE_SERVICE_ACCOUNT!)
   const cantUse = (error: Error) => {
     if (!project || error instanceof LibsqlError) throw error
     throw new SetupError(
@@ -182,7 +191,7 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
   const access = await openAccess(store)
   await access.organisations.adopt()
   const people = await openPeople(store)
-  const presence = openPresence(identity && database ? [identity.endSessions, database.disconnect] : [])
+  const presence = openPresence(places, settings.DATABASE_URL ? members.disabledOf : undefined)
   const devices = await openDevices(store)
   const tryCode = await openAttempts(store)
   const backend: Backend = {
@@ -198,6 +207,7 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
     devices,
     tryCode,
   }
+  await tellRoles(backend).catch(cantUse)
   await people.catchUp(backend, async uid => identity?.emailOf(uid)).catch(cantUse)
   const models = await openModels(settings, store, access)
   const page = servePage(pageFolder, settings)
@@ -247,6 +257,7 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
       await models.close()
       await access.close()
       people.close()
+      presence.close()
       store.close()
       claim?.close()
     },

@@ -22,7 +22,9 @@ export const startHostedProject = async () => {
   const projectId = 'projeto-de-ensaio'
   const folder = temporaryFolder()
   const store = await openStore(folder)
-  const identity = await openIdentity({ store, secretFolder: folder, projectId })
+  const disabled = new Set<string>()
+  const isDisabled = (uid: string) => disabled.has(uid)
+  const identity = await openIdentity({ store, secretFolder: folder, projectId, isDisabled })
 
   // The vendor signs with RSA, the embedded service doesn't: each token is signed anew on its way out, and known on its way in.
   const signer = generateKeyPairSync('rsa', { modulusLength: 2048 })
@@ -39,6 +41,14 @@ export const startHostedProject = async () => {
     c.json({ keys: [{ ...(await exportJWK(signer.publicKey)), kid: 'ensaio', alg: 'RS256' }] }),
   )
   app.post('/token', c => c.json({ access_token: SERVICE, expires_in: 3600 }))
+  app.post(`/identitytoolkit.googleapis.com/v1/projects/${projectId}/accounts:update`, async c => {
+    if (c.req.header('authorization') !== `Bearer ${SERVICE}`) return c.json({}, 403)
+    const { localId, disableUser } = await c.req.json()
+    if (disableUser) disabled.add(localId)
+    else disabled.delete(localId)
+    if (disableUser) await identity.endSessions(localId)
+    return c.json({ localId })
+  })
   app.post('/:host{.+\\.googleapis\\.com}/*', async c => {
     let body = await c.req.text()
     for (const token of body.match(/eyJ[\w-]+\.[\w-]+\.[\w-]+/g) ?? [])
@@ -87,9 +97,12 @@ export const startHostedProject = async () => {
     store.close()
   })
 
-  // The one address that the service has by heart: where the vendor publishes its keys.
+  // The addresses that the service has by heart: where the vendor publishes its keys, and where accounts are changed.
   const detour = `const go = fetch
-    globalThis.fetch = (to, ...how) => go(String(to).startsWith('https://www.googleapis.com/') ? '${url}/keys' : to, ...how)`
+    const lead = address => address
+      .replace(/^https:..www.googleapis.com.*/, '${url}/keys')
+      .replace(/^https:..(?=identitytoolkit.googleapis.com)/, '${url}/')
+    globalThis.fetch = (to, ...how) => go(to instanceof Request ? to : lead(String(to)), ...how)`
   const account = signer.privateKey.export({ type: 'pkcs8', format: 'pem' })
   return {
     url,

@@ -9,7 +9,7 @@ import { accountState, clearAccountState, state } from '../kernel/state'
 import { storage } from '../kernel/storage'
 import { ask } from './ask'
 import { boot, hideGate, set, showAuthScreen } from './cover'
-import { fbAuthAvailable, initFirebase } from './hosted'
+import { fbAuthAvailable, type Hosted, initFirebase } from './hosted'
 import { claimInvite, pendingInvite } from './invite'
 import { tenants } from './lifetime'
 import { edition } from './settings'
@@ -185,13 +185,31 @@ export const comeBack = async (last: User) => {
 let isWatched = false
 let leaving = false
 
+/**
+ * Whoever is locked out has no session any more, which the client would only notice within the hour. It hangs up first, so
+ * that what this device left to be written at its end is written.
+ */
+const watchLock = ({ auth, db, live }: Hosted, uid: string) => {
+  const look = async () => {
+    live.goOffline(db)
+    await auth.currentUser?.getIdToken(true).catch(() => {}) // That signs out.
+    live.goOnline(db)
+  }
+  live.onValue(
+    live.ref(db, `roles/${uid}`),
+    role => void (role.val() === 'locked' && look()),
+    () => {}, // Signed out: the next sign-in looks anew.
+  )
+}
+
 /** Somebody's session may be ended elsewhere: by a new password on another device, or by whoever runs the platform. */
 const watchIdentity = async () => {
   const client = await initFirebase()
   if (!client || isWatched) return
   isWatched = true
   client.identity.onAuthStateChanged(client.auth, async identity => {
-    if (identity || leaving || !state.currentUser) return
+    if (identity) return watchLock(client, identity.uid)
+    if (leaving || !state.currentUser) return
     // All windows hear it by themselves, and say so.
     await doLogout(false)
     set({ error: t('Sua sessão terminou. Entre de novo para continuar.') })

@@ -102,6 +102,7 @@ let apps = 0
 
 /** One window with the page's own modules, loaded anew, against the live database. */
 export const openWindow = async (browser: Browser, uid: string) => {
+  await cloud.live.update({ [`roles/${uid}`]: 'domestic' })
   const app = initializeApp({ databaseURL: 'http://localhost?ns=test' }, `window${apps++}`)
   const db = client.getDatabase(app)
   client.connectDatabaseEmulator(db, '127.0.0.1', cloud.port, { mockUserToken: uid })

@@ -2,6 +2,7 @@ import { randomInt } from 'node:crypto'
 import type { Hono } from 'hono'
 import { bootstrap, checkInvite, claimInvite, ROLES, type Role } from '../../common/invites'
 import type { Store } from '../store'
+import { tellRole } from './people'
 import { type Backend, post, postForAll, Refusal } from './route'
 
 /** The node `invites/<CODE>` of the live database. */
@@ -58,6 +59,8 @@ export const addInvites = async (app: Hono, backend: Backend) => {
       once: !!invite.email,
     })
     if (!came.member) throw invalid()
+    // From now on they may store more than a profile.
+    await tellRole(backend, uid)
     if (joined) await store.execute({ sql: 'update invites set uses = uses + 1 where code = ?', args: [code] })
     return { role: came.member.role, orgId: came.member.orgId }
   })

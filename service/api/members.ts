@@ -20,6 +20,8 @@ export interface Members {
   /** The same by heart, for what is asked at every message. Not told of what other copies of the service do. */
   has(uid: string): boolean
   isDisabled(uid: string): boolean
+  /** Those among some accounts who may do nothing now, whichever copy of the service was told so. */
+  disabledOf(uids: string[]): Promise<string[]>
   /** Whether somebody runs the platform already. */
   hasAdmin(): Promise<boolean>
   /** Whether somebody joined with this code already, whatever became of them. */
@@ -70,6 +72,10 @@ export const openMembers = async (store: Store): Promise<Members> => {
     get,
     has: uid => known.has(uid),
     isDisabled: uid => disabled.has(uid),
+    async disabledOf(uids) {
+      const sql = 'select uid from disabled_members where uid in (select value from json_each(?))'
+      return (await store.execute({ sql, args: [JSON.stringify(uids)] })).rows.map(({ uid }) => String(uid))
+    },
     async hasAdmin() {
       return (await store.execute(`select 1 from members where role = 'superadmin' limit 1`)).rows.length > 0
     },

@@ -43,13 +43,28 @@ const Profile = v.object({
 })
 const Devices = v.record(v.string(), v.fallback(v.object({ lastSeen: v.number() }), { lastSeen: 0 }))
 
-/** Tells the access rules of the live database what somebody is. Nobody else may write there. */
-export const tellRole = async ({ live, members }: Backend, uid: string) => {
+/**
+ * Tells the access rules of the live database what somebody is: their role, "guest", or "locked". Without any of it an
+ * account holds a short profile. Nobody else may write there.
+ */
+export const tellRole = async ({ live, members, guests }: Backend, uid: string) => {
   // In this order, or a role that was taken away meanwhile would be told again.
   const told = await live.get(`roles/${uid}`)
   const member = await members.get(uid)
-  const role = member && !member.disabled ? member.role : null
+  const role = member ? (member.disabled ? 'locked' : member.role) : (await guests.knows(uid)) ? 'guest' : null
   if (told !== role) await live.update({ [`roles/${uid}`]: role })
+}
+
+/** Tells once what everybody is who was let in before the rules asked for it. */
+export const tellRoles = async ({ live, store }: Pick<Backend, 'live' | 'store'>) => {
+  if (await live.get('upgrades/roles')) return
+  const { rows } = await store.execute(
+    `select uid, iif(gone.uid is null, role, 'locked') as role from members left join disabled_members gone using (uid)
+      union all select uid, 'guest' from guests where uid not in (select uid from members)`,
+  )
+  const roles = rows.map(({ uid, role }) => [`roles/${uid}`, role])
+  while (roles.length) await live.update(Object.fromEntries(roles.splice(0, AT_ONCE)))
+  await live.update({ 'upgrades/roles': true })
 }
 
 /** What the service itself knows of its members, so that nobody ever has to look through everybody's data for a list. */

@@ -1,4 +1,5 @@
 import type { ServerResponse } from 'node:http'
+import { report } from '../log'
 
 /** What is going on for somebody, so that it can end with their access. */
 export interface Presence {
@@ -6,14 +7,34 @@ export interface Presence {
   answers(uid: string, response: ServerResponse): void
   /** Ends their sessions, their connections to the live database and every answer that is under way. */
   end(uid: string): Promise<void>
+  /** Lets them sign in again. */
+  letIn(uid: string): Promise<void>
+  close(): void
 }
 
+/** Where somebody has sessions or connections. */
+interface Place {
+  end(uid: string): unknown
+  letIn?(uid: string): unknown
+}
+
+/** Milliseconds after which an answer ends that somebody else's copy of the service was told to end. */
+const LOOK_AGAIN = 2000
+
 /**
- * `places` end what they have of somebody: the identity service and then the live database, where these run here. In this
- * order, or a device that lost its connection would be back with a session that still holds.
+ * The places end in their order: a device that lost its connection would be back with a session that still holds.
+ * `disabledOf` tells who among some accounts was locked out, where other copies of the service may be told to do so.
  */
-export const openPresence = (places: ((uid: string) => unknown)[]): Presence => {
+export const openPresence = (places: Place[], disabledOf?: (uids: string[]) => Promise<string[]>): Presence => {
   const underWay = new Map<string, Set<ServerResponse>>()
+  const hangUp = (uid: string) => {
+    for (const response of underWay.get(uid) ?? []) response.destroy()
+  }
+  const look = async () => {
+    if (underWay.size) for (const uid of await disabledOf!([...underWay.keys()])) hangUp(uid)
+  }
+  const looking =
+    disabledOf && setInterval(() => look().catch(error => report('[service] Presence', error)), LOOK_AGAIN)
   return {
     answers(uid, response) {
       const mine = underWay.get(uid) ?? new Set()
@@ -24,8 +45,12 @@ export const openPresence = (places: ((uid: string) => unknown)[]): Presence => 
       })
     },
     async end(uid) {
-      for (const response of underWay.get(uid) ?? []) response.destroy()
-      for (const end of places) await end(uid)
+      hangUp(uid)
+      for (const place of places) await place.end(uid)
     },
+    async letIn(uid) {
+      for (const place of places) await place.letIn?.(uid)
+    },
+    close: () => clearInterval(looking),
   }
 }

@@ -120,6 +120,7 @@ export const post = <R extends Route>(
       // Before the look at what they may do: who is disabled after it is cut off here.
       backend.presence.answers(uid, (c.env as HttpBindings).outgoing)
       const member = (await backend.members.get(uid)) ?? (guests ? await backend.guests.get(uid, backend) : null)
+      if (member?.host) backend.presence.answers(member.host.uid, (c.env as HttpBindings).outgoing)
       if (member?.disabled) throw new Refusal(403, 'Sua conta foi desativada. Fale com quem administra o Velmora.')
       if (!member && !open) throw new Refusal(403, notLetIn(await backend.guests.knows(uid), guests))
       c.set('caller', { ...identity, member })

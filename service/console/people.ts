@@ -115,8 +115,8 @@ export const addPeople = (app: Hono, backend: Backend) => {
   postForAdmins(app, backend, disableUser, {}, async ({ uid, disabled }, admin) => {
     await findOther(admin, uid)
     if (!(await members.setDisabled(uid, disabled))) throw lastSuperadmin()
-    if (disabled) await presence.end(uid)
-    await tellRole(backend, uid)
+    // The rules last: others see that somebody has gone by what that one's devices leave at their end.
+    await (disabled ? presence.end(uid) : presence.letIn(uid)).finally(() => tellRole(backend, uid))
   })
 
   postForAdmins(app, backend, addSuperadmin, { only: 'superadmin' }, async ({ email }) => {

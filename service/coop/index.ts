@@ -1,5 +1,6 @@
 import type { Hono } from 'hono'
 import { becomeMember, checkRoom, enterAsGuest } from '../../common/coop'
+import { tellRole } from '../api/people'
 import { type Backend, post, postForAll, Refusal } from '../api/route'
 import { addColleagues } from './colleagues'
 import { hostOf } from './guests'
@@ -24,6 +25,7 @@ export const addRooms = (app: Hono, backend: Backend) => {
       )
     }
     await guests.enter(uid, code)
+    await tellRole(backend, uid)
   })
 
   post(app, backend, becomeMember, { open: true }, async (_, { uid, email, member }) => {
@@ -32,5 +34,6 @@ export const addRooms = (app: Hono, backend: Backend) => {
       throw new Refusal(403, 'Abra o link de convite novamente para criar sua conta.')
     }
     await members.join(uid, { code: 'guest', role: 'domestic', orgId: null })
+    await tellRole(backend, uid)
   })
 }

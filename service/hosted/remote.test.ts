@@ -7,6 +7,7 @@ import { jwtVerify } from 'jose'
 import { afterAll, expect, test } from 'vitest'
 import { readSettings } from '../settings'
 import { remoteDatabase } from './remote'
+import { openServiceAccount } from './service-account'
 
 const { publicKey, privateKey } = generateKeyPairSync('rsa', { modulusLength: 2048 })
 const email = 'velmora@projeto.invalid'
@@ -52,7 +53,8 @@ test('a hosted project is read and written with its service account, and no writ
       token_uri: `${address}/token`,
     }),
   })
-  const database = remoteDatabase(settings.FIREBASE_CONFIG!.databaseURL, settings.FIREBASE_SERVICE_ACCOUNT!)
+  const ask = openServiceAccount(settings.FIREBASE_SERVICE_ACCOUNT!)
+  const database = remoteDatabase(settings.FIREBASE_CONFIG!.databaseURL, ask)
 
   expect(await database.get('invites/A B')).toBe(7)
   await database.update({ 'invites/AB/uses': { '.sv': { increment: 1 } } })

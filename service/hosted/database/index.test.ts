@@ -267,7 +267,12 @@ test('writes what a client left for its end, even when the service ended first',
 
 test('the rules let everybody at their own data and nobody at the rest', async () => {
   const { port, live, address } = await serve({ rules: ownRules })
-  const kept = { users: { ana: { lang: 'pt' }, bia: { lang: 'es' } }, invites: { ABC: { role: 'Member' } }, else: 1 }
+  const kept = {
+    users: { ana: { lang: 'pt' }, bia: { lang: 'es' } },
+    invites: { ABC: { role: 'Member' } },
+    roles: { ana: 'domestic', bia: 'domestic', rui: 'locked' },
+    else: 1,
+  }
   await live.update(kept)
   const people = { nobody: connect(port), stranger: connect(port, 'bia'), owner: connect(port, 'ana') }
   type Attempt = (at: (typeof people)['owner']) => Promise<unknown>
@@ -395,7 +400,8 @@ test('nobody reads so much at once that it would fill the memory, but every part
 })
 
 test('a session ends soon after its token was revoked', async () => {
-  const { port } = await serve({ rules: ownRules })
+  const { port, live } = await serve({ rules: ownRules })
+  await live.update({ 'roles/long': 'domestic' })
   const { ask, heard, socket } = await speak(port)
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   cleanUp.push(() => vi.useRealTimers())
@@ -591,7 +597,8 @@ const opened = (uid: string, code: string, meta = {}) => ({
 
 test('a room counts as part of whoever began it', async () => {
   const quotaOf = (part: string) => ({ ana: 25_000, bia: 3000 })[part] ?? 20_000
-  const { port } = await serve({ rules: ownRules, quotaOf })
+  const { port, live } = await serve({ rules: ownRules, quotaOf })
+  await live.update({ roles: { ana: 'domestic', bia: 'domestic' } })
   const [ana, bia] = ['ana', 'bia'].map(uid => connect(port, uid))
   const enter = async (at: typeof ana, uid: string, code: string) =>
     client.set(at(`rooms/${code}/participants/u_${uid}`), { name: uid, color: '#fff', online: true })
@@ -621,6 +628,31 @@ test('a room counts as part of whoever began it', async () => {
   await client.set(ana('users/ana/x'), 'x'.repeat(4000))
   await client.remove(bia('rooms/ANAS'))
   await client.set(ana('users/ana/x'), 'x'.repeat(15_000))
+})
+
+test('who is locked out hears nothing more and says nothing, but is seen to leave', async () => {
+  const { port, live } = await serve({ rules: ownRules })
+  await live.update({ roles: { ana: 'member', bia: 'member' } })
+  const [ana, bia] = ['ana', 'bia'].map(uid => connect(port, uid))
+  await client.update(ana(), opened('ana', 'SALA'))
+  const entry = bia('rooms/SALA/participants/u_bia')
+  await client.set(entry, { name: 'Bia', color: '#fff', online: true })
+  const lost = ['users/bia', 'rooms/SALA', 'rooms/SALA/meta'].map(
+    place => new Promise(done => client.onValue(bia(place), () => {}, done)),
+  )
+  const told = until(bia('roles/bia'), role => role === 'locked')
+  await live.update({ 'roles/bia': 'locked' })
+  await Promise.all([told, ...lost])
+  const line = { by: 'u_bia', text: 'Oi', ts: client.serverTimestamp() }
+  for (const attempt of [
+    client.set(bia('users/bia/profile/name'), 'Bia'),
+    client.set(bia('rooms/SALA/chat/a'), line),
+    client.update(bia(), opened('bia', 'OUTRA')),
+    client.get(bia('rooms/SALA/meta')),
+    client.update(entry, { color: '#000' }),
+  ])
+    await expect(attempt).rejects.toThrow(/permission.denied/i)
+  await client.update(entry, { online: false })
 })
 
 test('serves plain requests', async () => {
@@ -708,6 +740,7 @@ const isRefused = (attempt: Promise<unknown>) =>
 
 test('a room is its members’, and the host’s', async () => {
   const { port, live } = await serve({ rules: ownRules })
+  await live.update({ roles: { ana: 'member', bia: 'member', caio: 'member', rui: 'domestic', gil: 'guest' } })
   const nobody = connect(port)
   const people = Object.fromEntries(['ana', 'bia', 'caio', 'gil', 'rui'].map(uid => [uid, connect(port, uid)]))
   const now = client.serverTimestamp()

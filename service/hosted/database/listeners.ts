@@ -39,37 +39,58 @@ export const around = (action: 'd' | 'm', path: Path, tag?: number): [string, st
 export const news = (action: 'd' | 'm', path: Path, data: unknown, tag?: number): string =>
   around(action, path, tag).join(JSON.stringify(data))
 
-const touches = (a: Path, b: Path) => a.every((key, i) => i >= b.length || key === b[i])
+const put = (root: Place, path: Path, listener: Listener) => {
+  let place = root
+  for (const key of path) {
+    if (!place.children.has(key)) place.children.set(key, newPlace())
+    place = place.children.get(key)!
+  }
+  place.listeners.add(listener)
+}
+
+const take = (root: Place, path: Path, listener: Listener) => {
+  const places = [root]
+  for (const key of path) {
+    const next = places.at(-1)!.children.get(key)
+    if (!next) return
+    places.push(next)
+  }
+  places.at(-1)!.listeners.delete(listener)
+  for (let i = places.length - 1; i > 0 && !places[i]!.listeners.size && !places[i]!.children.size; i--)
+    places[i - 1]!.children.delete(path[i - 1]!)
+}
+
+/** Those above a path, at it and below it. */
+function* touching(root: Place, path: Path): Iterable<Listener> {
+  let place: Place | undefined = root
+  for (const key of path) {
+    yield* place.listeners
+    place = place.children.get(key)
+    if (!place) return
+  }
+  const below = [place]
+  for (const one of below) {
+    yield* one.listeners
+    below.push(...one.children.values())
+  }
+}
 
 export const keepListeners = (records: Stored) => {
   const root = newPlace()
-  /** Those whose permission hangs on data. */
-  const conditional = new Set<Listener>()
+  /** Those whose permission hangs on data, at the places of that. */
+  const conditional = newPlace()
   const present = new Set<Listener>()
 
   const add = (listener: Listener) => {
-    let place = root
-    for (const key of listener.path) {
-      if (!place.children.has(key)) place.children.set(key, newPlace())
-      place = place.children.get(key)!
-    }
-    place.listeners.add(listener)
+    put(root, listener.path, listener)
+    for (const place of listener.allowedBy) put(conditional, place, listener)
     present.add(listener)
-    if (listener.allowedBy.length) conditional.add(listener)
   }
 
   const remove = (listener: Listener) => {
-    const places = [root]
-    for (const key of listener.path) {
-      const next = places.at(-1)!.children.get(key)
-      if (!next) return
-      places.push(next)
-    }
-    places.at(-1)!.listeners.delete(listener)
-    conditional.delete(listener)
+    take(root, listener.path, listener)
+    for (const place of listener.allowedBy) take(conditional, place, listener)
     present.delete(listener)
-    for (let i = places.length - 1; i > 0 && !places[i]!.listeners.size && !places[i]!.children.size; i--)
-      places[i - 1]!.children.delete(listener.path[i - 1]!)
   }
 
   type Heard = { path: Path; parts: Map<string, Value | null> }
@@ -98,9 +119,8 @@ export const keepListeners = (records: Stored) => {
   }
 
   const tell = async (writes: Change[][]) => {
-    const changed = writes.flat().map(({ path }) => path)
-    for (const listener of conditional)
-      if (listener.allowedBy.some(place => changed.some(path => touches(place, path)))) await listener.askAgain()
+    const doubtful = new Set(writes.flat().flatMap(({ path }) => [...touching(conditional, path)]))
+    for (const listener of doubtful) await listener.askAgain()
 
     const windows = new Map<Listener, Set<string>>()
     for (const write of writes)
