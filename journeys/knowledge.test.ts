@@ -149,6 +149,49 @@ test('a thread learns from a dropped PDF, answers from it, shares it with anothe
   expect(left).not.toContain(lesson.resumo)
 })
 
+test('a document on its way into a base arrives there although the page is reloaded, and a failed one at the second try', async () => {
+  const api = await startScriptedApi()
+  const service = await startVelmora({
+    VELMORA_DATA: temporaryFolder(),
+    MODEL_API_COMUM: JSON.stringify({ baseUrl: `${api.url}/v1`, models: api.models }),
+  })
+  const page = await (await newDevice()).newPage()
+  await signUp(page, service.url, ana, service.invite)
+  await newThread(page, 'Condomínio')
+  const file = page.locator('.files-panel').getByRole('listitem')
+  const take = async (name: string) => {
+    await dropFiles(page.locator('#filesContent'), [{ name, bytes: rules.buffer }])
+    await page.getByRole('button', { name: 'Analisar e enviar para base de conhecimento' }).click()
+    await page.getByRole('button', { name: 'Continuar' }).click()
+  }
+
+  const asked = new Promise<void>(done => {
+    api.answer = one => analyses(one) && done()
+  })
+  await take('regras.md')
+  await asked
+  api.answer = asked => says(analyses(asked) ? JSON.stringify(lesson) : 'Respondido.')(asked)
+  await page.reload()
+  await conversation(page).getByText('"regras.md" entrou na base desta thread: 2 conceitos').waitFor()
+  await file.filter({ hasText: 'regras.md' }).getByTitle('Analisado').waitFor()
+
+  api.answer = asked => asked.refuse(401, { error: 'Bad key' })
+  await take('atas.md')
+  const failure = conversation(page).getByRole('alert').filter({ hasText: 'atas.md' })
+  await failure.waitFor()
+  // What failed costs nothing more until somebody wants it.
+  const count = api.asked.length
+  await page.reload()
+  await failure.waitFor()
+  expect(api.asked).toHaveLength(count)
+  api.answer = asked => says(JSON.stringify(lesson))(asked)
+  await failure.getByRole('button', { name: 'Tentar de novo' }).click()
+  await conversation(page).getByText('"atas.md" entrou na base desta thread: 2 conceitos').waitFor()
+  await page.reload()
+  await conversation(page).getByText('"atas.md" entrou na base desta thread: 2 conceitos').waitFor()
+  await expect.poll(() => conversation(page).getByText('entrou na base desta thread').count()).toBe(2)
+})
+
 test('a Vault thread learns from a document by its own model server, and only an address that the person agreed to leaves', async () => {
   const [cloud, own] = await Promise.all([startScriptedApi(), startScriptedApi(['llama-casa'])])
   const service = await startVelmora({

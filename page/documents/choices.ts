@@ -3,7 +3,6 @@ import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { longList } from '../kernel/near'
-import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
 import { dateOf, listedThreads } from '../threads/cards'
 import { bringThread } from '../threads/load'
@@ -17,9 +16,9 @@ import { stage } from './staged'
 const named = (files: File[]) => files.map(({ name }) => name).join(', ')
 
 /** Has documents go to a knowledge base, and analyses in the chat what is left for it. */
-const analyseForBase = async (thread: Thread, ids: string[], files: File[]) => {
+export const analyseForBase = async (thread: Thread, ids: string[], files: File[]) => {
   const left = await services.knowledge!.takeDocuments(thread, ids, files)
-  if (!left) coopToast(t('Arquivos guardados na thread.'))
+  if (!left) keepFiles(thread, ids)
   else if (left.length) await analyseFiles(thread, left)
 }
 

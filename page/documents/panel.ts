@@ -2,15 +2,16 @@ import './panel.css'
 import { icon } from '../kernel/icon'
 import { i18nLocale, t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
+import { services } from '../kernel/services'
 import { activeThread, type Thread, type ThreadAttachment } from '../threads/thread'
 import { copyAttachmentContent, copyFileId, downloadSavedFile } from './actions'
 import { analyseFiles } from './analysis'
-import { chooseAction } from './choices'
+import { analyseForBase, chooseAction } from './choices'
 import { idOf, isPicture, lookOf } from './files'
 import { dropZone } from './intake'
 import { hidePreview, showPreview } from './preview'
 import { fileTile, isFirstClick, readingText } from './prompt-files'
-import { readAgain } from './reading'
+import { readAgain, storedFile, tellAbsent } from './reading'
 import { sendFileCardToChat } from './staged'
 import { removeAttachment } from './store'
 
@@ -46,6 +47,12 @@ const state = ({ analysisStatus }: ThreadAttachment) => {
   return html`<i class="file-state ${analysisStatus}" role="img" title=${label} aria-label=${label}></i>`
 }
 
+const sendToBase = async (thread: Thread, file: ThreadAttachment) => {
+  const whole = await storedFile(file)
+  if (!whole) return tellAbsent()
+  await analyseForBase(thread, [idOf(thread, file)], [whole])
+}
+
 /** What can be done next with a file that was only kept, or that could not be read. */
 const next = (thread: Thread, file: ThreadAttachment) => {
   if (file.extractError) {
@@ -67,6 +74,13 @@ const next = (thread: Thread, file: ThreadAttachment) => {
       file.content
         ? html`<button class="btn quiet small" type="button" @click=${() => copyAttachmentContent(thread, file)}>
             ${icon('copy')}<span>Copiar conteúdo</span>
+          </button>`
+        : nothing
+    }
+    ${
+      services.knowledge && file.storageId && !isPicture(file)
+        ? html`<button class="btn quiet small" type="button" @click=${() => sendToBase(thread, file)}>
+            ${icon('database')}<span>Enviar para a base</span>
           </button>`
         : nothing
     }

@@ -3,7 +3,6 @@ import { ask } from '../account/ask'
 import { mayAsk } from '../chat/kind-chooser'
 import { addFiles } from '../documents/adding'
 import { analyseFiles } from '../documents/analysis'
-import { changeFile } from '../documents/files'
 import { sure, tell } from '../kernel/dialog'
 import { t } from '../kernel/language'
 import type { Thread } from '../threads/thread'
@@ -34,11 +33,7 @@ export const takeDocuments = async (thread: Thread, ids: string[], files: File[]
   const place = await askPlace(thread, [...documents.values()])
   if (!place) return null
   if (place.scope === 'chat') return ids
-  for (const [fid, file] of documents) {
-    void analyse(thread, { name: file.name, file }, place).then(
-      found => found && changeFile(thread, fid, { analysisStatus: 'analyzed' }),
-    )
-  }
+  for (const [fid, file] of documents) void analyse(thread, { name: file.name, file, fid }, place)
   return ids.filter(fid => !documents.has(fid))
 }
 

@@ -3,11 +3,13 @@ import { progressLine } from '../chat/progress'
 import { fixRequest } from '../chat/request'
 import { followEnd } from '../chat/shown'
 import { showStatus } from '../chat/status'
+import { changeFile } from '../documents/files'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { accountState, state } from '../kernel/state'
 import { arrayBufferToBase64 } from '../kernel/storage'
+import { allRead } from '../threads/load'
 import { addLog } from '../threads/log'
 import { saveThread } from '../threads/store'
 import type { Thread } from '../threads/thread'
@@ -16,7 +18,9 @@ import { analysisMessage, partText } from './card'
 import { learnHere } from './device-study'
 import { isLong, phaseOf } from './phases'
 import { loadProjects, projectById } from './projects'
+import { takeBase, tellImport } from './transfer'
 import { upload } from './upload'
+import { alone, forgetWaiting, keepWaiting, noteFailure, readWaiting, waitingKeys } from './waiting'
 
 /** What is analysed: a file, or the page at an address. */
 export interface Source {
@@ -28,10 +32,10 @@ export interface Source {
   /** What people read in the place of its analysis, and the most parts that are analysed. */
   docMd?: string
   maxChunks?: number
-  /** The title of the thread whose conversation it is. */
-  conversation?: string
-  /** Tells in its own way why nothing was found. */
-  failed?(reason: string): void
+  /** The thread whose conversation it is: its title, and the number by which what it had learnt itself is found. */
+  conversation?: { title: string; from: number }
+  /** The thread's file that it is. */
+  fid?: string
 }
 
 /** Where the knowledge goes; "chat" keeps it nowhere. */
@@ -39,10 +43,14 @@ export type Place = { scope: 'thread' | 'chat' } | { scope: 'project'; projectId
 
 /** An analysis of this window. It goes on whatever the person looks at. */
 interface Analysis {
-  thread: Thread
-  name: string
+  /** Null for a document that comes from the console, where no thread hears of it. */
+  thread: Thread | null
+  source: Source
+  place: Place
   began: number
   stop: AbortController
+  /** Its key among those that this device keeps until they are done. */
+  kept: Promise<string | null>
   /** What was last heard of it; nothing while others are before it. */
   progress?: UploadProgress
   /** The last estimate stays until a newer one comes, and so does the notice that the document is long. */
@@ -63,7 +71,7 @@ declare module '../kernel/state' {
 }
 accountState(() => ({ analyses: [] }))
 
-export const analysesOf = (thread: Thread) => state.analyses.filter(analysis => analysis.thread === thread)
+export const analysesOf = (thread: Thread | null) => state.analyses.filter(analysis => analysis.thread === thread)
 
 const leave = (analysis: Analysis) => {
   analysis.stop.abort()
@@ -72,35 +80,65 @@ const leave = (analysis: Analysis) => {
   redraw()
 }
 
+const forget = async ({ kept }: Analysis) => {
+  const key = await kept
+  if (key) await forgetWaiting(key)
+}
+
+/** What can be done next with the thread's file that it is about. */
+const markFile = ({ thread, source }: Analysis, analysisStatus: 'analyzed' | 'stored') =>
+  thread && source.fid && changeFile(thread, source.fid, { analysisStatus })
+
+/** Whoever stops it, or has read why it failed, doesn't find it again at the next start. */
+const giveUp = (analysis: Analysis) => {
+  leave(analysis)
+  markFile(analysis, 'stored')
+  return forget(analysis)
+}
+
+const again = (analysis: Analysis) => {
+  leave(analysis)
+  void run(begin(analysis))
+}
+
 /** One that saves what it found can't be stopped any more. */
 const mayStop = ({ progress }: Analysis) => progress?.fase !== 'salvando'
 
 export const analysisLine = (analysis: Analysis) => {
-  const { thread, name, result, failure, progress } = analysis
+  const { thread, source, result, failure, progress } = analysis
+  const { name } = source
   const end = (
     label: string,
-  ) => html`<button class="icon" title=${label} aria-label=${`${label}: ${name}`} @click=${() => leave(analysis)}>
+  ) => html`<button class="icon" title=${label} aria-label=${`${label}: ${name}`} @click=${() => giveUp(analysis)}>
     ${icon('x')}
   </button>`
   if (failure) {
     return html`<div class="kb-end says-bad" role="alert">
-      ${icon('circle-alert')}<span class="grow"><strong>${name}</strong> — ${t('Erro: ')}${failure}</span>${end(t('Fechar'))}
+      ${icon('circle-alert')}<span class="grow"><strong>${name}</strong> — ${t('Erro: ')}${failure}</span>
+      <button class="btn small" @click=${() => again(analysis)}>Tentar de novo</button>${end(t('Fechar'))}
     </div>`
   }
   if (result)
     return html`<div class="kb-end" role="status">${icon('circle-check')}<span class="grow">${result}</span></div>`
   const phase = phaseOf(progress)
   // Among others, it says which document it is about.
-  const text = analysesOf(thread).length > 1 ? `${name} — ${phase.text}` : phase.text
+  const text = !thread || analysesOf(thread).length > 1 ? `${name} — ${phase.text}` : phase.text
   return progressLine({ ...analysis, ...phase, text }, mayStop(analysis) ? end(t('Parar')) : nothing)
 }
 
-let last: Promise<unknown> = Promise.resolve()
+/** Analyses that run at a time in a window. */
+const LANES = 3
+const lanes: Promise<unknown>[] = Array(LANES).fill(Promise.resolve())
+let next = 0
 
-/** One analysis runs at a time in a window. One that fails makes way for the next. */
-const inTurn = <T>(work: () => Promise<T>) => {
-  const mine = last.then(work)
-  last = mine.catch(() => {})
+/**
+ * Runs behind others that began before it; one that fails makes way for the next. What this device learns goes one by one:
+ * its graph is read, joined and written again.
+ */
+const inTurn = <T>(isHere: boolean, work: () => Promise<T>) => {
+  const lane = isHere ? 0 : next++ % LANES
+  const mine = lanes[lane].then(work)
+  lanes[lane] = mine.catch(() => {})
   return mine
 }
 
@@ -112,23 +150,21 @@ const hear = (analysis: Analysis) => (progress: UploadProgress) => {
 }
 
 /** Has the service analyse it, and leaves what was found in the thread. */
-const learnThere = async (
-  analysis: Analysis,
-  { name, file, isAgreed, conversation, failed, ...source }: Source,
-  place: Place,
-) => {
-  const { thread, stop } = analysis
+const learnThere = async (analysis: Analysis) => {
+  const { thread, stop, place } = analysis
+  const { name, file, url, docMd, maxChunks, isAgreed, conversation } = analysis.source
   const content = file && arrayBufferToBase64(await file.arrayBuffer())
-  const where = { ...place, ...(place.scope === 'thread' && { threadId: knowledgeId(thread) }) }
-  const body = { ...source, ...where, filename: name, mimeType: file?.type || 'application/octet-stream', content }
+  const where = { ...place, ...(place.scope === 'thread' && { threadId: knowledgeId(thread!) }) }
+  const mimeType = file?.type || 'application/octet-stream'
+  const body = { url, docMd, maxChunks, ...where, filename: name, mimeType, content }
   // A request of a Vault thread is refused, and this one is the person's own.
   const found = await upload(body, fixRequest(isAgreed ? null : thread), { signal: stop.signal, tell: hear(analysis) })
-  if (!state.threads.includes(thread)) return found
+  if (!thread || !state.threads.includes(thread)) return found
   const project = place.scope === 'project' && {
     projectId: place.projectId,
     project: projectById(place.projectId)?.name,
   }
-  thread.messages.push(analysisMessage(found, { name, url: source.url, conversation, ...project }))
+  thread.messages.push(analysisMessage(found, { name, url, conversation: conversation?.title, ...project }))
   if (place.scope !== 'chat') addLog(thread, 'file', 'Base de conhecimento: {nome}', { nome: name })
   void saveThread(thread)
   return found
@@ -144,52 +180,105 @@ const resultText = ({ nodes: n, edges: m, scope, charsTotal, charsAnalyzed }: Fo
       (scope === 'project' ? t(' Compartilhado na base do projeto.') : '') +
       partText(charsAnalyzed, charsTotal)
 
-const baseOf = (thread: Thread, place: Place): Base | null =>
-  place.scope === 'project' ? place : place.scope === 'thread' ? ownBase(thread) : null
+const baseOf = ({ thread, place }: Analysis): Base | null =>
+  place.scope === 'project' ? place : place.scope === 'thread' ? ownBase(thread!) : null
 
-/**
- * Analyses a document or a page for a thread, whichever one is open by then. Answers what was found; null when nothing
- * was, which its line has told.
- */
-export const analyse = async (thread: Thread, source: Source, place: Place): Promise<Found | null> => {
-  const analysis: Analysis = { thread, name: source.name, began: Date.now(), stop: new AbortController() }
-  const { signal } = analysis.stop
+type Begun = Pick<Analysis, 'thread' | 'source' | 'place' | 'kept'>
+
+const begin = ({ thread, source, place, kept }: Begun) => {
+  const analysis: Analysis = { thread, source, place, kept, began: Date.now(), stop: new AbortController() }
   state.analyses.push(analysis)
-  followEnd(thread)
-  analysis.hide = showStatus({ thread, view: () => analysisLine(analysis) })
-  const work = inTurn<Found>(async () => {
-    signal.throwIfAborted()
-    return source.file && staysHere(thread)
-      ? learnHere(thread, source.file, { signal, tell: hear(analysis) })
-      : learnThere(analysis, source, place)
-  })
-  analysis.ended = work.catch((error: Error) => {
+  if (thread) analysis.hide = showStatus({ thread, view: () => analysisLine(analysis) })
+  redraw()
+  return analysis
+}
+
+const learn = async (analysis: Analysis): Promise<Found> => {
+  const { thread, source, stop } = analysis
+  const isHere = !!thread && !!source.file && staysHere(thread)
+  const key = await analysis.kept
+  return inTurn(isHere, () =>
+    alone(key, async () => {
+      stop.signal.throwIfAborted()
+      return isHere
+        ? learnHere(thread, source.file!, { signal: stop.signal, tell: hear(analysis) })
+        : learnThere(analysis)
+    }),
+  )
+}
+
+const run = async (analysis: Analysis): Promise<Found | null> => {
+  analysis.ended = learn(analysis).catch((error: Error) => {
     analysis.failure = error.message
     return null
   })
   const found = await analysis.ended
   // Stopped, or its account has gone.
   if (!state.analyses.includes(analysis)) return null
+  const { thread, source, place } = analysis
   if (found) {
     analysis.result = resultText(found)
     // Its card says the same.
-    if ('fim' in found) analysis.hide()
+    if ('fim' in found) analysis.hide?.()
     setTimeout(leave, 3000, analysis)
-    const base = baseOf(thread, place)
+    const base = baseOf(analysis)
     if (base) void loadBase(base)
-  } else if (source.failed) {
-    source.failed(analysis.failure!)
-    leave(analysis)
-  } else if (place.scope === 'project') {
+    markFile(analysis, 'analyzed')
+    if (thread && source.conversation) await takeBase(thread, source.conversation.from)
+    void forget(analysis)
+  } else if (thread && source.conversation) {
+    tellImport(thread, t('Erro ao importar a thread: {erro}', { erro: analysis.failure! }))
+    void giveUp(analysis)
+  } else {
+    markFile(analysis, 'stored')
+    const key = await analysis.kept
+    if (key) void noteFailure(key, analysis.failure)
     // It may have been deleted elsewhere.
-    void loadProjects()
+    if (place.scope === 'project') void loadProjects()
   }
   redraw()
   return found
 }
 
-/** Ends what runs for a thread, or for all. What is being saved can't be stopped: its end is waited for. */
-export const stopAnalyses = async (thread?: Thread) => {
-  const mine = thread ? analysesOf(thread) : state.analyses
-  await Promise.all(mine.map(one => (mayStop(one) ? leave(one) : one.ended)))
+/**
+ * Analyses a document or a page for a thread, whichever one is open by then. Answers what was found; null when nothing
+ * was, which its line has told. When the page closes meanwhile, its next start goes on.
+ */
+export const analyse = (thread: Thread | null, source: Source, place: Place) => {
+  if (thread) followEnd(thread)
+  const kept = keepWaiting({ threadId: thread && knowledgeId(thread), source, place })
+  return run(begin({ thread, source, place, kept }))
+}
+
+const goOn = async (key: string) => {
+  // Another window may be at it, and may close before it is done.
+  const waiting = await alone(key, () => readWaiting(key))
+  if (!waiting) return
+  const { threadId, failure } = waiting
+  const thread = state.threads.find(one => knowledgeId(one) === threadId) ?? null
+  if (threadId !== null && !thread) return forgetWaiting(key)
+  const analysis = begin({ ...waiting, thread, kept: Promise.resolve(key) })
+  if (failure) analysis.failure = failure
+  else void run(analysis)
+}
+
+/** Goes on with what was being analysed when the page closed. What had failed says so again. */
+export const goOnAnalysing = async () => {
+  if (await allRead()) for (const key of await waitingKeys()) void goOn(key)
+}
+
+/** Lets go of all that runs, until the account's next start. What is being saved can't be stopped: its end is waited for. */
+export const pauseAnalyses = async () => {
+  await Promise.all(state.analyses.map(one => (mayStop(one) ? leave(one) : one.ended)))
+}
+
+/** Ends what runs for a thread, for good. */
+export const stopAnalyses = async (thread: Thread) => {
+  await Promise.all(analysesOf(thread).map(one => (mayStop(one) ? giveUp(one) : one.ended)))
+}
+
+/** Ends everything for good, also what waits for other windows. */
+export const forgetAnalyses = async () => {
+  await pauseAnalyses()
+  await Promise.all((await waitingKeys()).map(forgetWaiting))
 }

@@ -15,7 +15,7 @@ import { onThreadChange } from '../threads/open'
 import { onNewsOf } from '../threads/store'
 import { activeThread, type Thread } from '../threads/thread'
 import { takeDocuments } from './actions'
-import { stopAnalyses } from './analysis'
+import { forgetAnalyses, goOnAnalysing, pauseAnalyses, stopAnalyses } from './analysis'
 import { knowledgeId, staysHere } from './bases'
 import { analysisView } from './card'
 import { learnThread } from './conversation'
@@ -45,7 +45,7 @@ const knowledge = {
   },
   /** Everything that the account's threads learnt goes, here and at the service. Rejects unless that confirmed it. */
   async forgetThreads(threads: Thread[]) {
-    await stopAnalyses()
+    await forgetAnalyses()
     if (fbAuthAvailable()) await ask(clearThreads, {})
     await knowledgeDelete(threads.map(knowledgeId))
   },
@@ -95,4 +95,12 @@ messageKinds.add({
 onNewsOf((thread, gone) => gone && void stopAnalyses(thread))
 onThreadChange(thread => thread && renderKnowledgeBasePanel(thread))
 addEventListener('online', () => activeThread() && renderKnowledgeBasePanel())
-onAccount({ name: 'knowledge', order: 50, shown: loadProjects, end: () => void stopAnalyses() })
+onAccount({
+  name: 'knowledge',
+  order: 50,
+  async shown() {
+    await loadProjects()
+    await goOnAnalysing()
+  },
+  end: () => void pauseAnalyses(),
+})

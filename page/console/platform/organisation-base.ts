@@ -1,51 +1,27 @@
-import type { KnowledgeDocument, KnowledgeStatus, UploadProgress } from '../../../common/knowledge'
-import { onAccount } from '../../account/lifetime'
-import { progressLine } from '../../chat/progress'
-import { fixRequest } from '../../chat/request'
+import type { KnowledgeDocument, KnowledgeStatus } from '../../../common/knowledge'
 import { tell } from '../../kernel/dialog'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, redraw } from '../../kernel/markup'
 import { accountState, state } from '../../kernel/state'
-import { arrayBufferToBase64 } from '../../kernel/storage'
 import { kbRemoveDoc } from '../../knowledge/actions'
+import { analyse, analysesOf, analysisLine } from '../../knowledge/analysis'
 import { problem } from '../../knowledge/base-view'
 import { knownBase, loadBase } from '../../knowledge/bases'
 import { ACCEPTED, refusalOf, sizeText } from '../../knowledge/files'
-import { isLong, phaseOf } from '../../knowledge/phases'
 import { projectById } from '../../knowledge/projects'
-import { upload } from '../../knowledge/upload'
 import { longRows } from '../company/long-table'
 import { rowAction } from '../company/row-action'
 import { attempt, refuseWhileLooking } from '../company/source'
 import { akbOpenDoc } from './document'
 
-/** A document on its way into a base. */
-interface Arrival {
-  projectId: string
-  name: string
-  began: number
-  stop: AbortController
-  progress?: UploadProgress
-  isLong?: boolean
-}
-
 declare module '../../kernel/state' {
   interface State {
     /** The project whose documents the console shows; the first one until somebody chose. */
     consoleProject: string
-    arrivals: Arrival[]
   }
 }
-accountState(() => ({ consoleProject: '', arrivals: [] }))
-onAccount({
-  name: 'console-documents',
-  order: 60,
-  end() {
-    for (const { stop } of state.arrivals) stop.abort()
-  },
-})
-
+accountState(() => ({ consoleProject: '' }))
 /** The most that the service takes, in MB. */
 const MOST = 12
 
@@ -72,48 +48,16 @@ const addFile = async ({ currentTarget }: Event, added: () => unknown) => {
   if (!file) return
   const refusal = refusalOf(file, MOST)
   if (refusal) return tell(refusal)
-  const projectId = chosen()
-  const arrival: Arrival = { projectId, name: file.name, began: Date.now(), stop: new AbortController() }
-  const { signal } = arrival.stop
-  state.arrivals.push(arrival)
-  redraw()
-  const hear = (progress: UploadProgress) => {
-    arrival.progress = progress
-    arrival.isLong = isLong(progress) ?? arrival.isLong
-    redraw()
-  }
-  const isDone = await attempt(async () => {
-    try {
-      refuseWhileLooking()
-      const content = arrayBufferToBase64(await file.arrayBuffer())
-      const mimeType = file.type || 'application/octet-stream'
-      const body = { scope: 'project', projectId, filename: file.name, mimeType, content } as const
-      await upload(body, fixRequest(null), { signal, tell: hear })
-    } catch (error) {
-      if (!signal.aborted) throw error
-    } finally {
-      state.arrivals = state.arrivals.filter(one => one !== arrival)
-      redraw()
-    }
-  })
-  if (!isDone || signal.aborted) return
-  void loadBase({ scope: 'project', projectId })
-  added()
+  if (!(await attempt(async () => refuseWhileLooking()))) return
+  const place = { scope: 'project', projectId: chosen() } as const
+  if (await analyse(null, { name: file.name, file }, place)) added()
 }
 
-const arrivalLine = (arrival: Arrival) => {
-  const { name, stop, progress } = arrival
-  const leave = () => stop.abort()
-  return html`<li>
-    <strong class="cut">${name}</strong>
-    ${progressLine(
-      { ...arrival, eta: progress?.etaSeg, ...phaseOf(progress) },
-      progress?.fase === 'salvando'
-        ? ''
-        : html`<button class="icon" title="Parar" aria-label="${t('Parar')}: ${name}" @click=${leave}>${icon('x')}</button>`,
-    )}
-  </li>`
-}
+/** The documents on their way into a base. */
+const arrivals = (projectId: string) =>
+  analysesOf(null)
+    .filter(({ place }) => place.scope === 'project' && place.projectId === projectId)
+    .map(one => html`<li>${analysisLine(one)}</li>`)
 
 export const shortDate = (date?: string) => (date ? new Date(date).toLocaleDateString('pt-BR') : '—')
 
@@ -169,7 +113,7 @@ export const organisationBase = (added: () => unknown) => {
       </label>
       <button class="icon" title="Atualizar" aria-label="Atualizar" @click=${() => loadBase(base)}>${icon('refresh-cw')}</button>
     </div>
-    <ul>${state.arrivals.filter(one => one.projectId === projectId).map(arrivalLine)}</ul>
+    <ul>${arrivals(projectId)}</ul>
     ${
       failure
         ? problem(t('Falha ao carregar: ') + failure, () => loadBase(base))

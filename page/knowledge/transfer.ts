@@ -1,0 +1,26 @@
+import { transferKnowledge } from '../../common/knowledge'
+import { ask } from '../account/ask'
+import { t } from '../kernel/language'
+import { redraw } from '../kernel/markup'
+import { newMessage } from '../threads/message'
+import { saveThread } from '../threads/store'
+import type { Thread } from '../threads/thread'
+import { knowledgeId, loadBase, ownBase } from './bases'
+
+/** Tells in a thread what became of an import. */
+export const tellImport = (thread: Thread, content: string) => {
+  thread.messages.push(newMessage({ role: 'ai', content, ts: Date.now() }))
+  void saveThread(thread)
+  redraw()
+}
+
+/** Gives a thread what another one had learnt, which is found by that number. */
+export const takeBase = async (thread: Thread, fromThreadId: number) => {
+  try {
+    const { nodes: n, edges: m } = await ask(transferKnowledge, { fromThreadId, toThreadId: knowledgeId(thread) })
+    if (n) tellImport(thread, t('Base de conhecimento da thread importada: {n} conceitos, {m} relações.', { n, m }))
+    void loadBase(ownBase(thread))
+  } catch (error) {
+    tellImport(thread, t('Base de conhecimento não repassada: ') + (error as Error).message)
+  }
+}
