@@ -65,11 +65,14 @@ export interface ReadingOptions {
 /** Whole numbers as Portuguese text writes them. */
 export const amount = (value: number) => value.toLocaleString('pt-BR')
 
+/** What a document says at its end of pages that nobody read. No text is so short that this is left out. */
+const LEFT = /\n+\[\.\.\. [\d.]+ páginas omitidas\]$/
+
 /** A text's beginning, and how much of it is missing. */
 export const shortened = (text: string, limit: number, length = text.length): Reading =>
   length <= limit
     ? { text }
     : {
-        text: `${beginning(text, limit)}\n[... ${amount(length - limit)} de ${amount(length)} caracteres omitidos]`,
+        text: `${beginning(text, limit)}\n[... ${amount(length - limit)} de ${amount(length)} caracteres omitidos]${text.slice(-100).match(LEFT)?.[0] ?? ''}`,
         reason: 'partial',
       }

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { deflateRawSync } from 'node:zlib'
 import { expect, test, vi } from 'vitest'
 import { rows } from '../../tools/build/words'
-import { REASONS } from './document'
+import { REASONS, shortened } from './document'
 import { readDocument } from './read'
 
 const folder = join(import.meta.dirname, 'fixtures')
@@ -91,6 +91,12 @@ test.each<[string, string, string | Uint8Array<ArrayBuffer>, string]>([
     '<a x="1"><b>1 &lt; 2</b><c/><![CDATA[ <d> ]]></a>',
     '<a [x="1"]>\n  <b>\n1 < 2\n  <c>\n<d>',
   ],
+  [
+    'entities that an XML file declares itself',
+    'a.xml',
+    `<!DOCTYPE a [<!ENTITY n "Ana"><!ENTITY q '<b>&n; &amp; Bia</b>'><!ENTITY f SYSTEM "file:///etc/hosts">]>\n<a>&q;&f;</a>`,
+    '<a>\n  <b>\nAna & Bia\n&f;',
+  ],
   ['broken XML', 'a.xml', '<a>texto', '<a>texto'],
   [
     'what shows of a page',
@@ -107,6 +113,14 @@ test.each<[string, string, string | Uint8Array<ArrayBuffer>, string]>([
       '<si><t>não</t></si><si><r><t>si</t></r><r><t>m</t></r><rPh><t>x</t></rPh></si>',
     ),
     '=== Aba Plan ===\n\n | sim | =A1+1\n0,1',
+  ],
+  [
+    'rows behind a sheet that was formatted down to its end',
+    'a.xlsx',
+    workbook(
+      `<row r="1"><c r="A1"><v>1</v></c></row>${'<row r="2" s="1"><c r="A2" s="1"/></row><row r="3"/>'.repeat(400_000)}<row r="900000"><c r="A900000"><v>7</v></c></row>`,
+    ),
+    '=== Aba Plan ===\n\n1\n7',
   ],
 ])('%s', async (_, name, bytes, text) => {
   expect((await read(name, bytes)).text).toContain(text)
@@ -138,6 +152,18 @@ test('what is left out is said, to the model and to people', async () => {
     '[... 1.000 de 6.000 linhas omitidas]',
   ])
   for (const { reason } of cases) expect(reason).toBe(REASONS.partial)
+  // What was cut again and again still tells of the pages that nobody read.
+  const long = `[PDF — 150 página(s)]${'.'.repeat(5000)}\n\n[... 50 páginas omitidas]`
+  const twice = shortened(shortened(long, 3000).text, 1000, long.length).text
+  expect(twice).toMatch(
+    /^\[PDF.*\.\n\[\.\.\. 4\.\d+ de 5\.\d+ caracteres omitidos\]\n\n\[\.\.\. 50 páginas omitidas\]$/,
+  )
+})
+
+test('entities that stand in each other fill no memory', async () => {
+  const layers = Array.from({ length: 12 }, (_, at) => `<!ENTITY e${at + 1} "${`&e${at};`.repeat(10)}">`)
+  const bomb = `<!DOCTYPE a [<!ENTITY e0 "ha">${layers.join('')}]><a>&e12;</a>`
+  expect((await read('a.xml', bomb)).text).toBe('<a>\n&e12;')
 })
 
 test('a document under a wrong name is read as what it is', async () => {

@@ -5,8 +5,6 @@ import type { Package } from './zip'
 
 /** Of each sheet. */
 const MAX_ROWS = 5000
-/** People often format a sheet down to its last row: what has been empty for so long stays so. */
-const MAX_EMPTY_ROWS = 20_000
 /** Of all sheets together. */
 const MAX_CELLS = 1_000_000
 const MAX_COLUMNS = 16_384
@@ -62,6 +60,25 @@ const sheetParts = async (pack: Package) => {
   return { sheets, from1904 }
 }
 
+const EMPTY_ROW = /<row\b[^>]*(?:\/>|>(?:<c\b[^>]*\/>)*<\/row>)/g
+/** The end of a piece that may be the beginning of such a row, and how long that can be. */
+const HALF_ROW = /<(?:r|ro|row\b[^>]*(?:>(?:<c\b[^>]*\/>)*(?:<[^>]*)?)?)?$/
+const LONGEST_ROW = 1_000_000
+
+/** People often format a sheet down to its last row, which makes a million that hold nothing. They go before they are read. */
+async function* filledRows(pack: Package, part: string) {
+  let half = ''
+  for await (const piece of pack.read(part)) {
+    const text = half + piece
+    const filled = text.replace(EMPTY_ROW, '')
+    pack.skip(text.length - filled.length)
+    half = filled.slice(-LONGEST_ROW).match(HALF_ROW)?.[0] ?? ''
+    if (half.length === LONGEST_ROW) half = ''
+    yield filled.slice(0, filled.length - half.length)
+  }
+  yield half
+}
+
 const readSheet = async (
   pack: Package,
   { name, part }: { name: string; part: string },
@@ -77,7 +94,7 @@ const readSheet = async (
   let into: 'value' | 'formula' | '' = ''
   let phonetic = false
 
-  await walkXml(pack.read(part), {
+  await walkXml(filledRows(pack, part), {
     open(element, attributes) {
       if (element === 'dimension') sheet.total = Number(attributes.ref?.match(/(\d+)$/)?.[1] ?? 0)
       else if (element === 'row') {
@@ -114,7 +131,7 @@ const readSheet = async (
         sheet.cells += row.cells.length
       }
     },
-    enough: () => sheet.isCut || row.number > (sheet.rows.at(-1)?.number ?? 0) + MAX_EMPTY_ROWS,
+    enough: () => sheet.isCut,
   })
   return sheet
 }

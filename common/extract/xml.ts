@@ -1,4 +1,4 @@
-import type { Reading } from './document'
+import { MAX_TEXT, type Reading } from './document'
 import { newParser } from './markup'
 
 type Pieces = AsyncIterable<string> | Iterable<string>
@@ -29,6 +29,33 @@ export const walkXml = async (pieces: Pieces, { open, text, close, enough }: Xml
     if (enough?.()) return
   }
   parser.end()
+}
+
+const DOCTYPE = /^<!DOCTYPE[^[>]*(?:\[([\s\S]*?)\]\s*)?>/i
+const ENTITY = /<!ENTITY\s+([\w.:-]+)\s+(?:"([^"]*)"|'([^']*)')\s*>/g
+const REFERENCE = /<!\[CDATA\[[\s\S]*?(?:\]\]>|$)|&([\w.:-]+);/g
+
+/** Puts in what a document declares itself. A few that stand in each other could fill any memory: then they stay as they are. */
+const withEntities = (source: string) => {
+  const start = source.search(/<!DOCTYPE/i)
+  const [declared, inside = ''] = (start >= 0 && source.slice(start).match(DOCTYPE)) || []
+  if (!declared) return source
+  const entities = new Map([...inside.matchAll(ENTITY)].map(([, name, one, other]) => [name, one ?? other]))
+  let text = source.replace(declared, '')
+  let room = MAX_TEXT
+  for (let depth = 0; entities.size && depth < 10; depth++) {
+    let found = false
+    const filled = text.replace(REFERENCE, (all, name) => {
+      const value = entities.get(name)
+      if (value === undefined || (room -= value.length) < 0) return all
+      found = true
+      return value
+    })
+    if (room < 0) return source.replace(declared, '')
+    text = filled
+    if (!found) break
+  }
+  return text
 }
 
 /** Deeper elements are indented no further, so that the text grows with the document alone. */
@@ -68,6 +95,6 @@ export const readXML = (source: string): Reading => {
     },
     true,
   )
-  parser.end(source)
+  parser.end(withEntities(source))
   return { text: broken || !lines.length ? source : lines.join('\n') }
 }

@@ -14,6 +14,8 @@ export interface Package {
   names: string[]
   /** A part's text, piece by piece; nothing when there is no such part. */
   read(name: string): AsyncGenerator<string>
+  /** Tells that so much of what was read says nothing: it doesn't count to what the file may unpack to. */
+  skip(length: number): void
 }
 
 const directory = (bytes: Uint8Array) => {
@@ -45,6 +47,9 @@ export const openPackage = (bytes: Uint8Array<ArrayBuffer>): Package => {
 
   return {
     names: [...entries.keys()],
+    skip(length) {
+      unpacked -= length
+    },
     async *read(name) {
       const entry = entries.get(name)
       if (!entry) return
