@@ -70,18 +70,23 @@ const read = async (thread: Thread, fid: string, added?: File) => {
   }
 }
 
-let last: Promise<unknown> = Promise.resolve()
+/** Files that are read at a time, in all windows together. */
+const LANES = 3
+const lanes: Promise<unknown>[] = Array(LANES).fill(Promise.resolve())
 
-/** One file is read at a time, in all windows together. A window that closes makes way for the next. */
+/** In every window the same file waits in the same lane, and a window that closes makes way for the next. */
+const laneOf = (fid: string) => [...fid].reduce((sum, letter) => sum + letter.charCodeAt(0), 0) % LANES
+
 export const readInTurn = (thread: Thread, fid: string, added?: File): Promise<unknown> => {
+  const lane = laneOf(fid)
   const work = async () => {
     if (!added) await takeNews([thread])
     await read(thread, fid, added)
   }
   // Pages that came over plain http have no locks.
-  if (navigator.locks) return navigator.locks.request('velmora-reading', work)
-  last = last.then(work, work)
-  return last
+  if (navigator.locks) return navigator.locks.request(`velmora-reading-${lane}`, work)
+  lanes[lane] = lanes[lane].then(work, work)
+  return lanes[lane]
 }
 
 /** Says that a file was added on another device, which has its bytes. */

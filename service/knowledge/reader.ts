@@ -1,10 +1,10 @@
 import { createRequire } from 'node:module'
 import { dirname } from 'node:path'
-import { parentPort, workerData } from 'node:worker_threads'
+import { parentPort } from 'node:worker_threads'
 import { readDocument } from '../../common/extract/read'
 import { cleanText, countWords, cutPassages, type Passage } from './passages'
 
-/** What is to be read. It comes from anybody, so it is read in a thread of its own, which may be ended at any moment. */
+/** What is to be read. It comes from anybody, so it is read in a thread beside the service, which may be ended at any moment. */
 export interface ToRead {
   name: string
   type: string
@@ -38,10 +38,12 @@ const textOf = async ({ name, type, bytes, url }: ToRead): Promise<{ text: strin
 /** A file that was read without finding anything says so in brackets. */
 const EMPTY = /^\[.*\]\s*\(sem texto[^)]*\)$/
 
-const { text, reason } = await textOf(workerData as ToRead)
-const clean = cleanText(text ?? '')
-parentPort?.postMessage(
-  (clean && !EMPTY.test(clean)
-    ? { read: { passages: cutPassages(clean), words: countWords(clean), chars: clean.length } }
-    : { reason: reason ?? 'Não foi possível extrair texto do arquivo.' }) satisfies FromReader,
-)
+parentPort!.on('message', async (asked: ToRead) => {
+  const { text, reason } = await textOf(asked)
+  const clean = cleanText(text ?? '')
+  parentPort!.postMessage(
+    (clean && !EMPTY.test(clean)
+      ? { read: { passages: cutPassages(clean), words: countWords(clean), chars: clean.length } }
+      : { reason: reason ?? 'Não foi possível extrair texto do arquivo.' }) satisfies FromReader,
+  )
+})

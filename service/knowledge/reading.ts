@@ -19,42 +19,71 @@ const PATIENCE = 60_000
 /** Milliseconds for the whole of it: a small file can have thousands of pages that each take seconds. */
 const longest = ({ length }: Uint8Array) => 120_000 + (30_000 * length) / 2 ** 20
 
+/** Milliseconds that a thread waits for the next document. Its start takes longer than most documents do. */
+const REST = 30_000
+
+const resting = new Map<Worker, NodeJS.Timeout>()
+
+const start = () => {
+  const worker = new Worker(READER, { resourceLimits: { maxOldGenerationSizeMb: 1024 } })
+  // Whoever waits for it hears of the error too; while it rests nobody does.
+  worker.on('error', () => {})
+  worker.once('exit', () => resting.delete(worker))
+  return worker
+}
+
+const wake = () => {
+  const [found] = resting
+  if (!found) return start()
+  const [worker, end] = found
+  clearTimeout(end)
+  resting.delete(worker)
+  worker.ref()
+  return worker
+}
+
+const rest = (worker: Worker) => {
+  resting.set(worker, setTimeout(() => worker.terminate(), REST).unref())
+  // It keeps no service alive.
+  worker.unref()
+}
+
 let reading = 0
 const waiting: (() => void)[] = []
 
+/** A thread that had trouble with a document reads no other one. */
 const run = (asked: ToRead, signal: AbortSignal) =>
   new Promise<ReadText>((done, fail) => {
-    // The worker takes the bytes away.
-    const time = longest(asked.bytes)
-    const worker = new Worker(READER, {
-      workerData: asked,
-      transferList: [asked.bytes.buffer],
-      resourceLimits: { maxOldGenerationSizeMb: 1024 },
-    })
-    const unreadable = () => end(() => fail(new Refusal(400, 'O arquivo está danificado e não pôde ser lido.')))
-    const whole = setTimeout(unreadable, time)
-    let patience = setTimeout(unreadable, PATIENCE)
-    const stop = () => end(() => fail(signal.reason))
-    const end = (settle: () => void) => {
+    const worker = wake()
+    const end = (settle: () => void, isSound = false) => {
       clearTimeout(patience)
       clearTimeout(whole)
       signal.removeEventListener('abort', stop)
-      void worker.terminate()
+      worker.off('message', hear).off('error', failed)
+      if (isSound) rest(worker)
+      else void worker.terminate()
       settle()
     }
-    signal.addEventListener('abort', stop)
-    worker.on('message', (told: FromReader) => {
-      if ('read' in told) end(() => done(told.read))
+    const unreadable = () => end(() => fail(new Refusal(400, 'O arquivo está danificado e não pôde ser lido.')))
+    const stop = () => end(() => fail(signal.reason))
+    const hear = (told: FromReader) => {
+      if ('read' in told) end(() => done(told.read), true)
       else if ('reason' in told) end(() => fail(new Refusal(400, told.reason)))
       else {
         clearTimeout(patience)
         patience = setTimeout(unreadable, PATIENCE)
       }
-    })
-    worker.once('error', error => {
+    }
+    const failed = (error: Error) => {
       report('[service] A document could not be read', error)
       unreadable()
-    })
+    }
+    const whole = setTimeout(unreadable, longest(asked.bytes))
+    let patience = setTimeout(unreadable, PATIENCE)
+    signal.addEventListener('abort', stop)
+    worker.on('message', hear).on('error', failed)
+    // The worker takes the bytes away.
+    worker.postMessage(asked, [asked.bytes.buffer])
   })
 
 /** Reads a document or page in a thread of its own, so that nothing in it holds up or harms the service. */

@@ -24,7 +24,7 @@ const LIMIT = 20 * 1024 * 1024
 /** Characters of an analysis that are kept for people to read. */
 const LONGEST_MD = 200_000
 /** Uploads that one account may have under way: each can take minutes. */
-const MOST = 3
+const MOST = 6
 /** Milliseconds between two signs of life. */
 const PULSE = 10_000
 

@@ -34,12 +34,33 @@ interface Options {
   signal?: AbortSignal
 }
 
+/** How long a worker waits for the next file, in ms: its start takes longer than most files do. */
+const REST = 10_000
+
+const resting = new Map<Worker, number>()
+
+const wake = () => {
+  const [found] = resting
+  if (!found) return new Worker(new URL('./worker.ts', import.meta.url), { type: 'module' })
+  const [worker, end] = found
+  clearTimeout(end)
+  resting.delete(worker)
+  return worker
+}
+
+const rest = (worker: Worker) => {
+  const end = window.setTimeout(() => {
+    resting.delete(worker)
+    worker.terminate()
+  }, REST)
+  resting.set(worker, end)
+}
+
 /**
  * The text of a file. A file that can't be read, or not all of it, gives a `reason` and no error; only a stop through
  * `signal` rejects.
  *
- * Each file is read in a worker of its own, so that a stop ends the work at once and nothing that a file does to its
- * reader reaches the page or another file.
+ * A worker reads one file at a time, so that a stop ends the work at once. One that had trouble with a file reads no other.
  */
 export const readFileContent = async (
   file: File,
@@ -51,7 +72,8 @@ export const readFileContent = async (
   if (category === 'image') return nothing((await canShow(file)) ? undefined : REASONS.noPicture)
   if (file.size > MAX_BYTES) return nothing(REASONS.huge)
 
-  const worker = new Worker(new URL('./worker.ts', import.meta.url), { type: 'module' })
+  const worker = wake()
+  let isSound = false
   let stop = () => {}
   let silence = 0
   let text = ''
@@ -71,7 +93,8 @@ export const readFileContent = async (
         // The PDF reader greets whoever began its thread, too.
         else if ('result' in data) {
           const { result, length } = data
-          resolve({ ...result, length, text: result.text === null ? null : text })
+          isSound = result.text !== null
+          resolve({ ...result, length, text: isSound ? text : null })
         }
       }
       worker.onerror = () => resolve(nothing(REASONS.notLoaded))
@@ -80,6 +103,7 @@ export const readFileContent = async (
   } finally {
     clearTimeout(silence)
     signal?.removeEventListener('abort', stop)
-    worker.terminate()
+    if (isSound) rest(worker)
+    else worker.terminate()
   }
 }
