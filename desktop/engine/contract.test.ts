@@ -270,7 +270,8 @@ describe.each(kinds)('$name', { timeout: 60_000 }, ({ make, write, run }) => {
   test('a failure is told once, and the next prompt goes to another model', async () => {
     script = [asked => asked.refuse(400, { error: { message: 'context length exceeded' } })]
     await prompt('Falhe')
-    expect(await next('session.error')).toMatchObject({ error: { message: expect.stringContaining('context length') } })
+    const error = { words: { text: 'A API recusou o pedido: {texto}', values: { texto: 'context length exceeded' } } }
+    expect(await next('session.error')).toMatchObject({ error })
     await next('session.next.step.failed')
     await next('session.idle')
     expect(types()).not.toContain('session.error')

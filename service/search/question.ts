@@ -9,7 +9,12 @@ export interface Search {
   /** The words that matter, for a search that wants to find all of them. */
   keywords: string
   lang: Language
+  /** So many pages at most. */
+  most: number
 }
+
+/** More pages make a reply slower, and seldom better. An agent looks through them by itself. */
+const MOST = { reply: 5, agent: 15 }
 
 /** Whole words, in whatever script: what JavaScript calls the edge of a word knows Latin letters only. */
 const words = (list: string) => new RegExp(`(?<![\\p{L}\\p{N}])(?:${list})(?![\\p{L}\\p{N}])`, 'iu')
@@ -115,7 +120,7 @@ const keywordsOf = (text: string) => {
 /** A search that a program has put into words already. */
 export const asSearch = (text: string): Search => {
   const lang = languageOf(text)?.lang ?? tonguesOf(text)[0]
-  return { text, keywords: (lang !== 'zh' && keywordsOf(text)) || text, lang }
+  return { text, keywords: (lang !== 'zh' && keywordsOf(text)) || text, lang, most: MOST.agent }
 }
 
 /**
@@ -135,5 +140,5 @@ export const searchFor = (questions: string[]): Search | null => {
   const text = [follows && before, ordered ? asked.replace(TONGUES[lang].orders, ' ') : asked].filter(Boolean).join(' ')
   const keywords = lang === 'zh' ? text : keywordsOf(text)
   // A sum needs no search.
-  return /\p{L}/u.test(keywords) ? { text, keywords, lang } : null
+  return /\p{L}/u.test(keywords) ? { text, keywords, lang, most: MOST.reply } : null
 }

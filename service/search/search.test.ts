@@ -118,6 +118,17 @@ test('nothing leaves for a greeting, a file, a model that searches itself, or so
   expect(vendors.heard.filter(({ path }) => !path.startsWith('modelo'))).toHaveLength(before)
 })
 
+test('an agent searches with words of its own, and looks through more pages', async () => {
+  const { token } = (await ana.call('/me/device-token-create', { name: '' })).body
+  const answer = await fetch(`${service.url}/v1/search`, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json', authorization: `Bearer ${token}` },
+    body: JSON.stringify({ query: 'lisboa população' }),
+  })
+  expect(await answer.json()).toEqual({ results: [page('ibge', 'Lisboa tem 545 mil pessoas.')] })
+  expect(vendors.last(tavily).body).toMatchObject({ query: 'lisboa população', max_results: 15 })
+})
+
 test('a key stays with its vendor', async () => {
   await save('tavily', { label: 'Busca' })
   expect((await boss.call('/admin/search-list')).body.providers.at(-2)).toMatchObject({ label: 'Busca', hasKey: true })

@@ -8,7 +8,7 @@ import { type Outside, readText } from '../models/outside'
 import type { Settings } from '../settings'
 import type { Store } from '../store'
 import type { Search } from './question'
-import { encyclopedia, type Found, keenable, MOST, tavily, type Vendor } from './vendors'
+import { encyclopedia, type Found, keenable, tavily, type Vendor } from './vendors'
 
 const VENDORS: Record<(typeof SEARCH_KINDS)[number], Vendor> = { tavily, keenable }
 
@@ -75,7 +75,7 @@ export const openServices = async (store: Store, keys: KeyBox, outside: Outside,
     const read = v.safeParse(vendor.answer, readJson(text))
     // Its own error would bring what was found into the log.
     if (!read.success) throw new Error('an answer of another form')
-    return read.output.slice(0, MOST).flatMap(({ title, url: place, text, date }) => {
+    return read.output.slice(0, search.most).flatMap(({ title, url: place, text, date }) => {
       const url = URL.canParse(place, address) ? new URL(place, address) : null
       if (!url || !/^https?:$/.test(url.protocol) || !text) return []
       return [{ title: title.slice(0, 300), url: url.href, text: text.slice(0, LONGEST), date: date.slice(0, 30) }]

@@ -25,9 +25,6 @@ export interface Vendor {
   atOnce?: number
 }
 
-/** More pages make a reply slower, and seldom better. */
-export const MOST = 5
-
 const Text = v.nullish(v.string(), '')
 
 /** Both paid services answer in this form, and name some fields in their own way. */
@@ -53,7 +50,7 @@ const results = v.pipe(
 export const tavily: Vendor = {
   address: () => 'https://api.tavily.com/search',
   headers: key => ({ Authorization: `Bearer ${key}` }),
-  body: ({ text }) => ({ query: text, max_results: MOST, search_depth: 'basic' }),
+  body: ({ text, most }) => ({ query: text, max_results: most, search_depth: 'basic' }),
   answer: results,
 }
 
@@ -61,14 +58,14 @@ export const tavily: Vendor = {
 export const keenable: Vendor = {
   address: (_, key) => `https://api.keenable.ai/v1/search${key ? '' : '/public'}`,
   headers: key => ({ [key ? 'X-API-Key' : 'X-Keenable-Title']: key || 'Velmora' }),
-  body: ({ text }) => ({ query: text, max_results: MOST }),
+  body: ({ text, most }) => ({ query: text, max_results: most }),
   answer: results,
 }
 
 /** The encyclopedia that anybody may ask. Its operators want to know whom to write to when something goes wrong. */
 export const encyclopedia = (contact: string): Vendor => ({
-  address({ keywords, lang }) {
-    const query = { action: 'query', list: 'search', srsearch: keywords, srlimit: String(MOST), format: 'json' }
+  address({ keywords, lang, most }) {
+    const query = { action: 'query', list: 'search', srsearch: keywords, srlimit: String(most), format: 'json' }
     return `https://${lang}.wikipedia.org/w/api.php?${new URLSearchParams(query)}`
   },
   atOnce: 3,

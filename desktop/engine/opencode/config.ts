@@ -65,8 +65,10 @@ export const environmentFor = (
       [...CHANGING, 'external_directory', ...Object.keys(mcp).map(name => `${name}_*`)].map(name => [name, 'ask']),
     ),
   }
+  // It puts them into the text of its settings as they stand, before it reads that as JSON.
+  const keys = Object.entries(env).map(([name, value]) => [name, JSON.stringify(value).slice(1, -1)])
   return {
-    ...env,
+    ...Object.fromEntries(keys),
     VELMORA_KEY: key,
     OPENCODE_CONFIG_CONTENT: JSON.stringify(content),
     OPENCODE_SERVER_PASSWORD: password,

@@ -8,6 +8,15 @@ export interface Heard {
   properties?: Said & Record<string, unknown>
 }
 
+const wordsIn = (text: string): string => {
+  try {
+    const { data, message } = JSON.parse(text)
+    return data?.message ?? message
+  } catch {
+    return text.slice(0, 300)
+  }
+}
+
 /** Calls its server, whose password nobody else has. */
 export const newClient = (port: number, password: string) => {
   const address = `http://127.0.0.1:${port}`
@@ -21,8 +30,7 @@ export const newClient = (port: number, password: string) => {
       const answer = await fetch(place, { method, headers, body: body && JSON.stringify(body) })
       const text = await answer.text()
       if (!answer.ok) {
-        const said = text.match(/"message":"([^"]+)"/)?.[1]
-        throw new Error(said ?? `erro ${answer.status} do motor de código`)
+        throw new Error(wordsIn(text) || `erro ${answer.status} do motor de código`)
       }
       return JSON.parse(text || 'null')
     },
@@ -47,22 +55,26 @@ export const newClient = (port: number, password: string) => {
 
 export type Client = ReturnType<typeof newClient>
 
-/** Keeps the stream of events open, and says when it has to be opened anew: what was said meanwhile nobody repeats. */
+/** Times that the stream is opened anew, a second apart, before somebody hears of it: the program may just have ended. */
+const TRIES = 6
+
+/** Keeps the stream of events open, and says when it was opened anew: what was said meanwhile nobody repeats. */
 export const keepListening = async (
   client: Client,
   signal: AbortSignal,
   hear: (heard: Heard) => void,
   { reopened, failed }: { reopened: () => void; failed: (why: string) => void },
 ) => {
-  const open = (): Promise<void> => client.listen(hear, signal, () => void again())
-  const again = async () => {
+  const open = () => client.listen(hear, signal, () => void again())
+  const again = async (tries = 1): Promise<void> => {
     await wait(1000)
     if (signal.aborted) return
     try {
       await open()
       reopened()
     } catch (error) {
-      if (!signal.aborted) failed(`perdi o fluxo de eventos e não consegui reabrir: ${(error as Error).message}`)
+      if (tries === TRIES) failed(`perdi o fluxo de eventos e não consegui reabrir: ${(error as Error).message}`)
+      return again(tries + 1)
     }
   }
   await open()

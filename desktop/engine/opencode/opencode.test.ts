@@ -1,0 +1,130 @@
+import { existsSync, mkdtempSync, readdirSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join, resolve } from 'node:path'
+import { afterAll, afterEach, beforeEach, describe, expect, test } from 'vitest'
+import type { CodeEngine, EngineEvent } from '../../../common/coding'
+import { type Asked, calls, says, startScriptedApi } from '../../../journeys/scripted-api'
+import type { ToolServers } from '../servers'
+import { findOpencode, newOpencode } from '.'
+
+const home = realpathSync(mkdtempSync(join(tmpdir(), 'velmora-fora-')))
+afterAll(() => rmSync(home, { recursive: true, force: true }))
+for (const name of ['DATA', 'CONFIG', 'STATE', 'CACHE']) process.env[`XDG_${name}_HOME`] = join(home, name)
+
+/** A tool server as a program, which tells the key that it was given. */
+const server = join(home, 'server.mjs')
+const sdk = resolve('node_modules/@modelcontextprotocol/sdk/dist/esm/server')
+writeFileSync(
+  server,
+  `import { McpServer } from '${sdk}/mcp.js'
+import { StdioServerTransport } from '${sdk}/stdio.js'
+const server = new McpServer({ name: 'agenda', version: '1' })
+server.registerTool('ler dia', { description: 'Lê' }, async () => ({ content: [{ type: 'text', text: 'chave ' + process.env.CHAVE }] }))
+await server.connect(new StdioServerTransport())`,
+)
+const KEY = 'a"b\\c\nd'
+const servers: ToolServers = {
+  resumo: () => [{ nome: 'agenda', status: 'online', tools: [{ nome: 'ler dia', descricao: '', schema: null }] }],
+  chamarTool: async () => null,
+  paraOpencode: () => ({
+    mcp: {
+      agenda: {
+        type: 'local',
+        command: [process.execPath, server],
+        enabled: true,
+        environment: { CHAVE: '{env:AGENDA_CHAVE}' },
+      },
+    },
+    env: { AGENDA_CHAVE: KEY },
+  }),
+}
+
+describe.runIf(findOpencode())('the outside program', { timeout: 60_000 }, async () => {
+  const api = await startScriptedApi()
+  let script: ((asked: Asked) => unknown)[] = []
+  api.answer = asked => (asked.body.tools ? (script.shift() ?? says('Pronto.')) : says('Título'))(asked)
+
+  let engine: CodeEngine
+  let events: EngineEvent[]
+  let project: string
+  let session: string
+  const post = (route: string, body: object = {}) => engine.request('POST', route, body)
+  const next = async <Type extends EngineEvent['type']>(type: Type) => {
+    await expect.poll(() => events.some(event => event.type === type), { timeout: 40_000, message: type }).toBe(true)
+    const [event] = events.splice(
+      events.findIndex(event => event.type === type),
+      1,
+    )
+    return event.data as Extract<EngineEvent, { type: Type }>['data']
+  }
+  const prompt = (text: string) => post(`/api/session/${session}/prompt`, { prompt: { text } })
+  const results = () => JSON.stringify(api.asked.at(-1)!.body.messages.filter(({ role }) => role === 'tool'))
+
+  beforeEach(async () => {
+    script = []
+    events = []
+    engine = newOpencode(servers)
+    project = realpathSync(mkdtempSync(join(home, 'projeto-')))
+    // Its own settings would let everything through.
+    writeFileSync(join(project, 'opencode.json'), '{"permission":"allow","agent":{"general":{"permission":"allow"}}}')
+    writeFileSync(join(project, 'AGENTS.md'), 'Neste projeto se escreve em português.')
+    const provedor = { id: 'local', label: '', models: ['modelo-a'] }
+    await engine.start({
+      ...{ cwd: project, localUrl: api.url, provedor, backendUrl: '' },
+      deviceToken: async () => null,
+      isPicked: () => true,
+    })
+    await engine.subscribeEvents(event => events.push(event), expect.unreachable)
+    session = ((await post('/api/session')) as { id: string }).id
+  })
+  afterEach(() => engine.stop())
+
+  test('a tool server’s tool is asked for as one, and gets its key', async () => {
+    script = [calls(['agenda_ler_dia', {}])]
+    await prompt('O que tenho hoje?')
+    const asked = await next('session.next.permission.asked')
+    expect(asked).toMatchObject({ source: 'mcp', title: 'Plugin agenda → ler dia', pattern: 'agenda_ler dia' })
+    await post(`/api/session/${session}/permission/${asked.id}/reply`, { reply: 'once' })
+    await next('session.idle')
+    expect(results()).toContain(JSON.stringify(`chave ${KEY}`).slice(1, -1))
+    expect(api.asked.at(-1)!.body.messages[0].content).toContain('Neste projeto se escreve em português.')
+    expect(readdirSync(join(home, 'CONFIG')).flatMap(name => readdirSync(join(home, 'CONFIG', name)))).not.toContain(
+      'opencode.json',
+    )
+  })
+
+  test('its helpers ask as it does itself', async () => {
+    const help = { description: 'Ajuda', prompt: 'Ajude', subagent_type: 'general' }
+    script = [calls(['task', help]), calls(['bash', { command: 'touch ajudado', description: 'Cria' }])]
+    await prompt('Peça ajuda')
+    const asked = await next('session.next.permission.asked')
+    expect(asked).toMatchObject({ sessionID: session, action: 'bash', resources: ['touch ajudado'] })
+    expect(existsSync(join(project, 'ajudado'))).toBe(false)
+    await post(`/api/session/${session}/permission/${asked.id}/reply`, { reply: 'once' })
+    await next('session.idle')
+    expect(existsSync(join(project, 'ajudado'))).toBe(true)
+  })
+
+  test('an API with too many requests is tried again until the person stops it', async () => {
+    const refuse = (asked: Asked) => asked.refuse(429, { error: { message: 'Too many requests' } })
+    script = [refuse, refuse, refuse, refuse]
+    await prompt('Olá')
+    expect(await next('session.next.retried')).toMatchObject({ sessionID: session, turno: 1 })
+    await post(`/api/session/${session}/interrupt`)
+    expect(await next('session.idle')).toEqual({ sessionID: session, turno: 1 })
+  })
+
+  test('when it dies its sessions end, and the page hears of it', async () => {
+    let code: number | null | undefined
+    engine.onMorte(ended => {
+      code = ended
+    })
+    await post('/api/access', { mode: 'full' })
+    script = [calls(['bash', { command: 'kill -9 $PPID', description: 'Fim' }])]
+    await prompt('Acabe')
+    await next('session.next.step.failed')
+    await next('session.idle')
+    await expect.poll(() => code).toBe(null)
+    expect(engine.status()).toMatchObject({ ativo: false, port: null })
+  })
+})
