@@ -257,6 +257,8 @@ test.each<[string, (asked: Asked) => void, RegExp]>([
   await expect
     .poll(() =>
       conversation(page)
+        .locator('.bubble.ai')
+        .last()
         .getByTitle(/^(Favoritar esta|Nova) resposta$/)
         .count(),
     )

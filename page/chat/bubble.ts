@@ -172,9 +172,9 @@ const aiBubble = (thread: Thread, message: ChatMessage, at: number) => {
       ${isGrowing ? html`<span class="streaming-badge">${icon('loader-circle', 'ic-spin')}<span>gerando...</span></span>` : nothing}
     </div>
     ${message.reasoning ? reasoning(message) : nothing} ${hasFailed(message) ? nothing : body(thread, message, at)}
+    ${message.resumo ? html`<div class="prose after">${unsafeHTML(renderResumoBlock(message.resumo))}</div>` : nothing}
     ${message.failure && !isGrowing ? trouble(thread, message) : nothing}
     ${isPlain ? nothing : actions(thread, message, thread.ratings[at] ?? 0)}
-    ${message.resumo ? html`<div class="prose after">${unsafeHTML(renderResumoBlock(message.resumo))}</div>` : nothing}
     ${message.knowledge?.length ? knowledge(message.knowledge) : nothing}
   </div>`
 }

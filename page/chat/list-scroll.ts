@@ -7,6 +7,8 @@ export const newScroll = () => {
   let list: HTMLElement | null = null
   let atEnd = true
   let lastTop = 0
+  /** When it last moved to its end, which goes further down with each stretch that comes into sight. */
+  let arriving = 0
   /** Somebody presses on the list, perhaps to mark words: it stands still. */
   let held = false
   /** A message that the list leads the reader through. One that ended at once is still brought into sight. */
@@ -16,9 +18,14 @@ export const newScroll = () => {
 
   const mark = () => list?.parentElement?.classList.toggle('away', !atEnd && limit() - list.scrollTop > 200)
 
+  const toEnd = () => {
+    if (limit() - list!.scrollTop > 1) arriving = performance.now()
+    list!.scrollTop = limit()
+  }
+
   const keepToEnd = () => {
     if (!list) return
-    if (atEnd && !reading && !held) list.scrollTop = limit()
+    if (atEnd && !reading && !held) toEnd()
     else mark()
   }
 
@@ -100,7 +107,7 @@ export const newScroll = () => {
     goToEnd() {
       leave()
       atEnd = true
-      list!.scrollTop = limit()
+      toEnd()
     },
 
     /** Brings a message to the middle, or the beginning of one that is higher than the list. */
@@ -119,7 +126,7 @@ export const newScroll = () => {
 
     /** Something is about to be added that nobody waits for: what is in sight stays where it is. */
     standStill() {
-      if (!reading) atEnd = false
+      if (!reading && performance.now() - arriving > 500) atEnd = false
     },
 
     /**

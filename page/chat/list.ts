@@ -1,6 +1,6 @@
 import './list.css'
-import { keyed } from 'lit-html/directives/keyed.js'
 import { ref } from 'lit-html/directives/ref.js'
+import { repeat } from 'lit-html/directives/repeat.js'
 import { icon } from '../kernel/icon'
 import { draw, html, nothing } from '../kernel/markup'
 import { state } from '../kernel/state'
@@ -178,9 +178,11 @@ export const newList = <Message extends object>(listing: Listing<Message>): List
   const list: List<Message> = {
     thread,
     view: () =>
-      keyed(
-        list,
-        html`<div class="messages-place">
+      // Another list in its place has elements of its own, and only a row that is taken out tells `begin` that it goes.
+      repeat(
+        [list],
+        one => one,
+        () => html`<div class="messages-place">
           <section class="messages" tabindex="0" aria-label="Conversa" @click=${act} @change=${act} ${ref(begin)}>
             <div class="lines" @contentvisibilityautostatechange=${{ handleEvent: catchUp, capture: true }}>
               <div ${ref(place => drawMessages(place))}></div>

@@ -71,7 +71,10 @@ const summarise = ({ request, message }: { request: ModelRequest; message: ChatM
   if (request.thread !== activeThread()) return
   const ask = async (prompt: string) => {
     const answer = await callLocalLLM([{ role: 'user', content: prompt }], request)
-    // It comes below what the person looks at.
+    // It comes between the text and its buttons, neither of which may slip away from somebody who is there.
+    while (document.querySelector('.bubble-actions:hover')) {
+      await new Promise(done => addEventListener('pointerover', done, { once: true }))
+    }
     standStill(request.thread!)
     return answer
   }

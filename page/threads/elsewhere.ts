@@ -42,14 +42,14 @@ export const isWrittenElsewhere = ({ mid }: ChatMessage) => elsewhere.has(mid)
 export const watch = async ({ mid, isStreaming }: ChatMessage) => {
   if (!locks || isStreaming || watched.has(mid)) return
   watched.add(mid)
-  const held = setTimeout(() => {
+  if ((await writtenElsewhere()).has(mid)) {
     elsewhere.add(mid)
     redraw()
-  }, 100)
-  await locks.request(nameOf(mid), () => {})
-  clearTimeout(held)
-  // What the other window stored at the end comes a moment later.
-  if (elsewhere.has(mid)) await new Promise(done => setTimeout(done, 500))
+    await locks.request(nameOf(mid), () => {})
+    // What the other window stored at the end comes a moment later.
+    await new Promise(done => setTimeout(done, 500))
+    elsewhere.delete(mid)
+    redraw()
+  }
   watched.delete(mid)
-  if (elsewhere.delete(mid)) redraw()
 }

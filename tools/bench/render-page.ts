@@ -50,8 +50,7 @@ const stream = (name: string, text: string, steps: number) => {
 
 const frame = () => new Promise(requestAnimationFrame)
 
-/** A long conversation: until it can be seen, drawn again with nothing changed, and scrolled through. */
-const conversation = async (reply: string, count: number) => {
+const threadOf = (id: number, reply: string, count: number) => {
   const messages = Array.from({ length: count }, (_, at) =>
     newMessage(
       at % 2
@@ -59,11 +58,34 @@ const conversation = async (reply: string, count: number) => {
         : { role: 'user', content: `Pergunta ${at}`, ts: at },
     ),
   )
-  const thread = wholeThread({ id: 1, kind: 'sync', messages })
-  Object.assign(state, { threads: [thread], activeThreadId: 1, currentChatMessages: messages })
+  return wholeThread({ id, kind: 'sync', messages })
+}
+
+const newHost = () => {
   const host = document.createElement('div')
   host.style.cssText = 'display: flex; flex-direction: column; height: 800px'
   document.body.append(host)
+  return host
+}
+
+let place: HTMLElement | undefined
+
+/** Opens threads one after another, each until all of it is drawn. */
+const open = async (reply: string, threads: number, count: number) => {
+  const host = (place ??= newHost())
+  state.threads = Array.from({ length: threads }, (_, at) => threadOf(at + 1, reply, count))
+  for (const { id, messages } of state.threads) {
+    Object.assign(state, { activeThreadId: id, currentChatMessages: messages })
+    draw(host, messageList())
+    while (host.querySelector('.stretch:empty')) await frame()
+  }
+}
+
+/** A long conversation: until it can be seen, drawn again with nothing changed, and scrolled through. */
+const conversation = async (reply: string, count: number) => {
+  const thread = threadOf(1, reply, count)
+  Object.assign(state, { threads: [thread], activeThreadId: 1, currentChatMessages: thread.messages })
+  const host = newHost()
   const redraws = () => {
     const start = performance.now()
     for (let time = 0; time < 20; time++) draw(host, messageList())
@@ -99,6 +121,6 @@ const conversation = async (reply: string, count: number) => {
   }
 }
 
-const bench = { stream, conversation }
+const bench = { stream, conversation, open }
 export type Bench = typeof bench
 Object.assign(window, bench)

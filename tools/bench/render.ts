@@ -69,4 +69,21 @@ export default async () => {
     const times = await page.evaluate(reply => (window as unknown as Bench).conversation(reply, 2000), SECTION)
     for (const [what, time] of Object.entries(times)) console.log(`| ${what} | ${ms(time)} |`)
   })
+  await inBrowser('render-page.ts', async page => {
+    const held = async (threads: number) => {
+      await page.evaluate(([reply, threads]) => (window as unknown as Bench).open(reply, threads, 100), [
+        SECTION,
+        threads,
+      ] as const)
+      const devtools = await page.context().newCDPSession(page)
+      await devtools.send('HeapProfiler.collectGarbage')
+      const { nodes } = await devtools.send('Memory.getDOMCounters')
+      const { usedSize } = await devtools.send('Runtime.getHeapUsage')
+      return `${nodes} | ${(usedSize / 1e6).toFixed(1)} MB`
+    }
+    console.log(
+      '\nWhat the page holds after it has shown conversations of 100 messages\n\n| | nodes | script |\n|---|--:|--:|',
+    )
+    for (const threads of [1, 40]) console.log(`| ${threads} | ${await held(threads)} |`)
+  })
 }
