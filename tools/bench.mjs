@@ -8,7 +8,9 @@ build()
 
 /** `npm run bench` measures everything, `npm run bench render` one thing. */
 const names = process.argv.slice(2)
-for (const name of names.length ? names : ['render', 'grid', 'start', 'relay', 'crowd', 'finding', 'agent']) {
+for (const name of names.length
+  ? names
+  : ['render', 'grid', 'start', 'desktop', 'relay', 'crowd', 'finding', 'agent']) {
   console.log(`\n${name}`)
   const { module } = await runnerImport(join(root, `tools/bench/${name}.ts`))
   await module.default()
