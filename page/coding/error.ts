@@ -1,0 +1,40 @@
+import { t } from '../kernel/language'
+
+/** What goes wrong with a model's API, by how the APIs say it. The first that fits explains it. */
+const CODE_ERROS: [RegExp, string][] = [
+  [
+    /\b401\b|unauthorized|invalid[_ ]api[_ ]key|authentication/i,
+    'A API de código recusou a credencial (401). A chave cadastrada está errada ou foi revogada — refaça o cadastro nas configurações.',
+  ],
+  [
+    /\b403\b|forbidden|permission/i,
+    'A API de código aceitou a chave mas negou o acesso (403). Normalmente é o modelo não liberado para essa conta.',
+  ],
+  [
+    /\b429\b|rate.?limit|too many requests/i,
+    'A API de código atingiu o limite de chamadas (429). Espere um pouco e peça de novo, ou use um modelo com limite maior.',
+  ],
+  [
+    /\b402\b|insufficient|quota|billing|credit/i,
+    'A conta na API de código está sem crédito ou cota. É preciso recarregar no painel do fornecedor.',
+  ],
+  [
+    /model.*(not found|unavailable|does not exist)|unknown model|invalid model/i,
+    'O fornecedor não reconhece esse modelo. Escolha outro no seletor acima — o id vai do app direto para a API, sem tradução.',
+  ],
+  [
+    /context length|too long|maximum context|token limit/i,
+    'A conversa passou do tamanho que esse modelo aceita. Encerre e comece uma sessão nova, ou escolha um modelo de janela maior.',
+  ],
+  [
+    /ECONNREFUSED|ENOTFOUND|network|fetch failed|socket hang up/i,
+    'Não consegui falar com a API de código. Verifique a conexão — se estiver no canal privado, confira se o servidor local está de pé.',
+  ],
+]
+
+/** A failure of a model's API in words that help, with its own for whoever looks into it. */
+export const codeErroLegivel = (message: string) => {
+  const own = message.trim() || t('erro desconhecido')
+  const known = CODE_ERROS.find(([pattern]) => pattern.test(own))
+  return known ? `${t(known[1])}\n\n(${own})` : t('Falhou: {motivo}', { motivo: own })
+}

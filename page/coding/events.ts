@@ -1,0 +1,99 @@
+import type { EngineEvent } from '../../common/coding'
+import { t } from '../kernel/language'
+import { codeErroLegivel } from './error'
+import { isOpen, type Speech, type ToolLine } from './message'
+import type { CodeProjectState } from './project'
+import { newToolLine } from './tool-line'
+
+/** Signs that the agent gets on. An API that refuses again and again is none. */
+const CODE_EV_PROGRESSO = /^session\.next\.(text|reasoning|tool)\./
+
+const speechOf = ({ mensagens }: CodeProjectState, tipo: Speech['tipo'], textID: string) => {
+  const found = mensagens.findLast(
+    (one): one is Speech => 'textID' in one && one.tipo === tipo && one.textID === textID,
+  )
+  if (found) return found
+  const speech: Speech = { tipo, textID, texto: '' }
+  mensagens.push(speech)
+  return speech
+}
+
+const lineOf = ({ mensagens }: CodeProjectState, callID: string) =>
+  mensagens.findLast((one): one is ToolLine => one.tipo === 'ferramenta' && one.callId === callID)
+
+/** What a turn leaves open when it ends is closed: nobody waits for an answer any more. */
+export const closeTurn = (project: CodeProjectState) => {
+  project.pensando = false
+  for (const message of project.mensagens) {
+    if (isOpen(message)) message.expirou = true
+    else if (message.tipo === 'ferramenta' && message.estado === 'rodando') message.estado = 'falhou'
+  }
+}
+
+/**
+ * Writes what the engine tells into the project that it is about, whether that one shows or not: the only way from an event
+ * to a conversation. What the page does about an event, such as sending the next prompt, is not done here.
+ */
+export const takeEvent = (project: CodeProjectState, { type, data }: EngineEvent, now = Date.now()) => {
+  const { mensagens } = project
+  if (CODE_EV_PROGRESSO.test(type)) project.ultimoEvento = now
+  switch (type) {
+    case 'session.next.text.delta':
+      speechOf(project, 'fala', `${data.assistantMessageID}:${data.textID}`).texto += data.delta
+      break
+    case 'session.next.text.ended': {
+      if (!data.text) break
+      // The whole text: it also mends what got lost on the way.
+      Object.assign(speechOf(project, 'fala', `${data.assistantMessageID}:${data.textID}`), {
+        texto: data.text,
+        fechado: true,
+      })
+      break
+    }
+    case 'session.next.reasoning.started':
+      project.pensando = true
+      break
+    case 'session.next.reasoning.delta':
+      project.pensando = true
+      speechOf(project, 'pensamento', `${data.assistantMessageID}:${data.reasoningID}`).texto += data.delta
+      break
+    case 'session.next.reasoning.ended': {
+      project.pensando = false
+      if (!data.text) break
+      Object.assign(speechOf(project, 'pensamento', `${data.assistantMessageID}:${data.reasoningID}`), {
+        texto: data.text,
+        fechado: true,
+      })
+      break
+    }
+    case 'session.next.tool.called':
+      if (!lineOf(project, data.callID)) mensagens.push(newToolLine(data, project.pasta))
+      break
+    case 'session.next.tool.success':
+    case 'session.next.tool.failed': {
+      const line = lineOf(project, data.callID)
+      if (line) line.estado = type.endsWith('failed') ? 'falhou' : 'feito'
+      break
+    }
+    case 'session.next.permission.asked':
+      if (!mensagens.some(one => one.tipo === 'permissao' && one.pedido.id === data.id)) {
+        mensagens.push({ tipo: 'permissao', pedido: data })
+      }
+      break
+    case 'question.v2.asked':
+      if (data.questions.length && !mensagens.some(one => one.tipo === 'pergunta' && one.pedido.id === data.id)) {
+        mensagens.push({ tipo: 'pergunta', pedido: data, escolhas: data.questions.map(() => []) })
+      }
+      break
+    case 'session.next.retried': {
+      project.retentativas++
+      const why = data.error.message && ` — ${data.error.message}`
+      const texto = t('A API recusou; tentando de novo ({n}ª)', { n: project.retentativas }) + why
+      mensagens.push({ tipo: 'aviso', texto })
+      break
+    }
+    case 'session.error':
+      project.pensando = false
+      mensagens.push({ tipo: 'erro', texto: codeErroLegivel(data.error.message) })
+  }
+}

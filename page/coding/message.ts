@@ -1,0 +1,55 @@
+import type { EnginePermissionRequest, EngineQuestion } from '../../common/coding'
+
+/** A tool at work: what the agent does, in a verb, and to what. */
+export interface ToolLine {
+  tipo: 'ferramenta'
+  callId: string
+  estado: 'rodando' | 'feito' | 'falhou'
+  acao: string
+  /** Its file within the project, or its command. */
+  alvo: string
+  /** The file to show when it is done; null where the target is none. */
+  arquivo: string | null
+  /** It changes that file. */
+  escreve: boolean
+}
+
+/** The agent waits until somebody allows or refuses something. */
+export interface PermissionCard {
+  tipo: 'permissao'
+  pedido: EnginePermissionRequest
+  /** What was answered; absent while it is open. */
+  respondida?: 'once' | 'always' | 'reject' | 'auto'
+  /** Its turn ended before anybody answered. */
+  expirou?: true
+}
+
+/** The agent waits for an answer. */
+export interface QuestionCard {
+  tipo: 'pergunta'
+  pedido: EngineQuestion
+  /** The answers that are chosen so far, a list for each question. */
+  escolhas: string[][]
+  /** Absent while it is open; empty when the person left the decision to the agent. */
+  respondida?: string
+  expirou?: true
+}
+
+/** A piece of speech or reasoning that grows. No two pieces of a project have the same key. */
+export interface Speech {
+  tipo: 'fala' | 'pensamento'
+  textID: string
+  texto: string
+  /** It has ended. */
+  fechado?: true
+}
+
+/** What stands in a project's conversation. Entries are changed in place, and each object is drawn in its own place. */
+export type CodeMessage =
+  { tipo: 'pedido' | 'fila' | 'erro' | 'aviso'; texto: string } | Speech | ToolLine | PermissionCard | QuestionCard
+
+type Card = PermissionCard | QuestionCard
+
+/** Whether the agent still waits for an answer to it. */
+export const isOpen = (message: CodeMessage): message is Card =>
+  (message.tipo === 'permissao' || message.tipo === 'pergunta') && message.respondida === undefined && !message.expirou

@@ -1,0 +1,88 @@
+import type { EngineId } from '../../common/coding'
+import type { ChangedFile } from '../../common/desktop'
+import { accountState, state } from '../kernel/state'
+import { type CodeMessage, isOpen } from './message'
+
+/**
+ * Where a project's turn stands. A prompt is being prepared until the engine has taken it, and a stopped turn goes on until
+ * the engine is free: only then may the next one begin.
+ */
+type Phase = 'idle' | 'preparing' | 'running' | 'stopping'
+
+/** One open folder, with its session and its conversation. Nothing of it stands anywhere else. */
+export interface CodeProjectState {
+  /** Absolute, and unique among the open ones. */
+  pasta: string
+  /** Null until it has begun, and after the engine has ended. The conversation stays. */
+  sessionId: string | null
+  mensagens: CodeMessage[]
+  phase: Phase
+  /** The number that the engine gave to the latest turn, and that of the latest one which has ended. */
+  turno: number
+  ended: number
+  /** Texts that wait for the end of the turn, the oldest first. */
+  fila: string[]
+  /** What goes out before them: it interrupted the agent. */
+  steer: Prompt | null
+  pensando: boolean
+  /** How often the model's API has refused in this turn. */
+  retentativas: number
+  /** In ms; 0 before the first turn. */
+  turnoInicio: number
+  /** The engine's latest sign of progress, in ms. */
+  ultimoEvento: number
+  motor: EngineId
+  /** On the private channel nothing of it leaves for the service. It is the engine's, so all its projects share it. */
+  usandoLocal: boolean
+  modeloId: string | null
+  /** Null where the folder has no changes to tell of: no git, or no repository. */
+  gitArquivos: ChangedFile[] | null
+}
+
+/** What the person reads of a prompt, and what the agent gets. */
+export interface Prompt {
+  shown: string
+  sent: string
+}
+
+declare module '../kernel/state' {
+  interface State {
+    /** The open projects by their folder, in the order in which they were opened. */
+    codeProjetos: Map<string, CodeProjectState>
+    /** The folder of the one that shows; empty for none. */
+    codePasta: string
+  }
+}
+accountState(() => ({ codeProjetos: new Map(), codePasta: '' }))
+
+export const newProject = (pasta: string, motor: EngineId, usandoLocal = false): CodeProjectState => ({
+  pasta,
+  sessionId: null,
+  mensagens: [],
+  phase: 'idle',
+  turno: 0,
+  ended: 0,
+  fila: [],
+  steer: null,
+  pensando: false,
+  retentativas: 0,
+  turnoInicio: 0,
+  ultimoEvento: 0,
+  motor,
+  usandoLocal,
+  modeloId: null,
+  gitArquivos: null,
+})
+
+export const activeProject = () => state.codeProjetos.get(state.codePasta)
+
+export const projectOf = (sessionId?: string) =>
+  sessionId ? [...state.codeProjetos.values()].find(project => project.sessionId === sessionId) : undefined
+
+export const isBusy = ({ phase }: CodeProjectState) => phase !== 'idle'
+
+/** Whether any project works. What would restart the engine waits for it, since only the person ends work. */
+export const codeHaTrabalhoEmVoo = () => [...state.codeProjetos.values()].some(isBusy)
+
+/** Whether the agent waits for the person. */
+export const waitsForPerson = ({ mensagens }: CodeProjectState) => mensagens.some(isOpen)

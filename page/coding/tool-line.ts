@@ -1,0 +1,58 @@
+import type { ToolCall } from '../../common/coding'
+import type { ToolLine } from './message'
+
+/** What the agent does with a tool, by the names of both engines. */
+const CODE_VERBOS: Record<string, string> = {
+  read: 'Lendo',
+  write: 'Escrevendo',
+  edit: 'Editando',
+  patch: 'Editando',
+  multiedit: 'Editando',
+  bash: 'Rodando',
+  shell: 'Rodando',
+  glob: 'Procurando',
+  grep: 'Procurando',
+  list: 'Listando',
+  ls: 'Listando',
+  webfetch: 'Consultando',
+  websearch: 'Pesquisando',
+  fetch: 'Consultando',
+  todowrite: 'Planejando',
+  todoread: 'Revendo o plano',
+  task: 'Delegando',
+  read_file: 'Lendo',
+  write_file: 'Escrevendo',
+  edit_file: 'Editando',
+  list_dir: 'Listando',
+  search_files: 'Procurando',
+  run_command: 'Rodando',
+  ask_user: 'Perguntando',
+  question: 'Perguntando',
+}
+
+const plain = (path: string) => path.replaceAll('\\', '/').replace(/\/+$/, '')
+
+/** A path within the project's folder, empty for the folder itself; one that lies outside stays whole. */
+export const codeRelativo = (path: string, folder: string) => {
+  const [whole, root] = [plain(path), plain(folder)]
+  if (!root || !whole.toLowerCase().startsWith(root.toLowerCase())) return whole
+  const rest = whole.slice(root.length)
+  return !rest || rest.startsWith('/') ? rest.slice(1) : whole
+}
+
+const text = (value: unknown) => (typeof value === 'string' ? value : '')
+
+/** A tool's line as it begins. */
+export const newToolLine = ({ callID, tool, input }: ToolCall, folder: string): ToolLine => {
+  const path = codeRelativo(text(input.filePath) || text(input.path), folder)
+  return {
+    tipo: 'ferramenta',
+    callId: callID,
+    estado: 'rodando',
+    acao: CODE_VERBOS[tool.toLowerCase()] ?? tool,
+    alvo: (path || text(input.command)).slice(0, 120),
+    // Folders never open by themselves.
+    arquivo: /\.[a-z0-9]+$/i.test(path) ? path : null,
+    escreve: /write|edit|patch|create/i.test(tool),
+  }
+}

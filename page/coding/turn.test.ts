@@ -1,0 +1,108 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { EngineEvent } from '../../common/coding'
+import { takeEvent } from './events'
+import { newProject } from './project'
+import { sendCode, steerWith, stopTurn, turnEnded } from './turn'
+
+vi.mock('../kernel/markup', () => ({ redraw() {} }))
+vi.mock('./knowledge', () => ({ contextFor: async () => '' }))
+
+/** An engine that takes one prompt at a time, and says what was asked of it. */
+const asked: string[] = []
+let turno = 0
+let refuses = false
+beforeEach(() => {
+  asked.length = 0
+  turno = 0
+  refuses = false
+  const request = async (_method: string, route: string, body?: { prompt?: { text: string } }) => {
+    if (route.endsWith('/interrupt')) return void asked.push('stop')
+    if (refuses) throw new Error('O agente ainda está trabalhando.')
+    asked.push(body!.prompt!.text)
+    return { ok: true, turno: ++turno }
+  }
+  vi.stubGlobal('window', { velmoraCode: { request } })
+})
+
+const open = () => Object.assign(newProject('/a', 'harness'), { sessionId: 's' })
+/** All that was asked has been answered. */
+const quiet = () => new Promise(done => setTimeout(done))
+
+test('texts that are written during a turn go out one by one, however often an end is told', async () => {
+  const project = open()
+  void sendCode(project, 'um')
+  await quiet()
+  for (const text of ['dois', 'três', 'quatro']) void sendCode(project, text)
+  await quiet()
+  expect(asked).toEqual(['um'])
+  turnEnded(project, 1)
+  turnEnded(project, 1)
+  await quiet()
+  turnEnded(project, 1)
+  await quiet()
+  expect(asked).toEqual(['um', 'dois'])
+  turnEnded(project, 2)
+  await quiet()
+  turnEnded(project, 3)
+  await quiet()
+  turnEnded(project, 4)
+  expect(asked).toEqual(['um', 'dois', 'três', 'quatro'])
+  expect(project).toMatchObject({ phase: 'idle', fila: [] })
+})
+
+test('what interrupts the agent waits until it is free, and comes before the queue', async () => {
+  const project = open()
+  void sendCode(project, 'um')
+  await quiet()
+  void sendCode(project, 'depois')
+  void steerWith(project, { shown: 'já', sent: 'já!' })
+  await quiet()
+  expect(asked).toEqual(['um', 'stop'])
+  turnEnded(project, 1)
+  await quiet()
+  expect(asked).toEqual(['um', 'stop', 'já!'])
+  turnEnded(project, 2)
+  await quiet()
+  expect(asked.at(-1)).toBe('depois')
+})
+
+test('a turn that was stopped before the engine had it never begins', async () => {
+  const project = open()
+  void sendCode(project, 'um')
+  stopTurn(project)
+  await quiet()
+  expect(asked).toEqual([])
+  expect(project.phase).toBe('idle')
+})
+
+test('a refused prompt says why and leaves nothing running', async () => {
+  const project = open()
+  refuses = true
+  await sendCode(project, 'um')
+  expect(project.phase).toBe('idle')
+  expect(project.mensagens.at(-1)).toMatchObject({ tipo: 'erro', texto: expect.stringContaining('ainda está') })
+})
+
+test('questions and tools of a turn end with it', async () => {
+  const project = open()
+  void sendCode(project, 'um')
+  await quiet()
+  const of = { sessionID: 's', turno: 1 }
+  const events = [
+    {
+      type: 'session.next.tool.called',
+      data: { ...of, callID: 'c', tool: 'bash', title: '', input: { command: 'ls' }, args: {} },
+    },
+    {
+      type: 'session.next.permission.asked',
+      data: { ...of, id: 'p', pattern: '', title: '', action: '', resources: [], source: 'native' },
+    },
+  ] satisfies EngineEvent[]
+  for (const event of events) takeEvent(project, event)
+  turnEnded(project, 1)
+  expect(project.mensagens).toMatchObject([
+    { tipo: 'pedido' },
+    { acao: 'Rodando', estado: 'falhou' },
+    { expirou: true },
+  ])
+})
