@@ -105,19 +105,22 @@ const show = (host: Element, text: string, growing: boolean, read: Reader) => {
   for (const area of host.querySelectorAll('.code-block.collapsed')) if (isAtEnd(area)) area.scrollTop = 0
 }
 
+const block = (open: string, items: string[] = [], close = ''): Block => ({ open, items, close })
+
+const readPlain: Reader = text => {
+  const lines = (text: string) => text.split('\n').map((line, at) => (at ? '<br>' : '') + escapeHtml(line))
+  return {
+    blocks: text
+      .trim()
+      .split(/\n\s*\n/)
+      .map(text => block('<p>', lines(text), '</p>')),
+  }
+}
+
 /** The reasoning as steps, or as its plain lines where nobody can tell steps. */
 const readReasoning: Reader = reasoning => {
-  const block = (open: string, items: string[] = [], close = ''): Block => ({ open, items, close })
   const steps = services.tracker?.trackerStepsHtml(reasoning)
-  if (steps === undefined) {
-    const lines = (text: string) => text.split('\n').map((line, at) => (at ? '<br>' : '') + escapeHtml(line))
-    return {
-      blocks: reasoning
-        .trim()
-        .split(/\n\s*\n/)
-        .map(text => block('<p>', lines(text), '</p>')),
-    }
-  }
+  if (steps === undefined) return readPlain(reasoning)
   const template = document.createElement('template')
   template.innerHTML = steps
   const { children, textContent } = template.content
@@ -128,20 +131,26 @@ const readReasoning: Reader = reasoning => {
   }
 }
 
-type Place = 'content' | 'reasoning'
+/** What is shown of a message: its text, the same as plain lines, or its reasoning. */
+type Place = 'content' | 'plain' | 'reasoning'
+const READERS: Record<Place, Reader> = { content: contentOf as Reader, plain: readPlain, reasoning: readReasoning }
+const fieldOf = (place: Place) => (place === 'reasoning' ? place : 'content')
+
+/** A message, or whatever else grows as one does. */
+type Growing = Pick<ChatMessage, 'content' | 'reasoning' | 'isStreaming'>
 
 /** The elements in which a message grows right now, each with whether more has come since. Several may show the same one. */
-const growing = new Map<Element, { place: Place; message: ChatMessage; isBehind: boolean }>()
+const growing = new Map<Element, { place: Place; message: Growing; isBehind: boolean }>()
 
-const showNow = (host: Element, place: Place, message: ChatMessage) => {
+const showNow = (host: Element, place: Place, message: Growing) => {
   const isGrowing = !!message.isStreaming
-  const follows = place === 'reasoning' && isGrowing && isAtEnd(host)
-  show(host, message[place] ?? '', isGrowing, place === 'content' ? (contentOf as Reader) : readReasoning)
+  const follows = place !== 'content' && isGrowing && isAtEnd(host)
+  show(host, message[fieldOf(place)] ?? '', isGrowing, READERS[place])
   if (follows) host.scrollTop = host.scrollHeight
 }
 
 /** Shows a message's text or reasoning in an element, which then follows it for as long as the message is written. */
-export const showIn = (host: Element | undefined, place: Place, message: ChatMessage) => {
+export const showIn = (host: Element | undefined, place: Place, message: Growing) => {
   if (!host) return
   // What is complete is kept by nobody here.
   for (const [one, { message }] of growing) if (!message.isStreaming) growing.delete(one)
@@ -175,10 +184,10 @@ export const catchUp = () => {
 }
 
 /** Has the elements that show this draw what is new with the next frame, and tells whether there are any. */
-const grew = (place: Place, message: ChatMessage) => {
+const grew = (field: 'content' | 'reasoning', message: Growing) => {
   let isShown = false
   for (const [host, one] of growing) {
-    if (one.message !== message || one.place !== place || !host.isConnected) continue
+    if (one.message !== message || fieldOf(one.place) !== field || !host.isConnected) continue
     one.isBehind = true
     isShown = true
   }
@@ -187,7 +196,7 @@ const grew = (place: Place, message: ChatMessage) => {
 }
 
 /** Shows the whole text that a reply has so far. Cheap to call for every delta: it draws once a frame, what grows. */
-export const updateStreamingBubble = (message: ChatMessage, text: string) => {
+export const updateStreamingBubble = (message: Growing, text: string) => {
   message.content = text
   grew('content', message)
 }

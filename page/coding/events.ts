@@ -1,5 +1,7 @@
 import type { EngineEvent } from '../../common/coding'
+import { updateStreamingBubble } from '../chat/live'
 import { t } from '../kernel/language'
+import { redraw } from '../kernel/markup'
 import { codeErroLegivel } from './error'
 import { isOpen, type Speech, type ToolLine } from './message'
 import type { CodeProjectState } from './project'
@@ -13,12 +15,21 @@ const speechOf = ({ mensagens }: CodeProjectState, tipo: Speech['tipo'], textID:
     (one): one is Speech => 'textID' in one && one.tipo === tipo && one.textID === textID,
   )
   if (found) return found
-  const speech: Speech = { tipo, textID, texto: '' }
+  const speech: Speech = { tipo, textID, content: '', isStreaming: true }
   mensagens.push(speech)
+  redraw()
   return speech
 }
 
-const lineOf = ({ mensagens }: CodeProjectState, callID: string) =>
+const add = (speech: Speech, delta: string) => updateStreamingBubble(speech, speech.content + delta)
+
+/** The whole text, once it has ended: it also mends what got lost on the way. */
+const complete = (project: CodeProjectState, tipo: Speech['tipo'], textID: string, text: string) => {
+  if (text) Object.assign(speechOf(project, tipo, textID), { content: text, isStreaming: false })
+}
+
+/** The line of a tool that was called. */
+export const lineOf = ({ mensagens }: CodeProjectState, callID: string) =>
   mensagens.findLast((one): one is ToolLine => one.tipo === 'ferramenta' && one.callId === callID)
 
 /** What a turn leaves open when it ends is closed: nobody waits for an answer any more. */
@@ -39,33 +50,22 @@ export const takeEvent = (project: CodeProjectState, { type, data }: EngineEvent
   if (CODE_EV_PROGRESSO.test(type)) project.ultimoEvento = now
   switch (type) {
     case 'session.next.text.delta':
-      speechOf(project, 'fala', `${data.assistantMessageID}:${data.textID}`).texto += data.delta
+      add(speechOf(project, 'fala', `${data.assistantMessageID}:${data.textID}`), data.delta)
       break
-    case 'session.next.text.ended': {
-      if (!data.text) break
-      // The whole text: it also mends what got lost on the way.
-      Object.assign(speechOf(project, 'fala', `${data.assistantMessageID}:${data.textID}`), {
-        texto: data.text,
-        fechado: true,
-      })
+    case 'session.next.text.ended':
+      complete(project, 'fala', `${data.assistantMessageID}:${data.textID}`, data.text)
       break
-    }
     case 'session.next.reasoning.started':
       project.pensando = true
       break
     case 'session.next.reasoning.delta':
       project.pensando = true
-      speechOf(project, 'pensamento', `${data.assistantMessageID}:${data.reasoningID}`).texto += data.delta
+      add(speechOf(project, 'pensamento', `${data.assistantMessageID}:${data.reasoningID}`), data.delta)
       break
-    case 'session.next.reasoning.ended': {
+    case 'session.next.reasoning.ended':
       project.pensando = false
-      if (!data.text) break
-      Object.assign(speechOf(project, 'pensamento', `${data.assistantMessageID}:${data.reasoningID}`), {
-        texto: data.text,
-        fechado: true,
-      })
+      complete(project, 'pensamento', `${data.assistantMessageID}:${data.reasoningID}`, data.text)
       break
-    }
     case 'session.next.tool.called':
       if (!lineOf(project, data.callID)) mensagens.push(newToolLine(data, project.pasta))
       break

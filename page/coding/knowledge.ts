@@ -3,7 +3,6 @@ import { ask } from '../account/ask'
 import { keep, kept } from '../kernel/kept'
 import { redraw } from '../kernel/markup'
 import { accountState, state } from '../kernel/state'
-import type { CodeProjectState } from './project'
 
 declare module '../kernel/state' {
   interface State {
@@ -31,10 +30,10 @@ export const loadBases = async () => {
 }
 
 /** What the base knows of a prompt, to stand before it. One that doesn't answer holds no prompt up. */
-export const contextFor = async ({ usandoLocal }: CodeProjectState, query: string): Promise<string> => {
+export const contextFor = async (query: string): Promise<string> => {
   const base = codeBase()
   // What stands on the private channel is told to no service.
-  if (!base || usandoLocal) return ''
+  if (!base || state.codeUsandoLocal) return ''
   const { texto } = await ask(queryKnowledge, { scope: 'project', projectId: base.id, query }).catch(() => ({
     texto: '',
   }))

@@ -35,21 +35,19 @@ export interface QuestionCard {
   expirou?: true
 }
 
-/** A piece of speech or reasoning that grows. No two pieces of a project have the same key. */
+/** A piece of speech or reasoning. No two pieces of a project have the same key. */
 export interface Speech {
   tipo: 'fala' | 'pensamento'
   textID: string
-  texto: string
-  /** It has ended. */
-  fechado?: true
+  content: string
+  /** It still grows. */
+  isStreaming: boolean
 }
 
 /** What stands in a project's conversation. Entries are changed in place, and each object is drawn in its own place. */
 export type CodeMessage =
   { tipo: 'pedido' | 'fila' | 'erro' | 'aviso'; texto: string } | Speech | ToolLine | PermissionCard | QuestionCard
 
-type Card = PermissionCard | QuestionCard
-
 /** Whether the agent still waits for an answer to it. */
-export const isOpen = (message: CodeMessage): message is Card =>
+export const isOpen = (message: CodeMessage): message is (PermissionCard | QuestionCard) & { respondida?: undefined } =>
   (message.tipo === 'permissao' || message.tipo === 'pergunta') && message.respondida === undefined && !message.expirou

@@ -1,7 +1,7 @@
-import type { EngineId } from '../../common/coding'
 import type { ChangedFile } from '../../common/desktop'
 import { accountState, state } from '../kernel/state'
 import { type CodeMessage, isOpen } from './message'
+import type { CodeViewerTab } from './viewer-tab'
 
 /**
  * Where a project's turn stands. A prompt is being prepared until the engine has taken it, and a stopped turn goes on until
@@ -13,8 +13,11 @@ type Phase = 'idle' | 'preparing' | 'running' | 'stopping'
 export interface CodeProjectState {
   /** Absolute, and unique among the open ones. */
   pasta: string
-  /** Null until it has begun, and after the engine has ended. The conversation stays. */
+  /** Null until the engine is ready for a prompt, and after it has ended. The conversation stays. */
   sessionId: string | null
+  /** What the person is typing. */
+  texto: string
+  status: CodeStatus
   mensagens: CodeMessage[]
   phase: Phase
   /** The number that the engine gave to the latest turn, and that of the latest one which has ended. */
@@ -31,12 +34,19 @@ export interface CodeProjectState {
   turnoInicio: number
   /** The engine's latest sign of progress, in ms. */
   ultimoEvento: number
-  motor: EngineId
-  /** On the private channel nothing of it leaves for the service. It is the engine's, so all its projects share it. */
-  usandoLocal: boolean
   modeloId: string | null
+  /** What is open in the viewer, and the id of the tab that shows there; null while the viewer is closed. */
+  abas: CodeViewerTab[]
+  abaAtiva: string | null
   /** Null where the folder has no changes to tell of: no git, or no repository. */
   gitArquivos: ChangedFile[] | null
+}
+
+/** The latest word about a project: each one takes the place of the one before. */
+export interface CodeStatus {
+  /** Already translated. */
+  text: string
+  tone?: 'ok' | 'erro' | 'aviso' | 'carregando'
 }
 
 /** What the person reads of a prompt, and what the agent gets. */
@@ -55,9 +65,11 @@ declare module '../kernel/state' {
 }
 accountState(() => ({ codeProjetos: new Map(), codePasta: '' }))
 
-export const newProject = (pasta: string, motor: EngineId, usandoLocal = false): CodeProjectState => ({
+export const newProject = (pasta: string): CodeProjectState => ({
   pasta,
   sessionId: null,
+  texto: '',
+  status: { text: '' },
   mensagens: [],
   phase: 'idle',
   turno: 0,
@@ -68,9 +80,9 @@ export const newProject = (pasta: string, motor: EngineId, usandoLocal = false):
   retentativas: 0,
   turnoInicio: 0,
   ultimoEvento: 0,
-  motor,
-  usandoLocal,
   modeloId: null,
+  abas: [],
+  abaAtiva: null,
   gitArquivos: null,
 })
 

@@ -24,7 +24,7 @@ beforeEach(() => {
   vi.stubGlobal('window', { velmoraCode: { request } })
 })
 
-const open = () => Object.assign(newProject('/a', 'harness'), { sessionId: 's' })
+const open = () => Object.assign(newProject('/a'), { sessionId: 's' })
 /** All that was asked has been answered. */
 const quiet = () => new Promise(done => setTimeout(done))
 
@@ -95,7 +95,16 @@ test('questions and tools of a turn end with it', async () => {
     },
     {
       type: 'session.next.permission.asked',
-      data: { ...of, id: 'p', pattern: '', title: '', action: '', resources: [], source: 'native' },
+      data: {
+        ...of,
+        id: 'p',
+        pattern: '',
+        title: '',
+        words: { text: '' },
+        action: '',
+        resources: [],
+        source: 'native',
+      },
     },
   ] satisfies EngineEvent[]
   for (const event of events) takeEvent(project, event)

@@ -1,13 +1,10 @@
 import { redraw } from '../kernel/markup'
-import { newTable, type Row } from '../kernel/table'
 import { askEngine } from './engine'
 import { codeErroLegivel } from './error'
 import { closeTurn } from './events'
 import { contextFor } from './knowledge'
+import { turnEnds } from './moments'
 import { type CodeProjectState, isBusy, type Prompt } from './project'
-
-/** Those that follow the end of a turn: the files, the changes. */
-export const turnEnds = newTable<Row & { follow(project: CodeProjectState): unknown }>()
 
 const finish = (project: CodeProjectState) => {
   project.phase = 'idle'
@@ -40,7 +37,7 @@ const startTurn = async (project: CodeProjectState, { shown, sent }: Prompt) => 
   project.mensagens.push({ tipo: 'pedido', texto: shown })
   Object.assign(project, { phase: 'preparing', retentativas: 0, turnoInicio: now, ultimoEvento: now })
   redraw()
-  const context = await contextFor(project, shown)
+  const context = await contextFor(shown)
   // Its session may have ended meanwhile.
   if (project.sessionId !== id) return
   if ((project.phase as string) === 'stopping') return finish(project)

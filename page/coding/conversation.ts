@@ -1,0 +1,79 @@
+import './conversation.css'
+import { ref } from 'lit-html/directives/ref.js'
+import { newList } from '../chat/list'
+import { catchUp, showIn } from '../chat/live'
+import type { List } from '../chat/shown'
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { html, nothing } from '../kernel/markup'
+import { permissionCard, questionCard } from './cards'
+import { workingIndicator } from './indicator'
+import type { CodeMessage, Speech, ToolLine } from './message'
+import { type CodeProjectState, isBusy } from './project'
+
+const STATES = { rodando: 'loader-circle', feito: 'check', falhou: 'triangle-alert' }
+
+const toolLine = ({ estado, acao, alvo }: ToolLine) => html`<div class="step ${estado}">
+  ${icon(STATES[estado], estado === 'rodando' ? 'ic-spin' : '')}<b>${t(acao)}</b>${alvo ? html`<code class="cut">${alvo}</code>` : nothing}
+</div>`
+
+/** The person's own choice wins over what unfolds and folds by itself. */
+const toggled = new WeakMap<Speech, boolean>()
+
+const thought = (speech: Speech) => html`<details
+  class="thought"
+  ?open=${toggled.get(speech) ?? speech.isStreaming}
+  @toggle=${catchUp}
+>
+  <summary
+    class="folds"
+    @click=${({ currentTarget }: Event) => toggled.set(speech, !(currentTarget as Element).parentElement!.hasAttribute('open'))}
+  >
+    ${icon('brain')}<span>${speech.isStreaming ? html`<span>Pensando…</span>` : html`<span>Raciocínio</span>`}</span>${icon('chevron-right')}
+  </summary>
+  <div class="thought-text" ${ref(host => showIn(host, 'plain', speech))}></div>
+</details>`
+
+const codeMsgHtml = (project: CodeProjectState, message: CodeMessage) => {
+  switch (message.tipo) {
+    case 'pedido':
+      return html`<div class="asked" dir="auto">${message.texto}</div>`
+    case 'fila':
+      return html`<div class="asked queued" dir="auto"><span>[na fila]</span> ${message.texto}</div>`
+    case 'fala':
+      return html`<div class="said prose" ${ref(host => showIn(host, 'content', message))}></div>`
+    case 'pensamento':
+      return thought(message)
+    case 'ferramenta':
+      return toolLine(message)
+    case 'permissao':
+      return permissionCard(project, message)
+    case 'pergunta':
+      return questionCard(project, message)
+    case 'aviso':
+      return html`<p class="note">${icon('rotate-cw')}<span>${message.texto}</span></p>`
+    case 'erro':
+      return html`<div class="trouble">${icon('circle-alert')}<span>${message.texto}</span></div>`
+  }
+}
+
+/** A speech that grows is drawn as it comes. */
+const traits = (message: CodeMessage) =>
+  'isStreaming' in message ? [message.isStreaming, !message.isStreaming && message.content] : Object.values(message)
+
+const lists = new WeakMap<CodeProjectState, List<CodeMessage>>()
+
+export const codeMessages = (project: CodeProjectState) => {
+  let list = lists.get(project)
+  if (!list) {
+    list = newList<CodeMessage>({
+      messages: () => project.mensagens,
+      row: message => codeMsgHtml(project, message),
+      from: traits,
+      height: ({ tipo }) => (tipo === 'ferramenta' ? 26 : 80),
+      below: () => (isBusy(project) ? workingIndicator(project) : nothing),
+    })
+    lists.set(project, list)
+  }
+  return list.view()
+}

@@ -1,0 +1,35 @@
+import './entry.css'
+import { brand } from '../kernel/frame'
+import { icon } from '../kernel/icon'
+import { html, nothing } from '../kernel/markup'
+import { codeAbrirPasta, codeEscolherPasta } from './open'
+import type { CodeProjectState } from './project'
+import { codeLerRecentes, codeNomeCurto } from './recents'
+
+/** Where it begins: with a folder. */
+export const codeTelaEntradaHtml = () => {
+  const recents = codeLerRecentes().slice(0, 6)
+  return html`<div class="code-entry">
+    ${brand('large')}
+    <p>O agente lê e edita os arquivos da pasta que você escolher.</p>
+    <button class="btn go" @click=${codeEscolherPasta}>${icon('folder-open')}<span>Escolher pasta do projeto</span></button>
+    ${
+      recents.length
+        ? html`<div class="recents">
+            <h3>Continuar de onde parou</h3>
+            ${recents.map(
+              folder => html`<button title=${folder} @click=${() => codeAbrirPasta(folder)}>
+                ${icon('folder-open')}<strong class="cut">${codeNomeCurto(folder)}</strong><small class="cut">${folder}</small>
+              </button>`,
+            )}
+          </div>`
+        : nothing
+    }
+  </div>`
+}
+
+/** A session without a word yet. */
+export const codeTelaProntaHtml = ({ pasta }: CodeProjectState) => html`<div class="code-entry ready">
+  ${icon('terminal')}
+  <p><span>Tudo pronto em</span> <strong>${codeNomeCurto(pasta)}</strong>.<br /><span>Diga o que precisa — ele lê, edita e roda o que for necessário nesta pasta.</span></p>
+</div>`

@@ -1,0 +1,43 @@
+import { icon } from '../kernel/icon'
+import { html, nothing } from '../kernel/markup'
+import { state } from '../kernel/state'
+import { codeAbrirPasta } from './open'
+import { codePlaces } from './places'
+import { isBusy, waitsForPerson } from './project'
+import { codeEsquecerRecente, codeLerRecentes, codeNomeCurto } from './recents'
+
+const mark = (folder: string) => {
+  const project = state.codeProjetos.get(folder)
+  if (!project) return nothing
+  if (waitsForPerson(project)) return html`<span class="waits">aguarda</span>`
+  return isBusy(project) ? icon('loader-circle', 'ic-spin') : nothing
+}
+
+const row = (folder: string) => html`<div class="project ${folder === state.codePasta ? 'on' : ''}">
+  <button class="nav" title=${folder} aria-current=${folder === state.codePasta} @click=${() => codeAbrirPasta(folder)}>
+    ${icon('folder')}<span class="cut">${codeNomeCurto(folder)}</span>${mark(folder)}
+  </button>
+  ${
+    state.codeProjetos.has(folder)
+      ? nothing
+      : html`<button
+          class="icon"
+          title="Tirar da lista"
+          aria-label="Tirar da lista"
+          @click=${() => codeEsquecerRecente(folder)}
+        >${icon('x')}</button>`
+  }
+</div>`
+
+codePlaces.side.add({
+  name: 'projects',
+  order: 10,
+  view() {
+    // Whatever is open stands here, also what never got as far as the list.
+    const folders = [...new Set([...state.codeProjetos.keys(), ...codeLerRecentes()])]
+    return html`<div class="cap">Projetos</div>
+      <div id="codeRecentes">
+        ${folders.length ? folders.map(row) : html`<p class="faint">Nenhum projeto ainda.</p>`}
+      </div>`
+  },
+})

@@ -1,0 +1,110 @@
+import './screen.css'
+import { toggleTheme } from '../kernel/appearance'
+import { icon } from '../kernel/icon'
+import { html, nothing, redraw } from '../kernel/markup'
+import { screens, showScreen } from '../kernel/screen'
+import { accountState, state } from '../kernel/state'
+import { pieces } from '../kernel/table'
+import { composer } from './composer'
+import { codeMessages } from './conversation'
+import { codeTelaEntradaHtml, codeTelaProntaHtml } from './entry'
+import { codeEscolherPasta } from './open'
+import { codePlaces, projectViews } from './places'
+import { activeProject, type CodeProjectState, isBusy } from './project'
+import { statusOf } from './status'
+import { stopTurn } from './turn'
+import { viewer } from './viewer'
+
+declare module '../kernel/state' {
+  interface State {
+    /** What the middle column shows, by its name among `projectViews`. */
+    codeView: string
+  }
+}
+accountState(() => ({ codeView: 'chat' }))
+
+codePlaces.tools.add({
+  name: 'dark',
+  order: 90,
+  view: () => html`<button class="icon" title="Alternar claro/escuro" aria-label="Alternar claro/escuro" @click=${toggleTheme}>
+    ${icon(state.look.dark ? 'sun' : 'moon')}
+  </button>`,
+})
+
+projectViews.add({
+  name: 'chat',
+  icon: 'message-square',
+  label: 'Chat',
+  view() {
+    const project = activeProject()!
+    return project.mensagens.length ? codeMessages(project) : codeTelaProntaHtml(project)
+  },
+})
+
+const top = () => {
+  const project = activeProject()
+  return html`
+    <h1>Código</h1>
+    <small class="faint" id="codeVersaoLabel">${`v${window.velmoraDesktop?.version}`}</small>
+    <button class="pick folder" title="Escolher pasta" @click=${codeEscolherPasta}>
+      ${icon('folder-open')}<span class="cut" id="codeFolderLabel">${project ? project.pasta : html`<span>nenhuma pasta escolhida</span>`}</span>${icon('chevron-down')}
+    </button>
+    <span class="grow"></span>
+    ${pieces(codePlaces.picks)}
+    <i class="rule"></i>
+    ${
+      project && isBusy(project)
+        ? html`<button class="btn small" id="codeInterruptBtn" ?disabled=${project.phase === 'stopping'} @click=${() => stopTurn(project)}>
+            ${icon('square')}<span>Parar</span>
+          </button>`
+        : nothing
+    }
+    ${pieces(codePlaces.tools)}
+    <i class="rule"></i>
+    <button class="icon" title="Fechar" aria-label="Fechar" @click=${() => showScreen('grid')}>${icon('x')}</button>`
+}
+
+const currentView = () => {
+  const there = projectViews.rows.filter(({ when }) => when?.() ?? true)
+  return { there, shown: there.find(({ name }) => name === state.codeView) ?? there[0] }
+}
+
+const viewButton = ({ name, icon: picture, label }: { name: string; icon: string; label: string }, on: boolean) =>
+  html`<button
+    class=${on ? 'active' : ''}
+    aria-pressed=${on}
+    @click=${() => {
+      state.codeView = name
+      redraw()
+    }}
+  >${icon(picture)}<span>${label}</span></button>`
+
+const bar = (project: CodeProjectState) => {
+  const { there, shown } = currentView()
+  const { text, tone = '' } = statusOf(project)
+  return html`<div class="bar">
+    ${there.length > 1 ? html`<div class="seg">${there.map(one => viewButton(one, one === shown))}</div>` : nothing}
+    ${pieces(codePlaces.bar)}
+    <span class="status cut ${tone}" id="codeStatus" role="status" title=${text}>${text}</span>
+    ${pieces(codePlaces.barEnd)}
+  </div>`
+}
+
+const main = () => {
+  const project = activeProject()
+  // One that never began is still at the entry.
+  if (!project || (!project.sessionId && !project.mensagens.length)) {
+    const { text, tone = '' } = statusOf(project)
+    return html`<div class="code-room">
+      <section class="work"><p class="status ${tone}" id="codeStatus" role="status">${text}</p>${codeTelaEntradaHtml()}</section>
+    </div>`
+  }
+  return html`<div class="code-room">
+    <section class="work conversation">
+      ${bar(project)} ${currentView().shown.view()} ${pieces(codePlaces.panels)} ${composer(project)}
+    </section>
+    ${viewer(project)}
+  </div>`
+}
+
+screens.add({ name: 'code', look: 'coding', side: () => pieces(codePlaces.side), top, main })

@@ -1,0 +1,20 @@
+import { redraw } from '../kernel/markup'
+import { accountState, state } from '../kernel/state'
+import { activeProject, type CodeProjectState, type CodeStatus } from './project'
+
+declare module '../kernel/state' {
+  interface State {
+    /** What stands on the status line while no project shows. */
+    codeStatus: CodeStatus
+  }
+}
+accountState(() => ({ codeStatus: { text: '' } }))
+
+/** Says something on the line of a project, which may be in the background. The one that shows, if none is named. */
+export const codeRenderStatus = (text: string, tone?: CodeStatus['tone'], project = activeProject()) => {
+  if (project) project.status = { text, tone }
+  else state.codeStatus = { text, tone }
+  redraw()
+}
+
+export const statusOf = (project?: CodeProjectState) => project?.status ?? state.codeStatus

@@ -1,0 +1,14 @@
+/** One thing of a project to look at, beside its conversation. */
+export interface CodeViewerTab {
+  /** Unique in its project. */
+  id: string
+  icon: string
+  /** Already translated. */
+  label: string
+  title?: string
+  /** Stands behind the label: a number. */
+  badge?(): unknown
+  view(): unknown
+  /** Whether it may go: the person may be asked. One without this always stays. */
+  close?(): boolean | Promise<boolean>
+}

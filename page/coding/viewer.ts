@@ -1,0 +1,80 @@
+import './viewer.css'
+import { icon } from '../kernel/icon'
+import { html, nothing, redraw } from '../kernel/markup'
+import { newTable, type Row } from '../kernel/table'
+import { activeProject, type CodeProjectState } from './project'
+import type { CodeViewerTab } from './viewer-tab'
+
+/** Tabs that each project has by itself, before those that were opened; nothing where there is none to tell of. */
+export const fixedTabs = newTable<Row & { tab(project: CodeProjectState): CodeViewerTab | undefined }>()
+
+export const tabsOf = (project: CodeProjectState) => [
+  ...fixedTabs.rows.flatMap(({ tab }) => tab(project) ?? []),
+  ...project.abas,
+]
+
+export const activeTab = (project = activeProject()) =>
+  project && tabsOf(project).find(({ id }) => id === project.abaAtiva)
+
+/** Shows a tab, and keeps it among the project's. One with the same id is the same tab. */
+export const openTab = (project: CodeProjectState, tab: CodeViewerTab) => {
+  if (!tabsOf(project).some(({ id }) => id === tab.id)) project.abas.push(tab)
+  project.abaAtiva = tab.id
+  redraw()
+}
+
+export const showTab = (project: CodeProjectState, id: string) => {
+  project.abaAtiva = id
+  redraw()
+}
+
+/** Answers whether it has gone: what is unsaved may keep it. */
+export const closeTab = async (project: CodeProjectState, tab: CodeViewerTab) => {
+  if (!(await tab.close?.())) return false
+  const at = project.abas.indexOf(tab)
+  if (at < 0) return true
+  project.abas.splice(at, 1)
+  // The one that comes to stand there, or the last one.
+  if (project.abaAtiva === tab.id) {
+    project.abaAtiva = (project.abas[at] ?? project.abas[at - 1] ?? tabsOf(project).at(-1))?.id ?? null
+  }
+  redraw()
+  return true
+}
+
+const hideViewer = (project: CodeProjectState) => {
+  project.abaAtiva = null
+  redraw()
+}
+
+const tabButton = (project: CodeProjectState, tab: CodeViewerTab) => html`<div
+  class="tab ${tab.id === project.abaAtiva ? 'on' : ''}"
+>
+  <button
+    role="tab"
+    aria-selected=${tab.id === project.abaAtiva}
+    title=${tab.title ?? nothing}
+    @click=${() => showTab(project, tab.id)}
+    @auxclick=${(event: MouseEvent) => event.button === 1 && closeTab(project, tab)}
+  >${icon(tab.icon)}<span>${tab.label}</span>${tab.badge?.()}</button>
+  ${
+    tab.close
+      ? html`<button class="icon" title="Fechar aba" aria-label="Fechar aba" @click=${() => closeTab(project, tab)}>${icon('x')}</button>`
+      : nothing
+  }
+</div>`
+
+/** The right column; nothing while no tab is chosen. */
+export const viewer = (project: CodeProjectState) => {
+  const shown = activeTab(project)
+  if (!shown) return nothing
+  return html`<aside class="viewer" id="codeViewer">
+    <div class="tabs">
+      <div role="tablist">${tabsOf(project).map(tab => tabButton(project, tab))}</div>
+      <button class="icon" title="Fechar o visualizador" aria-label="Fechar o visualizador" @click=${() => hideViewer(project)}>
+        ${icon('panel-right-close')}
+      </button>
+    </div>
+    <div class="viewed" id="codeViewerCorpo" role="tabpanel">${shown.view()}</div>
+  </aside>`
+}
