@@ -33,6 +33,7 @@ Segunda linha
 - [x] feito
 - [ ] escrever
 - [ ] publicar
+  - até sexta
 
 | a | b |
 |:-|-:|
@@ -120,11 +121,24 @@ test('the buttons of a reply do what they say', async () => {
   await expect.poll(() => promptBox(page).inputValue()).toBe('Antes\n\n- Segunda')
   await steps.getByLabel('publicar').check()
   await steps.getByRole('button').click()
-  await expect.poll(() => promptBox(page).inputValue()).toBe('publicar')
+  await expect.poll(() => promptBox(page).inputValue()).toBe('publicar: até sexta')
   expect([await steps.getByRole('button').isDisabled(), await options.getByRole('button').isDisabled()]).toEqual([
     true,
     false,
   ])
+  await promptBox(page).fill('')
+})
+
+test('cells of a spreadsheet are pasted as text, though a picture of them comes along', async () => {
+  await page.evaluate(async () => {
+    const canvas = new OffscreenCanvas(9, 9)
+    canvas.getContext('2d')
+    const text = new Blob(['Jan\t12'], { type: 'text/plain' })
+    await navigator.clipboard.write([new ClipboardItem({ 'text/plain': text, 'image/png': canvas.convertToBlob() })])
+  })
+  await promptBox(page).press('Control+V')
+  await expect.poll(() => promptBox(page).inputValue()).toBe('Jan\t12')
+  expect(await page.locator('.prompt-file').count()).toBe(0)
   await promptBox(page).fill('')
 })
 
