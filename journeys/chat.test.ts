@@ -280,6 +280,16 @@ test('a reply that breaks off never passes for a whole one', async () => {
   await reads('Até aqui veio.')
   await expect.poll(() => conversation(page).locator('.code-block').innerText()).toBe('const metade = 1')
   await replyEnds(page)
+
+  // A filter of the API that lets nothing through has nothing to do with the connection.
+  api.answer = asked => {
+    if (asked.body.stream) asked.raw('data: {"choices":[{"delta":{},"finish_reason":"content_filter"}]}\n\n')
+    asked.end()
+  }
+  await send(page, 'E agora?')
+  await conversation(page)
+    .getByText(/^Um filtro da API cortou esta resposta\./)
+    .waitFor()
 })
 
 test('a logout in the middle leaves the reply with its account, and the next account sees nothing of it', async () => {

@@ -1,3 +1,4 @@
+import type { Cut } from '../../common/cut'
 import { refusalText } from '../account/ask'
 import { t } from '../kernel/language'
 import { services } from '../kernel/services'
@@ -69,10 +70,11 @@ export const aiServerError = async (status: number, body: string, epoch: number)
 
 export const stoppedEarly = () => t('Resposta interrompida antes de começar. Envie de novo quando quiser.')
 
-export const fullReply = () => t('A resposta chegou ao tamanho máximo deste modelo. Peça para ele continuar.')
-
-export const filteredReply = () =>
-  t('Um filtro da API cortou esta resposta. Escreva o pedido de outro jeito ou escolha outro modelo.')
+/** What is said of an answer that its model would have gone on with. */
+export const cutText = (cut: Cut) =>
+  cut === 'length'
+    ? t('A resposta chegou ao tamanho máximo deste modelo. Peça para ele continuar.')
+    : t('Um filtro da API cortou esta resposta. Escreva o pedido de outro jeito ou escolha outro modelo.')
 
 /** What vendors and local servers say of a conversation that doesn't fit into their model. */
 const TOO_LONG =

@@ -8,7 +8,7 @@ import { addLog } from '../threads/log'
 import { type ChatMessage, hasFailed, newMessage, replaceFields } from '../threads/message'
 import { activeThread, type Thread } from '../threads/thread'
 import { callLocalLLM, callLocalLLMStream } from './client'
-import { failureText, filteredReply, fullReply } from './errors'
+import { cutText, failureText } from './errors'
 import { type ApiMessage, apiMessagesChatComDiretivas, construirApiMessagesChat } from './history'
 import { updateStreamingBubble, updateTrackerLive } from './live'
 import type { ModelRequest } from './request'
@@ -37,15 +37,15 @@ const listen = async (turn: Turn, history: ApiMessage[], message: ChatMessage): 
       updateTrackerLive(message, reasoning)
       turn.grew()
     },
-  })
+  }).catch(tellFailure)
   arrived.content = text
   const isEmpty = !text.trim()
-  if (isEmpty && cut === 'content_filter') throw new Error(filteredReply())
-  if (!isEmpty && cut) arrived.failure = cut === 'length' ? fullReply() : filteredReply()
+  if (isEmpty && cut === 'content_filter') throw new Error(cutText(cut))
+  if (!isEmpty && cut) arrived.failure = cutText(cut)
   if (sources) arrived.sources = sources
   if (knowledge) arrived.knowledge = knowledge
   if (isEmpty && turn.stands()) {
-    arrived.content = await callLocalLLM(history, request, signal)
+    arrived.content = await callLocalLLM(history, request, signal).catch(tellFailure)
     if (!arrived.content.trim()) {
       throw new Error(
         t('A IA leu o arquivo, mas não retornou conteúdo. Tente pedir novamente ou selecione outro modelo.'),
@@ -61,7 +61,7 @@ export const write = (turn: Turn, history: ApiMessage[], message: ChatMessage, o
     message,
     async () => {
       const agent = await services.agent?.workFor(turn)
-      return agent ? agent(turn, history, message) : listen(turn, history, message).catch(tellFailure)
+      return (agent ?? listen)(turn, history, message)
     },
     old,
   )

@@ -1,3 +1,4 @@
+import { type Cut, cutBy } from '../../common/cut'
 import { THINKS, THOUGHT } from '../../common/thoughts'
 import { t } from '../kernel/language'
 import type { ChatMessage } from '../threads/message'
@@ -6,8 +7,7 @@ import type { ChatMessage } from '../threads/message'
 export interface Reply {
   text: string
   reasoning: string
-  /** Why the model had more to say: it reached its longest answer, or a filter of its API stopped it. */
-  cut: 'length' | 'content_filter' | null
+  cut: Cut | null
   /** What the service consulted on the web and in the knowledge base; the last list of each kind counts. */
   sources: ChatMessage['sources'] | null
   knowledge: ChatMessage['knowledge'] | null
@@ -91,8 +91,7 @@ export const readStream = async (
     else if (record?.velmora_knowledge?.length) reply.knowledge = record.velmora_knowledge
     const choice = record?.choices?.[0]
     if (choice?.finish_reason) isComplete = true
-    if (choice?.finish_reason === 'length' || choice?.finish_reason === 'content_filter')
-      reply.cut = choice.finish_reason
+    reply.cut ??= cutBy(choice?.finish_reason)
     const { content, reasoning, reasoning_content: thought = reasoning } = choice?.delta ?? {}
     if (thought) {
       reply.reasoning += thought

@@ -1,6 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Readable } from 'node:stream'
 import type { Completion, Turn } from '../../common/completions'
+import { cutBy } from '../../common/cut'
 import { withoutThoughts } from '../../common/thoughts'
 import { Refusal } from '../api/route'
 import { readJson } from '../json'
@@ -49,10 +50,7 @@ export interface Form {
 const forPage: Form = {
   piece({ choices }, { reasoning, content }) {
     const tell = (delta: object, end?: object) => ({ choices: [{ delta, ...end }] })
-    const reason = choices?.[0]?.finish_reason ?? ''
-    const cut = /length|max_tokens/.test(reason)
-      ? 'length'
-      : /filter|safety|sensitive|blacklist/i.test(reason) && 'content_filter'
+    const cut = cutBy(choices?.[0]?.finish_reason)
     return [
       ...(reasoning ? [tell({ reasoning_content: reasoning })] : []),
       ...(content ? [tell({ content })] : []),

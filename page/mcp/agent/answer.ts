@@ -1,4 +1,4 @@
-import { fullReply, ownWords, type RequestError } from '../../chat/errors'
+import { cutText, ownWords, type RequestError } from '../../chat/errors'
 import type { ApiMessage } from '../../chat/history'
 import type { Turn } from '../../chat/turn'
 import { i18nLocale, t } from '../../kernel/language'
@@ -61,7 +61,7 @@ const work = async (turn: Turn, history: ApiMessage[], message: ChatMessage): Pr
     else later = setTimeout(storeThread, SOON, thread)
   }
   try {
-    const { text, isFull } = await mcpAgentTurn(history, {
+    const { text, cut } = await mcpAgentTurn(history, {
       turn,
       show(card) {
         insertBefore(thread, card, message)
@@ -76,7 +76,7 @@ const work = async (turn: Turn, history: ApiMessage[], message: ChatMessage): Pr
       keep: keepPictures,
     })
     const content = text.trim() ? text : t('(O agente não retornou texto.)')
-    return { content, ...(isFull && { failure: fullReply() }) }
+    return { content, ...(cut && { failure: cutText(cut) }) }
   } catch (error) {
     throw new Error(
       signal.aborted

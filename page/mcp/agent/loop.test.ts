@@ -113,7 +113,7 @@ test.each<[string, Person | undefined, Partial<Thread>, string[]]>([
 ])('it %s', async (_, person, fields, states) => {
   model = [calls(['agenda__ler', { dia: 3 }], ['agenda__apagar']), calls(['agenda__ler'])]
   const turn = play(person, fields)
-  expect(await turn.answer).toEqual({ text: 'Pronto.', isFull: false })
+  expect(await turn.answer).toEqual({ text: 'Pronto.', cut: null })
   expect(turn.states()).toEqual(states)
   expect(ran).toHaveLength(states.filter(status => status !== 'recusado').length)
   expect(heard()).toHaveLength(3)

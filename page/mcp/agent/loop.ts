@@ -1,4 +1,5 @@
 import type { Turn as Said, Tool } from '../../../common/completions'
+import { type Cut, cutBy } from '../../../common/cut'
 import { type Picture, readable } from '../../../common/mcp/result'
 import { beginning } from '../../../common/text'
 import { withoutThoughts } from '../../../common/thoughts'
@@ -77,8 +78,7 @@ const textOf = ({ content }: Said) =>
 
 interface Answer {
   text: string
-  /** The model had more to say than it may at once. */
-  isFull: boolean
+  cut: Cut | null
 }
 
 export interface Agent {
@@ -138,7 +138,7 @@ export const mcpAgentTurn = async (
     tell(count)
     const { message, usage, finishReason } = await complete(tools)
     count.tokens += Number(usage?.total_tokens) || 0
-    return { message, answer: { text: textOf(message), isFull: /length|max_tokens/.test(finishReason) } }
+    return { message, answer: { text: textOf(message), cut: cutBy(finishReason) } }
   }
 
   /** Notes a result on its card, and gives what the model reads of it: no more than the turn has room for. */
@@ -228,7 +228,7 @@ export const mcpAgentTurn = async (
     said.push({ ...message, content: message.content ?? '', tool_calls: calls })
     for (const call of calls) {
       signal.throwIfAborted()
-      said.push({ role: 'tool', tool_call_id: call.id, content: await carryOut(call, answer.isFull) })
+      said.push({ role: 'tool', tool_call_id: call.id, content: await carryOut(call, answer.cut === 'length') })
     }
   }
   said.push({ role: 'system', content: LIMIT_REACHED })

@@ -1,0 +1,10 @@
+/** Why a model had more to say: it reached its longest answer, or a filter of its API stopped it. */
+export type Cut = 'length' | 'content_filter'
+
+/** Reads that from the reason that an API gives for an answer's end, each in its own words. */
+export const cutBy = (reason?: string | null): Cut | null =>
+  /length|max_tokens/.test(reason ?? '')
+    ? 'length'
+    : /filter|safety|sensitive|blacklist/i.test(reason ?? '')
+      ? 'content_filter'
+      : null
