@@ -41,7 +41,7 @@ const isAllowed = async (tool: Tool, given: Arguments, { session, settings, tell
 
 /**
  * Does what a model asked for, and gives the result that it reads. It never fails: a refusal, a failure or a stop is a result
- * too, since a call without one would spoil the conversation. `left` is what the turn has room for.
+ * too, since a call without one would spoil the conversation. `room` is what the turn has left for results.
  */
 export const callTool = async (
   call: ToolCall,
