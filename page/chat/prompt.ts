@@ -17,6 +17,8 @@ export interface Prompt {
   isMade?: boolean
   /** It stands in the prompt box, and takes along what waits there. */
   isTyped?: boolean
+  /** Whoever sent it waits for an answer in words: it begins no plan. */
+  isDirect?: boolean
 }
 
 /** What features add to a prompt: files, pictures, a tool's result. A prompt may consist of most of them alone. */

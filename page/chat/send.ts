@@ -122,7 +122,7 @@ const promptFor = (thread: Thread, text: string, fields?: Partial<ChatMessage>):
  * `files` are those of the thread that go with it, by their ids. What stands in the prompt box stays there.
  */
 export const sendPrompt = async (thread: Thread, text: string, files: string[] = []): Promise<Outcome> => {
-  const prompt = promptFor(thread, text.trim())
+  const prompt: Prompt = { ...promptFor(thread, text.trim()), isDirect: true }
   if (files.length) await services.documents?.attach(prompt, files)
   return submit(prompt)
 }

@@ -46,7 +46,8 @@ promptRoutes.add(
   {
     name: 'plan',
     order: 40,
-    takes: ({ text }) => state.estruturaModeActive || parseEstruturaCommand(text)?.cmd === 'estrutura',
+    takes: ({ text, isDirect }) =>
+      !isDirect && (state.estruturaModeActive || parseEstruturaCommand(text)?.cmd === 'estrutura'),
     run: requestEstruturaResponse,
   },
 )

@@ -1,0 +1,72 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { state } from '../kernel/state'
+import { newMessage } from '../threads/message'
+import { type Thread, wholeThread } from '../threads/thread'
+import type { Listening } from './client'
+import { sendPrompt } from './send'
+import { newReply } from './stream'
+
+/** How the model answers; a person's signal ends it. */
+let answer: (listening: Listening) => Promise<string>
+vi.mock('./client', () => ({
+  callLocalLLM: async () => '',
+  callLocalLLMStream: async (_: unknown, __: unknown, listening: Listening) => ({
+    ...newReply(),
+    text: await answer(listening),
+  }),
+}))
+
+let thread: Thread
+beforeEach(() => {
+  vi.stubGlobal('document', { hidden: true, querySelectorAll: () => [] })
+  thread = wholeThread({ id: 1, kind: 'sync' })
+  const provider = { id: 'a', provider: 'a', name: 'A', models: ['m'], model: 'm' }
+  Object.assign(state, { threads: [thread], activeThreadId: null, promptText: 'Um rascunho', answering: null })
+  Object.assign(state, {
+    userFeatures: {},
+    currentProviderId: 'a',
+    localSettings: { providers: [provider], imageProviders: [] },
+  })
+})
+
+test('a prompt is answered in its own thread, and the prompt box stays as it is', async () => {
+  answer = async ({ onChunk }) => {
+    onChunk('Cla')
+    return 'Claro.'
+  }
+  const { reply } = await sendPrompt(thread, ' Pode? ')
+  expect(thread.messages.map(({ role, content }) => [role, content])).toEqual([
+    ['user', 'Pode?'],
+    ['ai', 'Claro.'],
+  ])
+  expect(reply).toBe(thread.messages[1])
+  expect(state.promptText).toBe('Um rascunho')
+})
+
+test('whoever asks hears why there is no reply', async () => {
+  answer = async () => {
+    throw new Error('Caiu')
+  }
+  expect(await sendPrompt(thread, 'Oi')).toEqual({ reason: 'Erro ao conectar: Caiu. Tente novamente.' })
+  const undecided = wholeThread({ id: 2, messages: [newMessage({ role: 'ai', content: 'Oi!' })] })
+  state.threads.push(undecided)
+  expect((await sendPrompt(undecided, 'Oi')).reason).toMatch(/^Escolha primeiro/)
+  expect(undecided.messages).toHaveLength(1)
+})
+
+test('a prompt that comes while another is answered stops nothing', async () => {
+  let end = (_: string) => {}
+  const asked = new Promise<void>(begun => {
+    answer = ({ signal }) => {
+      begun()
+      return new Promise(done => {
+        end = text => done(signal.aborted ? 'Parada' : text)
+      })
+    }
+  })
+  const first = sendPrompt(thread, 'Primeira')
+  await asked
+  expect((await sendPrompt(thread, 'Segunda')).reason).toMatch(/^Aguarde/)
+  end('Inteira')
+  expect((await first).reply?.content).toBe('Inteira')
+})
