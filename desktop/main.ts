@@ -11,7 +11,6 @@ import { newPreview } from './code/preview'
 import { newDeviceToken } from './code/token'
 import { newHarness } from './engine/harness'
 import { lerLogErros, newOpencode } from './engine/opencode'
-import { NO_SERVERS } from './engine/servers'
 import { openFolders } from './folders'
 import { newToolServers } from './mcp'
 import { stopPrograms } from './process'
@@ -68,8 +67,9 @@ const start = async () => {
     onDownload: window.onDownload,
     setAccount: async id => setAccount(id),
   }
+  const { velmoraMcp, forEngines } = newToolServers(window, account, data)
   const velmoraCode: VelmoraCode = {
-    ...newEngines({ engines: { harness: newHarness(NO_SERVERS), opencode: newOpencode(NO_SERVERS) }, account, host }),
+    ...newEngines({ engines: { harness: newHarness(forEngines), opencode: newOpencode(forEngines) }, account, host }),
     logErros: lerLogErros,
     ...deviceToken.calls,
     pickFolder,
@@ -77,7 +77,6 @@ const start = async () => {
     ...newCommands(folders, account),
     ...newGit(folders),
   }
-  const { velmoraMcp } = newToolServers(window, account, data)
   const workspace = newWorkspace({ ask: window.ask, pickFolder }, folders)
   // What the page finds on its window. Each subject is a record of functions, and adds itself here.
   const bridges = { velmoraDesktop, velmoraCode, velmoraMcp, workspace }

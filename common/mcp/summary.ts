@@ -33,7 +33,7 @@ export type OpencodeServer =
 
 /** What the coding engines use of the desktop's tool servers. */
 export interface ToolServers {
-  resumo(): McpServerSummary[]
+  resumo(): Pick<McpServerSummary, 'nome' | 'status' | 'tools'>[]
   /** Runs a tool of a server that is online, and gives its result as a text for a model. */
   chamarTool(nome: string, tool: string, args: Record<string, unknown>, signal?: AbortSignal): Promise<string>
   /** Keys stand in `mcp` as `{env:NAME}` only: the program finds them in the environment that it is started with. */

@@ -5,10 +5,11 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import type { AccessMode, CodeEngine, EngineEvent, EngineMessage, EngineRoutes } from '../../common/coding'
 import { type Asked, calls, says, startScriptedApi } from '../../journeys/scripted-api'
+import { startToolServer } from '../../journeys/tool-server'
 import { startTrial } from '../../service/models/trial'
+import { startComputer, written } from '../mcp/fixture'
 import { newHarness } from './harness'
 import { findOpencode, newOpencode } from './opencode'
-import { NO_SERVERS } from './servers'
 
 type Call = [name: string, given: object]
 
@@ -18,20 +19,29 @@ interface Kind {
   make: () => CodeEngine
   write(filePath: string, content: string): Call
   run(command: string): Call
+  /** What a server's tool is called. */
+  toolOf(server: string, name: string): string
 }
+
+/** A program and an address that lets only those in who signed in. */
+const computer = startComputer()
+await computer.add('tudo', written('server-everything'))
+await computer.add('agenda', await startToolServer({ login: true }))
 
 const KINDS: Kind[] = [
   {
     name: 'harness',
-    make: () => newHarness(NO_SERVERS),
+    make: () => newHarness(computer.forEngines),
     write: (filePath, content) => ['write_file', { filePath, content }],
     run: command => ['run_command', { command }],
+    toolOf: (server, name) => `${server}__${name}`,
   },
   {
     name: 'opencode',
-    make: () => newOpencode(NO_SERVERS),
+    make: () => newOpencode(computer.forEngines),
     write: (filePath, content) => ['write', { filePath, content }],
     run: command => ['bash', { command, description: 'Um comando' }],
+    toolOf: (server, name) => `${server}_${name}`,
   },
 ]
 /** The outside program is tried where it is installed. */
@@ -79,7 +89,7 @@ api.answer = asked => {
 const questions = () => api.asked.filter(({ body }) => body.tools)
 const offered = () => (questions().at(-1)!.body.tools as { function: { name: string } }[]).map(one => one.function.name)
 
-describe.each(kinds)('$name', { timeout: 60_000 }, ({ make, write, run }) => {
+describe.each(kinds)('$name', { timeout: 60_000 }, ({ make, write, run, toolOf }) => {
   const engine = make()
   let events: EngineEvent[] = []
   let folder = ''
@@ -130,6 +140,23 @@ describe.each(kinds)('$name', { timeout: 60_000 }, ({ make, write, run }) => {
   afterAll(async () => {
     await engine.stop()
     rmSync(folder, { recursive: true, force: true })
+  })
+
+  test('it uses the tools of the person’s own servers, each after a yes', async () => {
+    const sum = { a: 20, b: 22 }
+    script = [calls([toolOf('tudo', 'get-sum'), sum]), calls([toolOf('agenda', 'somar'), sum]), says('Deu 42.')]
+    await prompt('Some')
+    for (const server of ['tudo', 'agenda']) {
+      expect(await reply('once')).toMatchObject({ source: 'mcp', pattern: expect.stringContaining(server) })
+    }
+    await next('session.idle')
+    const results = questions()
+      .at(-1)!
+      .body.messages.filter(({ role }) => role === 'tool')
+    expect(results.map(({ content }) => content)).toEqual([
+      expect.stringContaining('42'),
+      expect.stringContaining('42'),
+    ])
   })
 
   test('it changes a file once the person allows it, and tells each step', async () => {

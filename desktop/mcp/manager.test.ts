@@ -1,97 +1,33 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
-import { createRequire } from 'node:module'
-import { tmpdir } from 'node:os'
+import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { afterAll, expect, test, vi } from 'vitest'
-import type { McpServerSummary } from '../../common/mcp/summary'
+import { expect, test, vi } from 'vitest'
 import { startToolServer } from '../../journeys/tool-server'
-import { newAccount } from '../account'
-import type { Question } from '../window'
-import { newToolServers } from './index'
-
-const home = mkdtempSync(join(tmpdir(), 'velmora-mcp-'))
-afterAll(() => rmSync(home, { recursive: true, force: true }))
-
-/** Servers that others have written. */
-const programOf = (name: string) =>
-  join(dirname(createRequire(import.meta.url).resolve(`@modelcontextprotocol/${name}/package.json`)), 'dist/index.js')
-
-/** A small server that answers as a script says, and behaves badly otherwise. */
-const scripted = (calls: string, atStart = '') => ({
-  command: process.execPath,
-  args: [
-    '-e',
-    `${atStart}
-    const say = (id, result) => console.log(JSON.stringify({ jsonrpc: '2.0', id, result }))
-    const tools = [{ name: 'fazer' }]
-    const text = text => ({ content: [{ type: 'text', text }] })
-    require('readline').createInterface({ input: process.stdin }).on('line', line => {
-      const { id, method, params } = JSON.parse(line)
-      if (method === 'initialize') say(id, { protocolVersion: params.protocolVersion, capabilities: {} })
-      if (method === 'tools/list') say(id, { tools })
-      if (method === 'tools/call') { ${calls} }
-    })`,
-  ],
-})
-
-/** Turns texts around, in the place of the system's keychain. */
-const keychain = {
-  seal: async (text: string) => Buffer.from([...text].reverse().join('')),
-  unseal: async (sealed: Buffer) => [...`${sealed}`].reverse().join(''),
-}
-const noKeychain = { seal: async () => null, unseal: async () => null }
-
-/** A computer with the program on it. `answer` is what the person says to its questions. */
-const start = (data = mkdtempSync(join(home, 'data-')), keys: typeof keychain | typeof noKeychain = keychain) => {
-  const { account, set } = newAccount()
-  const computer = { data, signIn: set, questions: [] as Question[], answer: true, opened: [] as string[] }
-  const ask = async (question: Question) => {
-    computer.questions.push(question)
-    return computer.answer
-  }
-  const openOutside = async (address: string) => {
-    computer.opened.push(address)
-    const page = await (await fetch(address)).text()
-    const back = new URL(page.match(/href="([^"]+)"/)![1].replaceAll('&amp;', '&'))
-    // Anybody may come to that door first.
-    await fetch(`${back.origin}/callback?state=x&error=access_denied`)
-    await fetch(back)
-  }
-  const { velmoraMcp, forEngines } = newToolServers({ ask, openOutside, keychain: keys }, account, data)
-  set('ana')
-  afterAll(() => set(null))
-  const stands = async (nome: string) => (await velmoraMcp.list()).find(one => one.nome === nome)!
-  const becomes = (nome: string, status: McpServerSummary['status']) =>
-    vi.waitFor(async () => expect((await stands(nome)).status).toBe(status), 15_000)
-  return Object.assign(computer, velmoraMcp, { forEngines, stands, becomes })
-}
+import { home, noKeychain, scripted, startComputer, written } from './fixture'
 
 test('servers that others have written are installed, run their tools, and are back after a restart', async () => {
-  const { add, call, signIn, questions, data, forEngines } = start()
+  const { add, call, signIn, questions, data, forEngines } = startComputer()
   const folder = join(home, 'Área de trabalho')
-  const { mkdirSync } = await import('node:fs')
   mkdirSync(folder)
   writeFileSync(join(folder, 'lista.txt'), 'pão e maçã')
-  const args = [programOf('server-filesystem'), folder]
-  const files = await add('arquivos', { command: process.execPath, args })
+  const files = await add('arquivos', written('server-filesystem', folder))
   expect(files.tools.map(({ nome }) => nome)).toContain('read_text_file')
   expect(questions[0].command).toContain(JSON.stringify(folder))
   expect(await call('arquivos', 'read_text_file', { path: join(folder, 'lista.txt') })).toContain('pão e maçã')
 
-  await add('tudo', { command: process.execPath, args: [programOf('server-everything')] })
+  await add('tudo', written('server-everything'))
   expect(await call('tudo', 'get-sum', { a: 2, b: 3 })).toContain('5')
   expect(await call('tudo', 'get-tiny-image', {})).toContain('"mimeType":"image/png"')
   expect(await forEngines.chamarTool('tudo', 'get-tiny-image', {})).toMatch(/"data":"\(\d+ bytes\)"/)
 
   signIn(null)
-  const again = start(data)
+  const again = startComputer(data)
   await again.becomes('arquivos', 'online')
   await again.becomes('tudo', 'online')
   expect(again.questions).toEqual([])
 })
 
 test('a server that prints rubbish, sends 10 MB and ends in the middle does no harm', async () => {
-  const { add, call, cancel, toggle, stands, becomes } = start()
+  const { add, call, cancel, toggle, stands, becomes } = startComputer()
   const rubbish = `process.stdout.write('Bem-vindo!\\nnull\\n[1]\\n{"a"\\n\\n{}\\n' + 'x'.repeat(13e6) + '\\n')`
   const calls = `
     if (params.arguments.muda) {
@@ -128,7 +64,7 @@ test.concurrent.each([
 ])(
   'a program that %s says so in its line',
   async (_, config, failure, erro) => {
-    const { add, stands } = start()
+    const { add, stands } = startComputer()
     await expect(add('x', config)).rejects.toThrow(failure)
     expect(await stands('x')).toMatchObject({ status: 'erro', enabled: true, erro: expect.stringMatching(erro) })
   },
@@ -136,7 +72,7 @@ test.concurrent.each([
 )
 
 test('nothing is installed without a yes, and no name stands in two lists', async () => {
-  const computer = start()
+  const computer = startComputer()
   const { add, list, remove, setNuvem } = computer
   computer.answer = false
   await expect(add('a', scripted(''))).rejects.toThrow('instalação cancelada')
@@ -157,7 +93,7 @@ test('nothing is installed without a yes, and no name stands in two lists', asyn
 })
 
 test('servers belong to the account that added them, and end with its session', async () => {
-  const { add, list, signIn, becomes, call } = start()
+  const { add, list, signIn, becomes, call } = startComputer()
   await add('dela', scripted(`say(id, text(String(process.pid)))`))
   const pid = Number(await call('dela', 'fazer', {}))
   signIn('rui')
@@ -173,7 +109,7 @@ test('servers belong to the account that added them, and end with its session', 
 const given = (fields: object) => ({ nome: 'a', descricao: '', command: '', args: [], env: {}, url: '', ...fields })
 
 test('what an organisation has people run waits for their yes, and what was their own comes back', async () => {
-  const computer = start()
+  const computer = startComputer()
   const { add, syncOrg, stands, becomes, toggle, remove, questions, forEngines } = computer
   await add('a', scripted('', 'process.title = "dela"'))
   const { args } = scripted('')
@@ -204,7 +140,7 @@ test('what an organisation has people run waits for their yes, and what was thei
 })
 
 test('keys are written encrypted where there is a keychain, and a file that nobody can read is kept', async () => {
-  const { data, add, signIn } = start()
+  const { data, add, signIn } = startComputer()
   await add('a', { ...scripted(''), env: { API_KEY: 'segredo' } })
   const file = () => {
     const [account] = readdirSync(join(data, 'accounts'))
@@ -213,11 +149,11 @@ test('keys are written encrypted where there is a keychain, and a file that nobo
   expect(readFileSync(file(), 'utf8')).not.toContain('segredo')
   signIn(null)
   writeFileSync(file(), '{"servers":')
-  const again = start(data)
+  const again = startComputer(data)
   await again.add('b', scripted(''))
   expect(readdirSync(dirname(file())).filter(name => name.startsWith('mcp-servers'))).toHaveLength(2)
 
-  const open = start(undefined, noKeychain)
+  const open = startComputer(undefined, noKeychain)
   await open.add('a', { ...scripted(''), env: { API_KEY: 'segredo' } })
   const [account] = readdirSync(join(open.data, 'accounts'))
   const path = join(open.data, 'accounts', account, 'mcp-servers.json')
@@ -227,7 +163,7 @@ test('keys are written encrypted where there is a keychain, and a file that nobo
 
 test('two servers that want a sign-in get theirs one after the other, and again when the key ran out', async () => {
   const [one, two] = await Promise.all([startToolServer({ login: true }), startToolServer({ login: true })])
-  const { add, call, stands, opened, data, signIn, forEngines } = start()
+  const { add, call, stands, opened, data, signIn, forEngines } = startComputer()
   await Promise.all([add('um', { url: one.url }), add('dois', { url: two.url })])
   expect(opened).toHaveLength(2)
   expect(await call('um', 'somar', { a: 1, b: 2 })).toBe('3')
@@ -248,7 +184,7 @@ test('two servers that want a sign-in get theirs one after the other, and again 
   expect(mcp.um).toMatchObject({ type: 'remote', headers: { Authorization: 'Bearer {env:VELMORA_MCP_0}' } })
   expect(one.login.keys.has(env.VELMORA_MCP_0)).toBe(true)
   signIn(null)
-  const again = start(data)
+  const again = startComputer(data)
   await again.becomes('um', 'online')
   expect(again.opened).toEqual([])
 })

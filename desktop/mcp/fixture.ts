@@ -1,0 +1,72 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { createRequire } from 'node:module'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { afterAll, expect, vi } from 'vitest'
+import type { McpServerSummary } from '../../common/mcp/summary'
+import { newAccount } from '../account'
+import type { Question } from '../window'
+import { newToolServers } from './index'
+
+/** For tests: where all their computers keep their things. */
+export const home = mkdtempSync(join(tmpdir(), 'velmora-mcp-'))
+afterAll(() => rmSync(home, { recursive: true, force: true }))
+
+/** A server that others have written, as it is installed. */
+export const written = (name: string, ...args: string[]) => {
+  const folder = dirname(createRequire(import.meta.url).resolve(`@modelcontextprotocol/${name}/package.json`))
+  return { command: process.execPath, args: [join(folder, 'dist/index.js'), ...args] }
+}
+
+/** A small server that answers as a script says, and behaves badly otherwise. */
+export const scripted = (calls: string, atStart = '') => ({
+  command: process.execPath,
+  args: [
+    '-e',
+    `${atStart}
+    const say = (id, result) => console.log(JSON.stringify({ jsonrpc: '2.0', id, result }))
+    const tools = [{ name: 'fazer' }]
+    const text = text => ({ content: [{ type: 'text', text }] })
+    require('readline').createInterface({ input: process.stdin }).on('line', line => {
+      const { id, method, params } = JSON.parse(line)
+      if (method === 'initialize') say(id, { protocolVersion: params.protocolVersion, capabilities: {} })
+      if (method === 'tools/list') say(id, { tools })
+      if (method === 'tools/call') { ${calls} }
+    })`,
+  ],
+})
+
+/** Turns texts around, in the place of the system's keychain. */
+const keychain = {
+  seal: async (text: string) => Buffer.from([...text].reverse().join('')),
+  unseal: async (sealed: Buffer) => [...`${sealed}`].reverse().join(''),
+}
+export const noKeychain = { seal: async () => null, unseal: async () => null }
+
+/** A computer with the program on it. `answer` is what the person says to its questions. */
+export const startComputer = (
+  data = mkdtempSync(join(home, 'data-')),
+  keys: typeof keychain | typeof noKeychain = keychain,
+) => {
+  const { account, set } = newAccount()
+  const computer = { data, signIn: set, questions: [] as Question[], answer: true, opened: [] as string[] }
+  const ask = async (question: Question) => {
+    computer.questions.push(question)
+    return computer.answer
+  }
+  const openOutside = async (address: string) => {
+    computer.opened.push(address)
+    const page = await (await fetch(address)).text()
+    const back = new URL(page.match(/href="([^"]+)"/)![1].replaceAll('&amp;', '&'))
+    // Anybody may come to that door first.
+    await fetch(`${back.origin}/callback?state=x&error=access_denied`)
+    await fetch(back)
+  }
+  const { velmoraMcp, forEngines } = newToolServers({ ask, openOutside, keychain: keys }, account, data)
+  set('ana')
+  afterAll(() => set(null))
+  const stands = async (nome: string) => (await velmoraMcp.list()).find(one => one.nome === nome)!
+  const becomes = (nome: string, status: McpServerSummary['status']) =>
+    vi.waitFor(async () => expect((await stands(nome)).status).toBe(status), 15_000)
+  return Object.assign(computer, velmoraMcp, { forEngines, stands, becomes })
+}
