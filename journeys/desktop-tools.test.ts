@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
-import { conversation, newThread, send } from './conversation'
+import { conversation, newThread, openThread, send } from './conversation'
 import { ana, fillSignUp, logOut, newDevice, signIn } from './kit'
 import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
 import { startToolServer, type ToolServer } from './tool-server'
@@ -102,6 +102,27 @@ test('a server at an address lets the person in by their own browser, and one in
   await openPanel(other)
   await server('nuvem', other).waitFor()
   expect(await server('agenda', other).count()).toBe(0)
+})
+
+test('what the organisation gives runs only after a yes', async () => {
+  await page.keyboard.press('Escape')
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
+  await press('Admin')
+  await press('MCP')
+  await press('Adicionar servidor')
+  await page.getByLabel('Cole a receita').fill(`mcp add da-casa node ${program} "${folder}"`)
+  await press('Salvar')
+  await page.getByText('Distribuição MCP salva.').waitFor()
+  await press('Voltar ao app')
+  await openThread(page, 'Receitas')
+  await openPanel()
+  await answer('Sua organização distribui este servidor.', 'Cancelar')
+  await server('da-casa').getByText('desligado').waitFor()
+  await server('da-casa').getByRole('switch').click()
+  await answer(folder, 'Permitir')
+  await server('da-casa').getByText('online').waitFor()
+  expect(await server('da-casa').getByRole('button', { name: 'Remover' }).count()).toBe(0)
+  await page.keyboard.press('Escape')
 })
 
 test('after a restart the servers are back by themselves, and they are nobody else’s', async () => {

@@ -25,7 +25,7 @@ await server.connect(new StdioServerTransport())`,
 const KEY = 'a"b\\c\nd'
 const servers: ToolServers = {
   resumo: () => [{ nome: 'agenda', status: 'online', tools: [{ nome: 'ler dia', descricao: '', schema: null }] }],
-  chamarTool: async () => null,
+  chamarTool: async () => '',
   paraOpencode: () => ({
     mcp: {
       agenda: {
