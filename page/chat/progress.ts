@@ -1,6 +1,7 @@
 import './progress.css'
 import { ref } from 'lit-html/directives/ref.js'
 import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 
 /** Long work, as one line that says what happens at this moment. */
@@ -34,11 +35,13 @@ const seconds = (began: number) => {
 export const progressLine = ({ icon: name, text, began, eta, isLong }: Progress, act: unknown = nothing) =>
   html`<div class="sys-status">
     ${icon(name, name === 'loader-circle' ? 'ic-spin' : '')} ${seconds(began)}
-    <span class="sys-txt" role="status">${text}</span>
+    <span class="sys-says">
+      <span class="sys-txt" role="status">${text}</span>
+      ${
+        isLong
+          ? html`<span class="sys-long">· ${t('aguenta aí, o arquivo é longo — estou analisando todos os dados dele')}</span>`
+          : nothing
+      }
+    </span>
     ${eta ? html`<span class="sys-eta">${`~${eta}s`}</span>` : nothing} ${act}
-    ${
-      isLong
-        ? html`<span class="sys-long">aguenta aí, o arquivo é longo — estou analisando todos os dados dele</span>`
-        : nothing
-    }
   </div>`

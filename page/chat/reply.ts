@@ -20,15 +20,16 @@ const tellFailure = (error: Error): never => {
   throw new Error(failureText(error))
 }
 
-/** Has the model write into a message as its words come. */
+/** Has the model write into a message as its words come, below what that says already. */
 const listen = async (turn: Turn, history: ApiMessage[], message: ChatMessage): Promise<Partial<ChatMessage>> => {
   const { request, signal } = turn
+  const { content: head = '' } = message
   const arrived: Partial<ChatMessage> = {}
   const { text, sources, knowledge, cut } = await callLocalLLMStream(history, request, {
     signal,
     onChunk(text) {
       if (!turn.stands()) return
-      updateStreamingBubble(message, text)
+      updateStreamingBubble(message, head + text)
       turn.grew()
     },
     onReasoning(reasoning) {
@@ -38,15 +39,16 @@ const listen = async (turn: Turn, history: ApiMessage[], message: ChatMessage): 
       turn.grew()
     },
   }).catch(tellFailure)
-  arrived.content = text
+  arrived.content = head + text
   const isEmpty = !text.trim()
   if (isEmpty && cut === 'content_filter') throw new Error(cutText(cut))
   if (!isEmpty && cut) arrived.failure = cutText(cut)
   if (sources) arrived.sources = sources
   if (knowledge) arrived.knowledge = knowledge
   if (isEmpty && turn.stands()) {
-    arrived.content = await callLocalLLM(history, request, signal).catch(tellFailure)
-    if (!arrived.content.trim()) {
+    const whole = await callLocalLLM(history, request, signal).catch(tellFailure)
+    arrived.content = head + whole
+    if (!whole.trim()) {
       throw new Error(
         t('A IA leu o arquivo, mas não retornou conteúdo. Tente pedir novamente ou selecione outro modelo.'),
       )

@@ -13,11 +13,16 @@ export const downloadSavedFile = async (file: ThreadAttachment) => {
   offerFile(file.name, stored.type || 'application/octet-stream', stored)
 }
 
-export const copyAttachmentContent = async (thread: Thread, file: ThreadAttachment) => {
+export const copyAttachmentContent = async ({ name, content }: ThreadAttachment) => {
+  if (!content || !(await copyText(content))) return
+  coopToast(t('Texto de "{nome}" copiado ({n} caracteres)', { nome: name, n: content.length }))
+}
+
+/** Copies what a file says that was only kept, which counts as having looked at it. */
+export const copyStoredFile = async (thread: Thread, file: ThreadAttachment) => {
   if (!file.content) return coopToast(t('Sem conteúdo para copiar.'))
   if (!(await copyText(file.content))) return
   coopToast(t('Conteúdo copiado!'))
-  if (file.analysisStatus !== 'stored') return
   file.analysisStatus = 'analyzed'
   void saveThread(thread)
   redraw()

@@ -73,11 +73,11 @@ const analyseOne = async (turn: Turn, file: ThreadAttachment, text: string | nul
     return null
   }
   showFile(thread, file)
-  const message = answer(thread)
   if (isSeen && !resolverAlvoVision(request)) {
-    Object.assign(message, failed(noVision(request)))
+    Object.assign(answer(thread), failed(noVision(request)))
     return null
   }
+  const message = answer(thread, `${t('**Análise: {name}**', { name })}\n\n`)
   const question = isSeen
     ? `Analise esta imagem ("${name}") e descreva: o que aparece, texto visível, cores, estilo e qualquer detalhe relevante.`
     : `Analise e memorize as informações principais do arquivo "${name}":\n\n${text}`

@@ -4,7 +4,7 @@ import { i18nLocale, t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { activeThread, type Thread, type ThreadAttachment } from '../threads/thread'
-import { copyAttachmentContent, copyFileId, downloadSavedFile } from './actions'
+import { copyAttachmentContent, copyFileId, copyStoredFile, downloadSavedFile } from './actions'
 import { analyseFiles } from './analysis'
 import { analyseForBase, chooseAction } from './choices'
 import { idOf, isPicture, lookOf } from './files'
@@ -72,7 +72,7 @@ const next = (thread: Thread, file: ThreadAttachment) => {
     </button>
     ${
       file.content
-        ? html`<button class="btn quiet small" type="button" @click=${() => copyAttachmentContent(thread, file)}>
+        ? html`<button class="btn quiet small" type="button" @click=${() => copyStoredFile(thread, file)}>
             ${icon('copy')}<span>Copiar conteúdo</span>
           </button>`
         : nothing
@@ -117,7 +117,7 @@ const row = (thread: Thread, file: ThreadAttachment) => {
     </div>
     <div class="file-acts">
       ${extracting ? nothing : action('file-plus', t('Adicionar arquivo ao prompt'), () => sendFileCardToChat(thread, file), 'file-add')}
-      ${content && !extracting ? action('copy', t('Copiar texto extraído'), () => copyAttachmentContent(thread, file)) : nothing}
+      ${content && !extracting ? action('copy', t('Copiar texto extraído'), () => copyAttachmentContent(file)) : nothing}
       ${storageId && !extracting ? action('download', t('Baixar arquivo original'), () => downloadSavedFile(file)) : nothing}
       ${action('trash-2', t('Remover'), event => isFirstClick(event) && removeAttachment(thread, file), 'danger')}
     </div>

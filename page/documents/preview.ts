@@ -18,7 +18,11 @@ const note = (name: string, text: string, look = '') => html`<p class="muted">${
 const inside = (file: ThreadAttachment) => {
   const { name, content, storageId, extracting, extractError, generated } = file
   if (isPicture(file) && storageId) {
-    return html`<div><img alt=${name} ${showStored(storageId)}>${note('image', t('Imagem não disponível para prévia.'))}</div>`
+    return html`<div>
+      <img alt=${name} ${showStored(storageId)}>
+      <p class="muted loading">${icon('loader-circle', 'ic-spin')}${t('carregando prévia...')}</p>
+      ${note('image', t('Imagem não disponível para prévia.'))}
+    </div>`
   }
   // What was saved from a preview is a page or a drawing, and shows as such.
   if (generated && content) return previewFrame(content, getThreadKind(activeThread()) === 'cofre')

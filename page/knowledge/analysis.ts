@@ -114,7 +114,7 @@ export const analysisLine = (analysis: Analysis) => {
   </button>`
   if (failure) {
     return html`<div class="kb-end says-bad" role="alert">
-      ${icon('circle-alert')}<span class="grow"><strong>${name}</strong> — ${t('Erro: ')}${failure}</span>
+      ${icon('circle-alert')}<span class="grow"><strong>${name}</strong> — ${source.url ? t('Falha ao analisar a URL: ') : t('Erro: ')}${failure}</span>
       <button class="btn small" @click=${() => again(analysis)}>Tentar de novo</button>${end(t('Fechar'))}
     </div>`
   }
@@ -165,7 +165,10 @@ const learnThere = async (analysis: Analysis) => {
     project: projectById(place.projectId)?.name,
   }
   thread.messages.push(analysisMessage(found, { name, url, conversation: conversation?.title, ...project }))
-  if (place.scope !== 'chat') addLog(thread, 'file', 'Base de conhecimento: {nome}', { nome: name })
+  if (place.scope !== 'chat') {
+    const destino = project ? (project.project ?? place.scope) : place.scope
+    addLog(thread, 'file', 'Base de conhecimento ({destino}): {nome}', { destino, nome: name })
+  }
   void saveThread(thread)
   return found
 }
@@ -175,7 +178,7 @@ type Found = Pick<UploadResult, 'nodes' | 'edges' | 'scope' | 'charsTotal' | 'ch
 
 const resultText = ({ nodes: n, edges: m, scope, charsTotal, charsAnalyzed }: Found) =>
   scope === 'chat'
-    ? t('Pronto! Resumo publicado no chat.')
+    ? t('Pronto! Resumo da URL publicado no chat.')
     : t('Pronto! {n} conceitos, {m} relações.', { n, m }) +
       (scope === 'project' ? t(' Compartilhado na base do projeto.') : '') +
       partText(charsAnalyzed, charsTotal)

@@ -12,9 +12,9 @@ export const problem = (text: string, again: () => unknown) => html`<p class="kb
 </p>`
 
 /** What is known of a base; a failure never looks like an empty one. */
-export const baseView = (base: Base, facts: (status: KnowledgeStatus) => unknown) => {
+export const baseView = (base: Base, facts: (status: KnowledgeStatus) => unknown, question?: string) => {
   const { status, failure } = knownBase(base)
   if (failure) return problem(t('Erro: ') + failure, () => loadBase(base))
   if (!status) return html`<p class="row faint">${icon('loader-circle', 'ic-spin')}<span>Carregando base...</span></p>`
-  return html`${facts(status)} ${documentList(base, status)}`
+  return html`${facts(status)} ${documentList(base, status, question)}`
 }

@@ -30,9 +30,9 @@ export const knowledgeId = ({ bornId, id }: Thread) => bornId ?? id
 
 /**
  * Whether what a thread learns stays on this device: always in a Vault thread, and where this device's own server answers
- * because the account has no other API.
+ * because the account has no other API. Without a thread, whether this is so for new ones.
  */
-export const staysHere = (thread: Thread) =>
+export const staysHere = (thread?: Thread) =>
   getThreadKind(thread) === 'cofre' || (state.providersRegistroCarregado && providerFor(thread)?.provider === 'local')
 
 /** The base of the thread alone. */

@@ -56,16 +56,20 @@ declare module '../kernel/state' {
 }
 accountState(() => ({ transcripts: new Map() }))
 
-/** What was learnt, in one sentence. */
-const statsOf = ({ name, scope, project: proj, nodes: n, edges: m, charsTotal, charsAnalyzed }: AnalysisCard) => {
+/** What was learnt, in one sentence. An address stands beside it. */
+const statsOf = ({ name, url, scope, project: proj, nodes: n, edges: m, charsTotal, charsAnalyzed }: AnalysisCard) => {
   const stats =
     scope === 'chat'
       ? t('analisada para o chat (sem guardar na base).')
-      : scope === 'thread'
-        ? t('"{name}" entrou na base desta thread: {n} conceitos, {m} relações.', { name, n, m })
-        : proj
-          ? t('"{name}" entrou na base do projeto "{proj}": {n} conceitos, {m} relações.', { name, proj, n, m })
-          : t('"{name}" entrou na base do projeto: {n} conceitos, {m} relações.', { name, n, m })
+      : url
+        ? scope === 'thread'
+          ? t('entrou na base desta thread: {n} conceitos, {m} relações.', { n, m })
+          : t('entrou na base do projeto: {n} conceitos, {m} relações.', { n, m })
+        : scope === 'thread'
+          ? t('"{name}" entrou na base desta thread: {n} conceitos, {m} relações.', { name, n, m })
+          : proj
+            ? t('"{name}" entrou na base do projeto "{proj}": {n} conceitos, {m} relações.', { name, proj, n, m })
+            : t('"{name}" entrou na base do projeto: {n} conceitos, {m} relações.', { name, n, m })
   return stats + partText(charsAnalyzed, charsTotal)
 }
 

@@ -79,15 +79,17 @@ const documentsTab = (thread: Thread) => html`
         </p>`
   }
   <div class="kb-runs">${analysesOf(thread).map(analysisLine)}</div>
-  <div class="kb-holds">${baseView(ownBase(thread), baseFacts)}</div>`
+  <div class="kb-holds">${baseView(
+    ownBase(thread),
+    baseFacts,
+    t('Remover este documento e o conhecimento extraído dele da base desta thread?'),
+  )}</div>`
 
 const MOST = 20
 
 /** Other threads, whose conversations and bases this one can take over. */
 const importTab = (thread: Thread, began: () => void) => {
-  const others = state.threads
-    .filter(one => one !== thread && one.messages.some(({ greeting }) => !greeting))
-    .toReversed()
+  const others = state.threads.filter(one => one !== thread && one.messages.some(({ greeting }) => !greeting))
   const take = async (source: Thread) => {
     began()
     const { importThreadKnowledge } = await import('../exporting/importing')

@@ -8,14 +8,15 @@ import type { Base } from './bases'
 import { sizeText } from './files'
 import { kbOpenDoc } from './viewer'
 
-const documentRow = (base: Base, doc: KnowledgeDocument) => {
+const documentRow = (base: Base, doc: KnowledgeDocument, question?: string) => {
   const { name, size, canChange } = doc
   const about = html`${icon('file-text')}<span class="cut">${name}</span><small>${sizeText(size)}</small>`
+  const mark = html`<i role="img" title="Ver análise .md" aria-label="Ver análise .md">${icon('file-search')}</i>`
   return html`<li class="kb-doc">
     ${
       base.scope === 'device'
         ? html`<div class="text" title=${name}>${about}</div>`
-        : html`<button class="text" title="Abrir a análise em .md" @click=${() => kbOpenDoc(base, doc)}>${about}</button>`
+        : html`<button class="text" title="Abrir a análise em .md" @click=${() => kbOpenDoc(base, doc)}>${about}${mark}</button>`
     }
     ${
       canChange
@@ -23,13 +24,13 @@ const documentRow = (base: Base, doc: KnowledgeDocument) => {
             class="icon"
             title="Remover da base"
             aria-label=${`${t('Remover da base')}: ${name}`}
-            @click=${() => kbRemoveDoc(base, doc)}
+            @click=${() => kbRemoveDoc(base, doc, question)}
           >${icon('x')}</button>`
         : nothing
     }
   </li>`
 }
 
-/** The documents of a base. */
-export const documentList = (base: Base, { meta }: KnowledgeStatus) =>
-  meta?.docs.length ? html`<ul class="kb-docs">${meta.docs.map(doc => documentRow(base, doc))}</ul>` : nothing
+/** The documents of a base. The question is asked before one is removed. */
+export const documentList = (base: Base, { meta }: KnowledgeStatus, question?: string) =>
+  meta?.docs.length ? html`<ul class="kb-docs">${meta.docs.map(doc => documentRow(base, doc, question))}</ul>` : nothing

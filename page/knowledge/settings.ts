@@ -6,6 +6,7 @@ import { html, nothing } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { settingsTabs } from '../settings/dialog'
 import { problem } from './base-view'
+import { staysHere } from './bases'
 import { clearBase, deleteBase, knowledgeCreateBase, renameBase } from './project-actions'
 import { loadProjects } from './projects'
 
@@ -28,7 +29,7 @@ settingsTabs.add({
   // It comes once the service has said whose the bases are. At the end, no other tab moves for it.
   order: 90,
   icon: 'library',
-  when: () => state.kbScope === 'user' || ownProjects().length > 0,
+  when: () => !staysHere() && (state.kbScope === 'user' || ownProjects().length > 0),
   onShow: () => void loadProjects(),
   view: () => html`
     <h3>Meus projetos de conhecimento</h3>
@@ -41,11 +42,14 @@ settingsTabs.add({
         ? html`<ul class="kb-projects">${ownProjects().map(row)}</ul>`
         : html`<p class="faint">Nenhum projeto ainda. Crie o primeiro para organizar sua base pessoal.</p>`
     }
-    ${
-      state.kbScope === 'user'
-        ? html`<button class="btn kb-new" @click=${() => knowledgeCreateBase(t('Nome do novo projeto:'))}>
-            ${icon('plus')}<span>Novo projeto</span>
-          </button>`
-        : nothing
-    }`,
+    <div class="row kb-new">
+      ${
+        state.kbScope === 'user'
+          ? html`<button class="btn" @click=${() => knowledgeCreateBase(t('Nome do novo projeto:'))}>
+              ${icon('plus')}<span>Novo projeto</span>
+            </button>`
+          : nothing
+      }
+      <button class="btn" @click=${loadProjects}>${icon('refresh-cw')}<span>Atualizar</span></button>
+    </div>`,
 })

@@ -14,7 +14,7 @@ afterEach(() => {
 })
 
 /** The service answers with these pieces, and then ends, says nothing more, or is gone. */
-const send = (pieces: string[], then: 'ends' | 'hangs' | 'breaks' = 'ends') => {
+const send = (pieces: string[], then: 'ends' | 'hangs' | 'breaks' = 'ends', type = 'application/x-ndjson') => {
   vi.stubGlobal('fetch', async (_: string, { signal }: RequestInit) => {
     const body = new ReadableStream({
       start(page) {
@@ -26,7 +26,7 @@ const send = (pieces: string[], then: 'ends' | 'hangs' | 'breaks' = 'ends') => {
         if (then === 'breaks') page.error(new TypeError('network error'))
       },
     })
-    return new Response(body)
+    return new Response(body, { headers: { 'Content-Type': type } })
   })
   const tell = vi.fn()
   const body = { scope: 'thread' as const, threadId: 1, filename: 'a.md', content: '' }
@@ -40,6 +40,8 @@ test('progress is told line by line, however the answer is cut', async () => {
   ])
   expect(await result).toEqual({ fim: true, nodes: 2 })
   expect(tell.mock.calls).toEqual([[{ fase: 'abrindo' }], [{ fase: 'texto', words: 3 }]])
+  const whole = send(['{\n"nodes": 2,', '"resumo": "Regras."}'], 'ends', 'application/json')
+  expect(await whole.result).toMatchObject({ nodes: 2, edges: 0, resumo: 'Regras.', scope: 'thread' })
 })
 
 test('an error, an early end and a long silence end an upload with a reason', async () => {

@@ -39,6 +39,13 @@ async function* linesOf(body: ReadableStream<Uint8Array>) {
   yield rest
 }
 
+/** An answer in one object, which needn't say more than what it found. */
+const wholeAnswer = async (answer: Response, scope: UploadResult['scope']): Promise<UploadResult> => ({
+  ...{ fim: true, key: '', nodes: 0, edges: 0, resumo: '', md: '', scope, charsTotal: 0, charsAnalyzed: 0 },
+  visao: { nodes: [], edges: [] },
+  ...(await answer.json().catch(() => ({}))),
+})
+
 /** Has the service analyse a document or a page. Work that says nothing for too long is given up. */
 export const upload = async (
   body: Omit<InferInput<typeof uploadDocument.body>, 'lang'>,
@@ -52,6 +59,7 @@ export const upload = async (
     const skillsTexto = skillsDiretivaParaAnalise('analise') || undefined
     const asked = { skillsTexto, ...body, lang }
     const answer = await askCloud(uploadDocument, asked, request, AbortSignal.any([signal, quiet.signal]))
+    if (!answer.headers.get('Content-Type')?.includes('ndjson')) return await wholeAnswer(answer, body.scope)
     for await (const text of linesOf(answer.body!)) {
       clearTimeout(waiting)
       waiting = setTimeout(() => quiet.abort(silent()), SILENCE)

@@ -22,16 +22,17 @@ export interface Analysis {
 
 const prose = (text: string) => html`<div class="prose">${unsafeHTML(processAIContent(text))}</div>`
 
-export const analysisView = (analysis?: Analysis) => {
+/** `missing` stands where a document has no analysis beside its summary. */
+export const analysisView = (analysis?: Analysis, missing = '') => {
   if (!analysis) return html`<p class="row muted">${icon('loader-circle', 'ic-spin')}<span>Carregando...</span></p>`
   const { md = '', resumo = '', failure } = analysis
   if (failure) return html`<p class="says-bad" role="alert">${t('Erro: ') + failure}</p>`
-  if (!md && !resumo)
+  if (!md && !resumo && !missing)
     return html`<p class="muted">(Este documento foi analisado antes do viewer .md — reenvie o arquivo para gerar a análise completa.)</p>`
   // An analysis begins with the summary.
   return html`<section class="kb-summary">
     ${resumo ? html`<h3>${icon('brain')}<span>O que a IA entendeu do documento</span></h3>${prose(resumo)}` : nothing}
-    ${md ? prose(md.replace(resumo, '')) : nothing}
+    ${md ? prose(md.replace(resumo, '')) : missing ? html`<p class="muted">${missing}</p>` : nothing}
   </section>`
 }
 

@@ -41,7 +41,7 @@ export const akbOpenDoc = async (projectId: string, doc: KnowledgeDocument, edit
     look: 'wide org-document',
     body: () =>
       typed === null
-        ? analysisView(analysis)
+        ? analysisView(analysis, t('(Este documento não tem .md salvo.)'))
         : html`<textarea
             class="field"
             id="akbDocEdit"

@@ -111,7 +111,7 @@ const overview = (projects: KnowledgeSummary[]) => html`
       <tbody>${projects.map(projectRow)}</tbody>
     </table>
   </div>
-  ${sharesBases() ? organisationBase(summary.load) : ''}`
+  ${organisationBase(summary.load)}`
 
 consoleTabs.add({
   name: 'conhecimento',

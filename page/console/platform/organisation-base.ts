@@ -91,8 +91,17 @@ const documents = (projectId: string, { meta }: KnowledgeStatus) => html`<table 
   </table>
   ${meta?.docs.length ? '' : html`<p class="console-empty">Nenhum documento nesta base ainda. Use "Adicionar arquivo".</p>`}`
 
+const heading = () => html`<h3>${icon('brain')}<span>Controle da Base de Conhecimento</span></h3>`
+
+/** Whoever runs the platform sees the bases of others, and may have none in their own organisation. */
+const none = () => html`<section class="console-card organisation-base" id="akbSection">
+  ${heading()}
+  <p class="muted">Nenhuma base da empresa ainda. Crie um projeto na aba "Conhecimento" para começar.</p>
+</section>`
+
 /** The documents of one of the organisation's bases. `added` runs when there is a new one. */
 export const organisationBase = (added: () => unknown) => {
+  if (!sharesBases()) return state.kbScope === 'org' && !state.viewAs ? none() : ''
   const projectId = chosen()
   const base = { scope: 'project', projectId } as const
   const { status, failure } = knownBase(base)
@@ -101,7 +110,7 @@ export const organisationBase = (added: () => unknown) => {
     void loadBase({ scope: 'project', projectId: state.consoleProject })
   }
   return html`<section class="console-card organisation-base" id="akbSection">
-    <h3>${icon('brain')}<span>Controle da Base de Conhecimento</span></h3>
+    ${heading()}
     <p class="muted">Confira a análise (.md) e os anexos da base selecionada; adicione, edite ou remova documentos.</p>
     <div class="row">
       <select class="field" aria-label=${t('Base de Conhecimento')} @change=${choose}>
