@@ -1,9 +1,21 @@
+import { availableParallelism } from 'node:os'
 import { resolve } from 'node:path'
 import { defineConfig } from 'vitest/config'
 import { contract } from './tools/build/contract.ts'
 import { icons } from './tools/build/icons.ts'
 import { offline } from './tools/build/offline.ts'
 import { words } from './tools/build/words.ts'
+
+const journeys = {
+  // After the others: browsers want the machine for themselves.
+  sequence: { groupOrder: 1 },
+  testTimeout: 120_000,
+  // The page draws in its next frame, so what it shows is waited for.
+  expect: { poll: { timeout: 30_000 } },
+  hookTimeout: 120_000,
+  // A browser mostly waits.
+  maxWorkers: Math.max(4, Math.floor(availableParallelism() * 0.75)),
+}
 
 /** The page's build and the tests. The two programs' builds stand in tools/build/program.ts. */
 export default defineConfig({
@@ -35,16 +47,16 @@ export default defineConfig({
       },
       {
         extends: true,
+        test: { ...journeys, name: 'journeys', include: ['journeys/**/*.test.ts'], exclude: ['journeys/copies/**'] },
+      },
+      {
+        extends: true,
         test: {
-          name: 'journeys',
-          // After the others: browsers want the machine for themselves.
-          sequence: { groupOrder: 1 },
-          include: ['journeys/**/*.test.ts'],
-          testTimeout: 120_000,
-          // The page draws in its next frame, so what it shows is waited for.
-          expect: { poll: { timeout: 30_000 } },
-          hookTimeout: 120_000,
-          maxWorkers: 4,
+          ...journeys,
+          name: 'copies',
+          // What the copies of the service have to agree on, and what shows it to people.
+          include: ['journeys/copies/*.test.ts', 'journeys/{rooms,guests,sync,console,limits}.test.ts'],
+          env: { VELMORA_COPIES: '2' },
         },
       },
     ],

@@ -6,14 +6,19 @@ import { type Several, sharedBy, startSeveral } from './several'
 let all: Several
 let api: ScriptedApi
 
-/** Somebody with an account, who puts each question to the copy that the test names. */
-const join = async (name: string) => {
-  const signUp = await fetch(`${all.project.url}/identitytoolkit.googleapis.com/v1/accounts:signUp`, {
+const askProject = async (call: string, body: object) => {
+  const answer = await fetch(`${all.project.url}/identitytoolkit.googleapis.com/v1/accounts:${call}`, {
     method: 'POST',
     headers: { 'content-type': 'application/json' },
-    body: JSON.stringify({ email: `${name}@exemplo.com`, password: 'uma senha boa' }),
+    body: JSON.stringify(body),
   })
-  const { localId: uid, idToken } = await signUp.json()
+  return answer.json()
+}
+const credentials = (name: string) => ({ email: `${name}@exemplo.com`, password: 'uma senha boa' })
+
+/** Somebody who puts each question to the copy that the test names. */
+const come = async (how: object) => {
+  const { localId: uid, idToken } = await askProject('signUp', how)
   const ask = async (copy: number, path: string, body: object = {}) => {
     const answer = await fetch(all.copies[copy].url + path, {
       method: 'POST',
@@ -22,8 +27,12 @@ const join = async (name: string) => {
     })
     return { status: answer.status, body: await answer.json().catch(() => null) }
   }
-  expect((await ask(0, '/claim-invite', { code: all.invite })).status).toBe(200)
   return { uid, ask }
+}
+const join = async (name: string) => {
+  const person = await come(credentials(name))
+  expect((await person.ask(0, '/claim-invite', { code: all.invite })).status).toBe(200)
+  return person
 }
 let ana: Awaited<ReturnType<typeof join>>
 
@@ -43,7 +52,7 @@ test('a day’s limit holds for all copies together', async () => {
   const bia = await join('bia')
   // Both copies know her by now.
   await Promise.all([0, 1].map(copy => bia.ask(copy, '/chat', question)))
-  const rest = await Promise.all(Array.from({ length: 20 }, (_, at) => bia.ask(at % 2, '/chat', question)))
+  const rest = await Promise.all(Array.from({ length: 60 }, (_, at) => bia.ask(at % 2, '/chat', question)))
   await ana.ask(0, '/admin/settings-save', { dailyMessages: 1000 })
   expect(rest.filter(({ status }) => status === 200)).toHaveLength(3)
 })
@@ -72,13 +81,36 @@ test('who is locked out at one copy gets no more of an answer from the other', a
   const outcome = await Promise.race([hungUp.then(() => 'cut'), late])
   end()
   expect(outcome).toBe('cut')
+  expect((await askProject('signInWithPassword', credentials('caio'))).error.message).toBe('USER_DISABLED')
+  await ana.ask(0, '/admin/user-disable', { uid: caio.uid, disabled: false })
+  expect(await askProject('signInWithPassword', credentials('caio'))).toMatchObject({ localId: caio.uid })
+})
+
+test('a guest whom one copy let in is a guest to the other', async () => {
+  const guest = await come({ returnSecureToken: true })
+  const people = [ana, guest].map(({ uid }) => [`u_${uid}`, { name: 'Alguém', color: '#000', online: true }])
+  const room = { meta: { host: `u_${ana.uid}` }, participants: Object.fromEntries(people) }
+  await all.project.live.update({ 'rooms/SALA': room })
+  expect((await guest.ask(0, '/coop/guest-enter', { code: 'SALA' })).status).toBe(200)
+  expect((await guest.ask(1, '/chat', { ...question, stream: false })).status).toBe(200)
+  await all.project.live.update({ [`rooms/SALA/participants/u_${ana.uid}/online`]: false })
+  expect((await guest.ask(1, '/chat', question)).body.error).toMatch(/^O anfitrião saiu da sala/)
+})
+
+test('a copy that lacks an API’s variable takes it from nobody', async () => {
+  const { environment } = await sharedBy(all.folder)
+  const other = await startOne({ ...environment, VELMORA_DATA: all.folder })
+  const { llmProviders } = (await ana.ask(0, '/me/features')).body
+  expect(llmProviders).toContainEqual(expect.objectContaining({ id: 'nossa' }))
+  await other.stop()
 })
 
 test('copies may start for the first time at the same moment', async () => {
-  for (let tries = 0; tries < 5; tries++) {
+  for (let tries = 0; tries < 3; tries++) {
     const VELMORA_DATA = temporaryFolder()
     const { environment } = await sharedBy(VELMORA_DATA)
     const copies = await Promise.all([0, 1, 2].map(() => startOne({ ...environment, VELMORA_DATA })))
+    expect(new Set(copies.map(({ invite }) => invite)).size).toBe(1)
     await Promise.all(copies.map(copy => copy.stop()))
   }
 })

@@ -14,6 +14,7 @@ export const startRoundRobin = async ({
   port: number
 }) => {
   let turn = 0
+  let answering = 0
   const server = createServer(async (asked, response) => {
     const body = await buffer(asked).catch(() => null)
     if (!body) return
@@ -22,7 +23,9 @@ export const startRoundRobin = async ({
     const first = turn++
     const pass = (failed: number) => {
       // What the journeys themselves ask of the identity service and the live database, which are elsewhere here.
-      const to = /^\/(users|identitytoolkit.*)\//.test(path) ? project : copies[(first + failed) % copies.length]
+      const copy = (first + failed) % copies.length
+      if (path === '/chat') answering = copy
+      const to = /^\/(users|identitytoolkit.*)\//.test(path) ? project : copies[copy]
       const onward = request(to + path, { method, headers, agent: false }, answer => {
         response.writeHead(answer.statusCode!, answer.headers)
         answer.on('error', () => response.destroy()).pipe(response)
@@ -42,5 +45,10 @@ export const startRoundRobin = async ({
     server.close()
   }
   atTheEnd(close)
-  return { url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, close }
+  return {
+    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    /** The copy that was asked for the latest answer. */
+    answering: () => answering,
+    close,
+  }
 }

@@ -9,7 +9,11 @@ type Shared = { project: Project; environment: Record<string, string> }
 
 export interface Several extends Running {
   copies: Running[]
+  /** The one that was asked for the latest answer. */
+  answering: () => Running
   project: Project
+  /** Their data folder. */
+  folder: string
 }
 
 const begun = new Map<string, Promise<Shared>>()
@@ -47,6 +51,8 @@ export const startSeveral = async ({ PORT, ...given }: Record<string, string>, c
       await Promise.all(copies.map(copy => copy.stop(signal)))
     },
     copies,
+    answering: () => copies[front.answering()],
     project,
+    folder: given.VELMORA_DATA,
   }
 }

@@ -23,7 +23,10 @@ type Upload = v.InferOutput<(typeof uploadDocument)['body']>
 const LIMIT = 20 * 1024 * 1024
 /** Characters of an analysis that are kept for people to read. */
 const LONGEST_MD = 200_000
-/** Uploads that one account may have under way: each can take minutes. */
+/**
+ * Uploads that one account may have under way: each can take minutes. Every copy of the service protects its own machine;
+ * what the models take is counted for all of them.
+ */
 const MOST = 6
 /** Milliseconds between two signs of life. */
 const PULSE = 10_000

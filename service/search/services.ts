@@ -35,6 +35,7 @@ export const openServices = async (store: Store, keys: KeyBox, outside: Outside,
     ) strict`,
   )
   const last: Service = { id: '', vendor: encyclopedia(settings.SEARCH_CONTACT) }
+  // Every copy of the service learns by itself what a vendor takes from its address.
   const rests = new Map<string, number>()
   const busy = new Map<string, number>()
 

@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest'
+import { conversation, newThread, replyEnds, send } from '../conversation'
+import { ana, newDevice, signUp, temporaryFolder } from '../kit'
+import { type Asked, says, startScriptedApi } from '../scripted-api'
+import { startSeveral } from './several'
+
+test('when a copy dies in the middle of an answer, the person asks again, and another one answers', async () => {
+  const api = await startScriptedApi()
+  const all = await startSeveral({
+    VELMORA_DATA: temporaryFolder(),
+    MODEL_API_NOSSA: JSON.stringify({ baseUrl: `${api.url}/v1`, models: ['modelo-a'] }),
+  })
+  const page = await (await newDevice()).newPage()
+  await signUp(page, all.url, ana, all.invite)
+  await newThread(page, 'Histórias')
+  const asked = new Promise<Asked>(done => {
+    api.answer = one => {
+      if (!one.body.stream) return says('Resumo.')(one)
+      one.say('Era uma vez ')
+      done(one)
+    }
+  })
+  await send(page, 'Conte uma história')
+  await conversation(page).getByText('Era uma vez').waitFor()
+  await asked
+  await all.answering().stop('SIGKILL')
+  await replyEnds(page)
+  // What had come stays, and says that it isn't all.
+  expect(await conversation(page).innerText()).toMatch(/Era uma vez[\s\S]*A resposta foi cortada no meio/)
+  api.answer = says('Era uma vez um gato.')
+  await send(page, 'Continue')
+  await conversation(page).getByText('um gato.').waitFor()
+})
