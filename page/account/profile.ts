@@ -4,27 +4,18 @@ import { icon } from '../kernel/icon'
 import { i18nLoadPref, i18nSavePref, setLanguage, t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { coopInitials } from '../kernel/person'
+import { smallerPicture } from '../kernel/picture'
 import { state } from '../kernel/state'
+import { fileToBase64 } from '../kernel/storage'
 import { currentIdentity, fbAuthAvailable } from './hosted'
 import { getUsers, saveUsers } from './local'
 import { applyLocale, localeChoice } from './locale'
 import { setSession } from './session'
 import { fbLoadProfile, fbSaveProfile, fbToAppUser, photoStyle, shownName, type User } from './user'
 
-/** A picked photo in the form that profiles hold: a square whose longer side lost equal parts at both ends. */
-const squarePhoto = async (file: File) => {
-  const picture = await createImageBitmap(file)
-  const size = 256
-  const scale = Math.max(size / picture.width, size / picture.height)
-  const [width, height] = [picture.width * scale, picture.height * scale]
-  const canvas = Object.assign(document.createElement('canvas'), { width: size, height: size })
-  const paper = canvas.getContext('2d')!
-  // A JPEG has no clear places: they would turn black, and a dark logo with them.
-  paper.fillStyle = '#fff'
-  paper.fillRect(0, 0, size, size)
-  paper.drawImage(picture, (size - width) / 2, (size - height) / 2, width, height)
-  return canvas.toDataURL('image/jpeg', 0.85)
-}
+/** A picked photo in the form that profiles hold. */
+const squarePhoto = async (file: File) =>
+  fileToBase64(await smallerPicture(file, { side: 256, quality: 0.85, isSquare: true }))
 
 /** Writes the profile where the account lives, and makes it the signed-in person's. */
 export const saveProfile = async (user: User, fields: Partial<User>) => {

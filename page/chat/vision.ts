@@ -1,6 +1,7 @@
 import type { ModelMessage } from '../../common/chat'
 import { t } from '../kernel/language'
 import { coopToast } from '../kernel/notice'
+import { smallerPicture } from '../kernel/picture'
 import { accountState, state } from '../kernel/state'
 import { fileStorage, fileToBase64 } from '../kernel/storage'
 import { isLocal } from '../models/settings'
@@ -42,29 +43,11 @@ const LARGEST = 2_000_000
 /** Models make larger pictures smaller themselves. */
 const WIDEST = 2048
 
-const smaller = async (file: Blob) => {
-  const picture = new Image()
-  picture.src = URL.createObjectURL(file)
-  try {
-    await picture.decode()
-    const { naturalWidth: width, naturalHeight: height } = picture
-    const scale = Math.min(1, WIDEST / Math.max(width, height))
-    const canvas = new OffscreenCanvas(Math.max(1, width * scale), Math.max(1, height * scale))
-    const drawing = canvas.getContext('2d')!
-    // What is see-through would come out black.
-    drawing.fillStyle = '#fff'
-    drawing.fillRect(0, 0, canvas.width, canvas.height)
-    drawing.drawImage(picture, 0, 0, canvas.width, canvas.height)
-    return await canvas.convertToBlob({ type: 'image/jpeg', quality: 0.9 })
-  } finally {
-    URL.revokeObjectURL(picture.src)
-  }
-}
-
 const readPicture = async (key: string) => {
   const file = await fileStorage.getFile(key)
   if (!file) return null
-  return fileToBase64(COMMON.test(file.type) && file.size <= LARGEST ? file : await smaller(file))
+  const isFit = COMMON.test(file.type) && file.size <= LARGEST
+  return fileToBase64(isFit ? file : await smallerPicture(file, { side: WIDEST, quality: 0.9 }))
 }
 
 /** Its address as data; null where this device doesn't have it, or nobody can read it. */

@@ -5,8 +5,9 @@ import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
+import { smallerPicture } from '../kernel/picture'
 import { state } from '../kernel/state'
-import { reducedPicture } from './picture'
+import { fileToBase64 } from '../kernel/storage'
 import { askReports, type BugReport } from './report'
 
 const failed = () => coopToast(t('Falha ao enviar o relatório. Tente de novo.'))
@@ -44,7 +45,7 @@ export const bugAbrir = async () => {
     if (!file) return
     chosen = file
     redraw()
-    const picture = await reducedPicture(file).catch(() => null)
+    const picture = await smallerPicture(file, { side: 1280, quality: 0.82 }).then(fileToBase64, () => null)
     if (chosen !== file) return
     chosen = undefined
     img = picture
