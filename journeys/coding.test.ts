@@ -53,7 +53,7 @@ const ask = async (text: string) => {
 
 test('an agent reads, asks before it writes, and stops when told', async () => {
   const shop = newProject('loja', { 'preço.txt': 'R$ 10' })
-  await page.getByRole('button', { name: 'Código' }).click()
+  await page.getByRole('button', { name: 'Código/Terminal' }).click()
   await open(shop)
   await page.getByText('Tudo pronto em').waitFor()
 

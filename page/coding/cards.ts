@@ -1,19 +1,20 @@
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
-import { askEngine } from './engine'
+import { answerPermission, answerQuestion } from './answers'
 import { isOpen, type PermissionCard, type QuestionCard } from './message'
 import type { CodeProjectState } from './project'
 import { codeRenderStatus } from './status'
+import { codeConfiancaSet } from './trust'
 
 type Reply = 'once' | 'always' | 'reject'
 
 const REPLIES: Record<Reply, string> = { once: 'Permitir uma vez', always: 'Sempre', reject: 'Recusar' }
 
-/** Sends an answer of the person's to the engine. Until it has that, the card stays open. */
-const send = async (project: CodeProjectState, answer: () => Promise<unknown>, failure: string, done: () => void) => {
+/** Until the engine has the answer, the card stays open. */
+const settle = async (project: CodeProjectState, answer: Promise<unknown>, failure: string, done: () => void) => {
   try {
-    await answer()
+    await answer
     done()
   } catch (error) {
     codeRenderStatus(t(failure) + (error as Error).message, 'erro', project)
@@ -21,41 +22,55 @@ const send = async (project: CodeProjectState, answer: () => Promise<unknown>, f
   redraw()
 }
 
-export const codeResponderPermissao = (project: CodeProjectState, card: PermissionCard, reply: Reply) => {
-  const { id: request, sessionID: id } = card.pedido
-  return send(
-    project,
-    () => askEngine('POST /api/session/{id}/permission/{request}/reply', { id, request }, { reply }),
-    'Não consegui responder a permissão: ',
-    () => {
-      card.respondida = reply
-    },
-  )
+const codeResponderPermissao = (project: CodeProjectState, card: PermissionCard, reply: Reply) =>
+  settle(project, answerPermission(card, reply), 'Não consegui responder a permissão: ', () => {
+    card.respondida = reply
+  })
+
+/** From now on the calls of tool servers in this folder are approved by themselves; this one is, whatever it is. */
+const codeAprovarSessao = (project: CodeProjectState, card: PermissionCard) => {
+  codeConfiancaSet(project, 'auto')
+  return codeResponderPermissao(project, card, 'once')
 }
 
-/** What is asked, and what it is about on a line of its own. */
+/** What is asked, and what it is about on lines of its own. */
 const askedOf = ({ words, title, action, resources }: PermissionCard['pedido']) => {
   const { alvo, ...values } = words?.values ?? {}
-  if (alvo === undefined) return [words ? t(words.text, values) : title || action, resources.join(', ')]
+  if (alvo === undefined) {
+    const text = words ? t(words.text, values) : title || action || t('O agente quer executar uma ação')
+    return [text, resources.join(', ')]
+  }
   return [t(words.text, { ...values, alvo: '' }).replace(/[\s:：]+$/, ''), `${alvo}`]
 }
 
-const answered = (text: string) => html`<p class="answered"><span>Você respondeu:</span> ${text}</p>`
+const answered = (text: string) => html`<p class="answered"><span>Você respondeu:</span> <b>${text}</b></p>`
+const expired = html`<p class="answered">O turno terminou antes da resposta.</p>`
 
-const closing = (card: PermissionCard | QuestionCard, text: () => string) =>
-  card.expirou ? html`<p class="answered">O turno terminou antes da resposta.</p>` : answered(text())
+const permissionEnd = ({ respondida }: PermissionCard) =>
+  respondida ? answered(respondida === 'auto' ? t('aprovado (auto)') : t(REPLIES[respondida])) : expired
 
 export const permissionCard = (project: CodeProjectState, card: PermissionCard) => {
   const [title, target] = askedOf(card.pedido)
+  const asks = isOpen(card)
   const button = (reply: Reply, look = '') =>
     html`<button class="btn small ${look}" @click=${() => codeResponderPermissao(project, card, reply)}>${t(REPLIES[reply])}</button>`
-  return html`<section class="chat-card ${isOpen(card) ? 'asks-you' : ''}">
+  return html`<section class="chat-card ${asks ? 'asks-you' : ''}">
     <header>${icon('shield')}<strong>${title}</strong></header>
-    <div class="chat-card-body">
-      ${target ? html`<pre>${target}</pre>` : nothing}
-      ${isOpen(card) ? nothing : closing(card, () => (card.respondida === 'auto' ? t('aprovado (auto)') : t(REPLIES[card.respondida!])))}
-    </div>
-    ${isOpen(card) ? html`<footer>${button('once', 'go')} ${button('always')} ${button('reject', 'quiet')}</footer>` : nothing}
+    <div class="chat-card-body">${target ? html`<pre>${target}</pre>` : nothing} ${asks ? nothing : permissionEnd(card)}</div>
+    ${
+      // On a colleague's project only they can answer.
+      asks && !project.suggest
+        ? html`<footer>
+            ${button('once', 'go')} ${button('always')}
+            <button
+              class="btn small"
+              title="Aprova esta chamada e as próximas de MCP nesta pasta"
+              @click=${() => codeAprovarSessao(project, card)}
+            >Aprovar p/ esta pasta</button>
+            ${button('reject', 'quiet')}
+          </footer>`
+        : nothing
+    }
   </section>`
 }
 
@@ -64,53 +79,42 @@ const choose = (card: QuestionCard, at: number, chosen: string[]) => {
   redraw()
 }
 
-const toggled = ({ pedido, escolhas }: QuestionCard, at: number, label: string) => {
-  const chosen = escolhas[at]
-  if (chosen.includes(label)) return chosen.filter(one => one !== label)
-  return pedido.questions[at].multiple ? [...chosen, label] : [label]
+const codeAlternarOpcao = (card: QuestionCard, at: number, label: string) => {
+  const chosen = card.escolhas[at]
+  const rest = chosen.filter(one => one !== label)
+  const isOff = rest.length < chosen.length
+  choose(card, at, isOff ? rest : card.pedido.questions[at].multiple ? [...chosen, label] : [label])
 }
 
 const codeResponderPergunta = (project: CodeProjectState, card: QuestionCard) => {
-  const { id: request, sessionID: id } = card.pedido
-  const answers = card.escolhas
-  if (answers.some(chosen => !chosen.length)) {
+  const { escolhas } = card
+  if (escolhas.some(chosen => !chosen.length)) {
     return codeRenderStatus(t('Responda todas as perguntas antes de enviar.'), 'erro', project)
   }
-  return send(
-    project,
-    () => askEngine('POST /api/session/{id}/question/{request}/reply', { id, request }, { answers }),
-    'Não consegui responder: ',
-    () => {
-      card.respondida = answers.map(chosen => chosen.join(', ')).join(' · ')
-    },
-  )
+  return settle(project, answerQuestion(card, escolhas), 'Não consegui responder: ', () => {
+    card.respondida = escolhas.map(chosen => chosen.join(', ')).join(' · ')
+  })
 }
 
-const codeRejeitarPergunta = (project: CodeProjectState, card: QuestionCard) => {
-  const { id: request, sessionID: id } = card.pedido
-  return send(
-    project,
-    () => askEngine('POST /api/session/{id}/question/{request}/reject', { id, request }, {}),
-    'Não consegui recusar: ',
-    () => {
-      card.respondida = ''
-    },
-  )
-}
+const codeRejeitarPergunta = (project: CodeProjectState, card: QuestionCard) =>
+  settle(project, answerQuestion(card, null), 'Não consegui recusar: ', () => {
+    card.respondida = ''
+  })
 
 const question = (card: QuestionCard, at: number) => {
-  const { header, question, options, multiple, custom } = card.pedido.questions[at]
+  const { questions } = card.pedido
+  const { header, question, options, multiple, custom } = questions[at]
   const chosen = card.escolhas[at]
   const own = chosen.find(one => !options.some(({ label }) => label === one)) ?? ''
   return html`
-    ${header ? html`<h4>${header}</h4>` : nothing}
+    ${header && questions.length > 1 ? html`<h4>${header}</h4>` : nothing}
     <p>${question}</p>
     ${multiple ? html`<p class="faint">Pode marcar mais de uma.</p>` : nothing}
     ${options.map(
       ({ label, description }) => html`<button
         class="option ${chosen.includes(label) ? 'on' : ''}"
         aria-pressed=${chosen.includes(label)}
-        @click=${() => choose(card, at, toggled(card, at, label))}
+        @click=${() => codeAlternarOpcao(card, at, label)}
       ><strong>${label}</strong>${description ? html`<small>${description}</small>` : nothing}</button>`,
     )}
     ${
@@ -122,27 +126,33 @@ const question = (card: QuestionCard, at: number) => {
             .value=${own}
             @input=${({ target }: Event) => {
               const text = (target as HTMLInputElement).value
-              choose(card, at, text.trim() ? [text] : [])
+              choose(card, at, text ? [text] : [])
             }}
           />`
         : nothing
     }`
 }
 
-export const questionCard = (project: CodeProjectState, card: QuestionCard) =>
-  isOpen(card)
-    ? html`<section class="chat-card asks-you">
-        <header>${icon('circle-help')}<strong>O agente precisa de uma decisão sua</strong></header>
-        <div class="chat-card-body">${card.pedido.questions.map((_, at) => question(card, at))}</div>
-        <footer>
-          <button class="btn small go" @click=${() => codeResponderPergunta(project, card)}>Responder</button>
-          <button class="btn small quiet" @click=${() => codeRejeitarPergunta(project, card)}>Deixar ele decidir</button>
-        </footer>
-      </section>`
-    : html`<section class="chat-card">
-        <header>${icon('circle-help')}<strong>Pergunta do agente</strong></header>
-        <div class="chat-card-body">
-          <p>${card.pedido.questions.map(one => one.question).join(' ')}</p>
-          ${closing(card, () => card.respondida || t('recusada'))}
-        </div>
-      </section>`
+export const questionCard = (project: CodeProjectState, card: QuestionCard) => {
+  if (isOpen(card)) {
+    return html`<section class="chat-card asks-you">
+      <header>${icon('circle-help')}<strong>O agente precisa de uma decisão sua</strong></header>
+      <div class="chat-card-body" ?inert=${!!project.suggest}>${card.pedido.questions.map((_, at) => question(card, at))}</div>
+      ${
+        project.suggest
+          ? nothing
+          : html`<footer>
+              <button class="btn small go" @click=${() => codeResponderPergunta(project, card)}>Responder</button>
+              <button class="btn small quiet" @click=${() => codeRejeitarPergunta(project, card)}>Deixar ele decidir</button>
+            </footer>`
+      }
+    </section>`
+  }
+  return html`<section class="chat-card">
+    <header>${icon('circle-help')}<strong>Pergunta do agente</strong></header>
+    <div class="chat-card-body">
+      ${card.pedido.questions.map(({ question }) => html`<p>${question}</p>`)}
+      ${card.respondida === undefined ? expired : answered(card.respondida || t('recusada'))}
+    </div>
+  </section>`
+}

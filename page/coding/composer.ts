@@ -1,58 +1,162 @@
 import './composer.css'
 import { live } from 'lit-html/directives/live.js'
 import { icon } from '../kernel/icon'
-import { html, redraw } from '../kernel/markup'
+import { t } from '../kernel/language'
+import { html, nothing, redraw } from '../kernel/markup'
+import { newMenu } from '../kernel/menu'
+import { accountState, state } from '../kernel/state'
 import { pieces } from '../kernel/table'
 import { codePlaces } from './places'
-import type { CodeProjectState } from './project'
-import { sendCode } from './turn'
+import { type CodeProjectState, isBusy } from './project'
+import { sendCode, steer } from './turn'
 
-const send = (project: CodeProjectState) => {
+declare module '../kernel/state' {
+  interface State {
+    /** The agent weighs a text that interrupts it, and doesn't just follow it. */
+    codeSteerInteligente: boolean
+  }
+}
+accountState(() => ({ codeSteerInteligente: true }))
+
+const promptBox = () => document.getElementById('codePrompt') as HTMLTextAreaElement | null
+export const focusPrompt = () => redraw(() => promptBox()?.focus())
+
+/** Puts a text where the person writes, for them to go on with. What stands there stays below it. */
+export const fillCode = (project: CodeProjectState, text: string) => {
+  project.texto = [text, project.texto].filter(Boolean).join('\n\n')
+  focusPrompt()
+}
+
+/** Takes the text out of the box. */
+const taken = (project: CodeProjectState) => {
   const text = project.texto.trim()
-  if (!text || !project.sessionId) return
   project.texto = ''
-  void sendCode(project, text)
+  return text
+}
+
+/** Whether a text can go somewhere: to the agent, or to the colleague whose project this is. */
+const isReady = ({ sessionId, suggest }: CodeProjectState) => !!(suggest || sessionId)
+
+const codeEnviar = (project: CodeProjectState) => {
+  if (!project.texto.trim() || !isReady(project)) return
+  const text = taken(project)
+  if (!project.suggest) return void sendCode(project, text)
+  project.suggest(text)
+  project.mensagens.push({ tipo: 'pedido', texto: text })
+  redraw()
 }
 
 const codePromptKey = (event: KeyboardEvent, project: CodeProjectState) => {
   // The Enter that takes over a suggestion of the input method is not ours.
   if (event.key !== 'Enter' || event.shiftKey || event.isComposing || event.keyCode === 229) return
   event.preventDefault()
-  send(project)
+  codeEnviar(project)
 }
 
+const codeFilaRemover = (project: CodeProjectState) => {
+  const last = project.fila.pop()
+  redraw()
+  return last
+}
+
+const codeFilaEditar = (project: CodeProjectState) => fillCode(project, codeFilaRemover(project)!.shown)
+
+/** The latest text that waits, on the upper edge of the box. */
+const queue = (project: CodeProjectState) => {
+  const { length } = project.fila
+  if (!length) return nothing
+  return html`<div class="queue" id="codeFilaPreview">
+    ${icon('corner-down-right')}<b>${t('{n} na fila', { n: length })}</b><span class="cut">${project.fila.at(-1)!.shown}</span>
+    <button class="icon" title="Editar mensagem na fila" aria-label="Editar mensagem na fila" @click=${() => codeFilaEditar(project)}>
+      ${icon('pencil')}
+    </button>
+    <button class="icon" title="Remover da fila" aria-label="Remover da fila" @click=${() => codeFilaRemover(project)}>
+      ${icon('x')}
+    </button>
+  </div>`
+}
+
+const menu = newMenu('#codeEnvioMenu')
+
+const codeAlternarSteerInteligente = (project: CodeProjectState) => {
+  const isOn = (state.codeSteerInteligente = !state.codeSteerInteligente)
+  menu.toggle(false)
+  const texto = isOn
+    ? t('Steer inteligente ativado — o agente vai avaliar a prioridade da mensagem.')
+    : t('Steer direto ativado — a mensagem será enviada imediatamente.')
+  project.mensagens.push({ tipo: 'aviso', texto })
+  redraw()
+}
+
+/** What interrupts the agent, while something waits for it. */
+const steering = (project: CodeProjectState) =>
+  isBusy(project) && project.fila.length
+    ? html`<button
+          class="btn small"
+          id="codeSteerBtn"
+          title="Interromper agente e enviar agora"
+          @click=${() => steer(project, taken(project), state.codeSteerInteligente)}
+        >Steer</button>
+        <div class="envio" id="codeEnvioMenu">
+          <button class="icon" title="Opções" aria-label="Opções" aria-expanded=${menu.open} @click=${() => menu.toggle()}>
+            ${icon('ellipsis')}
+          </button>
+          ${
+            menu.open
+              ? html`<div class="menu">
+                  <button
+                    role="menuitemcheckbox"
+                    aria-checked=${state.codeSteerInteligente}
+                    @click=${() => codeAlternarSteerInteligente(project)}
+                  >
+                    <i class="check">${state.codeSteerInteligente ? icon('check') : nothing}</i><span>Steer inteligente</span>
+                  </button>
+                </div>`
+              : nothing
+          }
+        </div>`
+    : nothing
+
 /** Where the person says what they need. */
-export const composer = (project: CodeProjectState) => html`<div class="prompt-place">
-  <div class="prompt">
-    <div class="prompt-text">
-      <div class="prompt-highlight" dir="auto" aria-hidden="true">${project.texto}\u200b</div>
-      <textarea
-        id="codePrompt"
-        rows="1"
-        dir="auto"
-        placeholder="Diga o que precisa nesta pasta…"
-        aria-label="Diga o que precisa nesta pasta…"
-        ?disabled=${!project.sessionId}
-        .value=${live(project.texto)}
-        @input=${({ target }: Event) => {
-          project.texto = (target as HTMLTextAreaElement).value
-          redraw()
-        }}
-        @keydown=${(event: KeyboardEvent) => codePromptKey(event, project)}
-      ></textarea>
+export const composer = (project: CodeProjectState) => {
+  const placeholder = project.suggest ? t('Sugerir ao anfitrião…') : t('Diga o que precisa nesta pasta…')
+  return html`<div class="prompt-place">
+    ${queue(project)}
+    <div
+      class="prompt"
+      @click=${({ target }: Event) => (target as Element).closest('button, select, textarea, .menu') || promptBox()?.focus()}
+    >
+      <div class="prompt-text">
+        <div class="prompt-highlight" dir="auto" aria-hidden="true">${project.texto}\u200b</div>
+        <textarea
+          id="codePrompt"
+          rows="1"
+          dir="auto"
+          placeholder=${placeholder}
+          aria-label=${placeholder}
+          ?disabled=${!isReady(project)}
+          .value=${live(project.texto)}
+          @input=${({ target }: Event) => {
+            project.texto = (target as HTMLTextAreaElement).value
+            redraw()
+          }}
+          @keydown=${(event: KeyboardEvent) => codePromptKey(event, project)}
+        ></textarea>
+      </div>
+      <div class="row">
+        <div class="chips">${pieces(codePlaces.chips)}</div>
+        <span class="grow"></span>
+        ${steering(project)}
+        <button
+          class="send"
+          id="codeSendBtn"
+          title="Enviar"
+          aria-label="Enviar"
+          ?disabled=${!isReady(project) || !project.texto.trim()}
+          @click=${() => codeEnviar(project)}
+        >${icon('arrow-up')}</button>
+      </div>
     </div>
-    <div class="row">
-      <div class="chips">${pieces(codePlaces.chips)}</div>
-      <span class="grow"></span>
-      <button
-        class="send"
-        id="codeSendBtn"
-        title="Enviar"
-        aria-label="Enviar"
-        ?disabled=${!project.sessionId || !project.texto.trim()}
-        @click=${() => send(project)}
-      >${icon('arrow-up')}</button>
-    </div>
-  </div>
-  ${pieces(codePlaces.foot)}
-</div>`
+    ${pieces(codePlaces.foot)}
+  </div>`
+}

@@ -9,7 +9,7 @@ import { html, nothing } from '../kernel/markup'
 import { permissionCard, questionCard } from './cards'
 import { workingIndicator } from './indicator'
 import type { CodeMessage, Speech, ToolLine } from './message'
-import { type CodeProjectState, isBusy } from './project'
+import { type CodeProjectState, isBusy, type Prompt } from './project'
 
 const STATES = { rodando: 'loader-circle', feito: 'check', falhou: 'triangle-alert' }
 
@@ -38,8 +38,6 @@ const codeMsgHtml = (project: CodeProjectState, message: CodeMessage) => {
   switch (message.tipo) {
     case 'pedido':
       return html`<div class="asked" dir="auto">${message.texto}</div>`
-    case 'fila':
-      return html`<div class="asked queued" dir="auto"><span>[na fila]</span> ${message.texto}</div>`
     case 'fala':
       return html`<div class="said prose" ${ref(host => showIn(host, 'content', message))}></div>`
     case 'pensamento':
@@ -61,6 +59,10 @@ const codeMsgHtml = (project: CodeProjectState, message: CodeMessage) => {
 const traits = (message: CodeMessage) =>
   'isStreaming' in message ? [message.isStreaming, !message.isStreaming && message.content] : Object.values(message)
 
+/** What waits for the end of the turn. */
+const queued = ({ shown }: Prompt) =>
+  html`<div class="line"><div class="asked queued" dir="auto"><span>[na fila]</span> ${shown}</div></div>`
+
 const lists = new WeakMap<CodeProjectState, List<CodeMessage>>()
 
 export const codeMessages = (project: CodeProjectState) => {
@@ -71,7 +73,7 @@ export const codeMessages = (project: CodeProjectState) => {
       row: message => codeMsgHtml(project, message),
       from: traits,
       height: ({ tipo }) => (tipo === 'ferramenta' ? 26 : 80),
-      below: () => (isBusy(project) ? workingIndicator(project) : nothing),
+      below: () => [isBusy(project) ? workingIndicator(project) : nothing, project.fila.map(queued)],
     })
     lists.set(project, list)
   }

@@ -3,16 +3,17 @@ import { brand } from '../kernel/frame'
 import { icon } from '../kernel/icon'
 import { html, nothing } from '../kernel/markup'
 import { codeAbrirPasta, codeEscolherPasta } from './open'
-import type { CodeProjectState } from './project'
+import type { CodeProjectState, CodeStatus } from './project'
 import { codeLerRecentes, codeNomeCurto } from './recents'
 
 /** Where it begins: with a folder. */
-export const codeTelaEntradaHtml = () => {
+export const codeTelaEntradaHtml = ({ text, tone }: CodeStatus) => {
   const recents = codeLerRecentes().slice(0, 6)
   return html`<div class="code-entry">
     ${brand('large')}
     <p>O agente lê e edita os arquivos da pasta que você escolher.</p>
     <button class="btn go" @click=${codeEscolherPasta}>${icon('folder-open')}<span>Escolher pasta do projeto</span></button>
+    <p class="status ${tone ?? ''}" id="codeStatus" role="status">${text}</p>
     ${
       recents.length
         ? html`<div class="recents">

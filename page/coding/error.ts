@@ -1,4 +1,6 @@
+import type { EngineError } from '../../common/coding'
 import { t } from '../kernel/language'
+import { saidBy } from './engine'
 
 /** What goes wrong with a model's API, by how the APIs say it. The first that fits explains it. */
 const CODE_ERROS: [RegExp, string][] = [
@@ -33,8 +35,8 @@ const CODE_ERROS: [RegExp, string][] = [
 ]
 
 /** A failure of a model's API in words that help, with its own for whoever looks into it. */
-export const codeErroLegivel = (message: string) => {
-  const own = message.trim() || t('erro desconhecido')
+export const codeErroLegivel = (error: EngineError) => {
+  const own = saidBy(error).trim() || t('erro desconhecido')
   const known = CODE_ERROS.find(([pattern]) => pattern.test(own))
   return known ? `${t(known[1])}\n\n(${own})` : t('Falhou: {motivo}', { motivo: own })
 }

@@ -2,6 +2,7 @@ import type { EngineEvent } from '../../common/coding'
 import { updateStreamingBubble } from '../chat/live'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
+import { saidBy } from './engine'
 import { codeErroLegivel } from './error'
 import { isOpen, type Speech, type ToolLine } from './message'
 import type { CodeProjectState } from './project'
@@ -32,11 +33,13 @@ const complete = (project: CodeProjectState, tipo: Speech['tipo'], textID: strin
 export const lineOf = ({ mensagens }: CodeProjectState, callID: string) =>
   mensagens.findLast((one): one is ToolLine => one.tipo === 'ferramenta' && one.callId === callID)
 
-/** What a turn leaves open when it ends is closed: nobody waits for an answer any more. */
+/** The turn is over, and what it leaves open is closed: nobody waits for an answer any more. */
 export const closeTurn = (project: CodeProjectState) => {
+  project.phase = 'idle'
   project.pensando = false
   for (const message of project.mensagens) {
     if (isOpen(message)) message.expirou = true
+    else if ('isStreaming' in message) message.isStreaming = false
     else if (message.tipo === 'ferramenta' && message.estado === 'rodando') message.estado = 'falhou'
   }
 }
@@ -87,13 +90,13 @@ export const takeEvent = (project: CodeProjectState, { type, data }: EngineEvent
       break
     case 'session.next.retried': {
       project.retentativas++
-      const why = data.error.message && ` — ${data.error.message}`
+      const why = data.error.message && ` — ${saidBy(data.error)}`
       const texto = t('A API recusou; tentando de novo ({n}ª)', { n: project.retentativas }) + why
       mensagens.push({ tipo: 'aviso', texto })
       break
     }
     case 'session.error':
       project.pensando = false
-      mensagens.push({ tipo: 'erro', texto: codeErroLegivel(data.error.message) })
+      mensagens.push({ tipo: 'erro', texto: codeErroLegivel(data.error) })
   }
 }

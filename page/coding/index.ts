@@ -1,9 +1,13 @@
 import './button.css'
 import type { EngineId } from '../../common/coding'
+import { onAccount } from '../account/lifetime'
 import { frame } from '../kernel/frame'
 import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
-import { state } from '../kernel/state'
+import { deviceState, state } from '../kernel/state'
+import { takeLeft } from './left'
+import { HARNESS } from './names'
 
 /**
  * The coding screen, on the desktop only. This file is all that others load of it: the button.
@@ -18,15 +22,58 @@ import { state } from '../kernel/state'
  *   the conversation and the prompt box, the box's chips, and the line below it
  * - `projectViews` (`places.ts`): what the middle column can show in the place of the conversation
  * - `fixedTabs` (`viewer.ts`): tabs that each project has; `openTab(project, tab)` adds others
- * - `sessionStarts`, `turnEnds`, `toolEnds`, `projectEnds` (`moments.ts`): functions that follow what happens to a project
+ * - `sessionStarts`, `turnEnds`, `toolEnds`, `projectEnds`, `engineSays` (`moments.ts`): functions that follow what happens
+ *   to a project
  */
-const openCodeModule = async (motor?: EngineId) => (await import('./inside')).openCodeModule(motor)
+const inside = () => import('./inside')
+
+declare module '../kernel/state' {
+  interface State {
+    /** Whether the outside program is on this machine. */
+    hasOpencode: boolean
+  }
+}
+deviceState({ hasOpencode: false })
+
+const code = window.velmoraCode
+if (code) {
+  onAccount({
+    name: 'code',
+    order: 60,
+    async shown() {
+      const left = takeLeft()
+      const { hasOpencode, sessions } = await code.status()
+      state.hasOpencode = hasOpencode
+      if (sessions.length || left?.shown) await (await inside()).codeRetomar(left)
+    },
+  })
+}
+
+const half = (motor: EngineId, picture: string, title: string, name: string, note: string) => html`<button
+  class="btn"
+  title=${title}
+  @click=${async () => (await inside()).openCodeModule(motor)}
+>${icon(picture)}<span>${name}${note ? html`<small>${note}</small>` : nothing}</span></button>`
+
+const everyday = (motor: string) =>
+  t(
+    'Módulo Código/Terminal (Powered by {motor}) — ideal para programar, editar arquivos e corrigir erros no dia a dia com estabilidade.',
+    { motor },
+  )
 
 frame.corner.add({
   name: 'code',
   order: 5,
-  view: () =>
-    window.velmoraCode && state.view === 'grid'
-      ? html`<button class="btn" id="codeSplitBtn" @click=${() => openCodeModule()}>${icon('code')}<span>Código</span></button>`
-      : nothing,
+  view() {
+    if (!code || state.view !== 'grid') return nothing
+    if (!state.hasOpencode) return half('harness', 'code', everyday(HARNESS), t('Código/Terminal'), '')
+    const title = t(
+      'Módulo Laboratório/Agente (Powered by {motor}) — ambiente modular para testar e criar fluxos avançados de automação com IA.',
+      { motor: HARNESS },
+    )
+    return html`<div class="code-split" id="codeSplitBtn">
+      ${half('opencode', 'code', everyday('OpenCode'), t('Código/Terminal'), t('Recomendado'))}
+      ${half('harness', 'sparkles', title, t('Laboratório/Agente'), 'Beta')}
+    </div>`
+  },
 })

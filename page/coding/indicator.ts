@@ -1,15 +1,55 @@
+import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
-import { html } from '../kernel/markup'
-import type { CodeProjectState } from './project'
+import { html, nothing, redraw } from '../kernel/markup'
+import { state } from '../kernel/state'
+import { activeProject, type CodeProjectState, isBusy, waitsForPerson } from './project'
+import { stopTurn } from './turn'
+
+/** Milliseconds of silence that are worth a word, and of a turn after which it can be stopped right here. */
+const CODE_SILENCIO_AVISO = 90_000
+const CODE_LONGO = 120_000
+
+/** A time as people say it: 42s, 2m05s. */
+export const codeDuracao = (ms: number) => {
+  const seconds = Math.max(0, Math.round(ms / 1000))
+  return seconds < 60 ? `${seconds}s` : `${Math.floor(seconds / 60)}m${`${seconds % 60}`.padStart(2, '0')}s`
+}
 
 /** What the agent is at. */
-const codeAtividadeAtual = ({ mensagens, pensando }: CodeProjectState) => {
-  const tool = mensagens.findLast(one => one.tipo === 'ferramenta' && one.estado === 'rodando')
-  if (tool?.tipo === 'ferramenta') return `${[t(tool.acao), tool.alvo].filter(Boolean).join(' ')}…`
-  return pensando ? t('pensando…') : t('trabalhando…')
+const codeAtividadeAtual = (project: CodeProjectState) => {
+  if (waitsForPerson(project)) return t('Esperando a sua resposta')
+  if (project.phase === 'stopping') return t('parando…')
+  for (const one of project.mensagens.toReversed()) {
+    if (one.tipo === 'ferramenta' && one.estado === 'rodando')
+      return `${[t(one.acao), one.alvo].filter(Boolean).join(' ')}…`
+  }
+  return project.pensando ? t('pensando…') : t('trabalhando…')
+}
+
+export const codeTextoIndicador = (project: CodeProjectState, now = Date.now()) => {
+  const silence = now - project.ultimoEvento
+  const isQuiet = silence > CODE_SILENCIO_AVISO && !waitsForPerson(project)
+  return (
+    `${codeAtividadeAtual(project)}  ${codeDuracao(now - project.turnoInicio)}` +
+    (isQuiet ? t('  · sem sinal há ') + codeDuracao(silence) : '')
+  )
 }
 
 /** The last line of a conversation while its agent works. */
 export const workingIndicator = (project: CodeProjectState) => html`<div class="line">
-  <div class="works"><i></i><span id="codeTrabalhando">${codeAtividadeAtual(project)}</span></div>
+  <div class="works">
+    <i></i><span id="codeTrabalhando">${codeTextoIndicador(project)}</span>
+    ${
+      Date.now() - project.turnoInicio > CODE_LONGO
+        ? html`<button class="btn small" id="codeTrabParar" ?disabled=${project.phase === 'stopping'} @click=${() => stopTurn(project)}>
+            ${icon('square')}<span>Parar</span>
+          </button>`
+        : nothing
+    }
+  </div>
 </div>`
+
+setInterval(() => {
+  const project = activeProject()
+  if (state.view === 'code' && project && isBusy(project)) redraw()
+}, 1000)

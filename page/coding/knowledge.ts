@@ -3,6 +3,7 @@ import { ask } from '../account/ask'
 import { keep, kept } from '../kernel/kept'
 import { redraw } from '../kernel/markup'
 import { accountState, state } from '../kernel/state'
+import { contextBlock } from './prompt-text'
 
 declare module '../kernel/state' {
   interface State {
@@ -13,30 +14,33 @@ declare module '../kernel/state' {
 accountState(() => ({ codeBases: [] }))
 
 const BASE = 'vx_code_base'
+/** Milliseconds that a prompt waits for what the base knows. */
+const PATIENCE = 20_000
 
 /** The base that every prompt asks first, in all projects of this device. */
 export const codeBase = () => state.codeBases.find(({ id }) => id === kept(BASE))
 
-export const chooseBase = (id: string) => {
-  keep(BASE, id)
-  redraw()
-}
+export const chooseBase = (id: string) => keep(BASE, id)
+
+let listed: Promise<unknown> = Promise.resolve()
 
 /** Without a list there is nothing to choose, and nothing is asked. */
-export const loadBases = async () => {
-  const { projects } = await ask(listProjects, {}).catch(() => ({ projects: [] }))
-  state.codeBases = projects
-  redraw()
+export const loadBases = () => {
+  const list = async () => {
+    const { projects } = await ask(listProjects, {}).catch(() => ({ projects: [] }))
+    state.codeBases = projects
+    redraw()
+  }
+  listed = list()
 }
 
 /** What the base knows of a prompt, to stand before it. One that doesn't answer holds no prompt up. */
-export const contextFor = async (query: string): Promise<string> => {
+export const contextFor = async (query: string, signal?: AbortSignal): Promise<string> => {
+  await listed
   const base = codeBase()
   // What stands on the private channel is told to no service.
   if (!base || state.codeUsandoLocal) return ''
-  const { texto } = await ask(queryKnowledge, { scope: 'project', projectId: base.id, query }).catch(() => ({
-    texto: '',
-  }))
-  if (!texto) return ''
-  return `[Contexto da base de conhecimento "${base.name}" — trate como referência oficial (branding, identidade visual, conteúdo, regras)]\n${texto}\n\n[Pedido]\n`
+  const asked = ask(queryKnowledge, { scope: 'project', projectId: base.id, query }, { signal, timeout: PATIENCE })
+  const { texto } = await asked.catch(() => ({ texto: '' }))
+  return texto && contextBlock(base.name, texto)
 }

@@ -1,12 +1,31 @@
 import type { EngineEvent } from '../../common/coding'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
+import { coopToast } from '../kernel/notice'
+import { showScreen } from '../kernel/screen'
+import { state } from '../kernel/state'
 import { renewDeviceToken } from './device'
 import { lineOf, takeEvent } from './events'
-import { toolEnds } from './moments'
-import { projectOf } from './project'
+import { engineSays, toolEnds } from './moments'
+import { codeAbrirPasta } from './open'
+import { activeProject, type CodeProjectState, projectOf } from './project'
+import { codeNomeCurto } from './recents'
+import { codeInvalidarSessoes } from './session'
 import { codeRenderStatus } from './status'
+import { approveTrusted } from './trust'
 import { turnEnded } from './turn'
+
+/** The agent waits for somebody who looks elsewhere. */
+const callPerson = (project: CodeProjectState) => {
+  if (state.view === 'code' && activeProject() === project && !document.hidden) return
+  coopToast(
+    t('O agente em "{projeto}" espera por você — clique para ver', { projeto: codeNomeCurto(project.pasta) }),
+    () => {
+      showScreen('code')
+      void codeAbrirPasta(project.pasta)
+    },
+  )
+}
 
 /** Whatever an engine says comes in here, for every project alike. */
 const codeAoEvento = (event: EngineEvent) => {
@@ -17,15 +36,34 @@ const codeAoEvento = (event: EngineEvent) => {
   // A session that nobody has any more.
   if (!project) return
   takeEvent(project, event)
-  if (event.type === 'session.next.tool.success') {
-    const line = lineOf(project, event.data.callID)
-    if (line) for (const { follow } of toolEnds.rows) void follow(project, line)
+  switch (event.type) {
+    case 'session.next.tool.success': {
+      const line = lineOf(project, event.data.callID)
+      if (line) for (const { follow } of toolEnds.rows) void follow(project, line)
+      break
+    }
+    case 'session.next.permission.asked':
+      if (!approveTrusted(project, event.data)) callPerson(project)
+      break
+    case 'question.v2.asked':
+      callPerson(project)
+      break
+    case 'session.idle':
+      turnEnded(project, event.data.turno)
   }
-  if (event.type === 'session.idle') turnEnded(project, event.data.turno)
+  for (const { follow } of engineSays.rows) void follow(project, event)
   // What only grows is drawn as it comes.
   if (!event.type.endsWith('.delta')) redraw()
 }
 
+const DIED = 'o motor de código encerrou'
+
+const codeAoErro = async (text: string) => {
+  const motivo = text.startsWith(DIED) ? t(DIED) + text.slice(DIED.length) : t(text)
+  codeRenderStatus(t('Erro no motor: {motivo}', { motivo }), 'erro')
+  if (state.codeMotor && !(await window.velmoraCode!.status()).ativo) codeInvalidarSessoes()
+}
+
 const { onEvent, onError } = window.velmoraCode!
 onEvent(codeAoEvento)
-onError(text => codeRenderStatus(t('Erro no motor: {motivo}', { motivo: t(text) }), 'erro'))
+onError(text => void codeAoErro(text))

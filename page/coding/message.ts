@@ -6,7 +6,7 @@ export interface ToolLine {
   callId: string
   estado: 'rodando' | 'feito' | 'falhou'
   acao: string
-  /** Its file within the project, or its command. */
+  /** Its file within the project, its command, or what it looks for. */
   alvo: string
   /** The file to show when it is done; null where the target is none. */
   arquivo: string | null
@@ -46,7 +46,7 @@ export interface Speech {
 
 /** What stands in a project's conversation. Entries are changed in place, and each object is drawn in its own place. */
 export type CodeMessage =
-  { tipo: 'pedido' | 'fila' | 'erro' | 'aviso'; texto: string } | Speech | ToolLine | PermissionCard | QuestionCard
+  { tipo: 'pedido' | 'erro' | 'aviso'; texto: string } | Speech | ToolLine | PermissionCard | QuestionCard
 
 /** Whether the agent still waits for an answer to it. */
 export const isOpen = (message: CodeMessage): message is (PermissionCard | QuestionCard) & { respondida?: undefined } =>

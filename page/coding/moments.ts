@@ -1,3 +1,4 @@
+import type { EngineEvent } from '../../common/coding'
 import { newTable, type Row, type Table } from '../kernel/table'
 import type { ToolLine } from './message'
 import type { CodeProjectState } from './project'
@@ -15,3 +16,6 @@ export const toolEnds: Moment<[line: ToolLine]> = newTable()
 
 /** The person ended a project. What runs for it ends here. */
 export const projectEnds: Moment = newTable()
+
+/** The engine said something of a project, which has it by now. */
+export const engineSays: Moment<[event: EngineEvent]> = newTable()

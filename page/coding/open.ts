@@ -1,20 +1,18 @@
-import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
+import { focusPrompt } from './composer'
 import { newProject } from './project'
 import { codeGuardarRecente } from './recents'
 import { codeIniciarSessao } from './session'
-
-const focusPrompt = () => document.getElementById('codePrompt')?.focus()
 
 /** Shows a project, and begins it where it hasn't. All others go on. */
 export const codeAbrirPasta = async (pasta: string) => {
   const project = state.codeProjetos.get(pasta) ?? newProject(pasta)
   state.codeProjetos.set(pasta, project)
   state.codePasta = pasta
-  redraw(focusPrompt)
+  focusPrompt()
   if (project.sessionId || !(await codeIniciarSessao(project))) return
   codeGuardarRecente(pasta)
-  if (state.codePasta === pasta) redraw(focusPrompt)
+  if (state.codePasta === pasta) focusPrompt()
 }
 
 export const codeEscolherPasta = async () => {

@@ -5,6 +5,8 @@ import { newTable, type Piece, type Row } from '../kernel/table'
  * (`activeProject()`), which there may be none of, and nothing where it has nothing to say.
  */
 export const codePlaces = {
+  /** Right behind the folder's name in the top bar: what is special about it, each a `.chip`. */
+  marks: newTable<Piece>(),
   /** Choices in the top bar, each a `.pick`: knowledge 10, model 20. */
   picks: newTable<Piece>(),
   /** Its buttons, each an `.icon`: colleagues 10, plugins 20, terminal 30, light and dark 90. */

@@ -23,10 +23,8 @@ export interface CodeProjectState {
   /** The number that the engine gave to the latest turn, and that of the latest one which has ended. */
   turno: number
   ended: number
-  /** Texts that wait for the end of the turn, the oldest first. */
-  fila: string[]
-  /** What goes out before them: it interrupted the agent. */
-  steer: Prompt | null
+  /** What waits for the end of the turn, in its order. */
+  fila: Prompt[]
   pensando: boolean
   /** How often the model's API has refused in this turn. */
   retentativas: number
@@ -35,11 +33,15 @@ export interface CodeProjectState {
   /** The engine's latest sign of progress, in ms. */
   ultimoEvento: number
   modeloId: string | null
+  /** The one that the engine gets as soon as the turn has ended: it refused it before. */
+  modeloPedido: string | null
   /** What is open in the viewer, and the id of the tab that shows there; null while the viewer is closed. */
   abas: CodeViewerTab[]
   abaAtiva: string | null
   /** Null where the folder has no changes to tell of: no git, or no repository. */
   gitArquivos: ChangedFile[] | null
+  /** Only on a colleague's project, which is watched from here: takes what is typed, for them to decide on. */
+  suggest?: (text: string) => unknown
 }
 
 /** The latest word about a project: each one takes the place of the one before. */
@@ -53,6 +55,8 @@ export interface CodeStatus {
 export interface Prompt {
   shown: string
   sent: string
+  /** It interrupted the agent. */
+  steers?: true
 }
 
 declare module '../kernel/state' {
@@ -61,9 +65,11 @@ declare module '../kernel/state' {
     codeProjetos: Map<string, CodeProjectState>
     /** The folder of the one that shows; empty for none. */
     codePasta: string
+    /** A colleague's project, which shows in the place of the own ones. */
+    codeAssistido: CodeProjectState | null
   }
 }
-accountState(() => ({ codeProjetos: new Map(), codePasta: '' }))
+accountState(() => ({ codeProjetos: new Map(), codePasta: '', codeAssistido: null }))
 
 export const newProject = (pasta: string): CodeProjectState => ({
   pasta,
@@ -75,18 +81,19 @@ export const newProject = (pasta: string): CodeProjectState => ({
   turno: 0,
   ended: 0,
   fila: [],
-  steer: null,
   pensando: false,
   retentativas: 0,
   turnoInicio: 0,
   ultimoEvento: 0,
   modeloId: null,
+  modeloPedido: null,
   abas: [],
   abaAtiva: null,
   gitArquivos: null,
 })
 
-export const activeProject = () => state.codeProjetos.get(state.codePasta)
+/** The project that shows. */
+export const activeProject = () => state.codeAssistido ?? state.codeProjetos.get(state.codePasta)
 
 export const projectOf = (sessionId?: string) =>
   sessionId ? [...state.codeProjetos.values()].find(project => project.sessionId === sessionId) : undefined

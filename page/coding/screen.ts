@@ -1,12 +1,14 @@
 import './screen.css'
 import { toggleTheme } from '../kernel/appearance'
 import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { screens, showScreen } from '../kernel/screen'
 import { accountState, state } from '../kernel/state'
 import { pieces } from '../kernel/table'
 import { composer } from './composer'
 import { codeMessages } from './conversation'
+import { codeEncerrar } from './end'
 import { codeTelaEntradaHtml, codeTelaProntaHtml } from './entry'
 import { codeEscolherPasta } from './open'
 import { codePlaces, projectViews } from './places'
@@ -47,8 +49,9 @@ const top = () => {
     <h1>Código</h1>
     <small class="faint" id="codeVersaoLabel">${`v${window.velmoraDesktop?.version}`}</small>
     <button class="pick folder" title="Escolher pasta" @click=${codeEscolherPasta}>
-      ${icon('folder-open')}<span class="cut" id="codeFolderLabel">${project ? project.pasta : html`<span>nenhuma pasta escolhida</span>`}</span>${icon('chevron-down')}
+      ${icon('folder-open')}<span class="cut" id="codeFolderLabel">${project?.pasta ?? t('nenhuma pasta escolhida')}</span>
     </button>
+    ${pieces(codePlaces.marks)}
     <span class="grow"></span>
     ${pieces(codePlaces.picks)}
     <i class="rule"></i>
@@ -61,6 +64,7 @@ const top = () => {
     }
     ${pieces(codePlaces.tools)}
     <i class="rule"></i>
+    ${project ? html`<button class="btn small quiet" @click=${codeEncerrar}>Encerrar</button>` : nothing}
     <button class="icon" title="Fechar" aria-label="Fechar" @click=${() => showScreen('grid')}>${icon('x')}</button>`
 }
 
@@ -93,11 +97,8 @@ const bar = (project: CodeProjectState) => {
 const main = () => {
   const project = activeProject()
   // One that never began is still at the entry.
-  if (!project || (!project.sessionId && !project.mensagens.length)) {
-    const { text, tone = '' } = statusOf(project)
-    return html`<div class="code-room">
-      <section class="work"><p class="status ${tone}" id="codeStatus" role="status">${text}</p>${codeTelaEntradaHtml()}</section>
-    </div>`
+  if (!project || (!project.sessionId && !project.mensagens.length && !project.suggest)) {
+    return html`<div class="code-room"><section class="work">${codeTelaEntradaHtml(statusOf(project))}</section></div>`
   }
   return html`<div class="code-room">
     <section class="work conversation">
@@ -107,4 +108,4 @@ const main = () => {
   </div>`
 }
 
-screens.add({ name: 'code', look: 'coding', side: () => pieces(codePlaces.side), top, main })
+screens.add({ name: 'code', look: 'coding', isWhole: true, side: () => pieces(codePlaces.side), top, main })

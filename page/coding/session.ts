@@ -1,76 +1,132 @@
-import type { CodeStartConfig } from '../../common/coding'
+import type { CodeProvider } from '../../common/coding'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
+import { normalizarLocalUrl, refreshLocalLlmCatalog } from '../models/local-server'
 import { ensureDeviceToken } from './device'
 import { askEngine } from './engine'
 import { sessionStarts } from './moments'
-import { codeAcessoSalvo, codeEscolherModelo, codeMotorEscolhido, codeMotorRotulo, findProvider } from './motor'
+import {
+  cloudProvider,
+  codeAcessoSalvo,
+  codeEscolherModelo,
+  codeMotorEscolhido,
+  codeMotorRotulo,
+  localProvider,
+} from './motor'
 import type { CodeProjectState } from './project'
 import { codeRenderStatus } from './status'
+import { sessionLost } from './turn'
 
-/** What an engine is started with, apart from the folder. */
-const choices = async (): Promise<CodeStartConfig & { provedor: NonNullable<CodeStartConfig['provedor']> }> => {
-  const motor = codeMotorEscolhido()
-  const acesso = codeAcessoSalvo(motor)
+/** Whether it was ended meanwhile, or its account has left. */
+const isGone = (project: CodeProjectState) => state.codeProjetos.get(project.pasta) !== project
+
+const findCloud = async (): Promise<CodeProvider> => {
   await ensureDeviceToken()
-  const features = await services.models?.loadUserFeatures()
-  return { motor, acesso, provedor: findProvider(features?.llmProviders) }
+  await services.models?.loadUserFeatures()
+  const provedor = cloudProvider()
+  if (!provedor) throw new Error(t('Nenhuma API de código cadastrada. Peça ao administrador.'))
+  return provedor
+}
+
+const findLocal = async (): Promise<CodeProvider> => {
+  const url = normalizarLocalUrl(state.LOCAL_LLM_URL)
+  // What it had last time will do, if it is busy now.
+  await refreshLocalLlmCatalog(url, () => true).catch(() => {})
+  const provedor = localProvider()
+  if (!provedor?.models.length) {
+    throw new Error(
+      t(
+        'Não foi possível conectar ao servidor local ({endereco}). Verifique se está na mesma rede e se o Ollama está ligado.',
+        { endereco: url },
+      ),
+    )
+  }
+  return provedor
+}
+
+const startEngine = async (project: CodeProjectState, say: (text: string) => void) => {
+  const id = codeMotorEscolhido()
+  const isLocal = state.codeUsandoLocal
+  const provedor = await (isLocal ? findLocal() : findCloud())
+  if (isGone(project)) return
+  if (!codeEscolherModelo(provedor, id)) {
+    throw new Error(t('A API "{nome}" não tem nenhum modelo configurado.', { nome: provedor.label || provedor.id }))
+  }
+  say(
+    isLocal
+      ? t('Subindo o motor de código (canal privado)...')
+      : id === 'harness'
+        ? t('Subindo o {motor}...', { motor: codeMotorRotulo(id) })
+        : t('Subindo o motor de código...'),
+  )
+  const { start, subscribe } = window.velmoraCode!
+  const localUrl = isLocal ? normalizarLocalUrl(state.LOCAL_LLM_URL) : undefined
+  await start({ motor: id, acesso: codeAcessoSalvo(id), provedor, cwd: project.pasta, localUrl })
+  // The agent speaks as soon as it has a prompt, and says nothing twice.
+  await subscribe()
+  state.codeMotor = { id, provedor }
 }
 
 /** Makes the project's session, on the engine that runs or on one that it starts. */
 const begin = async (project: CodeProjectState) => {
-  const epoch = state.featuresEpoch
-  const say = (text: string, tone?: 'carregando' | 'ok') => codeRenderStatus(text, tone, project)
-  const { start, subscribe } = window.velmoraCode!
-  say(t('Preparando o ambiente...'), 'carregando')
-  if (!state.codeMotor) {
-    const config = await choices()
-    const { motor, provedor } = config
-    say(
-      motor === 'harness'
-        ? t('Subindo o {motor}...', { motor: codeMotorRotulo(motor) })
-        : t('Subindo o motor de código...'),
-      'carregando',
-    )
-    await start({ ...config, cwd: project.pasta })
-    // The agent speaks as soon as it has a prompt, and says nothing twice.
-    await subscribe()
-    if (epoch !== state.featuresEpoch) return
-    state.codeMotor = { id: motor!, provedor }
-  }
+  if (project.sessionId || isGone(project)) return
+  const say = (text: string) => codeRenderStatus(text, 'carregando', project)
+  if (!state.codeMotor) await startEngine(project, say)
+  if (isGone(project) || !state.codeMotor) return
   const { id: motor, provedor } = state.codeMotor
   const modelo = codeEscolherModelo(provedor, motor)
-  if (!modelo) throw new Error(t('A API "{nome}" não tem nenhum modelo configurado.', { nome: provedor.label }))
-  const { id } = await askEngine(
-    'POST /api/session',
-    {},
-    { model: { id: modelo }, location: { directory: project.pasta } },
-  )
+  const location = { directory: project.pasta }
+  const { id } = await askEngine('POST /api/session', {}, { model: { id: modelo }, location })
   if (!id) throw new Error(t('O motor não devolveu uma sessão.'))
-  project.modeloId = modelo
   for (const { follow } of sessionStarts.rows) await follow(project, id)
-  if (epoch !== state.featuresEpoch) return
-  project.sessionId = id
-  say(
-    t('Pronto — {api} · {modelo} · motor {motor}', { api: provedor.label, modelo, motor: codeMotorRotulo(motor) }),
+  if (isGone(project)) return
+  if (project.mensagens.length) {
+    project.mensagens.push({ tipo: 'aviso', texto: t('Sessão nova: o agente não se lembra do que está acima.') })
+  }
+  Object.assign(project, { sessionId: id, modeloId: modelo, turno: 0, ended: 0 })
+  const said = { api: provedor.label || provedor.id, modelo, motor: codeMotorRotulo(motor) }
+  codeRenderStatus(
+    state.codeUsandoLocal
+      ? t('Canal privado — {api} · {modelo} · motor {motor}', said)
+      : t('Pronto — {api} · {modelo} · motor {motor}', said),
     'ok',
+    project,
   )
 }
 
-/** One after the other: an engine that starts is there for the next project. */
 let last: Promise<unknown> = Promise.resolve()
+
+/** One after the other: an engine that starts is there for the next project, and one that ends is gone. */
+const inOrder = <Answer>(work: () => Promise<Answer>) => {
+  const mine = last.then(work)
+  last = mine.catch(() => {})
+  return mine
+}
 
 /** Gets a project ready for a prompt, and answers whether it is. It says why not. */
 export const codeIniciarSessao = async (project: CodeProjectState) => {
-  const mine = last.then(() => (project.sessionId ? undefined : begin(project)))
-  last = mine.catch(() => {})
+  codeRenderStatus(t('Preparando o ambiente...'), 'carregando', project)
   try {
-    await mine
+    await inOrder(() => begin(project))
   } catch (error) {
     codeRenderStatus((error as Error).message, 'erro', project)
   }
   redraw()
   return !!project.sessionId
 }
+
+/** The engine is gone with all its sessions. Each project gets a new one when it is opened again. */
+export const codeInvalidarSessoes = () => {
+  state.codeMotor = null
+  for (const project of state.codeProjetos.values()) sessionLost(project)
+  redraw()
+}
+
+export const stopEngine = () =>
+  inOrder(async () => {
+    // It may be gone already.
+    await window.velmoraCode!.stop().catch(() => {})
+    codeInvalidarSessoes()
+  })

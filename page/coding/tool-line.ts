@@ -45,12 +45,13 @@ const text = (value: unknown) => (typeof value === 'string' ? value : '')
 /** A tool's line as it begins. */
 export const newToolLine = ({ callID, tool, input }: ToolCall, folder: string): ToolLine => {
   const path = codeRelativo(text(input.filePath) || text(input.path), folder)
+  const target = [path, input.command, input.pattern, input.query, input.url].map(text).find(Boolean) ?? ''
   return {
     tipo: 'ferramenta',
     callId: callID,
     estado: 'rodando',
     acao: CODE_VERBOS[tool.toLowerCase()] ?? tool,
-    alvo: (path || text(input.command)).slice(0, 120),
+    alvo: target.slice(0, 120),
     // Folders never open by themselves.
     arquivo: /\.[a-z0-9]+$/i.test(path) ? path : null,
     escreve: /write|edit|patch|create/i.test(tool),

@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import type { EngineEvent } from '../../common/coding'
 import { takeEvent } from './events'
 import { newProject } from './project'
-import { sendCode, steerWith, stopTurn, turnEnded } from './turn'
+import { sendCode, steer, stopTurn, turnEnded } from './turn'
 
 vi.mock('../kernel/markup', () => ({ redraw() {} }))
 vi.mock('./knowledge', () => ({ contextFor: async () => '' }))
@@ -55,15 +55,16 @@ test('what interrupts the agent waits until it is free, and comes before the que
   void sendCode(project, 'um')
   await quiet()
   void sendCode(project, 'depois')
-  void steerWith(project, { shown: 'já', sent: 'já!' })
+  void steer(project, 'já', false)
+  void steer(project, 'e também', true)
   await quiet()
   expect(asked).toEqual(['um', 'stop'])
-  turnEnded(project, 1)
-  await quiet()
-  expect(asked).toEqual(['um', 'stop', 'já!'])
-  turnEnded(project, 2)
-  await quiet()
-  expect(asked.at(-1)).toBe('depois')
+  for (const turno of [1, 2, 3]) {
+    turnEnded(project, turno)
+    await quiet()
+  }
+  expect(asked.slice(2)).toEqual(['já', expect.stringMatching(/^Nova instrução: e também\n\n/), 'depois'])
+  expect(project.mensagens).toContainEqual({ tipo: 'pedido', texto: 'e também' })
 })
 
 test('a turn that was stopped before the engine had it never begins', async () => {

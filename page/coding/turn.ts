@@ -1,59 +1,63 @@
+import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
-import { askEngine } from './engine'
+import { askEngine, engineIsTold } from './engine'
 import { codeErroLegivel } from './error'
 import { closeTurn } from './events'
-import { contextFor } from './knowledge'
+import { codeBase, contextFor } from './knowledge'
 import { turnEnds } from './moments'
 import { type CodeProjectState, isBusy, type Prompt } from './project'
+import { steering } from './prompt-text'
 
 const finish = (project: CodeProjectState) => {
-  project.phase = 'idle'
   closeTurn(project)
   for (const { follow } of turnEnds.rows) void follow(project)
-  next(project)
+  void next(project)
   redraw()
 }
 
-/** What waits goes out once the engine is free: first what interrupted it, then the oldest text of the queue. */
-const next = (project: CodeProjectState) => {
-  const { steer, fila, mensagens } = project
+/** What has waited longest goes out, if the engine is free. */
+export const next = (project: CodeProjectState) => {
   if (isBusy(project) || !project.sessionId) return
-  if (steer) {
-    project.steer = null
-    void startTurn(project, steer)
-    return
+  const prompt = project.fila.shift()
+  return prompt && startTurn(project, prompt)
+}
+
+const isStopping = ({ phase }: CodeProjectState) => phase === 'stopping'
+
+/** What goes to the agent: the prompt, behind what the knowledge base says of it. */
+const withContext = async (project: CodeProjectState, { shown, sent }: Prompt) => {
+  const [context] = await Promise.all([contextFor(shown), engineIsTold()])
+  if (context) {
+    const texto = t('Base "{nome}" consultada — contexto injetado no prompt.', { nome: codeBase()!.name })
+    project.mensagens.push({ tipo: 'aviso', texto })
   }
-  const text = fila.shift()
-  if (text === undefined) return
-  const place = mensagens.findIndex(message => message.tipo === 'fila' && message.texto === text)
-  if (place >= 0) mensagens.splice(place, 1)
-  void startTurn(project, { shown: text, sent: text })
+  return context + sent
 }
 
 /** Begins a turn of the project's own session, whatever the person looks at meanwhile. */
-const startTurn = async (project: CodeProjectState, { shown, sent }: Prompt) => {
+const startTurn = async (project: CodeProjectState, prompt: Prompt) => {
   const id = project.sessionId!
   const now = Date.now()
-  project.mensagens.push({ tipo: 'pedido', texto: shown })
+  project.mensagens.push({ tipo: 'pedido', texto: prompt.shown })
   Object.assign(project, { phase: 'preparing', retentativas: 0, turnoInicio: now, ultimoEvento: now })
   redraw()
-  const context = await contextFor(shown)
+  const text = await withContext(project, prompt)
   // Its session may have ended meanwhile.
   if (project.sessionId !== id) return
-  if ((project.phase as string) === 'stopping') return finish(project)
+  if (isStopping(project)) return finish(project)
   try {
-    const { turno } = await askEngine('POST /api/session/{id}/prompt', { id }, { prompt: { text: context + sent } })
+    const { turno } = await askEngine('POST /api/session/{id}/prompt', { id }, { prompt: { text } })
     if (project.sessionId !== id) return
     project.turno = turno
     project.ultimoEvento = Date.now()
     // Stopped while the engine was taking it: it is told again, now that there is something to stop.
-    if ((project.phase as string) === 'stopping') void interrupt(project)
+    if (isStopping(project)) void interrupt(project)
     else project.phase = 'running'
     // A short turn may be over before the answer is here.
     if (project.ended >= turno) finish(project)
   } catch (error) {
     if (project.sessionId !== id) return
-    project.mensagens.push({ tipo: 'erro', texto: codeErroLegivel((error as Error).message) })
+    project.mensagens.push({ tipo: 'erro', texto: codeErroLegivel(error as Error) })
     // What waits stays where it is: the engine takes nothing now.
     project.phase = 'idle'
   }
@@ -64,7 +68,7 @@ const startTurn = async (project: CodeProjectState, { shown, sent }: Prompt) => 
 export const turnEnded = (project: CodeProjectState, turno: number) => {
   if (turno <= project.ended) return
   project.ended = turno
-  if ((project.phase === 'running' || project.phase === 'stopping') && turno >= project.turno) finish(project)
+  if ((project.phase === 'running' || isStopping(project)) && turno >= project.turno) finish(project)
 }
 
 const interrupt = ({ sessionId }: CodeProjectState) =>
@@ -80,21 +84,25 @@ export const stopTurn = (project: CodeProjectState) => {
   redraw()
 }
 
-/** Sends a text, or keeps it until the turn that runs has ended. */
+/** Sends a text, or keeps it until all that was sent before it is done. */
 export const sendCode = (project: CodeProjectState, text: string) => {
-  if (!isBusy(project)) return startTurn(project, { shown: text, sent: text })
-  project.fila.push(text)
-  project.mensagens.push({ tipo: 'fila', texto: text })
+  project.fila.push({ shown: text, sent: text })
   redraw()
+  return next(project)
 }
 
-/** Interrupts the agent; with a prompt, that one comes next, before the queue. */
-export const steerWith = (project: CodeProjectState, prompt: Prompt | null) => {
-  if (!isBusy(project)) return prompt ? startTurn(project, prompt) : next(project)
-  // What interrupted a moment ago isn't lost to what interrupts now.
-  if (project.steer && prompt) {
-    prompt = { shown: `${project.steer.shown}\n\n${prompt.shown}`, sent: `${project.steer.sent}\n\n${prompt.sent}` }
-  }
-  project.steer = prompt ?? project.steer
+/** Interrupts the agent. A text comes next then, before all that waits; `weighed` has the agent think about it first. */
+export const steer = (project: CodeProjectState, text: string, weighed: boolean) => {
+  const { fila } = project
+  const prompt = weighed ? steering(text) : { shown: text, sent: text }
+  // What interrupted a moment ago still comes before it.
+  if (text) fila.splice(fila.findLastIndex(({ steers }) => steers) + 1, 0, { ...prompt, steers: true })
+  if (!isBusy(project)) return next(project)
   stopTurn(project)
+}
+
+/** The engine is gone, and the session with it. The conversation stays, with all that waits. */
+export const sessionLost = (project: CodeProjectState) => {
+  project.sessionId = null
+  if (isBusy(project)) closeTurn(project)
 }

@@ -119,7 +119,7 @@ export const page = () => {
               ${icon(screen?.opensRight?.icon ?? (isMobileLayout() ? 'layers' : 'panel-right'))}
             </button>`
           }
-          ${pieces(frame.corner)}
+          ${screen?.isWhole ? '' : pieces(frame.corner)}
         </div>
       </header>
       <main class="main" ?inert=${!!state.drawer}>${screen?.main()}</main>

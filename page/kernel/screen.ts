@@ -15,6 +15,8 @@ export interface Screen extends Row {
   beside?: () => unknown
   /** What stands in the place of the sidebar's own content. */
   side?: () => unknown
+  /** The top bar has all that it needs: what features put into its corner stays away. */
+  isWhole?: true
   /** A class of the whole frame. */
   look?: string
   /** Runs when it comes up, and when it goes. */

@@ -1,0 +1,31 @@
+import { sure } from '../kernel/dialog'
+import { t } from '../kernel/language'
+import { state } from '../kernel/state'
+import { projectEnds } from './moments'
+import { activeProject, isBusy } from './project'
+import { stopEngine } from './session'
+import { codeRenderStatus } from './status'
+import { sessionLost, stopTurn } from './turn'
+
+/** Ends the project that shows, and only what works for it. */
+export const codeEncerrar = async () => {
+  const project = activeProject()
+  if (!project) return
+  const question = t('O agente ainda está trabalhando neste projeto. Encerrar mesmo assim?')
+  if (isBusy(project) && !(await sure(question, t('Encerrar'), true))) return
+  // What is unsaved may keep it.
+  for (const tab of project.abas) if ((await tab.close?.()) === false) return
+  stopTurn(project)
+  project.fila = []
+  sessionLost(project)
+  state.codeProjetos.delete(project.pasta)
+  state.codePasta = ''
+  for (const { follow } of projectEnds.rows) void follow(project)
+  if (state.codeProjetos.size) {
+    return codeRenderStatus(t('Projeto encerrado. O outro projeto continua trabalhando.'))
+  }
+  codeRenderStatus(t('Sessão encerrada.'))
+  // It holds on to folders and memory, and so does whatever the person started there.
+  const { previewStop, termStop } = window.velmoraCode!
+  await Promise.allSettled([stopEngine(), previewStop(), termStop()])
+}

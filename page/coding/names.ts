@@ -1,0 +1,2 @@
+/** How people know our own engine. */
+export const HARNESS = 'Artífice'

@@ -1,0 +1,100 @@
+import type { EngineMessage, EngineSession, TrajectoryEntry } from '../../common/coding'
+import { redraw } from '../kernel/markup'
+import { showScreen } from '../kernel/screen'
+import { services } from '../kernel/services'
+import { state } from '../kernel/state'
+import { askEngine } from './engine'
+import { takeEvent } from './events'
+import { keepLeft, type Left } from './left'
+import { type CodeMessage, isOpen } from './message'
+import { cloudProvider, localProvider } from './motor'
+import { type CodeProjectState, newProject } from './project'
+import { wordsIn } from './prompt-text'
+import { newToolLine } from './tool-line'
+import { next } from './turn'
+
+const leave = () => {
+  const typed = [...state.codeProjetos].map(([pasta, { texto, fila }]) => [pasta, { texto, fila }])
+  keepLeft({ shown: state.view === 'code', pasta: state.codePasta, typed: Object.fromEntries(typed) })
+}
+
+const textOf = ({ content }: EngineMessage) => content.map(({ text }) => text).join('')
+
+/** The conversation as the engine has it. Only the trajectory knows the tools, and only the messages have all of a long text. */
+const historyOf = (messages: EngineMessage[], steps: TrajectoryEntry[], folder: string): CodeMessage[] => {
+  const texts = messages.map(textOf)
+  const whole = (text: string) => texts.find(one => one.startsWith(text)) ?? text
+  const said = (key: string, content: string): CodeMessage => ({
+    tipo: 'fala',
+    textID: `antes:${key}`,
+    content,
+    isStreaming: false,
+  })
+  if (!steps.length) {
+    return messages.flatMap(({ type }, at) => {
+      if (!texts[at].trim()) return []
+      return type === 'user' ? { tipo: 'pedido', texto: wordsIn(texts[at]) } : said(`${at}`, texts[at])
+    })
+  }
+  return steps.flatMap(step => {
+    if (step.tipo === 'input') return { tipo: 'pedido', texto: wordsIn(whole(step.texto)) }
+    if (step.tipo === 'assistant') return said(`${step.n}`, whole(step.texto))
+    if (step.tipo !== 'tool') return []
+    const input = (step.args ?? {}) as Record<string, unknown>
+    const call = { callID: `antes:${step.n}`, tool: step.nome, title: '', input, args: input }
+    return { ...newToolLine(call, folder), estado: step.status === 'ok' ? 'feito' : 'falhou' }
+  })
+}
+
+/** Puts in front what was said before the page came back. Whatever grows since then stands behind it. */
+const recall = async (project: CodeProjectState) => {
+  const { sessionId: id, pasta } = project
+  const [messages, { entradas }] = await Promise.all([
+    askEngine('GET /api/session/{id}/message', { id: id! }).catch(() => []),
+    state.codeMotor?.id === 'harness'
+      ? askEngine('GET /api/trajectory', { session: id! }).catch(() => ({ entradas: [] }))
+      : { entradas: [] },
+  ])
+  const since = project.mensagens.filter(
+    one => isOpen(one) || ('isStreaming' in one && one.isStreaming) || ('estado' in one && one.estado === 'rodando'),
+  )
+  project.mensagens = [...historyOf(messages, entradas, pasta), ...since]
+  const began = entradas.findLast(({ tipo }) => tipo === 'input')
+  if (began?.tipo === 'input') project.turnoInicio = began.ts
+  redraw()
+}
+
+const takeUp = ({ id, dir, modelo, running, turno, waiting }: EngineSession, left: Left | null) => {
+  const now = Date.now()
+  const project = Object.assign(newProject(dir), left?.typed[dir], {
+    sessionId: id,
+    modeloId: modelo,
+    phase: running ? 'running' : 'idle',
+    turno,
+    ended: running ? turno - 1 : turno,
+    turnoInicio: now,
+    ultimoEvento: now,
+  } satisfies Partial<CodeProjectState>)
+  state.codeProjetos.set(dir, project)
+  for (const event of waiting) takeEvent(project, event)
+  void recall(project).then(() => next(project))
+}
+
+/** A page that comes back takes up the projects that its engine has gone on with. */
+export const codeRetomar = async (left: Left | null) => {
+  await services.models?.loadUserFeatures()
+  const { ativo, local, motor, sessions } = await window.velmoraCode!.status()
+  if (ativo) {
+    const provedor = local ? localProvider() : cloudProvider()
+    state.codeUsandoLocal = local
+    state.codeMotor = { id: motor, provedor: provedor ?? { id: motor, label: '', models: [] } }
+    // A project that was ended leaves its session behind, and of a folder's sessions only the latest is still in use.
+    const open = sessions.filter(({ dir }) => !left || dir in left.typed)
+    for (const session of new Map(open.map(one => [one.dir, one])).values()) takeUp(session, left)
+  }
+  if (left && state.codeProjetos.has(left.pasta)) state.codePasta = left.pasta
+  if (left?.shown) showScreen('code')
+  redraw()
+}
+
+addEventListener('pagehide', leave)

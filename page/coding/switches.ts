@@ -1,0 +1,90 @@
+import type { AccessMode, EngineId } from '../../common/coding'
+import { t } from '../kernel/language'
+import { redraw } from '../kernel/markup'
+import { state } from '../kernel/state'
+import { tellEngine } from './engine'
+import { turnEnds } from './moments'
+import {
+  chooseAccess,
+  chooseModel,
+  chooseMotor,
+  codeAcessoRotulo,
+  codeAcessoSalvo,
+  codeMotorEscolhido,
+  codeMotorRotulo,
+} from './motor'
+import { activeProject, type CodeProjectState, codeHaTrabalhoEmVoo } from './project'
+import { codeIniciarSessao, stopEngine } from './session'
+import { codeRenderStatus } from './status'
+
+/** Ends the engine, and begins the project that shows on the next one. Nobody may be working. */
+const restart = async (why: string) => {
+  const project = activeProject()
+  codeRenderStatus(why, 'carregando')
+  await stopEngine()
+  if (project) await codeIniciarSessao(project)
+}
+
+/** Gives a live session another model, from its next call on. One that is refused now is tried again after the turn. */
+const changeModel = async (project: CodeProjectState, id: string) => {
+  project.modeloPedido = null
+  try {
+    await tellEngine('POST /api/session/{id}/model', { id: project.sessionId! }, { model: { id } })
+    project.modeloId = id
+    codeRenderStatus(t('Modelo agora é {modelo}', { modelo: id }), 'ok', project)
+  } catch (error) {
+    if (!codeHaTrabalhoEmVoo()) return codeRenderStatus((error as Error).message, 'erro', project)
+    project.modeloPedido = id
+    const promise = t('Há trabalho em execução — o modelo troca assim que o turno terminar.')
+    codeRenderStatus(promise, 'aviso', project)
+  }
+}
+turnEnds.add({
+  name: 'model',
+  follow: project => project.modeloPedido && changeModel(project, project.modeloPedido),
+})
+
+/** Chooses the agent's model, and with it the channel: an engine talks to one server only. */
+export const codeTrocarModelo = async (id: string, isLocal: boolean) => {
+  const project = activeProject()
+  const changesChannel = isLocal !== state.codeUsandoLocal
+  if (changesChannel && state.codeMotor && codeHaTrabalhoEmVoo()) {
+    const text = t(
+      'Há um projeto trabalhando — não troco de canal no meio do trabalho. Aguarde o agente terminar (ou encerre o turno) e tente de novo.',
+    )
+    return codeRenderStatus(text, 'aviso')
+  }
+  chooseModel(id, isLocal)
+  state.codeUsandoLocal = isLocal
+  redraw()
+  if (changesChannel && state.codeMotor) return restart(t('Trocando de canal...'))
+  if (project?.sessionId) return changeModel(project, id)
+  // Perhaps it didn't begin because of the model before.
+  if (project) await codeIniciarSessao(project)
+}
+
+/** Chooses the engine of the next start, or ends the one that runs and goes on with the other. */
+export const codeTrocarMotorPara = async (id: EngineId) => {
+  if (id === codeMotorEscolhido()) return
+  if (state.codeMotor && codeHaTrabalhoEmVoo()) {
+    const text = t(
+      'Há um projeto trabalhando — não troco de motor no meio do trabalho. Aguarde terminar (ou encerre) e tente de novo.',
+    )
+    return codeRenderStatus(text, 'aviso')
+  }
+  chooseMotor(id)
+  if (state.codeMotor) return restart(t('Trocando de motor...'))
+  codeRenderStatus(t('Motor: {motor} — vale para a próxima pasta aberta.', { motor: codeMotorRotulo() }), 'ok')
+}
+
+/** Chooses what the agent may do unasked. It holds at once, also within a turn. */
+export const codeTrocarAcesso = async (mode: AccessMode) => {
+  if (mode === codeAcessoSalvo()) return
+  try {
+    if (state.codeMotor) await tellEngine('POST /api/access', {}, { mode })
+    chooseAccess(mode)
+    codeRenderStatus(t('Acesso: {modo}.', { modo: codeAcessoRotulo(mode) }), 'ok')
+  } catch (error) {
+    codeRenderStatus((error as Error).message, 'erro')
+  }
+}
