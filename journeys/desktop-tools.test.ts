@@ -74,6 +74,21 @@ test('a program is installed after a yes, and the agent reads a file with it', a
   expect(JSON.stringify(told)).toContain('Pão de queijo da Lúcia')
 })
 
+test('the coding engine has the same tools', async () => {
+  computer.picks(folder)
+  api.answer = says('Pronto.')
+  await page.evaluate(async localUrl => {
+    const code = window.velmoraCode!
+    const directory = (await code.pickFolder())!
+    const provedor = { id: 'local', label: 'Servidor local', models: ['modelo-a'] }
+    await code.start({ motor: 'harness', localUrl, provedor, cwd: directory })
+    const { id } = (await code.request('POST', '/api/session', { location: { directory } })) as { id: string }
+    await code.request('POST', `/api/session/${id}/prompt`, { prompt: { text: 'O que há aqui?' } })
+  }, api.url)
+  const asked = () => api.asked.findLast(({ question }) => question.includes('O que há aqui?'))
+  await expect.poll(() => JSON.stringify(asked()?.body.tools)).toContain('read_text_file')
+})
+
 const paste = async (recipe: string) => {
   await panel().getByRole('button', { name: 'Adicionar servidor' }).click()
   await panel().getByLabel('Cole a receita').fill(recipe)

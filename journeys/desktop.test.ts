@@ -223,7 +223,9 @@ test('a newer version is told until the person puts it aside, and an end leaves 
   expect(second.output()).toContain('Velmora runs already')
   await page.evaluate(folder => window.velmoraCode!.termRun('sleep 7531', folder), project)
   await desktop.quit()
-  expect(runningWith(computer.home) + runningWith('sleep 7531')).toBe('')
+  expect(runningWith('sleep 7531')).toBe('')
+  // The browser's own watchman goes a moment after it.
+  await expect.poll(() => runningWith(computer.home)).toBe('')
 
   desktop = await computer.start()
   await desktop.page.getByRole('button', { name: /^Abrir: Site da padaria/ }).waitFor()
