@@ -12,10 +12,14 @@ import { type ProgramConfig, startServer } from './program'
 export const CLIENT = { name: 'Velmora', version: '1.5.7' }
 export const PATIENCE = { list: 15_000, call: 60_000 }
 
+/** These may have to fetch a program first, and say nothing meanwhile. */
+const FETCHING = /^(npx|npm|uvx|uv|bunx|bun|deno|pipx|docker)(\.(cmd|exe))?$/i
+const FETCHED = 120_000
+
 /** A server that answers. */
 export interface Connection {
-  /** Its tools. `isAsked`: the person wants to be let in now, whatever it takes. */
-  list(isAsked?: boolean): Promise<Tool[]>
+  /** Its tools. `mayLead`: where it wants a sign-in, the person is led there. */
+  list(mayLead?: boolean): Promise<Tool[]>
   call(tool: Pick<Tool, 'name' | 'inputSchema'>, args: Record<string, unknown>, signal?: AbortSignal): Promise<string>
 }
 
@@ -47,7 +51,7 @@ export const connectProgram = async (config: ProgramConfig, running: Running): P
     transport.stop()
   })
   void transport.ended.then(({ code, error }) => signal.aborted || ended(code, error))
-  await greet(talk, CLIENT, PATIENCE.list)
+  await greet(talk, CLIENT, FETCHING.test(config.command) ? FETCHED : PATIENCE.list)
   return {
     list: () => listTools(talk, PATIENCE.list),
     call: (tool, args, signal) => callTool(talk, tool, args, { patience: PATIENCE.call, signal }),
@@ -60,7 +64,7 @@ interface Reaching {
   openOutside(address: string): void
   /** Ends whatever is waited for. */
   signal: AbortSignal
-  /** Hears that the person has to sign in now in their browser, and that this is over. */
+  /** Hears that the server wants a sign-in, and that it has got one. */
   waits(forLogin: boolean): void
 }
 
@@ -76,18 +80,16 @@ export const connectAddress = (url: string, reaching: Reaching): Connection => {
     // Keys travel only where nobody reads along.
     isSafeAddress(url) ? withKey(keeper, url, NO_COPY, work) : work({ url })
 
-  /** A key of another device's may be renewed there, so that nobody is led anywhere for it unasked. */
-  const isLent = () => keeper.keep(({ keys }) => !!keys[url]?.isLent)
-
-  const orSignIn = async <Result>(work: (server: Server) => Promise<Result>, isAsked = true) => {
+  const orSignIn = async <Result>(work: (server: Server) => Promise<Result>, mayLead = true) => {
     try {
       return await using(work)
     } catch (error) {
       const isRefusal = error instanceof McpFailure && error.reason === 'login'
-      if (!isRefusal || !isSafeAddress(url) || !(isAsked || !(await isLent()))) throw error
+      if (!isRefusal || !isSafeAddress(url) || !mayLead) throw error
       waits(true)
       const { challenge } = error.details
-      await signIn(keeper, openOutside, { url, challenge, signal }).finally(() => waits(false))
+      await signIn(keeper, openOutside, { url, challenge, signal })
+      waits(false)
       return using(work)
     }
   }
@@ -102,8 +104,8 @@ export const connectAddress = (url: string, reaching: Reaching): Connection => {
   }
 
   return {
-    async list(isAsked) {
-      const tools = await orSignIn(client.tools, isAsked)
+    async list(mayLead) {
+      const tools = await orSignIn(client.tools, mayLead)
       if (!hears) void hear()
       hears = true
       return tools

@@ -29,12 +29,24 @@ const awaitReturn = async (
   const late = AbortSignal.timeout(PATIENCE)
   const over = AbortSignal.any([signal, late])
   const listener = createServer()
+  const listen = () => over.aborted || listener.listen(PORT, '127.0.0.1')
   let isBack = false
+  let taken: Error | undefined
   try {
     await new Promise<void>((done, fail) => {
       over.throwIfAborted()
       over.addEventListener('abort', fail, { once: true })
-      listener.on('error', fail).on('request', async ({ url }, answer) => {
+      listener.once('listening', () => {
+        taken = undefined
+        begun()
+      })
+      listener.on('error', (error: NodeJS.ErrnoException) => {
+        // Another sign-in is under way, of a program with other data.
+        taken = error
+        if (error.code === 'EADDRINUSE') setTimeout(listen, 300)
+        else fail(error)
+      })
+      listener.on('request', async ({ url }, answer) => {
         const { pathname, searchParams } = new URL(url!, REDIRECT)
         // Anybody's page may lead a browser here: only who knows the state comes from the provider, and once.
         const isOurs = pathname === '/callback' && searchParams.get('state') === state && !isBack
@@ -49,11 +61,11 @@ const awaitReturn = async (
           answer.once('close', () => fail(error))
         }
       })
-      listener.listen(PORT, '127.0.0.1', begun)
+      listen()
     })
   } catch (error) {
     signal.throwIfAborted()
-    if (late.aborted) throw new Error('tempo esgotado esperando o login no navegador (2 min)')
+    if (late.aborted) throw taken ?? new Error('tempo esgotado esperando o login no navegador (2 min)')
     throw error
   } finally {
     listener.close()

@@ -1,6 +1,9 @@
 import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { atTheEnd } from '../../journeys/kit'
 import { startToolServer } from '../../journeys/tool-server'
 import { home, noKeychain, scripted, startComputer, written } from './fixture'
 
@@ -159,6 +162,23 @@ test('keys are written encrypted where there is a keychain, and a file that nobo
   const path = join(open.data, 'accounts', account, 'mcp-servers.json')
   expect(JSON.parse(readFileSync(path, 'utf8')).servers.a.env).toEqual({ API_KEY: 'segredo' })
   expect(statSync(path).mode & 0o777).toBe(0o600)
+})
+
+test('a server that signs in no program like this one takes a key that the person pastes', async () => {
+  const server = createServer(async (asked, answer) => {
+    const { id, method } = JSON.parse((await asked.toArray()).join('') || '{}')
+    if (asked.headers.authorization !== 'Bearer chave') return answer.writeHead(401).end()
+    if (method === 'server/discover') return answer.writeHead(400).end()
+    answer.writeHead(200, { 'Content-Type': 'application/json' }).end(JSON.stringify({ id, result: { tools: [] } }))
+  }).listen(0, '127.0.0.1')
+  atTheEnd(() => server.close())
+  await vi.waitUntil(() => server.address())
+  const { add, login, stands, opened } = startComputer()
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/mcp`
+  await expect(add('a', { url })).rejects.toThrow('OAuth')
+  expect(await stands('a')).toMatchObject({ status: 'erro', precisaAuth: true, erro: expect.stringContaining('OAuth') })
+  expect(opened).toEqual([])
+  expect(await login('a', 'chave')).toMatchObject({ status: 'online', precisaAuth: false })
 })
 
 test('two servers that want a sign-in get theirs one after the other, and again when the key ran out', async () => {

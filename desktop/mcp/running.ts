@@ -70,7 +70,7 @@ export const newRunning = ({ keeper, openOutside, admit, changed }: Options) => 
     const { signal } = runtime.stop
     if (url) {
       const waits = (forLogin: boolean) =>
-        set(runtime, { erro: forLogin ? 'Faça o login na janela do navegador.' : null })
+        set(runtime, { precisaAuth: forLogin, erro: forLogin ? 'Faça o login na janela do navegador.' : null })
       return connectAddress(url, { client, keeper, openOutside, signal, waits })
     }
     return connectProgram(
@@ -105,7 +105,8 @@ export const newRunning = ({ keeper, openOutside, admit, changed }: Options) => 
     async conectar(nome: string, entry: Entry, isAsked = false) {
       const problem = validarBasico(entry)
       if (problem) throw new Error(problem)
-      if (/online|conectando/.test(runtimes.get(nome)?.status ?? '')) return
+      const before = runtimes.get(nome)
+      if (/online|conectando/.test(before?.status ?? '')) return
       const stop = new AbortController()
       const runtime: Runtime = { ...STOPPED, entry, status: 'conectando', stop }
       runtimes.set(nome, runtime)
@@ -114,15 +115,19 @@ export const newRunning = ({ keeper, openOutside, admit, changed }: Options) => 
         await admit(nome, entry)
         stop.signal.throwIfAborted()
         runtime.connection = await connectionOf(runtime)
-        const tools = await runtime.connection.list(isAsked)
+        // A key of another device's may be renewed there, and who has left a sign-in once isn't led there again unasked.
+        const isLent = await keeper.keep(({ keys }) => !!keys[entry.url ?? '']?.isLent)
+        const tools = await runtime.connection.list(isAsked || !(isLent || before?.precisaAuth))
         stop.signal.throwIfAborted()
         set(runtime, { status: 'online', tools })
       } catch (error) {
         // Switched off meanwhile, or begun anew: that is what shows.
         if (stop.signal.aborted) throw new Error('desconectado')
         stop.abort()
-        const precisaAuth = error instanceof McpFailure && error.reason === 'login'
-        set(runtime, { status: 'erro', erro: withHint(runtime.erro ?? failed(error).message), precisaAuth })
+        const precisaAuth = runtime.precisaAuth || (error instanceof McpFailure && error.reason === 'login')
+        // What a program says of itself tells more.
+        const said = (!entry.url && runtime.erro) || failed(error).message
+        set(runtime, { status: 'erro', erro: withHint(said), precisaAuth })
         throw failed(error)
       }
     },

@@ -12,7 +12,8 @@ import { hasTools } from '../servers/bridge'
 import { promptResult } from './prompt-result'
 import { joinResult, mcpTextoParaPrompt, sentResult, takesResult } from './results'
 
-const openPanel = async () => (await import('./panel')).mcpAbrirModal()
+/** Opens the panel of the tool servers, from whatever screen. */
+export const openPanel = async () => (await import('./panel')).mcpAbrirModal()
 
 const openFromSettings = () => {
   closeAllDialogs()

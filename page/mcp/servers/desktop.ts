@@ -18,11 +18,15 @@ import { asKey } from './keys'
  * own list stays with the page, which alone can bring it to the person's other devices.
  */
 
+/** How often the account's and the organisation's lists are brought together with the shell's, in ms. */
+const EVERY = 30_000
+
 /** The way to tool servers for the signed-in account, through the shell. */
 export const newDesktopMcp = (account: string, shell: ShellMcp): VelmoraMcp & { end(): void } => {
   const keeper = keeperOf(account)
   const copy = newCopy(keeper)
   let ended = false
+  let asked = 0
 
   const show = (servers: McpServerSummary[]) => {
     if (ended) return
@@ -58,6 +62,9 @@ export const newDesktopMcp = (account: string, shell: ShellMcp): VelmoraMcp & { 
   return {
     async list() {
       show(await shell.list())
+      // Servers that failed are tried again with it, which isn't for every prompt.
+      if (Date.now() - asked < EVERY) return state.mcpServers
+      asked = Date.now()
       const given = ask(distributedServers, {}, { timeout: PATIENCE }).then(({ servers }) => shell.syncOrg(servers))
       // Without an answer, what was given last still holds.
       await Promise.all([given.catch(() => {}), copy.pull()])
