@@ -43,26 +43,26 @@ export const addInvites = async (app: Hono, backend: Backend) => {
 
   postForAll(app, checkInvite, async ({ code }, c) => c.json({ valid: !!(await tryCode(c, () => find(code))) }))
 
-  post(app, backend, claimInvite, { open: true }, async ({ code }, { uid, email, member }, c) => {
-    if (member) return { role: member.role, orgId: member.orgId }
+  post(app, backend, claimInvite, { open: true }, async ({ code }, caller, c) => {
+    if (caller.member) return { role: caller.member.role, orgId: caller.member.orgId }
     const invite = await tryCode(c, () => find(code))
     if (!invite) throw invalid()
-    if (invite.email && invite.email.toLowerCase() !== email?.toLowerCase()) {
+    if (invite.email && invite.email.toLowerCase() !== caller.email?.toLowerCase()) {
       throw new Refusal(403, 'Este convite é de outro e-mail.')
     }
     const role = ROLES.includes(invite.role!) && invite.role !== 'superadmin' ? invite.role! : 'domestic'
-    const { joined, ...came } = await members.join(uid, {
+    const { member, joined } = await members.join(caller.uid, {
       code,
       role,
       orgId: invite.orgId ?? null,
       founding: !!invite.founding,
       once: !!invite.email,
     })
-    if (!came.member) throw invalid()
+    if (!member) throw invalid()
     // From now on they may store more than a profile.
-    await tellRole(backend, uid)
+    await tellRole(backend, caller.uid)
     if (joined) await store.execute({ sql: 'update invites set uses = uses + 1 where code = ?', args: [code] })
-    return { role: came.member.role, orgId: came.member.orgId }
+    return { role: member.role, orgId: member.orgId }
   })
 
   post(app, backend, bootstrap, { open: true }, async (_, caller) => {

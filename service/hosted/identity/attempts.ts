@@ -13,7 +13,10 @@ const limits = {
   address: { tries: 100, each: 20_000 },
 }
 
-/** Records kept at most; the longest untouched go first. */
+/**
+ * Records kept at most; the longest untouched go first. They are in memory, since no other copy of the service runs beside
+ * the embedded identity.
+ */
 const room = 100_000
 
 export const openAttempts = (now: () => number) => {
