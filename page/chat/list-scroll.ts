@@ -16,7 +16,15 @@ export const newScroll = () => {
 
   const limit = () => list!.scrollHeight - list!.clientHeight
 
-  const mark = () => list?.parentElement?.classList.toggle('away', !atEnd && limit() - list.scrollTop > 200)
+  /**
+   * Shows whether there is more below. At its end, the list is kept there: if the browser kept some message in its place, the
+   * list would go up when what is above becomes lower, as it does when a person scrolls.
+   */
+  const mark = () => {
+    if (!list) return
+    list.parentElement!.classList.toggle('away', !atEnd && limit() - list.scrollTop > 200)
+    if (!reading) list.style.overflowAnchor = atEnd && !held ? 'none' : ''
+  }
 
   const toEnd = () => {
     if (limit() - list!.scrollTop > 1) arriving = performance.now()
@@ -26,15 +34,15 @@ export const newScroll = () => {
   const keepToEnd = () => {
     if (!list) return
     if (atEnd && !reading && !held) toEnd()
-    else mark()
+    mark()
   }
 
   const leave = () => {
     if (!reading) return
     cancelAnimationFrame(reading.frame)
     reading = null
-    if (list) list.style.overflowAnchor = ''
     atEnd = !!list && limit() - list.scrollTop < 24
+    mark()
   }
 
   const scrolled = () => {
@@ -56,9 +64,11 @@ export const newScroll = () => {
   const hold = () => {
     held = true
     takeOver()
+    mark()
   }
   const letGo = () => {
     held = false
+    mark()
   }
 
   /** How far the row's text begins below the list's upper edge. */

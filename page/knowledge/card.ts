@@ -13,7 +13,7 @@ import { skillsSelo } from '../skills/seal'
 import { allRead } from '../threads/load'
 import { type ChatMessage, newMessage } from '../threads/message'
 import { saveThread } from '../threads/store'
-import { activeThread } from '../threads/thread'
+import type { Thread } from '../threads/thread'
 import { type Base, knowledgeId } from './bases'
 import { type KnowledgeMap, mapOf } from './map'
 
@@ -130,15 +130,14 @@ const titleOf = (card: AnalysisCard) => {
 }
 
 /** A long text that few want to see: the base gives it when it is opened. */
-const transcript = (docKey: string) => {
+const transcript = (thread: Thread, docKey: string) => {
   const { transcripts } = state
   const show = (text: string) => {
     transcripts.set(docKey, text)
     redraw()
   }
   const toggled = ({ currentTarget }: Event) => {
-    const thread = activeThread()
-    if (!(currentTarget as HTMLDetailsElement).open || !thread) return transcripts.delete(docKey)
+    if (!(currentTarget as HTMLDetailsElement).open) return transcripts.delete(docKey)
     if (transcripts.has(docKey)) return
     show(t('Carregando...'))
     return ask(readAnalysis, { scope: 'thread', threadId: knowledgeId(thread), docKey }).then(
@@ -165,8 +164,8 @@ const cardView = (card: AnalysisCard, isGone = false, more: unknown = nothing) =
     </div>
   </section>`
 
-export const analysisView = ({ analysis, isAnalysis }: ChatMessage) =>
-  cardView(analysis!, !isAnalysis, isAnalysis && analysis!.conversation ? transcript(analysis!.key!) : nothing)
+export const analysisView = ({ analysis, isAnalysis }: ChatMessage, _at: number, thread: Thread) =>
+  cardView(analysis!, !isAnalysis, isAnalysis && analysis!.conversation ? transcript(thread, analysis!.key!) : nothing)
 
 /** What a base no longer knows stays for people to read, but no model reads it any more. */
 export const forgetCards = async (base: Base, document?: KnowledgeDocument) => {
