@@ -1,8 +1,10 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { spawnSync } from 'node:child_process'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
-import { ana, fillSignUp } from './kit'
+import { findOpencode } from '../desktop/engine/opencode'
+import { ana, bruno, fillSignUp, logOut } from './kit'
 import { type Asked, calls, type ScriptedApi, says, startScriptedApi } from './scripted-api'
 import { type Computer, type Desktop, newComputer } from './window'
 
@@ -11,27 +13,21 @@ let computer: Computer
 let desktop: Desktop
 let page: Page
 
-/** A project's folder on the computer, with its files. */
-const newProject = (name: string, files: Record<string, string>) => {
-  const folder = join(computer.home, name)
-  mkdirSync(folder, { recursive: true })
-  for (const [path, text] of Object.entries(files)) writeFileSync(join(folder, path), text)
-  return folder
-}
+/** Opens the screen with our own engine. */
+const OURS = findOpencode() ? 'Laboratório/Agente' : 'Código/Terminal'
 
-/** Answers each call to the model of a turn with the next of these. */
-const steps =
-  (...answers: ((asked: Asked) => unknown)[]) =>
-  (asked: Asked) => {
-    const { messages } = asked.body
-    const done = messages
-      .slice(messages.findLastIndex(({ role }) => role === 'user'))
-      .filter(one => one.role === 'tool')
-    return answers[Math.min(done.length, answers.length - 1)](asked)
-  }
+type Step = (asked: Asked) => unknown
+/** What the model does for a prompt, call by call. Each step but the last calls tools. */
+const plans: Record<string, Step[]> = {}
 
 beforeAll(async () => {
   api = await startScriptedApi()
+  api.answer = asked => {
+    const { messages } = asked.body
+    const since = messages.slice(messages.findLastIndex(({ role }) => role === 'user'))
+    const [, plan = [says('Pronto.')]] = Object.entries(plans).find(([prompt]) => asked.question.includes(prompt)) ?? []
+    return plan[Math.min(since.filter(({ role }) => role === 'assistant').length, plan.length - 1)](asked)
+  }
   computer = await newComputer({
     PORT: '0',
     MODEL_API_NUVEM: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: ['modelo-a', 'modelo-b'] }),
@@ -40,38 +36,187 @@ beforeAll(async () => {
   page = desktop.page
   await fillSignUp(page, ana, await desktop.invite())
   await page.getByTitle('Ana Prado').waitFor()
+  await page.getByRole('button', { name: OURS }).click()
 })
 
-const open = async (folder: string) => {
+/** A folder on the computer, opened as a project. */
+const open = async (name: string, files: Record<string, string> = {}) => {
+  const folder = join(computer.home, name)
+  mkdirSync(folder, { recursive: true })
+  for (const [path, text] of Object.entries(files)) writeFileSync(join(folder, path), text)
   computer.picks(folder)
   await page.getByTitle('Escolher pasta').click()
+  await page.getByText('Tudo pronto em').waitFor()
+  return folder
 }
+const project = (name: string) => page.locator('#codeRecentes').getByRole('button', { name }).first()
 const ask = async (text: string) => {
   await page.locator('#codePrompt').fill(text)
   await page.keyboard.press('Enter')
 }
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const said = (text: string) => page.locator('.said', { hasText: text })
+/** The agent's turn is over. */
+const idle = () => page.locator('#codeTrabalhando').waitFor({ state: 'detached' })
+/** What the model was asked by people, in its order. */
+const prompts = () => [...new Set(api.asked.filter(({ body }) => body.tools).map(({ question }) => question))]
 
-test('an agent reads, asks before it writes, and stops when told', async () => {
-  const shop = newProject('loja', { 'preço.txt': 'R$ 10' })
-  await page.getByRole('button', { name: 'Código/Terminal' }).click()
-  await open(shop)
-  await page.getByText('Tudo pronto em').waitFor()
-
-  api.answer = steps(
+test('an agent asks before it writes a file and before it runs a command', async () => {
+  const shop = await open('loja', { 'preço.txt': 'R$ 10' })
+  const trace = join(shop, 'rodou')
+  plans.Aumente = [
     calls(['read_file', { filePath: 'preço.txt' }]),
-    calls(['write_file', { filePath: 'preço.txt', content: 'R$ 12' }]),
-    says('O preço **subiu**.'),
-  )
+    calls(['edit_file', { filePath: 'preço.txt', oldText: '10', newText: '12' }]),
+    calls(['run_command', { command: `touch '${trace}'` }]),
+    says('O preço **subiu**, sem o comando.'),
+  ]
   await ask('Aumente o preço')
-  await page.getByText('Escrever o arquivo').waitFor()
+  await page.getByText('Editar o arquivo').waitFor()
   expect(readFileSync(join(shop, 'preço.txt'), 'utf8')).toBe('R$ 10')
-  await page.getByRole('button', { name: 'Permitir uma vez' }).click()
-  await page.locator('.said b', { hasText: 'subiu' }).waitFor()
+  await button('Permitir uma vez').click()
+  await page.getByText('Rodar o comando').waitFor()
   expect(readFileSync(join(shop, 'preço.txt'), 'utf8')).toBe('R$ 12')
+  await button('Recusar').click()
+  await said('O preço subiu').locator('b').waitFor()
+  expect(existsSync(trace)).toBe(false)
+  expect(await page.locator('.step').allInnerTexts()).toEqual([
+    expect.stringMatching(/Lendo\s+preço\.txt/),
+    expect.stringMatching(/Editando\s+preço\.txt/),
+    expect.stringMatching(/Rodando\s+touch/),
+  ])
+})
 
-  api.answer = ({ say }) => say('Vou pensar nisso')
-  await ask('E agora?')
-  await page.getByText('Vou pensar nisso').waitFor()
-  await page.locator('#codeInterruptBtn').click()
-  await page.locator('#codeInterruptBtn').waitFor({ state: 'detached' })
+test('an agent in the background calls the person, and goes on with their answer', async () => {
+  plans.Escolha = [calls(['ask_user', { question: 'Qual cor?', options: ['Azul', 'Verde'] }]), says('Fica azul.')]
+  // Slow enough for the person to be elsewhere by then.
+  const [question] = plans.Escolha
+  let ready = () => {}
+  plans.Escolha[0] = asked => void (ready = () => question(asked))
+  await ask('Escolha uma cor')
+  await page.locator('#codeTrabalhando').waitFor()
+  await open('escola')
+  ready()
+  await project('loja').getByText('aguarda').waitFor()
+  await page.getByText('O agente em "loja" espera por você').click()
+  await button('Azul').click()
+  await button('Responder').click()
+  await said('Fica azul.').waitFor()
+  expect(api.asked.at(-1)!.body.messages.at(-1)).toMatchObject({ role: 'tool', content: 'Resposta da pessoa: Azul' })
+  await project('escola').click()
+  await page.getByText('Tudo pronto em').waitFor()
+})
+
+test('texts that wait go out in their order, and one that interrupts comes before them', async () => {
+  plans.Comece = [({ say }) => say('Estou no meio')]
+  api.asked.length = 0
+  await ask('Comece')
+  await said('Estou no meio').waitFor()
+  for (const text of ['Um', 'Dois', 'Três']) await ask(text)
+  await page.getByText('3 na fila').waitFor()
+  await page.getByTitle('Editar mensagem na fila').click()
+  expect(await page.locator('#codePrompt').inputValue()).toBe('Três')
+  await page.locator('#codePrompt').fill('Antes de tudo')
+  await page.locator('#codeSteerBtn').click()
+  await expect
+    .poll(prompts)
+    .toEqual(['Comece', expect.stringMatching(/^Nova instrução: Antes de tudo\n/), 'Um', 'Dois'])
+  await idle()
+  expect(await page.locator('.asked').allInnerTexts()).toEqual(['Comece', 'Antes de tudo', 'Um', 'Dois'])
+})
+
+test('ending a project ends its agent, and no other', async () => {
+  plans.Trabalhe = [({ say }) => say('Trabalhando na loja')]
+  plans.Estude = [({ say }) => say('Estudando na escola')]
+  await ask('Estude')
+  await said('Estudando').waitFor()
+  const [school] = api.asked.slice(-1)
+  await project('loja').click()
+  await ask('Trabalhe')
+  await said('Trabalhando').waitFor()
+  const [shop] = api.asked.slice(-1)
+  await project('escola').click()
+  await button('Encerrar').click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Encerrar' }).click()
+  await page.getByText('Projeto encerrado. O outro projeto continua trabalhando.').waitFor()
+  await school.hungUp
+  shop.say(', e terminei.')
+  shop.end()
+  await project('loja').click()
+  await said('Trabalhando na loja, e terminei.').waitFor()
+  await idle()
+})
+
+test('a page that comes back finds its agent at work, with all that was said, asked and typed', async () => {
+  plans.Organize = [
+    calls(['list_dir', {}]),
+    asked => {
+      asked.say('Vou criar uma pasta.')
+      calls(['run_command', { command: 'mkdir notas' }])(asked)
+    },
+    says('Organizei.'),
+  ]
+  await ask('Organize a pasta')
+  await page.getByText('Rodar o comando').waitFor()
+  await ask('Depois disso, descanse')
+  await page.locator('#codePrompt').fill('Ainda escre')
+  await page.reload()
+  await said('Vou criar uma pasta.').waitFor()
+  await page.getByText('1 na fila').waitFor()
+  expect(await page.locator('#codePrompt').inputValue()).toBe('Ainda escre')
+  expect(await page.locator('.step').last().innerText()).toMatch(/Listando/)
+  await button('Permitir uma vez').click()
+  await said('Organizei.').waitFor()
+  expect(existsSync(join(computer.home, 'loja/notas'))).toBe(true)
+  await idle()
+  expect(prompts().at(-1)).toBe('Depois disso, descanse')
+})
+
+test('the model changes at once', async () => {
+  await page.locator('#codeModelo').selectOption('modelo-b')
+  await page.getByText('Modelo agora é modelo-b').waitFor()
+  await ask('Com qual modelo?')
+  await expect.poll(() => api.asked.at(-1)!.body.model).toBe('modelo-b')
+  await idle()
+})
+
+/** The processes that one has started, and theirs. */
+const below = (parent: number): number[] => {
+  const children = `${spawnSync('pgrep', ['-P', `${parent}`]).stdout}`.split('\n').filter(Boolean).map(Number)
+  return children.flatMap(child => [child, ...below(child)])
+}
+
+test.runIf(findOpencode())(
+  'an outside engine that dies ends its turn, and the project goes on with a new one',
+  async () => {
+    await page.getByTitle('Fechar', { exact: true }).click()
+    await page.getByRole('button', { name: 'Código/Terminal' }).click()
+    await page.getByText('motor opencode').waitFor({ timeout: 60_000 })
+    plans.Dure = [({ say }) => say('Começo')]
+    await ask('Dure muito')
+    await said('Começo').waitFor()
+    const engine = below(desktop.process.pid!).find(id => /opencode/.test(readFileSync(`/proc/${id}/cmdline`, 'utf8')))!
+    process.kill(engine, 'SIGKILL')
+    await page.getByText('o motor de código encerrou').first().waitFor()
+    await idle()
+    await project('loja').click()
+    await page.getByText('motor opencode').waitFor({ timeout: 60_000 })
+    await ask('Está aí?')
+    await said('Pronto.').last().waitFor()
+  },
+)
+
+test('a logout ends the agents, and the next account finds no word of them', async () => {
+  plans.Continue = [({ say }) => say('Continuo')]
+  await ask('Continue')
+  await said('Continuo').waitFor()
+  const [last] = api.asked.slice(-1)
+  await page.getByTitle('Fechar', { exact: true }).click()
+  await logOut(page)
+  await last.hungUp
+  await fillSignUp(page, bruno, await desktop.invite())
+  await page.getByTitle('Bruno Melo').waitFor()
+  await page.getByRole('button', { name: OURS }).click()
+  await page.getByText('Continuar de onde parou').waitFor()
+  await project('loja').click()
+  await page.getByText('Tudo pronto em').waitFor()
 })

@@ -7,7 +7,7 @@ import type { Settings } from './settings'
 
 /** What the page needs to know of this deployment; page/account/settings.ts reads it. */
 const pageSettings = (settings: Settings) => {
-  const localGuide = settings.LOCAL_GUIDE_URL
+  const { LOCAL_GUIDE_URL: localGuide, VELMORA_RELEASES: releases } = settings
   const email = {
     publicKey: settings.EMAILJS_PUBLIC_KEY,
     serviceId: settings.EMAILJS_SERVICE_ID,
@@ -18,12 +18,13 @@ const pageSettings = (settings: Settings) => {
       localInvites: settings.LOCAL_INVITES.split(/[\s,]+/).filter(Boolean),
       localSalt: settings.LOCAL_SALT,
       localGuide,
+      releases,
       email,
     }
   }
   const embedded = { apiKey: 'embedded', authDomain: 'velmora.invalid', projectId: 'velmora', embedded: true }
   const siteKey = settings.APP_CHECK_RECAPTCHA_V3_SITE_KEY
-  return { hosted: settings.FIREBASE_CONFIG ?? embedded, siteKey, localGuide, email }
+  return { hosted: settings.FIREBASE_CONFIG ?? embedded, siteKey, localGuide, releases, email }
 }
 
 /** The first who asks waits for the packing, and the best one takes seconds for a large file. */

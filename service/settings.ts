@@ -7,6 +7,7 @@ import { ApiEntry } from './models/provider'
 export class SetupError extends Error {}
 
 const text = v.optional(v.string(), '')
+const address = v.optional(v.pipe(v.string(), v.regex(/^(https?:\/\/\S+)?$/, 'takes a web address')), '')
 const choice = <T extends string>(...options: T[]) => v.optional(v.picklist(options, `takes ${options.join(' or ')}`))
 const json = <S extends v.GenericSchema>(schema: S) =>
   v.optional(
@@ -76,7 +77,9 @@ const Environment = v.object({
   LOCAL_INVITES: text,
   LOCAL_SALT: text,
   /** Where people read how to get a model server of their own. */
-  LOCAL_GUIDE_URL: v.optional(v.pipe(v.string(), v.regex(/^(https?:\/\/\S+)?$/, 'takes a web address')), ''),
+  LOCAL_GUIDE_URL: address,
+  /** Where the desktop's latest version is told, as JSON: {"version": "1.5.7", "url": "…"}. */
+  VELMORA_RELEASES: address,
   /** Where to look for an Ollama while no model API is set up for the platform. */
   OLLAMA_HOST: v.optional(v.string(), '127.0.0.1:11434'),
   /** Whether people may add model servers of this machine and its private network. */

@@ -22,6 +22,8 @@ export interface PageSettings {
   localSalt?: string
   /** The address of a guide to a model of one's own; empty for the page's short one. */
   localGuide?: string
+  /** Where the desktop's latest version is told, as {version, url}; empty where there is none to offer. */
+  releases?: string
   /** The e-mail sending service for the six-digit codes. */
   email?: { publicKey: string; serviceId: string; templateId: string }
 }

@@ -5,9 +5,11 @@ import { frame } from '../kernel/frame'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
+import { services } from '../kernel/services'
 import { deviceState, state } from '../kernel/state'
 import { takeLeft } from './left'
 import { HARNESS } from './names'
+import './download'
 
 /**
  * The coding screen, on the desktop only. This file is all that others load of it: the button.
@@ -49,6 +51,12 @@ if (code) {
   })
 }
 
+/** How many projects wait for the person: a mark for those who look elsewhere. */
+const waiting = () => {
+  const count = services.code?.waiting() ?? 0
+  return count ? html`<em title=${t('{n} projeto(s) à sua espera', { n: count })}>${count}</em>` : nothing
+}
+
 const half = (motor: EngineId, picture: string, title: string, name: string, note: string) => html`<button
   class="btn"
   title=${title}
@@ -66,14 +74,16 @@ frame.corner.add({
   order: 5,
   view() {
     if (!code || state.view !== 'grid') return nothing
-    if (!state.hasOpencode) return half('harness', 'code', everyday(HARNESS), t('Código/Terminal'), '')
+    if (!state.hasOpencode) {
+      return html`<div class="code-split" id="codeSplitBtn">${half('harness', 'code', everyday(HARNESS), t('Código/Terminal'), '')} ${waiting()}</div>`
+    }
     const title = t(
       'Módulo Laboratório/Agente (Powered by {motor}) — ambiente modular para testar e criar fluxos avançados de automação com IA.',
       { motor: HARNESS },
     )
     return html`<div class="code-split" id="codeSplitBtn">
       ${half('opencode', 'code', everyday('OpenCode'), t('Código/Terminal'), t('Recomendado'))}
-      ${half('harness', 'sparkles', title, t('Laboratório/Agente'), 'Beta')}
+      ${half('harness', 'sparkles', title, t('Laboratório/Agente'), 'Beta')} ${waiting()}
     </div>`
   },
 })

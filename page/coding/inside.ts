@@ -5,16 +5,40 @@ import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { normalizarLocalUrl, refreshLocalLlmCatalog } from '../models/local-server'
 import { loadBases } from './knowledge'
-import { activeProject } from './project'
+import { activeProject, waitsForPerson } from './project'
 import { codeRenderStatus } from './status'
 import { codeTrocarMotorPara } from './switches'
 import './listen'
 import './picks'
+import './plugins'
 import './projects-list'
 import './screen'
 import './watch'
 
 export { codeRetomar } from './resume'
+
+const code = {
+  /** How many projects wait for the person. */
+  waiting: () => [...state.codeProjetos.values()].filter(waitsForPerson).length,
+
+  /** Tells whoever works there what a change of the tool servers means for their agent. */
+  codeAvisoMcpMudou() {
+    const project = activeProject()
+    if (state.view !== 'code' || !project?.sessionId) return
+    if (state.codeMotor?.id === 'harness') {
+      codeRenderStatus(t('Plugin atualizado — o agente já pode usá-lo no próximo pedido.'), 'ok')
+    } else {
+      codeRenderStatus(t('MCP mudou — Encerre e reabra o módulo para o agente usar os servidores novos.'), 'aviso')
+    }
+  },
+}
+
+declare module '../kernel/services' {
+  interface Services {
+    code?: typeof code
+  }
+}
+services.code = code
 
 /** Shows the coding screen. Whatever works there has gone on meanwhile. */
 export const openCodeModule = async (motor: EngineId) => {

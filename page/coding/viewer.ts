@@ -1,7 +1,9 @@
 import './viewer.css'
 import { icon } from '../kernel/icon'
 import { html, nothing, redraw } from '../kernel/markup'
+import { newResizer } from '../kernel/resizer'
 import { newTable, type Row } from '../kernel/table'
+import { codePlaces } from './places'
 import { activeProject, type CodeProjectState } from './project'
 import type { CodeViewerTab } from './viewer-tab'
 
@@ -64,11 +66,37 @@ const tabButton = (project: CodeProjectState, tab: CodeViewerTab) => html`<div
   }
 </div>`
 
+codePlaces.barEnd.add({
+  name: 'viewer',
+  order: 90,
+  view() {
+    const project = activeProject()
+    const [first] = project ? tabsOf(project) : []
+    if (!project || !first || activeTab(project)) return nothing
+    return html`<button
+      class="icon"
+      title="Abrir o visualizador"
+      aria-label="Abrir o visualizador"
+      @click=${() => showTab(project, project.abas.at(-1)?.id ?? first.id)}
+    >${icon('panel-right-open')}</button>`
+  },
+})
+
+const edge = newResizer({
+  key: 'velmora-w-viewer',
+  panel: '.viewer',
+  property: '--viewer-width',
+  own: 560,
+  least: 320,
+  most: 1600,
+})
+
 /** The right column; nothing while no tab is chosen. */
 export const viewer = (project: CodeProjectState) => {
   const shown = activeTab(project)
   if (!shown) return nothing
-  return html`<aside class="viewer" id="codeViewer">
+  return html`${edge.view()}
+  <aside class="viewer" id="codeViewer" style=${edge.style()}>
     <div class="tabs">
       <div role="tablist">${tabsOf(project).map(tab => tabButton(project, tab))}</div>
       <button class="icon" title="Fechar o visualizador" aria-label="Fechar o visualizador" @click=${() => hideViewer(project)}>

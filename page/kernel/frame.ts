@@ -1,10 +1,10 @@
 import './frame.css'
 import { dialogs } from './dialog'
 import { icon } from './icon'
-import { keep, kept } from './kept'
+import { forget, keep, kept } from './kept'
 import { t } from './language'
 import { html, redraw } from './markup'
-import { panelStyle, resizer } from './resizer'
+import { newResizer } from './resizer'
 import { screens } from './screen'
 import { deviceState, state } from './state'
 import { newTable, type Piece, pieces } from './table'
@@ -30,6 +30,17 @@ export const frame = {
   /** Above the frame, which goes on: what waits in a corner of the window. */
   float: newTable<Piece>(),
 }
+
+const rightEdge = newResizer({
+  key: 'velmora-w-right',
+  panel: '.right',
+  property: '--right-width',
+  own: 368,
+  least: 240,
+  most: 820,
+})
+// Earlier versions let people resize the sidebar too.
+forget('velmora-w-sidebar')
 
 /** At first it is open only where there is room for it. */
 const showsPanel = () => (state.panel ?? (innerWidth < 1440 ? 'closed' : 'open')) === 'open'
@@ -95,7 +106,7 @@ export const page = () => {
   const panelLabel = t(screen?.opensRight?.label ?? (isMobileLayout() ? 'Abrir painel' : 'Painel da direita'))
   const cover = pieces(frame.cover).filter(Boolean)
   return html`
-    <div class="app ${screen?.look ?? ''} ${panel ? '' : 'two'} ${state.drawer && `${state.drawer}-open`}" style=${panelStyle()} ?inert=${cover.length > 0}>
+    <div class="app ${screen?.look ?? ''} ${panel ? '' : 'two'} ${state.drawer && `${state.drawer}-open`}" style=${rightEdge.style()} ?inert=${cover.length > 0}>
       <nav
         class="side"
         tabindex="-1"
@@ -123,7 +134,7 @@ export const page = () => {
         </div>
       </header>
       <main class="main" ?inert=${!!state.drawer}>${screen?.main()}</main>
-      ${panel && html`${right && resizer()}<aside class="right" tabindex="-1">${right ? right() : beside}</aside>`}
+      ${panel && html`${right && rightEdge.view()}<aside class="right" tabindex="-1">${right ? right() : beside}</aside>`}
       ${state.drawer && html`<div class="dim" @click=${leaveDrawer}></div>`}
     </div>
     ${pieces(frame.float)} ${cover} ${dialogs()}`

@@ -5,83 +5,88 @@ import { deviceState, state } from './state'
 
 declare module './state' {
   interface State {
-    /** How wide the person made the right panel, in px; null for the style's own width. */
-    panelWidth: number | null
+    /** How wide the person made panels at the right edge, in px, by what keeps that on the device. */
+    panelWidths: Record<string, number | null>
   }
 }
+deviceState({ panelWidths: {} })
 
-const WIDTH = 'velmora-w-right'
-const LEAST = 240
-const MOST = 820
-/** What the style gives it on most windows. */
-const OWN = 368
+/** A panel at the right edge that people make wider or narrower. */
+interface Resizable {
+  /** What keeps its width on this device. */
+  key: string
+  /** Selects it on the page. */
+  panel: string
+  /** The style's property that it takes its width from. */
+  property: string
+  /** What the style gives it on most windows. */
+  own: number
+  least: number
+  most: number
+}
 const STEP = 16
 
-const within = (width: number) => Math.round(Math.min(MOST, Math.max(LEAST, width)))
+/** Makes the divider between a panel and what stands to the left of it. */
+export const newResizer = ({ key, panel, property, own, least, most }: Resizable) => {
+  const within = (width: number) => Math.round(Math.min(most, Math.max(least, width)))
+  const saved = Number(kept(key))
+  state.panelWidths[key] = saved ? within(saved) : null
 
-deviceState({ panelWidth: Number(kept(WIDTH)) ? within(Number(kept(WIDTH))) : null })
-// Earlier versions let people resize the sidebar too.
-forget('velmora-w-sidebar')
+  const resize = (width: number | null) => {
+    state.panelWidths[key] = width && within(width)
+    redraw()
+  }
+  const store = () => {
+    const width = state.panelWidths[key]
+    if (width) keep(key, `${width}`)
+    else forget(key)
+  }
+  const shownWidth = () => document.querySelector<HTMLElement>(panel)!.offsetWidth
 
-/** The panel's width for the frame's columns. */
-export const panelStyle = () => (state.panelWidth ? `--right-width: ${state.panelWidth}px` : '')
+  let from = { x: 0, width: 0, scale: 1 }
 
-const resize = (width: number | null) => {
-  state.panelWidth = width && within(width)
-  redraw()
-}
+  /** The pointer stays the divider's own until it is released, also over the frame of a preview. */
+  const grab = (event: PointerEvent) => {
+    const divider = event.currentTarget as HTMLElement
+    divider.setPointerCapture(event.pointerId)
+    from = {
+      x: event.clientX,
+      width: shownWidth(),
+      scale: divider.getBoundingClientRect().width / divider.offsetWidth,
+    }
+  }
+  const drag = (event: PointerEvent) => {
+    if (!(event.currentTarget as HTMLElement).hasPointerCapture(event.pointerId)) return
+    if (event.clientX !== from.x) resize(from.width - (event.clientX - from.x) / from.scale)
+  }
+  const press = ({ key }: KeyboardEvent) => {
+    if (key !== 'ArrowLeft' && key !== 'ArrowRight') return
+    resize(shownWidth() + (key === 'ArrowLeft' ? STEP : -STEP))
+    store()
+  }
+  const reset = () => {
+    resize(null)
+    store()
+  }
 
-const store = () => {
-  if (state.panelWidth) keep(WIDTH, String(state.panelWidth))
-  else forget(WIDTH)
-}
-
-const shownWidth = () => document.querySelector<HTMLElement>('.right')!.offsetWidth
-
-let from = { x: 0, width: 0, scale: 1 }
-
-/** The pointer stays the divider's own until it is released, also over the frame of a preview. */
-const grab = (event: PointerEvent) => {
-  const divider = event.currentTarget as HTMLElement
-  divider.setPointerCapture(event.pointerId)
-  from = {
-    x: event.clientX,
-    width: shownWidth(),
-    scale: divider.getBoundingClientRect().width / divider.offsetWidth,
+  return {
+    /** The width as a style, for an element around the panel. */
+    style: () => (state.panelWidths[key] ? `${property}: ${state.panelWidths[key]}px` : ''),
+    view: () => html`<div
+      class="resizer"
+      role="separator"
+      tabindex="0"
+      aria-orientation="vertical"
+      aria-valuemin=${least}
+      aria-valuemax=${most}
+      aria-valuenow=${state.panelWidths[key] ?? own}
+      aria-label="Arraste para redimensionar"
+      title="Arraste para redimensionar"
+      @pointerdown=${grab}
+      @pointermove=${drag}
+      @lostpointercapture=${store}
+      @dblclick=${reset}
+      @keydown=${press}
+    ></div>`,
   }
 }
-
-const drag = (event: PointerEvent) => {
-  if (!(event.currentTarget as HTMLElement).hasPointerCapture(event.pointerId)) return
-  if (event.clientX !== from.x) resize(from.width - (event.clientX - from.x) / from.scale)
-}
-
-const press = ({ key }: KeyboardEvent) => {
-  if (key !== 'ArrowLeft' && key !== 'ArrowRight') return
-  resize(shownWidth() + (key === 'ArrowLeft' ? STEP : -STEP))
-  store()
-}
-
-const reset = () => {
-  resize(null)
-  store()
-}
-
-/** Stands between the centre and the right panel. */
-export const resizer = () => html`<div
-  class="resizer"
-  id="resizerRight"
-  role="separator"
-  tabindex="0"
-  aria-orientation="vertical"
-  aria-valuemin=${LEAST}
-  aria-valuemax=${MOST}
-  aria-valuenow=${state.panelWidth ?? OWN}
-  aria-label="Arraste para redimensionar"
-  title="Arraste para redimensionar"
-  @pointerdown=${grab}
-  @pointermove=${drag}
-  @lostpointercapture=${store}
-  @dblclick=${reset}
-  @keydown=${press}
-></div>`

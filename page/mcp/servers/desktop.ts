@@ -7,6 +7,7 @@ import { ask } from '../../account/ask'
 import { now } from '../../kernel/clock'
 import { t } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
+import { services } from '../../kernel/services'
 import { state } from '../../kernel/state'
 import type { VelmoraMcp } from './bridge'
 import { newCopy, PATIENCE } from './copy'
@@ -89,6 +90,7 @@ export const newDesktopMcp = (account: string, shell: ShellMcp): VelmoraMcp & { 
           if (access) kept.keys[url] = { access }
         })
       }
+      services.code?.codeAvisoMcpMudou()
       return inWords(added)
     },
 
@@ -101,6 +103,7 @@ export const newDesktopMcp = (account: string, shell: ShellMcp): VelmoraMcp & { 
       }
       await inWords(shell.remove(nome))
       show(await shell.list())
+      services.code?.codeAvisoMcpMudou()
     },
 
     async toggle(nome, on) {
@@ -112,6 +115,7 @@ export const newDesktopMcp = (account: string, shell: ShellMcp): VelmoraMcp & { 
       }
       await inWords(shell.toggle(nome, on))
       show(await shell.list())
+      services.code?.codeAvisoMcpMudou()
     },
 
     async call(nome, tool, args, signal) {
