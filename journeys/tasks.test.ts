@@ -24,7 +24,7 @@ const vendors = await startVendors({
       ],
     },
   ],
-  [`${trello}/boards/b1/members`]: [],
+  [`${trello}/boards/b1/members`]: [{ id: 'm1', fullName: 'Ana Prado', username: 'anaprado' }],
   [`${trello}/boards/b2/members`]: [
     { id: 'm1', fullName: 'Ana Prado', username: 'anaprado' },
     { id: 'm2', fullName: 'Bruna Melo Rocha', username: 'brunam' },
@@ -112,6 +112,14 @@ test('a conversation becomes a task, which the person corrects while the thread 
   await card().getByText('task pronta para o Todoist').waitFor()
   await card().getByLabel(/^App/).selectOption('Trello')
   await card().getByText('task pronta para o Trello').waitFor()
+  // Whoever is meant but isn't on a board has nobody else in their place.
+  const [own, other] = await card().getByLabel('Quadro').locator('option').allInnerTexts()
+  await card()
+    .getByLabel('Quadro')
+    .selectOption(own === 'Quadro pessoal' ? other : own)
+  await card().getByLabel('Responsável').getByText('Ana Prado').waitFor({ state: 'attached' })
+  expect(await card().getByLabel('Responsável').inputValue()).toBe('')
+  await card().getByLabel('Quadro').selectOption('Quadro pessoal')
   await card().getByLabel('Lista').selectOption('Fazendo')
   // Another thread is opened, and the conversation goes on: nothing that was typed is lost.
   await newThread(page, 'Outra')
