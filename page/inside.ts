@@ -1,3 +1,4 @@
+import './kernel/all-icons'
 import './kernel/swipe'
 import './models'
 import './threads'

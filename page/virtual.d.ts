@@ -1,5 +1,5 @@
-/** Drawings of the icons that the page uses, by name. */
-declare module 'virtual:icons' {
+/** Drawings of icons by their names: "first" those of the sign-in, "rest" all others that the page uses. */
+declare module 'virtual:icons/*' {
   const drawings: Record<string, string>
   export default drawings
 }

@@ -1,10 +1,12 @@
-import drawings from 'virtual:icons'
+import first from 'virtual:icons/first'
 import { html, type TemplateResult } from 'lit-html'
-import { iconeLucide } from './icon-names'
+
+/** The sign-in has its own. `all-icons.ts` adds the others, and the names that older data has for them. */
+export const known = { drawings: { ...first }, nameOf: (name: string) => name }
 
 /** An icon as text, for rich text that the chat's renderers write. */
 export const iconText = (name: string, look = '') =>
-  `<svg class="lucide ${look}" viewBox="0 0 24 24" aria-hidden="true">${drawings[iconeLucide(name)] ?? ''}</svg>`
+  `<svg class="lucide ${look}" viewBox="0 0 24 24" aria-hidden="true">${known.drawings[known.nameOf(name)] ?? ''}</svg>`
 
 /** One template an icon and look, so that the browser reads each drawing once, however often it stands on the page. */
 const templates = new Map<string, TemplateResult>()

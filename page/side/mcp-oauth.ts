@@ -1,3 +1,4 @@
+import '../kernel/all-icons'
 import './mcp-oauth.css'
 import { brand } from '../kernel/frame'
 import { icon } from '../kernel/icon'

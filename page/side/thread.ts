@@ -1,3 +1,4 @@
+import '../kernel/all-icons'
 import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
 import { type PublicThreadSnapshot, readPublicThread } from '../../common/publishing'
 import { conversationRow } from '../exporting/rows'

@@ -13,26 +13,46 @@ const drawing = (name: string) =>
     .replace(/<\/svg>\s*$/, '')
     .replace(/\s*\n\s*/g, '')
 
+/** The sources that load with this one. What is only imported for its types doesn't. */
+const loadedWith = (first: string) => {
+  const all = new Set(sources())
+  const loaded = new Set([first])
+  for (const file of loaded) {
+    for (const [, path] of read(file).matchAll(/^(?:import|export)(?! type)\b[^'"]*'(\.[^']+)'/gm)) {
+      const found = [`${join(dirname(file), path)}.ts`, `${join(dirname(file), path)}/index.ts`].find(one =>
+        all.has(one),
+      )
+      if (found) loaded.add(found)
+    }
+  }
+  return loaded
+}
+
+const used = (files: Iterable<string>) => {
+  const known = new Set(readdirSync(pictures).map(file => file.replace(/\.svg$/, '')))
+  const names = new Set<string>()
+  for (const file of files) {
+    const source = read(file)
+    for (const [, name] of source.matchAll(/'(?:fa-)?([a-z][a-z0-9-]*)'/g)) if (known.has(name)) names.add(name)
+    for (const [, list] of source.matchAll(/`([a-z0-9\s-]+)`/g))
+      for (const name of list.split(/\s+/)) if (known.has(name.replace(/^fa-/, ''))) names.add(name.replace(/^fa-/, ''))
+  }
+  return names
+}
+
 /**
- * Gives the page `virtual:icons`: the drawings of the set's icons whose names stand in the page's source as a string.
- * So a name can come from data that the source lists (folder icons, old names), and the other 2,000 stay out.
+ * Gives the page the drawings of the set's icons whose names stand in its source as a string: `virtual:icons/first` those of
+ * the sign-in, and `virtual:icons/rest` all others. So a name can come from data that the source lists (folder icons, old
+ * names), and the other 2,000 stay out.
  */
 export const icons = (): Plugin => ({
   name: 'icons',
-  resolveId: id => (id === 'virtual:icons' ? '\0icons' : undefined),
+  resolveId: id => (id.startsWith('virtual:icons/') ? `\0${id}` : undefined),
   load(id) {
-    if (id !== '\0icons') return
-    const known = new Set(readdirSync(pictures).map(file => file.replace(/\.svg$/, '')))
-    const used = new Set<string>()
-    for (const file of sources()) {
-      if (!/^(page|common)\/.*(?<!\.test)\.ts$/.test(file)) continue
-      const source = read(file)
-      for (const [, name] of source.matchAll(/'(?:fa-)?([a-z][a-z0-9-]*)'/g)) if (known.has(name)) used.add(name)
-      for (const [, names] of source.matchAll(/`([a-z0-9\s-]+)`/g))
-        for (const name of names.split(/\s+/))
-          if (known.has(name.replace(/^fa-/, ''))) used.add(name.replace(/^fa-/, ''))
-    }
-    const table = Object.fromEntries([...used].sort().map(name => [name, drawing(name)]))
-    return `export default ${JSON.stringify(table)}`
+    if (!id.startsWith('\0virtual:icons/')) return
+    const first = used(loadedWith('page/main.ts'))
+    const all = used(sources().filter(file => /^(page|common)\/.*(?<!\.test)\.ts$/.test(file)))
+    const names = id.endsWith('first') ? first : [...all].filter(name => !first.has(name))
+    return `export default ${JSON.stringify(Object.fromEntries([...names].sort().map(name => [name, drawing(name)])))}`
   },
 })
