@@ -17,11 +17,11 @@ const startNextVersion = async (environment: Record<string, string>) => {
   cpSync(DIST, folder, { recursive: true })
   symlinkSync(resolve('node_modules'), join(place, 'node_modules'))
   const page = join(folder, 'page')
-  const renamed = (text: string) => text.replace(/(?<=-[\w-]{8})(?=\.(js|css|woff2)\b)/g, 'next')
+  const renamed = (text: string) => text.replace(/(?<=-[\w-]{4})[\w-]{4}(?=\.(js|css|woff2)\b)/g, 'next')
   for (const name of readdirSync(page, { recursive: true, encoding: 'utf8' })) {
     const path = join(page, name)
     if (!/\.(js|css|html)$/.test(name)) continue
-    writeFileSync(path, renamed(readFileSync(path, 'utf8')).replace("VERSION = '", "VERSION = 'next"))
+    writeFileSync(path, renamed(readFileSync(path, 'utf8')).replace('VERSION = "', 'VERSION = "next'))
   }
   const assets = join(page, 'assets')
   for (const name of readdirSync(assets)) renameSync(join(assets, name), join(assets, renamed(name)))
@@ -41,9 +41,28 @@ const versions = (page: Page) =>
     return whole
   })
 
+/** The files that the device keeps, without what changes with their content. */
+const kept = (page: Page) =>
+  page.evaluate(async () => {
+    const files: string[] = []
+    for (const name of await caches.keys()) {
+      for (const { url } of await (await caches.open(name)).keys()) files.push(url.replace(/.*\/|-.{8}(?=\.\w+$)/g, ''))
+    }
+    return files
+  })
+
+/** Shows the profile in Spanish, and leaves without keeping that. */
+const lookInSpanish = async (page: Page) => {
+  await page.getByRole('button', { name: 'Ana Prado' }).click()
+  await page.getByRole('button', { name: 'Meu perfil' }).click()
+  await page.getByLabel('Idioma').selectOption('Español')
+  await page.getByRole('heading', { name: 'Mi perfil' }).waitFor()
+  await page.keyboard.press('Escape')
+}
+
 const script = (page: Page) => page.locator('script[type=module]').getAttribute('src')
 
-test('the program starts without a network, and a new version comes with the next load while open pages keep theirs', async () => {
+test('the program starts without a network, and a new version comes with the next load while open pages keep what they used', async () => {
   const VELMORA_DATA = temporaryFolder()
   const first = await startVelmora({ VELMORA_DATA })
   const device = await newDevice({ serviceWorkers: 'allow' })
@@ -52,6 +71,11 @@ test('the program starts without a network, and a new version comes with the nex
   await newThread(page, 'Feita na rede')
   await expect.poll(async () => (await versions(page)).length).toBe(1)
   const old = await script(page)
+  // Of the rest, the device keeps what somebody used.
+  await expect.poll(() => kept(page)).toContain('inside.js')
+  await lookInSpanish(page)
+  await expect.poll(() => kept(page)).toContain('es.js')
+  for (const part of ['ru.js', 'pdf.js', 'diagram.js']) expect(await kept(page)).not.toContain(part)
 
   const models = createServer((_, answer) => answer.setHeader('Access-Control-Allow-Origin', '*').end('[]'))
   await once(models.listen(0, '127.0.0.1'), 'listening')
@@ -76,11 +100,8 @@ test('the program starts without a network, and a new version comes with the nex
   const next = await startNextVersion({ VELMORA_DATA, PORT: new URL(first.url).port })
   // What the person runs is asked for until somebody answers.
   await page.getByRole('button', { name: 'Admin', exact: true }).waitFor({ timeout: 30_000 })
-  // What an open page never needed so far is still that page's own.
-  await page.getByRole('button', { name: 'Ana Prado' }).click()
-  await page.getByRole('button', { name: 'Meu perfil' }).click()
-  await page.getByLabel('Idioma').selectOption('Español')
-  await page.getByRole('heading', { name: 'Mi perfil' }).waitFor()
+  // What an open page used before is still that page's own.
+  await lookInSpanish(page)
   expect(await script(page)).toBe(old)
 
   await page.reload()
@@ -88,6 +109,8 @@ test('the program starts without a network, and a new version comes with the nex
   expect(await script(page)).not.toBe(old)
   await expect.poll(async () => (await versions(page)).length).toBe(2)
 
+  // What people use comes with a new version too.
+  await expect.poll(async () => (await kept(page)).filter(name => name === 'es.js').length).toBe(2)
   await next.stop()
   await page.reload()
   await expect.poll(() => page.getByLabel('Título da thread').inputValue()).toBe('Feita na rede')

@@ -4,9 +4,15 @@ import { t } from '../kernel/language'
 import { coopToast } from '../kernel/notice'
 
 /** Somebody who was here once can start without a network. The desktop has its files at hand. */
-const keepProgram = () => {
-  if (edition.isDesktop) return
-  navigator.serviceWorker?.register('/sw.js').catch(error => console.warn('[Velmora] Sem início offline:', error))
+const keepProgram = async () => {
+  if (edition.isDesktop || !navigator.serviceWorker) return
+  try {
+    await navigator.serviceWorker.register('/sw.js')
+    const { active } = await navigator.serviceWorker.ready
+    active!.postMessage(performance.getEntriesByType('resource').map(({ name }) => name))
+  } catch (error) {
+    console.warn('[Velmora] Sem início offline:', error)
+  }
 }
 
 onAccount({ name: 'offline', order: 90, shown: keepProgram })

@@ -1,12 +1,21 @@
 import { createHash } from 'node:crypto'
+import type { OutputBundle, OutputChunk } from 'rolldown'
 import type { Plugin } from 'vite'
 import { read } from './words.ts'
 
 const printOf = (text: string) => createHash('sha256').update(text).digest('hex').slice(0, 12)
 
+/** The scripts and styles that load with these modules. */
+const loadedWith = (bundle: OutputBundle, modules: string[]) => {
+  const chunks = Object.values(bundle).filter((file): file is OutputChunk => file.type === 'chunk')
+  const loaded = new Set(chunks.filter(({ facadeModuleId }) => modules.some(name => facadeModuleId?.endsWith(name))))
+  for (const { imports } of loaded) for (const one of chunks) if (imports.includes(one.fileName)) loaded.add(one)
+  return [...loaded].flatMap(({ fileName, viteMetadata }) => [fileName, ...(viteMetadata?.importedCss ?? [])])
+}
+
 /**
- * Writes `sw.js`: the worker of page/offline, with the list of this version's files. The hundreds of tables that a few
- * documents need come when they are asked for.
+ * Writes `sw.js`: the worker of page/offline, with the lists of this version's files and of those that every start needs. The
+ * others stay on the device once they were used.
  */
 export const offline = (): Plugin => ({
   name: 'offline',
@@ -19,12 +28,17 @@ export const offline = (): Plugin => ({
       if (!pages.length) return
       const early = `/early.js?${printOf(read('page/public/early.js'))}`
       for (const page of pages) if (page.type === 'asset') page.source = `${page.source}`.replace('/early.js', early)
-      const assets = Object.keys(bundle).filter(name => /^assets\/.*\.(js|mjs|css|woff2|wasm)$/.test(name))
-      const files = ['/', '/preview.html', early, ...assets.map(name => `/${name}`).sort()]
+      const files = Object.keys(bundle)
+        .filter(name => /^assets\/.*\.(js|mjs|css|woff2|wasm)$/.test(name))
+        .map(name => `/${name}`)
+        .sort()
+      const start = loadedWith(bundle, ['/page/index.html', '/page/inside.ts']).map(name => `/${name}`)
+      const shell = ['/', '/preview.html', early, ...new Set(start)].sort()
       const worker = read('page/offline/worker.js')
-      const all = [worker, ...files, read('page/public/preview.html'), read('page/index.html')]
-      const source = `const VERSION = '${printOf(all.join('\n'))}'\nconst FILES = ${JSON.stringify(files)}\n${worker}`
-      this.emitFile({ type: 'asset', fileName: 'sw.js', source })
+      const all = [worker, ...files, ...shell, read('page/public/preview.html'), read('page/index.html')]
+      const constants = { VERSION: printOf(all.join('\n')), FILES: files, SHELL: shell }
+      const source = Object.entries(constants).map(([name, value]) => `const ${name} = ${JSON.stringify(value)}\n`)
+      this.emitFile({ type: 'asset', fileName: 'sw.js', source: source.join('') + worker })
     },
   },
 })
