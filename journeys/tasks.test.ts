@@ -113,10 +113,7 @@ test('a conversation becomes a task, which the person corrects while the thread 
   await card().getByLabel(/^App/).selectOption('Trello')
   await card().getByText('task pronta para o Trello').waitFor()
   // Whoever is meant but isn't on a board has nobody else in their place.
-  const [own, other] = await card().getByLabel('Quadro').locator('option').allInnerTexts()
-  await card()
-    .getByLabel('Quadro')
-    .selectOption(own === 'Quadro pessoal' ? other : own)
+  await card().getByLabel('Quadro').selectOption('Casa')
   await card().getByLabel('Responsável').getByText('Ana Prado').waitFor({ state: 'attached' })
   expect(await card().getByLabel('Responsável').inputValue()).toBe('')
   await card().getByLabel('Quadro').selectOption('Quadro pessoal')
