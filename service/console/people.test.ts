@@ -75,6 +75,18 @@ test('a code leads into the organisation that it was made for, and only whom it 
   ])
 })
 
+test('a code whose making was broken off can be seen and revoked, and works once it is switched on again', async () => {
+  await service.backend.store.execute({
+    sql: `insert into invites (code, role, org_id, created_at) values ('MEIO', 'orgadmin', ?, 0)`,
+    args: [orgId],
+  })
+  const person = await newPerson('none')
+  await service.backend.store.execute({ sql: 'delete from members where uid = ?', args: [person.uid] })
+  expect((await person.call('/claim-invite', { code: 'MEIO' })).status).toBe(403)
+  expect((await chief.call('/admin/invite-revoke', { code: 'MEIO', active: true })).status).toBe(200)
+  expect((await person.call('/claim-invite', { code: 'MEIO' })).body).toEqual({ role: 'orgadmin', orgId })
+})
+
 test('whose own quota is lifted again follows their role, whatever it gives later', async () => {
   const person = await newPerson('member', orgId)
   const grants = (dailyMessages: number) => ({ grants: { nossa: { dailyMessages } } })
