@@ -48,7 +48,9 @@ export const readText = async (project: string, path: string, length: number): P
   const raw = beginning(text, length)
   if (isBinary(text)) return { raw, readOnly: 'binary' }
   if (text.length > length) return { raw, readOnly: 'cut' }
-  return utf8(bytes) === null ? { raw, readOnly: 'encoding' } : { raw }
+  const whole = utf8(bytes)
+  // With the mark that it may begin with, which is written back.
+  return whole === null ? { raw, readOnly: 'encoding' } : { raw: whole }
 }
 
 /** The whole of a file that can be written back. */

@@ -24,8 +24,8 @@ import './download'
  *   the conversation and the prompt box, the box's chips, and the line below it
  * - `projectViews` (`places.ts`): what the middle column can show in the place of the conversation
  * - `fixedTabs` (`viewer.ts`): tabs that each project has; `openTab(project, tab)` adds others
- * - `sessionStarts`, `turnEnds`, `toolEnds`, `projectEnds`, `engineSays` (`moments.ts`): functions that follow what happens
- *   to a project
+ * - `sessionStarts`, `projectReturns`, `turnEnds`, `toolEnds`, `projectEnds`, `engineSays` (`moments.ts`): functions that
+ *   follow what happens to a project
  */
 const inside = () => import('./inside')
 

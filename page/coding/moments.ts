@@ -8,6 +8,9 @@ type Moment<Given extends unknown[] = []> = Table<Row & { follow(project: CodePr
 /** A project has a session. Its first prompt waits until all who follow are done: settings reach the engine here. */
 export const sessionStarts: Moment<[sessionId: string]> = newTable()
 
+/** A project with a session comes into view again, also after a reload. Its files may have changed. */
+export const projectReturns: Moment = newTable()
+
 /** The engine is free again, whatever became of the turn: the files may have changed. */
 export const turnEnds: Moment = newTable()
 

@@ -1,5 +1,6 @@
 import { state } from '../kernel/state'
 import { focusPrompt } from './composer'
+import { projectReturns } from './moments'
 import { newProject } from './project'
 import { codeGuardarRecente } from './recents'
 import { codeIniciarSessao } from './session'
@@ -10,7 +11,11 @@ export const codeAbrirPasta = async (pasta: string) => {
   state.codeProjetos.set(pasta, project)
   state.codePasta = pasta
   focusPrompt()
-  if (project.sessionId || !(await codeIniciarSessao(project))) return
+  if (project.sessionId) {
+    for (const { follow } of projectReturns.rows) void follow(project)
+    return
+  }
+  if (!(await codeIniciarSessao(project))) return
   codeGuardarRecente(pasta)
   if (state.codePasta === pasta) focusPrompt()
 }

@@ -35,7 +35,10 @@ export interface CodeProjectState {
   modeloId: string | null
   /** The one that the engine gets as soon as the turn has ended: it refused it before. */
   modeloPedido: string | null
-  /** What is open in the viewer, and the id of the tab that shows there; null while the viewer is closed. */
+  /**
+   * What is open in the viewer, and the id of the tab that shows there: empty before there was any, and null while the person
+   * keeps the viewer closed.
+   */
   abas: CodeViewerTab[]
   abaAtiva: string | null
   /** Null where the folder has no changes to tell of: no git, or no repository. */
@@ -88,7 +91,7 @@ export const newProject = (pasta: string): CodeProjectState => ({
   modeloId: null,
   modeloPedido: null,
   abas: [],
-  abaAtiva: null,
+  abaAtiva: '',
   gitArquivos: null,
 })
 

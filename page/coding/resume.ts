@@ -7,6 +7,7 @@ import { askEngine } from './engine'
 import { takeEvent } from './events'
 import { keepLeft, type Left } from './left'
 import { type CodeMessage, isOpen } from './message'
+import { projectReturns } from './moments'
 import { cloudProvider, localProvider } from './motor'
 import { type CodeProjectState, newProject } from './project'
 import { wordsIn } from './prompt-text'
@@ -92,7 +93,11 @@ export const codeRetomar = async (left: Left | null) => {
     const open = sessions.filter(({ dir }) => !left || dir in left.typed)
     for (const session of new Map(open.map(one => [one.dir, one])).values()) takeUp(session, left)
   }
-  if (left && state.codeProjetos.has(left.pasta)) state.codePasta = left.pasta
+  const last = left && state.codeProjetos.get(left.pasta)
+  if (last) {
+    state.codePasta = last.pasta
+    for (const { follow } of projectReturns.rows) void follow(last)
+  }
   if (left?.shown) showScreen('code')
   redraw()
 }

@@ -8,6 +8,8 @@ export interface CodeViewerTab {
   title?: string
   /** Stands behind the label: a number. */
   badge?(): unknown
+  /** What stands above the view: whose it is, and what can be done with it. */
+  head(): unknown
   view(): unknown
   /** Whether it may go: the person may be asked. One without this always stays. */
   close?(): boolean | Promise<boolean>

@@ -1,4 +1,5 @@
 import './viewer.css'
+import { repeat } from 'lit-html/directives/repeat.js'
 import { icon } from '../kernel/icon'
 import { html, nothing, redraw } from '../kernel/markup'
 import { newResizer } from '../kernel/resizer'
@@ -18,16 +19,15 @@ export const tabsOf = (project: CodeProjectState) => [
 export const activeTab = (project = activeProject()) =>
   project && tabsOf(project).find(({ id }) => id === project.abaAtiva)
 
+export const showTab = (project: CodeProjectState, id: string) => {
+  project.abaAtiva = id
+  redraw(() => document.querySelector('#codeViewer .tab.on')?.scrollIntoView({ block: 'nearest', inline: 'nearest' }))
+}
+
 /** Shows a tab, and keeps it among the project's. One with the same id is the same tab. */
 export const openTab = (project: CodeProjectState, tab: CodeViewerTab) => {
   if (!tabsOf(project).some(({ id }) => id === tab.id)) project.abas.push(tab)
-  project.abaAtiva = tab.id
-  redraw()
-}
-
-export const showTab = (project: CodeProjectState, id: string) => {
-  project.abaAtiva = id
-  redraw()
+  showTab(project, tab.id)
 }
 
 /** Answers whether it has gone: what is unsaved may keep it. */
@@ -47,6 +47,15 @@ export const closeTab = async (project: CodeProjectState, tab: CodeViewerTab) =>
 const hideViewer = (project: CodeProjectState) => {
   project.abaAtiva = null
   redraw()
+}
+
+const liesOver = matchMedia('(max-width: 1200px)')
+
+/** Whether a tab may come up by itself, without being in the way of what the person reads or writes. */
+export const mayComeUp = (project: CodeProjectState) => {
+  const isClosed = !activeTab(project)
+  if (isClosed && (liesOver.matches || project.abaAtiva === null)) return false
+  return !document.activeElement?.closest('#codeViewerCorpo')
 }
 
 const tabButton = (project: CodeProjectState, tab: CodeViewerTab) => html`<div
@@ -96,13 +105,21 @@ export const viewer = (project: CodeProjectState) => {
   const shown = activeTab(project)
   if (!shown) return nothing
   return html`${edge.view()}
-  <aside class="viewer" id="codeViewer" style=${edge.style()}>
-    <div class="tabs">
+  <aside class="viewer aberto" id="codeViewer" style=${edge.style()}>
+    <div class="tabs" id="codeAbasBar">
       <div role="tablist">${tabsOf(project).map(tab => tabButton(project, tab))}</div>
       <button class="icon" title="Fechar o visualizador" aria-label="Fechar o visualizador" @click=${() => hideViewer(project)}>
         ${icon('panel-right-close')}
       </button>
     </div>
-    <div class="viewed" id="codeViewerCorpo" role="tabpanel">${shown.view()}</div>
+    ${
+      // Each tab has elements of its own, which hear when they go.
+      repeat(
+        [shown],
+        ({ id }) => id,
+        tab => html`<header class="name">${tab.head()}</header>
+          <div class="viewed" id="codeViewerCorpo" role="tabpanel">${tab.view()}</div>`,
+      )
+    }
   </aside>`
 }

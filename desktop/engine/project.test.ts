@@ -1,0 +1,24 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { newProject } from '../fixture'
+import { readText, writeWhole } from './project'
+
+const { project } = newProject()
+
+test.each([
+  ['ação\r\n', {}],
+  ['\ufeffação\n', {}],
+  [Buffer.from('ação é útil', 'latin1'), { raw: 'ação é útil', readOnly: 'encoding' }],
+  [Buffer.from('\ufeffação', 'utf16le'), { raw: 'ação', readOnly: 'encoding' }],
+  [Buffer.from([0x89, 0x50, 0, 0, 0, 13]), { readOnly: 'binary' }],
+  ['x'.repeat(101), { raw: 'x'.repeat(100), readOnly: 'cut' }],
+])('%j is read as what it can be written back as', async (content, read) => {
+  const place = join(project, 'a.txt')
+  writeFileSync(place, content)
+  const file = await readText(project, 'a.txt', 100)
+  expect(file).toMatchObject(read)
+  if (file.readOnly) return
+  await writeWhole(project, 'a.txt', file.raw)
+  expect((await readText(project, 'a.txt', 100)).raw).toBe(content)
+})

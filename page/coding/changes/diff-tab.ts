@@ -1,0 +1,92 @@
+import { ref } from 'lit-html/directives/ref.js'
+import { t } from '../../kernel/language'
+import { html, redraw } from '../../kernel/markup'
+import { saidBy } from '../engine'
+import { filesChange } from '../files/change'
+import { type CodeEditor, newCodeEditor } from '../files/editor'
+import { closeButton, fileName, reloadButton } from '../files/file-view'
+import type { CodeProjectState } from '../project'
+import { codeNomeCurto } from '../recents'
+import { closeTab, openTab } from '../viewer'
+import type { CodeViewerTab } from '../viewer-tab'
+import { diffLines } from './diff-lines'
+import { isBinaryDiff, readDiff } from './unified'
+
+/** What changed in one file since the last commit. */
+interface DiffTab extends CodeViewerTab {
+  tipo: 'diff'
+  caminho: string
+  /** As git last told it; null where it told nothing. */
+  diff: string | null
+  editor: CodeEditor | null
+  /** What stands in its place, already translated. */
+  texto: string
+}
+
+const isDiffTab = (tab: CodeViewerTab): tab is DiffTab => 'tipo' in tab && tab.tipo === 'diff'
+
+/** Shows a diff, or says why there is none. */
+const codeRenderDiff = (tab: DiffTab, diff: string) => {
+  const hunks = readDiff(diff)
+  tab.editor = null
+  if (isBinaryDiff(diff)) tab.texto = t('Este arquivo não é de texto.')
+  else if (!hunks.length) tab.texto = t('Sem diferenças contra o último commit.')
+  else {
+    const { lines, extensions } = diffLines(hunks)
+    tab.editor = newCodeEditor(tab.caminho, lines, extensions)
+  }
+}
+
+const load = async ({ pasta }: CodeProjectState, tab: DiffTab) => {
+  const fail = (texto: string) => Object.assign(tab, { diff: null, editor: null, texto })
+  try {
+    const answer = await window.velmoraCode!.gitDiff(tab.caminho, pasta)
+    if (!answer.ok) fail(t('Sem diff disponível (git ausente ou pasta sem repositório).'))
+    // Somebody may be reading the same one.
+    else if (tab.diff !== answer.diff) {
+      tab.diff = answer.diff
+      codeRenderDiff(tab, answer.diff)
+    }
+  } catch (error) {
+    fail(t('Não consegui o diff: ') + saidBy(error as Error))
+  }
+  redraw()
+}
+
+const newDiffTab = (project: CodeProjectState, caminho: string) => {
+  const tab: DiffTab = {
+    tipo: 'diff',
+    id: `diff:${caminho}`,
+    icon: 'diff',
+    label: codeNomeCurto(caminho),
+    title: caminho,
+    caminho,
+    diff: null,
+    editor: null,
+    texto: '',
+    head: () => html`
+      ${fileName(caminho, 'diff')}
+      ${reloadButton(() => load(project, tab))}
+      ${closeButton(() => closeTab(project, tab))}`,
+    view: () =>
+      tab.editor
+        ? html`<div class="editor" ${ref(tab.editor.place)}></div>`
+        : html`<p class="says">${tab.texto || t('carregando…')}</p>`,
+    close: () => true,
+  }
+  return tab
+}
+
+export const codeAbrirDiff = (project: CodeProjectState, caminho: string) => {
+  const tab = project.abas.filter(isDiffTab).find(one => one.caminho === caminho) ?? newDiffTab(project, caminho)
+  openTab(project, tab)
+  void load(project, tab)
+}
+
+filesChange.add({
+  name: 'diffs',
+  order: 40,
+  async follow(project) {
+    for (const tab of project.abas.filter(isDiffTab)) await load(project, tab)
+  },
+})

@@ -1,0 +1,141 @@
+import { Text, Transaction } from '@codemirror/state'
+import { EditorView, lineNumbers } from '@codemirror/view'
+import type { ProjectFile } from '../../../common/coding'
+import { sure } from '../../kernel/dialog'
+import { t } from '../../kernel/language'
+import { redraw } from '../../kernel/markup'
+import { askEngine, saidBy } from '../engine'
+import type { CodeProjectState } from '../project'
+import { codeNomeCurto } from '../recents'
+import type { CodeViewerTab } from '../viewer-tab'
+import { filesChanged } from './change'
+import { type CodeEditor, edit, newCodeEditor, readable, writable } from './editor'
+import { type LineForm, linesOf, rawOf } from './lines'
+import type { Preview } from './preview'
+
+/** A file that is open. What the person typed into it goes only when they say so. */
+export interface FileTab extends CodeViewerTab {
+  tipo: 'arquivo'
+  caminho: string
+  /** Why it came up, or what became of it; translated when shown. */
+  tag: string
+  /** As it was last read or written; null until then. */
+  lido: ProjectFile | null
+  forma: LineForm
+  editor: CodeEditor | null
+  /** The text that `lido` holds. */
+  salvo: Text
+  /** The editor holds something else. */
+  alterado: boolean
+  /** What somebody else has made of the file, while the person was writing. */
+  novo: ProjectFile | null
+  salvando: boolean
+  /** What went wrong with it last, already translated. */
+  erro: string
+  /** While it shows what the file says in the place of its text. */
+  previa: Preview | null
+}
+
+export const isFileTab = (tab?: CodeViewerTab): tab is FileTab => !!tab && 'tipo' in tab && tab.tipo === 'arquivo'
+
+export const fileTabs = ({ abas }: CodeProjectState) => abas.filter(isFileTab)
+
+const read = ({ pasta }: CodeProjectState, path: string) =>
+  askEngine('GET /api/fs/read/{path}', { path }, undefined, pasta)
+
+/** Notes whether what the person sees is what the file held. */
+const compare = (tab: FileTab) => {
+  const alterado = !!tab.editor && !tab.editor.state.doc.eq(tab.salvo)
+  if (alterado === tab.alterado) return
+  tab.alterado = alterado
+  // Nothing is left that could get lost.
+  if (!alterado && tab.novo) take(tab, tab.novo)
+  redraw()
+}
+
+/** The one stretch in which two texts differ. */
+const difference = (old: string, now: string) => {
+  const most = Math.min(old.length, now.length)
+  let from = 0
+  while (from < most && old[from] === now[from]) from++
+  let same = 0
+  while (same < most - from && old.at(-1 - same) === now.at(-1 - same)) same++
+  return { from, to: old.length - same, insert: Text.of(now.slice(from, now.length - same).split('\n')) }
+}
+
+/** Shows a newer text of the file. Where the person reads, nothing jumps. */
+export const take = (tab: FileTab, file: ProjectFile) => {
+  const { lines, ...forma } = linesOf(file.raw)
+  const isSameKind = tab.editor && tab.lido?.readOnly === file.readOnly
+  Object.assign(tab, { lido: file, forma, salvo: Text.of(lines), novo: null, erro: '' })
+  if (isSameKind) {
+    const changes = difference(tab.editor!.state.doc.toString(), lines.join('\n'))
+    edit(tab.editor!, { changes, annotations: Transaction.addToHistory.of(false) })
+  } else if (file.readOnly === 'binary') tab.editor = null
+  else {
+    const follow = EditorView.updateListener.of(({ docChanged }) => docChanged && compare(tab))
+    tab.editor = newCodeEditor(tab.caminho, lines, [lineNumbers(), file.readOnly ? readable : writable(lines), follow])
+  }
+  compare(tab)
+  redraw()
+}
+
+/** The file was read again. What the person has typed stays, and they hear that it is about an older text. */
+export const receive = (tab: FileTab, file: ProjectFile) => {
+  if (file.raw === tab.lido?.raw && file.readOnly === tab.lido.readOnly) return
+  if (!tab.alterado) return take(tab, file)
+  tab.novo = file
+  redraw()
+}
+
+/** Reads the file for the person, who hears why it can't be read. */
+export const codeAbaCarregar = async (project: CodeProjectState, tab: FileTab) => {
+  try {
+    take(tab, await read(project, tab.caminho))
+  } catch (error) {
+    tab.erro = t('Não consegui abrir: ') + saidBy(error as Error)
+    redraw()
+  }
+}
+
+/** Reads a file that nobody has asked for; null where that doesn't work. */
+export const readQuietly = (project: CodeProjectState, path: string) => read(project, path).catch(() => null)
+
+/** Whether what the person typed may go, which only they can say. */
+export const mayDrop = async (tab: FileTab) =>
+  !tab.alterado ||
+  sure(
+    t('Descartar o que você digitou em "{arquivo}"?\n\nO arquivo fica como estava na última vez em que foi salvo.', {
+      arquivo: codeNomeCurto(tab.caminho),
+    }),
+    t('Descartar'),
+    true,
+  )
+
+/** Makes the editor's text the file's. One that somebody else has changed meanwhile is only written over if they say so. */
+export const codeSalvarArquivo = async (project: CodeProjectState, tab: FileTab, overwrites = false) => {
+  const { editor, lido, caminho, forma } = tab
+  if (!editor || !tab.alterado || tab.salvando) return
+  const { doc } = editor.state
+  const content = rawOf(forma, doc.toString())
+  tab.salvando = true
+  tab.erro = ''
+  redraw()
+  try {
+    const now = overwrites ? null : await readQuietly(project, caminho)
+    if (now && now.raw !== lido!.raw) {
+      tab.novo = now
+      return
+    }
+    await askEngine('PUT /api/fs/write/{path}', { path: caminho }, { content }, project.pasta)
+    Object.assign(tab, { lido: { raw: content }, salvo: doc, novo: null, tag: 'salvo' })
+    compare(tab)
+    filesChanged(project)
+  } catch (error) {
+    tab.erro = t('Erro ao salvar: ') + saidBy(error as Error)
+    project.mensagens.push({ tipo: 'erro', texto: tab.erro })
+  } finally {
+    tab.salvando = false
+    redraw()
+  }
+}

@@ -1,0 +1,96 @@
+import './file.css'
+import { ref } from 'lit-html/directives/ref.js'
+import type { ProjectFile } from '../../../common/coding'
+import { icon } from '../../kernel/icon'
+import { t } from '../../kernel/language'
+import { html, nothing, redraw } from '../../kernel/markup'
+import type { CodeProjectState } from '../project'
+import { closeTab } from '../viewer'
+import { codeAbaCarregar, codeSalvarArquivo, type FileTab, mayDrop, take } from './file-tab'
+import { codeAlternarPrevia, codeRenderPrevia, codeTipoRenderizavel } from './preview'
+
+/** Why a text can't be changed here. */
+const READ_ONLY: Record<NonNullable<ProjectFile['readOnly']>, string> = {
+  binary: 'Este arquivo não é de texto.',
+  encoding: 'Só para ler: este texto não está em UTF-8, e perderia letras ao ser salvo.',
+  cut: 'Só para ler: o arquivo é grande demais, e aqui está só o começo.',
+}
+
+/** Reads the file again, or loads its preview again. */
+const codeRecarregarArquivo = async (project: CodeProjectState, tab: FileTab) => {
+  if (tab.previa) tab.previa.loads++
+  else if (!(await mayDrop(tab))) return
+  // What was typed stays behind a preview.
+  if (tab.previa && tab.alterado) return redraw()
+  await codeAbaCarregar(project, tab)
+}
+
+const save = (project: CodeProjectState, tab: FileTab) => html`
+  <span class="changed" id="codeViewerAlterado">● alterado</span>
+  <button
+    class="btn small go"
+    id="codeViewerSalvarBtn"
+    title="Salvar (Ctrl+S)"
+    ?disabled=${tab.salvando}
+    @click=${() => codeSalvarArquivo(project, tab)}
+  >
+    ${tab.salvando ? html`${icon('loader-circle', 'ic-spin')}<span>Salvando…</span>` : html`${icon('save')}<span>Salvar</span>`}
+  </button>`
+
+const previewButton = (project: CodeProjectState, tab: FileTab) => {
+  const label = tab.previa ? t('Ver o código') : t('Ver renderizado')
+  return html`<button
+    class="icon"
+    id="codeViewerPreviaBtn"
+    title=${label}
+    aria-label=${label}
+    @click=${() => codeAlternarPrevia(project, tab)}
+  >${icon(tab.previa ? 'code' : 'play')}</button>`
+}
+
+export const tabName = (name: string) => html`<span class="cut" id="codeViewerNome">${name}</span>`
+
+/** Whose file it is, and why it is here. */
+export const fileName = (path: string, tag: string) => html`
+  <code class="cut" id="codeViewerNome" title=${path}>${path}</code>
+  ${tag ? html`<span class="chip" id="codeViewerTag">${tag}</span>` : nothing}
+  <span class="grow"></span>`
+
+export const reloadButton = (reload: () => unknown) =>
+  html`<button class="icon" title="Recarregar" aria-label="Recarregar" @click=${reload}>${icon('refresh-cw')}</button>`
+
+export const closeButton = (close: () => unknown) =>
+  html`<button class="icon" id="codeViewerFecharBtn" title="Fechar" aria-label="Fechar" @click=${close}>${icon('x')}</button>`
+
+export const fileHead = (project: CodeProjectState, tab: FileTab) => html`
+  ${fileName(tab.caminho, t(tab.tag))}
+  ${tab.alterado ? save(project, tab) : nothing}
+  ${tab.editor && codeTipoRenderizavel(tab.caminho) ? previewButton(project, tab) : nothing}
+  ${reloadButton(() => codeRecarregarArquivo(project, tab))}
+  ${closeButton(() => closeTab(project, tab))}`
+
+/** What the person should know before they go on with the text. */
+const notice = (project: CodeProjectState, tab: FileTab) => {
+  const { novo, erro, lido, previa, alterado } = tab
+  if (novo) {
+    return html`<div class="notice warns" role="alert">
+      <span>O arquivo mudou enquanto você escrevia. O que você digitou continua aqui, e ainda não foi salvo.</span>
+      <button class="btn small" @click=${() => codeSalvarArquivo(project, tab, true)}>Salvar por cima</button>
+      <button class="btn small" @click=${async () => (await mayDrop(tab)) && take(tab, novo)}>Ver o novo</button>
+    </div>`
+  }
+  if (erro) return html`<div class="notice fails" role="alert"><span>${erro}</span></div>`
+  if (lido?.readOnly) return html`<div class="notice"><span>${t(READ_ONLY[lido.readOnly])}</span></div>`
+  if (previa?.kind === 'web' && alterado) {
+    return html`<div class="notice"><span>A prévia mostra o arquivo como foi salvo.</span></div>`
+  }
+  return nothing
+}
+
+const body = (tab: FileTab) => {
+  if (tab.previa) return codeRenderPrevia(tab)
+  if (tab.editor) return html`<div class="editor" ${ref(tab.editor.place)}></div>`
+  return tab.lido || tab.erro ? nothing : html`<p class="says">carregando…</p>`
+}
+
+export const fileView = (project: CodeProjectState, tab: FileTab) => html`${notice(project, tab)} ${body(tab)}`

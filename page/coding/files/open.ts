@@ -1,0 +1,102 @@
+import { Text } from '@codemirror/state'
+import { html, nothing, redraw } from '../../kernel/markup'
+import { state } from '../../kernel/state'
+import { toolEnds } from '../moments'
+import { activeProject, type CodeProjectState } from '../project'
+import { codeNomeCurto } from '../recents'
+import { activeTab, mayComeUp, openTab, showTab } from '../viewer'
+import { filesChange } from './change'
+import {
+  codeAbaCarregar,
+  codeSalvarArquivo,
+  type FileTab,
+  fileTabs,
+  isFileTab,
+  mayDrop,
+  readQuietly,
+  receive,
+} from './file-tab'
+import { fileHead, fileView } from './file-view'
+import { codeIconeArquivo } from './icons'
+
+const newFileTab = (project: CodeProjectState, caminho: string) => {
+  const tab: FileTab = {
+    tipo: 'arquivo',
+    id: `arquivo:${caminho}`,
+    icon: codeIconeArquivo(caminho),
+    label: codeNomeCurto(caminho),
+    title: caminho,
+    caminho,
+    tag: '',
+    lido: null,
+    forma: { mark: '', end: '\n' },
+    editor: null,
+    salvo: Text.empty,
+    alterado: false,
+    novo: null,
+    salvando: false,
+    erro: '',
+    previa: null,
+    badge: () => (tab.alterado ? html`<span class="changed">●</span>` : nothing),
+    head: () => fileHead(project, tab),
+    view: () => fileView(project, tab),
+    close: () => mayDrop(tab),
+  }
+  return tab
+}
+
+const tabOf = (project: CodeProjectState, path: string) => fileTabs(project).find(({ caminho }) => caminho === path)
+
+/** Opens a file for the person. */
+export const codeAbrirArquivo = (project: CodeProjectState, caminho: string) => {
+  const tab = tabOf(project, caminho) ?? newFileTab(project, caminho)
+  openTab(project, tab)
+  if (!tab.lido) void codeAbaCarregar(project, tab)
+}
+
+/** Shows the newest text of a file that the agent has worked with. One that can't be read never comes up. */
+const showWork = async (project: CodeProjectState, caminho: string, tag: string) => {
+  const file = await readQuietly(project, caminho)
+  if (!file) return
+  const tab = tabOf(project, caminho) ?? newFileTab(project, caminho)
+  if (!project.abas.includes(tab)) project.abas.push(tab)
+  tab.tag = tag
+  receive(tab, file)
+  if (mayComeUp(project)) showTab(project, tab.id)
+  else redraw()
+}
+
+toolEnds.add({
+  name: 'files',
+  follow(project, { arquivo, escreve }) {
+    // Agents also write "./src/a.ts".
+    const path = arquivo?.replace(/^(\.\/)+/, '')
+    if (path && !project.suggest) return showWork(project, path, escreve ? 'alterado pelo agente' : 'lido pelo agente')
+  },
+})
+
+/** Commands and other programs change files too. */
+filesChange.add({
+  name: 'tabs',
+  order: 20,
+  async follow(project) {
+    for (const tab of fileTabs(project)) {
+      const file = tab.lido && (await readQuietly(project, tab.caminho))
+      if (file) receive(tab, file)
+    }
+  },
+})
+
+addEventListener('keydown', event => {
+  if (event.key.toLowerCase() !== 's' || !(event.ctrlKey || event.metaKey) || event.shiftKey || event.altKey) return
+  event.preventDefault()
+  const project = activeProject()
+  const tab = activeTab(project)
+  if (project && isFileTab(tab)) void codeSalvarArquivo(project, tab)
+})
+
+/** The browser asks before a reload, or before the window closes. */
+addEventListener('beforeunload', event => {
+  const open = [...state.codeProjetos.values()].flatMap(fileTabs)
+  if (open.some(({ alterado }) => alterado)) event.preventDefault()
+})

@@ -1,0 +1,102 @@
+import { guard } from 'lit-html/directives/guard.js'
+import { keyed } from 'lit-html/directives/keyed.js'
+import { ref } from 'lit-html/directives/ref.js'
+import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
+import { colours } from '../../content/colours'
+import { partirFences } from '../../content/fences'
+import { renderMarkdown } from '../../content/markdown'
+import { t } from '../../kernel/language'
+import { html, redraw } from '../../kernel/markup'
+import { saidBy } from '../engine'
+import type { CodeProjectState } from '../project'
+import type { FileTab } from './file-tab'
+
+/** What a file looks like to those who don't read its code. */
+export interface Preview {
+  /** A page is served to a frame of its own; a text in Markdown is drawn right here. */
+  kind: 'web' | 'markdown'
+  /** Where this machine serves the project's files; empty until it does. */
+  base: string
+  erro: string
+  /** How often its page was loaded. */
+  loads: number
+  /** Called with its element when that comes, and without one when it goes. */
+  place(host?: Element): void
+}
+
+const KINDS: Record<string, Preview['kind']> = {
+  html: 'web',
+  htm: 'web',
+  svg: 'web',
+  md: 'markdown',
+  markdown: 'markdown',
+}
+
+/** How a file can be shown, by its name; nothing for one that only has a text. */
+export const codeTipoRenderizavel = (path: string) => KINDS[path.slice(path.lastIndexOf('.') + 1).toLowerCase()]
+
+const serve = async (project: CodeProjectState, preview: Preview) => {
+  try {
+    preview.base = (await window.velmoraCode!.previewStart(project.pasta)).base
+  } catch (error) {
+    preview.erro = t('Não consegui servir a prévia: ') + saidBy(error as Error)
+  }
+  redraw()
+}
+
+const newPreview = (tab: FileTab): Preview => {
+  const kind = codeTipoRenderizavel(tab.caminho)
+  return {
+    kind,
+    base: '',
+    erro: '',
+    loads: 0,
+    place(host) {
+      if (host) return
+      // Whoever comes back to the tab finds its text, and nothing of the project is served meanwhile.
+      tab.previa = null
+      if (kind === 'web') void window.velmoraCode!.previewStop()
+    },
+  }
+}
+
+export const codeAlternarPrevia = (project: CodeProjectState, tab: FileTab) => {
+  tab.previa = tab.previa ? null : newPreview(tab)
+  if (tab.previa?.kind === 'web') void serve(project, tab.previa)
+  redraw()
+}
+
+const encoded = (path: string) => path.split('/').map(encodeURIComponent).join('/')
+
+const frame = (path: string, { base, loads }: Preview) =>
+  keyed(
+    loads,
+    // Its address is the preview's own: what runs there reaches nothing of the program.
+    html`<iframe
+      title=${path}
+      src=${`${base}/${encoded(path)}`}
+      sandbox="allow-scripts allow-same-origin allow-forms allow-popups"
+    ></iframe>`,
+  )
+
+const codeHtml = (code: string, language: string) =>
+  `<div class="code-block-wrapper"><div class="code-block"><div>${colours(code, language).html}</div></div></div>`
+
+const markdownHtml = (text: string) =>
+  partirFences(text)
+    .map(part => (part.type === 'code' ? codeHtml(part.code, part.lang) : renderMarkdown(part.value, true)))
+    .join('')
+
+export const codeRenderPrevia = ({ previa, editor, caminho }: FileTab) => {
+  const { kind, base, erro, place } = previa!
+  const text = editor!.state.doc
+  return html`<div class="rendered ${kind}" ${ref(place)}>
+    ${
+      kind === 'markdown'
+        ? html`<div class="prose">${guard([text], () => unsafeHTML(markdownHtml(text.toString())))}</div>`
+        : base
+          ? frame(caminho, previa!)
+          : html`<p class="says">${erro || t('preparando a prévia…')}</p>`
+    }
+  </div>`
+}

@@ -1,0 +1,87 @@
+import './tree.css'
+import { icon } from '../../kernel/icon'
+import { t } from '../../kernel/language'
+import { html, nothing } from '../../kernel/markup'
+import { longList } from '../../kernel/near'
+import { codePlaces } from '../places'
+import { activeProject, type CodeProjectState } from '../project'
+import { codeNomeCurto } from '../recents'
+import { codeIconeArquivo } from './icons'
+import { codeAbrirArquivo } from './open'
+import { codeBuscarArvore, isSearching } from './search'
+import { codeAlternarPasta, type TreeRow, treeRows } from './tree'
+
+/** How high a row is, in px: `tree.css` says the same. */
+const HEIGHT = 26
+
+const fileRow = (project: CodeProjectState, path: string, text: string, level: number) => {
+  const isShown = project.abaAtiva === `arquivo:${path}`
+  return html`<li>
+    <button
+      class="leaf ${isShown ? 'on' : ''}"
+      style="--level: ${level}"
+      title=${path}
+      aria-current=${isShown}
+      @click=${() => codeAbrirArquivo(project, path)}
+    ><i></i>${icon(codeIconeArquivo(path))}<span class="cut">${text}</span></button>
+  </li>`
+}
+
+const treeRow = (project: CodeProjectState, { alvo, nivel, node }: TreeRow) =>
+  node.dir
+    ? html`<li>
+        <button
+          class="leaf"
+          style="--level: ${nivel}"
+          title=${alvo}
+          aria-expanded=${node.aberto}
+          @click=${() => codeAlternarPasta(project, alvo)}
+        >${icon(node.aberto ? 'chevron-down' : 'chevron-right')}${icon('folder')}<span class="cut">${node.nome}</span></button>
+      </li>`
+    : fileRow(project, alvo, node.nome, nivel)
+
+const found = (project: CodeProjectState) => {
+  const { achados, isCut } = project.busca!
+  if (!achados) return html`<p class="faint">Buscando…</p>`
+  return html`
+    ${achados.length ? longList(achados, HEIGHT, path => fileRow(project, path, path, 0)) : html`<p class="faint">Nada com esse nome.</p>`}
+    ${isCut ? html`<p class="faint">Há mais pastas do que a busca olha.</p>` : nothing}`
+}
+
+const tree = (project: CodeProjectState) => {
+  const { arvoreNos: nodes, pasta } = project
+  if (!nodes?.get('.')?.filhos) return html`<p class="faint">Carregando…</p>`
+  return html`<div class="leaf root">${icon('chevron-down')}${icon('folder-open')}<span class="cut">${codeNomeCurto(pasta)}</span></div>
+    ${longList(treeRows(nodes), HEIGHT, row => treeRow(project, row))}`
+}
+
+const field = (project: CodeProjectState) => html`<label class="find">
+  ${icon('search')}
+  <input
+    id="codeTreeBusca"
+    type="search"
+    autocomplete="off"
+    spellcheck="false"
+    placeholder="Buscar arquivo…"
+    aria-label="Buscar arquivo…"
+    .value=${project.busca?.texto ?? ''}
+    @input=${({ target }: Event) => codeBuscarArvore(project, (target as HTMLInputElement).value)}
+    @keydown=${({ key }: KeyboardEvent) => key === 'Escape' && codeBuscarArvore(project, '')}
+  />
+</label>`
+
+codePlaces.side.add({
+  name: 'files',
+  order: 20,
+  view() {
+    const project = activeProject()
+    // Of a colleague's project only what the agent does is here.
+    if (project?.suggest) return nothing
+    const hasFiles = project && (project.sessionId || project.arvoreNos)
+    return html`<div class="cap">Arquivos</div>
+      ${hasFiles ? field(project) : nothing}
+      <div class="tree scroller" id="codeTree">
+        ${hasFiles ? (isSearching(project) ? found(project) : tree(project)) : html`<p class="faint">${t('Escolha uma pasta.')}</p>`}
+      </div>`
+  },
+})

@@ -1,0 +1,173 @@
+import './terminal.css'
+import { live } from 'lit-html/directives/live.js'
+import { icon } from '../../kernel/icon'
+import { t } from '../../kernel/language'
+import { html, nothing, redraw } from '../../kernel/markup'
+import { accountState, state } from '../../kernel/state'
+import { saidBy } from '../engine'
+import { filesChanged } from '../files/change'
+import { projectEnds } from '../moments'
+import { codePlaces } from '../places'
+import { activeProject } from '../project'
+import { codeNomeCurto } from '../recents'
+import { readHistory, remember } from './history'
+import { codeTermEscrever, type Piece } from './output'
+
+/** Runs one command at a time, in the folder of the project that shows. */
+interface Terminal {
+  isOpen: boolean
+  pieces: Piece[]
+  /** What is being typed, and which older command stands there; -1 for none. */
+  comando: string
+  historico: number
+  rodando: boolean
+  /** Where the last command was run; empty before the first. */
+  pasta: string
+}
+
+declare module '../../kernel/state' {
+  interface State {
+    codeTerm: Terminal
+  }
+}
+accountState(() => ({
+  codeTerm: { isOpen: false, pieces: [], comando: '', historico: -1, rodando: false, pasta: '' },
+}))
+
+const { termRun, termStop, onTermData, onTermEnd } = window.velmoraCode!
+
+const output = () => document.getElementById('codeTermSaida')
+const field = () => document.getElementById('codeTermInput')
+
+/** Shows more. Whoever reads further up stays there. */
+const write = (texto: string, canal: Piece['canal']) => {
+  const area = output()
+  const isAtEnd = !area || area.scrollHeight - area.scrollTop - area.clientHeight < 40
+  codeTermEscrever(state.codeTerm.pieces, texto, canal)
+  redraw(() => isAtEnd && output()?.scrollTo(0, Number.MAX_SAFE_INTEGER))
+}
+
+onTermData(({ canal, texto }) => {
+  // After a reload of the page it is the first that tells of a command.
+  state.codeTerm.rodando = true
+  write(texto, canal)
+})
+
+onTermEnd(({ codigo }) => {
+  const { codeTerm: term } = state
+  term.rodando = false
+  const says =
+    codigo === 0 ? t('concluído') : codigo === -2 ? t('interrompido') : t('saiu com código {codigo}', { codigo })
+  const isAtStart = term.pieces.at(-1)?.texto.endsWith('\n')
+  write(`${isAtStart ? '' : '\n'}[${says}]\n`, codigo === 0 ? 'fim' : 'erro')
+  // The field was disabled, and lost the focus to nobody.
+  redraw(() => document.activeElement === document.body && field()?.focus())
+  const project = state.codeProjetos.get(term.pasta)
+  if (project) filesChanged(project)
+})
+
+/** What the shell says where a command runs that this page doesn't know of. */
+const BUSY = 'Já existe um comando rodando. Pare ele antes.'
+
+const codeTermRodar = async () => {
+  const { codeTerm: term } = state
+  const command = term.comando.trim()
+  if (!command || term.rodando) return
+  remember(command)
+  Object.assign(term, { comando: '', historico: -1, rodando: true, pasta: activeProject()?.pasta ?? '' })
+  write(`$ ${command}\n`, 'cmd')
+  try {
+    await termRun(command, term.pasta)
+  } catch (error) {
+    term.rodando = (error as Error).message === BUSY
+    write(`[${saidBy(error as Error)}]\n`, 'erro')
+  }
+}
+
+const codeTermKey = (event: KeyboardEvent) => {
+  const { key } = event
+  if (event.isComposing) return
+  const { codeTerm: term } = state
+  const history = readHistory()
+  if (key === 'Enter') void codeTermRodar()
+  else if ((key === 'ArrowUp' || key === 'ArrowDown') && history.length) {
+    term.historico = Math.max(-1, Math.min(history.length - 1, term.historico + (key === 'ArrowUp' ? 1 : -1)))
+    term.comando = history[term.historico] ?? ''
+    redraw()
+  } else return
+  event.preventDefault()
+}
+
+const codeAlternarTerminal = () => {
+  const { codeTerm: term } = state
+  term.isOpen = !term.isOpen
+  redraw(() => {
+    output()?.scrollTo(0, Number.MAX_SAFE_INTEGER)
+    field()?.focus()
+  })
+}
+
+const codeTermLimpar = () => {
+  state.codeTerm.pieces = []
+  redraw(() => field()?.focus())
+}
+
+const button = (name: string, label: string, act: () => unknown) =>
+  html`<button class="icon" title=${label} aria-label=${label} @click=${act}>${icon(name)}</button>`
+
+const panel = () => {
+  const { pieces, comando, rodando, pasta } = state.codeTerm
+  const folder = rodando && pasta ? pasta : activeProject()?.pasta
+  return html`<section class="terminal" aria-label="Terminal">
+    <header>
+      ${icon('square-terminal')}<span>Terminal</span>
+      <span class="cut grow" id="codeTermCwd">${folder ? codeNomeCurto(folder) : t('sem pasta aberta')}</span>
+      ${
+        rodando
+          ? html`<button class="btn small" id="codeTermParar" @click=${() => termStop()}>${icon('square')}<span>Parar</span></button>`
+          : nothing
+      }
+      ${button('eraser', t('Limpar saída'), codeTermLimpar)} ${button('x', t('Fechar terminal'), codeAlternarTerminal)}
+    </header>
+    <pre id="codeTermSaida" tabindex="0">${pieces.map(({ canal, texto }) => html`<span class=${canal}>${texto}</span>`)}</pre>
+    <label>
+      <span>$</span>
+      <input
+        id="codeTermInput"
+        autocomplete="off"
+        autocapitalize="off"
+        spellcheck="false"
+        placeholder="npm install, git status, npm test…"
+        aria-label="Terminal"
+        ?disabled=${rodando}
+        .value=${live(comando)}
+        @input=${({ target }: Event) => {
+          state.codeTerm.comando = (target as HTMLInputElement).value
+        }}
+        @keydown=${codeTermKey}
+      />
+    </label>
+  </section>`
+}
+
+codePlaces.panels.add({ name: 'terminal', view: () => (state.codeTerm.isOpen ? panel() : nothing) })
+
+codePlaces.tools.add({
+  name: 'terminal',
+  order: 30,
+  view() {
+    const { isOpen } = state.codeTerm
+    return html`<button
+      class="icon ${isOpen ? 'on' : ''}"
+      title="Terminal desta pasta"
+      aria-label="Terminal desta pasta"
+      aria-pressed=${isOpen}
+      @click=${codeAlternarTerminal}
+    >${icon('square-terminal')}</button>`
+  },
+})
+
+projectEnds.add({
+  name: 'terminal',
+  follow: ({ pasta }) => state.codeTerm.rodando && state.codeTerm.pasta === pasta && termStop(),
+})
