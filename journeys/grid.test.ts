@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import { newThread } from './conversation'
-import { ana, newDevice, signUp, startVelmora, temporaryFolder } from './kit'
+import { ana, newDevice, signIn, signUp, startVelmora, temporaryFolder } from './kit'
 
 let page: Page
 
@@ -89,6 +89,10 @@ test('the search is under Ctrl+F, and looks where the person wants', async () =>
   await page.keyboard.press('Control+f')
   await page.keyboard.type('CRIANÇAS')
   await expect.poll(titles).toEqual(['Viagem de julho'])
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => page.getByLabel('Título da thread').inputValue()).toBe('Viagem de julho')
+  await page.goBack()
   await page.getByRole('button', { name: 'Onde buscar' }).click()
   await page.locator('#searchScopeMenu').getByRole('button', { name: 'Projetos' }).click()
   await page.getByText('Não achei nada com isso').waitFor()
@@ -126,6 +130,22 @@ test('a thread is filed under a new project, and outlives it', async () => {
   await expect.poll(() => card('Reforma').getByLabel('Pasta').inputValue()).toBe('')
 })
 
+test('whoever uses the keyboard finds all that a card has in a few steps', async () => {
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key)
+  }
+  await card('Viagem de julho')
+    .getByRole('button', { name: /^Abrir: / })
+    .focus()
+  // Name, heart; the other buttons and tags are along their rows.
+  await press('Tab', 'Tab', 'ArrowLeft', 'Enter')
+  await card('Viagem de julho').locator('.pin.set').waitFor()
+  // Description, project, first tag.
+  await press('Tab', 'Tab', 'Tab', 'ArrowRight', 'Delete', 'Tab')
+  await expect.poll(() => card('Viagem de julho').locator('.tag-text').allTextContents()).toEqual(['família', 'mar'])
+  expect(await card('Viagem de julho').evaluate(one => one.contains(document.activeElement))).toBe(false)
+})
+
 test('archived threads come back, and deleted ones never do', async () => {
   const putAway = () => card('Contrato').getByRole('button', { name: 'Arquivar ou excluir' }).click()
   await putAway()
@@ -154,6 +174,18 @@ test('archived threads come back, and deleted ones never do', async () => {
   await page.reload()
   await card('Reforma').waitFor()
   await expect.poll(titles).toHaveLength(2)
+})
+
+test('a line that a card gets takes no click from "Abrir"', async () => {
+  await page.setViewportSize({ width: 600, height: 900 })
+  await card('Reforma').getByLabel('Pasta').selectOption('Trabalho')
+  await card('Reforma').getByLabel('Descrição').fill('Cozinha e banheiro')
+  await card('Reforma')
+    .getByRole('button', { name: /^Abrir: / })
+    .click({ delay: 200 })
+  await page.getByLabel('Título da thread').waitFor()
+  await page.goBack()
+  await page.setViewportSize({ width: 1440, height: 900 })
 })
 
 test('the cards stand there before anybody has answered, and the browser goes back from a thread to them', async () => {
@@ -228,4 +260,19 @@ test('on a narrow screen a finger pulls the drawers out from the edges, and push
   // A wider window shows at once what it has room for.
   await page.setViewportSize({ width: 1440, height: 900 })
   await page.locator('.right').getByText('Chat aberto', { exact: true }).waitFor()
+})
+
+test('on a phone the first tap on a card edits nothing, and its line of details opens it', async () => {
+  const phone = await (
+    await newDevice({ viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true })
+  ).newPage()
+  await signIn(phone, page.url(), ana)
+  const title = card('Reforma', phone).getByLabel('Título')
+  const isTyping = () => title.evaluate(field => field === document.activeElement)
+  await card('Reforma', phone).tap({ position: { x: 60, y: 20 } })
+  expect(await isTyping()).toBe(false)
+  await title.tap()
+  expect(await isTyping()).toBe(true)
+  await card('Reforma', phone).getByTitle('Identificador desta thread').tap()
+  await phone.getByLabel('Título da thread').waitFor()
 })

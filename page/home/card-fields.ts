@@ -70,10 +70,10 @@ export const titleField = (thread: Listed) => html`<input
   @change=${(event: Event) => storeTitle(thread, event)}
 />`
 
-export const aboutField = ({ id, desc }: Listed) => {
+export const aboutField = ({ id, desc }: Listed, hasLine: boolean) => {
   const line = desc.replace(/\s*\n\s*/g, ' ')
   return html`<input
-    class="about"
+    class="about ${hasLine ? '' : 'none'}"
     maxlength="140"
     autocomplete="off"
     placeholder="Descrição"

@@ -1,10 +1,11 @@
 import { redraw } from '../kernel/markup'
 
 /**
- * Archiving and deleting hide behind a small trigger on the card. It shows while the pointer is over the card or the
- * focus in it; on touch, after a long press.
+ * Which card shows what the others hide. On touch, the one that somebody is at has `fields` that a finger hits. Archiving and
+ * deleting, its `actions`, hide behind a small trigger, which shows while the pointer is over the card or the focus in it;
+ * on touch, after a long press too (`trigger`).
  */
-const shown: Record<'trigger' | 'actions', number | null> = { trigger: null, actions: null }
+const shown: Record<'fields' | 'trigger' | 'actions', number | null> = { fields: null, trigger: null, actions: null }
 
 const show = (what: keyof typeof shown, id: number | null) => {
   if (shown[what] === id) return
@@ -12,6 +13,8 @@ const show = (what: keyof typeof shown, id: number | null) => {
   redraw()
 }
 
+const touch = matchMedia('(pointer: coarse)')
+export const hasFields = (id: number) => touch.matches && shown.fields === id
 export const hasTrigger = (id: number) => shown.trigger === id
 export const hasActions = (id: number) => shown.actions === id
 
@@ -22,6 +25,18 @@ export const toggleArchiveReveal = (id: number) => {
 }
 
 const inside = (event: Event, selector: string) => (event.target as Element).closest?.<HTMLElement>(selector)
+
+const idAt = (event: Event) => {
+  const card = inside(event, '.card[data-id]')
+  return card ? Number(card.dataset.id) : null
+}
+
+// Whoever is on the way to the foot wants to open the thread: the card stays as it is until that is done.
+addEventListener('focusin', event => {
+  const id = idAt(event)
+  if (id !== shown.fields) show('fields', inside(event, 'footer') ? null : id)
+})
+addEventListener('click', event => show('fields', inside(event, 'footer') ? null : idAt(event)), true)
 
 addEventListener(
   'click',

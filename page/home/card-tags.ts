@@ -5,6 +5,7 @@ import { accountState, state } from '../kernel/state'
 import { tagThread } from '../threads/actions'
 import type { Listed } from '../threads/cards'
 import { typed } from './card-fields'
+import { alongRow } from './card-ways'
 
 declare module '../kernel/state' {
   interface State {
@@ -43,9 +44,7 @@ const addTagToCard = ({ id }: Listed, row: HTMLElement) => {
   state.tagAddedTo = id
   redraw(() => {
     const chip = [...row.querySelectorAll<HTMLElement>('.tag-text')].at(-1)
-    if (!chip) return
-    chip.focus()
-    getSelection()?.selectAllChildren(chip)
+    chip?.focus()
   })
 }
 
@@ -60,19 +59,26 @@ const handleTagKey = (thread: Listed, tag: string | undefined, event: KeyboardEv
   if (event.key === 'Enter') addTagToCard(thread, row)
 }
 
-/** `tag` is undefined for the new one. */
-const chip = (thread: Listed, tag?: string) => html`<span class="tag chip" data-thread-id=${thread.id}>
+/** `tag` is undefined for the new one. Whoever uses the keyboard takes a tag away by emptying it. */
+const chip = (
+  thread: Listed,
+  tag: string | undefined,
+  isStop: boolean,
+) => html`<span class="tag chip" data-thread-id=${thread.id}>
   <span
     class="tag-text"
     role="textbox"
     aria-label="Tag"
+    tabindex=${isStop ? 0 : -1}
     contenteditable="plaintext-only"
     .textContent=${typed(tag ?? t('nova tag'))}
+    @focus=${(event: Event) => getSelection()!.selectAllChildren(event.target as Element)}
     @keydown=${(event: KeyboardEvent) => handleTagKey(thread, tag, event)}
     @blur=${(event: Event) => syncTagsFromCard(thread, rowOf(event))}
   ></span>
   <button
     class="delete-tag"
+    tabindex="-1"
     title="Remover tag"
     aria-label="${t('Remover tag')}: ${tag ?? t('nova tag')}"
     @click=${(event: MouseEvent) => {
@@ -83,16 +89,17 @@ const chip = (thread: Listed, tag?: string) => html`<span class="tag chip" data-
   >–</button>
 </span>`
 
-/** The tags of a card, edited where they stand, behind what else stands in their row. */
+/** The tags of a card, edited where they stand, behind what else stands in their row. The first of all is a stop of the Tab key. */
 export const cardTags = (thread: Listed, first: unknown) => {
   const { id } = thread
   const tags: (string | undefined)[] = tagsOn(thread)
   // In one list, the new chip stays the same element as it becomes a tag, which happens in the middle of a click on its button.
   const chips = state.tagAddedTo === id ? [...tags, undefined] : tags
-  return html`<div class="tags-container" id="cardTags-${id}">
-    ${first} ${chips.map(tag => chip(thread, tag))}
+  return html`<div class="tags-container" id="cardTags-${id}" @keydown=${alongRow}>
+    <div class="tag-list">${first} ${chips.map((tag, at) => chip(thread, tag, !first && !at))}</div>
     <button
       class="chip add add-tag-btn"
+      tabindex=${first || chips.length ? -1 : 0}
       title="Adicionar tag"
       aria-label="${t('Adicionar tag')}: ${thread.title}"
       @click=${(event: Event) => addTagToCard(thread, rowOf(event))}

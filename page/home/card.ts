@@ -9,15 +9,23 @@ import { abrirVinculo, corDoPar } from '../threads/branch'
 import { countOf, dateOf, type Listed, listedThreads, shownCode } from '../threads/cards'
 import { continueThread } from '../threads/open'
 import { aboutField, folderField, titleField } from './card-fields'
+import { linesOf, moreLines } from './card-lines'
 import { coopMembers } from './card-members'
-import { hasActions, hasTrigger, toggleArchiveReveal } from './card-reveal'
+import { hasActions, hasFields, hasTrigger, toggleArchiveReveal } from './card-reveal'
 import { cardTags } from './card-tags'
 import { shortTime, wholeTime } from './card-time'
+import { alongRow, toNextCard } from './card-ways'
 import { deleteThread } from './deletion'
 
 /** A button that is a picture alone, and says to screen readers which thread it is for. */
 const button = (thread: Listed, look: string, picture: string, name: string, act: (event: MouseEvent) => void) =>
-  html`<button class="icon ${look}" title=${name} aria-label="${name}: ${thread.title}" @click=${act}>${icon(picture)}</button>`
+  html`<button
+    class="icon ${look}"
+    tabindex="-1"
+    title=${name}
+    aria-label="${name}: ${thread.title}"
+    @click=${act}
+  >${icon(picture)}</button>`
 
 const mark = (
   thread: Listed,
@@ -29,6 +37,7 @@ const mark = (
 ) =>
   html`<button
     class="icon ${look} ${on ? 'set' : ''}"
+    tabindex=${look === 'heart' ? 0 : -1}
     title=${name}
     aria-label="${name}: ${thread.title}"
     aria-pressed=${on}
@@ -51,7 +60,7 @@ const leaving = async (event: Event, act: () => unknown) => {
   redraw(() => {
     if (card.isConnected || document.activeElement !== document.body) return
     const next = [...all.slice(at + 1), ...all.slice(0, at).reverse()].find(one => one.isConnected)
-    next?.querySelector<HTMLElement>('footer .btn')?.focus({ preventScroll: true })
+    next?.querySelector<HTMLElement>('.continue-btn')?.focus({ preventScroll: true })
   })
 }
 
@@ -82,17 +91,7 @@ const linkBadge = ({ branchOf, privateBranch }: Listed) => {
 const downloadButton = (thread: Listed) => {
   const { id, lastDownloaded } = thread
   const name = lastDownloaded ? t('Último: {data}', { data: lastDownloaded }) : t('Nunca baixado')
-  return button(thread, lastDownloaded ? 'set' : '', 'download', name, () => downloadThreadHtml(id))
-}
-
-const facts = (thread: Listed) => {
-  const [count, date] = [countOf(thread), dateOf(thread)]
-  return html`<div class="meta">
-    <span title="Identificador desta thread">#${shownCode(thread)}</span>
-    ${kindBadge(thread)}
-    <span>${count === 1 ? t('1 mensagem') : t('{n} mensagens', { n: count })}</span>
-    <time title=${wholeTime(date)}>${shortTime(date)}</time>
-  </div>`
+  return button(thread, lastDownloaded ? 'downloaded' : '', 'download', name, () => downloadThreadHtml(id))
 }
 
 const deleteButton = (thread: Listed) =>
@@ -100,66 +99,90 @@ const deleteButton = (thread: Listed) =>
     leaving(event, () => deleteThread(thread.id)),
   )
 
-const archivedFooter = (thread: Listed) => html`
-  <span class="grow"></span>
-  ${deleteButton(thread)}
-  <button
-    class="btn small continue-btn"
-    @click=${(event: Event) => leaving(event, () => archiveThread(thread.id, false))}
-  >Restaurar</button>`
-
-const footer = (thread: Listed) => {
-  const { id, title } = thread
+/** What can be done with a thread, from the right to the left. */
+const marks = (thread: Listed) => {
+  const { id, fav, pinned, archived } = thread
+  if (hasActions(id) && !archived) {
+    return html`${deleteButton(thread)}
+      <button
+        class="btn small quiet archive-button"
+        @click=${(event: Event) => leaving(event, () => confirmArchiveThread(id))}
+      >Arquivar</button>`
+  }
   return html`
-    ${folderField(thread)}
+    ${mark(thread, 'heart', 'heart', t('Favorito'), !!fav, event => leaving(event, () => favourThread(id, !fav)))}
+    ${mark(thread, 'pin', 'pin', t('Fixar'), !!pinned, event => pin(thread, event))}
+    ${services.exporting ? downloadButton(thread) : ''}
     ${
-      hasActions(id)
-        ? html`<button
-              class="btn small archive-button"
-              @click=${(event: Event) => leaving(event, () => confirmArchiveThread(id))}
-            >Arquivar</button>
-            ${deleteButton(thread)}`
+      archived
+        ? deleteButton(thread)
         : button(thread, 'archive-trigger', 'archive', t('Arquivar ou excluir'), () => toggleArchiveReveal(id))
-    }
-    ${coopMembers(thread)}
-    <button class="btn small continue-btn" aria-label="${t('Abrir')}: ${title}" @click=${() => continueThread(id)}>Abrir</button>`
+    }`
 }
 
-/** A thread of the grid. Its texts are edited where they stand, and "Abrir" opens it. */
+const facts = (thread: Listed) => {
+  const [count, date] = [countOf(thread), dateOf(thread)]
+  return html`<div class="meta">
+    <time title=${wholeTime(date)}>${shortTime(date)}</time>
+    <span>${count === 1 ? t('1 mensagem') : t('{n} mensagens', { n: count })}</span>
+    ${kindBadge(thread)}
+    <span title="Identificador desta thread">#${shownCode(thread)}</span>
+  </div>`
+}
+
+const archivedFoot = (thread: Listed) => html`<footer>
+  ${facts(thread)}
+  <button
+    class="continue-btn"
+    aria-label="${t('Restaurar')}: ${thread.title}"
+    @click=${(event: Event) => leaving(event, () => archiveThread(thread.id, false))}
+    @keydown=${toNextCard}
+  >Restaurar</button>
+</footer>`
+
+/** The whole line opens the thread, for whoever taps on it. */
+const foot = (thread: Listed) => html`<footer class="opens" @click=${() => continueThread(thread.id)}>
+  ${facts(thread)}
+  <button class="continue-btn" aria-label="${t('Abrir')}: ${thread.title}" @keydown=${toNextCard}>Abrir</button>
+</footer>`
+
+/** A thread of the grid. Its texts are edited where they stand, and its foot opens it: the first stop of the Tab key on it. */
 export const renderThreadCard = (thread: Listed) => {
-  const { id, title, fav, pinned, branchOf } = thread
+  const { id, title, fav, pinned, archived, branchOf } = thread
   const pair = corDoPar(thread)
-  const marks = [...(services.exporting ? [thread.lastDownloaded] : []), fav, pinned]
-  const first = marks.findIndex(Boolean)
+  const lines = linesOf(thread)
+  const { about, filed, seal } = lines
   const classes = [
     pinned && 'pinned-card',
     pair && 'tem-par',
     branchOf && 'ramo-privado',
+    hasFields(id) && 'has-fields',
     hasTrigger(id) && 'archive-peek',
     hasActions(id) && 'archive-active',
   ]
-  // A tap on it gives it the focus, and shows what can be done with it.
+  const shownMarks = pinned ? 2 : fav ? 1 : 0
   return html`<article
     class="card ${classes.filter(Boolean).join(' ')}"
     data-id=${id}
     tabindex="-1"
     aria-label=${title}
-    style=${pair ? `--pair: ${pair}` : ''}
+    style="--set: ${shownMarks}; --more: ${moreLines(lines)}; ${pair ? `--pair: ${pair}` : ''}"
   >
+    ${archived ? archivedFoot(thread) : foot(thread)}
     <header>
       ${titleField(thread)}
-      <span class="marks" style="--marks: ${first < 0 ? marks.length : first}">
-      ${services.exporting ? downloadButton(thread) : ''}
-      ${mark(thread, 'heart', 'heart', t('Favorito'), !!fav, event => leaving(event, () => favourThread(id, !fav)))}
-      ${mark(thread, 'pin', 'pin', t('Fixar'), !!pinned, event => pin(thread, event))}
-      </span>
+      <div class="marks" role="toolbar" aria-label="Ações" @keydown=${alongRow}>${marks(thread)}</div>
     </header>
-    ${aboutField(thread)} ${cardTags(thread, linkBadge(thread))} ${facts(thread)}
+    <div class="lines">
+      ${aboutField(thread, about)}
+      <div class="filing ${filed ? '' : 'none'}">
+        ${archived ? '' : folderField(thread)} ${cardTags(thread, linkBadge(thread))} ${coopMembers(thread)}
+      </div>
+    </div>
     ${
-      branchOf && thread.kind === 'cofre'
-        ? html`<div class="meta seal">${icon('shield-half')}<span>Só neste aparelho · sem cópia na nuvem</span></div>`
+      seal
+        ? html`<div class="seal">${icon('shield-half')}<span>Só neste aparelho · sem cópia na nuvem</span></div>`
         : ''
     }
-    <footer>${thread.archived ? archivedFooter(thread) : footer(thread)}</footer>
   </article>`
 }

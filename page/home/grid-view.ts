@@ -12,6 +12,7 @@ import { logText } from '../threads/log'
 import { continueThread, openNewThread } from '../threads/open'
 import { keepWayBack } from './back'
 import { renderThreadCard } from './card'
+import { roomFor } from './card-lines'
 import { getFilteredThreads, shownFilter } from './grid'
 import { type Drawer, threadDrawers } from './grid-drawers'
 import { gridPlace, gridTitle, gridViewTitle } from './grid-filter'
@@ -79,7 +80,7 @@ const blocks = (threads: Listed[], before: number, end: unknown) => {
     rows.push(
       html`<div
         class="cards"
-        style="--cards: ${some.length}"
+        style=${roomFor(some, last && !!end)}
         ${whenNear(
           () => html`${repeat(some, thread => thread.id, renderThreadCard)}${last ? end : ''}`,
           before + at < FIRST,
@@ -101,7 +102,7 @@ const drawer = (one: Drawer, before: number) => {
   const end = key && before === 0 ? newThreadTile() : ''
   return html`<section
     class="drawer ${key ? 'dated' : ''}"
-    style="--head: ${key ? 40 : 0}px; --cards: ${open ? threads.length : 0}"
+    style="--head: ${key ? 40 : 0}px; ${roomFor(open ? threads : [], open && !!end)}"
     ${whenNear(() => html`${key ? head() : ''} ${open ? blocks(threads, before, end) : ''}`, before < FIRST)}
   ></section>`
 }
@@ -191,6 +192,7 @@ screens.add({
       gridPlace.top = (event.currentTarget as Element).scrollTop
     }}
     @focusout=${() => redraw()}
+    @click=${() => redraw()}
   >
     <div class="grid-view" id="gridView">
       ${renderLastThreadSummary()}

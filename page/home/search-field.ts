@@ -4,6 +4,7 @@ import { t } from '../kernel/language'
 import { html } from '../kernel/markup'
 import { newMenu } from '../kernel/menu'
 import { state } from '../kernel/state'
+import { toFirstCard } from './card-ways'
 import { handleSearch } from './grid-filter'
 import { prepareSearch, SEARCH_SCOPES, type SearchScope } from './search'
 
@@ -53,6 +54,7 @@ export const searchField = () => {
       .value=${state.currentSearch}
       @focus=${prepareSearch}
       @input=${(event: Event) => handleSearch((event.target as HTMLInputElement).value)}
+      @keydown=${toFirstCard}
     />
     <kbd>${isMac ? '⌘ F' : 'Ctrl F'}</kbd>
     ${

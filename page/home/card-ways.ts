@@ -1,0 +1,53 @@
+const WAYS: Record<string, [across: number, down: number]> = {
+  ArrowLeft: [-1, 0],
+  ArrowRight: [1, 0],
+  ArrowUp: [0, -1],
+  ArrowDown: [0, 1],
+}
+
+/** The way that an arrow key shows, unless it is a shortcut or belongs to a text that is being composed. */
+const wayOf = (event: KeyboardEvent) =>
+  event.isComposing || event.altKey || event.ctrlKey || event.metaKey || event.shiftKey ? undefined : WAYS[event.key]
+
+const goTo = (next: HTMLElement | undefined, event: KeyboardEvent) => {
+  if (!next) return
+  event.preventDefault()
+  next.focus()
+}
+
+const edge = (one: HTMLElement) => one.getBoundingClientRect().right
+
+const cardButtons = () => [...document.querySelectorAll<HTMLElement>('.card .continue-btn')]
+
+/** From the search to the first card that it found. */
+export const toFirstCard = (event: KeyboardEvent) => {
+  if (wayOf(event)?.[1] === 1) goTo(cardButtons()[0], event)
+}
+
+/** From the button of one card to that of the next, past all that can be changed on them. */
+export const toNextCard = (event: KeyboardEvent) => {
+  const way = wayOf(event)
+  if (!way) return
+  const [across, down] = way
+  const here = event.currentTarget as HTMLElement
+  const all = across + down > 0 ? cardButtons() : cardButtons().reverse()
+  const next = all.slice(all.indexOf(here) + 1).find(one => across || edge(one) === edge(here))
+  goTo(next, event)
+}
+
+/** Whether an arrow key has nothing left to do in a text: the caret is at this end of it, or all of it is selected. */
+const isDone = ({ textContent }: HTMLElement, across: number) => {
+  const selection = getSelection()!
+  if (!selection.isCollapsed) return selection.toString() === textContent
+  return selection.focusOffset === (across < 0 ? 0 : textContent!.length)
+}
+
+/** A row of small controls is one stop of the Tab key, its first; the arrow keys lead to the others. */
+export const alongRow = (event: KeyboardEvent) => {
+  const across = wayOf(event)?.[0]
+  const here = event.target as HTMLElement
+  if (!across || (here.isContentEditable && !isDone(here, across))) return
+  const all = [...(event.currentTarget as Element).querySelectorAll<HTMLElement>('button:not(.delete-tag), .tag-text')]
+  all.sort((a, b) => edge(a) - edge(b))
+  goTo(all[all.indexOf(here) + across], event)
+}
