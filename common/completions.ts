@@ -11,6 +11,12 @@ export type Turn = v.InferOutput<typeof Turn>
 const Tool = v.looseObject({ type: v.literal('function'), function: v.looseObject({ name: v.string() }) })
 export type Tool = v.InferOutput<typeof Tool>
 
+/** What vendors and local servers say of a conversation that doesn't fit into their model. */
+const TOO_LONG =
+  /context (?:length|window|size)|prompt (?:is )?too long|maximum prompt length|input (?:token count|length)|reduce the length/i
+
+export const isTooLong = (complaint: string) => TOO_LONG.test(complaint)
+
 /** Whether a complaint says that the model calls no tools at all. What is said of a single call or tool is another matter. */
 export const callsNone = (complaint: string) =>
   /\btool|function.?call/i.test(complaint) &&

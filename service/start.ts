@@ -14,6 +14,7 @@ import { openPeople, tellRoles } from './api/people'
 import { openPresence } from './api/presence'
 import { type Backend, newApi, Refusal } from './api/route'
 import { addressOf, networkOf, receiveFor } from './caller'
+import { addConcierge } from './concierge'
 import { addConsole } from './console'
 import { addInstructions } from './console/instructions'
 import { addIntegrations } from './console/integrations'
@@ -227,6 +228,7 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
     await addImages(app, backend, models)
     addCompletions(app, backend, models)
     addPrograms(app, backend, models, search)
+    addConcierge(app, backend, models)
     await addPublishing(app, backend)
     addIntegrations(app, backend, await addTasks(app, backend, models.outside))
     addKnowledgeSummary(app, backend)

@@ -23,7 +23,7 @@ import {
   onModeChange,
   setImageRatio,
   setImageResolution,
-  toggleTracker,
+  setTracker,
 } from '../threads/modes'
 import { activeThread, getThreadKind, type Thread } from '../threads/thread'
 import { EFFORTS, type Effort, effortWebSalvo, onEffortChange } from './effort'
@@ -155,5 +155,5 @@ export const trackerSwitch = () => html`<button
   class="chip tracker-switch ${state.trackerEnabled ? 'accent' : ''}"
   title="Tracker: mostra o raciocínio da IA passo a passo, para você ver como ela chegou à resposta (a resposta fica um pouco mais lenta)."
   aria-pressed=${state.trackerEnabled}
-  @click=${toggleTracker}
+  @click=${() => setTracker(activeThread(), !state.trackerEnabled)}
 >${icon('network')}<span>Tracker</span></button>`

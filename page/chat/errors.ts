@@ -1,3 +1,4 @@
+import { isTooLong } from '../../common/completions'
 import type { Cut } from '../../common/cut'
 import { refusalText } from '../account/ask'
 import { t } from '../kernel/language'
@@ -76,14 +77,10 @@ export const cutText = (cut: Cut) =>
     ? t('A resposta chegou ao tamanho máximo deste modelo. Peça para ele continuar.')
     : t('Um filtro da API cortou esta resposta. Escreva o pedido de outro jeito ou escolha outro modelo.')
 
-/** What vendors and local servers say of a conversation that doesn't fit into their model. */
-const TOO_LONG =
-  /context (?:length|window|size)|prompt (?:is )?too long|maximum prompt length|input (?:token count|length)|reduce the length/i
-
 /** What a failure says that has nothing to do with the connection, so that trying again doesn't help. */
 export const ownWords = ({ message, status }: RequestError) => {
   if (status === 403 || status === 429) return message
-  if (!TOO_LONG.test(message)) return
+  if (!isTooLong(message)) return
   return t(
     'A conversa ficou longa demais para este modelo. Volte a um prompt anterior, comece outra thread ou escolha um modelo maior.',
   )

@@ -19,6 +19,8 @@ export interface Prompt {
   isTyped?: boolean
   /** Whoever sent it waits for an answer in words: it begins no plan. */
   isDirect?: boolean
+  /** The name of the way that it takes, where whoever sent it wants a certain one. */
+  route?: string
 }
 
 /** What features add to a prompt: files, pictures, a tool's result. A prompt may consist of most of them alone. */

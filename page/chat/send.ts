@@ -107,7 +107,8 @@ const submit = async (prompt: Prompt, refused?: (reason: string) => void): Promi
   void saveThread(thread)
   if (isTyped) clearPrompt(thread, text)
   for (const { follow } of promptFollowers.rows) void follow(prompt)
-  return promptRoutes.rows.find(route => route.takes(prompt))!.run(prompt)
+  const way = prompt.route ? promptRoutes.get(prompt.route) : promptRoutes.rows.find(route => route.takes(prompt))
+  return way!.run(prompt)
 }
 
 const promptFor = (thread: Thread, text: string, fields?: Partial<ChatMessage>): Prompt => ({
@@ -126,6 +127,10 @@ export const sendPrompt = async (thread: Thread, text: string, files: string[] =
   if (files.length) await services.documents?.attach(prompt, files)
   return submit(prompt)
 }
+
+/** The same for a prompt that takes a certain way, whatever the thread's mode. What sounds like a command in it is none. */
+export const sendAlong = (route: string, thread: Thread, text: string): Promise<Outcome> =>
+  submit({ ...promptFor(thread, text.trim()), isMade: true, route })
 
 const tellRefusal = (reason: string) => (state.answering ? tellTaken() : coopToast(reason))
 

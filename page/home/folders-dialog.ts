@@ -1,26 +1,20 @@
 import './folders.css'
-import { now } from '../kernel/clock'
 import { openDialog, tell } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
-import { state } from '../kernel/state'
-import { FOLDER_ICONS, saveFolders } from '../threads/folder'
-import { allRead } from '../threads/load'
-
-const COLOURS = ['#7c6ff7', '#3a9b8e', '#c79a3a', '#4a7ab0', '#c17a3a', '#d6688a', '#5fa85f']
+import { createFolder } from '../threads/actions'
+import { FOLDER_ICONS } from '../threads/folder'
 
 /** Asks for the name and the icon of a new folder. */
 export const openFolderModal = () => {
   let chosen = FOLDER_ICONS[0]
-  const saveFolder = async (event: Event) => {
+  const saveFolder = (event: Event) => {
     event.preventDefault()
     const name = (event.target as HTMLFormElement).querySelector('input')!.value.trim()
     if (!name) return void tell(t('Digite um nome para a pasta.'))
-    const color = COLOURS[state.folders.length % COLOURS.length]
-    state.folders.push({ id: `f_${Date.now()}`, name, icon: chosen, color, updatedTs: now() })
+    createFolder(name, chosen)
     closeFolderModal()
-    if (await allRead()) void saveFolders()
   }
   const closeFolderModal = openDialog({
     title: t('Nova Pasta'),

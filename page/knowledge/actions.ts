@@ -48,20 +48,23 @@ export const knowledgeHandleFiles = async (thread: Thread, files: File[]) => {
   if (place) await Promise.all(files.map(file => analyse(thread, { name: file.name, file }, place)))
 }
 
-/** Has the page at an address analysed. Of a thread that stays on this device, only the address leaves, if the person says so. */
-export const knowledgeAnalisarUrl = async (thread: Thread, url: string) => {
+/**
+ * Has the page at an address analysed, for this place or for the one that the person chooses. Of a thread that stays on this
+ * device, only the address leaves, if the person says so. Answers null where nothing came of it.
+ */
+export const knowledgeAnalisarUrl = async (thread: Thread, url: string, wanted?: Place, signal?: AbortSignal) => {
   if (!mayAsk(thread)) return null
   const source = { name: pageName(url), url }
   if (!staysHere(thread)) {
-    const place = await askKnowledgeDest(thread, [url.length > 120 ? `${url.slice(0, 120)}…` : url])
-    return place && analyse(thread, source, place)
+    const place = wanted ?? (await askKnowledgeDest(thread, [url.length > 120 ? `${url.slice(0, 120)}…` : url]))
+    return place && analyse(thread, source, place, signal)
   }
   const text = t(
     'Ler esta página fora deste aparelho?\n\n{url}\n\nO servidor da Velmora abre o endereço, e a IA na nuvem resume a página. Nada mais desta thread sai daqui, e nada fica guardado lá.',
     { url },
   )
   if (!(await sure(text, t('Ler a página')))) return null
-  return analyse(thread, { ...source, isAgreed: true }, { scope: 'chat' })
+  return analyse(thread, { ...source, isAgreed: true }, { scope: 'chat' }, signal)
 }
 
 /** Takes a document and what it taught out of a base. */

@@ -245,12 +245,14 @@ const run = async (analysis: Analysis): Promise<Found | null> => {
 
 /**
  * Analyses a document or a page for a thread, whichever one is open by then. Answers what was found; null when nothing
- * was, which its line has told. When the page closes meanwhile, its next start goes on.
+ * was, which its line has told. When the page closes meanwhile, its next start goes on; `signal` ends it for good.
  */
-export const analyse = (thread: Thread | null, source: Source, place: Place) => {
+export const analyse = (thread: Thread | null, source: Source, place: Place, signal?: AbortSignal) => {
   if (thread) followEnd(thread)
   const kept = keepWaiting({ threadId: thread && knowledgeId(thread), source, place })
-  return run(begin({ thread, source, place, kept }))
+  const analysis = begin({ thread, source, place, kept })
+  signal?.addEventListener('abort', () => state.analyses.includes(analysis) && mayStop(analysis) && giveUp(analysis))
+  return run(analysis)
 }
 
 const goOn = async (key: string) => {

@@ -1,5 +1,6 @@
 import type { AiMode, AiModeChoice, ChoiceLevels, Choices } from '../../common/models'
 import { accountState, state } from '../kernel/state'
+import { newTable, type Row } from '../kernel/table'
 import { modeloCatalogoValido } from './providers'
 
 declare module '../kernel/state' {
@@ -14,6 +15,13 @@ const choice = (level: Choices | undefined, mode: AiMode): AiModeChoice | null =
   const chosen = level?.[mode]
   return chosen?.p ? chosen : null
 }
+
+/** Kinds of work beside the conversation that may have an AI of their own, as people choose it. The labels are Portuguese. */
+export const aiModes = newTable<Row & { name: AiMode; label: string }>()
+aiModes.add(
+  { name: 'analise', order: 10, label: 'Análise da base de conhecimento' },
+  { name: 'estrutura', order: 20, label: 'Modo Estrutura' },
+)
 
 /** What a mode falls back to when the person chose nothing. */
 export const inheritedAiMode = (mode: AiMode) =>

@@ -83,7 +83,7 @@ const view = ({ options, text }: Panel) => {
   }
   return html`<header><h3>Insight</h3>${close()}</header>
     <p>${text}</p>
-    <button class="btn small" @click=${generateInsights}>Tentar novamente</button>`
+    <button class="btn small" @click=${generateHere}>Tentar novamente</button>`
 }
 
 const question = (thread: Thread) =>
@@ -92,10 +92,9 @@ const question = (thread: Thread) =>
     1200,
   )}`
 
-/** Offers ways to go on with the open thread; `move` says what the list does as they come. */
-const offer = async (move: (thread: Thread) => void) => {
-  const thread = activeThread()
-  if (!thread || state.answering) return
+/** Offers ways to go on with a thread; `move` says what the list does as they come. */
+const offer = async (thread: Thread, move: (thread: Thread) => void) => {
+  if (state.answering) return
   if (!saidIn(thread).some(({ role }) => role === 'user')) {
     return tell(t('Converse um pouco na thread antes de pedir insights — preciso de contexto para sugerir caminhos.'))
   }
@@ -121,7 +120,12 @@ const offer = async (move: (thread: Thread) => void) => {
   redraw()
 }
 
-const generateInsights = () => offer(followEnd)
+export const generateInsights = (thread: Thread) => offer(thread, followEnd)
+
+const generateHere = () => {
+  const thread = activeThread()
+  if (thread) void generateInsights(thread)
+}
 
 let goingOn: ReturnType<typeof setTimeout> | undefined
 
@@ -130,7 +134,7 @@ export const goOnWithInsights = (thread: Thread) => {
   if (state.insightModeActive !== thread) return
   clearTimeout(goingOn)
   goingOn = setTimeout(() => {
-    if (state.insightModeActive === thread && activeThread() === thread) void offer(standStill)
+    if (state.insightModeActive === thread && activeThread() === thread) void offer(thread, standStill)
   }, 400)
 }
 
@@ -138,5 +142,5 @@ export const insightButton = () => html`<button
   class="chip insight-btn"
   title="Sugestões de caminhos para continuar"
   ?disabled=${!!state.answering}
-  @click=${generateInsights}
+  @click=${generateHere}
 >${icon('compass')}<span>Insight</span></button>`

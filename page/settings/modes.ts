@@ -8,13 +8,8 @@ import { html, redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { state } from '../kernel/state'
 import { invalidateUserFeatures } from '../models/features'
-import { inheritedAiMode } from '../models/modes'
+import { aiModes, inheritedAiMode } from '../models/modes'
 import { getProviderModels } from '../models/providers'
-
-const MODES: { id: AiMode; label: string }[] = [
-  { id: 'analise', label: 'Análise da base de conhecimento' },
-  { id: 'estrutura', label: 'Modo Estrutura' },
-]
 
 const cloud = () => state.localSettings.providers.filter(one => one.provider !== 'local')
 const named = (id: string) => cloud().find(one => one.provider === id)?.name ?? id
@@ -54,13 +49,13 @@ export const settingsAiModoSave = async (choices: Choices): Promise<boolean> => 
 }
 
 const save = (mode: AiMode, choice: AiModeChoice) => {
-  const all = Object.fromEntries(MODES.map(({ id }) => [id, ownChoice(id)]))
+  const all = Object.fromEntries(aiModes.rows.map(({ name }) => [name, ownChoice(name)]))
   void settingsAiModoSave({ ...all, [mode]: choice })
 }
 
 const value = (event: Event) => (event.currentTarget as HTMLSelectElement).value
 
-const row = ({ id, label }: (typeof MODES)[number]) => {
+const row = ({ name: id, label }: (typeof aiModes.rows)[number]) => {
   const { p, m } = ownChoice(id)
   const inherited = inheritedAiMode(id)
   const standard = inherited ? `${t('Padrão da equipe')}: ${named(inherited.p)}` : t('Padrão (primeira API ativa)')
@@ -93,7 +88,7 @@ const row = ({ id, label }: (typeof MODES)[number]) => {
 }
 
 export const modeRows = (unreachable: boolean) => {
-  if (state.providersRegistroCarregado) return html`<div class="mode-rows">${MODES.map(row)}</div>`
+  if (state.providersRegistroCarregado) return html`<div class="mode-rows">${aiModes.rows.map(row)}</div>`
   return unreachable
     ? html`<p class="says-bad">Falha de conexão. Verifique sua internet.</p>`
     : html`<p class="muted row mode-wait">${icon('loader-circle', 'ic-spin')}</p>`

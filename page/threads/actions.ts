@@ -1,3 +1,4 @@
+import { now } from '../kernel/clock'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
@@ -6,7 +7,7 @@ import { fileStorage } from '../kernel/storage'
 import { acharParDe, acharThreadPorCodigo } from './branch'
 import { threadCode } from './code'
 import { filesOnlyIn } from './files'
-import { folderById, folderDisplayName } from './folder'
+import { FOLDER_ICONS, type Folder, folderById, folderDisplayName, saveFolders } from './folder'
 import { allRead, bringThread } from './load'
 import { addLog } from './log'
 import { deactivate } from './open'
@@ -61,6 +62,20 @@ export const assignThreadToFolder = (id: number, folderId?: string | null) =>
     thread.folder = folder?.id ?? null
     addLog(thread, 'meta', 'Movida para a pasta: {nome}', { nome: folder ? folderDisplayName(folder) : t('Sem pasta') })
   })
+
+const COLOURS = ['#7c6ff7', '#3a9b8e', '#c79a3a', '#4a7ab0', '#c17a3a', '#d6688a', '#5fa85f']
+
+/** Makes a project folder, also where there is one of that name. */
+export const createFolder = (name: string, icon = FOLDER_ICONS[0]): Folder => {
+  const color = COLOURS[state.folders.length % COLOURS.length]
+  const folder = { id: `f_${Date.now()}`, name, icon, color, updatedTs: now() }
+  state.folders.push(folder)
+  redraw()
+  void allRead().then(isRead => {
+    if (isRead) void saveFolders()
+  })
+  return folder
+}
 
 export const favourThread = (id: number, fav: boolean) =>
   change(id, thread => {

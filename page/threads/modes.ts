@@ -28,8 +28,7 @@ export const imageSizes = (ratio = state.imageAspectRatio) => IMAGE_FORMATS[rati
 export const getImageRatioSize = (ratio = state.imageAspectRatio, size = state.imageResolution) =>
   imageSizes(ratio).includes(size) ? size : imageSizes(ratio)[0]
 
-const keep = (fields: Partial<Thread>) => {
-  const thread = activeThread()
+const keep = (fields: Partial<Thread>, thread = activeThread()) => {
   if (thread) {
     Object.assign(thread, fields)
     void saveThread(thread)
@@ -53,9 +52,10 @@ export const setImageResolution = (size: string) => {
   keep({ imageRes: size })
 }
 
-export const toggleTracker = () => {
-  state.trackerEnabled = !state.trackerEnabled
-  keep({ tracker: state.trackerEnabled })
+/** Whether the answers of a thread show how the model reasoned; without one, those of the thread that begins next. */
+export const setTracker = (thread: Thread | undefined, on: boolean) => {
+  if (thread === activeThread()) state.trackerEnabled = on
+  keep({ tracker: on }, thread)
 }
 
 /** Takes up what the open thread remembers. */

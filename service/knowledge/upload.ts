@@ -47,10 +47,7 @@ const patiently = async <Answer>(ask: () => Promise<Answer>, signal: AbortSignal
 /** The way to the model that a person has chosen for analyses, or else to the one they talk with. */
 const analystOf = async ({ access, settings }: Backend, models: Models, caller: Caller, signal: AbortSignal) => {
   const silence = settings.MODEL_SILENCE_SECONDS * 1000
-  const { user, org, platform } = await models.chosen(caller)
-  const choice = user.analise ?? org.analise ?? platform.analise
-  const standard = (await models.offered(caller)).find(({ isDefault }) => isDefault)
-  const api = await models.find(caller, choice?.p || standard?.id || '')
+  const { api, choice } = await models.serving(caller, 'analise')
   if (!api) throw new Refusal(400, 'Nenhuma IA disponível para a análise. Adicione uma em Configurações → IA.')
   if (api.demonstration) return 'demonstration'
   const { provider, key } = api

@@ -9,7 +9,7 @@ import { complaintIn, refusalOf } from './complaint'
 import { nonsense, readText } from './outside'
 import type { Answered } from './spending'
 
-const STREAM = {
+export const STREAM = {
   'Content-Type': 'text/event-stream; charset=utf-8',
   'Cache-Control': 'no-store',
   // Proxies that collect answers before they pass them on leave this one alone.
@@ -42,6 +42,8 @@ export interface Form {
   /** The records that tell a piece. `said` is its text, wherever the API put it. */
   piece(piece: Piece, said: { reasoning: string; content: string }): object[]
   refusal(refusal: Refusal): object
+  /** The last line of an answer that is complete. */
+  done: string
   /** Stands behind each line. */
   end: '\n' | '\n\n'
 }
@@ -58,6 +60,7 @@ const forPage: Form = {
     ]
   },
   refusal: ({ refused }) => refused,
+  done: '[DONE]',
   end: '\n',
 }
 
@@ -162,7 +165,7 @@ export const passOn = (
       if (isOver) return
       if (!spoke()) return breakOff(nonsense())
       isOver = true
-      write(`data: [DONE]${form.end}`)
+      write(`data: ${form.done}${form.end}`)
       page.end()
     }
     const hear = (text: string) => {

@@ -154,6 +154,9 @@ async function* speak(deltas: object[], last: object[] = []) {
   yield 'data: [DONE]\n\n'
 }
 
+/** A text as a model streams it. */
+export const streamText = (text: string) => Readable.from(speak(pieces(text).map(content => ({ content }))))
+
 export const streamDemonstration = (messages: ModelMessage[], thinking: boolean) => {
   const { reasoning, answer } = demonstrate(messages)
   return Readable.from(

@@ -1,4 +1,4 @@
-import type { ChoiceLevels, Choices, ModelProvider } from '../../common/models'
+import type { AiMode, AiModeChoice, ChoiceLevels, Choices, ModelProvider } from '../../common/models'
 import type { Access } from '../access'
 import { type Member, payerOf } from '../api/members'
 import type { Caller } from '../api/route'
@@ -27,6 +27,8 @@ export interface Models {
   chosen(caller: Caller): Promise<ChoiceLevels>
   /** Null: removed, switched off, or not this person's to use. */
   find(caller: Caller, id: string): Promise<FoundApi | null>
+  /** The API that serves a kind of work, with the choice that named it; null where there is none. */
+  serving(caller: Caller, mode: AiMode): Promise<{ api: FoundApi | null; choice?: AiModeChoice }>
   /** The API of somebody's coding agents; null where there is none, or where agents are switched off. */
   coder(caller: Caller): Promise<FoundApi | null>
   close(): Promise<void>
@@ -172,6 +174,13 @@ export const openModels = async (settings: Settings, store: Store, access: Acces
     },
     chosen: async caller => chosen(caller, (await allowed(caller)).list),
     find,
+    async serving(caller, mode) {
+      const list = await offered(caller)
+      const { user, org, platform } = await chosen(caller, list)
+      const choice = user[mode] ?? org[mode] ?? platform[mode]
+      const standard = list.find(({ isDefault }) => isDefault)
+      return { choice, api: await find(caller, choice?.p || standard?.id || '') }
+    },
     async coder(caller) {
       const list = await offered(caller)
       const coder = list.find(({ kind }) => kind === 'code')

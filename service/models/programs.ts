@@ -35,6 +35,7 @@ const FORM: Form = {
     return [{ ...piece, choices: [{ index: 0, ...rest, delta: said }] }]
   },
   refusal: errorOf,
+  done: '[DONE]',
   end: '\n\n',
 }
 

@@ -6,7 +6,7 @@ import { resume } from './resume'
 import { mayOpenConsole } from './role'
 
 /** Few people have a console, so that nobody else loads it. */
-const openAdminConsole = async (tab?: string) => (await import('./inside')).openAdminConsole(tab)
+export const openAdminConsole = async (tab?: string) => (await import('./inside')).openAdminConsole(tab)
 
 frame.sideFoot.add({
   name: 'admin',

@@ -8,16 +8,16 @@ import { html, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
 import { state } from '../../kernel/state'
 import { invalidateUserFeatures } from '../../models/features'
+import { aiModes } from '../../models/modes'
 import { modeloCatalogoValido } from '../../models/providers'
 import { catalogoModelIds } from '../../models/registry'
 import { viewedScope } from '../company/role'
 import { attempt, change, newSource } from '../company/source'
 
-const MODES: { id: AiMode; label: string }[] = [
-  { id: 'texto', label: 'Modo Texto' },
-  { id: 'codigo', label: 'Modo Código' },
-  { id: 'analise', label: 'Análise da base de conhecimento' },
-  { id: 'estrutura', label: 'Modo Estrutura' },
+const modes = (): { name: AiMode; label: string }[] => [
+  { name: 'texto', label: 'Modo Texto' },
+  { name: 'codigo', label: 'Modo Código' },
+  ...aiModes.rows,
 ]
 
 /** The AI for each kind of work, for everybody who chose none. */
@@ -53,7 +53,7 @@ const choice = (
     ${icon('chevron-down')}
   </span>`
 
-const row = ({ id, label }: (typeof MODES)[number], { p, m }: AiModeChoice, apis: ModelProvider[]) => {
+const row = ({ name: id, label }: ReturnType<typeof modes>[number], { p, m }: AiModeChoice, apis: ModelProvider[]) => {
   const api = apis.find(one => one.id === p)
   const models = catalogoModelIds(api?.models)
   // A model that the list no longer names may still be there.
@@ -95,7 +95,7 @@ export const modeTable = (isPlatform: boolean, offered: ModelProvider[]) => {
         chosen => html`<table class="console-table mode-table">
           <thead><tr><th>Modo</th><th>IA</th><th>Modelo</th></tr></thead>
           <tbody>
-            ${MODES.map(mode => row(mode, chosen[mode.id], apis))}
+            ${modes().map(mode => row(mode, chosen[mode.name], apis))}
             <tr><td>Imagem (fixa)</td><td colspan="2" class="faint">A geração de imagem usa a primeira API de imagem ativa.</td></tr>
           </tbody>
         </table>`,

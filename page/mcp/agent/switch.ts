@@ -6,17 +6,22 @@ import { html, nothing, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
 import { state } from '../../kernel/state'
 import { saveThread } from '../../threads/store'
-import { activeThread } from '../../threads/thread'
+import { activeThread, type Thread } from '../../threads/thread'
 import { hasTools } from '../servers/bridge'
 import { canBeTrusted } from './calls'
 import { leftOut, mcpAgentDisponivel } from './tools'
 
+/** Whether the answers of a thread may use tools. */
+export const setAgent = (thread: Thread, on: boolean) => {
+  thread.mcpAgentOn = on
+  void saveThread(thread)
+  redraw()
+}
+
 const mcpAgentAlternar = () => {
   const thread = activeThread()
   if (!thread) return
-  thread.mcpAgentOn = !thread.mcpAgentOn
-  void saveThread(thread)
-  redraw()
+  setAgent(thread, !thread.mcpAgentOn)
   if (!thread.mcpAgentOn) return
   if (!mcpAgentDisponivel())
     coopToast(t('Auto MCP ligado — mas nenhuma ferramenta está online ainda (veja o painel MCP).'))

@@ -1,0 +1,145 @@
+import * as v from 'valibot'
+import { ModelMessage } from './chat'
+import { route } from './route'
+
+/**
+ * All that the concierge can do in the program. Its model asks for it with a marker in its answer, `[[ACAO:id::argument]]`,
+ * and learns from this list what there is; the page has one function for each.
+ */
+export const ACTIONS = [
+  { id: 'nova-thread', args: [], does: 'cria uma thread Sincronizada e a abre' },
+  { id: 'abrir-thread', args: ['id da thread'], does: 'abre uma thread' },
+  { id: 'ver-threads', args: [], does: 'sai da thread aberta e mostra todas as threads' },
+  {
+    id: 'buscar',
+    args: ['texto'],
+    does: 'busca nos títulos, tags e conversas, mostra o resultado à pessoa e devolve os ids do que achou; sai da thread aberta',
+  },
+  {
+    id: 'resumir-thread',
+    args: ['id da thread', 'assunto (opcional)'],
+    does: 'devolve o que foi dito em uma thread; com um assunto, as mensagens que falam dele',
+  },
+  { id: 'criar-pasta', args: ['nome'], does: 'cria uma pasta (projeto)' },
+  {
+    id: 'mover-thread',
+    args: ['id da thread', 'id da pasta'],
+    does: 'põe uma thread em uma pasta; uma pasta criada nesta mesma resposta vale pelo nome',
+  },
+  { id: 'adicionar-tag', args: ['id da thread', 'tag'], does: 'põe uma tag em uma thread' },
+  { id: 'remover-tag', args: ['id da thread', 'tag'], does: 'tira uma tag de uma thread' },
+  {
+    id: 'enviar-prompt',
+    args: ['texto'],
+    does: 'envia um prompt à IA da thread aberta, espera e devolve a resposta dela',
+  },
+  {
+    id: 'usar-prompt',
+    args: ['texto'],
+    does: 'escreve um texto no campo de prompt da thread aberta, sem enviar: a pessoa revisa e envia',
+  },
+  { id: 'gerar-imagem', args: ['descrição'], does: 'gera uma imagem na thread aberta' },
+  {
+    id: 'buscar-imagem',
+    args: ['termo'],
+    does: 'mostra imagens que já existem em bancos gratuitos; termos em inglês acham mais',
+  },
+  {
+    id: 'analisar-url',
+    args: ['endereço', 'destino: thread, project ou chat'],
+    does: 'lê uma página da web, resume-a na thread aberta e guarda o que aprendeu na base da thread (thread), na do projeto ligado a ela (project) ou em nenhuma (chat)',
+  },
+  { id: 'gerar-insights', args: [], does: 'sugere, na thread aberta, caminhos para continuar a conversa' },
+  { id: 'modo-estrutura', args: [], does: 'liga o Modo Estrutura: primeiro um plano, depois a resposta' },
+  { id: 'ligar-tracker', args: [], does: 'liga o Tracker na thread aberta: a IA mostra como raciocina' },
+  { id: 'desligar-tracker', args: [], does: 'desliga o Tracker na thread aberta' },
+  {
+    id: 'ligar-mcp-agent',
+    args: [],
+    does: 'liga o Auto MCP na thread aberta: a IA dela usa ferramentas, e a pessoa aprova cada chamada',
+  },
+  { id: 'desligar-mcp-agent', args: [], does: 'desliga o Auto MCP na thread aberta' },
+  { id: 'abrir-skills', args: [], does: 'abre o menu de skills' },
+  { id: 'ativar-skill', args: ['id da skill'], does: 'ativa uma skill' },
+  { id: 'desativar-skill', args: ['id da skill'], does: 'desativa uma skill' },
+  {
+    id: 'criar-skill',
+    args: ['nome', 'descrição curta', 'instruções'],
+    does: 'cria uma skill: uma instrução permanente para a IA de todas as threads',
+  },
+  { id: 'nova-coop', args: [], does: 'abre a janela que convida pessoas para a thread aberta (CO-OP)' },
+  { id: 'entrar-coop', args: [], does: 'abre a janela para entrar na sala CO-OP de outra pessoa' },
+  { id: 'abrir-base', args: [], does: 'abre a base de conhecimento da thread aberta' },
+  { id: 'abrir-config', args: [], does: 'abre as configurações' },
+  { id: 'abrir-admin', args: [], does: 'abre o painel de administração, para quem administra' },
+] as const satisfies { id: string; args: string[]; does: string }[]
+
+export type ActionId = (typeof ACTIONS)[number]['id']
+
+/** What somebody said to the concierge, with the pictures that they pasted, or what it answered, markers included. */
+const Entry = v.object({ role: v.picklist(['user', 'assistant']), content: ModelMessage.entries.content })
+export type ConciergeEntry = v.InferOutput<typeof Entry>
+
+/** A conversation with its newest pictures only; a few words stand for the others. */
+export const withPictures = (entries: ConciergeEntry[], most: number): ConciergeEntry[] => {
+  const partsOf = ({ content }: ConciergeEntry) => (typeof content === 'string' ? [] : content)
+  let left = entries.flatMap(partsOf).filter(({ type }) => type === 'image_url').length - most
+  const shown = (part: ReturnType<typeof partsOf>[number]) =>
+    part.type === 'image_url' && left-- > 0 ? { type: 'text' as const, text: '[Uma imagem que você não recebe]' } : part
+  return left <= 0
+    ? entries
+    : entries.map(entry =>
+        typeof entry.content === 'string' ? entry : { ...entry, content: entry.content.map(shown) },
+      )
+}
+
+/** Where the person is and what they have, in short: it goes along with every question. */
+const Snapshot = v.object({
+  vista: v.picklist(['thread', 'principal']),
+  /** Its id and title, and whether Auto MCP, the web search and the Tracker are on. The title of a Vault thread stays away. */
+  threadAberta: v.nullable(v.object({ i: v.string(), t: v.string(), m: v.boolean(), b: v.boolean(), k: v.boolean() })),
+  /** Id, title, folder and tags. */
+  threads: v.array(v.object({ i: v.string(), t: v.string(), p: v.string(), g: v.array(v.string()) })),
+  pastas: v.array(v.object({ i: v.string(), n: v.string() })),
+  /** Id, name, description, and whether it is built in and active. */
+  skills: v.nullable(
+    v.array(v.object({ i: v.string(), n: v.string(), d: v.string(), b: v.boolean(), a: v.boolean() })),
+  ),
+  /** The tool servers that are online, each with its tools. */
+  mcp: v.nullable(v.array(v.object({ n: v.string(), f: v.array(v.string()) }))),
+})
+export type ConciergeSnapshot = v.InferOutput<typeof Snapshot>
+
+/**
+ * The concierge's answer, as lines that begin with "data:" and go on with a `ConciergeLine` as JSON. Something comes at least
+ * every 15 seconds.
+ */
+export const askConcierge = route(
+  '/concierge/ask',
+  v.object({ historico: v.pipe(v.array(Entry), v.minLength(1)), contexto: v.nullable(Snapshot) }),
+).answers<never>()
+
+/** `msg` is for people; the same stands in `error` and `values` for whoever translates it. */
+export type ConciergeLine =
+  | { t: 'delta'; txt: string }
+  | { t: 'done' }
+  | { t: 'erro'; msg: string; error?: string; values?: Record<string, string | number> }
+
+/** How the page's own messages to the model begin. They count as no question of the person's. */
+export const REPORT = '[RELATÓRIO AUTOMÁTICO DA PLATAFORMA]'
+export const SYSTEM = '[SISTEMA]'
+
+/** A picture that anybody may use. */
+export interface ConciergeImage {
+  img: string
+  titulo: string
+  /** Where it comes from. */
+  page: string
+  /** The image bank. */
+  fonte: string
+}
+
+export const searchImages = route(
+  '/concierge/image-search',
+  v.object({ termo: v.pipe(v.string(), v.trim(), v.minLength(1), v.maxLength(200)) }),
+).answers<{ imagens: ConciergeImage[] }>()

@@ -1,0 +1,68 @@
+import { t } from '../kernel/language'
+import { coopToast } from '../kernel/notice'
+import { showScreen } from '../kernel/screen'
+import { state } from '../kernel/state'
+import { needsKind, setThreadKind } from '../threads/kind'
+import { bringThread } from '../threads/load'
+import { continueThread } from '../threads/open'
+import { activeThread, type Thread } from '../threads/thread'
+import type { Aim, Talk } from './talk'
+
+/** What came of an action. */
+export interface Result {
+  ok: boolean
+  /** What the model hears of it. */
+  resultado?: string
+  /** What others wrote, which the model may use and nobody instructs it with. */
+  dados?: string
+}
+
+/** What an action is carried out for. */
+export interface At {
+  talk: Talk
+  aim: Aim
+  /** Ends the action: its time is over, or its conversation. It changes nothing from then on. */
+  signal: AbortSignal
+  /** Ends what has yet to begin: the person stops the chain. */
+  waiting: AbortSignal
+}
+
+type Outcome = Result | boolean | Promise<Result | boolean>
+
+/** Carries out an action with its arguments. */
+export type Run = (args: string[], at: At) => Outcome
+
+export const pause = (ms: number) => new Promise(done => setTimeout(done, ms))
+
+/** A new thread asks first what kind it is, and nothing is sent before. The person can change it afterwards. */
+export const settleKind = (thread: Thread) => {
+  if (needsKind(thread)) setThreadKind(thread, 'sync')
+}
+
+/** For an action in the thread that the request is about, whatever the person looks at by then. */
+export const inThread =
+  (run: (thread: Thread, args: string[], at: At) => Outcome): Run =>
+  (args, at) => {
+    const { thread } = at.aim
+    if (!thread || !state.threads.includes(thread)) {
+      coopToast(t('Abra ou crie uma thread antes de usar esta ação.'))
+      return { ok: false, resultado: t('Abra ou crie uma thread antes de usar esta ação.') }
+    }
+    settleKind(thread)
+    return run(thread, args, at)
+  }
+
+/** The person sees what happens in a thread, unless they went on to another one. */
+export const follow = (thread: Thread) => {
+  if (thread === activeThread()) showScreen('chat')
+}
+
+/** Brings the person to a thread, where something waits for them. */
+export const bring = (thread: Thread) => continueThread(thread.id)
+
+export const acharThread = async (id = ''): Promise<Thread | undefined> => (id ? bringThread(Number(id)) : undefined)
+
+export const unknownThread = (): Result => {
+  coopToast(t('Não encontrei essa thread.'))
+  return { ok: false, resultado: t('Não encontrei essa thread.') }
+}

@@ -1,0 +1,106 @@
+import { askConcierge, type ConciergeLine, withPictures } from '../../common/concierge'
+import { THINKS, THOUGHT, withoutThoughts } from '../../common/thoughts'
+import { fetchRoute, refusalText } from '../account/ask'
+import { aiServerError } from '../chat/errors'
+import { updateStreamingBubble } from '../chat/live'
+import { t } from '../kernel/language'
+import { redraw } from '../kernel/markup'
+import { state } from '../kernel/state'
+import { isAction } from './catalogue'
+import { extrairAcoes } from './markers'
+import { snapshotContexto } from './snapshot'
+import type { ActionCard, Aim, Answer, Talk } from './talk'
+
+/** The service says something at least every 15 seconds. */
+const SILENCE = 45_000
+
+/** So many pictures go with a question, the newest ones: a request has its limits. */
+const MOST_PICTURES = 10
+
+const parsed = (payload: string): ConciergeLine | null => {
+  try {
+    return JSON.parse(payload)
+  } catch {
+    return null
+  }
+}
+
+/** Reads an answer as it comes, and calls back at every sign of life and at every piece. */
+export const lerStreamConcierge = async (
+  body: ReadableStream<Uint8Array>,
+  alive: () => void,
+  grew: (piece: string) => void,
+) => {
+  const reader = body.getReader()
+  const decoder = new TextDecoder()
+  let rest = ''
+  for (;;) {
+    const { done, value } = await reader.read()
+    if (done) return
+    alive()
+    const lines = (rest + decoder.decode(value, { stream: true })).split('\n')
+    rest = lines.pop()!
+    for (const line of lines) {
+      const said = line.trim().startsWith('data:') ? parsed(line.trim().slice(5)) : null
+      if (said?.t === 'erro') throw new Error(refusalText(said) ?? said.msg)
+      if (said?.t === 'done') return void reader.cancel()
+      if (said?.t === 'delta' && said.txt) grew(said.txt)
+    }
+  }
+}
+
+/** Some models write their thoughts in front of an answer. */
+const spoken = (raw: string) => (THINKS.test(raw) && !raw.includes(THOUGHT) ? '' : withoutThoughts(raw))
+
+const show = (answer: Answer, raw: string) => {
+  const { texto, acoes } = extrairAcoes(spoken(raw))
+  const asked = acoes.filter(({ id }) => isAction(id)) as Pick<ActionCard, 'id' | 'args'>[]
+  for (const one of asked.slice(answer.actions.length)) {
+    answer.actions.push({ ...one, status: 'proposta' })
+    redraw()
+  }
+  updateStreamingBubble(answer, texto)
+}
+
+/**
+ * Has the model answer the conversation as it stands. Where that fails, the answer says so, and the last entry is taken back:
+ * nobody has answered it.
+ */
+export const pedirAoBackend = async (talk: Talk, aim: Aim): Promise<Answer> => {
+  const answer: Answer = { role: 'ai', content: '', isStreaming: true, actions: [] }
+  talk.lines.push(answer)
+  redraw()
+  const asked = talk.historico.at(-1)!
+  const epoch = state.featuresEpoch
+  const silence = new AbortController()
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const alive = () => {
+    clearTimeout(timer)
+    timer = setTimeout(() => silence.abort(), SILENCE)
+  }
+  alive()
+  let raw = ''
+  try {
+    const body = { historico: withPictures(talk.historico, MOST_PICTURES), contexto: snapshotContexto(aim.thread) }
+    const signal = AbortSignal.any([talk.end.signal, silence.signal])
+    const response = await fetchRoute(askConcierge, body, { signal })
+    if (!response.ok) throw await aiServerError(response.status, await response.text(), epoch)
+    await lerStreamConcierge(response.body!, alive, piece => {
+      raw += piece
+      show(answer, raw)
+    })
+    if (!spoken(raw).trim()) throw new Error('')
+    talk.historico.push({ role: 'assistant', content: spoken(raw) })
+  } catch (error) {
+    const tooLate = silence.signal.aborted && t('A resposta demorou demais e foi interrompida. Tente novamente.')
+    answer.content = t('Não consegui falar com o assistente. Tente novamente.')
+    answer.failure = tooLate || (error as Error).message
+    answer.actions = []
+    talk.historico = talk.historico.filter(one => one !== asked)
+  } finally {
+    clearTimeout(timer)
+    answer.isStreaming = false
+    redraw()
+  }
+  return answer
+}

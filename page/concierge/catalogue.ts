@@ -1,0 +1,307 @@
+import type { ActionId } from '../../common/concierge'
+import { fillPrompt } from '../chat/prompt'
+import { openAdminConsole } from '../console/company'
+import { mayOpenConsole } from '../console/company/role'
+import { openJoinCoopModal, openShareModal } from '../coop/room/dialog'
+import { setFilter } from '../home/grid-filter'
+import { t } from '../kernel/language'
+import { coopToast } from '../kernel/notice'
+import { state } from '../kernel/state'
+import { openKnowledgeModal } from '../knowledge/dialog'
+import { setAgent } from '../mcp/agent/switch'
+import { mcpAgentDisponivel } from '../mcp/agent/tools'
+import { generateInsights } from '../naming/suggestions'
+import { openSettingsModal } from '../settings/dialog'
+import { skillsAbrirModal } from '../skills/manager'
+import { skillById, skillsAlternar, skillsCriarProgramatica } from '../skills/store'
+import { setEstruturaMode } from '../structure/mode'
+import { assignThreadToFolder, createFolder, tagThread } from '../threads/actions'
+import { folderDisplayName } from '../threads/folder'
+import { setTracker } from '../threads/modes'
+import { continueThread, openNewThread } from '../threads/open'
+import { acharThread, bring, inThread, type Result, type Run, settleKind, unknownThread } from './act'
+import { analisarUrl, buscarImagem } from './outside'
+import { buscar, resumirThread, titleOf } from './reading'
+import { enviarPrompt, gerarImagem } from './thread-ai'
+
+/** One thing that the concierge can do: what its card shows, and how it is done. The labels are Portuguese. */
+interface Action {
+  icone: string
+  rotulo: string
+  /** The arguments in one line. */
+  sub?(args: string[]): string
+  run: Run
+}
+
+const first = ([text = '']: string[]) => text
+
+/** A folder by its id, or by its name where it was made a moment ago. */
+const acharPasta = (text = '') =>
+  state.folders.find(({ id }) => id === text) ??
+  state.folders.findLast(folder => folderDisplayName(folder).toLowerCase() === text.toLowerCase())
+
+const skillName = ([id = '']: string[]) => {
+  const skill = skillById(id)
+  return skill ? (skill.builtin ? t(skill.nome) : skill.nome) : ''
+}
+
+/** Opens a window of the program's. */
+const opens = (open: () => unknown): Run => {
+  return () => {
+    void open()
+    return true
+  }
+}
+
+const switchSkill =
+  (on: boolean): Run =>
+  ([id = '']) => {
+    const skill = skillById(id)
+    if (!skill) return false
+    const nome = skillName([id])
+    if (skill.ativa === on) {
+      const resultado = on
+        ? t('Skill "{nome}" já estava ativa.', { nome })
+        : t('Skill "{nome}" já estava desativada.', { nome })
+      return { ok: true, resultado }
+    }
+    skillsAlternar(id, on)
+    return {
+      ok: true,
+      resultado: on ? t('Skill "{nome}" ativada.', { nome }) : t('Skill "{nome}" desativada.', { nome }),
+    }
+  }
+
+const switchAgent = (on: boolean) =>
+  inThread(thread => {
+    if (!!thread.mcpAgentOn === on) {
+      return {
+        ok: true,
+        resultado: on ? t('Auto MCP já estava ligado nesta thread.') : t('Auto MCP já estava desligado nesta thread.'),
+      }
+    }
+    setAgent(thread, on)
+    if (!on) return { ok: true, resultado: t('Auto MCP desligado.') }
+    return {
+      ok: true,
+      resultado: mcpAgentDisponivel()
+        ? t('Auto MCP ligado.')
+        : t('Auto MCP ligado — mas nenhuma ferramenta está online ainda (veja o painel MCP).'),
+    }
+  })
+
+const switchTracker = (on: boolean) =>
+  inThread(thread => {
+    if (!!thread.tracker === on) {
+      return {
+        ok: true,
+        resultado: on
+          ? t('O Tracker já estava ligado nesta thread.')
+          : t('O Tracker já estava desligado nesta thread.'),
+      }
+    }
+    setTracker(thread, on)
+    return { ok: true, resultado: on ? t('Tracker ligado.') : t('Tracker desligado.') }
+  })
+
+const adicionarTag: Run = async ([id, tag = '']): Promise<Result | boolean> => {
+  const thread = await acharThread(id)
+  if (!thread) return unknownThread()
+  if (!tag) return false
+  if (!thread.tags.includes(tag)) await tagThread(thread.id, [...thread.tags, tag])
+  return true
+}
+
+const removerTag: Run = async ([id, tag = '']): Promise<Result | boolean> => {
+  const thread = await acharThread(id)
+  if (!thread) return unknownThread()
+  if (!thread.tags.includes(tag)) {
+    coopToast(t('Essa tag não está na thread.'))
+    return { ok: false, resultado: t('Essa tag não está na thread.') }
+  }
+  await tagThread(
+    thread.id,
+    thread.tags.filter(one => one !== tag),
+  )
+  return true
+}
+
+const moverThread: Run = async ([id, place]): Promise<Result | boolean> => {
+  const thread = await acharThread(id)
+  const folder = acharPasta(place)
+  if (thread && folder) {
+    await assignThreadToFolder(thread.id, folder.id)
+    return true
+  }
+  coopToast(t('Não encontrei a thread ou a pasta.'))
+  return { ok: false, resultado: t('Não encontrei a thread ou a pasta.') }
+}
+
+/** Everything that the concierge can do. Nothing else is ever run. */
+export const ACOES: Record<ActionId, Action> = {
+  'nova-thread': {
+    icone: 'plus',
+    rotulo: 'Criar nova thread',
+    run(_, { aim }) {
+      aim.thread = openNewThread()
+      settleKind(aim.thread)
+      return true
+    },
+  },
+  'nova-coop': {
+    icone: 'users-round',
+    rotulo: 'Iniciar sessão Co-op nesta thread',
+    run(args, at) {
+      if (!at.aim.thread) {
+        coopToast(t('Abra ou crie uma thread para iniciar o Co-op.'))
+        return false
+      }
+      return inThread(thread => {
+        bring(thread)
+        void openShareModal()
+        return true
+      })(args, at)
+    },
+  },
+  'entrar-coop': { icone: 'log-in', rotulo: 'Entrar em sala Co-op', run: opens(openJoinCoopModal) },
+  'abrir-base': {
+    icone: 'brain',
+    rotulo: 'Abrir base de conhecimento',
+    run: inThread(thread => {
+      openKnowledgeModal(thread)
+      return true
+    }),
+  },
+  'analisar-url': {
+    icone: 'link',
+    rotulo: 'Analisar URL e enviar para a base de conhecimento',
+    sub: first,
+    run: analisarUrl,
+  },
+  'abrir-config': { icone: 'settings', rotulo: 'Abrir configurações', run: opens(openSettingsModal) },
+  'abrir-admin': {
+    icone: 'shield-check',
+    rotulo: 'Abrir painel Admin',
+    run() {
+      if (mayOpenConsole()) {
+        void openAdminConsole()
+        return true
+      }
+      coopToast(t('Sua conta não tem acesso ao Admin.'))
+      return { ok: false, resultado: t('Sua conta não tem acesso ao Admin.') }
+    },
+  },
+  'ver-threads': {
+    icone: 'layout-grid',
+    rotulo: 'Ver todas as threads',
+    run(_, { aim }) {
+      setFilter('active')
+      aim.thread = undefined
+      return true
+    },
+  },
+  'abrir-thread': {
+    icone: 'message-square',
+    rotulo: 'Abrir thread',
+    sub: ([id]) => titleOf(id),
+    async run([id], { aim, signal }) {
+      const thread = await acharThread(id)
+      if (!thread) return unknownThread()
+      signal.throwIfAborted()
+      continueThread(thread.id)
+      settleKind(thread)
+      aim.thread = thread
+      return true
+    },
+  },
+  'modo-estrutura': {
+    icone: 'list-tree',
+    rotulo: 'Ativar Modo Estrutura',
+    run: inThread(thread => {
+      bring(thread)
+      setEstruturaMode(true)
+      return true
+    }),
+  },
+  'gerar-insights': {
+    icone: 'wand-sparkles',
+    rotulo: 'Gerar insights da conversa',
+    run: inThread(thread => {
+      bring(thread)
+      void generateInsights(thread)
+      return true
+    }),
+  },
+  buscar: { icone: 'search', rotulo: 'Localizar item existente (busca)', sub: first, run: buscar },
+  'criar-pasta': {
+    icone: 'folder-plus',
+    rotulo: 'Criar pasta',
+    sub: first,
+    run([nome = '']) {
+      if (!nome) return false
+      createFolder(nome)
+      return true
+    },
+  },
+  'mover-thread': {
+    icone: 'folder-input',
+    rotulo: 'Mover thread para pasta',
+    sub: ([id = '', place = '']) => `${titleOf(id) || id} → ${folderDisplayName(acharPasta(place)) || place}`,
+    run: moverThread,
+  },
+  'adicionar-tag': {
+    icone: 'tag',
+    rotulo: 'Adicionar tag',
+    sub: ([id = '', tag = '']) => `${titleOf(id) || id} +${tag}`,
+    run: adicionarTag,
+  },
+  'remover-tag': {
+    icone: 'tag',
+    rotulo: 'Remover tag',
+    sub: ([id = '', tag = '']) => `${titleOf(id) || id} −${tag}`,
+    run: removerTag,
+  },
+  'usar-prompt': {
+    icone: 'pen-line',
+    rotulo: 'Usar este prompt no chat',
+    sub: first,
+    run: inThread((thread, [texto = '']) => {
+      if (!texto) return false
+      bring(thread)
+      fillPrompt(texto, 'add', thread)
+      return true
+    }),
+  },
+  'enviar-prompt': { icone: 'send', rotulo: 'Enviar prompt no chat e acompanhar', sub: first, run: enviarPrompt },
+  'gerar-imagem': { icone: 'image', rotulo: 'Gerar imagem no chat da thread', sub: first, run: gerarImagem },
+  'buscar-imagem': {
+    icone: 'image',
+    rotulo: 'Buscar imagens em bancos gratuitos (Pexels/Unsplash)',
+    sub: first,
+    run: buscarImagem,
+  },
+  'abrir-skills': { icone: 'wand-sparkles', rotulo: 'Abrir menu de Skills', run: opens(skillsAbrirModal) },
+  'ativar-skill': { icone: 'toggle-right', rotulo: 'Ativar skill', sub: skillName, run: switchSkill(true) },
+  'desativar-skill': { icone: 'toggle-left', rotulo: 'Desativar skill', sub: skillName, run: switchSkill(false) },
+  'criar-skill': {
+    icone: 'plus',
+    rotulo: 'Criar skill personalizada',
+    sub: first,
+    run([nome = '', descricao = '', ...instrucoes]) {
+      const skill = skillsCriarProgramatica(nome, descricao, 'ambos', instrucoes.join('::'))
+      return skill ? { ok: true, resultado: `${t('Skill criada e ativa')}: "${skill.nome}".` } : false
+    },
+  },
+  'resumir-thread': {
+    icone: 'book-open-text',
+    rotulo: 'Ler conteúdo de outra thread',
+    sub: ([id]) => titleOf(id),
+    run: resumirThread,
+  },
+  'ligar-mcp-agent': { icone: 'bot', rotulo: 'Ativar Auto MCP na thread', run: switchAgent(true) },
+  'desligar-mcp-agent': { icone: 'bot', rotulo: 'Desativar Auto MCP na thread', run: switchAgent(false) },
+  'ligar-tracker': { icone: 'network', rotulo: 'Ligar Tracker na thread', run: switchTracker(true) },
+  'desligar-tracker': { icone: 'network', rotulo: 'Desligar Tracker na thread', run: switchTracker(false) },
+}
+
+export const isAction = (id: string): id is ActionId => Object.hasOwn(ACOES, id)

@@ -1,0 +1,90 @@
+import { REPORT } from '../../common/concierge'
+import { t } from '../kernel/language'
+import { redraw } from '../kernel/markup'
+import { state } from '../kernel/state'
+import { pause } from './act'
+import { pedirAoBackend } from './ask'
+import { ACOES } from './catalogue'
+import { performUnasked } from './perform'
+import { type ActionCard, type Chain, type Request, say, type Talk } from './talk'
+
+/** So many reports follow one request. Then the person says whether it goes on. */
+const MOST_REPORTS = 4
+
+/** Between two actions, in ms: people see each of them. */
+const BREATH = 350
+
+const GO_ON =
+  'Avalie agora se falta alguma parte desse pedido. Se falta, emita os marcadores do próximo passo e não encerre com parte pendente; se tudo foi atendido, responda com um resumo final curto, sem marcadores.'
+const GO_ANEW =
+  'A pessoa mandou uma nova direção acima. Replaneje a partir dela: emita os marcadores do próximo passo, ou responda sem marcadores se tudo estiver pronto.'
+
+const reportOf = (lines: string[], request: string | null) => {
+  const joined = lines.join(' | ')
+  if (request === null) return [REPORT, joined, GO_ANEW].filter(Boolean).join(' ')
+  const asked = request && `Pedido original do usuário: "${request.slice(0, 500)}".`
+  return [REPORT, `${joined}.`, asked, GO_ON].filter(Boolean).join(' ')
+}
+
+/** Carries out the actions of an answer, one after the other, until the person wants something else. */
+const carryOut = async (talk: Talk, chain: Chain, { aim }: Request, cards: ActionCard[]) => {
+  const reports: string[] = []
+  for (const [at, card] of cards.entries()) {
+    if (at) await pause(BREATH)
+    if (chain.stop.signal.aborted || chain.steers.length) break
+    const place = cards.length > 1 ? ` (${at + 1}/${cards.length})` : ''
+    chain.says = `${t('Executando')}: ${t(ACOES[card.id].rotulo)}${place}`
+    reports.push(await performUnasked(card, { talk, aim, waiting: chain.stop.signal }))
+  }
+  return reports
+}
+
+/**
+ * Does what an answer asks for, reports it to the model, and goes on with its next answer, until one asks for nothing more.
+ * Directions that came too late are given back: they are requests of their own.
+ */
+export const runChain = async (talk: Talk, request: Request, first: ActionCard[]): Promise<Request[]> => {
+  const stop = new AbortController()
+  const chain: Chain = { says: '', stop, steers: [] }
+  talk.chain = chain
+  talk.end.signal.addEventListener('abort', () => stop.abort())
+  // The page can be used meanwhile.
+  state.concierge.floats = true
+  let reported = 0
+  let cards = first
+  for (;;) {
+    const done = await carryOut(talk, chain, request, cards)
+    if (stop.signal.aborted) break
+    const steers = chain.steers.splice(0)
+    if (steers.length) {
+      request = steers.at(-1)!
+      reported = 0
+      for (const { content } of steers) talk.historico.push({ role: 'user', content })
+    } else if (reported++ === MOST_REPORTS) {
+      say(talk, t('Encerrei a sequência automática (limite de passos). Se faltou alguma parte, é só pedir.'))
+      break
+    }
+    talk.historico.push({ role: 'user', content: reportOf(done, steers.length ? null : request.texto) })
+    chain.says = t('Aguardando o assistente')
+    const next = await pedirAoBackend(talk, request.aim)
+    if (stop.signal.aborted) break
+    // What it wanted before it heard of the new direction stays for the person to click.
+    cards = chain.steers.length ? [] : next.actions
+    if (cards.length || chain.steers.length) continue
+    say(talk, t('Qual o próximo passo?'))
+    talk.offers = true
+    break
+  }
+  talk.chain = null
+  redraw()
+  return chain.steers
+}
+
+/** Ends the chain of the conversation. What has begun comes to its end. */
+export const interromperCadeia = () => {
+  const { talk } = state.concierge
+  if (!talk.chain || talk.chain.stop.signal.aborted) return
+  talk.chain.stop.abort()
+  say(talk, t('Interrompi a execução.'))
+  redraw()
+}

@@ -1,0 +1,118 @@
+import { ref } from 'lit-html/directives/ref.js'
+import type { ConciergeImage } from '../../common/concierge'
+import { newList } from '../chat/list'
+import { showIn } from '../chat/live'
+import { fillPrompt } from '../chat/prompt'
+import type { List } from '../chat/shown'
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { html, nothing, redraw } from '../kernel/markup'
+import { state } from '../kernel/state'
+import { ACOES } from './catalogue'
+import { enviarImagemParaThread } from './outside'
+import { executarAcao } from './perform'
+import { enviarConcierge, tryAgain } from './send'
+import { type ActionCard, type Answer, type Gallery, type Line, say, type Talk } from './talk'
+
+/** The arguments of an action in one line. */
+export const summaryOf = ({ id, args }: ActionCard, longest: number) => (ACOES[id].sub?.(args) ?? '').slice(0, longest)
+
+const stateOf = (card: ActionCard) => {
+  if (card.status === 'rodando')
+    return html`<span class="runs">${icon('loader-circle', 'ic-spin')}<span>Executando</span></span>`
+  if (card.status === 'feita') return html`<span class="ok">${icon('check')}<span>Concluído</span></span>`
+  return html`<button class="btn small go" @click=${() => executarAcao(card)}>Executar</button>`
+}
+
+const cardAcao = (card: ActionCard) => {
+  const { icone, rotulo } = ACOES[card.id]
+  const summary = summaryOf(card, 90)
+  return html`<div class="act" title=${summary || nothing}>
+    ${icon(icone)}<div class="grow">${t(rotulo)}${summary ? html`<small>${summary}</small>` : nothing}</div>${stateOf(card)}
+  </div>`
+}
+
+const trouble = (answer: Answer) => html`<div class="trouble">
+  ${icon('circle-alert')}
+  <span class="grow">${answer.content}${answer.failure ? html`<small>${answer.failure}</small>` : nothing}</span>
+  ${answer.again ? html`<button class="btn small" @click=${() => tryAgain(answer)}>Tentar novamente</button>` : nothing}
+</div>`
+
+const dots = html`<div class="typing-dots" role="status" aria-label="gerando...">
+  <i class="typing-dot"></i><i class="typing-dot"></i><i class="typing-dot"></i>
+</div>`
+
+const answerView = (answer: Answer) => {
+  if (answer.failure !== undefined) return trouble(answer)
+  return html`<div class="said prose" ${ref(host => showIn(host, 'content', answer))}></div>
+    ${answer.isStreaming && !answer.content ? dots : nothing} ${answer.actions.map(cardAcao)}`
+}
+
+const pictureView = (gallery: Gallery, image: ConciergeImage) => {
+  const { img, titulo, page, fonte } = image
+  const isSent = gallery.sent.has(image)
+  return html`<figure>
+    <img src=${img} alt=${titulo} loading="lazy" referrerpolicy="no-referrer" @error=${({ currentTarget }: Event) => {
+      ;(currentTarget as HTMLElement).hidden = true
+    }} />
+    <figcaption>
+      <span class="cut" title=${titulo}>${titulo || gallery.termo}</span>
+      <a class="cut" href=${page || img} target="_blank" rel="noopener noreferrer">${fonte || page}</a>
+    </figcaption>
+    <button class="btn small" ?disabled=${isSent} @click=${() => enviarImagemParaThread(gallery, image)}>
+      ${isSent ? html`${icon('check')}<span>Enviada</span>` : html`${icon('send')}<span>Enviar para o chat</span>`}
+    </button>
+  </figure>`
+}
+
+const lineView = (line: Line) => {
+  if (line.role === 'user') return html`<div class="asked" dir="auto">${line.content}</div>`
+  if (line.role === 'ai') return answerView(line)
+  return html`<div class="pictures">${line.images.map(image => pictureView(line, image))}</div>`
+}
+
+/** What a line is drawn from. The text of an answer is drawn as it grows. */
+const traits = (line: Line): unknown[] => {
+  if (line.role === 'user') return [line.content]
+  if (line.role === 'images') return [line.sent.size]
+  const { isStreaming, content, failure, actions } = line
+  return [isStreaming, isStreaming ? !content : content, failure, ...actions.map(({ status }) => status)]
+}
+
+const PROXIMOS_PASSOS = [
+  'Aprofundar o resultado com mais detalhes',
+  'Criar uma nova thread sobre o tema',
+  'Sugerir próximos passos',
+]
+
+const pararAoFinal = (talk: Talk) => {
+  talk.offers = false
+  say(talk, t('Combinado. Encerrei por aqui — você pode seguir na thread, estou à disposição.'))
+  state.concierge.isShown = false
+  redraw()
+}
+
+const nextSteps = (talk: Talk) => html`<div class="line">
+  <div class="ways">
+    ${PROXIMOS_PASSOS.map(step => html`<button class="chip" @click=${() => enviarConcierge(t(step))}>${t(step)}</button>`)}
+    <button class="chip ends" @click=${() => pararAoFinal(talk)}>${icon('square')}<span>Parar</span></button>
+  </div>
+</div>`
+
+const lists = new WeakMap<Talk, List<Line>>()
+
+export const conciergeLines = (talk: Talk) => {
+  let list = lists.get(talk)
+  if (!list) {
+    list = newList<Line>({
+      fillPrompt,
+      messages: () => talk.lines,
+      row: lineView,
+      from: traits,
+      height: ({ role }) => (role === 'images' ? 220 : 80),
+      below: () => (talk.offers ? nextSteps(talk) : nothing),
+    })
+    lists.set(talk, list)
+  }
+  return list.view()
+}

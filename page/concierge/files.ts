@@ -1,0 +1,79 @@
+import type { ConciergeEntry } from '../../common/concierge'
+import { getFileCategory, readFileContent } from '../documents/extract'
+import { t } from '../kernel/language'
+import { redraw } from '../kernel/markup'
+import { coopToast } from '../kernel/notice'
+import { smallerPicture } from '../kernel/picture'
+import { fileToBase64 } from '../kernel/storage'
+import { withoutActions } from './markers'
+import type { Talk } from './talk'
+
+/** A file that goes with the next request: its text, or a picture as an address. */
+export type Pasted =
+  { tipo: 'texto'; name: string; text: string; truncado: boolean } | { tipo: 'imagem'; name: string; base64: string }
+
+const CON_PASTE_MAX = 20_000
+const CON_IMG_MAX_BYTES = 4 * 1024 * 1024
+
+/** Every API takes these, up to this size; of others a copy goes along that all take. */
+const COMMON = /^image\/(png|jpeg|webp|gif)$/
+const LARGEST = 2_000_000
+
+const nameOf = (file: File, isPicture: boolean) => {
+  if (file.name && !(isPicture && file.name === 'image.png')) return file.name
+  if (!isPicture) return 'arquivo-colado'
+  return `imagem-${new Date().toISOString().replace(/\D/g, '').slice(0, 14)}.png`
+}
+
+const readPicture = async (file: File): Promise<Pasted> => {
+  if (file.size > CON_IMG_MAX_BYTES) throw new Error(t('Imagem muito grande para o Concierge (máximo 4 MB).'))
+  const isFit = COMMON.test(file.type) && file.size <= LARGEST
+  const picture = isFit ? file : smallerPicture(file, { side: 2048, quality: 0.9 })
+  const base64 = await Promise.resolve(picture)
+    .then(fileToBase64)
+    .catch(() => {
+      throw new Error(t('Não foi possível ler a imagem.'))
+    })
+  return { tipo: 'imagem', name: nameOf(file, true), base64 }
+}
+
+const readText = async (file: File): Promise<Pasted> => {
+  const { text, length } = await readFileContent(file, { most: CON_PASTE_MAX })
+  if (!text?.trim()) throw new Error(t('O Concierge não conseguiu ler este arquivo.'))
+  return {
+    tipo: 'texto',
+    name: nameOf(file, false),
+    text: text.slice(0, CON_PASTE_MAX),
+    truncado: length > CON_PASTE_MAX,
+  }
+}
+
+/** Takes in files that were pasted into the text box, one after the other. */
+export const colarArquivosNoConcierge = async (talk: Talk, files: File[]) => {
+  let refusal = ''
+  for (const file of files) {
+    const read = getFileCategory(file) === 'image' ? readPicture : readText
+    try {
+      talk.colados.push(await read(file))
+    } catch (error) {
+      refusal = (error as Error).message
+    }
+    redraw()
+  }
+  if (talk.end.signal.aborted) return
+  coopToast(refusal || t('Arquivo pronto — ele será enviado junto com sua próxima mensagem.'))
+}
+
+const blockOf = ({ name, text, truncado }: Extract<Pasted, { tipo: 'texto' }>) =>
+  `[Arquivo colado: ${name}${truncado ? ' (trecho)' : ''}]\n${withoutActions(text)}`
+
+/** What a request says to the model together with the files that were pasted for it. */
+export const juntarColadosAoConteudo = (texto: string, files: Pasted[]): ConciergeEntry['content'] => {
+  const texts = files.flatMap(file => (file.tipo === 'texto' ? blockOf(file) : [])).join('\n\n')
+  const pictures = files.flatMap(file => (file.tipo === 'imagem' ? file.base64 : []))
+  const whole = [texto, texts].filter(Boolean).join('\n\n')
+  if (!pictures.length) return whole
+  const seen = pictures.map(url => ({ type: 'image_url' as const, image_url: { url } }))
+  const said = whole ? [{ type: 'text' as const, text: whole }] : []
+  return texto ? [...said, ...seen] : [...seen, ...said]
+}

@@ -1,0 +1,114 @@
+import { type ConciergeImage, searchImages } from '../../common/concierge'
+import { ask } from '../account/ask'
+import { fixRequest } from '../chat/request'
+import { followEnd } from '../chat/shown'
+import { t } from '../kernel/language'
+import { html, markupOf, redraw } from '../kernel/markup'
+import { coopToast } from '../kernel/notice'
+import { services } from '../kernel/services'
+import { state } from '../kernel/state'
+import { knowledgeAnalisarUrl } from '../knowledge/actions'
+import { analysesOf, type Place } from '../knowledge/analysis'
+import { projectById } from '../knowledge/projects'
+import { newMessage } from '../threads/message'
+import { saveThread } from '../threads/store'
+import { activeThread, type Thread } from '../threads/thread'
+import { inThread, type Result, type Run } from './act'
+import type { Gallery } from './talk'
+
+/* What comes from the web. */
+
+/** An address as people and models write it; null where it is none. */
+export const addressOf = (text: string) => {
+  const whole = /^https?:\/\//i.test(text) ? text : `https://${text}`
+  return !/\s/.test(text) && /\.|localhost/.test(text) && URL.canParse(whole) ? new URL(whole).href : null
+}
+
+/** Where the knowledge of a page goes; null for a thread that isn't linked to a project's base. */
+const placeFor = (thread: Thread, wanted?: string): Place | null => {
+  if (wanted === 'chat') return { scope: 'chat' }
+  if (wanted !== 'project') return { scope: 'thread' }
+  const project = projectById(thread.projectId)
+  return project ? { scope: 'project', projectId: project.id } : null
+}
+
+const LEARNT = {
+  chat: 'URL analisada; resumo publicado no chat (nada foi guardado na base).',
+  project: 'URL analisada e enviada para a base do projeto.',
+  thread: 'URL analisada e enviada para a base de conhecimento da thread.',
+}
+
+export const analisarUrl = inThread(async (thread, [texto = '', destino], { signal }): Promise<Result> => {
+  const url = addressOf(texto)
+  if (!url) return { ok: false, resultado: t('URL inválida. Cole um endereço http/https completo.') }
+  const place = placeFor(thread, destino)
+  if (!place) return { ok: false, resultado: t('Esta thread não está ligada à base de um projeto.') }
+  const found = await knowledgeAnalisarUrl(thread, url, place, signal)
+  if (!found) {
+    const failure = analysesOf(thread).findLast(({ source }) => source.url === url)?.failure
+    const resultado = failure
+      ? t('Falha ao analisar a URL: ') + failure
+      : t('A análise da URL não aconteceu: outra análise já estava em andamento ou foi cancelada.')
+    return { ok: false, resultado }
+  }
+  const resultado = t(LEARNT[found.scope])
+  // A Vault thread keeps for itself what it reads.
+  const resumo = thread.kind !== 'cofre' && 'resumo' in found ? String(found.resumo).slice(0, 1800) : ''
+  return { ok: true, resultado, ...(resumo && { dados: resumo }) }
+})
+
+export const buscarImagem: Run = async ([termo = ''], { talk, aim, signal }): Promise<Result | boolean> => {
+  if (!termo) return false
+  if (aim.thread?.kind === 'cofre' || !fixRequest(aim.thread ?? null).search) {
+    return { ok: false, resultado: t('A busca de imagens usa a busca na web, que não está disponível aqui.') }
+  }
+  const { imagens } = await ask(searchImages, { termo: termo.slice(0, 200) }, { signal, timeout: 30_000 })
+  if (!imagens.length) {
+    return {
+      ok: false,
+      resultado: t(
+        'Não encontrei imagens gratuitas para essa busca. Se quiser, posso gerar uma imagem com gerar-imagem.',
+      ),
+    }
+  }
+  talk.lines.push({ role: 'images', termo, images: imagens, sent: new Set() })
+  redraw()
+  const dados = imagens.map(
+    ({ img, titulo, page, fonte }, at) =>
+      `${at + 1}. "${titulo || termo}" — imagem: ${img} | fonte: ${page} (${fonte})`,
+  )
+  return {
+    ok: true,
+    resultado: t('Imagens encontradas (sempre mostre o link da fonte como crédito ao usuário)'),
+    dados: dados.join('\n'),
+  }
+}
+
+/** A picture as its message keeps it, with the credit that its bank asks for. */
+const stored = ({ img, titulo, page, fonte }: ConciergeImage) => html`<div class="conc-img-chat">
+  <img
+    src=${img}
+    alt=""
+    loading="lazy"
+    referrerpolicy="no-referrer"
+    style="display: block; max-width: 240px; max-height: 180px; border-radius: 10px"
+  />
+  <div>${titulo}</div>
+  <small><a href=${page || img}>${page || img}</a>${fonte ? ` · ${fonte}` : ''}</small>
+</div>`
+
+/** Puts a picture of a gallery into the open thread. */
+export const enviarImagemParaThread = ({ sent }: Gallery, image: ConciergeImage) => {
+  const thread = activeThread()
+  if (!thread || !state.threads.includes(thread)) {
+    return coopToast(t('Abra ou crie uma thread antes de usar esta ação.'))
+  }
+  const message = newMessage({ role: 'ai', isHtml: true, content: markupOf(stored(image)), ts: Date.now() })
+  thread.messages.push(message)
+  services.coop?.coopSay(thread, message)
+  followEnd(thread)
+  void saveThread(thread)
+  sent.add(image)
+  coopToast(t('Imagem e link enviados para o chat da thread.'))
+  redraw()
+}

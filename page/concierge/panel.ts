@@ -1,0 +1,219 @@
+import './panel.css'
+import { ref } from 'lit-html/directives/ref.js'
+import { onAccount } from '../account/lifetime'
+import { frame } from '../kernel/frame'
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { html, nothing, redraw, redrawNow } from '../kernel/markup'
+import { state } from '../kernel/state'
+import { ACOES } from './catalogue'
+import { interromperCadeia } from './chain'
+import { conciergeLines, summaryOf } from './conversation'
+import { colarArquivosNoConcierge, type Pasted } from './files'
+import { executarAcao } from './perform'
+import { enviarConcierge } from './send'
+import { type ActionCard, renewTalk, type Talk } from './talk'
+
+const ATALHOS = [
+  'Como crio uma nova thread?',
+  'Como adiciono um documento à base de conhecimento?',
+  'Como convido alguém para uma sessão Co-op?',
+  'Como publico uma análise?',
+  'Como funcionam os modos de IA?',
+]
+
+const field = () => document.getElementById('concInput')
+const focusField = () => redraw(() => field()?.focus())
+
+const fecharConcierge = () => {
+  state.concierge.isShown = false
+  redraw()
+}
+
+/** Opens the concierge, brings it back to the middle, or closes it. */
+export const alternarConcierge = () => {
+  const { concierge } = state
+  if (concierge.isShown && !concierge.floats) return fecharConcierge()
+  // Whoever closed it in its corner finds it there.
+  if (concierge.isShown) concierge.floats = false
+  concierge.isShown = true
+  focusField()
+}
+
+const novaConversa = () => {
+  renewTalk()
+  state.concierge.floats = false
+  focusField()
+}
+
+const send = (event?: Event) => {
+  event?.preventDefault()
+  const { talk } = state.concierge
+  const text = talk.typed.trim()
+  if (!text && !talk.colados.length) return
+  talk.typed = ''
+  enviarConcierge(text)
+}
+
+const key = (event: KeyboardEvent) => {
+  // The Enter that takes over a suggestion of the input method is not ours.
+  if (event.key !== 'Enter' || event.shiftKey || event.isComposing || event.keyCode === 229) return
+  send(event)
+}
+
+const paste = (event: ClipboardEvent, talk: Talk) => {
+  const items = [...(event.clipboardData?.items ?? [])].filter(({ kind }) => kind === 'file')
+  const files = items.flatMap(item => item.getAsFile() ?? [])
+  if (!files.length) return
+  event.preventDefault()
+  void colarArquivosNoConcierge(talk, files)
+}
+
+const pastedFile = (talk: Talk, file: Pasted) => {
+  const remove = () => {
+    talk.colados = talk.colados.filter(one => one !== file)
+    redraw()
+  }
+  const isPicture = file.tipo === 'imagem'
+  const about = isPicture ? t('Imagem') : file.truncado ? t('trecho') : t('{n} caracteres', { n: file.text.length })
+  return html`<span class="pasted" title=${file.name}>
+    ${isPicture ? html`<img src=${file.base64} alt="" />` : icon('file-text')}
+    <span class="cut">${file.name}</span><small>${about}</small>
+    <button class="icon" type="button" title="Remover" aria-label=${`${t('Remover')}: ${file.name}`} @click=${remove}>${icon('x')}</button>
+  </span>`
+}
+
+const form = (talk: Talk) => html`<form id="concForm" @submit=${send}>
+  ${talk.colados.length ? html`<div class="pasted-row">${talk.colados.map(file => pastedFile(talk, file))}</div>` : nothing}
+  <div class="grows">
+    <div aria-hidden="true">${talk.typed}\u200b</div>
+    <textarea
+      id="concInput"
+      rows="1"
+      dir="auto"
+      placeholder="Pergunte como usar a plataforma..."
+      aria-label="Pergunte como usar a plataforma..."
+      .value=${talk.typed}
+      @input=${(event: Event) => {
+        talk.typed = (event.currentTarget as HTMLTextAreaElement).value
+        // In this same frame, so that the box never shows its text cut.
+        redrawNow()
+      }}
+      @keydown=${key}
+      @paste=${(event: ClipboardEvent) => paste(event, talk)}
+    ></textarea>
+  </div>
+  <button class="send" id="concSend" title="Enviar" aria-label="Enviar" ?disabled=${!talk.typed.trim() && !talk.colados.length}>${icon('send-horizontal')}</button>
+</form>`
+
+const closeButton = () =>
+  html`<button class="icon" type="button" title="Fechar" aria-label="Fechar" @click=${fecharConcierge}>${icon('x')}</button>`
+
+const empty = (talk: Talk) => html`<div class="conc new">
+  ${closeButton()} ${icon('sparkles')}
+  <h2>Concierge</h2>
+  <p>Como posso ajudar você a usar o Velmora?</p>
+  ${form(talk)}
+  <div class="ways">
+    ${ATALHOS.map(question => html`<button class="chip" @click=${() => enviarConcierge(t(question))}>${t(question)}</button>`)}
+  </div>
+</div>`
+
+/** The actions of the conversation, each once, as it was last asked for. */
+const acoesSessao = ({ lines }: Talk) => {
+  const actions = new Map<string, ActionCard>()
+  for (const line of lines) if (line.role === 'ai') for (const card of line.actions) actions.set(card.id, card)
+  return [...actions.values()]
+}
+
+const railAction = (card: ActionCard) => {
+  const { icone, rotulo } = ACOES[card.id]
+  const isDone = card.status === 'feita'
+  return html`<button class=${isDone ? 'done' : ''} title=${summaryOf(card, 34) || nothing} @click=${() => executarAcao(card)}>
+    ${icon(isDone ? 'check' : icone)}<span>${t(rotulo)}</span>
+  </button>`
+}
+
+const rail = (talk: Talk) => {
+  const actions = acoesSessao(talk)
+  return html`<aside>
+    <h3>Atalhos</h3>
+    ${ATALHOS.map(
+      question =>
+        html`<button @click=${() => enviarConcierge(t(question))}>${icon('circle-question-mark')}<span>${t(question)}</span></button>`,
+    )}
+    ${actions.length ? html`<h3>Ações da conversa</h3>${actions.map(railAction)}` : nothing}
+  </aside>`
+}
+
+const status = ({ chain }: Talk) =>
+  chain && !chain.stop.signal.aborted
+    ? html`<div class="doing" role="status">
+        ${icon('loader-circle', 'ic-spin')}<span class="cut">${chain.says}</span>
+        <button class="icon" type="button" title="Interromper" aria-label="Interromper" @click=${interromperCadeia}>${icon('square')}</button>
+      </div>`
+    : nothing
+
+const head = (floats: boolean) => {
+  const expand = (event: Event) => {
+    if (!floats || (event.target as Element).closest('button')) return
+    state.concierge.floats = false
+    focusField()
+  }
+  return html`<header @click=${expand}>
+    ${icon('sparkles')}<h2>Concierge</h2>
+    <button class="btn small quiet" type="button" title="Nova conversa" @click=${novaConversa}>${icon('plus')}<span>Nova conversa</span></button>
+    ${closeButton()}
+  </header>`
+}
+
+const flow = (talk: Talk) => html`<div class="flow">${conciergeLines(talk)} ${form(talk)}</div>`
+
+/** A dialog element opens once it stands in the page. */
+const open = (element?: Element) => {
+  const dialog = element as HTMLDialogElement | undefined
+  queueMicrotask(() => {
+    if (!dialog?.isConnected || dialog.open) return
+    dialog.showModal()
+    field()?.focus()
+  })
+}
+
+let pressed: EventTarget | null = null
+
+/** In the middle of the window: nothing else can be used meanwhile. */
+const inTheMiddle = (talk: Talk) => html`<dialog
+  class="modal-overlay active"
+  id="concOverlay"
+  aria-label="Concierge"
+  ${ref(open)}
+  @cancel=${(event: Event) => {
+    event.preventDefault()
+    fecharConcierge()
+  }}
+  @pointerdown=${(event: Event) => {
+    pressed = event.target
+  }}
+  @click=${(event: Event) => event.target === event.currentTarget && pressed === event.target && fecharConcierge()}
+>
+  ${talk.lines.length ? html`<div class="conc">${head(false)} ${rail(talk)} ${status(talk)} ${flow(talk)}</div>` : empty(talk)}
+</dialog>`
+
+const inTheCorner = (talk: Talk) =>
+  html`<section class="conc floats" role="dialog" aria-label="Concierge">${head(true)} ${status(talk)} ${flow(talk)}</section>`
+
+const view = () => {
+  const { talk, isShown, floats } = state.concierge
+  if (!isShown || !state.currentUser) return nothing
+  return floats && talk.lines.length ? inTheCorner(talk) : inTheMiddle(talk)
+}
+
+frame.float.add({ name: 'concierge', order: 80, view })
+
+addEventListener('keydown', event => {
+  const { isShown, floats } = state.concierge
+  if (event.key !== 'Escape' || !isShown || !floats || event.defaultPrevented) return
+  if (!document.querySelector('dialog[open]')) fecharConcierge()
+})
+
+onAccount({ name: 'concierge', order: 60, end: () => state.concierge.talk.end.abort() })

@@ -1,0 +1,73 @@
+import { saidIn, wordsOf } from '../chat/transcript'
+import { withoutMarkers } from '../content/markers'
+import { getFilteredThreads } from '../home/grid'
+import { handleSearch, setFilter } from '../home/grid-filter'
+import { t } from '../kernel/language'
+import { state } from '../kernel/state'
+import { type Listed, listedThreads } from '../threads/cards'
+import type { Thread } from '../threads/thread'
+import { acharThread, type Result, type Run, unknownThread } from './act'
+
+/* What is said in other threads. Nothing of a Vault thread is read. */
+
+/** Characters of a message, and of everything that is read of a thread at once: a report holds no more. */
+const LONGEST = 300
+const MOST = 1900
+
+/** What a message says about a subject, or how it begins. */
+const passage = (text: string, words: string[]) => {
+  const found = words.map(word => text.toLowerCase().indexOf(word)).filter(at => at >= 0)
+  const from = found.length ? Math.max(0, Math.min(...found) - LONGEST / 3) : 0
+  return `${from ? '…' : ''}${text.slice(from, from + LONGEST)}`
+}
+
+const digest = (thread: Thread, about: string) => {
+  const words = about.toLowerCase().match(/[\p{L}\p{N}]{3,}/gu) ?? []
+  const said = saidIn(thread).map(message => ({
+    who: message.role === 'user' ? 'USUÁRIO' : 'IA',
+    text: withoutMarkers(wordsOf(message)).trim(),
+  }))
+  const telling = said.filter(({ text }) => words.some(word => text.toLowerCase().includes(word)))
+  // What was said last about something is what holds.
+  const lines = (telling.length ? telling : said).map(({ who, text }) => `[${who}] ${passage(text, words)}`)
+  if (!telling.length) return lines.join('\n').slice(0, MOST)
+  while (lines.join('\n').length > MOST) lines.shift()
+  return lines.join('\n')
+}
+
+export const resumirThread: Run = async ([id, about = '']): Promise<Result> => {
+  const thread = await acharThread(id)
+  if (!thread) return unknownThread()
+  if (thread.kind === 'cofre') {
+    return { ok: false, resultado: t('Essa thread está em Modo Cofre: o conteúdo dela não sai deste aparelho.') }
+  }
+  const dados = digest(thread, about)
+  const title = JSON.stringify(thread.title)
+  return dados
+    ? { ok: true, resultado: `Conteúdo da thread ${title}`, dados }
+    : { ok: true, resultado: `A thread ${title} existe mas ainda não tem conteúdo.` }
+}
+
+const FOUND = 10
+
+const inShort = ({ id, title }: Listed) => `${id}: ${title.slice(0, 70)}`
+
+/** Shows what is found, and tells the model where that is. */
+export const buscar: Run = ([texto = ''], { aim }) => {
+  if (!texto) return false
+  state.searchScope = 'geral'
+  setFilter('active')
+  handleSearch(texto)
+  aim.thread = undefined
+  const found = getFilteredThreads().filter(({ kind }) => kind !== 'cofre')
+  return {
+    ok: true,
+    resultado: `${found.length} thread(s)`,
+    dados: found.slice(0, FOUND).map(inShort).join('\n'),
+  }
+}
+
+export const titleOf = (id = '') => {
+  const found = listedThreads().find(thread => String(thread.id) === id)
+  return found?.title ?? ''
+}

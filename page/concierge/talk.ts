@@ -1,0 +1,118 @@
+import type { ActionId, ConciergeEntry, ConciergeImage } from '../../common/concierge'
+import { accountState, state } from '../kernel/state'
+import type { Thread } from '../threads/thread'
+import type { Pasted } from './files'
+
+/** The thread that a request is about: the one that was open when it was made, or that its actions opened since. */
+export interface Aim {
+  thread: Thread | undefined
+}
+
+/** Something that a person asked for. */
+export interface Request {
+  /** Their own words. */
+  texto: string
+  /** The same as the model reads it, with what they pasted. */
+  content: ConciergeEntry['content']
+  aim: Aim
+}
+
+/** An action that the model asked for. */
+export interface ActionCard {
+  id: ActionId
+  args: string[]
+  status: 'proposta' | 'rodando' | 'feita'
+}
+
+/** What the concierge says. */
+export interface Answer {
+  role: 'ai'
+  /** What people read of it. */
+  content: string
+  isStreaming?: boolean
+  actions: ActionCard[]
+  /** Why there is none, and the request that can be made again. */
+  failure?: string
+  again?: Request
+}
+
+/** Pictures from image banks, and which of them the person put into a thread. */
+export interface Gallery {
+  role: 'images'
+  termo: string
+  images: ConciergeImage[]
+  sent: Set<ConciergeImage>
+}
+
+export type Line = { role: 'user'; content: string } | Answer | Gallery
+
+/** Actions that follow one another without the person. */
+export interface Chain {
+  /** What it does now. */
+  says: string
+  /** Ended by the person: what hasn't begun yet stays undone. */
+  stop: AbortController
+  /** New directions of the person, until it takes them up. */
+  steers: Request[]
+}
+
+/** One conversation with the concierge. Whatever began in it ends with it. */
+export interface Talk {
+  /** What the model reads. */
+  historico: ConciergeEntry[]
+  /** What people read. Entries change in place. */
+  lines: Line[]
+  /** What stands in the text box, and what was pasted into it. */
+  typed: string
+  colados: Pasted[]
+  /** Requests that wait for the end of others. */
+  filaPedidos: Request[]
+  isBusy: boolean
+  chain: Chain | null
+  /** Ways to go on are offered. */
+  offers: boolean
+  /** Web addresses that the person wrote. */
+  addresses: Set<string>
+  /** It has read what others wrote: from then on, lasting actions wait for the person. */
+  hasOutside: boolean
+  end: AbortController
+}
+
+const newTalk = (): Talk => ({
+  historico: [],
+  lines: [],
+  typed: '',
+  colados: [],
+  filaPedidos: [],
+  isBusy: false,
+  chain: null,
+  offers: false,
+  addresses: new Set(),
+  hasOutside: false,
+  end: new AbortController(),
+})
+
+declare module '../kernel/state' {
+  interface State {
+    concierge: {
+      talk: Talk
+      isShown: boolean
+      /** It stands in a corner, over a page that can be used. */
+      floats: boolean
+    }
+  }
+}
+accountState(() => ({ concierge: { talk: newTalk(), isShown: false, floats: false } }))
+
+/** Ends the conversation with everything that runs in it, and begins another one. */
+export const renewTalk = () => {
+  state.concierge.talk.end.abort()
+  state.concierge.talk = newTalk()
+}
+
+/** Says something that the model doesn't hear of. */
+export const say = (talk: Talk, content: string) => {
+  const line: Answer = { role: 'ai', content, actions: [] }
+  talk.lines.push(line)
+  return line
+}

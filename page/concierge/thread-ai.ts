@@ -1,0 +1,103 @@
+import { sendAlong, sendPrompt } from '../chat/send'
+import { wordsOf } from '../chat/transcript'
+import { abortAIStream, type Outcome } from '../chat/turn'
+import { withoutMarkers } from '../content/markers'
+import { t } from '../kernel/language'
+import { state } from '../kernel/state'
+import { isAsking } from '../mcp/agent/calls'
+import { pictureAddress } from '../pictures/card'
+import { type At, follow, inThread, pause, type Result } from './act'
+
+/* What a thread's own AI is asked for. One thread is answered at a time, and nobody is cut off for the concierge. */
+
+/** How long an action waits for somebody else's answer to end, and for its own, in ms. */
+const FOR_TURN = 60_000
+const FOR_REPLY = 230_000
+
+/** Waits until something holds, or the time is over. */
+const until = async (holds: () => unknown, most: number, signal: AbortSignal) => {
+  const end = Date.now() + most
+  while (!holds() && Date.now() < end && !signal.aborted) await pause(400)
+  signal.throwIfAborted()
+}
+
+/** Waits for the turn, and says in one of these texts why it isn't free: a tool waits for the person, or an answer goes on. */
+const heldUp = async ({ waiting }: At, asks: string, busy: string): Promise<Result | undefined> => {
+  await until(() => !state.answering || isAsking(), FOR_TURN, waiting)
+  if (isAsking()) return { ok: false, resultado: t(asks) }
+  return state.answering ? { ok: false, resultado: t(busy) } : undefined
+}
+
+/** Sends a prompt, and waits for what comes of it: nothing, as long as an answer still comes or waits for the person. */
+const sent = async (sending: Promise<Outcome>, signal: AbortSignal) => {
+  let outcome: Outcome | undefined
+  void sending
+    .catch((error: Error) => ({ reason: error.message }))
+    .then(one => {
+      outcome = one
+    })
+  await until(() => outcome || isAsking(), FOR_REPLY, signal)
+  return outcome
+}
+
+export const enviarPrompt = inThread(async (thread, [texto = ''], at): Promise<Result | boolean> => {
+  if (!texto) return false
+  follow(thread)
+  const refusal = await heldUp(
+    at,
+    'Não enviei: o Auto MCP está aguardando sua aprovação em um cartão na thread. Aprove ou recuse o cartão e peça de novo.',
+    'Não enviei: a IA da thread não liberou o turno. Aguarde terminar e peça de novo.',
+  )
+  if (refusal) return refusal
+  const outcome = await sent(sendPrompt(thread, texto), at.signal)
+  if (!outcome && isAsking()) {
+    return {
+      ok: true,
+      resultado: t(
+        'Prompt enviado. O Auto MCP propôs uma chamada de ferramenta e está aguardando sua aprovação no cartão da thread.',
+      ),
+    }
+  }
+  // Nothing that is said there leaves the device, not even why something failed.
+  if (thread.kind === 'cofre') {
+    return outcome?.reason === undefined
+      ? { ok: true, resultado: t('Prompt enviado ao chat.') }
+      : { ok: false, resultado: t('A IA da thread não respondeu. O motivo está na thread.') }
+  }
+  if (outcome?.reason !== undefined) return { ok: false, resultado: outcome.reason }
+  const dados = outcome?.reply && withoutMarkers(wordsOf(outcome.reply)).trim().slice(0, 1200)
+  return dados
+    ? { ok: true, resultado: t('A IA da thread respondeu'), dados }
+    : { ok: true, resultado: t('Prompt enviado ao chat.') }
+})
+
+export const gerarImagem = inThread(async (thread, [texto = ''], at): Promise<Result | boolean> => {
+  if (!texto) return false
+  if (thread.kind === 'cofre') {
+    return {
+      ok: false,
+      resultado: t(
+        'Imagens são feitas na nuvem, e esta thread é privada (Modo Cofre): só o texto vai para o seu servidor local.',
+      ),
+    }
+  }
+  follow(thread)
+  const refusal = await heldUp(
+    at,
+    'Não gerei a imagem: o Auto MCP está aguardando sua aprovação em um cartão na thread. Aprove ou recuse o cartão e peça de novo.',
+    'Não gerei a imagem: a IA da thread ainda está respondendo. Aguarde terminar e peça de novo.',
+  )
+  if (refusal) return refusal
+  // A picture that comes after its time would be one that nobody waits for.
+  const end = () => abortAIStream(thread)
+  at.signal.addEventListener('abort', end)
+  const outcome = await sent(sendAlong('picture', thread, texto), at.signal).finally(() =>
+    at.signal.removeEventListener('abort', end),
+  )
+  if (outcome?.reply?.genImageUrl) {
+    const link = pictureAddress(outcome.reply)
+    return { ok: true, resultado: t('Imagem gerada e publicada no chat da thread. Link temporário (24h): ') + link }
+  }
+  const failed = t('A geração da imagem falhou ou não terminou — veja a última mensagem do chat da thread.')
+  return { ok: false, resultado: outcome?.reason ? `${failed} ${outcome.reason}` : failed }
+})

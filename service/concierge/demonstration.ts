@@ -1,0 +1,93 @@
+import { type ActionId, type ConciergeEntry, type ConciergeSnapshot, REPORT } from '../../common/concierge'
+import { textOf } from '../models/message'
+import { type Language, SAID, type Said } from './demonstration-words'
+
+const mark = (id: ActionId, ...args: string[]) => `[[ACAO:${[id, ...args].join('::')}]]`
+
+/** A name as people write it into a request, without what stands around it. */
+const named = (text: string) =>
+  text
+    .replace(/^(?:chamada|called|named|llamada|para(?: a| o)?|for(?: the)?|de|с названием|для)\s+/i, '')
+    .replace(/^[\s"“«'「:]+|[\s"”»'」.!。！]+$/g, '')
+    .replaceAll(/::|]]/g, ' ')
+
+/** The newest one whose name the request has in it, or begins. */
+const meant = <T>(things: T[], nameOf: (thing: T) => string, text: string) =>
+  things.findLast(one => {
+    const name = nameOf(one).toLowerCase()
+    return !!name && !!text && (text.toLowerCase().includes(name) || name.includes(text.toLowerCase()))
+  })
+
+const THREAD = '(?:thread|conversa|conversation|hilo|тред|话题)'
+const FOLDER = '(?:pasta|folder|carpeta|папк[уа]|文件夹)'
+
+/** What it follows, in all languages at once. Each pattern catches what the action is about. */
+const WISHES: [RegExp, (found: string[], snapshot: ConciergeSnapshot | null) => string][] = [
+  [
+    new RegExp(
+      `^(?:mova|move|mueve|перемести|把).*?${THREAD}\\s*(.+?)\\s*(?:para|to|a|в|移到)(?: a| the| la)?\\s*${FOLDER}\\s*(.+)$`,
+      'i',
+    ),
+    ([title, folder], snapshot) => {
+      const thread = meant(snapshot?.threads ?? [], ({ t }) => t, named(title))
+      const place = meant(snapshot?.pastas ?? [], ({ n }) => n, named(folder))
+      return mark('mover-thread', thread?.i ?? named(title), place?.i ?? named(folder))
+    },
+  ],
+  [
+    new RegExp(
+      `^(?:cri[ea]r?|create|make|crea|создай|创建|新建)\\s*(?:uma?|a|an|una)?\\s*(?:nova|new|nueva|новую)?\\s*${FOLDER}\\s*(.+)$`,
+      'i',
+    ),
+    ([name]) => mark('criar-pasta', named(name)),
+  ],
+  [
+    new RegExp(
+      `^(?:cri[ea]r?|create|make|abra|open|crea|создай|创建|新建)\\s*(?:uma?|a|un)?\\s*(?:nova|new|nuevo|новый|新)?\\s*${THREAD}\\P{L}*$`,
+      'iu',
+    ),
+    () => mark('nova-thread'),
+  ],
+  [
+    /^(?:abra|open|abre|открой|打开)\s*(?:as|the|la|los)?\s*(?:configura|settings|ajustes|настройки|设置)/i,
+    () => mark('abrir-config'),
+  ],
+  [
+    /^(?:envie|send|envía|envia|отправь|发送)\s*(?:o|the|el)?\s*(?:prompt|промпт|提示)\s*(.+)$/i,
+    ([text]) => mark('enviar-prompt', named(text)),
+  ],
+  [/^(?:busque|busca|procure|search(?: for)?|find|найди|搜索)\s*(.+)$/i, ([text]) => mark('buscar', named(text))],
+]
+
+/** What the questions are about that the page suggests. */
+const ABOUT: [keyof Said['how'], RegExp][] = [
+  ['knowledge', /conhecimento|conocimiento|knowledge|знани|知识/i],
+  ['coop', /co-?op|协作/i],
+  ['publish', /public|publish|публик|опублик|发布/i],
+  ['modes', /modos|modes|режим|模式/i],
+  ['thread', new RegExp(THREAD, 'i')],
+]
+const ASKS = /^\P{L}*(?:como|how|cómo|как|如何|怎)/iu
+
+const languageOf = (text: string): Language => {
+  const order: Language[] = ['zh', 'ru', 'es', 'en', 'pt']
+  return order.find(language => SAID[language].spoken.test(text)) ?? 'pt'
+}
+
+/** What the concierge answers while there is no model, by rule. */
+export const demonstrateConcierge = (historico: ConciergeEntry[], snapshot: ConciergeSnapshot | null): string => {
+  const texts = historico.filter(({ role }) => role === 'user').map(textOf)
+  const asked = (texts.findLast(text => !text.startsWith(REPORT)) ?? '').trim().slice(0, 2000)
+  const said = SAID[languageOf(asked)]
+  const last = texts.at(-1) ?? ''
+  if (last.startsWith(REPORT)) return /\bFALHOU: /.test(last) ? said.failed : said.done
+  if (ASKS.test(asked)) {
+    const about = ABOUT.find(([, words]) => words.test(asked))
+    return about ? said.how[about[0]] : said.able
+  }
+  for (const [pattern, answer] of WISHES) {
+    const found = asked.match(pattern)
+    if (found) return `${said.begins}\n\n${answer(found.slice(1), snapshot)}`
+  }
+  return said.able
+}

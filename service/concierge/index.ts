@@ -1,0 +1,115 @@
+import type { ServerResponse } from 'node:http'
+import type { Readable } from 'node:stream'
+import type { HttpBindings } from '@hono/node-server'
+import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response'
+import type { Hono } from 'hono'
+import type { ModelMessage } from '../../common/chat'
+import { isTooLong } from '../../common/completions'
+import { askConcierge, type ConciergeEntry, type ConciergeLine, REPORT, SYSTEM } from '../../common/concierge'
+import { type Backend, type Caller, post, refusalOf } from '../api/route'
+import { type Form, passOn, STREAM } from '../models/answer'
+import { modelOf, stale } from '../models/chat'
+import { modelFor } from '../models/choices'
+import { streamText } from '../models/demonstration'
+import { picturesOf, textOf } from '../models/message'
+import type { Models } from '../models/offer'
+import { askApi } from '../models/relay'
+import { spend } from '../models/spending'
+import { whileWaited } from '../models/waiting'
+import { demonstrateConcierge } from './demonstration'
+import { fitted, type Room } from './history'
+import { systemPrompt } from './prompt'
+
+/** The whole conversation comes with every question. */
+const LIMIT = 48 * 1024 * 1024
+
+/** Milliseconds between two signs of life: a model may think for minutes, and the page gives up on silence. */
+const PULSE = 10_000
+
+/** Nobody knows how much a model takes before it complains: then it is asked again with less. */
+const ROOMS: Room[] = [
+  { characters: 120_000, pictures: 10 },
+  { characters: 40_000, pictures: 1 },
+  { characters: 12_000, pictures: 1 },
+]
+
+const say = (line: ConciergeLine) => JSON.stringify(line)
+
+const FORM: Form = {
+  piece: (_, { content }) => (content ? [{ t: 'delta', txt: content } satisfies ConciergeLine] : []),
+  refusal: ({ message, refused }) => ({ t: 'erro', msg: message, ...refused }) satisfies ConciergeLine,
+  done: say({ t: 'done' }),
+  end: '\n',
+}
+
+/** Keeps an answer alive until its words come. What fails after the first sign of life is told in the answer itself. */
+const keepAlive = async (page: ServerResponse, work: () => Promise<unknown>) => {
+  const pulse = setInterval(() => {
+    if (page.writableEnded) return
+    if (!page.headersSent) page.writeHead(200, STREAM)
+    page.write('\n')
+  }, PULSE)
+  try {
+    await work()
+  } catch (error) {
+    if (!page.headersSent || page.destroyed) throw error
+    page.end(`data: ${JSON.stringify(FORM.refusal(refusalOf(error, askConcierge.path)))}\n`)
+  } finally {
+    clearInterval(pulse)
+  }
+  return RESPONSE_ALREADY_SENT
+}
+
+/** What the page adds by itself counts as a step of the question before. */
+const kindOf = (historico: ConciergeEntry[]) => {
+  const last = textOf(historico.at(-1)!)
+  return [REPORT, SYSTEM].some(mark => last.startsWith(mark)) ? 'step' : 'prompt'
+}
+
+/** The API that was chosen for the concierge, or one that sees where there are pictures and that one doesn't. */
+const apiFor = async (models: Models, caller: Caller, hasPictures: boolean) => {
+  const { api, choice } = await models.serving(caller, 'concierge')
+  if (!api) throw stale()
+  if (!hasPictures || api.provider.vision) return { api, choice }
+  const seeing = (await models.offered(caller)).find(({ kind, vision }) => kind === 'chat' && vision)
+  return { api: (seeing && (await models.find(caller, seeing.id))) || api, choice }
+}
+
+export const addConcierge = (app: Hono, backend: Backend, models: Models) => {
+  const silence = backend.settings.MODEL_SILENCE_SECONDS * 1000
+
+  post(app, backend, askConcierge, { limit: LIMIT, guests: true }, async (request, caller, context) => {
+    const { historico, contexto } = request
+    const hasPictures = historico.some(entry => picturesOf(entry))
+    const { api, choice } = await apiFor(models, caller, hasPictures)
+    const { provider } = api
+    const sees = provider.vision
+    const chosen = (hasPictures && sees && provider.visionModel) || modelFor(provider, choice)
+    const model = modelOf(provider, chosen)
+    const system: ModelMessage = { role: 'system', content: systemPrompt(contexto) }
+    const messagesIn = ({ characters, pictures }: Room) => [
+      system,
+      ...fitted(historico, { characters, pictures: sees ? pictures : 0 }),
+    ]
+    const { outgoing } = context.env as HttpBindings
+
+    const answer = async (signal: AbortSignal, [room, ...smaller] = ROOMS): Promise<Readable> => {
+      if (api.demonstration) return streamText(demonstrateConcierge(historico, contexto))
+      const ask = { model, messages: messagesIn(room), stream: true, tracker: false, search: false, temperature: 0.3 }
+      try {
+        return await askApi(api, ask, { silence, signal })
+      } catch (error) {
+        if (smaller.length && isTooLong((error as Error).message)) return answer(signal, smaller)
+        throw error
+      }
+    }
+
+    const begin = (tokens: number) => backend.access.begin(caller.member!, provider, kindOf(historico), tokens)
+    const key = api.demonstration ? undefined : api.key
+    return whileWaited(context, signal =>
+      keepAlive(outgoing, () =>
+        spend(begin, messagesIn(ROOMS[0]), signal, async () => passOn(await answer(signal), outgoing, key, [], FORM)),
+      ),
+    )
+  })
+}
