@@ -171,11 +171,53 @@ test('a page that comes back finds its agent at work, with all that was said, as
   expect(prompts().at(-1)).toBe('Depois disso, descanse')
 })
 
-test('the model changes at once', async () => {
-  await page.locator('#codeModelo').selectOption('modelo-b')
+test('a page that missed the end of a turn asks the engine for it', async () => {
+  let answer = () => {}
+  plans.Demore = [asked => void (answer = () => says('Acabei faz tempo.')(asked))]
+  await ask('Demore')
+  await page.locator('#codeTrabalhando').waitFor()
+  /** Whether the page hears what engines say. Answers to what it asks always come. */
+  const hears = (all: boolean) =>
+    page.evaluate(all => {
+      type Line = { take: (piece: string) => void; whole?: Line['take'] }
+      const line = (window as unknown as { velmoraShell: Line }).velmoraShell
+      const whole = (line.whole ??= line.take)
+      const isAnswer = (said: string) => !said.includes('velmoraCode.onEvent')
+      line.take = all ? whole : piece => whole(piece.split('\n').filter(isAnswer).join('\n'))
+    }, all)
+  await hears(false)
+  answer()
+  await expect
+    .poll(() => page.evaluate(async () => (await window.velmoraCode!.status()).sessions.some(({ running }) => running)))
+    .toBe(false)
+  await hears(true)
+  expect(await page.locator('#codeTrabalhando').count()).toBe(1)
+  await page.evaluate(() => dispatchEvent(new Event('focus')))
+  await said('Acabei faz tempo.').waitFor()
+  await idle()
+})
+
+test('the model changes at once, and the private channel reaches no service', async () => {
+  const model = page.locator('#codeModelo')
+  const last = () => api.asked.at(-1)!
+  await model.selectOption('modelo-b')
   await page.getByText('Modelo agora é modelo-b').waitFor()
   await ask('Com qual modelo?')
-  await expect.poll(() => api.asked.at(-1)!.body.model).toBe('modelo-b')
+  await expect.poll(() => last().body.model).toBe('modelo-b')
+  await idle()
+
+  await page.evaluate(url => localStorage.setItem('velmora-local-llm-url', url), api.url)
+  await page.reload()
+  await model.selectOption('Servidor local (modelo-a)')
+  await page.getByText('Canal privado — Servidor local · modelo-a').waitFor()
+  await ask('Por onde?')
+  await said('Pronto.').last().waitFor()
+  expect([last().question, last().headers.authorization]).toEqual(['Por onde?', 'Bearer local'])
+  await idle()
+  await model.selectOption('modelo-a')
+  await page.getByText('Pronto — nuvem · modelo-a').waitFor()
+  await ask('E agora?')
+  await expect.poll(() => [last().question, last().headers.authorization]).toEqual(['E agora?', 'Bearer chave'])
   await idle()
 })
 

@@ -1,8 +1,8 @@
 import type { EngineMessage, EngineSession, TrajectoryEntry } from '../../common/coding'
 import { redraw } from '../kernel/markup'
 import { showScreen } from '../kernel/screen'
-import { services } from '../kernel/services'
 import { state } from '../kernel/state'
+import { loadChoices } from './choices'
 import { askEngine } from './engine'
 import { takeEvent } from './events'
 import { keepLeft, type Left } from './left'
@@ -83,7 +83,7 @@ const takeUp = ({ id, dir, modelo, running, turno, waiting }: EngineSession, lef
 
 /** A page that comes back takes up the projects that its engine has gone on with. */
 export const codeRetomar = async (left: Left | null) => {
-  await services.models?.loadUserFeatures()
+  await loadChoices()
   const { ativo, local, motor, sessions } = await window.velmoraCode!.status()
   if (ativo) {
     const provedor = local ? localProvider() : cloudProvider()

@@ -13,6 +13,7 @@ import { codeTelaEntradaHtml, codeTelaProntaHtml } from './entry'
 import { codeEscolherPasta } from './open'
 import { codePlaces, projectViews } from './places'
 import { activeProject, type CodeProjectState, isBusy } from './project'
+import { codeIniciarSessao } from './session'
 import { statusOf } from './status'
 import { stopTurn } from './turn'
 import { viewer } from './viewer'
@@ -90,6 +91,11 @@ const bar = (project: CodeProjectState) => {
     ${there.length > 1 ? html`<div class="seg">${there.map(one => viewButton(one, one === shown))}</div>` : nothing}
     ${pieces(codePlaces.bar)}
     <span class="status cut ${tone}" id="codeStatus" role="status" title=${text}>${text}</span>
+    ${
+      project.sessionId || project.suggest || tone === 'carregando'
+        ? nothing
+        : html`<button class="btn small" @click=${() => codeIniciarSessao(project)}>Tentar novamente</button>`
+    }
     ${pieces(codePlaces.barEnd)}
   </div>`
 }
