@@ -70,7 +70,8 @@ test('a large base gives what a message asks for, and no more', async () => {
     const { text, sources } = await knowledgeFor(store, ['project:large'], asked)
     return { text, names: sources.map(({ name }) => name) }
   }
-  for (const idle of [['Bom dia!'], ['por onde entram as mudanças?', 'muito obrigado!'], ['traduza isso']])
+  const before = 'por onde entram as mudanças?'
+  for (const idle of [['Bom dia!'], ['traduza isso'], [before, 'muito obrigado!'], [before, 'a capital da Austrália?']])
     expect(await told(...idle)).toEqual({ text: '', names: [] })
   // What they have in common stands in every passage.
   expect((await told('qual morador escreveu Dom Casmurro?')).names).toEqual([])

@@ -1,6 +1,7 @@
 import type { Store } from '../store'
-import { ROOM } from './tables'
-import { indexed, nearbyWords, patternOf, termOf, topicsOf, wordsOf } from './words'
+import { chanceOf } from './chance'
+import { rangeOf } from './tables'
+import { fold, indexed, nearbyWords, patternOf, termOf, topicsOf, wordsOf } from './words'
 
 /** A passage that answers a question, with the document that it stands in. */
 export interface Found {
@@ -60,8 +61,6 @@ const SAME_DOCUMENT = 1.3
 const FOUND = `select p.id, p.base, d.id as doc, d.name, p.heads, p.text, p.words from passages p
   join knowledge_docs d on d.id = p.doc where d.ready and`
 
-const rangeOf = (base: number) => [base * ROOM, (base + 1) * ROOM - 1]
-
 /** The passages in which the index finds most of these terms, with how much it makes of each. */
 const search = async (store: Store, bases: number[], terms: string[], most: number) => {
   if (!terms.length || !bases.length) return []
@@ -85,41 +84,28 @@ const search = async (store: Store, bases: number[], terms: string[], most: numb
   })
 }
 
-/** In how many passages some words may stand together by chance, for a passage that has them to answer a question. */
+/** How many passages may have what one shares with a question by chance, for that one to answer it. */
 const CHANCE = 5
-/** The same for words that only its text has, although an analysis wrote down what people would ask for it with. */
+/** The same for what only its text has, although an analysis wrote down what people would ask for it with. */
 const MENTION = 1
+/** With so many topics of its own, a question shares more than one with an analysed passage that answers it. */
+const MANY = 4
 
-/** Tells passages that are about these terms from those that have some of them by chance. */
-const judge = async (store: Store, bases: number[], terms: string[]) => {
-  const counted = await store.batch(
-    bases.flatMap(base => {
-      const [first, last] = rangeOf(base)
-      return [
-        // As many as were ever written. To count those that are left, the database would read them all.
-        { sql: 'select max(id) - ? as n from passages where id between ? and ?', args: [first, first, last] },
-        ...terms.map(term => ({
-          sql: 'select count(*) as n from passage_words where passage_words match ? and rowid between ? and ?',
-          args: [term, first, last],
-        })),
-      ]
-    }),
-    'read',
-  )
-  const sums = Array<number>(terms.length + 1).fill(0)
-  for (const [at, { rows }] of counted.entries()) sums[at % sums.length] += Number(rows[0].n)
-  const [all, ...counts] = sums
-  const patterns = terms.map(patternOf)
-  /** How many passages would have the terms of this text if terms knew nothing of each other. */
-  const byChance = (...texts: string[]) => {
-    const text = indexed(texts.join('\n'))
-    return patterns.reduce((chance, pattern, at) => (pattern.test(text) ? (chance * counts[at]) / all : chance), all)
+/** Tells passages that are about these terms from those that have some of them by chance. One that is needed must be there. */
+const judge = async (store: Store, bases: number[], terms: string[], needed: string[]) => {
+  const byChance = await chanceOf(store, bases, terms)
+  const own = needed.map(patternOf)
+  return ({ name, heads, text, words }: Found) => {
+    const about = indexed([name, heads, words].join('\n'))
+    const whole = `${about}\n${indexed(text)}`
+    const shared = own.filter(pattern => pattern.test(whole)).length
+    if (own.length && shared < (words && own.length >= MANY ? 2 : 1)) return false
+    return byChance(whole) <= (words ? MENTION : CHANCE) || (!!words && byChance(about) <= CHANCE)
   }
-  return ({ name, heads, text, words }: Found) =>
-    words
-      ? byChance(name, heads, words) <= CHANCE || byChance(name, heads, words, text) <= MENTION
-      : byChance(name, heads, text) <= CHANCE
 }
+
+/** How a question begins that is about the one before: "and in winter?" */
+const GOES_ON = /^[^\p{L}\p{N}]*(?:(?:e|mas|entao|and|but|so|then|y|pero|entonces|а|и|но|тогда) |那)/u
 
 /**
  * The passages of some bases that say most about the last question, the best first. The questions before it say what "and
@@ -138,7 +124,9 @@ export const findPassages = async (store: Store, bases: number[], questions: str
   if (!found.length) return []
   for (const one of found) if (docs.has(one.passage.doc)) one.worth *= SAME_DOCUMENT
   found.sort((a, b) => b.worth - a.worth)
-  const isAbout = await judge(store, bases, topics)
+  // What names several things is about them, unless it says that it goes on.
+  const needed = own.length < 2 || GOES_ON.test(fold(last)) ? [] : own
+  const isAbout = await judge(store, bases, topics, needed)
   return found
     .filter(({ worth, passage }) => worth >= found[0].worth * WORTH && isAbout(passage))
     .map(({ passage }) => passage)

@@ -4,6 +4,9 @@ import type { Store } from '../store'
 /** Ids of passages are base × ROOM + n: a range of ids is a base, by which the index filters at no cost. */
 export const ROOM = 2 ** 26
 
+/** The first and the last id that a base's passages may have. */
+export const rangeOf = (base: number) => [base * ROOM, (base + 1) * ROOM - 1]
+
 /**
  * No id is ever given twice: what is still written into a base that was deleted never ends up in somebody else's.
  *

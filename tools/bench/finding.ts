@@ -86,13 +86,14 @@ const quality = async (store: Store) => {
     const within = (first: number) => places.filter(place => place >= 0 && place < first).length
     console.log(`| ${name} | ${within(1)} | ${within(5)} |`)
   }
-  console.log(
-    `\n| ${idle.length} messages about something else | bring nothing | passages each |\n| --- | ---: | ---: |`,
-  )
+  const [first] = questions[0].asked
+  console.log(`\n| ${idle.length} messages about something else | bring nothing | passages each | behind a question |`)
+  console.log('| --- | ---: | ---: | ---: |')
   for (const [name, find] of ways) {
     const counts = await Promise.all(idle.map(async message => (await find([message])).length))
-    const each = counts.reduce((sum, count) => sum + count, 0) / idle.length
-    console.log(`| ${name} | ${counts.filter(count => !count).length} | ${each.toFixed(1)} |`)
+    const behind = await Promise.all(idle.map(async message => (await find([first, message])).length))
+    const mean = (all: number[]) => (all.reduce((sum, count) => sum + count, 0) / idle.length).toFixed(1)
+    console.log(`| ${name} | ${counts.filter(count => !count).length} | ${mean(counts)} | ${mean(behind)} |`)
   }
 }
 
