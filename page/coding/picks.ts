@@ -51,7 +51,7 @@ codePlaces.picks.add({
 })
 
 /** All models that can be chosen, those of the private channel last. */
-const modelChoices = () => {
+export const modelChoices = () => {
   const { codeMotor: runs, codeUsandoLocal: isPrivate } = state
   // What an engine was started with holds until it ends.
   const cloud = runs && !isPrivate ? runs.provedor : cloudProvider()

@@ -3,7 +3,7 @@ import { html } from '../kernel/markup'
 import { codePlaces } from './places'
 
 /** The tool servers of this computer, which the agents use too. */
-const codeAbrirPlugins = async () => (await import('../mcp/panel/panel')).mcpAbrirModal()
+export const codeAbrirPlugins = async () => (await import('../mcp/panel/panel')).mcpAbrirModal()
 
 codePlaces.tools.add({
   name: 'plugins',

@@ -1,0 +1,110 @@
+import './agent.css'
+import type { AccessMode, Effort } from '../../../common/coding'
+import { icon } from '../../kernel/icon'
+import { t } from '../../kernel/language'
+import { html, nothing } from '../../kernel/markup'
+import { state } from '../../kernel/state'
+import { sessionStarts } from '../moments'
+import { codeAcessoRotulo, codeAcessoSalvo } from '../motor'
+import { modelChoices } from '../picks'
+import { codePlaces } from '../places'
+import { activeProject } from '../project'
+import { codeTrocarAcesso, codeTrocarModelo } from '../switches'
+import { newChooser } from './chooser'
+import { EFFORTS, hsEffortSalvo, hsTrocarEffort, tellEffort } from './effort'
+import { tellPlugins } from './plugins'
+import { hsAbrirPlugins } from './plugins-dialog'
+import { hsPresetObj, tellPreset } from './presets'
+import { hsAbrirPresets } from './presets-dialog'
+import { isOurs } from './tell'
+
+/** How our own engine works: what the person chose on this device holds for all its sessions. */
+sessionStarts.add({
+  name: 'agent',
+  async follow() {
+    if (state.codeMotor?.id !== 'harness') return
+    await tellEffort()
+    await tellPreset()
+    await tellPlugins()
+  },
+})
+
+const ACCESS: Record<AccessMode, string> = { readonly: 'eye', workspace: 'pen-line', full: 'shield-alert' }
+
+const access = newChooser('hsAcessoChip', 'shield', () =>
+  (Object.keys(ACCESS) as AccessMode[]).map(mode => ({
+    rotulo: codeAcessoRotulo(mode),
+    icone: ACCESS[mode],
+    ativo: mode === codeAcessoSalvo(),
+    acao: () => codeTrocarAcesso(mode),
+  })),
+)
+
+const modelName = () => activeProject()?.modeloId || '—'
+
+const efforts = () =>
+  (Object.keys(EFFORTS) as Effort[]).map(effort => ({
+    rotulo: EFFORTS[effort],
+    ativo: effort === hsEffortSalvo(),
+    acao: () => hsTrocarEffort(effort),
+  }))
+
+/** Another channel is chosen in the top bar alone. */
+const models = () =>
+  modelChoices()
+    .filter(({ id, isLocal }) => id && isLocal === state.codeUsandoLocal)
+    .map(({ id, isLocal }) => ({
+      rotulo: id,
+      ativo: id === activeProject()?.modeloId,
+      acao: () => codeTrocarModelo(id, isLocal),
+    }))
+
+const modelAndEffort = newChooser('hsModelEffortChip', 'gauge', () => [
+  { rotulo: `${t('Model')}  ·  ${modelName()}`, icone: 'cpu', itens: models },
+  { rotulo: `${t('Effort')}  ·  ${EFFORTS[hsEffortSalvo()]}`, icone: 'gauge', itens: efforts },
+])
+
+const hasSession = () => !!activeProject()?.sessionId
+
+codePlaces.chips.add(
+  {
+    name: 'access',
+    order: 10,
+    view: () => (hasSession() ? access(t('Modo de acesso do agente'), codeAcessoRotulo(codeAcessoSalvo())) : nothing),
+  },
+  {
+    name: 'presets',
+    order: 20,
+    view: () =>
+      hasSession() && isOurs()
+        ? html`<button class="pick short" title="Agent presets" @click=${hsAbrirPresets}>${icon('bot')}<span>Presets</span></button>`
+        : nothing,
+  },
+  {
+    name: 'agent-plugins',
+    order: 30,
+    view: () =>
+      hasSession() && isOurs()
+        ? html`<button class="pick short" title="Plugins do agente" @click=${hsAbrirPlugins}>${icon('plug')}<span>Plugins</span></button>`
+        : nothing,
+  },
+  {
+    name: 'model-effort',
+    order: 40,
+    view: () =>
+      hasSession() && isOurs()
+        ? modelAndEffort(t('Modelo e esforço'), `${modelName()} · ${EFFORTS[hsEffortSalvo()]}`)
+        : nothing,
+  },
+)
+
+codePlaces.bar.add({
+  name: 'preset',
+  order: 10,
+  view: () =>
+    isOurs()
+      ? html`<button class="pick" id="hsPresetChip" title="Agent presets" @click=${hsAbrirPresets}>
+          ${icon('bot')}<span class="cut">${hsPresetObj().nome}</span>
+        </button>`
+      : nothing,
+})

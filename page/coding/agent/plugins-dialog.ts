@@ -1,0 +1,126 @@
+import type { EnginePlugins } from '../../../common/coding'
+import { openDialog } from '../../kernel/dialog'
+import { icon } from '../../kernel/icon'
+import { t } from '../../kernel/language'
+import { html, redraw } from '../../kernel/markup'
+import { accountState, state } from '../../kernel/state'
+import { codeAbrirPlugins } from '../plugins'
+import { hsPluginAlternar, hsPluginConfig, hsPluginsEstado } from './plugins'
+
+declare module '../../kernel/state' {
+  interface State {
+    /** What the plugins' dialog showed last. */
+    hsPluginsAba: 'config' | 'list'
+  }
+}
+accountState(() => ({ hsPluginsAba: 'config' }))
+
+const TABS = { config: 'Plugin configuration', list: 'Plugin list' }
+
+interface Limit {
+  name: keyof EnginePlugins['config']
+  nome: string
+  desc: string
+  label: string
+  min: number
+  max: number
+}
+const LIMITS: Limit[] = [
+  {
+    name: 'shellTimeout',
+    nome: 'Shell',
+    desc: 'Limita todo comando que o agente roda.',
+    label: 'Timeout (s)',
+    min: 5,
+    max: 600,
+  },
+  {
+    name: 'maxIter',
+    nome: 'Agent loop',
+    desc: 'Como o agente despacha tool calls.',
+    label: 'Teto de iterações',
+    min: 1,
+    max: 80,
+  },
+  {
+    name: 'maxResults',
+    nome: 'Web search',
+    desc: 'Busca na web pelos provedores da plataforma.',
+    label: 'Máx. resultados',
+    min: 1,
+    max: 15,
+  },
+]
+
+/** The engine's own groups of tools. */
+const NATIVE = [
+  { id: 'file-tools', desc: 'Arquivos: ler, escrever, editar, listar, buscar.' },
+  { id: 'shell', desc: 'Comandos de shell com timeout.' },
+  { id: 'agent-loop', desc: 'Loop de tool calls do agente.' },
+  { id: 'web-search', desc: 'Busca na web.' },
+  { id: 'user-questions', desc: 'Perguntas à pessoa.' },
+]
+
+const limit = ({ name, nome, desc, label, min, max }: Limit) => html`<li class="agent-card">
+  <strong>${nome}</strong>
+  <span class="muted">${t(desc)}</span>
+  <label class="row">
+    <span class="grow">${t(label)}</span>
+    <input
+      class="field"
+      type="number"
+      min=${min}
+      max=${max}
+      .value=${`${hsPluginsEstado().config[name]}`}
+      @change=${({ target }: Event) => hsPluginConfig(name, (target as HTMLInputElement).value)}
+    />
+  </label>
+</li>`
+
+const plugin = ({ id, desc }: (typeof NATIVE)[number]) => {
+  const isOn = !hsPluginsEstado().desligados.includes(id)
+  return html`<li class="agent-card ${isOn ? '' : 'off'}">
+    <span class="row"><strong>${id}</strong><span class="chip ${isOn ? 'accent' : ''}">${isOn ? t('Enabled') : t('Disabled')}</span></span>
+    <span class="muted">${t(desc)}</span>
+    <button class="btn small" aria-label="${isOn ? t('Desligar') : t('Ligar')}: ${id}" @click=${() => hsPluginAlternar(id)}>
+      ${icon(isOn ? 'toggle-right' : 'toggle-left')}<span>${isOn ? t('Desligar') : t('Ligar')}</span>
+    </button>
+  </li>`
+}
+
+export const hsAbrirPlugins = () => {
+  const openServers = () => {
+    close()
+    void codeAbrirPlugins()
+  }
+  const hsPluginsTrocarAba = (aba: keyof typeof TABS) => {
+    state.hsPluginsAba = aba
+    redraw()
+  }
+  const close = openDialog({
+    get title() {
+      return t('Plugins')
+    },
+    look: 'agent-dialog',
+    body: () => html`
+      <p class="muted">Configure e inspecione os plugins desta implantação.</p>
+      <div class="seg">
+        ${(Object.keys(TABS) as (keyof typeof TABS)[]).map(
+          aba => html`<button
+            class=${aba === state.hsPluginsAba ? 'active' : ''}
+            aria-pressed=${aba === state.hsPluginsAba}
+            @click=${() => hsPluginsTrocarAba(aba)}
+          >${t(TABS[aba])}</button>`,
+        )}
+      </div>
+      ${
+        state.hsPluginsAba === 'config'
+          ? html`<ul>${LIMITS.map(limit)}</ul>`
+          : html`<h3>PLUGIN LIST</h3>
+              <ul>${NATIVE.map(plugin)}</ul>
+              <h3>MCP (plugins conectados)</h3>
+              <p class="muted">Os servidores MCP instalados no Velmora entram no harness automaticamente. Gerencie no painel MCP.</p>
+              <button class="btn small" @click=${openServers}>${icon('plug')}<span>Abrir painel MCP</span></button>`
+      }`,
+  })
+}

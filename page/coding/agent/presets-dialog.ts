@@ -1,0 +1,127 @@
+import { openDialog } from '../../kernel/dialog'
+import { icon } from '../../kernel/icon'
+import { t } from '../../kernel/language'
+import { html, nothing, redraw } from '../../kernel/markup'
+import {
+  type HarnessPreset,
+  HS_PRESETS_BUILTINS,
+  hsPresetDuplicar,
+  hsPresetExcluir,
+  hsPresetObj,
+  hsPresetRascunho,
+  hsPresetSalvarEdicao,
+  hsPresetsCustom,
+  hsPresetUsar,
+} from './presets'
+
+/** What a preset can leave out, by the names that the agent knows. */
+const HS_FERRAMENTAS_PRESET = [
+  { tool: 'read_file', label: 'Ler arquivos' },
+  { tool: 'write_file', label: 'Escrever arquivos' },
+  { tool: 'edit_file', label: 'Editar trechos' },
+  { tool: 'list_dir', label: 'Listar pastas' },
+  { tool: 'search_files', label: 'Buscar no conteúdo' },
+  { tool: 'run_command', label: 'Shell' },
+  { tool: 'web_search', label: 'Busca na web' },
+  { tool: 'ask_user', label: 'Perguntas' },
+]
+
+/** Shows the presets, and in their place the one that is being written. */
+export const hsAbrirPresets = () => {
+  let edited: HarnessPreset | null = null
+  const edit = (preset: HarnessPreset | null) => {
+    edited = preset
+    redraw()
+  }
+
+  const hsPresetCard = (preset: HarnessPreset) => {
+    const { id, nome, desc, builtIn } = preset
+    const isInUse = id === hsPresetObj().id
+    const action = (picture: string, title: string, act: () => void) =>
+      html`<button class="icon" title=${title} aria-label="${title}: ${nome}" @click=${act}>${icon(picture)}</button>`
+    return html`<li class="agent-card ${isInUse ? 'on' : ''}">
+      <button aria-pressed=${isInUse} @click=${() => hsPresetUsar(id)}>
+        <span class="row">
+          <strong class="cut">${nome}</strong><span class="chip">${builtIn ? t('Built-in') : t('Custom')}</span>
+          ${isInUse ? html`<span class="chip accent">In use</span>` : nothing}
+        </span>
+        <span class="muted">${builtIn ? t(desc) : desc}</span>
+        <small class="faint">${id}</small>
+      </button>
+      <span class="acts">
+        ${builtIn ? nothing : action('pencil', t('Editar'), () => edit(preset))}
+        ${action('copy', builtIn ? t('Duplicar como custom') : t('Duplicar'), () => edit(hsPresetDuplicar(preset)))}
+      </span>
+    </li>`
+  }
+
+  const list = () => {
+    const custom = hsPresetsCustom()
+    return html`
+      <p class="muted">Um preset é a composição de ferramentas e instrução de uma sessão do agente. Duplique um existente ou crie o seu.</p>
+      <h3>BUILT-IN</h3>
+      <ul>${HS_PRESETS_BUILTINS.map(hsPresetCard)}</ul>
+      ${
+        custom.length
+          ? html`<h3>CUSTOM</h3>
+              <ul>${custom.map(hsPresetCard)}</ul>`
+          : nothing
+      }`
+  }
+
+  const save = (event: SubmitEvent, { id }: HarnessPreset) => {
+    event.preventDefault()
+    const data = new FormData(event.currentTarget as HTMLFormElement)
+    const text = (name: string, longest: number) => `${data.get(name)}`.slice(0, longest)
+    const tools = data.getAll('tool').map(String)
+    hsPresetSalvarEdicao({
+      id,
+      nome: text('nome', 40) || 'Preset',
+      desc: text('desc', 200),
+      // All of them are also those that come later.
+      tools: tools.length === HS_FERRAMENTAS_PRESET.length ? null : tools,
+      system: text('system', 2000),
+    })
+    edit(null)
+  }
+
+  const editor = (preset: HarnessPreset) => {
+    const { nome, desc, tools, system } = preset
+    return html`<form id="hsPreset" @submit=${(event: SubmitEvent) => save(event, preset)}>
+      <label><span>Nome</span><input class="field" name="nome" maxlength="40" autocomplete="off" .defaultValue=${nome} /></label>
+      <label><span>Descrição</span><input class="field" name="desc" maxlength="200" autocomplete="off" .defaultValue=${desc} /></label>
+      <h3>FERRAMENTAS</h3>
+      <div class="agent-tools">
+        ${HS_FERRAMENTAS_PRESET.map(
+          ({ tool, label }) => html`<label>
+            <input type="checkbox" name="tool" value=${tool} ?checked=${!tools || tools.includes(tool)} />${t(label)}
+          </label>`,
+        )}
+      </div>
+      <label>
+        <span>Instrução de sistema</span><textarea class="field" name="system" rows="4" maxlength="2000" .defaultValue=${system}></textarea>
+      </label>
+    </form>`
+  }
+
+  openDialog({
+    get title() {
+      return edited ? t('Editar preset') : t('Agent presets')
+    },
+    look: 'agent-dialog',
+    body: () => (edited ? editor(edited) : list()),
+    footer: () => {
+      const preset = edited
+      if (!preset) {
+        return html`<button class="btn" @click=${() => edit(hsPresetRascunho())}>
+          ${icon('plus')}<span>Draft a custom preset with Creator mode</span>
+        </button>`
+      }
+      return html`
+        <button class="btn quiet" @click=${async () => (await hsPresetExcluir(preset)) && edit(null)}>
+          ${icon('trash-2')}<span>Excluir</span>
+        </button>
+        <button class="btn go" form="hsPreset">${icon('check')}<span>Salvar</span></button>`
+    },
+  })
+}

@@ -1,0 +1,106 @@
+import type { AgentPreset } from '../../../common/coding'
+import { sure } from '../../kernel/dialog'
+import { keep, kept } from '../../kernel/kept'
+import { t } from '../../kernel/language'
+import { tellEngine } from '../engine'
+import { tellOurs } from './tell'
+
+/** What the agent may use, and what it is told besides the prompts. The person's own ones stay on this device. */
+export interface HarnessPreset extends AgentPreset {
+  desc: string
+  builtIn?: true
+}
+
+export const HS_PRESETS_BUILTINS: HarnessPreset[] = [
+  {
+    id: 'standard',
+    nome: 'Standard mode',
+    tools: null,
+    desc: 'Agente de código completo: edição de arquivos, shell, busca, web, plugins e perguntas.',
+    system: '',
+    builtIn: true,
+  },
+  {
+    id: 'code',
+    nome: 'Code mode',
+    tools: null,
+    desc: 'Tudo do Standard, guiado a combinar operações multi-passo em sequência curta.',
+    system:
+      'Priorize resolver em poucas etapas encadeadas: leia só o necessário, edite com precisão e valide com comandos ao final.',
+    builtIn: true,
+  },
+  {
+    id: 'minimal',
+    nome: 'Minimal mode',
+    tools: ['read_file', 'edit_file', 'run_command'],
+    desc: 'Agente de duas mãos: shell persistente e editor cirúrgico (leitura + edição).',
+    system: 'Seja econômico: poucas chamadas, edições cirúrgicas, sem varrer o projeto à toa.',
+    builtIn: true,
+  },
+  {
+    id: 'creator',
+    nome: 'Creator mode',
+    tools: null,
+    desc: 'Para criar presets de agente customizados, com guia de autoria de presets.',
+    system:
+      'Você também ajuda a pessoa a criar presets de agente: quando pedido, proponha nome, ferramentas e instrução de sistema adequados ao objetivo — ela registra pelo painel Presets.',
+    builtIn: true,
+  },
+]
+
+const PRESET = 'vx_hs_preset'
+const CUSTOM = 'vx_hs_presets_custom'
+
+export const hsPresetsCustom = (): HarnessPreset[] => {
+  try {
+    const list = JSON.parse(kept(CUSTOM) ?? '[]')
+    return Array.isArray(list) ? list : []
+  } catch {
+    return []
+  }
+}
+const hsPresetsCustomSalvar = (list: HarnessPreset[]) => keep(CUSTOM, JSON.stringify(list))
+
+const presetOf = (id: string | null) => [...HS_PRESETS_BUILTINS, ...hsPresetsCustom()].find(one => one.id === id)
+
+/** The one in use. */
+export const hsPresetObj = () => presetOf(kept(PRESET)) ?? HS_PRESETS_BUILTINS[0]
+
+export const tellPreset = () => {
+  const { id, nome, tools, system } = hsPresetObj()
+  return tellEngine('POST /api/preset', {}, { preset: { id, nome, tools, system } })
+}
+
+const sayActive = () => tellOurs(tellPreset, t('Preset ativo: {nome}.', { nome: hsPresetObj().nome }))
+
+export const hsPresetUsar = (id: string) => {
+  keep(PRESET, id)
+  return sayActive()
+}
+
+/** Keeps another preset of the person's own. The one in use stays. */
+const add = (preset: Omit<HarnessPreset, 'id'>): HarnessPreset => {
+  const added = { ...preset, id: `custom_${Date.now().toString(36)}` }
+  hsPresetsCustomSalvar([...hsPresetsCustom(), added])
+  return added
+}
+
+export const hsPresetDuplicar = ({ nome, desc, tools, system }: HarnessPreset) =>
+  add({ nome: t('{nome} (cópia)', { nome }), desc, tools, system })
+
+export const hsPresetRascunho = () => add({ nome: t('Meu preset'), desc: '', tools: null, system: '' })
+
+/** Changes one of the person's own. An agent that works with it has the new one at once. */
+export const hsPresetSalvarEdicao = (edited: HarnessPreset) => {
+  hsPresetsCustomSalvar(hsPresetsCustom().map(one => (one.id === edited.id ? edited : one)))
+  if (hsPresetObj().id === edited.id) void sayActive()
+}
+
+/** Answers whether it is gone. */
+export const hsPresetExcluir = async ({ id }: HarnessPreset) => {
+  if (!(await sure(t('Excluir este preset?'), t('Excluir'), true))) return false
+  const isInUse = hsPresetObj().id === id
+  hsPresetsCustomSalvar(hsPresetsCustom().filter(one => one.id !== id))
+  if (isInUse) void hsPresetUsar('standard')
+  return true
+}

@@ -1,0 +1,154 @@
+import './trajectory.css'
+import { guard } from 'lit-html/directives/guard.js'
+import type { TrajectoryEntry } from '../../../common/coding'
+import { offerFile } from '../../chat/code-actions'
+import { icon } from '../../kernel/icon'
+import { t } from '../../kernel/language'
+import { html, nothing, redraw } from '../../kernel/markup'
+import { accountState, state } from '../../kernel/state'
+import { hsEffortSalvo } from '../agent/effort'
+import { hsPresetObj } from '../agent/presets'
+import { isOurs } from '../agent/tell'
+import { codeAcessoSalvo } from '../motor'
+import { codePlaces, projectViews } from '../places'
+import { activeProject, type CodeProjectState } from '../project'
+import { hsFeedHtml } from './feed'
+import { statsLine } from './numbers'
+import { askTrajectory, trajectoryOf, UNKNOWN } from './record'
+import { hsLinhaTempo } from './timeline'
+
+type View = 'dur' | 'turns' | 'calls'
+
+declare module '../../kernel/state' {
+  interface State {
+    /** How the steps of a session show, and what is looked for in them. */
+    hsTrajVisao: View
+    hsTrajFiltro: string
+  }
+}
+accountState(() => ({ hsTrajVisao: 'dur', hsTrajFiltro: '' }))
+
+const turns = (entries: TrajectoryEntry[], filter: string) => {
+  if (!entries.length) return html`<p class="faint">Sem turnos ainda.</p>`
+  const numbers = [...new Set(entries.map(({ turno }) => turno))]
+  return numbers.map(n => {
+    const some = entries.filter(({ turno }) => turno === n)
+    return html`<h3>${t('Turn {n}', { n })}</h3>${hsFeedHtml(some, filter)}`
+  })
+}
+
+const calls = (entries: TrajectoryEntry[], filter: string) => {
+  const some = entries.filter(({ tipo }) => tipo === 'modelo' || tipo === 'tool')
+  return some.length ? hsFeedHtml(some, filter) : html`<p class="faint">Sem chamadas ainda.</p>`
+}
+
+const VIEWS: Record<View, { label: string; view(entries: TrajectoryEntry[], filter: string): unknown }> = {
+  dur: { label: 'Duration', view: hsLinhaTempo },
+  turns: { label: 'Turns', view: turns },
+  calls: { label: 'Calls', view: calls },
+}
+
+const hsTrocarVisao = (view: View) => {
+  state.hsTrajVisao = view
+  redraw()
+}
+
+const hsTrajBuscaAplicar = (text: string) => {
+  state.hsTrajFiltro = text
+  redraw()
+}
+
+/** Its project has one to tell of. */
+const ownProject = () => {
+  const project = activeProject()
+  return project?.sessionId && isOurs() ? project : undefined
+}
+
+projectViews.add({
+  name: 'trajectory',
+  order: 10,
+  icon: 'activity',
+  label: 'Trajectory',
+  when: () => !!ownProject(),
+  view() {
+    const record = trajectoryOf(ownProject()!)
+    const { entradas } = record
+    const { hsTrajVisao: shown, hsTrajFiltro: text } = state
+    const filter = text.toLowerCase()
+    return html`<div class="trajectory" id="hsTraj">
+      <div class="row">
+        <div class="seg">
+          ${(Object.keys(VIEWS) as View[]).map(
+            view => html`<button
+              class=${view === shown ? 'active' : ''}
+              aria-pressed=${view === shown}
+              @click=${() => hsTrocarVisao(view)}
+            >${t(VIEWS[view].label)}</button>`,
+          )}
+        </div>
+        <label class="find">
+          ${icon('search')}
+          <input
+            id="hsTrajBusca"
+            type="search"
+            placeholder="Search trajectory…"
+            aria-label="Search trajectory…"
+            .value=${text}
+            @input=${({ target }: Event) => hsTrajBuscaAplicar((target as HTMLInputElement).value)}
+          />
+        </label>
+      </div>
+      <div class="scroller" id="hsTrajCorpo">
+        ${
+          record === UNKNOWN
+            ? html`<p class="faint">Sem trajetória ainda — envie um pedido.</p>`
+            : guard(
+                [record, shown, filter],
+                () => html`${VIEWS[shown].view(entradas, filter)} ${hsFeedHtml(entradas, filter)}`,
+              )
+        }
+      </div>
+    </div>`
+  },
+})
+
+codePlaces.foot.add({
+  name: 'stats',
+  view() {
+    const project = ownProject()
+    const { stats } = project ? trajectoryOf(project) : {}
+    const line = stats ? statsLine(stats) : ''
+    return project ? html`<p class="stats cut" id="hsStats" title=${line}>${line}</p>` : nothing
+  },
+})
+
+/** All that the engine wrote down of a project's session, with how it was set to work. */
+const hsBaixarLog = async (project: CodeProjectState) => {
+  const { entradas, stats } = await askTrajectory(project).catch(() => UNKNOWN)
+  const log = {
+    geradoEm: new Date().toISOString(),
+    motor: 'harness',
+    preset: hsPresetObj().nome,
+    acesso: codeAcessoSalvo(),
+    effort: hsEffortSalvo(),
+    stats,
+    entradas,
+  }
+  offerFile(`velmora-harness-log-${Date.now()}.json`, 'application/json', JSON.stringify(log, null, 2))
+}
+
+codePlaces.barEnd.add({
+  name: 'log',
+  order: 10,
+  view() {
+    const project = ownProject()
+    return project
+      ? html`<button
+          class="icon"
+          title="Baixar o log da sessão (JSON)"
+          aria-label="Session log"
+          @click=${() => hsBaixarLog(project)}
+        >${icon('file-down')}</button>`
+      : nothing
+  },
+})
