@@ -169,6 +169,7 @@ test('the trajectory keeps every step with its time and its tokens', async () =>
     ['input', 'modelo', 'tool', 'modelo', 'assistant'].map((tipo, at) => [at + 1, 1, tipo]),
   )
   expect(stats).toMatchObject({ turnos: 1, steps: 1, inTok: 100, outTok: 20, cachePct: 50 })
+  expect(await engine.request('GET', '/api/trajectory?session=outra')).toEqual({ entradas: [], stats: null })
 })
 
 test('only folders that somebody picked are opened', async () => {

@@ -88,9 +88,10 @@ export const newHarness = (servers: ToolServers): CodeEngine => {
     'POST /api/session/{id}/question/{request}/reject': ({ id, request }) => answerTo(id, request, REFUSED),
     'GET /api/trajectory'({ query }) {
       const { sessions, current } = engine()
-      const session = sessions.get(query.get('session') ?? '') ?? current
+      const id = query.get('session')
+      const session = id ? sessions.get(id) : current
       const entradas = session?.trajectory.entries ?? []
-      return { entradas, stats: session && statsOf(entradas) }
+      return { entradas, stats: session ? statsOf(entradas) : null }
     },
     'POST /api/access': ({ body }) => ({ ok: true, acesso: (settings.acesso = accessFrom(body.mode)) }),
     'POST /api/effort': ({ body }) => ({ ok: true, effort: (settings.esforco = effortFrom(body.effort)) }),

@@ -13,7 +13,7 @@ import { codeAcessoSalvo } from '../motor'
 import { codePlaces, projectViews } from '../places'
 import { activeProject, type CodeProjectState } from '../project'
 import { hsFeedHtml } from './feed'
-import { statsLine } from './numbers'
+import { hsStats } from './numbers'
 import { askTrajectory, trajectoryOf, UNKNOWN } from './record'
 import { hsLinhaTempo } from './timeline'
 
@@ -104,7 +104,10 @@ projectViews.add({
             ? html`<p class="faint">Sem trajetória ainda — envie um pedido.</p>`
             : guard(
                 [record, shown, filter],
-                () => html`${VIEWS[shown].view(entradas, filter)} ${hsFeedHtml(entradas, filter)}`,
+                () => html`
+                  ${VIEWS[shown].view(entradas, filter)}
+                  ${shown === 'dur' ? nothing : html`<h3>Todos os passos</h3>`}
+                  ${hsFeedHtml(entradas, filter)}`,
               )
         }
       </div>
@@ -116,9 +119,10 @@ codePlaces.foot.add({
   name: 'stats',
   view() {
     const project = ownProject()
-    const { stats } = project ? trajectoryOf(project) : {}
-    const line = stats ? statsLine(stats) : ''
-    return project ? html`<p class="stats cut" id="hsStats" title=${line}>${line}</p>` : nothing
+    if (!project) return nothing
+    const { stats } = trajectoryOf(project)
+    const line = stats ? hsStats(stats) : ''
+    return html`<p class="stats cut" id="hsStats" title=${line}>${line}</p>`
   },
 })
 

@@ -17,7 +17,7 @@ export const hsFmtTok = (n = 0) =>
   n >= 1_000_000 ? `${tenths(n / 1_000_000)}M` : n >= 1000 ? `${tenths(n / 1000)}k` : `${n}`
 
 /** What a session took so far, in one line. */
-export const statsLine = ({ turnos, steps, llmMs, toolMs, ttftAvg, tokS, cachePct, inTok, outTok }: TrajectoryStats) =>
+export const hsStats = ({ turnos, steps, llmMs, toolMs, ttftAvg, tokS, cachePct, inTok, outTok }: TrajectoryStats) =>
   [
     `${turnos} turns · ${steps} steps`,
     `LLM ${hsFmtDur(llmMs)} · Tool call ${hsFmtDur(toolMs)}`,

@@ -1,0 +1,71 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { findOpencode } from '../desktop/engine/opencode'
+import { fillSignUp, type Person } from './kit'
+import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
+import { newComputer } from './window'
+
+/** Opens the coding screen with our own engine. */
+export const OURS = findOpencode() ? 'Laboratório/Agente' : 'Código/Terminal'
+
+type Step = (asked: Asked) => unknown
+
+/** A model that does what is planned for a prompt, call by call. Each step but the last calls tools. */
+export const startPlannedModel = async () => {
+  const plans: Record<string, Step[]> = {}
+  const api = await startScriptedApi()
+  api.answer = asked => {
+    const { messages } = asked.body
+    const since = messages.slice(messages.findLastIndex(({ role }) => role === 'user'))
+    const [, plan = [says('Pronto.')]] = Object.entries(plans).find(([prompt]) => asked.question.includes(prompt)) ?? []
+    return plan[Math.min(since.filter(({ role }) => role === 'assistant').length, plan.length - 1)](asked)
+  }
+  return { api, plans }
+}
+
+/** Somebody at the coding screen of their own computer. */
+export interface Coder {
+  page: Page
+  /** Makes a folder and opens it as a project. */
+  open(name: string, files?: Record<string, string>): Promise<string>
+  ask(text: string): Promise<void>
+  /** The agent's turn is over. */
+  idle(): Promise<void>
+}
+
+/** The settings of a service whose models these are. */
+export const modelsOf = (api: ScriptedApi) => ({
+  PORT: '0',
+  MODEL_API_NUVEM: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: ['modelo-a', 'modelo-b'] }),
+})
+
+/** Signs up on a computer of their own, by an invitation that its own service printed if none is given. */
+export const startCoder = async (
+  person: Person,
+  environment: Record<string, string>,
+  invite?: string,
+): Promise<Coder> => {
+  const computer = await newComputer(environment)
+  const desktop = await computer.start()
+  const { page } = desktop
+  await fillSignUp(page, person, invite ?? (await desktop.invite()))
+  await page.getByTitle(person.name).waitFor()
+  return {
+    page,
+    async open(name, files = {}) {
+      const folder = join(computer.home, name)
+      mkdirSync(folder, { recursive: true })
+      for (const [path, text] of Object.entries(files)) writeFileSync(join(folder, path), text)
+      computer.picks(folder)
+      await page.getByTitle('Escolher pasta').click()
+      await page.getByText('Tudo pronto em').waitFor()
+      return folder
+    },
+    async ask(text) {
+      await page.locator('#codePrompt').fill(text)
+      await page.keyboard.press('Enter')
+    },
+    idle: () => page.locator('#codeTrabalhando').waitFor({ state: 'detached' }),
+  }
+}
