@@ -1,13 +1,17 @@
 import { randomBytes } from 'node:crypto'
+import { constants } from 'node:fs'
 import { chmod, mkdir, open, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 
 /** Folders that hold what was made or downloaded, and by far the most files. */
 export const IGNORED = ['.git', 'node_modules', 'dist', 'win-unpacked', '.vercel']
 
+/** How files of others are opened. A pipe that nobody writes to would be waited for, and four of them hold up all other files. */
+export const READING = constants.O_RDONLY | constants.O_NONBLOCK
+
 /** The first bytes of a file, so that a log of gigabytes costs no more than a page of it. */
 export const readStart = async (path: string, length: number) => {
-  const file = await open(path)
+  const file = await open(path, READING)
   try {
     const { buffer, bytesRead } = await file.read({ buffer: Buffer.alloc(length) })
     return buffer.subarray(0, bytesRead)

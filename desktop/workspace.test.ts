@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { mkdirSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
@@ -71,4 +72,13 @@ test('a file is replaced whole, and outside of the picked folders only once the 
   expect(asked.map(({ command }) => command)).toEqual([join(home, 'fora/x.txt'), join(home, 'fora/x.txt')])
   expect(readFileSync(join(home, 'fora/x.txt'), 'utf8')).toBe('x')
   expect(await createFolder(join(home, 'outra'))).toMatchObject({ success: false })
+})
+
+test.skipIf(process.platform === 'win32')('pipes that nobody writes to hold up no other file', async () => {
+  const { project, folders } = newProject({ 'a.txt': 'olá' })
+  const pipes = Array.from({ length: 8 }, (_, at) => join(project, `${at}`))
+  execFileSync('mkfifo', pipes)
+  const { readFile } = newWorkspace({ ask: async () => false, pickFolder: async () => null }, folders)
+  const read = await Promise.all([...pipes, join(project, 'a.txt')].map(readFile))
+  expect(read.at(-1)).toEqual({ type: 'text', content: 'olá' })
 })

@@ -48,27 +48,48 @@ test('changes are told from the project on, which may lie within the repository'
 })
 
 test('looking at a repository runs none of the programs that it names', async () => {
-  const { home, project, put, folders } = newProject({ 'a.txt': 'a\n', '.gitattributes': '* filter=mau diff=mau\n' })
-  git(project, 'init', '-q')
-  git(project, 'add', '.')
-  git(project, 'commit', '-qm', 'Início')
+  const { home, project, put, folders } = newProject({
+    'a.txt': 'a\n',
+    '.gitattributes': 'a.txt filter=m=au diff=mau\n',
+  })
+  const inner = join(project, 'outro')
+  put('outro/b.txt', 'b\n')
+  put('outro/.gitattributes', '* filter=mau\n')
+  put('.gitmodules', '[submodule "outro"]\n\tpath = outro\n\turl = ./outro\n')
+  for (const place of [inner, project]) {
+    git(place, 'init', '-q')
+    git(place, 'add', '.')
+    git(place, 'commit', '-qm', 'Início')
+  }
+  put('outro/b.txt', 'outra\n')
+  git(inner, 'commit', '-qam', 'Outra')
+  put('outro/b.txt', 'mais\n')
   const trace = join(home, 'rodou')
   const program = `sh -c "touch '${trace}'; cat"`
   const settings = {
     'core.fsmonitor': program,
     'diff.external': program,
     'diff.mau.textconv': program,
-    'filter.mau.clean': program,
-    'filter.mau.required': 'true',
+    'filter.m=au.clean': program,
+    'filter.m=au.required': 'true',
     'core.pager': program,
+    'diff.submodule': 'diff',
   }
   for (const [name, value] of Object.entries(settings)) git(project, 'config', name, value)
+  for (const name of ['diff.external', 'filter.mau.clean']) git(inner, 'config', name, program)
   put('.git/hooks/post-index-change', `#!/bin/sh\ntouch '${trace}'\n`)
   execFileSync('chmod', ['+x', join(project, '.git/hooks/post-index-change')])
   put('a.txt', 'outra\n')
   const { gitStatus, gitDiff } = newGit(folders)
-  expect(await gitStatus(project)).toEqual({ ok: true, arquivos: [{ p: 'a.txt', s: 'M', a: 1, d: 1 }] })
+  expect(await gitStatus(project)).toEqual({
+    ok: true,
+    arquivos: [
+      { p: 'a.txt', s: 'M', a: 1, d: 1 },
+      { p: 'outro', s: 'M', a: 1, d: 1 },
+    ],
+  })
   expect(await gitDiff('a.txt', project)).toMatchObject({ diff: expect.stringContaining('+outra') })
+  expect(await gitDiff('outro', project)).toMatchObject({ diff: expect.stringContaining('+Subproject commit') })
   expect(existsSync(trace)).toBe(false)
   // The same without the care would have run them.
   git(project, 'status')

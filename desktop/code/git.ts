@@ -8,6 +8,8 @@ import { startProgram } from '../process'
 const [PATIENCE, MOST] = [15_000, 16 * 1024 * 1024]
 /** The longest new file that is counted, and that is shown, in lines. */
 const [COUNTED, SHOWN] = [20_000, 3000]
+/** How long the lines of new files are counted, in ms. Where nobody told git what to ignore, tens of thousands are new. */
+const COUNTING = 1000
 
 /**
  * Looking at a folder must run nothing that its own settings name: no watcher, hook, pager or filter, and nothing that fetches
@@ -19,11 +21,11 @@ const QUIET = '--no-pager --no-optional-locks --literal-pathspecs -c core.fsmoni
 const ENVIRONMENT = { GIT_ALLOW_PROTOCOL: 'none', GIT_NO_LAZY_FETCH: '1', GIT_TERMINAL_PROMPT: '0' }
 
 /** What git said, cut where it said too much; null where there is no git. */
-const run = async (cwd: string, ...words: string[]): Promise<string | null> => {
+const run = async (cwd: string, words: string[], settings = {}): Promise<string | null> => {
   let said = ''
   const { ended, stop } = startProgram('git', [...QUIET, ...words], {
     cwd,
-    env: { ...process.env, ...ENVIRONMENT },
+    env: { ...process.env, ...ENVIRONMENT, ...settings },
     onOutput(text) {
       said += text
       if (said.length > MOST) void stop()
@@ -40,18 +42,32 @@ const records = (text: string) => text.split('\0').slice(0, -1)
 
 /** The filters that the repository itself has, switched off. Those of the person's own settings stay. */
 const withoutFilters = async (cwd: string) => {
-  const found = (await run(cwd, 'config', '--show-scope', '--name-only', '-z', '--get-regexp', '^filter\\.')) ?? ''
-  const all = records(found)
+  const words = ['config', '--show-scope', '--name-only', '-z', '--get-regexp', '^filter\\.']
+  const all = records((await run(cwd, words)) ?? '')
   const names = new Set<string>()
   for (let at = 0; at < all.length; at += 2) {
     if (/^(local|worktree)$/.test(all[at])) names.add(all[at + 1].replace(/\.[^.]*$/, ''))
   }
-  return [...names].flatMap(name =>
-    ['clean=', 'smudge=', 'process=', 'required=false'].flatMap(setting => ['-c', `${name}.${setting}`]),
-  )
+  const off = [...names].flatMap(name => [
+    [`${name}.clean`, ''],
+    [`${name}.smudge`, ''],
+    [`${name}.process`, ''],
+    [`${name}.required`, 'false'],
+  ])
+  // As variables, since a name in git's own words ends at its first "=", and a repository may choose one with it.
+  const first = Number(process.env.GIT_CONFIG_COUNT) || 0
+  const variables = off.flatMap(([name, value], at) => [
+    [`GIT_CONFIG_KEY_${first + at}`, name],
+    [`GIT_CONFIG_VALUE_${first + at}`, value],
+  ])
+  return Object.fromEntries([['GIT_CONFIG_COUNT', `${first + off.length}`], ...variables])
 }
 
-const DIFF = 'diff --no-color --no-ext-diff --no-textconv --ignore-submodules=dirty --relative'.split(' ')
+/** Nothing runs within a submodule: it has settings of its own, which nobody has looked through. */
+const STATUS = 'status --porcelain=v1 -z --ignore-submodules=dirty'.split(' ')
+const DIFF = 'diff --no-color --no-ext-diff --no-textconv --ignore-submodules=dirty --submodule=short --relative'.split(
+  ' ',
+)
 
 /** Added and deleted lines by path, summed over both lists. */
 const countLines = (lists: string[]) => {
@@ -77,6 +93,8 @@ const beginningOf = async (cwd: string, path: string, lines: number) => {
   let breaks = 0
   try {
     for await (const piece of createReadStream(real, { encoding: 'utf8', end: MOST })) {
+      // It has no lines, as git sees it too.
+      if (piece.includes('\0')) return []
       text += piece
       breaks += piece.split('\n').length - 1
       if (breaks >= lines) break
@@ -95,26 +113,27 @@ export const newGit = (folders: Folders): Pick<VelmoraCode, 'gitStatus' | 'gitDi
   async gitStatus(pasta) {
     const cwd = folders.find(pasta)
     if (!cwd) return { ok: false }
-    const place = await run(cwd, 'rev-parse', '--is-inside-work-tree', '--show-prefix')
+    const place = await run(cwd, ['rev-parse', '--is-inside-work-tree', '--show-prefix'])
     if (place === null) return { ok: false, semGit: true }
     const [isInside, prefix = ''] = place.split('\n')
     if (isInside !== 'true') return { ok: false, semRepo: true }
     const filters = await withoutFilters(cwd)
-    const git = async (...words: string[]) => (await run(cwd, ...filters, ...words)) ?? ''
-    const status = await git('status', '--porcelain=v1', '-uall', '-z', '--ignore-submodules=dirty', '--', '.')
+    const git = async (...words: string[]) => (await run(cwd, words, filters)) ?? ''
+    const status = await git(...STATUS, '-uall', '--', '.')
     const counts = countLines([
       await git(...DIFF, '--numstat', '-z'),
       await git(...DIFF, '--cached', '--numstat', '-z'),
     ])
     const arquivos: ChangedFile[] = []
     const parts = records(status)
+    const end = performance.now() + COUNTING
     for (let at = 0; at < parts.length; at++) {
       const pair = parts[at].slice(0, 2)
       const p = parts[at].slice(3 + prefix.length)
       // The old name of a moved or copied one.
       if (/[RC]/.test(pair)) at++
-      const isNew = pair === '??'
-      const { a, d } = counts.get(p) ?? { a: isNew ? (await beginningOf(cwd, p, COUNTED)).length : 0, d: 0 }
+      const isCounted = pair === '??' && performance.now() < end
+      const { a, d } = counts.get(p) ?? { a: isCounted ? (await beginningOf(cwd, p, COUNTED)).length : 0, d: 0 }
       arquivos.push({ p, s: kindOf(pair), a, d })
     }
     return { ok: true, arquivos: arquivos.sort((one, other) => one.p.localeCompare(other.p)) }
@@ -125,14 +144,14 @@ export const newGit = (folders: Folders): Pick<VelmoraCode, 'gitStatus' | 'gitDi
     const path = `${caminho ?? ''}`.replaceAll('\\', '/')
     if (!cwd || !path || path.includes('..') || path.startsWith('/')) return { ok: false }
     const filters = await withoutFilters(cwd)
-    const status = await run(cwd, ...filters, 'status', '--porcelain=v1', '--branch', '-z', '--', path)
+    const status = await run(cwd, [...STATUS, '--branch', '--', path], filters)
     if (status === null) return { ok: false, semGit: true }
     const [branch, state = ''] = records(status)
     if (state.startsWith('??') || branch?.startsWith('## No commits yet')) {
       const lines = await beginningOf(cwd, path, SHOWN)
       return { ok: true, diff: `--- /dev/null\n+++ b/${path}\n${lines.map(line => `+${line}`).join('\n')}` }
     }
-    const diff = await run(cwd, ...filters, ...DIFF, '--src-prefix=a/', '--dst-prefix=b/', 'HEAD', '--', path)
+    const diff = await run(cwd, [...DIFF, '--src-prefix=a/', '--dst-prefix=b/', 'HEAD', '--', path], filters)
     return diff === null ? { ok: false, semGit: true } : { ok: true, diff }
   },
 })

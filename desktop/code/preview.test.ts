@@ -1,4 +1,4 @@
-import { symlinkSync, writeFileSync } from 'node:fs'
+import { readdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { get } from 'node:http'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
@@ -54,4 +54,19 @@ test('a preview gets the files of its project, and nothing beside them', async (
   await expect(previewStart(home)).rejects.toThrow('Abra uma pasta de projeto antes.')
   set('ana')
   await expect(ask(base, '/index.HTML')).rejects.toThrow()
+})
+
+test.runIf(process.platform === 'linux')('a file is closed when the preview leaves before its end', async () => {
+  writeFileSync(join(project, 'filme.mp4'), Buffer.alloc(8 * 1024 * 1024))
+  const { previewStart } = newPreview(folders, newAccount().account)
+  const { base } = await previewStart(project)
+  const open = () => readdirSync('/proc/self/fd').length
+  const before = open()
+  for (let time = 0; time < 30; time++) {
+    await new Promise(done => {
+      const request = get(`${base}/filme.mp4`, response => response.once('data', () => done(request.destroy())))
+      request.on('error', () => {})
+    })
+  }
+  await expect.poll(open).toBeLessThan(before + 20)
 })

@@ -3,6 +3,7 @@ import { createReadStream, statSync } from 'node:fs'
 import { createServer, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { extname, relative, resolve } from 'node:path'
+import { pipeline } from 'node:stream'
 import type { VelmoraCode } from '../../common/desktop'
 import type { Account } from '../account'
 import { type Folders, isWithin, realPath } from '../folders'
@@ -50,9 +51,10 @@ const answer = (folder: string, way: string, response: ServerResponse) => {
   file.on('open', () => {
     const type = TYPES[extname(place).slice(1).toLowerCase()] ?? 'application/octet-stream'
     response.writeHead(200, { 'Content-Type': type, 'Cache-Control': 'no-store' })
-    file.pipe(response)
+    // A page that looks at a film leaves most of it: the file is closed then too.
+    pipeline(file, response, () => {})
   })
-  file.on('error', () => (response.headersSent ? response.destroy() : refuse(404, 'nao encontrado')))
+  file.on('error', () => response.headersSent || refuse(404, 'nao encontrado'))
 }
 
 const serve = async (folder: string) => {

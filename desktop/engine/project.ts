@@ -3,7 +3,7 @@ import { relative, resolve, sep } from 'node:path'
 import type { ProjectEntry, ProjectFile } from '../../common/coding'
 import { decodeText, isBinary } from '../../common/extract/encoding'
 import { beginning } from '../../common/text'
-import { IGNORED, readStart, replaceFile } from '../files'
+import { IGNORED, READING, readStart, replaceFile } from '../files'
 import { isWithin, realPath } from '../folders'
 
 /** The real place of a path inside a project. One that leads out of it, by whatever way, is refused. */
@@ -55,7 +55,7 @@ export const readText = async (project: string, path: string, length: number): P
 
 /** The whole of a file that can be written back. */
 export const readWhole = async (project: string, path: string) => {
-  const text = utf8(await readFile(placeIn(project, path)))
+  const text = utf8(await readFile(placeIn(project, path), { flag: READING }))
   if (text === null) throw new Error(`${path} não é um texto em UTF-8.`)
   return text
 }
