@@ -1,7 +1,7 @@
 import type { Context } from 'hono'
 import { ADDRESS, networkOf } from '../caller'
 import type { Store } from '../store'
-import { Refusal } from './route'
+import { Refusal } from './refusal'
 
 /** So many wrong codes may be tried in a row, and after so many milliseconds one try comes back. */
 const TRIES = 100

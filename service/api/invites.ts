@@ -3,7 +3,8 @@ import type { Hono } from 'hono'
 import { bootstrap, checkInvite, claimInvite, ROLES, type Role } from '../../common/invites'
 import type { Store } from '../store'
 import { tellRole } from './people'
-import { type Backend, post, postForAll, Refusal } from './route'
+import { Refusal } from './refusal'
+import { type Backend, post, postForAll } from './route'
 
 /** The node `invites/<CODE>` of the live database. */
 export interface Invite {

@@ -3,7 +3,8 @@ import * as v from 'valibot'
 import type { MemberEntry } from '../../common/console/people'
 import { report } from '../log'
 import type { Store } from '../store'
-import { type Backend, type Caller, Refusal } from './route'
+import { Refusal } from './refusal'
+import type { Backend, Caller } from './route'
 
 /** What a person's own part of the live database says of how they began. */
 export type Marks = Pick<MemberEntry, 'onboarded' | 'toured' | 'touredAt' | 'nickname' | 'onboard'>

@@ -1,12 +1,9 @@
 import type { HttpBindings } from '@hono/node-server'
 import { type Context, Hono } from 'hono'
 import { bodyLimit } from 'hono/body-limit'
-import type { ContentfulStatusCode } from 'hono/utils/http-status'
 import * as v from 'valibot'
-import type { Refused, Route } from '../../common/route'
-import { filled } from '../../common/text'
+import type { Route } from '../../common/route'
 import type { Access } from '../access'
-import type { Guests } from '../coop/guests'
 import type { LiveDatabase } from '../hosted/database'
 import type { IdentityOf } from '../hosted/identity'
 import { holdsMore } from '../json'
@@ -15,9 +12,11 @@ import type { Settings } from '../settings'
 import type { Store } from '../store'
 import type { TryCode } from './attempts'
 import type { Devices } from './devices'
+import type { Guests } from './guests'
 import type { Member, Members } from './members'
 import type { People } from './people'
 import type { Presence } from './presence'
+import { Refusal } from './refusal'
 
 /** What the backend's routes stand on. */
 export interface Backend {
@@ -33,19 +32,6 @@ export interface Backend {
   devices: Devices
   /** Whose token it is; null for an expired or forged one. */
   verify: (idToken: string) => Promise<IdentityOf | null>
-}
-
-/** A refusal in words for people: a Portuguese text with a row in a `words.json`, and what fills its `{places}`. */
-export class Refusal extends Error {
-  readonly refused: Refused
-  constructor(
-    public status: ContentfulStatusCode,
-    error: string,
-    values?: Refused['values'],
-  ) {
-    super(filled(error, values))
-    this.refused = { error, values }
-  }
 }
 
 export interface Caller extends IdentityOf {

@@ -6,7 +6,8 @@ import type { Route } from '../../common/route'
 import { under } from '../access/rights'
 import type { Member } from '../api/members'
 import { tellRole } from '../api/people'
-import { type Backend, type Caller, type Handler, post, Refusal } from '../api/route'
+import { Refusal } from '../api/refusal'
+import { type Backend, type Caller, type Handler, post } from '../api/route'
 
 /** Somebody who runs the platform, or one organisation. */
 export interface Admin extends Caller {

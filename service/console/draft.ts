@@ -1,5 +1,6 @@
 import type { OrganisationProfile } from '../../common/console/organisations'
-import { type Caller, Refusal } from '../api/route'
+import { Refusal } from '../api/refusal'
+import type { Caller } from '../api/route'
 import { readText } from '../knowledge/reading'
 import { fetchPage } from '../knowledge/web-page'
 import { readCompletion, saidIn } from '../models/answer'

@@ -1,7 +1,8 @@
 import type { Hono } from 'hono'
 import { createInvite, listInvites, revokeInvite } from '../../common/console/people'
 import { draw, type Invite, writtenInvite } from '../api/invites'
-import { type Backend, Refusal } from '../api/route'
+import { Refusal } from '../api/refusal'
+import type { Backend } from '../api/route'
 import { listOf, onlyYours, placeIn, postForAdmins, runsPlatform } from './admin'
 
 /** The codes that open the platform, or an organisation, to new people. */

@@ -13,7 +13,8 @@ import { exceptions } from '../access/rights'
 import { dayOf } from '../access/usage'
 import type { Member } from '../api/members'
 import { tellRole } from '../api/people'
-import { type Backend, Refusal } from '../api/route'
+import { Refusal } from '../api/refusal'
+import type { Backend } from '../api/route'
 import {
   type Admin,
   changeRole,

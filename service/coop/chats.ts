@@ -1,6 +1,7 @@
 import type { Hono } from 'hono'
 import { chatShareStatus, saveWebhook, sendToChat, TEAM_CHATS, type TeamChat } from '../../common/coop'
-import { type Backend, post, Refusal } from '../api/route'
+import { Refusal } from '../api/refusal'
+import { type Backend, post } from '../api/route'
 import { openKeyBox } from '../models/keys'
 import { type Outside, readText } from '../models/outside'
 

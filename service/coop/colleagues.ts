@@ -1,6 +1,7 @@
 import type { Hono } from 'hono'
 import { type Colleague, type Invitation, inviteColleague, listColleagues } from '../../common/coop'
-import { type Backend, post, Refusal } from '../api/route'
+import { Refusal } from '../api/refusal'
+import { type Backend, post } from '../api/route'
 
 /** More than anybody looks through. */
 const MOST = 500

@@ -1,9 +1,10 @@
 import type { Hono } from 'hono'
 import { becomeMember, checkRoom, enterAsGuest } from '../../common/coop'
+import { hostOf } from '../api/guests'
 import { tellRole } from '../api/people'
-import { type Backend, post, postForAll, Refusal } from '../api/route'
+import { Refusal } from '../api/refusal'
+import { type Backend, post, postForAll } from '../api/route'
 import { addColleagues } from './colleagues'
-import { hostOf } from './guests'
 
 /** What rooms need besides the live database: who may come in without an invitation, and as what. */
 export const addRooms = (app: Hono, backend: Backend) => {

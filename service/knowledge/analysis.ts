@@ -1,8 +1,8 @@
 import * as v from 'valibot'
 import type { ModelMessage } from '../../common/chat'
 import type { KnowledgeGraph } from '../../common/knowledge'
+import { fold } from '../words'
 import type { Passage } from './passages'
-import { fold } from './words'
 
 /** Some passages that are analysed together. */
 export interface Part {

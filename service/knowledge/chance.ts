@@ -1,6 +1,6 @@
 import type { Store } from '../store'
+import { patternOf } from '../words'
 import { rangeOf } from './tables'
-import { patternOf } from './words'
 
 /**
  * Tells of a text, as the index reads it, how many passages of some bases would have the same of these terms if terms knew

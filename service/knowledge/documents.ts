@@ -1,12 +1,12 @@
 import { setImmediate as breathe } from 'node:timers/promises'
 import type { InStatement } from '@libsql/client'
 import type { KnowledgeGraph } from '../../common/knowledge'
-import { Refusal } from '../api/route'
+import { Refusal } from '../api/refusal'
 import type { Store } from '../store'
+import { spaced } from '../words'
 import { mergeGraphs } from './graph'
 import { cleanText, cutPassages, type Passage } from './passages'
 import { erase, ROOM } from './tables'
-import { spaced } from './words'
 
 /** Whose knowledge it is: `thread:<account>:<thread>` or `project:<id>`. */
 export type BaseOwner = `thread:${string}` | `project:${string}`

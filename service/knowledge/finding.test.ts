@@ -4,12 +4,12 @@ import { join } from 'node:path'
 import { setImmediate as breathe } from 'node:timers/promises'
 import { afterAll, expect, test } from 'vitest'
 import { openStore } from '../store'
+import { fold } from '../words'
 import { knowledgeFor } from './context'
 import { addDocument, type BaseOwner, baseOf, deleteBase } from './documents'
 import { findPassages } from './finding'
 import { cleanText, cutPassages } from './passages'
 import { openTables } from './tables'
-import { fold } from './words'
 
 const folder = mkdtempSync(join(tmpdir(), 'velmora-'))
 const store = await openStore(folder)

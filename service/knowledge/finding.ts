@@ -1,7 +1,7 @@
 import type { Store } from '../store'
+import { fold, indexed, nearbyWords, patternOf, termOf, topicsOf, wordsOf } from '../words'
 import { chanceOf } from './chance'
 import { rangeOf } from './tables'
-import { fold, indexed, nearbyWords, patternOf, termOf, topicsOf, wordsOf } from './words'
 
 /** A passage that answers a question, with the document that it stands in. */
 export interface Found {

@@ -1,7 +1,8 @@
 import type { Hono } from 'hono'
 import type * as v from 'valibot'
 import type { chat, ModelMessage } from '../../common/chat'
-import { type Backend, type Caller, Refusal } from '../api/route'
+import { Refusal } from '../api/refusal'
+import type { Backend, Caller } from '../api/route'
 import { tellBefore, textOf, withoutData } from '../models/message'
 import type { Models } from '../models/offer'
 import { knowledgeFor } from './context'
@@ -69,5 +70,3 @@ export const openKnowledge = async (app: Hono, backend: Backend, models: Models)
     },
   }
 }
-
-export type Knowledge = Awaited<ReturnType<typeof openKnowledge>>

@@ -1,4 +1,4 @@
-import { withFewMarks } from './words'
+import { withFewMarks } from '../words'
 
 /** A piece of a document, short enough to go with a question and long enough to be understood by itself. */
 export interface Passage {

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { KnowledgeBase, KnowledgeProject } from '../../common/knowledge'
-import { type Caller, Refusal } from '../api/route'
+import { Refusal } from '../api/refusal'
+import type { Caller } from '../api/route'
 import type { Store } from '../store'
 import type { BaseOwner } from './documents'
 

@@ -1,6 +1,6 @@
 import { basename, join, resolve } from 'node:path'
 import { Worker } from 'node:worker_threads'
-import { Refusal } from '../api/route'
+import { Refusal } from '../api/refusal'
 import { report } from '../log'
 import type { FromReader, ReadText, ToRead } from './reader'
 

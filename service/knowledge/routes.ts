@@ -15,7 +15,8 @@ import {
   transferKnowledge,
   updateDocument,
 } from '../../common/knowledge'
-import { type Backend, type Caller, post, Refusal } from '../api/route'
+import { Refusal } from '../api/refusal'
+import { type Backend, type Caller, post } from '../api/route'
 import { knowledgeFor } from './context'
 import * as documents from './documents'
 import { mayManage, type Projects } from './projects'

@@ -1,5 +1,5 @@
+import { wordsOf } from '../words'
 import { idOf, type Lesson, type Part } from './analysis'
-import { wordsOf } from './words'
 
 /** Capital letters in the middle of a sentence, with the small words between them. */
 const NAME = /(?<=[\p{Ll}\d,;:)"”] )\p{Lu}[\p{L}\d-]+(?: (?:d[aeo]s? |of |de la |del )?\p{Lu}[\p{L}\d-]+)*/gu

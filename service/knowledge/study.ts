@@ -1,6 +1,6 @@
 import { setImmediate as breathe } from 'node:timers/promises'
 import type { UploadProgress } from '../../common/knowledge'
-import { Refusal } from '../api/route'
+import { Refusal } from '../api/refusal'
 import { type AskModel, type Lesson, learn, type Part, summarise, type Wishes } from './analysis'
 import type { IndexedPassage } from './documents'
 import { mergeGraphs } from './graph'

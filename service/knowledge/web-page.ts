@@ -1,4 +1,4 @@
-import { Refusal } from '../api/route'
+import { Refusal } from '../api/refusal'
 import { bodyOf, type Outside } from '../models/outside'
 
 const MOST_BYTES = 10 * 1024 * 1024

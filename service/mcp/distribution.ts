@@ -1,5 +1,5 @@
 import { ALLOWED_COMMANDS, type DistributedServer, isAllowedCommand } from '../../common/mcp/servers'
-import { Refusal } from '../api/route'
+import { Refusal } from '../api/refusal'
 
 /** A server as it is given to people: either a program of the allowed ones, or an address in the cloud. */
 export const distributable = (server: DistributedServer): DistributedServer => {

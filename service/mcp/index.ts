@@ -7,7 +7,8 @@ import {
   readOwnServers,
   saveOwnServers,
 } from '../../common/mcp/servers'
-import { type Backend, post, Refusal } from '../api/route'
+import { Refusal } from '../api/refusal'
+import { type Backend, post } from '../api/route'
 import { organisationOf, postForAdmins, runsPlatform } from '../console/admin'
 import { openKeyBox } from '../models/keys'
 import { distributable } from './distribution'

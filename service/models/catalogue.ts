@@ -1,7 +1,7 @@
 import type { IncomingMessage } from 'node:http'
 import * as v from 'valibot'
 import { MOST_MODELS, ModelId, type ModelProvider } from '../../common/models'
-import { Refusal } from '../api/route'
+import { Refusal } from '../api/refusal'
 import { readJson } from '../json'
 import { type Outside, readText } from './outside'
 import { listAddress } from './provider'

@@ -1,5 +1,5 @@
 import { callsNone } from '../../common/completions'
-import { Refusal } from '../api/route'
+import { Refusal } from '../api/refusal'
 import { readJson } from '../json'
 
 /** No vendor wraps its words up further. */

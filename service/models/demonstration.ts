@@ -2,11 +2,11 @@ import { Readable } from 'node:stream'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { ModelMessage } from '../../common/chat'
 import type { Completion, Tool, Turn } from '../../common/completions'
-import { isKnowledge, quoteFrom } from '../knowledge/context'
 import { planFor, wantsPlan } from './demonstration-plan'
 import { demonstrateTools } from './demonstration-tools'
 import { WORDS, type Words } from './demonstration-words'
 import { picturesOf, textOf, withoutData } from './message'
+import { isKnowledge, quoteFrom } from './passages'
 
 /** The language that the last instruction about one asks for; Portuguese without any. */
 const wordsFor = (messages: ModelMessage[]): Words => {

@@ -1,4 +1,4 @@
-import { Refusal } from '../api/route'
+import { Refusal } from '../api/refusal'
 import { readJson } from '../json'
 import { complaintIn, refusalOf } from './complaint'
 import { readBytes } from './outside'

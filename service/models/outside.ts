@@ -2,7 +2,7 @@ import { type LookupAddress, lookup } from 'node:dns'
 import * as http from 'node:http'
 import * as https from 'node:https'
 import { BlockList, isIP, type LookupFunction } from 'node:net'
-import { Refusal } from '../api/route'
+import { Refusal } from '../api/refusal'
 
 const ranges = (...subnets: string[]) => {
   const list = new BlockList()

@@ -3,7 +3,8 @@ import { promisify } from 'node:util'
 import { gunzip, gzip } from 'node:zlib'
 import type { Hono } from 'hono'
 import { type PublicThreadSnapshot, publishThread, readPublicThread, unpublishThread } from '../../common/publishing'
-import { type Backend, post, postForAll, Refusal } from '../api/route'
+import { Refusal } from '../api/refusal'
+import { type Backend, post, postForAll } from '../api/route'
 
 const pack = promisify(gzip)
 const unpack = promisify(gunzip)

@@ -54,5 +54,3 @@ export const openSearch = async (app: Hono, backend: Backend, outside: Outside) 
     },
   }
 }
-
-export type WebSearch = Awaited<ReturnType<typeof openSearch>>

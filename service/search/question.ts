@@ -1,4 +1,4 @@
-import { fold, withoutPoliteness, wordsOf } from '../knowledge/words'
+import { fold, withoutPoliteness, wordsOf } from '../words'
 
 export type Language = 'pt' | 'en' | 'es' | 'ru' | 'zh'
 

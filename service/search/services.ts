@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import type { SEARCH_KINDS, SearchProvider, saveSearch } from '../../common/console/platform'
-import { Refusal } from '../api/route'
+import { Refusal } from '../api/refusal'
 import { readJson } from '../json'
 import { report } from '../log'
 import type { KeyBox } from '../models/keys'

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { Refusal } from '../api/route'
+import { Refusal } from '../api/refusal'
 import { readJson } from '../json'
 import { type Outside, readText } from '../models/outside'
 import type { Answer, Ask, Credentials, Tool } from './tool'

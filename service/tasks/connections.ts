@@ -1,5 +1,5 @@
 import { TASK_CREDENTIALS, type TaskBoard, type TaskPerson, type TaskProvider } from '../../common/tasks'
-import { Refusal } from '../api/route'
+import { Refusal } from '../api/refusal'
 import type { KeyBox } from '../models/keys'
 import type { Outside } from '../models/outside'
 import type { Store } from '../store'

@@ -13,7 +13,8 @@ import {
   taskMeta,
   taskStatus,
 } from '../../common/tasks'
-import { type Backend, type Caller, post, Refusal } from '../api/route'
+import { Refusal } from '../api/refusal'
+import { type Backend, type Caller, post } from '../api/route'
 import { openKeyBox } from '../models/keys'
 import type { Outside } from '../models/outside'
 import { type ConnectionOwner, openConnections } from './connections'

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { Refusal } from '../../api/route'
+import { Refusal } from '../../api/refusal'
 import { blocksOf, type Span } from '../markdown'
 import { type Credentials, forEach, Id, listOf, MOST_BOARDS, parted, Text, type Tool, within } from '../tool'
 

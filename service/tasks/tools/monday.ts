@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { Refusal } from '../../api/route'
+import { Refusal } from '../../api/refusal'
 import { htmlOf } from '../markdown'
 import { allPages, graph, Id, listOf, parted, Text, type Tool, within } from '../tool'
 

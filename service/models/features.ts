@@ -1,12 +1,16 @@
 import type { Hono } from 'hono'
 import { choices, features, saveChoices } from '../../common/models'
-import type { Instructions } from '../console/instructions'
-import type { Models } from '../models/offer'
-import { payerOf } from './members'
-import { type Backend, post } from './route'
+import { payerOf } from '../api/members'
+import { type Backend, post } from '../api/route'
+import type { Models } from './offer'
 
 /** What the page learns about an account: the models it may use, and which one serves which kind of work. */
-export const addFeatures = (app: Hono, backend: Backend, models: Models, instructions: Instructions) => {
+export const addFeatures = (
+  app: Hono,
+  backend: Backend,
+  models: Models,
+  instructions: { for(orgId: string | null): Promise<string> },
+) => {
   post(app, backend, features, { open: true, guests: true }, async (_, caller) => {
     await backend.people.look(backend, caller)
     const { member } = caller

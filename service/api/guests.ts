@@ -1,6 +1,6 @@
-import type { Member } from '../api/members'
-import type { Backend } from '../api/route'
 import type { Store } from '../store'
+import type { Member } from './members'
+import type { Backend } from './route'
 
 type Rooms = Pick<Backend, 'live' | 'members'>
 
