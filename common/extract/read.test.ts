@@ -166,6 +166,10 @@ test('entities that stand in each other fill no memory', async () => {
   expect((await read('a.xml', bomb)).text).toBe('<a>\n&e12;')
 })
 
+test('a sheet of rows that never end holds up nobody', async () => {
+  expect((await read('a.xlsx', workbook('<row '.repeat(60_000)))).text).toContain('Plan')
+})
+
 test('a document under a wrong name is read as what it is', async () => {
   expect(await read('contrato.pdf', fixture('contrato.docx'))).toMatchObject({
     category: 'docx',

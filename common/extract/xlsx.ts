@@ -60,9 +60,10 @@ const sheetParts = async (pack: Package) => {
   return { sheets, from1904 }
 }
 
-const EMPTY_ROW = /<row\b[^>]*(?:\/>|>(?:<c\b[^>]*\/>)*<\/row>)/g
+/** Each begins and ends within its own signs, so that a piece full of beginnings is looked through only once. */
+const EMPTY_ROW = /<row\b[^<>]*(?:\/>|>(?:<c\b[^<>]*\/>)*<\/row>)/g
 /** The end of a piece that may be the beginning of such a row, and how long that can be. */
-const HALF_ROW = /<(?:r|ro|row\b[^>]*(?:>(?:<c\b[^>]*\/>)*(?:<[^>]*)?)?)?$/
+const HALF_ROW = /<(?:r|ro|row\b[^<>]*(?:>(?:<c\b[^<>]*\/>)*(?:<[^<>]*)?)?)?$/
 const LONGEST_ROW = 1_000_000
 
 /** People often format a sheet down to its last row, which makes a million that hold nothing. They go before they are read. */
