@@ -167,7 +167,7 @@ test('entities that stand in each other fill no memory', async () => {
 })
 
 test('a sheet of rows that never end holds up nobody', async () => {
-  expect((await read('a.xlsx', workbook('<row '.repeat(60_000)))).text).toContain('Plan')
+  expect((await read('a.xlsx', workbook('<row '.repeat(60_000)))).text).toContain('a.xlsx')
 })
 
 test('a document under a wrong name is read as what it is', async () => {

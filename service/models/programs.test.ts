@@ -105,6 +105,11 @@ test('no refusal looks like a revoked token, and none of ours like a moment’s 
   // What follows upon a tool's result is a step of the same prompt.
   const step = [...messages, { role: 'assistant', content: '' }, { role: 'tool', tool_call_id: 'c', content: '1' }]
   expect((await program.complete({ messages: step })).status).toBe(200)
+  // So are its searches, which nobody makes without end.
+  const searches: number[] = []
+  while (searches.at(-1) !== 402 && searches.length < 50)
+    searches.push((await program.post('/v1/search', { query: 'preço do café' })).status)
+  expect(searches.slice(-2)).toEqual([200, 402])
   await service.backend.access.setPersonal(ana.uid, { features: { code: false, busca: false } })
   expect(await refusal()).toEqual([403, expect.stringContaining('agentes de código')])
   expect((await program.post('/v1/search', { query: 'preço do café' })).status).toBe(403)

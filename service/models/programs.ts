@@ -5,7 +5,7 @@ import type { ModelMessage } from '../../common/chat'
 import type { Words } from '../../common/coding'
 import { complete, searchWeb } from '../../common/completions'
 import { Refusal } from '../api/refusal'
-import { type Backend, post, refusalOf } from '../api/route'
+import { type Backend, type Caller, post, refusalOf } from '../api/route'
 import { type Form, passOn, readCompletion } from './answer'
 import { modelOf } from './chat'
 import { beginTurn, LIMIT } from './completions'
@@ -61,10 +61,14 @@ export const addPrograms = (app: Hono, backend: Backend, models: Models, web: We
     return c.json(errorOf(refusal), refusal.status)
   })
 
-  post(programs, backend, complete, { limit: LIMIT, devices: true }, async (request, caller, context) => {
+  const coderOf = async (caller: Caller) => {
     const api = await models.coder(caller)
-    if (!api)
-      throw new Refusal(403, 'Sua conta não tem uma IA para agentes de código. Fale com quem administra o Velmora.')
+    if (api) return api
+    throw new Refusal(403, 'Sua conta não tem uma IA para agentes de código. Fale com quem administra o Velmora.')
+  }
+
+  post(programs, backend, complete, { limit: LIMIT, devices: true }, async (request, caller, context) => {
+    const api = await coderOf(caller)
     const { model: asked, messages, tools, stream, ...own } = request
     const model = await forGood(() => modelOf(api.provider, asked))
     const begin = beginTurn(backend, caller, api.provider, messages)
@@ -93,6 +97,10 @@ export const addPrograms = (app: Hono, backend: Backend, models: Models, web: We
   post(programs, backend, searchWeb, { devices: true }, async ({ query }, caller, context) => {
     const { features } = await backend.access.rightsOf(caller.member!)
     if (!features.busca) throw new Refusal(403, 'A busca na web está desligada para a sua conta.')
+    // Searches cost money too, and so they are steps of an agent like its others.
+    const { provider } = await coderOf(caller)
+    const expense = await forGood(() => backend.access.begin(caller.member!, provider, 'step'))
+    expense.cost(0)
     return whileWaited(context, async signal => ({ results: await web.find(query, signal) }))
   })
 
