@@ -9,6 +9,23 @@ export const IGNORED = ['.git', 'node_modules', 'dist', 'win-unpacked', '.vercel
 /** How files of others are opened. A pipe that nobody writes to would be waited for, and four of them hold up all other files. */
 export const READING = constants.O_RDONLY | constants.O_NONBLOCK
 
+const PROBLEMS: Record<string, string> = {
+  ENOENT: 'isto não existe mais nesta pasta.',
+  EACCES: 'você não tem permissão para isto.',
+  EPERM: 'você não tem permissão para isto.',
+  EROFS: 'este disco só permite leitura.',
+  EISDIR: 'isto é uma pasta.',
+  ENOTDIR: 'isto não é uma pasta.',
+  EEXIST: 'já existe um arquivo com este nome.',
+  ENOSPC: 'o disco está cheio.',
+}
+
+/** What went wrong with a file, in words for people. */
+export const problemOf = (error: unknown) => {
+  const { code, message } = error as NodeJS.ErrnoException
+  return PROBLEMS[code ?? ''] ?? message
+}
+
 /** The first bytes of a file, so that a log of gigabytes costs no more than a page of it. */
 export const readStart = async (path: string, length: number) => {
   const file = await open(path, READING)

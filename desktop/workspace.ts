@@ -2,27 +2,12 @@ import { mkdir, readdir, stat } from 'node:fs/promises'
 import { isAbsolute, join } from 'node:path'
 import { MOST_ENTRIES, type Workspace, type WorkspaceEntry } from '../common/desktop'
 import { decodeText, isBinary } from '../common/extract/encoding'
-import { IGNORED, readStart, replaceFile } from './files'
+import { IGNORED, problemOf, readStart, replaceFile } from './files'
 import { type Folders, realPath } from './folders'
 import type { ProgramWindow } from './window'
 
 /** How much of a file is read, in bytes: a model gets less than that. */
 const MOST = 1024 * 1024
-
-const PROBLEMS: Record<string, string> = {
-  ENOENT: 'isto não existe mais nesta pasta.',
-  EACCES: 'você não tem permissão para isto.',
-  EPERM: 'você não tem permissão para isto.',
-  EROFS: 'este disco só permite leitura.',
-  EISDIR: 'isto é uma pasta.',
-  ENOTDIR: 'isto não é uma pasta.',
-  EEXIST: 'já existe um arquivo com este nome.',
-  ENOSPC: 'o disco está cheio.',
-}
-const problemOf = (error: unknown) => {
-  const { code, message } = error as NodeJS.ErrnoException
-  return PROBLEMS[code ?? ''] ?? message
-}
 
 const notPicked = () => new Error('esta pasta não foi escolhida neste computador.')
 

@@ -6,17 +6,25 @@ import { type Program, startProgram } from '../process'
 
 /** How long output is gathered before the page gets it, in ms, and how many characters of it then go there. */
 const [EVERY, MOST] = [50, 64 * 1024]
+/** What the page takes in a millisecond, in characters. A flood that comes faster would go on long after its end. */
+const PACE = 400
 
 /** Hands output on now and then. Of a flood only the latest goes through, as in a terminal that scrolls. */
 const gatherer = (hand: (canal: TerminalChunk['canal'], texto: string) => void) => {
   let gathered: Pick<TerminalChunk, 'canal' | 'texto'>[] = []
   let timer: ReturnType<typeof setTimeout> | undefined
+  /** When the page has taken what it got last. */
+  let ready = 0
   const flush = () => {
     clearTimeout(timer)
     timer = undefined
     const pieces = gathered
     gathered = []
-    for (const { canal, texto } of pieces) hand(canal, texto)
+    ready = Date.now()
+    for (const { canal, texto } of pieces) {
+      hand(canal, texto)
+      ready += texto.length / PACE
+    }
   }
   const add = (canal: TerminalChunk['canal'], text: string) => {
     const last = gathered.at(-1)
@@ -26,7 +34,7 @@ const gatherer = (hand: (canal: TerminalChunk['canal'], texto: string) => void) 
     if (newest.texto.length > 2 * MOST) newest.texto = `[…]${newest.texto.slice(-MOST)}`
     // Many short pieces on both channels are a flood too.
     if (gathered.length > 1000) gathered.shift()
-    timer ??= setTimeout(flush, EVERY)
+    timer ??= setTimeout(flush, Math.max(EVERY, ready - Date.now()))
   }
   return { add, flush }
 }

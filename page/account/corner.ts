@@ -5,11 +5,18 @@ import { html } from '../kernel/markup'
 import { newMenu } from '../kernel/menu'
 import { coopInitials } from '../kernel/person'
 import { state } from '../kernel/state'
+import { tenants } from './lifetime'
 import { openProfileModal } from './profile'
 import { doLogout } from './session'
 import { photoStyle, shownName } from './user'
 
 const menu = newMenu('.person')
+
+const signOut = async () => {
+  menu.toggle(false)
+  for (const { mayEnd } of tenants.rows) if (mayEnd && !(await mayEnd())) return
+  await doLogout()
+}
 
 const corner = () => {
   const user = state.currentUser
@@ -35,7 +42,7 @@ const corner = () => {
                 openProfileModal()
               }}
             >${icon('circle-user')} Meu perfil</button>
-            <button @click=${() => doLogout()}>${icon('log-out')} Sair</button>
+            <button @click=${signOut}>${icon('log-out')} Sair</button>
           </div>`
         : ''
     }

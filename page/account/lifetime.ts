@@ -15,6 +15,8 @@ interface Tenant extends Row {
   begin?(user: User): unknown
   /** Runs once the page shows. */
   shown?(user: User): unknown
+  /** Asks the person, who is about to sign out, whether something that only stands on the page may be lost. */
+  mayEnd?(): boolean | Promise<boolean>
   /** Stops what runs, the last part first, while the account's state still stands. Nothing late may land in the next one's. */
   end?(): unknown
 }

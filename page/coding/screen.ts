@@ -104,7 +104,9 @@ const main = () => {
   const project = activeProject()
   // One that never began is still at the entry.
   if (!project || (!project.sessionId && !project.mensagens.length && !project.suggest)) {
-    return html`<div class="code-room"><section class="work">${codeTelaEntradaHtml(statusOf(project))}</section></div>`
+    return html`<div class="code-room">
+      <section class="work">${codeTelaEntradaHtml(statusOf(project))} ${pieces(codePlaces.panels)}</section>
+    </div>`
   }
   return html`<div class="code-room">
     <section class="work conversation">

@@ -30,7 +30,12 @@ const CODE_VERBOS: Record<string, string> = {
   question: 'Perguntando',
 }
 
-const plain = (path: string) => path.replaceAll('\\', '/').replace(/\/+$/, '')
+/** One file has one path, however an agent writes it. */
+const plain = (path: string) =>
+  path
+    .replaceAll('\\', '/')
+    .replace(/^(\.\/+)+/, '')
+    .replace(/\/+$/, '')
 
 /** A path within the project's folder, empty for the folder itself; one that lies outside stays whole. */
 export const codeRelativo = (path: string, folder: string) => {

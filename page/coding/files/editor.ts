@@ -54,6 +54,10 @@ export const newCodeEditor = (name: string, lines: string[], extensions: Extensi
     state: EditorState.create({
       doc: Text.of(lines),
       extensions: [
+        // Before those who ask the editor for its text.
+        EditorView.updateListener.of(({ state }) => {
+          editor.state = state
+        }),
         clothes,
         extensions,
         highlightSpecialChars(),
@@ -63,9 +67,6 @@ export const newCodeEditor = (name: string, lines: string[], extensions: Extensi
         EditorState.phrases.of(phrases()),
         EditorView.contentAttributes.of({ 'aria-label': name }),
         /\.(md|markdown|txt)$/i.test(name) ? EditorView.lineWrapping : [],
-        EditorView.updateListener.of(({ state }) => {
-          editor.state = state
-        }),
       ],
     }),
     place(host) {

@@ -1,4 +1,5 @@
 import { Text } from '@codemirror/state'
+import { onAccount } from '../../account/lifetime'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { state } from '../../kernel/state'
 import { toolEnds } from '../moments'
@@ -69,9 +70,8 @@ const showWork = async (project: CodeProjectState, caminho: string, tag: string)
 toolEnds.add({
   name: 'files',
   follow(project, { arquivo, escreve }) {
-    // Agents also write "./src/a.ts".
-    const path = arquivo?.replace(/^(\.\/)+/, '')
-    if (path && !project.suggest) return showWork(project, path, escreve ? 'alterado pelo agente' : 'lido pelo agente')
+    if (arquivo && !project.suggest)
+      return showWork(project, arquivo, escreve ? 'alterado pelo agente' : 'lido pelo agente')
   },
 })
 
@@ -95,8 +95,17 @@ addEventListener('keydown', event => {
   if (project && isFileTab(tab)) void codeSalvarArquivo(project, tab)
 })
 
-/** The browser asks before a reload, or before the window closes. */
+const openFiles = () => [...state.codeProjetos.values()].flatMap(fileTabs)
+
+/** The browser asks before a reload, and before the window closes. */
 addEventListener('beforeunload', event => {
-  const open = [...state.codeProjetos.values()].flatMap(fileTabs)
-  if (open.some(({ alterado }) => alterado)) event.preventDefault()
+  if (openFiles().some(({ alterado }) => alterado)) event.preventDefault()
+})
+onAccount({
+  name: 'code-files',
+  order: 60,
+  async mayEnd() {
+    for (const tab of openFiles()) if (!(await mayDrop(tab))) return false
+    return true
+  },
 })

@@ -1,5 +1,6 @@
 import './terminal.css'
 import { live } from 'lit-html/directives/live.js'
+import { repeat } from 'lit-html/directives/repeat.js'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
@@ -11,7 +12,7 @@ import { codePlaces } from '../places'
 import { activeProject } from '../project'
 import { codeNomeCurto } from '../recents'
 import { readHistory, remember } from './history'
-import { codeTermEscrever, type Piece } from './output'
+import { codeTermEscrever, inLines, type Piece } from './output'
 
 /** Runs one command at a time, in the folder of the project that shows. */
 interface Terminal {
@@ -115,6 +116,12 @@ const codeTermLimpar = () => {
 const button = (name: string, label: string, act: () => unknown) =>
   html`<button class="icon" title=${label} aria-label=${label} @click=${act}>${icon(name)}</button>`
 
+/** Some lines of the output, which are laid out while they are in sight. */
+const lines = (pieces: Piece[]) => {
+  const count = pieces.reduce((sum, { texto }) => sum + texto.split('\n').length - 1, 0)
+  return html`<div style="--lines: ${count}">${pieces.map(({ canal, texto }) => html`<span class=${canal}>${texto}</span>`)}</div>`
+}
+
 const panel = () => {
   const { pieces, comando, rodando, pasta } = state.codeTerm
   const folder = rodando && pasta ? pasta : activeProject()?.pasta
@@ -129,7 +136,7 @@ const panel = () => {
       }
       ${button('eraser', t('Limpar saída'), codeTermLimpar)} ${button('x', t('Fechar terminal'), codeAlternarTerminal)}
     </header>
-    <pre id="codeTermSaida" tabindex="0">${pieces.map(({ canal, texto }) => html`<span class=${canal}>${texto}</span>`)}</pre>
+    <pre id="codeTermSaida" tabindex="0">${repeat(inLines(pieces), ([first]) => first, lines)}</pre>
     <label>
       <span>$</span>
       <input
@@ -150,13 +157,17 @@ const panel = () => {
   </section>`
 }
 
-codePlaces.panels.add({ name: 'terminal', view: () => (state.codeTerm.isOpen ? panel() : nothing) })
+/** A colleague's project lies on their computer. */
+const isHere = () => !activeProject()?.suggest
+
+codePlaces.panels.add({ name: 'terminal', view: () => (state.codeTerm.isOpen && isHere() ? panel() : nothing) })
 
 codePlaces.tools.add({
   name: 'terminal',
   order: 30,
   view() {
     const { isOpen } = state.codeTerm
+    if (!isHere()) return nothing
     return html`<button
       class="icon ${isOpen ? 'on' : ''}"
       title="Terminal desta pasta"

@@ -1,0 +1,174 @@
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { beforeAll, expect, test } from 'vitest'
+import { findOpencode } from '../desktop/engine/opencode'
+import { ana, fillSignUp } from './kit'
+import { calls, type ScriptedApi, says, startScriptedApi } from './scripted-api'
+import { type Computer, newComputer } from './window'
+
+let api: ScriptedApi
+let computer: Computer
+let page: Page
+/** The project's folder. */
+let shop: string
+
+const files = {
+  'preço.js': '// O preço.\nexport const preço = 10\n',
+  'notas.txt': 'um\r\ndois\r\n',
+  'leia.md': '# Loja\n',
+  'site/a página.html': '<p id="p"></p><script src="fala.js"></script>',
+  'site/fala.js': 'document.getElementById("p").textContent = "Olá da página"',
+}
+const put = (path: string, text: string) => {
+  mkdirSync(dirname(join(shop, path)), { recursive: true })
+  writeFileSync(join(shop, path), text)
+}
+const onDisk = (path: string) => readFileSync(join(shop, path), 'utf8')
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const tab = (name: string) => page.getByRole('tab', { name })
+const viewer = () => page.locator('#codeViewer')
+const editor = () => viewer().locator('.cm-content')
+const leaf = (name: string) => page.locator('#codeTree').getByRole('button', { name, exact: true })
+const write = async (text: string) => {
+  await editor().click()
+  await page.keyboard.press('Control+Home')
+  await page.keyboard.type(text)
+}
+const save = () => page.keyboard.press('Control+s')
+
+beforeAll(async () => {
+  api = await startScriptedApi()
+  computer = await newComputer({
+    PORT: '0',
+    MODEL_API_NUVEM: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: ['modelo-a'] }),
+  })
+  shop = join(computer.home, 'loja')
+  for (const [path, text] of Object.entries(files)) put(path, text)
+  const git = (...words: string[]) =>
+    execFileSync('git', ['-c', 'user.name=Ana', '-c', 'user.email=ana@exemplo.com', ...words], { cwd: shop })
+  git('init', '-q')
+  git('add', '.')
+  git('commit', '-qm', 'Início')
+  computer.picks(shop)
+  const desktop = await computer.start()
+  page = desktop.page
+  await fillSignUp(page, ana, await desktop.invite())
+  await page.getByTitle('Ana Prado').waitFor()
+  await page.getByRole('button', { name: findOpencode() ? 'Laboratório/Agente' : 'Código/Terminal' }).click()
+  await page.getByTitle('Escolher pasta').click()
+  await page.getByText('Tudo pronto em').waitFor()
+})
+
+test('what an agent changes comes up, and is shown as a diff', async () => {
+  const answers = [
+    calls(['edit_file', { filePath: 'preço.js', oldText: '10', newText: '12' }]),
+    calls(['write_file', { filePath: './site/novo.css', content: 'p {}\n' }]),
+    says('O preço subiu.'),
+  ]
+  api.answer = asked => answers.shift()?.(asked)
+  await page.locator('#codePrompt').fill('Aumente o preço')
+  await page.keyboard.press('Enter')
+  await button('Permitir uma vez').click()
+  await viewer().getByText('alterado pelo agente').waitFor()
+  await editor().getByText('preço = 12').waitFor()
+  await button('Permitir uma vez').last().click()
+  await page.locator('.said', { hasText: 'O preço subiu.' }).waitFor()
+
+  await tab('Alterações 2').click()
+  await viewer().getByRole('button', { name: 'preço.js' }).click()
+  await expect.poll(() => viewer().locator('.cm-line.deleted').allInnerTexts()).toEqual(['export const preço = 10'])
+  expect(await viewer().locator('.cm-line.added').allInnerTexts()).toEqual(['export const preço = 12'])
+
+  await tab('Resumo').click()
+  const steps = viewer().locator('.item.feito')
+  expect(await steps.allInnerTexts()).toEqual([
+    expect.stringMatching(/Editando\s+preço\.js/),
+    expect.stringMatching(/Escrevendo\s+site\/novo\.css/),
+  ])
+  await steps.last().click()
+  await editor().getByText('p {}').waitFor()
+  expect(await tab('novo.css').count()).toBe(1)
+})
+
+test('a file is saved as it was written, and never over what somebody else has changed meanwhile', async () => {
+  await leaf('notas.txt').click()
+  await write('a')
+  await viewer().getByText('● alterado').waitFor()
+  await save()
+  await viewer().getByText('salvo', { exact: true }).waitFor()
+  expect(onDisk('notas.txt')).toBe('aum\r\ndois\r\n')
+
+  await write('b')
+  put('notas.txt', 'de outra pessoa')
+  await save()
+  await page.getByText('O arquivo mudou enquanto você escrevia.').waitFor()
+  expect(onDisk('notas.txt')).toBe('de outra pessoa')
+  await button('Salvar por cima').click()
+  await expect.poll(() => onDisk('notas.txt')).toBe('baum\r\ndois\r\n')
+
+  rmSync(join(shop, 'notas.txt'))
+  mkdirSync(join(shop, 'notas.txt'))
+  await write('c')
+  await save()
+  await viewer().getByText('Erro ao salvar: isto é uma pasta.').waitFor()
+  await page.locator('.trouble', { hasText: 'Erro ao salvar: isto é uma pasta.' }).waitFor()
+})
+
+test('what was typed outlasts other tabs and previews, and goes only when the person says so', async () => {
+  await leaf('leia.md').click()
+  await write('Olá **você**\n\n')
+  await button('Ver renderizado').click()
+  await viewer().locator('b', { hasText: 'você' }).waitFor()
+  await tab('Resumo').click()
+  await tab('leia.md').click()
+  await editor().getByText('Olá **você**').waitFor()
+  for (const leave of [button('Fechar').last(), button('Recarregar'), button('Encerrar')]) {
+    await leave.click()
+    await page.getByText('Descartar o que você digitou em').waitFor()
+    await button('Cancelar').click()
+  }
+  await editor().getByText('Olá **você**').waitFor()
+  await button('Recarregar').click()
+  await button('Descartar').click()
+  await expect.poll(() => editor().innerText()).not.toContain('você')
+})
+
+test('a page is shown with its scripts, and served only while somebody looks', async () => {
+  await page.locator('#codeTreeBusca').fill('página')
+  await leaf('site/a página.html').click()
+  await button('Ver renderizado').click()
+  const frame = viewer().locator('iframe')
+  await frame.contentFrame().getByText('Olá da página').waitFor()
+  const address = (await frame.getAttribute('src'))!
+  expect((await fetch(address)).status).toBe(200)
+  await tab('Resumo').click()
+  await expect.poll(() => fetch(address).catch(() => 'nobody')).toBe('nobody')
+  await page.locator('#codeTreeBusca').fill('')
+  await leaf('leia.md').waitFor()
+})
+
+test('a command runs in the project, is stopped, and can be had again', async () => {
+  await button('Terminal desta pasta').click()
+  const run = async (command: string) => {
+    await page.locator('#codeTermInput').fill(command)
+    await page.keyboard.press('Enter')
+  }
+  const output = page.locator('#codeTermSaida')
+  await run('cat preço.js; git checkout -q .')
+  await output.getByText('[concluído]').waitFor()
+  expect(await output.innerText()).toContain('preço = 12')
+  // Whatever shows the files follows.
+  await tab('preço.js').first().click()
+  await editor().getByText('preço = 10').waitFor()
+
+  await run('echo começo; sleep 60')
+  await output.getByText('começo', { exact: true }).waitFor()
+  await button('Parar').click()
+  await output.getByText('[interrompido]').waitFor()
+  await page.locator('#codeTermInput').press('ArrowUp')
+  await page.locator('#codeTermInput').press('ArrowUp')
+  expect(await page.locator('#codeTermInput').inputValue()).toBe('cat preço.js; git checkout -q .')
+})
