@@ -1,10 +1,10 @@
-import { writeFileSync } from 'node:fs'
+import { rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { newProject } from '../fixture'
-import { readText, writeWhole } from './project'
+import { guideIn, readText, writeWhole } from './project'
 
-const { project } = newProject()
+const { home, project, put } = newProject()
 
 test.each([
   ['ação\r\n', {}],
@@ -21,4 +21,14 @@ test.each([
   if (file.readOnly) return
   await writeWhole(project, 'a.txt', file.raw)
   expect((await readText(project, 'a.txt', 100)).raw).toBe(content)
+})
+
+test('a project guides agents with a file of its own, never with one that it only points at', async () => {
+  expect(await guideIn(project)).toBeUndefined()
+  put('AGENTS.md', 'Escreva em português.')
+  expect(await guideIn(project)).toBe('Escreva em português.')
+  rmSync(join(project, 'AGENTS.md'))
+  writeFileSync(join(home, 'chave'), 'segredo')
+  symlinkSync('../chave', join(project, 'AGENTS.md'))
+  expect(await guideIn(project)).toBeUndefined()
 })

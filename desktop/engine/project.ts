@@ -53,6 +53,10 @@ export const readText = async (project: string, path: string, length: number): P
   return whole === null ? { raw, readOnly: 'encoding' } : { raw: whole }
 }
 
+/** What a project tells every agent that works in it. A link to something outside tells nothing: it could be anybody's key. */
+export const guideIn = async (project: string) =>
+  (await readText(project, 'AGENTS.md', 40_000).catch(() => undefined))?.raw
+
 /** The whole of a file that can be written back. */
 export const readWhole = async (project: string, path: string) => {
   const text = utf8(await readFile(placeIn(project, path), { flag: READING }))

@@ -1,8 +1,7 @@
-import { readFile } from 'node:fs/promises'
-import { join } from 'node:path'
 import type { CodeEngine, CodeStartConfig, EngineEvent, EngineHost, EngineMessage } from '../../../common/coding'
 import { accessFrom } from '../harness/settings'
 import { newModels } from '../models'
+import { guideIn } from '../project'
 import { projectRoutes } from '../project-routes'
 import { newRouter } from '../routes'
 import type { ToolServers } from '../servers'
@@ -84,7 +83,7 @@ export const newOpencode = (servers: ToolServers): CodeEngine => {
         await engine().client.ask('POST', `/session/${id}/prompt_async`, dir, {
           model: { providerID: PROVIDER, modelID: modelo },
           // The program reads it by itself only together with a repository's settings.
-          system: await readFile(join(dir, 'AGENTS.md'), 'utf8').catch(() => undefined),
+          system: await guideIn(dir),
           parts: [{ type: 'text', text }],
         })
       } catch (error) {
