@@ -12,8 +12,8 @@ export interface Server {
 /** How the program reaches servers, and presents itself to them. */
 interface Caller extends Introduction {
   fetch: typeof fetch
-  /** Hears that the server at this address has other tools now. */
-  changed?(url: string): void
+  /** Looks which tools the server at this address has now. */
+  changed?(url: string): unknown
 }
 
 const MINUTE = 60_000

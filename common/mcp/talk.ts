@@ -79,8 +79,17 @@ const within = async <Result>(
   }
 }
 
-/** Talks on a transport until that is lost. `changed` hears that the server has other tools now. */
-export const newTalk = (transport: Transport, { name, version }: Introduction, changed = () => {}): Talk => {
+/** How long after a look at a server's tools the next one comes at the earliest, in ms. */
+const PAUSE = 1000
+/** What a server may ask by itself while it hasn't taken the answers before. */
+const MOST_ASKED = 20
+
+/** Talks on a transport until that is lost. `changed` looks which tools the server has now. */
+export const newTalk = (
+  transport: Transport,
+  { name, version }: Introduction,
+  changed: () => unknown = () => {},
+): Talk => {
   const waiting = new Map<unknown, { done(result: Sent): void; fail(why: unknown): void }>()
   let lastId = 0
 
@@ -100,18 +109,39 @@ export const newTalk = (transport: Transport, { name, version }: Introduction, c
       transport.send(message, { revision: talk.revision, signal }),
     )
 
+  let answering = 0
   /** A server may make sure that we are there. Nothing else that it could ask for is offered. */
-  const answer = ({ id, method }: Message) =>
-    tell({ id, ...(method === 'ping' ? { result: {} } : { error: NOT_OFFERED }) }).catch(() => {
+  const answer = async ({ id, method }: Message) => {
+    if (answering === MOST_ASKED) return
+    answering++
+    await tell({ id, ...(method === 'ping' ? { result: {} } : { error: NOT_OFFERED }) }).catch(() => {
       // Where the server is gone, whoever waits for it learns that.
     })
+    answering--
+  }
+
+  let isDue = false
+  let looked: Promise<unknown> = Promise.resolve()
+  /** However often a server says that its tools have changed, one look follows the other. */
+  const lookAgain = () => {
+    if (isDue) return
+    isDue = true
+    const look = () => {
+      isDue = false
+      return changed()
+    }
+    looked = looked
+      .then(look)
+      .catch(() => {})
+      .then(() => new Promise(done => setTimeout(done, PAUSE)))
+  }
 
   transport.hear = message => {
     if (!isRecord(message)) return
     const { id, method, error, result = null } = message as Message
     // What a server asks by itself has numbers of its own, which may be the same.
     if (method && id !== undefined) void answer(message)
-    else if (method === 'notifications/tools/list_changed') changed()
+    else if (method === 'notifications/tools/list_changed') lookAgain()
     else if (!method && error)
       waiting.get(id)?.fail(new McpFailure('server', { said: error.message, code: error.code }))
     else if (!method) waiting.get(id)?.done(result)

@@ -26,8 +26,8 @@ export interface Connection {
 interface Running {
   /** Ends the program, whenever that is. */
   signal: AbortSignal
-  /** Hears that there are other tools now. */
-  changed(): void
+  /** Looks which tools there are now. */
+  changed(): unknown
   /** Hears what the program says of itself. */
   complain(text: string): void
   /** Hears that it has ended by itself: with a code, or without ever having begun. */

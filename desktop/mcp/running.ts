@@ -53,16 +53,15 @@ export const newRunning = ({ keeper, openOutside, admit, changed }: Options) => 
     changed()
   }
 
-  /** A server says by itself that it has other tools now. */
+  /** A server says by itself that it has other tools now. That leads nobody to a sign-in: it could say so all day. */
   const listAgain = async (runtime: Runtime) => {
     if (runtime.status !== 'online') return
-    const tools = await runtime.connection!.list().catch(() => runtime.tools)
+    const tools = await runtime.connection!.list(false).catch(() => runtime.tools)
     set(runtime, { tools })
   }
 
-  const listAgainAt = (url: string) => {
-    for (const runtime of runtimes.values()) if (runtime.entry.url === url) void listAgain(runtime)
-  }
+  const listAgainAt = (url: string) =>
+    Promise.all([...runtimes.values()].filter(({ entry }) => entry.url === url).map(listAgain))
   const client = newMcpClient({ ...CLIENT, fetch, changed: listAgainAt }, PATIENCE)
 
   const connectionOf = (runtime: Runtime): Promise<Connection> | Connection => {
@@ -77,7 +76,7 @@ export const newRunning = ({ keeper, openOutside, admit, changed }: Options) => 
       { command, args, env },
       {
         signal,
-        changed: () => void listAgain(runtime),
+        changed: () => listAgain(runtime),
         complain(text) {
           runtime.erro = text.slice(0, 300)
         },

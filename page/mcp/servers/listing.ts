@@ -91,7 +91,7 @@ export const newListing = (keeper: Keeper, copy: Copy) => {
   /** A server says by itself that it has other tools now. */
   function changed(url: string) {
     lists.delete(url)
-    for (const server of state.mcpServers) if (server.url === url && server.status === 'online') void look(server)
+    return Promise.all(state.mcpServers.filter(one => one.url === url && one.status === 'online').map(look))
   }
 
   /** Asks a server for its tools, unless they are fresh. What it had goes on being usable meanwhile. */
