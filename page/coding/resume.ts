@@ -11,6 +11,7 @@ import { projectReturns } from './moments'
 import { cloudProvider, localProvider } from './motor'
 import { type CodeProjectState, newProject } from './project'
 import { wordsIn } from './prompt-text'
+import { tellReady } from './session'
 import { newToolLine } from './tool-line'
 import { next } from './turn'
 
@@ -77,6 +78,7 @@ const takeUp = ({ id, dir, modelo, running, turno, waiting }: EngineSession, lef
     ultimoEvento: now,
   } satisfies Partial<CodeProjectState>)
   state.codeProjetos.set(dir, project)
+  tellReady(project)
   for (const event of waiting) takeEvent(project, event)
   void recall(project).then(() => next(project))
 }

@@ -86,14 +86,17 @@ const begin = async (project: CodeProjectState) => {
     project.mensagens.push({ tipo: 'aviso', texto: t('Sessão nova: o agente não se lembra do que está acima.') })
   }
   Object.assign(project, { sessionId: id, modeloId: modelo, turno: 0, ended: 0 })
-  const said = { api: provedor.label || provedor.id, modelo, motor: codeMotorRotulo(motor) }
-  codeRenderStatus(
-    state.codeUsandoLocal
-      ? t('Canal privado — {api} · {modelo} · motor {motor}', said)
-      : t('Pronto — {api} · {modelo} · motor {motor}', said),
-    'ok',
-    project,
-  )
+  tellReady(project)
+}
+
+/** Says what answers in a project. */
+export const tellReady = (project: CodeProjectState) => {
+  const { id, provedor } = state.codeMotor!
+  const said = { api: provedor.label || provedor.id, modelo: project.modeloId, motor: codeMotorRotulo(id) }
+  const text = state.codeUsandoLocal
+    ? t('Canal privado — {api} · {modelo} · motor {motor}', said)
+    : t('Pronto — {api} · {modelo} · motor {motor}', said)
+  codeRenderStatus(text, 'ok', project)
 }
 
 let last: Promise<unknown> = Promise.resolve()
