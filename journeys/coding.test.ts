@@ -55,6 +55,7 @@ const ask = async (text: string) => {
   await page.keyboard.press('Enter')
 }
 const button = (name: string) => page.getByRole('button', { name, exact: true })
+const leave = () => page.getByRole('banner').getByRole('button', { name: 'Fechar' }).click()
 const said = (text: string) => page.locator('.said', { hasText: text })
 /** The agent's turn is over. */
 const idle = () => page.locator('#codeTrabalhando').waitFor({ state: 'detached' })
@@ -230,7 +231,7 @@ const below = (parent: number): number[] => {
 test.runIf(findOpencode())(
   'an outside engine that dies ends its turn, and the project goes on with a new one',
   async () => {
-    await page.getByTitle('Fechar', { exact: true }).click()
+    await leave()
     await page.getByRole('button', { name: 'Código/Terminal' }).click()
     await page.getByText('motor opencode').waitFor({ timeout: 60_000 })
     plans.Dure = [({ say }) => say('Começo')]
@@ -252,7 +253,7 @@ test('a logout ends the agents, and the next account finds no word of them', asy
   await ask('Continue')
   await said('Continuo').waitFor()
   const [last] = api.asked.slice(-1)
-  await page.getByTitle('Fechar', { exact: true }).click()
+  await leave()
   await logOut(page)
   await last.hungUp
   await fillSignUp(page, bruno, await desktop.invite())

@@ -1,7 +1,7 @@
 import './button.css'
 import type { EngineId } from '../../common/coding'
 import { onAccount } from '../account/lifetime'
-import { frame } from '../kernel/frame'
+import { frame, isPhone } from '../kernel/frame'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
@@ -60,6 +60,7 @@ const waiting = () => {
 const half = (motor: EngineId, picture: string, title: string, name: string, note: string) => html`<button
   class="btn"
   title=${title}
+  aria-label=${name}
   @click=${async () => (await inside()).openCodeModule(motor)}
 >${icon(picture)}<span>${name}${note ? html`<small>${note}</small>` : nothing}</span></button>`
 
@@ -69,21 +70,26 @@ const everyday = (motor: string) =>
     { motor },
   )
 
-frame.corner.add({
-  name: 'code',
-  order: 5,
-  view() {
-    if (!code || state.view !== 'grid') return nothing
-    if (!state.hasOpencode) {
-      return html`<div class="code-split" id="codeSplitBtn">${half('harness', 'code', everyday(HARNESS), t('Código/Terminal'), '')} ${waiting()}</div>`
-    }
-    const title = t(
-      'Módulo Laboratório/Agente (Powered by {motor}) — ambiente modular para testar e criar fluxos avançados de automação com IA.',
-      { motor: HARNESS },
-    )
-    return html`<div class="code-split" id="codeSplitBtn">
+const entrance = () => {
+  if (!state.hasOpencode) {
+    return html`<div class="code-split" id="codeSplitBtn">${half('harness', 'code', everyday(HARNESS), t('Código/Terminal'), '')} ${waiting()}</div>`
+  }
+  const title = t(
+    'Módulo Laboratório/Agente (Powered by {motor}) — ambiente modular para testar e criar fluxos avançados de automação com IA.',
+    { motor: HARNESS },
+  )
+  return html`<div class="code-split" id="codeSplitBtn">
       ${half('opencode', 'code', everyday('OpenCode'), t('Código/Terminal'), t('Recomendado'))}
-      ${half('harness', 'sparkles', title, t('Laboratório/Agente'), 'Beta')} ${waiting()}
+      ${half('harness', 'flask-conical', title, t('Laboratório/Agente'), 'Beta')} ${waiting()}
     </div>`
-  },
-})
+}
+
+if (code) {
+  frame.corner.add({
+    name: 'code',
+    order: 5,
+    view: () => (state.view === 'grid' && !isPhone() ? entrance() : nothing),
+  })
+  // A phone's bar has no room for it beside the search.
+  frame.sideFoot.add({ name: 'code', order: -10, view: () => (isPhone() ? entrance() : nothing) })
+}

@@ -60,6 +60,7 @@ export const mayComeUp = (project: CodeProjectState) => {
 
 const tabButton = (project: CodeProjectState, tab: CodeViewerTab) => html`<div
   class="tab ${tab.id === project.abaAtiva ? 'on' : ''}"
+  role="presentation"
 >
   <button
     role="tab"
@@ -67,10 +68,14 @@ const tabButton = (project: CodeProjectState, tab: CodeViewerTab) => html`<div
     title=${tab.title ?? nothing}
     @click=${() => showTab(project, tab.id)}
     @auxclick=${(event: MouseEvent) => event.button === 1 && closeTab(project, tab)}
+    @keydown=${(event: KeyboardEvent) => event.key === 'Delete' && closeTab(project, tab)}
   >${icon(tab.icon)}<span>${tab.label}</span>${tab.badge?.()}</button>
   ${
     tab.close
-      ? html`<button class="icon" title="Fechar aba" aria-label="Fechar aba" @click=${() => closeTab(project, tab)}>${icon('x')}</button>`
+      ? // For the pointer alone: a row of tabs holds nothing else, and the keyboard has a key for it.
+        html`<button class="icon" title="Fechar aba" tabindex="-1" aria-hidden="true" @click=${() => closeTab(project, tab)}>
+          ${icon('x')}
+        </button>`
       : nothing
   }
 </div>`
