@@ -738,6 +738,14 @@ const isRefused = (attempt: Promise<unknown>) =>
     error => /permission/i.test(error.message) || Promise.reject(error),
   )
 
+test('a room from before codes had founders stays with its host', async () => {
+  const { port, live } = await serve({ rules: ownRules })
+  await live.update({ roles: { ana: 'member', bia: 'member' }, 'rooms/VELHA/meta/host': 'u_ana' })
+  const [ana, bia] = ['ana', 'bia'].map(uid => connect(port, uid))
+  expect(await isRefused(client.update(bia(), opened('bia', 'VELHA')))).toBe(true)
+  expect(await isRefused(client.update(ana(), opened('ana', 'VELHA')))).toBe(false)
+})
+
 test('a room is its members’, and the host’s', async () => {
   const { port, live } = await serve({ rules: ownRules })
   await live.update({ roles: { ana: 'member', bia: 'member', caio: 'member', rui: 'domestic', gil: 'guest' } })
