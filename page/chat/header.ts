@@ -33,7 +33,7 @@ interface ThreadAction extends Row {
 export const threadActions = newTable<ThreadAction>()
 
 threadActions.add(
-  { name: 'panel', order: 10, icon: 'layers', label: 'Abrir painel', act: openRightDrawer, when: isPhone },
+  { name: 'panel', order: 18, icon: 'layers', label: 'Abrir painel', act: openRightDrawer, when: isPhone },
   { name: 'archive', order: 50, icon: 'archive', label: 'Arquivar', act: archiveCurrentThread },
   {
     name: 'export',

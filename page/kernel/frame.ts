@@ -35,7 +35,7 @@ const rightEdge = newResizer({
   key: 'velmora-w-right',
   panel: '.right',
   property: '--right-width',
-  own: 368,
+  own: 420,
   least: 240,
   most: 820,
 })

@@ -77,7 +77,7 @@ threadHeader.add({
 })
 threadActions.add({
   name: 'knowledge',
-  order: 20,
+  order: 12,
   icon: 'brain',
   label: 'Conhecimento',
   act: openKnowledgeModal,

@@ -26,8 +26,7 @@ const ownProjects = () => state.kbProjects.filter(({ isOwn }) => isOwn)
 settingsTabs.add({
   name: 'conhecimento',
   label: 'Base de Conhecimento',
-  // It comes once the service has said whose the bases are. At the end, no other tab moves for it.
-  order: 90,
+  order: 70,
   icon: 'library',
   when: () => !staysHere() && (state.kbScope === 'user' || ownProjects().length > 0),
   onShow: () => void loadProjects(),

@@ -96,7 +96,13 @@ export const modeTable = (isPlatform: boolean, offered: ModelProvider[]) => {
           <thead><tr><th>Modo</th><th>IA</th><th>Modelo</th></tr></thead>
           <tbody>
             ${modes().map(mode => row(mode, chosen[mode.name], apis))}
-            <tr><td>Imagem (fixa)</td><td colspan="2" class="faint">A geração de imagem usa a primeira API de imagem ativa.</td></tr>
+            <tr>
+              <td>Imagem (fixa)</td>
+              <td><span class="choice muted">
+                <select disabled aria-label="Imagem (fixa)"><option>Padrão (primeira API ativa)</option></select>
+              </span></td>
+              <td class="faint">A geração de imagem usa a primeira API de imagem ativa.</td>
+            </tr>
           </tbody>
         </table>`,
       )}
