@@ -81,6 +81,9 @@ test('what an agent changes comes up, and is shown as a diff', async () => {
   await viewer().getByRole('button', { name: 'preço.js' }).click()
   await expect.poll(() => viewer().locator('.cm-line.deleted').allInnerTexts()).toEqual(['export const preço = 10'])
   expect(await viewer().locator('.cm-line.added').allInnerTexts()).toEqual(['export const preço = 12'])
+  put('preço.js', files['preço.js'].replace('10', '13'))
+  await button('Recarregar').click()
+  await expect.poll(() => viewer().locator('.cm-line.added').allInnerTexts()).toEqual(['export const preço = 13'])
 
   await tab('Resumo').click()
   const steps = viewer().locator('.item.feito')
@@ -159,7 +162,7 @@ test('a command runs in the project, is stopped, and can be had again', async ()
   const output = page.locator('#codeTermSaida')
   await run('cat preço.js; git checkout -q .')
   await output.getByText('[concluído]').waitFor()
-  expect(await output.innerText()).toContain('preço = 12')
+  expect(await output.innerText()).toContain('preço = 13')
   // Whatever shows the files follows.
   await tab('preço.js').first().click()
   await editor().getByText('preço = 10').waitFor()

@@ -19,7 +19,7 @@ const colours = HighlightStyle.define([
     color: 'var(--code-name)',
   },
   { tag: [tags.number, tags.bool, tags.null, tags.atom, tags.unit, tags.color], color: 'var(--code-number)' },
-  { tag: [tags.comment, tags.meta, tags.processingInstruction], color: 'var(--text-3)' },
+  { tag: [tags.comment, tags.meta, tags.processingInstruction], color: 'var(--note, var(--text-3))' },
   { tag: tags.heading, fontWeight: '600' },
   { tag: tags.strong, fontWeight: '600' },
   { tag: tags.emphasis, fontStyle: 'italic' },
@@ -72,6 +72,8 @@ const look = EditorView.theme({
   '.cm-searchMatch': { background: 'color-mix(in srgb, var(--warn) 24%, transparent)' },
   '.cm-searchMatch.cm-searchMatch-selected': { background: 'color-mix(in srgb, var(--warn) 46%, transparent)' },
 
+  // On a colour, comments need more of their own.
+  '.added, .deleted': { '--note': 'var(--text-2)' },
   '.added': { background: 'color-mix(in srgb, var(--good) 12%, transparent)' },
   '.deleted': { background: 'color-mix(in srgb, var(--bad) 11%, transparent)' },
   // The editor measures no margins.

@@ -71,8 +71,8 @@ export const newCodeEditor = (name: string, lines: string[], extensions: Extensi
     }),
     place(host) {
       if (host) {
-        // The page's policy lets styles come in only here.
-        const parent = host.attachShadow({ mode: 'open' })
+        // The page's policy lets styles come in only here. Another editor may have stood in the element before.
+        const parent = host.shadowRoot ?? host.attachShadow({ mode: 'open' })
         editor.view = new EditorView({ state: editor.state, parent, scrollTo: scrolled })
       } else if (editor.view) {
         scrolled = editor.view.scrollSnapshot()
@@ -97,5 +97,9 @@ export const writable = (lines: string[]): Extension => [
   keymap.of([...historyKeymap, indentWithTab]),
 ]
 
-/** What makes it one to read only. */
-export const readable: Extension = [EditorState.readOnly.of(true), EditorView.editable.of(false)]
+/** What makes it one to read only. It still takes the focus, to be searched and scrolled with the keyboard. */
+export const readable: Extension = [
+  EditorState.readOnly.of(true),
+  EditorView.editable.of(false),
+  EditorView.contentAttributes.of({ tabindex: '0' }),
+]

@@ -129,6 +129,8 @@ export const codeSalvarArquivo = async (project: CodeProjectState, tab: FileTab,
     }
     await askEngine('PUT /api/fs/write/{path}', { path: caminho }, { content }, project.pasta)
     Object.assign(tab, { lido: { raw: content }, salvo: doc, novo: null, tag: 'salvo' })
+    // The page that shows is the one that was saved.
+    if (tab.previa) tab.previa.loads++
     compare(tab)
     filesChanged(project)
   } catch (error) {
