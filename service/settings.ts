@@ -95,6 +95,9 @@ const Environment = v.object({
     v.pipe(v.string(), v.regex(/^[\x21-\x7e]*$/, 'takes an e-mail or web address, without spaces')),
     '',
   ),
+  /** Keys of image banks, which the concierge asks before the one that needs none. */
+  PEXELS_KEY: text,
+  UNSPLASH_KEY: text,
   EMAILJS_PUBLIC_KEY: text,
   EMAILJS_SERVICE_ID: text,
   EMAILJS_TEMPLATE_ID: text,
@@ -107,6 +110,12 @@ export type Settings = v.InferOutput<typeof Environment> & {
   modelApis: ApiEntry[]
   /** Allowed where only the own machine reaches the service, unless the setting says otherwise. */
   privateModels: boolean
+}
+
+/** Where a vendor's address really leads: to itself, or to the server that takes the place of all of them. */
+export const instead = ({ TASK_TOOLS_URL: url }: Pick<Settings, 'TASK_TOOLS_URL'>, address: string) => {
+  const { host, pathname, search } = new URL(address)
+  return url ? `${url}/${host}${pathname}${search}` : address
 }
 
 /**

@@ -5,8 +5,15 @@ import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response'
 import type { Hono } from 'hono'
 import type { ModelMessage } from '../../common/chat'
 import { isTooLong } from '../../common/completions'
-import { askConcierge, type ConciergeEntry, type ConciergeLine, REPORT, SYSTEM } from '../../common/concierge'
-import { type Backend, type Caller, post, refusalOf } from '../api/route'
+import {
+  askConcierge,
+  type ConciergeEntry,
+  type ConciergeLine,
+  REPORT,
+  SYSTEM,
+  searchImages,
+} from '../../common/concierge'
+import { type Backend, type Caller, post, Refusal, refusalOf } from '../api/route'
 import { type Form, passOn, STREAM } from '../models/answer'
 import { modelOf, stale } from '../models/chat'
 import { modelFor } from '../models/choices'
@@ -18,6 +25,7 @@ import { spend } from '../models/spending'
 import { whileWaited } from '../models/waiting'
 import { demonstrateConcierge } from './demonstration'
 import { fitted, type Room } from './history'
+import { openImageBanks } from './images'
 import { systemPrompt } from './prompt'
 
 /** The whole conversation comes with every question. */
@@ -77,6 +85,14 @@ const apiFor = async (models: Models, caller: Caller, hasPictures: boolean) => {
 
 export const addConcierge = (app: Hono, backend: Backend, models: Models) => {
   const silence = backend.settings.MODEL_SILENCE_SECONDS * 1000
+
+  const findImages = openImageBanks(backend.settings, models.outside)
+
+  post(app, backend, searchImages, { guests: true }, async ({ termo }, caller, context) => {
+    const { features } = await backend.access.rightsOf(caller.member!)
+    if (!features.busca) throw new Refusal(403, 'A busca na web está desligada para a sua conta.')
+    return whileWaited(context, async signal => ({ imagens: await findImages(termo, signal) }))
+  })
 
   post(app, backend, askConcierge, { limit: LIMIT, guests: true }, async (request, caller, context) => {
     const { historico, contexto } = request

@@ -4,6 +4,7 @@ import { Refusal } from '../api/refusal'
 import { type Backend, post } from '../api/route'
 import { openKeyBox } from '../models/keys'
 import { type Outside, readText } from '../models/outside'
+import { instead } from '../settings'
 
 interface Chat {
   name: string
@@ -88,10 +89,8 @@ export const addChats = async (app: Hono, backend: Backend, outside: Outside) =>
         'Nenhum webhook do {app} ainda. Configure o webhook em Configurações → Integrações antes de enviar.',
         { app: name },
       )
-    const { host, pathname, search } = new URL(webhook)
-    const address = settings.TASK_TOOLS_URL ? `${settings.TASK_TOOLS_URL}/${host}${pathname}${search}` : webhook
     const sent = { method: 'POST', body: JSON.stringify(body(titulo, texto)), silence: 20_000, within: 30_000 } as const
-    const { status, said } = await outside(address, sent)
+    const { status, said } = await outside(instead(settings, webhook), sent)
       .then(async answer => ({ status: answer.statusCode!, said: await readText(answer, 64 * 1024) }))
       .catch(error => {
         if (!(error instanceof Refusal)) throw error

@@ -5,7 +5,7 @@ import { readJson } from '../json'
 import { report } from '../log'
 import type { KeyBox } from '../models/keys'
 import { type Outside, readText } from '../models/outside'
-import type { Settings } from '../settings'
+import { instead, type Settings } from '../settings'
 import type { Store } from '../store'
 import type { Search } from './question'
 import { encyclopedia, type Found, keenable, tavily, type Vendor } from './vendors'
@@ -56,18 +56,14 @@ export const openServices = async (store: Store, keys: KeyBox, outside: Outside,
 
   const ask = async ({ vendor, key }: Service, search: Search, signal: AbortSignal): Promise<Found[]> => {
     const address = vendor.address(search, key)
-    const { host, pathname, search: query } = new URL(address)
-    const answer = await outside(
-      settings.TASK_TOOLS_URL ? `${settings.TASK_TOOLS_URL}/${host}${pathname}${query}` : address,
-      {
-        method: vendor.body ? 'POST' : 'GET',
-        body: vendor.body && JSON.stringify(vendor.body(search)),
-        headers: vendor.headers(key),
-        silence: PATIENCE,
-        within: PATIENCE,
-        signal,
-      },
-    )
+    const answer = await outside(instead(settings, address), {
+      method: vendor.body ? 'POST' : 'GET',
+      body: vendor.body && JSON.stringify(vendor.body(search)),
+      headers: vendor.headers(key),
+      silence: PATIENCE,
+      within: PATIENCE,
+      signal,
+    })
     const text = await readText(answer, 1024 * 1024)
     const status = answer.statusCode!
     if (status !== 200) {
