@@ -6,6 +6,7 @@ import { updateStreamingBubble } from '../chat/live'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
+import { linesOf } from '../knowledge/upload'
 import { isAction } from './catalogue'
 import { extrairAcoes } from './markers'
 import { snapshotContexto } from './snapshot'
@@ -31,21 +32,12 @@ export const lerStreamConcierge = async (
   alive: () => void,
   grew: (piece: string) => void,
 ) => {
-  const reader = body.getReader()
-  const decoder = new TextDecoder()
-  let rest = ''
-  for (;;) {
-    const { done, value } = await reader.read()
-    if (done) return
+  for await (const line of linesOf(body)) {
     alive()
-    const lines = (rest + decoder.decode(value, { stream: true })).split('\n')
-    rest = lines.pop()!
-    for (const line of lines) {
-      const said = line.trim().startsWith('data:') ? parsed(line.trim().slice(5)) : null
-      if (said?.t === 'erro') throw new Error(refusalText(said) ?? said.msg)
-      if (said?.t === 'done') return void reader.cancel()
-      if (said?.t === 'delta' && said.txt) grew(said.txt)
-    }
+    const said = line.startsWith('data:') ? parsed(line.slice(5)) : null
+    if (said?.t === 'erro') throw new Error(refusalText(said) ?? said.msg)
+    if (said?.t === 'done') return
+    if (said?.t === 'delta' && said.txt) grew(said.txt)
   }
 }
 

@@ -1,36 +1,67 @@
 import './button.css'
-import { frame } from '../kernel/frame'
+import './search-panel'
+import { edition } from '../account/settings'
+import { threadActions } from '../chat/header'
+import { openChatFoot } from '../home/open-chat'
+import { frame, isPhone } from '../kernel/frame'
 import { icon } from '../kernel/icon'
 import { html, nothing } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { aiModes } from '../models/modes'
+import { isMac } from './keys'
+import { fecharBusca } from './search-panel'
 
 /**
- * The program's own assistant: it answers how things are done, and does them. This file is all that a start loads of it: the
- * button, and its key.
+ * The program's own assistant: it answers how things are done, and does them. A start loads only the ways to it.
  */
-const alternarConcierge = async () => (await import('./panel')).alternarConcierge()
+const alternarConcierge = async () => {
+  fecharBusca()
+  ;(await import('./panel')).alternarConcierge()
+}
 
-const isMac = /Mac|iP/.test(navigator.platform)
+/** Without a backend nobody answers it. */
+const isHere = () => !!edition.backend && !!state.currentUser
+
+const KEY = isMac ? '⌘ K' : 'Ctrl K'
 
 frame.corner.add({
   name: 'concierge',
   order: 3,
   view: () =>
-    state.currentUser
+    isHere()
       ? html`<button
           class="btn quiet concierge-button"
-          id="concLancAgente"
-          title=${`Concierge (${isMac ? '⌘ K' : 'Ctrl K'})`}
+          title=${`Concierge (${KEY})`}
           aria-label="Concierge"
           @click=${alternarConcierge}
-        >${icon('sparkles')}<span>Concierge</span><kbd>${isMac ? '⌘ K' : 'Ctrl K'}</kbd></button>`
+        >${icon('sparkles')}<span>Concierge</span>${state.view === 'grid' ? html`<kbd>${KEY}</kbd>` : nothing}</button>`
+      : nothing,
+})
+
+// A phone has no room beside an open thread.
+threadActions.add({
+  name: 'concierge',
+  order: 12,
+  icon: 'sparkles',
+  label: 'Concierge',
+  act: alternarConcierge,
+  when: () => isHere() && isPhone(),
+})
+
+openChatFoot.add({
+  name: 'concierge',
+  view: () =>
+    isHere()
+      ? html`<button class="concierge-intro" @click=${alternarConcierge}>
+          ${icon('sparkles')}
+          <span>O Concierge ajuda você a usar o Velmora: responde dúvidas, pesquisa nas suas threads e executa tarefas por você. Clique para chamar.</span>
+        </button>`
       : nothing,
 })
 
 addEventListener('keydown', event => {
-  if (event.key.toLowerCase() !== 'k' || !(event.ctrlKey || event.metaKey) || event.altKey) return
-  if (!state.currentUser || document.querySelector('.app[inert]')) return
+  if (event.key.toLowerCase() !== 'k' || event.altKey || !(event.ctrlKey || event.metaKey)) return
+  if (!isHere() || document.querySelector('.app[inert]')) return
   event.preventDefault()
   void alternarConcierge()
 })

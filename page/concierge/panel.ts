@@ -179,6 +179,14 @@ const open = (element?: Element) => {
   })
 }
 
+/** Whoever was writing when it went into its corner goes on there. On a phone, the keyboard would cover the page. */
+const goOn = (element?: Element) => {
+  queueMicrotask(() => {
+    const isFree = document.activeElement === document.body && matchMedia('(hover: hover)').matches
+    if (element?.isConnected && isFree) field()?.focus({ preventScroll: true })
+  })
+}
+
 let pressed: EventTarget | null = null
 
 /** In the middle of the window: nothing else can be used meanwhile. */
@@ -200,7 +208,7 @@ const inTheMiddle = (talk: Talk) => html`<dialog
 </dialog>`
 
 const inTheCorner = (talk: Talk) =>
-  html`<section class="conc floats" role="dialog" aria-label="Concierge">${head(true)} ${status(talk)} ${flow(talk)}</section>`
+  html`<section class="conc floats" role="dialog" aria-label="Concierge" ${ref(goOn)}>${head(true)} ${status(talk)} ${flow(talk)}</section>`
 
 const view = () => {
   const { talk, isShown, floats } = state.concierge

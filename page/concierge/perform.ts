@@ -5,6 +5,7 @@ import { state } from '../kernel/state'
 import { activeThread } from '../threads/thread'
 import type { At, Result } from './act'
 import { ACOES } from './catalogue'
+import { withoutActions } from './markers'
 import { addressOf } from './outside'
 import type { ActionCard, Talk } from './talk'
 
@@ -45,7 +46,9 @@ export const performUnasked = async (card: ActionCard, at: Omit<At, 'signal'>): 
     return `AGUARDA: ${card.id} — a conversa leu textos de fora; a pessoa precisa clicar em Executar no cartão.`
   }
   const { ok, resultado, dados } = await perform(card, at)
-  const said = [resultado && cut(resultado), dados && `DADOS: ${JSON.stringify(cut(dados))}`].filter(Boolean)
+  const said = [resultado && cut(resultado), dados && `DADOS: ${JSON.stringify(withoutActions(cut(dados)))}`].filter(
+    Boolean,
+  )
   return [`${ok ? 'OK' : 'FALHOU'}: ${card.id}`, ...said].join(' — ')
 }
 

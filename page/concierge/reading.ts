@@ -27,7 +27,9 @@ const digest = (thread: Thread, about: string) => {
     who: message.role === 'user' ? 'USUÁRIO' : 'IA',
     text: withoutMarkers(wordsOf(message)).trim(),
   }))
-  const telling = said.filter(({ text }) => words.some(word => text.toLowerCase().includes(word)))
+  const isAbout = (at: number) => words.some(word => said[at]?.text.toLowerCase().includes(word))
+  // The answer to a question about it may not name it again.
+  const telling = said.filter(({ who }, at) => isAbout(at) || (who === 'IA' && isAbout(at - 1)))
   // What was said last about something is what holds.
   const lines = (telling.length ? telling : said).map(({ who, text }) => `[${who}] ${passage(text, words)}`)
   if (!telling.length) return lines.join('\n').slice(0, MOST)

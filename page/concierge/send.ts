@@ -17,6 +17,8 @@ const NUDGE_PROMESSA = `${SYSTEM} Sua última resposta prometeu executar uma aç
 /** Has the model answer a request, and does what it asks for. Gives back what came too late for that. */
 const attend = async (talk: Talk, request: Request): Promise<Request[]> => {
   talk.offers = false
+  // Whoever closed it meanwhile waits for this answer.
+  state.concierge.isShown = true
   talk.historico.push({ role: 'user', content: request.content })
   let answer = await pedirAoBackend(talk, request.aim)
   if (answer.failure !== undefined) answer.again = request
@@ -41,8 +43,7 @@ const serve = async (talk: Talk, request: Request) => {
 
 /** Sends what the person says, with the files that they pasted. While something is being done, it gives that a new direction. */
 export const enviarConcierge = (texto: string) => {
-  const { concierge } = state
-  const { talk } = concierge
+  const { talk } = state.concierge
   if (!(texto || talk.colados.length) || services.guests?.coopGuestBloqueiaPrompt()) return
   const files = talk.colados.splice(0)
   const content = juntarColadosAoConteudo(texto, files)
@@ -61,7 +62,6 @@ export const enviarConcierge = (texto: string) => {
     talk.filaPedidos.push(request)
     coopToast(t('Recebido — vou atender assim que terminar o atendimento atual.'))
   } else void serve(talk, request)
-  concierge.isShown = true
   redraw()
 }
 

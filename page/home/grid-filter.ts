@@ -47,10 +47,10 @@ export const filterByFolder = (id: string) => show('folder', id)
 /** Shows the threads that have exactly this tag. */
 export const searchByTag = (tag: string) => show('active', null, tag)
 
-/** Searches as the person types. A text brings the grid back from an open thread; clearing it doesn't. */
+/** Searches as the person types. A text brings the grid back from another screen; clearing it doesn't. */
 export const handleSearch = (text: string) => {
   state.currentTag = ''
   state.currentSearch = text
-  if (text && state.view === 'chat') showScreen('grid')
+  if (text && state.view !== 'grid') showScreen('grid')
   toTop()
 }

@@ -184,7 +184,7 @@ screens.add({
   leave: keepWayBack,
   right: openChat,
   opensRight: { icon: 'message-circle', label: 'Chat aberto' },
-  top: () => html`<h1 class="wide cut" id="gridTitle">${gridTitle()}</h1>${searchField()}`,
+  top: () => html`<h1 class="wide cut" id="gridTitle">${gridTitle()}</h1>${state.searchFloats ? '' : searchField()}`,
   main: () => html`<div
     class="scroller"
     ${ref(scroller)}

@@ -8,10 +8,14 @@ import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
+import { newTable, type Piece, pieces } from '../kernel/table'
 import { removeThread } from '../threads/actions'
 import { activate, continueThread, deactivate } from '../threads/open'
 import { activeThread, type Thread } from '../threads/thread'
 import { isVirginThread } from '../threads/virgin'
+
+/** What stands under the prompt box until something was said. */
+export const openChatFoot = newTable<Piece>()
 
 /** Whoever comes back to the grid has left every thread but the one that its chat shows. */
 export const enterOpenChat = () => {
@@ -74,6 +78,6 @@ export const openChat = () => {
             <p>Comece uma conversa — a thread é criada ao enviar.</p>
           </div>`
     }
-    ${promptBox()}
+    ${promptBox()} ${isBegun ? '' : pieces(openChatFoot)}
   </div>`
 }

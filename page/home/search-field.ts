@@ -3,10 +3,18 @@ import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html } from '../kernel/markup'
 import { newMenu } from '../kernel/menu'
-import { state } from '../kernel/state'
+import { accountState, state } from '../kernel/state'
 import { toFirstCard } from './card-ways'
 import { handleSearch } from './grid-filter'
 import { prepareSearch, SEARCH_SCOPES, type SearchScope } from './search'
+
+declare module '../kernel/state' {
+  interface State {
+    /** The field stands over the page, and not in the grid's top bar: whoever opened it there searches from another screen. */
+    searchFloats: boolean
+  }
+}
+accountState(() => ({ searchFloats: false }))
 
 const menu = newMenu('#searchBar')
 

@@ -23,7 +23,8 @@ const parsed = (line: string): UploadLine | null => {
   }
 }
 
-async function* linesOf(body: ReadableStream<Uint8Array>) {
+/** An answer that comes line by line, as soon as each is there. */
+export async function* linesOf(body: ReadableStream<Uint8Array>) {
   const reader = body.pipeThrough(new TextDecoderStream() as ReadableWritablePair<string, Uint8Array>).getReader()
   let rest = ''
   for (;;) {

@@ -75,11 +75,21 @@ test('a long conversation loses its oldest pictures first, and then its oldest t
   const many = await ask(pictures.flatMap(one => [one, told('Vi.')]).concat(user('Compare')))
   const counted = JSON.stringify(many.read).split('"image_url","').length - 1
   expect(counted).toBe(10)
-  expect(many.read[0].content).toEqual([{ type: 'text', text: 'Foto 0' }, { type: 'text', text: expect.any(String) }])
+  expect(many.read[0].content).toEqual([
+    { type: 'text', text: 'Foto 0' },
+    { type: 'text', text: expect.any(String) },
+  ])
 
   // The person has the first word and speaks once at a time, as some models want it.
   const long = 'x'.repeat(50_000)
-  const { read } = await ask([user(long), told(long), user(long), told('Sim'), user('A'), user(`${REPORT} OK: buscar.`)])
+  const { read } = await ask([
+    user(long),
+    told(long),
+    user(long),
+    told('Sim'),
+    user('A'),
+    user(`${REPORT} OK: buscar.`),
+  ])
   expect(read.map(({ role }: { role: string }) => role)).toEqual(['user', 'assistant', 'user'])
   expect(read[2].content).toBe(`A\n\n${REPORT} OK: buscar.`)
 })

@@ -13,7 +13,8 @@ import {
   SYSTEM,
   searchImages,
 } from '../../common/concierge'
-import { type Backend, type Caller, post, Refusal, refusalOf } from '../api/route'
+import { Refusal } from '../api/refusal'
+import { type Backend, type Caller, post, refusalOf } from '../api/route'
 import { type Form, passOn, STREAM } from '../models/answer'
 import { modelOf, stale } from '../models/chat'
 import { modelFor } from '../models/choices'

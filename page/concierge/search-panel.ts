@@ -1,0 +1,78 @@
+import './search-panel.css'
+import { threadActions } from '../chat/header'
+import { searchField } from '../home/search-field'
+import { frame, isPhone } from '../kernel/frame'
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { html, nothing, redraw } from '../kernel/markup'
+import { state } from '../kernel/state'
+import { isMac } from './keys'
+
+/* The search for threads from an open one. On the grid, its field stands in the top bar. */
+
+const field = () => document.querySelector<HTMLInputElement>('#searchInput')
+
+export const fecharBusca = () => {
+  if (!state.searchFloats) return
+  state.searchFloats = false
+  redraw()
+}
+
+const abrirBusca = () => {
+  state.searchFloats = true
+  redraw(() => field()?.select())
+}
+
+frame.float.add({
+  name: 'search',
+  order: 70,
+  view: () =>
+    state.searchFloats
+      ? html`<section class="search-panel" role="dialog" aria-label="Buscar threads...">
+          <div class="row">
+            ${searchField()}
+            <button class="icon" title="Fechar" aria-label="Fechar" @click=${fecharBusca}>${icon('x')}</button>
+          </div>
+          <p class="faint">Digite para buscar — os resultados aparecem na grade abaixo deste painel.</p>
+        </section>`
+      : nothing,
+})
+
+frame.corner.add({
+  name: 'search',
+  // Before the light and the dark.
+  order: 45,
+  view() {
+    if (state.view !== 'chat') return nothing
+    const label = t('Buscar threads...')
+    return html`<button
+      class="icon search-button"
+      title=${`${label} (${isMac ? '⌘ F' : 'Ctrl F'})`}
+      aria-label=${label}
+      @click=${abrirBusca}
+    >${icon('search')}</button>`
+  },
+})
+
+threadActions.add({
+  name: 'search',
+  order: 13,
+  icon: 'search',
+  label: 'Buscar threads...',
+  act: abrirBusca,
+  when: isPhone,
+})
+
+// A press on a card closes it, and opens the thread.
+addEventListener('pointerdown', event => {
+  if (!(event.target as Element).closest?.('.search-panel, .search-button, .menu')) fecharBusca()
+})
+addEventListener('keydown', event => {
+  if (event.key === 'Escape') fecharBusca()
+  if (event.key.toLowerCase() !== 'f' || event.altKey || event.shiftKey || !(isMac ? event.metaKey : event.ctrlKey))
+    return
+  // Where the field stands, it has this key itself; and in the field, the browser's own search is wanted.
+  if (state.view !== 'chat' || field() || document.querySelector('dialog[open], .app[inert]')) return
+  event.preventDefault()
+  abrirBusca()
+})
