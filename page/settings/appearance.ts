@@ -46,14 +46,14 @@ frame.corner.add({
   name: 'dark',
   order: 50,
   view: () =>
-    isPhone()
+    isPhone() && state.view !== 'console'
       ? nothing
       : html`<button class="icon" title="Alternar claro/escuro" aria-label="Alternar claro/escuro" @click=${toggleTheme}>
           ${darkIcon()}
         </button>`,
 })
 
-// A phone's bar has no room for it beside the search.
+// A phone's bar has no room for it beside the search, which the console hasn't.
 frame.sideFoot.add({
   name: 'dark',
   order: -5,
