@@ -39,6 +39,8 @@ export const addCompletions = (app: Hono, backend: Backend, models: Models) => {
       const ask = { ...request, ...rest, model: modelOf(api.provider, request.model) }
       return readCompletion(await askApi(api, ask, { silence, signal }), api.key)
     }
-    return whileWaited(context, signal => spend(begin, messages, signal, () => answer(signal)))
+    return whileWaited(context, signal =>
+      spend(begin, messages, signal, () => answer(signal), { tools: request.tools }),
+    )
   })
 }

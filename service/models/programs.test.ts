@@ -115,6 +115,24 @@ test('no refusal looks like a revoked token, and none of ours like a moment’s 
   expect((await program.post('/v1/search', { query: 'preço do café' })).status).toBe(403)
 })
 
+test('tools and whatever else goes along count as tokens, also where the API counts none', async () => {
+  const ana = await newPerson()
+  const program = await programOf(ana)
+  await service.backend.access.setPersonal(ana.uid, {
+    grants: { nossa: { enabled: true, dailyMessages: 0, dailyTokens: 5000, dailyImages: 0 } },
+  })
+  api.answer = says('Olá')
+  const long = 'palavra '.repeat(1000)
+  const called = { role: 'assistant', content: '', tool_calls: [{ id: 'c', function: { arguments: long } }] }
+  for (const body of [
+    { messages, tools: [{ type: 'function', function: { name: 'a', description: long } }] },
+    { messages, response_format: { description: long } },
+    { messages: [called, ...messages] },
+  ])
+    expect((await program.complete(body)).status).toBe(200)
+  expect((await program.complete({ messages })).status).toBe(402)
+})
+
 test('whoever registered no API for agents has the standard one, and the demonstration model follows a script', async () => {
   const codersOf = async (person: Person) =>
     (await person.call('/me/features')).body.llmProviders.filter(({ kind }: { kind: string }) => kind === 'code')

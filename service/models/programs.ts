@@ -89,6 +89,7 @@ export const addPrograms = (app: Hono, backend: Backend, models: Models, web: We
         messages,
         signal,
         () => answer(signal),
+        { ...own, tools },
       )
       return stream ? RESPONSE_ALREADY_SENT : whole
     })

@@ -1,4 +1,4 @@
-import type { Completion } from '../../common/completions'
+import type { Completion, Turn } from '../../common/completions'
 import type { Expense } from '../access'
 import { picturesOf, type Said, textOf } from './message'
 
@@ -11,9 +11,17 @@ const PICTURE = 1000
 /** In any script, four bytes are about a token. */
 const inBytes = (bytes: number) => Math.ceil(bytes / 4)
 
-/** About how many tokens a conversation has. */
+const guessFields = (fields: object) => {
+  const written = JSON.stringify(fields)
+  return written === '{}' ? 0 : inBytes(Buffer.byteLength(written))
+}
+
+/** About how many tokens a conversation has. Calls of tools, and the thoughts before them, stand beside its words. */
 const guessQuestion = (messages: Said[]) =>
-  messages.reduce((sum, one) => sum + inBytes(Buffer.byteLength(textOf(one))) + PICTURE * picturesOf(one), 0)
+  messages.reduce((sum, one) => {
+    const { role: _, content: __, ...beside } = one as Turn
+    return sum + inBytes(Buffer.byteLength(textOf(one))) + PICTURE * picturesOf(one) + guessFields(beside)
+  }, 0)
 
 /** An API of somebody's own may report anything. */
 const reported = ({ usage }: Answered) => {
@@ -26,15 +34,16 @@ const guessAnswer = ({ choices, bytes = Buffer.byteLength(JSON.stringify(choices
 
 /**
  * Asks a model on somebody's account, once `begin` lets a question of about so many tokens through. Who hangs up has asked
- * all the same; what failed by itself is given back.
+ * all the same; what failed by itself is given back. `along` is what the API gets beside the messages, such as tools.
  */
 export const spend = async <Answer extends Answered>(
   begin: (tokens: number) => Promise<Expense>,
   messages: Said[],
   signal: AbortSignal,
   ask: () => Promise<Answer>,
+  along = {},
 ): Promise<Answer> => {
-  const question = guessQuestion(messages)
+  const question = guessQuestion(messages) + guessFields(along)
   const expense = await begin(question)
   try {
     const answer = await ask()
