@@ -2,6 +2,7 @@ import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { answerPermission, answerQuestion } from './answers'
+import { saidBy } from './engine'
 import { isOpen, type PermissionCard, type QuestionCard } from './message'
 import type { CodeProjectState } from './project'
 import { codeRenderStatus } from './status'
@@ -16,8 +17,9 @@ const settle = async (project: CodeProjectState, answer: Promise<unknown>, failu
   try {
     await answer
     done()
+    project.ultimoEvento = Date.now()
   } catch (error) {
-    codeRenderStatus(t(failure) + (error as Error).message, 'erro', project)
+    codeRenderStatus(t(failure) + saidBy(error as Error), 'erro', project)
   }
   redraw()
 }
@@ -74,8 +76,9 @@ export const permissionCard = (project: CodeProjectState, card: PermissionCard) 
   </section>`
 }
 
-const choose = (card: QuestionCard, at: number, chosen: string[]) => {
+const choose = (card: QuestionCard, at: number, chosen: string[], written = '') => {
   card.escolhas = card.escolhas.with(at, chosen)
+  card.escritas = card.escritas.with(at, written)
   redraw()
 }
 
@@ -101,11 +104,10 @@ const codeRejeitarPergunta = (project: CodeProjectState, card: QuestionCard) =>
     card.respondida = ''
   })
 
-const question = (card: QuestionCard, at: number) => {
+const question = (project: CodeProjectState, card: QuestionCard, at: number) => {
   const { questions } = card.pedido
   const { header, question, options, multiple, custom } = questions[at]
   const chosen = card.escolhas[at]
-  const own = chosen.find(one => !options.some(({ label }) => label === one)) ?? ''
   return html`
     ${header && questions.length > 1 ? html`<h4>${header}</h4>` : nothing}
     <p>${question}</p>
@@ -123,11 +125,13 @@ const question = (card: QuestionCard, at: number) => {
             class="field"
             placeholder="ou escreva sua resposta…"
             aria-label=${question}
-            .value=${own}
+            .value=${card.escritas[at]}
             @input=${({ target }: Event) => {
               const text = (target as HTMLInputElement).value
-              choose(card, at, text ? [text] : [])
+              choose(card, at, text ? [text] : [], text)
             }}
+            @keydown=${(event: KeyboardEvent) =>
+              event.key === 'Enter' && !event.isComposing && codeResponderPergunta(project, card)}
           />`
         : nothing
     }`
@@ -137,7 +141,7 @@ export const questionCard = (project: CodeProjectState, card: QuestionCard) => {
   if (isOpen(card)) {
     return html`<section class="chat-card asks-you">
       <header>${icon('circle-help')}<strong>O agente precisa de uma decisão sua</strong></header>
-      <div class="chat-card-body" ?inert=${!!project.suggest}>${card.pedido.questions.map((_, at) => question(card, at))}</div>
+      <div class="chat-card-body" ?inert=${!!project.suggest}>${card.pedido.questions.map((_, at) => question(project, card, at))}</div>
       ${
         project.suggest
           ? nothing

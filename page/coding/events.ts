@@ -85,7 +85,13 @@ export const takeEvent = (project: CodeProjectState, { type, data }: EngineEvent
       break
     case 'question.v2.asked':
       if (data.questions.length && !mensagens.some(one => one.tipo === 'pergunta' && one.pedido.id === data.id)) {
-        mensagens.push({ tipo: 'pergunta', pedido: data, escolhas: data.questions.map(() => []) })
+        const { questions } = data
+        mensagens.push({
+          tipo: 'pergunta',
+          pedido: data,
+          escolhas: questions.map(() => []),
+          escritas: questions.map(() => ''),
+        })
       }
       break
     case 'session.next.retried': {

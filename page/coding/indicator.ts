@@ -2,6 +2,7 @@ import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
+import type { CodeMessage, ToolLine } from './message'
 import { activeProject, type CodeProjectState, isBusy, waitsForPerson } from './project'
 import { stopTurn } from './turn'
 
@@ -19,10 +20,9 @@ export const codeDuracao = (ms: number) => {
 const codeAtividadeAtual = (project: CodeProjectState) => {
   if (waitsForPerson(project)) return t('Esperando a sua resposta')
   if (project.phase === 'stopping') return t('parando…')
-  for (const one of project.mensagens.toReversed()) {
-    if (one.tipo === 'ferramenta' && one.estado === 'rodando')
-      return `${[t(one.acao), one.alvo].filter(Boolean).join(' ')}…`
-  }
+  const runs = (one: CodeMessage): one is ToolLine => one.tipo === 'ferramenta' && one.estado === 'rodando'
+  const tool = project.mensagens.findLast(runs)
+  if (tool) return `${[t(tool.acao), tool.alvo].filter(Boolean).join(' ')}…`
   return project.pensando ? t('pensando…') : t('trabalhando…')
 }
 

@@ -5,6 +5,7 @@ import { coopToast } from '../kernel/notice'
 import { showScreen } from '../kernel/screen'
 import { state } from '../kernel/state'
 import { renewDeviceToken } from './device'
+import { saidBy } from './engine'
 import { lineOf, takeEvent } from './events'
 import { engineSays, toolEnds } from './moments'
 import { codeAbrirPasta } from './open'
@@ -30,7 +31,7 @@ const callPerson = (project: CodeProjectState) => {
 /** Whatever an engine says comes in here, for every project alike. */
 const codeAoEvento = (event: EngineEvent) => {
   if (event.type === 'device-token.refused') {
-    return void renewDeviceToken().catch(error => codeRenderStatus((error as Error).message, 'erro'))
+    return void renewDeviceToken().catch(error => codeRenderStatus(saidBy(error), 'erro'))
   }
   const project = projectOf(event.data.sessionID)
   // A session that nobody has any more.

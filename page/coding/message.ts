@@ -30,6 +30,8 @@ export interface QuestionCard {
   pedido: EngineQuestion
   /** The answers that are chosen so far, a list for each question. */
   escolhas: string[][]
+  /** What the person writes in the place of the answers that are offered. */
+  escritas: string[]
   /** Absent while it is open; empty when the person left the decision to the agent. */
   respondida?: string
   expirou?: true

@@ -1,4 +1,4 @@
-import type { EngineMessage, EngineSession, TrajectoryEntry } from '../../common/coding'
+import type { CodeProvider, EngineMessage, EngineSession, TrajectoryEntry } from '../../common/coding'
 import { redraw } from '../kernel/markup'
 import { showScreen } from '../kernel/screen'
 import { state } from '../kernel/state'
@@ -78,23 +78,31 @@ const takeUp = ({ id, dir, modelo, running, turno, waiting }: EngineSession, lef
     ultimoEvento: now,
   } satisfies Partial<CodeProjectState>)
   state.codeProjetos.set(dir, project)
-  tellReady(project)
   for (const event of waiting) takeEvent(project, event)
   void recall(project).then(() => next(project))
 }
 
+/** The API that the running engine was started with, as far as the page knows it by now. */
+const providerOf = (isLocal: boolean): CodeProvider =>
+  (isLocal ? localProvider() : cloudProvider()) ?? { id: '', label: '', models: [] }
+
 /** A page that comes back takes up the projects that its engine has gone on with. */
 export const codeRetomar = async (left: Left | null) => {
-  await loadChoices()
-  const { ativo, local, motor, sessions } = await window.velmoraCode!.status()
+  const { ativo, local, motor: id, sessions } = await window.velmoraCode!.status()
   if (ativo) {
-    const provedor = local ? localProvider() : cloudProvider()
+    const motor = { id, provedor: providerOf(local) }
     state.codeUsandoLocal = local
-    state.codeMotor = { id: motor, provedor: provedor ?? { id: motor, label: '', models: [] } }
+    state.codeMotor = motor
     // A project that was ended leaves its session behind, and of a folder's sessions only the latest is still in use.
     const open = sessions.filter(({ dir }) => !left || dir in left.typed)
     for (const session of new Map(open.map(one => [one.dir, one])).values()) takeUp(session, left)
-  }
+    // The network may take its time to say which models there are.
+    void loadChoices().then(() => {
+      if (state.codeMotor !== motor) return
+      motor.provedor = providerOf(local)
+      for (const project of state.codeProjetos.values()) if (!project.status.text) tellReady(project)
+    })
+  } else void loadChoices()
   const last = left && state.codeProjetos.get(left.pasta)
   if (last) {
     state.codePasta = last.pasta

@@ -5,7 +5,7 @@ import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { normalizarLocalUrl, refreshLocalLlmCatalog } from '../models/local-server'
 import { ensureDeviceToken } from './device'
-import { askEngine } from './engine'
+import { askEngine, saidBy } from './engine'
 import { sessionStarts } from './moments'
 import {
   cloudProvider,
@@ -114,7 +114,7 @@ export const codeIniciarSessao = async (project: CodeProjectState) => {
   try {
     await inOrder(() => begin(project))
   } catch (error) {
-    codeRenderStatus((error as Error).message, 'erro', project)
+    codeRenderStatus(saidBy(error as Error), 'erro', project)
   }
   redraw()
   return !!project.sessionId
@@ -127,9 +127,13 @@ export const codeInvalidarSessoes = () => {
   redraw()
 }
 
-export const stopEngine = () =>
-  inOrder(async () => {
+export const stopEngine = () => {
+  // Nobody speaks to it any more, while it ends.
+  codeInvalidarSessoes()
+  return inOrder(async () => {
     // It may be gone already.
     await window.velmoraCode!.stop().catch(() => {})
+    // A project may have begun on it before its turn came.
     codeInvalidarSessoes()
   })
+}

@@ -2,7 +2,7 @@ import type { AccessMode, EngineId } from '../../common/coding'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
-import { tellEngine } from './engine'
+import { saidBy, tellEngine } from './engine'
 import { turnEnds } from './moments'
 import {
   chooseAccess,
@@ -33,7 +33,7 @@ const changeModel = async (project: CodeProjectState, id: string) => {
     project.modeloId = id
     codeRenderStatus(t('Modelo agora é {modelo}', { modelo: id }), 'ok', project)
   } catch (error) {
-    if (!codeHaTrabalhoEmVoo()) return codeRenderStatus((error as Error).message, 'erro', project)
+    if (!codeHaTrabalhoEmVoo()) return codeRenderStatus(saidBy(error as Error), 'erro', project)
     project.modeloPedido = id
     const promise = t('Há trabalho em execução — o modelo troca assim que o turno terminar.')
     codeRenderStatus(promise, 'aviso', project)
@@ -85,6 +85,6 @@ export const codeTrocarAcesso = async (mode: AccessMode) => {
     chooseAccess(mode)
     codeRenderStatus(t('Acesso: {modo}.', { modo: codeAcessoRotulo(mode) }), 'ok')
   } catch (error) {
-    codeRenderStatus((error as Error).message, 'erro')
+    codeRenderStatus(saidBy(error as Error), 'erro')
   }
 }

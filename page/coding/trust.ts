@@ -4,6 +4,7 @@ import { keep, kept } from '../kernel/kept'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { answerPermission } from './answers'
+import { saidBy } from './engine'
 import { codePlaces } from './places'
 import { activeProject, type CodeProjectState } from './project'
 import { codeRenderStatus } from './status'
@@ -21,7 +22,7 @@ export const approveTrusted = (project: CodeProjectState, { id, source }: Engine
   answerPermission(card, 'once').catch(error => {
     // Nobody has answered it then.
     card.respondida = undefined
-    codeRenderStatus(t('Não consegui aprovar automaticamente: ') + (error as Error).message, 'erro', project)
+    codeRenderStatus(t('Não consegui aprovar automaticamente: ') + saidBy(error as Error), 'erro', project)
   })
   return true
 }

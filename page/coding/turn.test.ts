@@ -9,19 +9,21 @@ vi.mock('./knowledge', () => ({ contextFor: async () => '' }))
 
 /** An engine that takes one prompt at a time, and says what was asked of it. */
 const asked: string[] = []
+let sessions = [{ id: 's' }]
 let turno = 0
 let refuses = false
 beforeEach(() => {
   asked.length = 0
   turno = 0
   refuses = false
+  sessions = [{ id: 's' }]
   const request = async (_method: string, route: string, body?: { prompt?: { text: string } }) => {
     if (route.endsWith('/interrupt')) return void asked.push('stop')
     if (refuses) throw new Error('O agente ainda está trabalhando.')
     asked.push(body!.prompt!.text)
     return { ok: true, turno: ++turno }
   }
-  vi.stubGlobal('window', { velmoraCode: { request } })
+  vi.stubGlobal('window', { velmoraCode: { request, status: async () => ({ sessions }) } })
 })
 
 const open = () => Object.assign(newProject('/a'), { sessionId: 's' })
@@ -82,6 +84,13 @@ test('a refused prompt says why and leaves nothing running', async () => {
   await sendCode(project, 'um')
   expect(project.phase).toBe('idle')
   expect(project.mensagens.at(-1)).toMatchObject({ tipo: 'erro', texto: expect.stringContaining('ainda está') })
+  await quiet()
+  expect(project.sessionId).toBe('s')
+
+  sessions = []
+  await sendCode(project, 'dois')
+  await quiet()
+  expect(project.sessionId).toBe(null)
 })
 
 test('questions and tools of a turn end with it', async () => {

@@ -7,6 +7,7 @@ import { codeBase, contextFor } from './knowledge'
 import { turnEnds } from './moments'
 import { type CodeProjectState, isBusy, type Prompt } from './project'
 import { steering } from './prompt-text'
+import { codeRenderStatus } from './status'
 
 const finish = (project: CodeProjectState) => {
   closeTurn(project)
@@ -22,11 +23,16 @@ export const next = (project: CodeProjectState) => {
   return prompt && startTurn(project, prompt)
 }
 
+/** What a prompt waits for before the engine has it. Whoever stops it then waits for nothing. */
+const preparations = new WeakMap<CodeProjectState, AbortController>()
+
 const isStopping = ({ phase }: CodeProjectState) => phase === 'stopping'
 
 /** What goes to the agent: the prompt, behind what the knowledge base says of it. */
 const withContext = async (project: CodeProjectState, { shown, sent }: Prompt) => {
-  const [context] = await Promise.all([contextFor(shown), engineIsTold()])
+  const abort = new AbortController()
+  preparations.set(project, abort)
+  const [context] = await Promise.all([contextFor(shown, abort.signal), engineIsTold()])
   if (context) {
     const texto = t('Base "{nome}" consultada — contexto injetado no prompt.', { nome: codeBase()!.name })
     project.mensagens.push({ tipo: 'aviso', texto })
@@ -60,6 +66,7 @@ const startTurn = async (project: CodeProjectState, prompt: Prompt) => {
     project.mensagens.push({ tipo: 'erro', texto: codeErroLegivel(error as Error) })
     // What waits stays where it is: the engine takes nothing now.
     project.phase = 'idle'
+    void checkSession(project)
   }
   redraw()
 }
@@ -71,9 +78,8 @@ export const turnEnded = (project: CodeProjectState, turno: number) => {
   if ((project.phase === 'running' || isStopping(project)) && turno >= project.turno) finish(project)
 }
 
-const interrupt = ({ sessionId }: CodeProjectState) =>
-  // It may have ended by itself.
-  askEngine('POST /api/session/{id}/interrupt', { id: sessionId! }, {}).catch(() => {})
+const interrupt = (project: CodeProjectState) =>
+  askEngine('POST /api/session/{id}/interrupt', { id: project.sessionId! }, {}).catch(() => checkSession(project))
 
 /** Stops the agent. The prompt is free again once the engine is. */
 export const stopTurn = (project: CodeProjectState) => {
@@ -81,6 +87,7 @@ export const stopTurn = (project: CodeProjectState) => {
   const began = project.phase === 'running'
   project.phase = 'stopping'
   if (began) void interrupt(project)
+  else preparations.get(project)?.abort()
   redraw()
 }
 
@@ -105,4 +112,13 @@ export const steer = (project: CodeProjectState, text: string, weighed: boolean)
 export const sessionLost = (project: CodeProjectState) => {
   project.sessionId = null
   if (isBusy(project)) closeTurn(project)
+}
+
+/** An engine that fails may have lost the session: then nothing of it would ever come. */
+export const checkSession = async (project: CodeProjectState) => {
+  const { sessionId } = project
+  const { sessions } = await window.velmoraCode!.status()
+  if (project.sessionId !== sessionId || sessions.some(({ id }) => id === sessionId)) return
+  sessionLost(project)
+  codeRenderStatus(t('Sessão não encontrada.'), 'erro', project)
 }

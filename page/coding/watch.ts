@@ -3,7 +3,7 @@ import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { askEngine } from './engine'
 import { type CodeProjectState, isBusy, waitsForPerson } from './project'
-import { turnEnded } from './turn'
+import { checkSession, turnEnded } from './turn'
 
 /** Milliseconds between two looks at the turns that run, and of silence after which the engine is asked about one. */
 const PERIOD = 30_000
@@ -22,7 +22,8 @@ const textOf = ({ content }: EngineMessage) =>
 export const codeReconciliar = async (project: CodeProjectState) => {
   const { sessionId: id, turno } = project
   if (!id || project.phase === 'preparing') return
-  const messages = await askEngine('GET /api/session/{id}/message', { id }).catch(() => [])
+  const messages = await askEngine('GET /api/session/{id}/message', { id }).catch(() => null)
+  if (!messages) return checkSession(project)
   // Another turn may have begun, or another session.
   if (project.sessionId !== id || project.turno !== turno) return
   const last = messages.findLast(({ type }) => type === 'assistant')
@@ -32,10 +33,11 @@ export const codeReconciliar = async (project: CodeProjectState) => {
     return
   }
   const content = textOf(last)
-  const isThere = project.mensagens.some(one => one.tipo === 'fala' && one.content.trim() === content)
-  if (content && !isThere) {
-    project.mensagens.push({ tipo: 'fala', textID: `reconc-${end}`, content, isStreaming: false })
-  }
+  const turn = project.mensagens.slice(project.mensagens.findLastIndex(({ tipo }) => tipo === 'pedido'))
+  const said = turn.findLast(one => one.tipo === 'fala')
+  // What came of it goes on; otherwise none of it has.
+  if (said?.tipo === 'fala' && content.startsWith(said.content.trim())) Object.assign(said, { content })
+  else if (content) project.mensagens.push({ tipo: 'fala', textID: `reconc-${end}`, content, isStreaming: false })
   turnEnded(project, turno)
   redraw()
 }

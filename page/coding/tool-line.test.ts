@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest'
+import { newToolLine } from './tool-line'
+
+test.each([
+  ['read_file', { filePath: 'src/a.ts' }, ['Lendo', 'src/a.ts', 'src/a.ts', false]],
+  // As Windows writes paths, and in the letters that a model prefers.
+  ['edit', { filePath: 'd:\\PROJETOS\\Loja\\src\\Preço.ts' }, ['Editando', 'src/Preço.ts', 'src/Preço.ts', true]],
+  ['read', { path: 'D:\\Projetos\\loja\\' }, ['Lendo', '', null, false]],
+  [
+    'read',
+    { path: 'D:/Projetos/loja-velha/a.ts' },
+    ['Lendo', 'D:/Projetos/loja-velha/a.ts', 'D:/Projetos/loja-velha/a.ts', false],
+  ],
+  ['list_dir', { path: 'src' }, ['Listando', 'src', null, false]],
+  ['run_command', { command: 'x'.repeat(200) }, ['Rodando', 'x'.repeat(120), null, false]],
+  ['agenda__create_day', {}, ['agenda__create_day', '', null, true]],
+])('%s of %o says what is done to what', (tool, input, [acao, alvo, arquivo, escreve]) => {
+  const line = newToolLine({ callID: 'c', tool, title: '', input, args: input }, 'D:\\Projetos\\loja')
+  expect(line).toMatchObject({ acao, alvo, arquivo, escreve })
+})
