@@ -86,6 +86,27 @@ test('a call that was cut at the model’s limit changes nothing, and the model 
   expect(events.map(({ type }) => type)).not.toContain('session.next.permission.asked')
 })
 
+test('calls may have any numbers, and come in pieces', async () => {
+  const piece = (index: number, text: string, more = {}) => ({ index, ...more, function: { ...more, arguments: text } })
+  script = [
+    asked => {
+      for (const call of [
+        piece(4e9, '{"path"', { id: 'a', name: 'list_dir' }),
+        piece(7, '{}', { id: 'b', name: 'list_dir' }),
+        piece(4e9, ':"nada"}'),
+      ])
+        asked.raw(`data: ${JSON.stringify({ choices: [{ delta: { tool_calls: [call] } }] })}\n\n`)
+      asked.end('tool_calls')
+    },
+  ]
+  await turn('Olhe')
+  const results = lastMessages().filter(({ role }) => role === 'tool')
+  expect(results).toMatchObject([
+    { tool_call_id: 'a', content: expect.stringContaining('ENOENT') },
+    { tool_call_id: 'b', content: expect.stringContaining('cheio.txt') },
+  ])
+})
+
 test('tools of servers always ask, and none passes for one of the engine’s own', async () => {
   script = [calls(['harness__run_command', { command: 'ls' }]), calls(['run_command', { command: 'touch criado' }])]
   const asked = await turn('Use a agenda', ['permission', { reply: 'always' }], ['permission', { reply: 'reject' }])

@@ -90,12 +90,18 @@ const newReading = (turn: OfTurn, tell: (event: EngineEvent) => void) => {
     ...{ isFull: false, usage: null, ttft: null },
   }
 
+  /** Calls by the numbers that the API gives them, which may be any. */
+  const numbered = new Map<number, ToolCall>()
   const take = ({ index, ...piece }: { index?: number } & Partial<ToolCall>) => {
-    const slots = reply.tool_calls
+    const last = reply.tool_calls.at(-1)
     // Some vendors send each call whole, and number none.
-    const isNext = index === undefined && !!piece.id && !!slots[0] && slots.at(-1)!.id !== piece.id
-    const at = index ?? (isNext ? slots.length : Math.max(slots.length - 1, 0))
-    const slot = (slots[at] ??= { id: '', type: 'function', function: { name: '', arguments: '' } })
+    const isNext = !!piece.id && last?.id !== piece.id
+    let slot = index !== undefined ? numbered.get(index) : isNext ? undefined : last
+    if (!slot) {
+      slot = { id: '', type: 'function', function: { name: '', arguments: '' } }
+      reply.tool_calls.push(slot)
+      if (index !== undefined) numbered.set(index, slot)
+    }
     const { name = '', arguments: written = '' } = piece.function ?? {}
     Object.assign(slot, piece, {
       id: piece.id || slot.id,
@@ -190,7 +196,6 @@ export const askModel = async (
   } catch (failure) {
     return { reply, failure }
   } finally {
-    reply.tool_calls = reply.tool_calls.filter(Boolean)
     end()
   }
 }
