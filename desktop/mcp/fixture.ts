@@ -59,7 +59,7 @@ export const startComputer = (
     const page = await (await fetch(address)).text()
     const back = new URL(page.match(/href="([^"]+)"/)![1].replaceAll('&amp;', '&'))
     // Anybody may come to that door first.
-    await fetch(`${back.origin}/callback?state=x&error=access_denied`)
+    for (const path of ['/callback?state=x&error=access_denied', '//']) await fetch(back.origin + path)
     await fetch(back)
   }
   const { velmoraMcp, forEngines } = newToolServers({ ask, openOutside, keychain: keys }, account, data)

@@ -47,13 +47,14 @@ const awaitReturn = async (
         else fail(error)
       })
       listener.on('request', async ({ url }, answer) => {
-        const { pathname, searchParams } = new URL(url!, REDIRECT)
-        // Anybody's page may lead a browser here: only who knows the state comes from the provider, and once.
-        const isOurs = pathname === '/callback' && searchParams.get('state') === state && !isBack
+        // Anybody's page may lead a browser here, with any address: only who knows the state comes from the provider, and once.
+        const [path, query] = url!.split(/\?(.*)/s)
+        const answered = new URLSearchParams(query)
+        const isOurs = path === '/callback' && answered.get('state') === state && !isBack
         if (!isOurs) return answer.writeHead(404).end()
         isBack = true
         try {
-          await take(searchParams)
+          await take(answered)
           say(answer, 'Velmora conectado', 'Pode fechar esta aba e voltar ao app.')
           answer.once('close', done)
         } catch (error) {
