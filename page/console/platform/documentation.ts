@@ -3,6 +3,7 @@ import { keyed } from 'lit-html/directives/keyed.js'
 import { readDocumentation } from '../../../common/console/platform'
 import { fetchRoute, refusalText } from '../../account/ask'
 import { previewFrame } from '../../chat/preview'
+import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html } from '../../kernel/markup'
 import { state } from '../../kernel/state'
@@ -36,6 +37,10 @@ platformParts.add({
   view: () =>
     documentation.view(text => {
       const page = framed(text)
-      return html`<div class="console-card documentation">${keyed(page, previewFrame(page, false))}</div>`
+      // The page covers the line once it is there.
+      return html`<div class="console-card documentation">
+        <p class="console-wait" aria-hidden="true">${icon('loader-circle', 'ic-spin')} <span>Carregando...</span></p>
+        ${keyed(page, previewFrame(page, false))}
+      </div>`
     }),
 })
