@@ -15,6 +15,7 @@ export interface Device {
 
 /** The token is in this answer and nowhere else. */
 export const createDeviceToken = route('/me/device-token-create', v.object({ name: text(80) })).answers<{
+  id: string
   token: string
 }>()
 

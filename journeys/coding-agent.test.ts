@@ -98,9 +98,32 @@ test('each project has steps, numbers and a log of its own', async () => {
   expect(await steps.allInnerTexts()).toEqual([
     expect.stringMatching(/^TOOL\s+read_file \{"filePath":"preço.txt"\} +→ +R\$ 10$/),
   ])
-  const download = page.waitForEvent('download')
+  const file = page.evaluate(() => new Promise<string>(done => window.velmoraDesktop!.onDownload(done)))
   await page.getByTitle('Baixar o log da sessão (JSON)').click()
-  const log = JSON.parse(readFileSync(await (await download).path(), 'utf8'))
+  const log = JSON.parse(readFileSync(await file, 'utf8'))
   expect(log).toMatchObject({ preset: 'Standard mode', acesso: 'readonly', effort: 'low', stats: { turnos: 2 } })
   expect(JSON.stringify(log.entradas)).not.toContain('recreio')
+})
+
+test('a revoked computer gets another token when its agent needs one', async () => {
+  const { page, ask, idle } = coder
+  const devices = page.locator('.settings .devices li')
+  const look = async () => {
+    await page.getByRole('banner').getByTitle('Fechar').click()
+    await page.getByRole('button', { name: 'Configurações' }).click()
+    await page.getByRole('tab', { name: 'Dispositivos' }).click()
+    await devices.getByText('Este computador').waitFor()
+  }
+  await look()
+  await devices.getByRole('button', { name: 'Revogar' }).click()
+  await page.getByRole('dialog').last().getByRole('button', { name: 'Revogar' }).click()
+  await page.getByText('Nenhum computador ainda.').waitFor()
+  await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: OURS }).click()
+  await button('Chat').click()
+  await ask('Continua aí?')
+  await idle()
+  await page.locator('.said').last().getByText('Pronto.').waitFor()
+  await look()
+  expect(await devices.count()).toBe(1)
 })

@@ -1,5 +1,6 @@
 import { sure } from '../kernel/dialog'
 import { t } from '../kernel/language'
+import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { projectEnds } from './moments'
 import { activeProject, isBusy } from './project'
@@ -11,6 +12,11 @@ import { sessionLost, stopTurn } from './turn'
 export const codeEncerrar = async () => {
   const project = activeProject()
   if (!project) return
+  // A colleague's is theirs to end.
+  if (project.suggest) {
+    state.codeAssistido = null
+    return redraw()
+  }
   const question = t('O agente ainda está trabalhando neste projeto. Encerrar mesmo assim?')
   if (isBusy(project) && !(await sure(question, t('Encerrar'), true))) return
   // What is unsaved may keep it.

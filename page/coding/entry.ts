@@ -30,7 +30,11 @@ export const codeTelaEntradaHtml = ({ text, tone }: CodeStatus) => {
 }
 
 /** A session without a word yet. */
-export const codeTelaProntaHtml = ({ pasta }: CodeProjectState) => html`<div class="code-entry ready">
-  ${icon('terminal')}
-  <p><span>Tudo pronto em</span> <strong>${codeNomeCurto(pasta)}</strong>.<br /><span>Diga o que precisa — ele lê, edita e roda o que for necessário nesta pasta.</span></p>
+export const codeTelaProntaHtml = ({ pasta, suggest }: CodeProjectState) => html`<div class="code-entry ready">
+  ${icon(suggest ? 'eye' : 'terminal')}
+  ${
+    suggest
+      ? html`<p>O que o agente do anfitrião fizer a partir de agora aparece aqui.</p>`
+      : html`<p><span>Tudo pronto em</span> <strong>${codeNomeCurto(pasta)}</strong>.<br /><span>Diga o que precisa — ele lê, edita e roda o que for necessário nesta pasta.</span></p>`
+  }
 </div>`

@@ -9,7 +9,9 @@ import { services } from '../kernel/services'
 import { deviceState, state } from '../kernel/state'
 import { takeLeft } from './left'
 import { HARNESS } from './names'
+import './devices'
 import './download'
+import './together'
 
 /**
  * The coding screen, on the desktop only. This file is all that others load of it: the button.

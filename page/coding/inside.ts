@@ -20,6 +20,7 @@ import './trajectory'
 import './watch'
 
 export { codeRetomar } from './resume'
+export { codeSalaAberta } from './together/room'
 
 const code = {
   /** How many projects wait for the person. */

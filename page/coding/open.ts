@@ -10,6 +10,7 @@ export const codeAbrirPasta = async (pasta: string) => {
   const project = state.codeProjetos.get(pasta) ?? newProject(pasta)
   state.codeProjetos.set(pasta, project)
   state.codePasta = pasta
+  state.codeAssistido = null
   focusPrompt()
   if (project.sessionId) {
     for (const { follow } of projectReturns.rows) void follow(project)

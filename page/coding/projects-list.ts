@@ -3,7 +3,7 @@ import { html, nothing } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { codeAbrirPasta } from './open'
 import { codePlaces } from './places'
-import { isBusy, waitsForPerson } from './project'
+import { activeProject, isBusy, waitsForPerson } from './project'
 import { codeEsquecerRecente, codeLerRecentes, codeNomeCurto } from './recents'
 
 const mark = (folder: string) => {
@@ -13,8 +13,8 @@ const mark = (folder: string) => {
   return isBusy(project) ? icon('loader-circle', 'ic-spin') : nothing
 }
 
-const row = (folder: string) => html`<div class="project ${folder === state.codePasta ? 'on' : ''}">
-  <button class="nav" title=${folder} aria-current=${folder === state.codePasta} @click=${() => codeAbrirPasta(folder)}>
+const row = (folder: string) => html`<div class="project ${folder === activeProject()?.pasta ? 'on' : ''}">
+  <button class="nav" title=${folder} aria-current=${folder === activeProject()?.pasta} @click=${() => codeAbrirPasta(folder)}>
     ${icon('folder')}<span class="cut">${codeNomeCurto(folder)}</span>${mark(folder)}
   </button>
   ${

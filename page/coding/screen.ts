@@ -54,7 +54,10 @@ const top = () => {
     </button>
     ${pieces(codePlaces.marks)}
     <span class="grow"></span>
-    ${pieces(codePlaces.picks)}
+    ${
+      // A colleague chooses for themselves.
+      project?.suggest ? nothing : pieces(codePlaces.picks)
+    }
     <i class="rule"></i>
     ${
       project && isBusy(project)
@@ -116,4 +119,15 @@ const main = () => {
   </div>`
 }
 
-screens.add({ name: 'code', look: 'coding', isWhole: true, side: () => pieces(codePlaces.side), top, main })
+screens.add({
+  name: 'code',
+  look: 'coding',
+  isWhole: true,
+  side: () => pieces(codePlaces.side),
+  top,
+  main,
+  // Whoever comes back begins with their own.
+  leave() {
+    state.codeAssistido = null
+  },
+})

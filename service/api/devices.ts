@@ -28,6 +28,7 @@ export const openDevices = async (store: Store, now = Date.now) => {
   )
   return {
     async create(uid: string, name: string) {
+      const id = randomBytes(9).toString('base64url')
       const token = DEVICE_TOKEN + randomBytes(32).toString('base64url')
       await store.batch(
         [
@@ -38,12 +39,12 @@ export const openDevices = async (store: Store, now = Date.now) => {
           },
           {
             sql: 'insert into device_tokens values (?, ?, ?, ?, ?, ?)',
-            args: [randomBytes(9).toString('base64url'), uid, name, hashOf(token), now(), now()],
+            args: [id, uid, name, hashOf(token), now(), now()],
           },
         ],
         'write',
       )
-      return token
+      return { id, token }
     },
     async of(uid: string): Promise<Device[]> {
       const { rows } = await store.execute({
@@ -75,7 +76,7 @@ export type Devices = Awaited<ReturnType<typeof openDevices>>
 
 export const addDevices = (app: Hono, backend: Backend) => {
   const { devices } = backend
-  post(app, backend, createDeviceToken, {}, async ({ name }, { uid }) => ({ token: await devices.create(uid, name) }))
+  post(app, backend, createDeviceToken, {}, ({ name }, { uid }) => devices.create(uid, name))
   post(app, backend, listDeviceTokens, {}, async (_, { uid }) => ({ tokens: await devices.of(uid) }))
   post(app, backend, revokeDeviceToken, {}, ({ id }, { uid }) => devices.revoke(uid, id))
 }

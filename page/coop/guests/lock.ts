@@ -6,13 +6,13 @@ import { coopToast } from '../../kernel/notice'
 import { services } from '../../kernel/services'
 import { state } from '../../kernel/state'
 import type { Room } from '../room/room'
-import { type CoopSession, coopParticipant, sessionParts } from '../room/session'
+import { type CoopSession, coopParticipant, type Session, sessionParts } from '../room/session'
 import { showBanner } from './banner'
 import { roomToJoin } from './tab'
 import { coopGuestOpenUpgrade } from './upgrade'
 
 /** Whether a member leads the room and is there. A guest who was made the host lets in nobody. */
-const isInvited = ({ isOver, meta }: CoopSession) => {
+const isInvited = ({ isOver, meta }: Session) => {
   const host = coopParticipant(meta.host)
   return !isOver && !!host?.online && !host.guest
 }

@@ -114,7 +114,7 @@ export const chatShareSettings = () => html`<div id="chatShareHost">
 
 const chatShareDadosConvite = () => {
   const { room, thread } = state.coopSession!
-  const title = thread.title.slice(0, 80)
+  const title = thread?.title.slice(0, 80) ?? ''
   return {
     titulo: title || 'Velmora',
     texto: [

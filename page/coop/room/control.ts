@@ -1,4 +1,5 @@
 import { isRoomCode } from '../../../common/rooms'
+import { edition } from '../../account/settings'
 import { tell } from '../../kernel/dialog'
 import { t } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
@@ -14,21 +15,23 @@ import { activeThread, dateText, getThreadKind, type Thread } from '../../thread
 import { coopGenRoomId, findRoom, leaveRoom, type Room, soon, standIn } from './room'
 import {
   COOP_COLORS,
-  type CoopSession,
   coopEffectiveKind,
   coopIsHost,
   coopRealtimeAvailable,
   coopSelfIdProvavel,
   coopThreadPodeSerCompartilhada,
   hasOwnContent,
+  isOnThread,
   MOST_PARTICIPANTS,
   ownName,
   type Participant,
   type RoomMeta,
+  roomParts,
+  type Session,
   sessionParts,
 } from './session'
 
-const newSession = (thread: Thread, self: Partial<Participant> = {}): CoopSession => {
+const newSession = (thread: Thread | null, self: Partial<Participant> = {}): Session => {
   const selfId = coopSelfIdProvavel() ?? 'self'
   const avatar = coopSafeUrl(state.currentUser?.avatar)
   const own = { id: selfId, name: ownName(), color: COOP_COLORS[0], avatar, online: true, localMode: false }
@@ -46,30 +49,30 @@ const newSession = (thread: Thread, self: Partial<Participant> = {}): CoopSessio
 }
 
 /** Takes the place in the room, and has everything follow it. */
-const enter = async (session: CoopSession, room: Room) => {
+const enter = async (session: Session, room: Room) => {
   const { name, color, avatar, isHost, guest } = session.participants[0]
   await standIn(room, { name: name.slice(0, 120), color, avatar, isHost, localMode: false, ...(guest && { guest }) })
   if (state.coopSession !== session) return leaveRoom(room)
   session.room = room
-  for (const part of sessionParts.rows) part.begin(session, room)
+  for (const part of roomParts.rows) part.begin(session, room)
+  if (isOnThread(session)) for (const part of sessionParts.rows) part.begin(session, room)
 }
 
 const reasonOf = (error: unknown) => (error as Error).message || t('desconhecido')
 
 /** Writes what the room says about itself, under a code that stays with whoever used it first. */
-const describe = (session: CoopSession, { live, at, code }: Room, reopens: boolean) => {
-  const { title, kind } = session.thread
-  session.meta = { host: session.selfId, hostLang: state.i18nLang, ...(kind && { threadKind: kind }) }
+const describe = (session: Session, { live, at, code }: Room, title: string, reopens = false) => {
+  const { selfId, thread } = session
+  const kind = thread ? thread.kind && { threadKind: thread.kind } : { code: true as const }
+  session.meta = { host: selfId, hostLang: state.i18nLang, ...kind }
   const time = live.serverTimestamp()
   const meta = {
     ...session.meta,
-    threadTitle: (title || t('Sessão')).slice(0, 200),
+    threadTitle: title.slice(0, 200),
     createdAt: time,
     ...(reopens && { reopenedAt: time }),
   }
-  return soon(
-    live.update(at().root, { [`founders/${code}`]: session.selfId.replace(/^u_/, ''), [`rooms/${code}/meta`]: meta }),
-  )
+  return soon(live.update(at().root, { [`founders/${code}`]: selfId.replace(/^u_/, ''), [`rooms/${code}/meta`]: meta }))
 }
 
 /** Who leads a room and is there. */
@@ -102,7 +105,7 @@ export const coopStartSession = async (code?: string): Promise<unknown> => {
     if (state.coopSession !== session) return
     // Somebody else leads it by now.
     if (code && leader && leader !== session.selfId) return await coopJoinSession(code)
-    await describe(session, room, !!code)
+    await describe(session, room, thread.title || t('Sessão'), !!code)
     await enter(session, room)
     if (state.coopSession !== session) return
     thread.coopRoom = room.code
@@ -120,6 +123,27 @@ export const coopStartSession = async (code?: string): Promise<unknown> => {
     dropSession()
     // The code was somebody else's first: this thread gets one of its own.
     if (code && /permission/i.test((error as Error).message)) return coopStartSession()
+    coopToast(t('Não consegui criar a sala CO-OP: {erro}', { erro: reasonOf(error) }))
+  }
+  redraw()
+}
+
+/** Opens a room in which colleagues watch the coding agent of this window. */
+export const coopStartCodeSession = async (title: string) => {
+  leaveSession()
+  const session = newSession(null, { isHost: true })
+  state.coopSession = session
+  redraw()
+  try {
+    const room = await findRoom(coopGenRoomId(), session.selfId)
+    if (!room) throw new Error(t('Falha de conexão. Verifique sua internet.'))
+    await describe(session, room, title)
+    await enter(session, room)
+    if (state.coopSession !== session) return
+    coopToast(t('Sala CO-OP de código criada. Código: {codigo}', { codigo: room.code }))
+  } catch (error) {
+    if (state.coopSession !== session) return
+    dropSession()
     coopToast(t('Não consegui criar a sala CO-OP: {erro}', { erro: reasonOf(error) }))
   }
   redraw()
@@ -177,23 +201,27 @@ const placeIn = async ({ live, at, code, selfId }: Room) => {
   return { meta, color: COOP_COLORS[count % COOP_COLORS.length], isHost: meta.host === selfId }
 }
 
-/** Joins a room with a copy of its thread. Answers whether this window is in it. */
+/** Whether somebody watches a coding agent in this room. A browser has no screen for it, and joins to talk. */
+const isWatched = ({ code }: RoomMeta) => code === true && edition.isDesktop
+
+/** Joins a room, that of a thread with a copy of it. Answers whether this window is in it. */
 export const coopJoinSession = async (code: string): Promise<boolean> => {
   const user = state.currentUser
   try {
     const room = await findRoom(code, coopSelfIdProvavel() ?? '')
     if (!room) throw new Error(t('Falha de conexão. Verifique sua internet.'))
     const place = await placeIn(room)
-    const known = place && (await threadOfRoom(code))
+    const isCode = !!place && isWatched(place.meta)
+    const known = place && !isCode && (await threadOfRoom(code))
     if (state.currentUser !== user || !place) return false
     const { meta, color, isHost } = place
     leaveSession()
-    const thread = known ?? newCopy(code)
+    const thread = isCode ? null : known || newCopy(code)
     const session = newSession(thread, { name: ownName(t('Convidado')), color, isHost })
     session.meta = meta
     state.coopSession = session
-    if (!known) void storeThread(thread)
-    continueThread(thread.id)
+    if (thread && !known) void storeThread(thread)
+    if (thread) continueThread(thread.id)
     try {
       await enter(session, room)
     } catch (error) {
@@ -201,7 +229,11 @@ export const coopJoinSession = async (code: string): Promise<boolean> => {
       throw error
     }
     if (state.coopSession !== session) return false
-    coopToast(t('Você entrou na sala {sala}.', { sala: code }))
+    const entered = isCode
+      ? t('Você entrou na sessão de código {sala}', { sala: code })
+      : t('Você entrou na sala {sala}.', { sala: code })
+    const elsewhere = meta.code && !isCode && t('O módulo de código está disponível no aplicativo para computador.')
+    coopToast(elsewhere ? `${entered} ${elsewhere}` : entered)
     redraw()
     return true
   } catch (error) {
@@ -220,8 +252,9 @@ export const coopJoinRoomSmart = async (typed: string): Promise<boolean> => {
     return false
   }
   // Already there.
-  if (state.coopSession?.room?.code === code && !state.coopSession.isOver) {
-    continueThread(state.coopSession.thread.id)
+  const { coopSession: session } = state
+  if (session?.room?.code === code && !session.isOver) {
+    if (session.thread) continueThread(session.thread.id)
     return true
   }
   return coopJoinSession(code)
@@ -260,6 +293,10 @@ export const coopEndSession = () => {
   const { coopSession: session } = state
   if (!session) return
   const { thread } = session
+  if (!thread) {
+    dropSession(coopIsHost())
+    return coopToast(t('Sessão CO-OP de código encerrada.'))
+  }
   thread.updatedAt = dateText()
   if (thread.coopGuest) {
     thread.kind = guestKind(thread)

@@ -13,7 +13,6 @@ import { activeThread, type Thread } from '../../threads/thread'
 import { coopEndSession, coopJoinRoomSmart, coopReopenSession, coopStartSession } from './control'
 import { coopRealtimeTransferHost } from './people'
 import {
-  type CoopSession,
   coopInviteLink,
   coopIsActive,
   coopIsHost,
@@ -22,6 +21,7 @@ import {
   isLeader,
   MOST_PARTICIPANTS,
   type Participant,
+  type Session,
 } from './session'
 import { simulation } from './simulated'
 
@@ -109,7 +109,7 @@ const shared = (id: string, label: string, text: string) => html`<label for=${id
     </button>
   </div>`
 
-const handOver = async (session: CoopSession, { id, name }: Participant) => {
+const handOver = async (session: Session, { id, name }: Participant) => {
   const text = t('Passar a liderança desta sessão para {nome}? Você continua na sala como participante.', {
     nome: name,
   })
@@ -120,7 +120,7 @@ const handOver = async (session: CoopSession, { id, name }: Participant) => {
   )
 }
 
-const person = (session: CoopSession, participant: Participant) => {
+const person = (session: Session, participant: Participant) => {
   const { id, name, online, guest } = participant
   const isHost = isLeader(session, participant)
   const label = t('Passar a liderança para {nome}', { nome: name })
@@ -142,7 +142,8 @@ const person = (session: CoopSession, participant: Participant) => {
 }
 
 /** A session goes on while its person looks at other threads. */
-const where = ({ thread }: CoopSession) => {
+const where = ({ thread, meta }: Session) => {
+  if (!thread) return html`<p>${meta.threadTitle}</p>`
   if (thread === activeThread()) return html`<p>Sessão CO-OP ativa nesta thread.</p>`
   const open = () => {
     close?.()
@@ -154,7 +155,7 @@ const where = ({ thread }: CoopSession) => {
   </div>`
 }
 
-const during = (session: CoopSession) => html`
+const during = (session: Session) => html`
   ${where(session)}
   ${
     session.simulated
@@ -192,6 +193,11 @@ export const openShareModal = () => {
   const thread = activeThread()
   if (!thread) return tell(t('Abra uma thread antes de compartilhar.'))
   if (!coopIsActive(thread) && !coopThreadPodeSerCompartilhada(thread)) return tellPrivate(thread)
+  openShareModalSemThread()
+}
+
+/** The same for a session that has none. */
+export const openShareModalSemThread = () => {
   const session = () => state.coopSession
   close = openDialog({
     title: t('CO-OP Brainstorm'),

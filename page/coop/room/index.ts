@@ -10,7 +10,7 @@ import { coopSay, publishMessages } from './messages'
 import './people'
 import { mayRunPlan, planChanged, planSharing } from './plans'
 import './presence'
-import { coopIsActive } from './session'
+import { coopIsActive, isOnThread } from './session'
 import './talk'
 import { coopCanRequest, coopClaimTurn, coopHoldsUp, coopReleaseTurn } from './turn'
 import { coopPublishTyping } from './typing'
@@ -31,8 +31,8 @@ const coop = {
   hostLang: () => (coopIsActive() ? state.coopSession?.meta.hostLang : undefined),
   /** A plan was made in a thread: in a room, everybody gets its card. */
   planMade(thread: Thread, message: ChatMessage) {
-    if (state.coopSession?.thread !== thread) return
-    void publishMessages(state.coopSession, [message])
+    const { coopSession: session } = state
+    if (isOnThread(session) && session.thread === thread) void publishMessages(session, [message])
     planChanged(message, true)
   },
   planChanged,

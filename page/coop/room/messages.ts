@@ -14,6 +14,7 @@ import {
   coopIsHost,
   coopSelf,
   coopThreadPodeSerCompartilhada,
+  isOnThread,
   sessionParts,
 } from './session'
 import { coopPublishTyping } from './typing'
@@ -60,7 +61,7 @@ export const publishMessages = async (session: CoopSession, messages: ChatMessag
 /** Says something of this person's in the session that runs on a thread, if one does. */
 export const coopSay = (thread: Thread, message: ChatMessage) => {
   const { coopSession } = state
-  if (coopSession?.thread !== thread) return
+  if (!isOnThread(coopSession) || coopSession.thread !== thread) return
   coopPublishTyping('')
   void publishMessages(coopSession, [coopTagOutgoing(message, coopSession)])
 }

@@ -8,14 +8,7 @@ import { checkLocalServerOnline } from '../../threads/kind'
 import { saveThread } from '../../threads/store'
 import { coopApplyGuestKind, coopEndSession } from './control'
 import { leaveRoom, type Room } from './room'
-import {
-  COOP_COLORS,
-  type CoopSession,
-  coopParticipant,
-  type Participant,
-  type RoomMeta,
-  sessionParts,
-} from './session'
+import { COOP_COLORS, coopParticipant, type Participant, type RoomMeta, roomParts, type Session } from './session'
 
 const participant = (id: string, entry: Record<string, unknown>): Participant => ({
   id,
@@ -29,7 +22,7 @@ const participant = (id: string, entry: Record<string, unknown>): Participant =>
 })
 
 /** The host has removed the room. What is said later under its code is for those who are there then. */
-const roomIsOver = (session: CoopSession, room: Room) => {
+const roomIsOver = (session: Session, room: Room) => {
   if (session.isOver) return
   session.isOver = true
   if (state.currentUser?.guest) {
@@ -41,7 +34,7 @@ const roomIsOver = (session: CoopSession, room: Room) => {
   coopToast(t('O anfitrião encerrou a sessão CO-OP.'))
 }
 
-const followPeople = (session: CoopSession, room: Room, people: Record<string, Record<string, unknown>> | null) => {
+const followPeople = (session: Session, room: Room, people: Record<string, Record<string, unknown>> | null) => {
   // An empty room is one that was removed, which its description tells.
   if (!people) return
   // It was opened again while this person was cut off, who has no place in it.
@@ -49,7 +42,7 @@ const followPeople = (session: CoopSession, room: Room, people: Record<string, R
   session.participants = Object.entries(people).map(([id, entry]) => participant(id, entry))
   const { thread } = session
   const members = session.participants.map(({ name, color, avatar, online }) => ({ name, color, avatar, online }))
-  if (!same(thread.coopMembers, members)) {
+  if (thread && !same(thread.coopMembers, members)) {
     thread.coopMembers = members
     void saveThread(thread)
   }
@@ -57,7 +50,7 @@ const followPeople = (session: CoopSession, room: Room, people: Record<string, R
   redraw()
 }
 
-const followMeta = (session: CoopSession, room: Room, meta: RoomMeta | null) => {
+const followMeta = (session: Session, room: Room, meta: RoomMeta | null) => {
   if (!meta?.host) return roomIsOver(session, room)
   const { live, at } = room
   const before = session.meta.host
@@ -82,7 +75,7 @@ export const coopPublishLocalMode = async (room: Room) => {
   if ((await checkLocalServerOnline()) && !room.ended) await live.set(at(`participants/${selfId}/localMode`), true)
 }
 
-sessionParts.add({
+roomParts.add({
   name: 'people',
   order: 10,
   begin(session, room) {
@@ -96,7 +89,7 @@ sessionParts.add({
 })
 
 /** Makes somebody else the host, in one write, so that nobody ever sees two. */
-export const coopRealtimeTransferHost = async ({ meta, selfId, room }: CoopSession, id: string) => {
+export const coopRealtimeTransferHost = async ({ meta, selfId, room }: Session, id: string) => {
   const { live, at } = room!
   const former = meta.host ?? selfId
   await live.update(at(), {

@@ -14,6 +14,7 @@ import {
   coopParticipant,
   coopSelf,
   coopSelfIdProvavel,
+  isOnThread,
   sessionParts,
 } from './session'
 
@@ -121,7 +122,7 @@ const waiting = new Map<ChatMessage, ReturnType<typeof setTimeout>>()
 /** A plan was changed here. What is being typed goes to the room with the next pause. */
 export const planChanged = (message: ChatMessage, atOnce = false) => {
   const { coopSession: session } = state
-  if (!session?.room || !message.estruturaKey) return
+  if (!isOnThread(session) || !session.room || !message.estruturaKey) return
   clearTimeout(waiting.get(message))
   const send = () => {
     waiting.delete(message)

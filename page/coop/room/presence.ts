@@ -11,7 +11,7 @@ import { saveThread } from '../../threads/store'
 import { activeThread, type Thread } from '../../threads/thread'
 import { coopReopenSession } from './control'
 import { openJoinCoopModal, openShareModal } from './dialog'
-import { coopIsActive, coopThreadPodeSerCompartilhada, isLeader, type Participant } from './session'
+import { coopIsActive, coopThreadPodeSerCompartilhada, isLeader, isOnThread, type Participant } from './session'
 
 const face = (participant: Participant) =>
   coopFace(
@@ -84,7 +84,7 @@ frame.side.add({
   order: 30,
   view() {
     const { coopSession: session } = state
-    if (!session || !coopIsActive()) return nothing
+    if (!isOnThread(session) || !coopIsActive()) return nothing
     const place = session.simulated ? t('(local)') : session.room?.code
     return html`<div class="cap" id="sidebarShared">Threads compartilhadas</div>
       <button class="coop-shared stays" @click=${openShareModal}>

@@ -29,6 +29,8 @@ export interface RoomMeta {
   hostLang?: string
   threadKind?: ThreadKind
   threadTitle?: string
+  /** Colleagues watch a coding agent in it. */
+  code?: true
 }
 
 /** What people say beside the conversation. `system` lines exist on this page only. */
@@ -41,9 +43,10 @@ export interface ChatLine {
   system?: boolean
 }
 
-/** This window's one session: a thread on which several people work. */
-export interface CoopSession {
-  thread: Thread
+/** This window's one session in a room. */
+export interface Session {
+  /** On which several people work; null where colleagues watch a coding agent. */
+  thread: Thread | null
   selfId: string
   /** Null in a simulated session, and until the room has answered. */
   room: Room | null
@@ -59,9 +62,13 @@ export interface CoopSession {
   isOver?: boolean
 }
 
+export interface CoopSession extends Session {
+  thread: Thread
+}
+
 declare module '../../kernel/state' {
   interface State {
-    coopSession: CoopSession | null
+    coopSession: Session | null
   }
 }
 accountState(() => ({ coopSession: null }))
@@ -70,14 +77,21 @@ accountState(() => ({ coopSession: null }))
 export const COOP_COLORS = ['#7c6ff7', '#e8745c', '#3a9b8e', '#c79a3a', '#4a7ab0', '#d6688a']
 export const MOST_PARTICIPANTS = 6
 
+type Part<Of> = Row & { begin(session: Of, room: Room): void }
+
 /**
  * What follows a room while this window is in it. Each part listens to its own branch of the room, and pushes what stops
  * it to `room.onEnd`.
  */
-export const sessionParts = newTable<Row & { begin(session: CoopSession, room: Room): void }>()
+export const roomParts = newTable<Part<Session>>()
+
+/** The same, only for the room of a thread; they begin after the others. */
+export const sessionParts = newTable<Part<CoopSession>>()
 
 /** Whether rooms are real here. */
 export const coopRealtimeAvailable = firebaseReady
+
+export const isOnThread = (session: Session | null): session is CoopSession => !!session?.thread
 
 /** Whether the session runs on this thread, whatever is open. */
 export const coopIsActive = (thread: Thread | null | undefined = activeThread()) =>
@@ -99,7 +113,7 @@ export const coopIsHost = () => {
 }
 
 /** Whether somebody leads the session. The room's description says so; a simulated one has none. */
-export const isLeader = ({ meta }: CoopSession, { id, isHost }: Participant) => (meta.host ? meta.host === id : isHost)
+export const isLeader = ({ meta }: Session, { id, isHost }: Participant) => (meta.host ? meta.host === id : isHost)
 
 /** Nothing of a Vault thread leaves this device, so it can't be shared. */
 export const coopThreadPodeSerCompartilhada = (thread?: Thread | null) => getThreadKind(thread) !== 'cofre'

@@ -3,17 +3,17 @@ import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
 import { state } from '../../kernel/state'
-import { COOP_COLORS, type CoopSession, MOST_PARTICIPANTS } from './session'
+import { COOP_COLORS, MOST_PARTICIPANTS, type Session } from './session'
 
 const NAMES = ['Ana', 'Bruno', 'Carla', 'Diego', 'Elena', 'Felipe']
 
 /** Says something in the participants' chat that only this page shows. */
-const coopChatSystem = ({ chatLog }: CoopSession, text: string) => {
+const coopChatSystem = ({ chatLog }: Session, text: string) => {
   chatLog.push({ system: true, text, ts: Date.now() })
   redraw()
 }
 
-const coopAddSimulatedUser = (session: CoopSession) => {
+const coopAddSimulatedUser = (session: Session) => {
   const { participants } = session
   const count = participants.length
   if (count >= MOST_PARTICIPANTS) return
@@ -28,7 +28,7 @@ const coopAddSimulatedUser = (session: CoopSession) => {
   coopChatSystem(session, text)
 }
 
-const coopSimPartnerTurn = (session: CoopSession) => {
+const coopSimPartnerTurn = (session: Session) => {
   const partner = session.participants.find(({ id, online }) => id !== session.selfId && online)
   if (!partner) return coopToast(t('Nenhum parceiro na sessão.'))
   const { id, name } = partner
@@ -46,7 +46,7 @@ const coopSimPartnerTurn = (session: CoopSession) => {
 }
 
 /** Without a live database, made-up people show what a session is. */
-export const simulation = (session: CoopSession) => {
+export const simulation = (session: Session) => {
   const count = session.participants.length
   return html`<div class="coop-ways">
     ${

@@ -11,7 +11,15 @@ import { coopToast } from '../../kernel/notice'
 import { coopSafeColor } from '../../kernel/person'
 import { accountState, state } from '../../kernel/state'
 import { onThreadChange } from '../../threads/open'
-import { type ChatLine, type CoopSession, coopIsActive, coopParticipant, coopSelf, sessionParts } from './session'
+import {
+  type ChatLine,
+  type CoopSession,
+  coopIsActive,
+  coopParticipant,
+  coopSelf,
+  isOnThread,
+  sessionParts,
+} from './session'
 import { coopPublishTyping } from './typing'
 
 declare module '../../kernel/state' {
@@ -152,7 +160,7 @@ conversationSide.add({
   name: 'coop-chat',
   view() {
     const { coopSession: session } = state
-    if (!session || !coopIsActive()) return nothing
+    if (!isOnThread(session) || !coopIsActive()) return nothing
     if (state.coopTalk.shown !== 'closed') return box(session)
     shownLines = 0
     return html`<button

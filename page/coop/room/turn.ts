@@ -7,7 +7,7 @@ import { state } from '../../kernel/state'
 import type { Thread } from '../../threads/thread'
 import { bring, bringAnswers, coopTagOutgoing, leadsThread } from './messages'
 import { type Room, soon } from './room'
-import { type CoopSession, coopParticipant, sessionParts } from './session'
+import { type CoopSession, coopParticipant, isOnThread, sessionParts } from './session'
 
 /** Who asks the model now. Whoever has gone holds up nobody. */
 export const turnHolder = () => {
@@ -95,9 +95,11 @@ export const coopClaimTurn = async (thread: Thread): Promise<string | undefined>
 /** Gives the turn back, unless the session's thread is still being answered. Whoever asks next has the answer by then. */
 export const coopReleaseTurn = () => {
   const { coopSession: session } = state
-  if (session && state.answering === session.thread) return
-  if (session && isAskedIn(session)) bringAnswers(session, asked!.before)
-  else if (session && leadsThread(session)) void bring(session)
+  if (isOnThread(session)) {
+    if (state.answering === session.thread) return
+    if (isAskedIn(session)) bringAnswers(session, asked!.before)
+    else if (leadsThread(session)) void bring(session)
+  }
   asked = null
   if (session?.simulated && session.turnHolder === session.selfId) session.turnHolder = null
   giveBack()

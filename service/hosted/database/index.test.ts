@@ -831,6 +831,11 @@ test('a room is its members’, and the host’s', async () => {
     ['rui', 'estruturas/c1', card('rui'), false],
     ['bia', 'estruturas/c1', card('bia', { passos: Array(13).fill('x') }), false],
     ['bia', 'estruturas/c1', card('bia', { ramos: [{ nome: 'Um', detalhe: 'x' }], passos: Array(12).fill('x') }), true],
+    // What a coding agent does is told in no room that isn't for it.
+    ['ana', 'code/events/e1', { type: 'x' }, false],
+    ['bia', 'code/suggestions/s1', { by: 'u_bia', text: 'x', ts: now, status: 'pending' }, false],
+    ['bia', 'meta/code', true, false],
+    ['ana', 'meta/code', true, true],
     ['bia', 'code/events/e1', { type: 'x' }, false],
     ['ana', 'code/events/e1', { type: 'x' }, true],
     ['bia', 'code/suggestions/s1', { by: 'u_bia', text: 'x', ts: now, status: 'sent' }, false],

@@ -1,0 +1,74 @@
+import { beforeAll, expect, test } from 'vitest'
+import { type Coder, modelsOf, OURS, startCoder, startPlannedModel } from './coder'
+import { ana, bruno, startVelmora, temporaryFolder } from './kit'
+import { type Asked, calls, says } from './scripted-api'
+
+let plans: Record<string, ((asked: Asked) => unknown)[]>
+let host: Coder
+let colleague: Coder
+/** Everything that reached the colleague's window from the service. */
+let heard = ''
+
+beforeAll(async () => {
+  const model = await startPlannedModel()
+  plans = model.plans
+  const service = await startVelmora({ ...modelsOf(model.api), VELMORA_DATA: temporaryFolder() })
+  const environment = { VELMORA_SERVICE: service.url }
+  host = await startCoder(ana, environment, service.invite)
+  colleague = await startCoder(bruno, environment, service.invite)
+  colleague.page.on('websocket', socket => socket.on('framereceived', ({ payload }) => void (heard += payload)))
+  await colleague.page.reload()
+  await colleague.page.getByTitle('Bruno Melo').waitFor()
+  for (const { page } of [host, colleague]) await page.getByRole('button', { name: OURS }).click()
+})
+
+const said = ({ page }: Coder, text: string) => page.locator('.said', { hasText: text })
+
+test('a colleague watches the agent and suggests what to ask it, and no file’s text reaches them', async () => {
+  await colleague.open('caderno')
+  await colleague.ask('Oi')
+  await said(colleague, 'Pronto.').waitFor()
+  await host.open('loja')
+  await host.page.locator('#codeCoopBtn').click()
+  const code = await host.page.locator('#shareLinkInput').inputValue()
+  await host.page.keyboard.press('Escape')
+
+  await colleague.page.getByRole('banner').getByTitle('Fechar').click()
+  await colleague.page.getByTitle('Entrar em sala CO-OP').click()
+  await colleague.page.getByPlaceholder('Ex.: ABC12345').fill(code)
+  await colleague.page.keyboard.press('Enter')
+  await colleague.page.getByText('Assistindo à sessão do anfitrião…').waitFor()
+
+  plans.Anote = [
+    calls(['write_file', { filePath: 'cofre.txt', content: 'A senha é girassol' }]),
+    says('Anotei no arquivo.'),
+  ]
+  await host.ask('Anote a senha')
+  const card = colleague.page.locator('.chat-card', { hasText: 'Escrever o arquivo' })
+  await card.getByText('cofre.txt').waitFor()
+  expect(await card.getByRole('button').count()).toBe(0)
+  await host.page.getByRole('button', { name: 'Permitir uma vez' }).click()
+  await said(colleague, 'Anotei no arquivo.').waitFor()
+  expect(await colleague.page.locator('.step').allInnerTexts()).toEqual([
+    expect.stringMatching(/Escrevendo\s+cofre\.txt/),
+  ])
+  expect(heard).toContain('cofre.txt')
+  expect(heard).not.toContain('girassol')
+
+  await colleague.ask('Guarde em outro lugar')
+  await host.page.getByText('💡 Bruno Melo sugeriu: "Guarde em outro lugar" — clique para revisar').click()
+  expect(await host.page.locator('#codePrompt').inputValue()).toBe('Guarde em outro lugar')
+})
+
+test('whoever stops watching has their own project back, and so has everybody when the host ends it', async () => {
+  const { page } = colleague
+  await page.getByRole('button', { name: 'Encerrar' }).click()
+  await said(colleague, 'Pronto.').waitFor()
+  await page.getByRole('button', { name: 'Assistir CO-OP' }).click()
+  await said(colleague, 'Anotei no arquivo.').waitFor()
+  await host.page.locator('#codeCoopBtn').click()
+  await host.page.getByRole('button', { name: 'Sair da sessão' }).click()
+  await page.getByText('O anfitrião encerrou a sessão CO-OP.').waitFor()
+  await said(colleague, 'Pronto.').waitFor()
+  expect(await page.getByRole('button', { name: 'Assistir CO-OP' }).count()).toBe(0)
+})

@@ -1,0 +1,76 @@
+import './together.css'
+import { coopStartCodeSession } from '../../coop/room/control'
+import { openShareModalSemThread } from '../../coop/room/dialog'
+import type { Room } from '../../coop/room/room'
+import { coopIsHost, coopRealtimeAvailable, type Session } from '../../coop/room/session'
+import { icon } from '../../kernel/icon'
+import { t } from '../../kernel/language'
+import { html, nothing } from '../../kernel/markup'
+import { coopToast } from '../../kernel/notice'
+import { state } from '../../kernel/state'
+import { codePlaces } from '../places'
+import { codeNomeCurto } from '../recents'
+import { codeAnunciarSessaoCoop, dropSuggestion, followSuggestions, ownRoom, takeSuggestion } from './share'
+import { codeAssistirSessao } from './watch'
+
+/** This window is in a room about code: its host is watched there, and everybody else watches. */
+export const codeSalaAberta = (session: Session, room: Room) => {
+  if (state.coopSession !== session) return
+  followSuggestions(room)
+  if (coopIsHost()) codeAnunciarSessaoCoop()
+  else codeAssistirSessao()
+}
+
+/** Opens a room for colleagues to watch the agent, or shows the one that is open. */
+const codeCoopConvidar = async () => {
+  const { coopSession: session, codePasta: folder } = state
+  if (session && !session.thread) return openShareModalSemThread()
+  if (session) {
+    return coopToast(t('Você já está numa sessão CO-OP de chat. Encerre-a antes de iniciar uma de código.'))
+  }
+  if (!coopRealtimeAvailable()) {
+    return coopToast(t('O CO-OP de código em tempo real precisa do Firebase configurado.'))
+  }
+  const title = t('Sessão de código')
+  await coopStartCodeSession(folder ? `${title} — ${codeNomeCurto(folder)}` : title)
+  if (state.coopSession) openShareModalSemThread()
+}
+
+codePlaces.tools.add({
+  name: 'coop',
+  order: 10,
+  view() {
+    const { coopSession: session, codeAssistido: watched } = state
+    if (watched) return nothing
+    const title = t('Convidar um colega para acompanhar esta sessão de código (CO-OP)')
+    return html`
+      ${
+        session && !session.thread && !coopIsHost()
+          ? html`<button
+              class="btn small"
+              id="codeAssistirBtn"
+              title="Assistir ao harness do anfitrião desta sala CO-OP"
+              @click=${codeAssistirSessao}
+            >${icon('eye')}<span>Assistir CO-OP</span></button>`
+          : nothing
+      }
+      <button class="icon ${ownRoom() ? 'on' : ''}" id="codeCoopBtn" title=${title} aria-label=${title} @click=${codeCoopConvidar}>
+        ${icon('users')}
+      </button>`
+  },
+})
+
+codePlaces.panels.add({
+  name: 'suggestions',
+  order: 90,
+  view: () =>
+    state.codeAssistido || !state.codeSugestoes.length
+      ? nothing
+      : html`<div class="code-suggestions">${state.codeSugestoes.map(
+          suggestion => html`<div class="row">
+            ${icon('lightbulb')}
+            <button class="cut" @click=${() => takeSuggestion(suggestion)}><b>${suggestion.nome}</b> ${suggestion.text}</button>
+            <button class="icon" title="Dispensar" aria-label="Dispensar" @click=${() => dropSuggestion(suggestion)}>${icon('x')}</button>
+          </div>`,
+        )}</div>`,
+})

@@ -1,0 +1,95 @@
+import type { EngineEvent } from '../../../common/coding'
+import type { Room } from '../../coop/room/room'
+import { coopIsHost, coopParticipant } from '../../coop/room/session'
+import { t } from '../../kernel/language'
+import { redraw } from '../../kernel/markup'
+import { coopToast } from '../../kernel/notice'
+import { showScreen } from '../../kernel/screen'
+import { accountState, state } from '../../kernel/state'
+import { fillCode } from '../composer'
+import { engineSays, sessionStarts } from '../moments'
+import { codeMotorEscolhido } from '../motor'
+import { codeNomeCurto } from '../recents'
+import { forColleagues } from './event'
+
+/** What a colleague would ask the agent, until the host has looked at it. */
+interface Suggestion {
+  id: string
+  nome: string
+  text: string
+}
+
+declare module '../../kernel/state' {
+  interface State {
+    codeSugestoes: Suggestion[]
+  }
+}
+accountState(() => ({ codeSugestoes: [] }))
+
+/** The room in which colleagues watch the agents of this window. On the private channel nobody does. */
+export const ownRoom = () => {
+  const { coopSession: session, codeUsandoLocal: isPrivate } = state
+  return session?.room && !session.thread && !session.room.ended && coopIsHost() && !isPrivate ? session.room : null
+}
+
+const warn = (error: Error) => console.warn('[coop] código:', error.message)
+
+/** Tells the room what runs here, and takes away what an engine before it said. */
+export const codeAnunciarSessaoCoop = () => {
+  const room = ownRoom()
+  if (!room) return
+  const { live, at, selfId } = room
+  const pastaLabel = state.codePasta && codeNomeCurto(state.codePasta)
+  const session = { hostUid: selfId, engine: codeMotorEscolhido(), pastaLabel, startedAt: live.serverTimestamp() }
+  live.update(at('code'), { session, events: null }).catch(warn)
+}
+sessionStarts.add({ name: 'together', order: 10, follow: codeAnunciarSessaoCoop })
+
+const codeCompartilharEvento = (event: EngineEvent) => {
+  const room = ownRoom()
+  const told = room && forColleagues(event)
+  if (!told) return
+  const { live, at } = room
+  live.push(at('code/events'), told).catch(warn)
+  // Whoever comes later begins with the next turn.
+  if (told.type === 'session.idle') live.remove(at('code/events')).catch(warn)
+}
+engineSays.add({ name: 'together', follow: (_, event) => codeCompartilharEvento(event) })
+
+export const dropSuggestion = ({ id }: Suggestion) => {
+  state.codeSugestoes = state.codeSugestoes.filter(one => one.id !== id)
+  redraw()
+}
+
+/** Puts a suggestion where the host writes. Only they send it to the agent. */
+export const takeSuggestion = (suggestion: Suggestion) => {
+  const project = state.codeProjetos.get(state.codePasta)
+  const room = ownRoom()
+  showScreen('code')
+  // It may be there already.
+  if (!project || !state.codeSugestoes.includes(suggestion)) return
+  const { id, text } = suggestion
+  fillCode(project, text)
+  dropSuggestion(suggestion)
+  room?.live.update(room.at(`code/suggestions/${id}`), { status: 'sent', sentText: text }).catch(warn)
+}
+
+/** Follows what colleagues suggest. */
+export const followSuggestions = ({ live, at, selfId, onEnd }: Room) => {
+  onEnd.push(
+    live.onChildAdded(at('code/suggestions'), child => {
+      const { by, byName, text, status } = child.val() ?? {}
+      if (!coopIsHost() || status !== 'pending' || by === selfId || typeof text !== 'string') return
+      const nome = coopParticipant(by)?.name || (typeof byName === 'string' && byName) || t('Um colega')
+      const suggestion = { id: child.key!, nome, text }
+      state.codeSugestoes.push(suggestion)
+      coopToast(t('💡 {nome} sugeriu: "{texto}" — clique para revisar', { nome, texto: text.slice(0, 60) }), () =>
+        takeSuggestion(suggestion),
+      )
+      redraw()
+    }),
+    () => {
+      state.codeSugestoes = []
+    },
+  )
+}
