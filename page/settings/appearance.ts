@@ -4,6 +4,7 @@ import { frame, isPhone } from '../kernel/frame'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
+import { screens } from '../kernel/screen'
 import { state } from '../kernel/state'
 import { settingsTabs } from './dialog'
 
@@ -46,14 +47,14 @@ frame.corner.add({
   name: 'dark',
   order: 50,
   view: () =>
-    isPhone() && state.view !== 'console'
+    isPhone() && !screens.get(state.view)?.side
       ? nothing
       : html`<button class="icon" title="Alternar claro/escuro" aria-label="Alternar claro/escuro" @click=${toggleTheme}>
           ${darkIcon()}
         </button>`,
 })
 
-// A phone's bar has no room for it beside the search, which the console hasn't.
+// A phone's bar has no room for it beside the search. What has a sidebar of its own has no search.
 frame.sideFoot.add({
   name: 'dark',
   order: -5,
