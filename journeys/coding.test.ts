@@ -103,6 +103,15 @@ test('an agent in the background calls the person, and goes on with their answer
   await button('Responder').click()
   await said('Fica azul.').waitFor()
   expect(api.asked.at(-1)!.body.messages.at(-1)).toMatchObject({ role: 'tool', content: 'Resposta da pessoa: Azul' })
+
+  // The steps stand in the place of the conversation.
+  await page.getByRole('button', { name: 'Trajectory' }).click()
+  plans.Pergunte = [calls(['ask_user', { question: 'Qual tom?', options: ['Claro'] }]), says('Fica claro.')]
+  await ask('Pergunte de novo')
+  await page.getByText('O agente em "loja" espera por você').click()
+  await button('Deixar ele decidir').click()
+  await said('Fica claro.').waitFor()
+  await idle()
   await project('escola').click()
   await page.getByText('Tudo pronto em').waitFor()
 })

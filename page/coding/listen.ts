@@ -15,13 +15,19 @@ import { codeInvalidarSessoes } from './session'
 import { codeRenderStatus } from './status'
 import { approveTrusted } from './trust'
 import { turnEnded } from './turn'
+import { hidesConversation, hideViewer } from './viewer'
+
+const isInSight = (project: CodeProjectState) =>
+  state.view === 'code' && activeProject() === project && state.codeView === 'chat' && !hidesConversation(project)
 
 /** The agent waits for somebody who looks elsewhere. */
 const callPerson = (project: CodeProjectState) => {
-  if (state.view === 'code' && activeProject() === project && !document.hidden) return
+  if (isInSight(project)) return
   coopToast(
     t('O agente em "{projeto}" espera por você — clique para ver', { projeto: codeNomeCurto(project.pasta) }),
     () => {
+      if (hidesConversation(project)) hideViewer(project)
+      state.codeView = 'chat'
       showScreen('code')
       void codeAbrirPasta(project.pasta)
     },

@@ -2,10 +2,14 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import type { EngineEvent } from '../../common/coding'
 import { takeEvent } from './events'
 import { newProject } from './project'
+import { contextBlock, wordsIn } from './prompt-text'
 import { sendCode, steer, stopTurn, turnEnded } from './turn'
 
 vi.mock('../kernel/markup', () => ({ redraw() {} }))
-vi.mock('./knowledge', () => ({ contextFor: async () => '' }))
+vi.mock('./knowledge', () => ({
+  codeBase: () => ({ name: 'Marca' }),
+  contextFor: async (text: string) => (text === 'De que cor?' ? contextBlock('Marca', 'Azul.') : ''),
+}))
 
 /** An engine that takes one prompt at a time, and says what was asked of it. */
 const asked: string[] = []
@@ -67,6 +71,20 @@ test('what interrupts the agent waits until it is free, and comes before the que
   }
   expect(asked.slice(2)).toEqual(['já', expect.stringMatching(/^Nova instrução: e também\n\n/), 'depois'])
   expect(project.mensagens).toContainEqual({ tipo: 'pedido', texto: 'e também' })
+})
+
+test('what a knowledge base says stands before the person’s words, which can be told from it', async () => {
+  const project = open()
+  void steer(project, 'De que cor?', true)
+  await quiet()
+  expect(asked[0]).toMatch(
+    /^\[Contexto da base de conhecimento "Marca" — .+\]\nAzul\.\n\n\[Pedido\]\nNova instrução: De que/,
+  )
+  expect(wordsIn(asked[0])).toBe('De que cor?')
+  expect(project.mensagens.at(-1)).toEqual({
+    tipo: 'aviso',
+    texto: 'Base "Marca" consultada — contexto injetado no prompt.',
+  })
 })
 
 test('a turn that was stopped before the engine had it never begins', async () => {

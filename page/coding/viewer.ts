@@ -44,12 +44,15 @@ export const closeTab = async (project: CodeProjectState, tab: CodeViewerTab) =>
   return true
 }
 
-const hideViewer = (project: CodeProjectState) => {
+export const hideViewer = (project: CodeProjectState) => {
   project.abaAtiva = null
   redraw()
 }
 
 const liesOver = matchMedia('(max-width: 1200px)')
+
+/** Whether it hides the project's conversation. */
+export const hidesConversation = (project: CodeProjectState) => liesOver.matches && !!activeTab(project)
 
 /** Whether a tab may come up by itself, without being in the way of what the person reads or writes. */
 export const mayComeUp = (project: CodeProjectState) => {
