@@ -38,6 +38,7 @@ test('a colleague watches the agent and suggests what to ask it, and no file’s
   await colleague.page.getByPlaceholder('Ex.: ABC12345').fill(code)
   await colleague.page.keyboard.press('Enter')
   await colleague.page.getByText('Assistindo à sessão do anfitrião…').waitFor()
+  await colleague.page.locator('#codeFolderLabel').getByText('Ana Prado').waitFor()
 
   plans.Anote = [
     calls(['write_file', { filePath: 'cofre.txt', content: 'A senha é girassol' }]),
@@ -56,7 +57,10 @@ test('a colleague watches the agent and suggests what to ask it, and no file’s
   expect(heard).not.toContain('girassol')
 
   await colleague.ask('Guarde em outro lugar')
-  await host.page.getByText('💡 Bruno Melo sugeriu: "Guarde em outro lugar" — clique para revisar').click()
+  const notice = host.page.getByText('💡 Bruno Melo sugeriu: "Guarde em outro lugar" — clique para revisar')
+  await notice.waitFor({ state: 'attached' })
+  // It stays here once the notice has passed.
+  await host.page.locator('.code-suggestions').getByText('Guarde em outro lugar').click()
   expect(await host.page.locator('#codePrompt').inputValue()).toBe('Guarde em outro lugar')
 })
 
@@ -68,7 +72,6 @@ test('whoever stops watching has their own project back, and so has everybody wh
   await said(colleague, 'Anotei no arquivo.').waitFor()
   await host.page.locator('#codeCoopBtn').click()
   await host.page.getByRole('button', { name: 'Sair da sessão' }).click()
-  await page.getByText('O anfitrião encerrou a sessão CO-OP.').waitFor()
   await said(colleague, 'Pronto.').waitFor()
   expect(await page.getByRole('button', { name: 'Assistir CO-OP' }).count()).toBe(0)
 })

@@ -27,9 +27,14 @@ const LONGEST = 4000
 
 /** The host's work, as the room tells it. There is no engine behind it, and nothing of it can be changed. */
 const newWatched = ({ live, at, selfId, onEnd }: Room) => {
-  const host = coopParticipant(state.coopSession?.meta.host)?.name
-  const project = newProject(host || t('Anfitrião'))
-  project.status = { text: t('Assistindo à sessão do anfitrião…'), tone: 'carregando' }
+  const project: CodeProjectState = {
+    ...newProject(''),
+    // The room may not have said yet who is in it.
+    get pasta() {
+      return coopParticipant(state.coopSession?.meta.host)?.name || t('Anfitrião')
+    },
+    status: { text: t('Assistindo à sessão do anfitrião…'), tone: 'carregando' },
+  }
   project.suggest = text => {
     const byName = coopSelf()?.name || t('Convidado')
     const suggestion = {
