@@ -77,7 +77,7 @@ threadHeader.add({
 })
 threadActions.add({
   name: 'knowledge',
-  order: 12,
+  order: 11,
   icon: 'brain',
   label: 'Conhecimento',
   act: openKnowledgeModal,
