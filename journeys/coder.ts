@@ -65,6 +65,8 @@ export const startCoder = async (
     async ask(text) {
       await page.locator('#codePrompt').fill(text)
       await page.keyboard.press('Enter')
+      // Whoever waits for the end of the turn sees it begin.
+      await page.locator('.asked', { hasText: text }).last().waitFor()
     },
     idle: () => page.locator('#codeTrabalhando').waitFor({ state: 'detached' }),
   }
