@@ -32,9 +32,9 @@ frame.corner.add({
       ? html`<button
           class="btn quiet concierge-button"
           title=${`Concierge (${KEY})`}
-          aria-label="Concierge"
+          aria-label=${state.view === 'grid' ? `Concierge ${KEY}` : 'Concierge'}
           @click=${alternarConcierge}
-        >${icon('sparkles')}<span>Concierge</span>${state.view === 'grid' ? html`<kbd>${KEY}</kbd>` : nothing}</button>`
+        >${icon('sparkles')}<span>Concierge</span> ${state.view === 'grid' ? html`<kbd>${KEY}</kbd>` : nothing}</button>`
       : nothing,
 })
 
