@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { startVendors } from '../service/tasks/kit'
 import { newThread, openThread, promptBox, toGrid } from './conversation'
-import { ana, logOut, newDevice, type Running, signIn, signUp, startVelmora, temporaryFolder } from './kit'
+import { ana, bruno, logOut, newDevice, type Running, signIn, signUp, startVelmora, temporaryFolder } from './kit'
 import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
 
 let api: ScriptedApi
@@ -187,7 +187,8 @@ test('a prompt goes to the thread that was open, waits for its turn, and leaves 
 })
 
 test('in English: it prepares a prompt, makes a skill, finds a picture, and stays within what it may do', async () => {
-  const page = await come()
+  const page = await (await newDevice()).newPage()
+  await signUp(page, service.url, bruno, service.invite)
   await newThread(page, 'Poster')
   await promptBox(page).fill('My own words')
   await page.locator('.person .face').click()
@@ -242,15 +243,15 @@ test('in English: it prepares a prompt, makes a skill, finds a picture, and stay
       answer = () => says('[[ACAO:abrir-config]]')(asked)
     },
     '[[ACAO:abrir-admin]]',
-    'There you are.',
+    'Only administrators see that.',
   )
   await request(page, 'Where do I see who uses what?')
   await page.locator('#gridView').waitFor()
   await expect.poll(() => heard.length).toBe(10)
   await request(page, 'I mean everybody in the company')
   answer()
-  await page.getByRole('button', { name: 'Back to app' }).waitFor()
-  await panel(page).getByText('There you are.').waitFor()
+  await panel(page).getByText('Only administrators see that.').waitFor()
+  expect(heard.at(-1)!.question).toContain('FALHOU: abrir-admin — Your account has no access to Admin.')
   expect(await page.getByRole('dialog', { name: 'Settings' }).count()).toBe(0)
 })
 
