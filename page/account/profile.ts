@@ -70,11 +70,7 @@ export const openProfileModal = () => {
     const data = new FormData(event.target as HTMLFormElement)
     const text = (name: string) => String(data.get(name) ?? '').trim()
     const fields: Partial<User> = { context: text('context'), lang: text('lang'), country: text('country') }
-    if (text('name') && text('name') !== user.name) {
-      fields.name = text('name')
-      // The name that was typed last is the one that shows.
-      fields.nickname = null
-    }
+    if (text('name')) fields.name = text('name')
     if (picked !== undefined) fields.avatar = picked
     await setLanguage(fields.lang, fields.country)
     i18nSavePref()
@@ -117,7 +113,7 @@ export const openProfileModal = () => {
           class="field"
           name="context"
           rows="4"
-          placeholder="Ex.: Sou designer em uma agência pequena. Prefiro respostas curtas, com exemplos."
+          placeholder="Ex.: Trabalho com social media e marketing. Prefiro respostas diretas e em português. Costumo pedir copy, ideias de campanha e roteiros curtos."
           .defaultValue=${user.context}
         ></textarea>
       </label>

@@ -112,7 +112,12 @@ const place = (popover: HTMLElement) => {
 /** It stands in the page once all is drawn. */
 const placeSoon = (popover?: Element) => popover && queueMicrotask(() => place(popover as HTMLElement))
 
-const popover = () => {
+/** What asks for something at once leaves the menu; a switch stays, so that people see it move. */
+const leaveAfter = (event: Event) => {
+  if ((event.target as Element).closest('button:not([aria-pressed])')) menu.toggle(false)
+}
+
+const popover = (tools: () => unknown) => {
   const vault = getThreadKind(activeThread()) === 'cofre'
   // Pictures are only made in the cloud.
   const modes = Object.entries(MODES).filter(([mode]) => mode !== 'imagem' || isImageMode() || !vault)
@@ -133,11 +138,12 @@ const popover = () => {
       </select>
     </label>
     ${pieces(aiChoices)}
+    <div class="ai-tools" @click=${leaveAfter}>${tools()}</div>
   </div>`
 }
 
-/** The chip of the prompt box that says what answers, with all choices under it. */
-export const aiChip = () => html`<div class="ai-config">
+/** The chip of the prompt box that says what answers, with all choices under it; `tools` are those of a narrow box. */
+export const aiChip = (tools: () => unknown) => html`<div class="ai-config">
   <button
     class="chip"
     title="Configurações da IA: modo, IA, modelo, effort e estrutura"
@@ -147,7 +153,7 @@ export const aiChip = () => html`<div class="ai-config">
       if (menu.open) redraw(focusModel)
     }}
   >${icon('sliders-horizontal')}<span class="cut">${summary()}</span></button>
-  ${menu.open ? popover() : ''}
+  ${menu.open ? popover(tools) : ''}
 </div>`
 
 /** The switch of the prompt box that asks the model to reason, and shows how. */

@@ -72,16 +72,6 @@ const answerAgain = (thread: Thread, message: ChatMessage) => {
 }
 
 const actions = (thread: Thread, message: ChatMessage, rating: number) => html`<div class="bubble-actions">
-  <button class="icon" title="Copiar" aria-label="Copiar" @click=${() => (kindOf(message)?.copy ?? copyResponse)(message)}>${icon('copy')}</button>
-  ${
-    // Nobody asked for a greeting.
-    message.greeting || kindOf(message)?.again === null
-      ? nothing
-      : html`<button class="icon" title="Nova resposta" aria-label="Nova resposta" @click=${() => answerAgain(thread, message)}>
-          ${icon('refresh-cw')}
-        </button>`
-  }
-  ${heart(thread, message)} ${stars(thread, message, rating)}
   ${
     message.sources?.length
       ? html`<button class="btn quiet small sources-btn" @click=${() => openSourcesView(message)}>
@@ -96,6 +86,16 @@ const actions = (thread: Thread, message: ChatMessage, rating: number) => html`<
         </button>`
       : nothing
   }
+  <button class="icon" title="Copiar" aria-label="Copiar" @click=${() => (kindOf(message)?.copy ?? copyResponse)(message)}>${icon('copy')}</button>
+  ${
+    // Nobody asked for a greeting.
+    message.greeting || kindOf(message)?.again === null
+      ? nothing
+      : html`<button class="icon" title="Nova resposta" aria-label="Nova resposta" @click=${() => answerAgain(thread, message)}>
+          ${icon('refresh-cw')}
+        </button>`
+  }
+  ${heart(thread, message)} ${stars(thread, message, rating)}
 </div>`
 
 /** Nothing of a reply came, or not all of it. What came keeps its usual actions, of which one asks again. */

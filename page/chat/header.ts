@@ -139,9 +139,11 @@ export const chatHeader = () => {
   const thread = activeThread()
   if (!thread) return ''
   return html`<div class="thread-head" id="chatHeader">
-    <button class="icon" title="Voltar" aria-label="Voltar" @click=${(event: MouseEvent) => back(thread, event)}>
-      ${icon('arrow-left')}
-    </button>
-    ${keyed(thread.id, titleField(thread))} ${pieces(threadHeader)}
+    <div class="parts">
+      <button class="icon" title="Voltar" aria-label="Voltar" @click=${(event: MouseEvent) => back(thread, event)}>
+        ${icon('arrow-left')}
+      </button>
+      ${keyed(thread.id, titleField(thread))} ${pieces(threadHeader)}
+    </div>
   </div>`
 }

@@ -14,9 +14,16 @@ import { hasPrompt, promptField, promptParts } from './prompt'
 import { sendMessage } from './send'
 import { answersHere } from './turn'
 
-/** What stands under the text, from the left. */
-export const promptTools = newTable<Piece>()
-promptTools.add({ name: 'ai', order: 10, view: aiChip }, { name: 'tracker', order: 20, view: trackerSwitch })
+/** What stands under the text, from the left. In a narrow box, what `folds` stands in the menu of the chip instead. */
+export const promptTools = newTable<Piece & { folds?: true }>()
+promptTools.add(
+  {
+    name: 'ai',
+    order: 10,
+    view: () => aiChip(() => promptTools.rows.filter(({ folds }) => folds).map(tool => tool.view())),
+  },
+  { name: 'tracker', order: 20, view: trackerSwitch, folds: true },
+)
 
 /** What stands on the upper edge of the box: what others do while the person writes. */
 export const promptEdge = newTable<Piece>()

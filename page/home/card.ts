@@ -173,7 +173,7 @@ export const renderThreadCard = (thread: Listed) => {
       ${titleField(thread)}
       <div class="marks" role="toolbar" aria-label="Ações" @keydown=${alongRow}>${marks(thread)}</div>
     </header>
-    <div class="lines">
+    <div class="written">
       ${aboutField(thread, about)}
       <div class="filing ${filed ? '' : 'none'}">
         ${archived ? '' : folderField(thread)} ${cardTags(thread, linkBadge(thread))} ${coopMembers(thread)}

@@ -4,6 +4,7 @@ import { ref } from 'lit-html/directives/ref.js'
 import { icon } from './icon'
 import { t } from './language'
 import { html, redraw, redrawNow } from './markup'
+import { raiseToast } from './notice'
 
 /** A dialog box over the page. Its actions stand in its footer only. */
 export interface Dialog {
@@ -49,6 +50,7 @@ const show = (element?: Element) => {
   queueMicrotask(() => {
     if (!dialog?.isConnected || dialog.open) return
     dialog.showModal()
+    raiseToast()
     const first = dialog.querySelector<HTMLInputElement>('[autofocus]')
     first?.focus()
     first?.select?.()

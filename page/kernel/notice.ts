@@ -7,7 +7,20 @@ export const hideToast = () => {
   clearTimeout(timer)
   if (!element) return
   element.classList.remove('show')
+  // It fades, and its button is no stop of the Tab key any more.
+  element.inert = true
   element.onclick = null
+}
+
+/** A popover stands above what was opened before it, dialogs too. */
+const raise = (toast: HTMLElement) => {
+  if (toast.matches(':popover-open')) toast.hidePopover()
+  toast.showPopover()
+}
+
+/** Something was opened over the page: a notice that still shows stands above it. */
+export const raiseToast = () => {
+  if (element?.matches('.show')) raise(element)
 }
 
 /**
@@ -20,7 +33,6 @@ export const coopToast = (text: string, action?: () => void) => {
     element.id = 'coopToast'
     element.className = 'coop-toast'
     element.setAttribute('role', 'status')
-    // As a popover it stands above open dialogs too.
     element.popover = 'manual'
     document.body.append(element)
   }
@@ -36,11 +48,11 @@ export const coopToast = (text: string, action?: () => void) => {
         action()
       }
     : null
-  if (toast.matches(':popover-open')) toast.hidePopover()
-  toast.showPopover()
+  raise(toast)
   // Read once, so that the browser sees the hidden state and moves from it.
   void toast.offsetWidth
   toast.classList.add('show')
+  toast.inert = false
   const pass = () => {
     if (action && toast.matches(':hover, :focus-within')) timer = window.setTimeout(pass, 1000)
     else hideToast()

@@ -64,4 +64,4 @@ threadActions.add({
   label: 'Contexto',
   act: openThreadContextModal,
 })
-promptTools.add({ name: 'insight', order: 30, view: insightButton })
+promptTools.add({ name: 'insight', order: 30, view: insightButton, folds: true })

@@ -1,3 +1,5 @@
+import type { TourStep } from './tour-steps'
+
 /** Between the light and what it shows, in px. */
 const AROUND = 6
 const TO_TIP = 14
@@ -5,19 +7,22 @@ const TO_EDGE = 12
 
 const beside = (left: number, tip: DOMRect) => Math.max(TO_EDGE, Math.min(left, innerWidth - tip.width - TO_EDGE))
 
+const isSeen = (element: Element | null) => {
+  const { width, height } = element?.getBoundingClientRect() ?? { width: 0, height: 0 }
+  return width >= 4 && height >= 4 && element!.checkVisibility({ visibilityProperty: true })
+}
+
 /** Puts the light on what the tour explains, and the text below it, or above where there is no room. */
-export const placeTip = (anchor: string) => {
+export const placeTip = ({ anchor, within }: TourStep) => {
   const layer = document.getElementById('onbTour')
   if (!layer) return
   const [hole, tip] = layer.querySelectorAll<HTMLElement>('.tour-hole, .tour-tip')
-  const element = document.querySelector(anchor)
-  const box = element?.getBoundingClientRect()
-  const isSeen = element?.checkVisibility({ visibilityProperty: true }) && box!.width >= 4 && box!.height >= 4
-  layer.classList.toggle('middle', !isSeen)
-  if (!isSeen) return
+  const element = [anchor, within].map(one => (one ? document.querySelector(one) : null)).find(isSeen)
+  layer.classList.toggle('middle', !element)
+  if (!element) return
   // The size of all texts enlarges the page, and with it every length that is set here.
   const scale = layer.getBoundingClientRect().width / layer.offsetWidth
-  const { top, left, width, height, bottom } = box!
+  const { top, left, width, height, bottom } = element.getBoundingClientRect()
   const put = (part: HTMLElement, lengths: Record<string, number>) => {
     for (const [name, length] of Object.entries(lengths)) part.style.setProperty(name, `${length / scale}px`)
   }

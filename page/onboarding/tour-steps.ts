@@ -4,6 +4,8 @@ import type { Thread } from '../threads/thread'
 export interface TourStep {
   /** Selects what the step explains. While that is hidden, the text stands in the middle. */
   anchor: string
+  /** Selects the button behind which a narrow screen keeps that. */
+  within?: string
   /** Portuguese, as the example is; both are translated when shown. */
   text: string
   example?: string
@@ -24,6 +26,7 @@ export const TOUR: TourStep[] = [
   },
   {
     anchor: '#foldersSection',
+    within: '.top > .mobile-only',
     screen: 'grid',
     text: 'Dica: crie pastas para agrupar threads por projeto — tipo "Site novo" ou "Campanha Q3".',
   },
@@ -40,6 +43,7 @@ export const TOUR: TourStep[] = [
   },
   {
     anchor: '[data-tour="skills"]',
+    within: '.thread-menu',
     screen: 'chat',
     feature: 'skills',
     text: 'Contexto e Skills: instruções permanentes que moldam o jeito da IA responder. Abra o painel e ative as que combinam com você.',
@@ -47,6 +51,7 @@ export const TOUR: TourStep[] = [
   },
   {
     anchor: '[data-tour="knowledge"]',
+    within: '.thread-menu',
     screen: 'chat',
     feature: 'knowledge',
     text: 'Base de Conhecimento: suba seus arquivos (.md, .pdf, .docx...) e a IA passa a usá-los como referência nas respostas.',
@@ -54,12 +59,14 @@ export const TOUR: TourStep[] = [
   },
   {
     anchor: '[data-tour="coop"]',
+    within: '.thread-menu',
     screen: 'chat',
     feature: 'coop',
     text: 'CO-OP: convide outra pessoa para escrever junto nesta thread, em tempo real — ótimo para revisar textos a quatro mãos.',
   },
   {
     anchor: '#settingsBtn',
+    within: '.top > .mobile-only',
     text: 'Seu perfil, suas APIs, o idioma e a Aparência (temas e fontes) ficam em Configurações, sempre que precisar.',
   },
   {

@@ -106,9 +106,9 @@ const kindChoice = (kind: ThreadKind, picture: string, name: string) => html`<bu
 const tour = () => {
   if (!state.tour) return
   const { steps, at } = state.tour
-  const { anchor, text, example, choosesKind } = steps[at]
+  const { text, example, choosesKind } = steps[at]
   // What it points at is drawn with it.
-  queueMicrotask(() => placeTip(anchor))
+  queueMicrotask(() => placeTip(steps[at]))
   return html`<div class="tour" id="onbTour">
     <div class="tour-hole"></div>
     <section class="tour-tip ${choosesKind ? 'wide-tip' : ''}" role="dialog" aria-labelledby="onbTourText">

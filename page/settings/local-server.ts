@@ -5,6 +5,7 @@ import { html, redraw } from '../kernel/markup'
 import { accountState, state } from '../kernel/state'
 import { normalizarLocalUrl, refreshLocalLlmCatalog, saveLocalLlmUrl } from '../models/local-server'
 import { onCatalogo } from '../models/providers'
+import { localChannel } from '../models/settings'
 import { settingsTabs } from './dialog'
 
 declare module '../kernel/state' {
@@ -73,6 +74,12 @@ settingsTabs.add({
     state.localServerForm.result = null
   },
   view: () => html`
+    <h3>Canal privado (Qwen Local)</h3>
+    <p class="muted settings-note">
+      Conecte a um servidor <strong>Ollama</strong> rodando o Qwen na rede da sua empresa. Quando você escolher
+      <strong>${localChannel().name}</strong> no seletor de IA, as mensagens vão <strong>direto</strong> para esse servidor — nunca
+      passam pela nuvem. Só funciona quando você está na mesma rede que o servidor.
+    </p>
     <h3><label for="localLlmUrlInput">Endereço do servidor local</label></h3>
     <p class="muted settings-note">
       <code>http://192.168.1.10:11434</code>

@@ -15,7 +15,7 @@ import { structureSwitch, toggleEstruturaMode } from './mode'
 import { carriesOutPlan } from './plan'
 import { noteRun } from './run'
 
-promptTools.add({ name: 'structure', order: 25, view: structureSwitch })
+promptTools.add({ name: 'structure', order: 25, view: structureSwitch, folds: true })
 aiChoices.add({
   name: 'structure',
   // Its switch stands beside the chip.

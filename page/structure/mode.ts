@@ -32,7 +32,6 @@ export const structureSwitch = () => {
   const on = state.estruturaModeActive
   return html`<button
     class="chip structure-switch ${on ? 'accent' : ''}"
-    id="estruturaToggleBtn"
     title=${
       on
         ? t('Modo Estrutura ON — a IA estrutura antes de responder; fica ligado até você desligar (Ctrl+Shift+M)')

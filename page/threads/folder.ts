@@ -39,7 +39,11 @@ accountState(() => ({ folders: [], storedFolders: new Map() }))
 
 export const folderById = (id?: string | null) => state.folders.find(folder => folder.id === id)
 
-export const folderDisplayName = (folder?: Folder | null) => (folder?.name ? t(folder.name) : '')
+/** What people named themselves stays as it is, also where it is a word of the program's. */
+export const folderDisplayName = (folder?: Folder | null) => {
+  const { id, name = '' } = folder ?? {}
+  return DEFAULT_FOLDERS.some(own => own.id === id && own.name === name) ? t(name) : name
+}
 
 const clockOf = ({ updatedTs = 0 }: Folder) => updatedTs
 

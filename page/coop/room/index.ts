@@ -1,3 +1,4 @@
+import { invitedTo } from '../../account/invited'
 import { onAccount } from '../../account/lifetime'
 import { services } from '../../kernel/services'
 import { state } from '../../kernel/state'
@@ -53,8 +54,8 @@ declare module '../../kernel/services' {
 }
 services.coop = coop
 
-/** The room of the address that brought the person here. It leaves the address, or each reload would join again. */
-let invited = new URLSearchParams(location.search).get('coop')?.trim() ?? ''
+/** The room to join. It leaves the address, or each reload would join again. */
+let invited = invitedTo
 if (invited) history.replaceState(null, '', location.pathname)
 
 onAccount({
