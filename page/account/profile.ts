@@ -70,7 +70,11 @@ export const openProfileModal = () => {
     const data = new FormData(event.target as HTMLFormElement)
     const text = (name: string) => String(data.get(name) ?? '').trim()
     const fields: Partial<User> = { context: text('context'), lang: text('lang'), country: text('country') }
-    if (text('name')) fields.name = text('name')
+    if (text('name')) {
+      fields.name = text('name')
+      // Whoever chose no other name to be called by goes by the new one.
+      if (user.nickname === user.name) fields.nickname = fields.name
+    }
     if (picked !== undefined) fields.avatar = picked
     await setLanguage(fields.lang, fields.country)
     i18nSavePref()

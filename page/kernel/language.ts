@@ -104,20 +104,12 @@ export const setLanguage = async (lang?: string | null, country?: string | null)
   for (const follow of followers) follow()
 }
 
-const displayName = (type: 'region' | 'language', code: string, locale: string) => {
+export const i18nCountryName = (code: string) => {
   try {
-    return new Intl.DisplayNames([locale], { type }).of(code)
+    return new Intl.DisplayNames([i18nLocale()], { type: 'region' }).of(code) ?? code
   } catch {
-    return undefined
+    return code
   }
-}
-
-export const i18nCountryName = (code: string) => displayName('region', code, i18nLocale()) ?? code
-
-export const i18nLanguageName = (code: string, locale = i18nLocale()) => {
-  const name = displayName('language', code, locale)
-  if (!name) return I18N_LANGS.find(one => one.code === code)?.name ?? code
-  return name.charAt(0).toLocaleUpperCase(locale) + name.slice(1)
 }
 
 /** The countries by name, sorted as the current language sorts. */

@@ -26,6 +26,11 @@ test.each([
   expect(coopSafeUrl(given)).toBe(address)
 })
 
-test('initials', () => {
-  expect([coopInitials(' ana'), coopInitials('')]).toEqual(['AN', '?'])
-})
+test.each([
+  [' ana', 'AN'],
+  ['Ana  Prado de Melo', 'AP'],
+  ['ana@exemplo.com', 'AN'],
+  ['😀 Bia', '😀B'],
+  [' ', '?'],
+  [undefined, '?'],
+])('the initials of %j are %s', (name, initials) => expect(coopInitials(name)).toBe(initials))

@@ -15,4 +15,12 @@ export const coopSafeUrl = (value: unknown): string | null => {
   return /^(https?:)?\/\/[^'"\\<>\p{Cc}]*$/iu.test(text) ? text : null
 }
 
-export const coopInitials = (name?: string) => (name ? name.trim().slice(0, 2).toUpperCase() : '?')
+/** What stands for a person in a circle: the first letters of their first two names, or the first two of a single one. */
+export const coopInitials = (name = '') => {
+  const [first, second] = name
+    .trim()
+    .split(/\s+/)
+    .map(word => [...word])
+  const letters = second ? [first[0], second[0]] : first.slice(0, 2)
+  return letters.join('').toUpperCase() || '?'
+}

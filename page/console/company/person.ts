@@ -1,6 +1,7 @@
 import './person.css'
 import { t } from '../../kernel/language'
 import { html } from '../../kernel/markup'
+import { coopInitials } from '../../kernel/person'
 import { papelLabel } from './role'
 
 /** One person always has the same colour. */
@@ -10,20 +11,10 @@ const hueOf = (text: string) => {
   return hue
 }
 
-const initialsOf = (text: string) => {
-  const words = text.includes('@') ? [text] : text.split(/\s+/).slice(0, 2)
-  return (
-    words
-      .map(word => [...word][0] ?? '')
-      .join('')
-      .toUpperCase() || '?'
-  )
-}
-
 /** A person's initials in a circle, from their name or address. */
 export const avatarIniciais = (who: string) => {
   const text = who.trim() || '?'
-  return html`<span class="who-badge" style="--who: hsl(${hueOf(text)} 52% 46%)" aria-hidden="true">${initialsOf(text)}</span>`
+  return html`<span class="who-badge" style="--who: hsl(${hueOf(text)} 52% 46%)" aria-hidden="true">${coopInitials(text)}</span>`
 }
 
 export const ROLE_COLORS: Record<string, string> = {
