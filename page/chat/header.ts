@@ -138,8 +138,8 @@ const back = ({ id }: Thread, event: MouseEvent) => {
 export const chatHeader = () => {
   const thread = activeThread()
   if (!thread) return ''
-  return html`<div class="thread-head" id="chatHeader">
-    <div class="parts">
+  return html`<div class="thread-head">
+    <div class="parts" id="chatHeader">
       <button class="icon" title="Voltar" aria-label="Voltar" @click=${(event: MouseEvent) => back(thread, event)}>
         ${icon('arrow-left')}
       </button>

@@ -6,9 +6,9 @@ import { openChatFoot } from '../home/open-chat'
 import { frame, isPhone } from '../kernel/frame'
 import { icon } from '../kernel/icon'
 import { html, nothing } from '../kernel/markup'
+import { keysOf, shortcuts } from '../kernel/shortcuts'
 import { state } from '../kernel/state'
 import { aiModes } from '../models/modes'
-import { isMac } from './keys'
 import { fecharBusca } from './search-panel'
 
 /**
@@ -22,8 +22,6 @@ const alternarConcierge = async () => {
 /** Without a backend nobody answers it. */
 const isHere = () => !!edition.backend && !!state.currentUser
 
-const KEY = isMac ? '⌘ K' : 'Ctrl K'
-
 frame.corner.add({
   name: 'concierge',
   order: 3,
@@ -31,10 +29,10 @@ frame.corner.add({
     isHere()
       ? html`<button
           class="btn quiet concierge-button"
-          title=${`Concierge (${KEY})`}
-          aria-label=${state.view === 'grid' ? `Concierge ${KEY}` : 'Concierge'}
+          title=${`Concierge (${keysOf('k')})`}
+          aria-label=${state.view === 'grid' ? `Concierge ${keysOf('k')}` : 'Concierge'}
           @click=${alternarConcierge}
-        >${icon('sparkles')}<span>Concierge</span> ${state.view === 'grid' ? html`<kbd>${KEY}</kbd>` : nothing}</button>`
+        >${icon('sparkles')}<span>Concierge</span> ${state.view === 'grid' ? html`<kbd>${keysOf('k')}</kbd>` : nothing}</button>`
       : nothing,
 })
 
@@ -59,11 +57,11 @@ openChatFoot.add({
       : nothing,
 })
 
-addEventListener('keydown', event => {
-  if (event.key.toLowerCase() !== 'k' || event.altKey || !(event.ctrlKey || event.metaKey)) return
-  if (!isHere() || document.querySelector('.app[inert]')) return
-  event.preventDefault()
-  void alternarConcierge()
+shortcuts.add({
+  name: 'concierge',
+  key: 'k',
+  when: () => isHere() && !document.querySelector('.app[inert]'),
+  act: alternarConcierge,
 })
 
 aiModes.add({ name: 'concierge', order: 30, label: 'Concierge' })

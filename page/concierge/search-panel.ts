@@ -5,8 +5,8 @@ import { frame, isPhone } from '../kernel/frame'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
+import { keysOf, shortcuts } from '../kernel/shortcuts'
 import { state } from '../kernel/state'
-import { isMac } from './keys'
 
 /* The search for threads from an open one. On the grid, its field stands in the top bar. */
 
@@ -47,7 +47,7 @@ frame.corner.add({
     const label = t('Buscar threads...')
     return html`<button
       class="icon search-button"
-      title=${`${label} (${isMac ? '⌘ F' : 'Ctrl F'})`}
+      title=${`${label} (${keysOf('f')})`}
       aria-label=${label}
       @click=${abrirBusca}
     >${icon('search')}</button>`
@@ -69,10 +69,11 @@ addEventListener('pointerdown', event => {
 })
 addEventListener('keydown', event => {
   if (event.key === 'Escape') fecharBusca()
-  if (event.key.toLowerCase() !== 'f' || event.altKey || event.shiftKey || !(isMac ? event.metaKey : event.ctrlKey))
-    return
+})
+shortcuts.add({
+  name: 'search-from-thread',
+  key: 'f',
   // Where the field stands, it has this key itself; and in the field, the browser's own search is wanted.
-  if (state.view !== 'chat' || field() || document.querySelector('dialog[open], .app[inert]')) return
-  event.preventDefault()
-  abrirBusca()
+  when: () => state.view === 'chat' && !field() && !document.querySelector('dialog[open], .app[inert]'),
+  act: abrirBusca,
 })

@@ -3,6 +3,7 @@ import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html } from '../kernel/markup'
 import { newMenu } from '../kernel/menu'
+import { keysOf, shortcuts } from '../kernel/shortcuts'
 import { accountState, state } from '../kernel/state'
 import { toFirstCard } from './card-ways'
 import { handleSearch } from './grid-filter'
@@ -27,17 +28,16 @@ const pickSearchScope = (scope: SearchScope) => {
   field()?.focus()
 }
 
-const isMac = /Mac|iP/.test(navigator.platform)
-
-addEventListener('keydown', event => {
-  if (event.key.toLowerCase() !== 'f' || event.altKey || event.shiftKey || !(isMac ? event.metaKey : event.ctrlKey))
-    return
-  const input = field()
-  // Pressed again in the field, it is the browser's own search that the person wants; a dialog covers the field.
-  if (!input || input === document.activeElement || input.closest('[inert]') || document.querySelector('dialog[open]'))
-    return
-  event.preventDefault()
-  input.select()
+shortcuts.add({
+  name: 'search',
+  key: 'f',
+  when() {
+    const input = field()
+    // Pressed again in the field, it is the browser's own search that the person wants; a dialog covers the field.
+    const isFree = !!input && input !== document.activeElement && !input.closest('[inert]')
+    return isFree && !document.querySelector('dialog[open]')
+  },
+  act: () => field()!.select(),
 })
 
 /** The search of the top bar, with the menu of where to search. */
@@ -64,7 +64,7 @@ export const searchField = () => {
       @input=${(event: Event) => handleSearch((event.target as HTMLInputElement).value)}
       @keydown=${toFirstCard}
     />
-    <kbd>${isMac ? '⌘ F' : 'Ctrl F'}</kbd>
+    <kbd>${keysOf('f')}</kbd>
     ${
       menu.open
         ? html`<div class="menu" id="searchScopeMenu">

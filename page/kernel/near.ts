@@ -72,9 +72,24 @@ export const whenNear = directive(Near)
 
 const BLOCK = 40
 
-/** A list that may have thousands of rows, each a `<li>` of about `height` pixels. Only those near the screen are drawn. */
-export const longList = <T>(all: T[], height: number, row: (one: T) => unknown) =>
+/** The parts of a list that may have thousands of rows. Only those near the screen are drawn. */
+const inParts = <T>(all: T[], row: (one: T) => unknown, part: (rows: number, view: unknown) => unknown) =>
   Array.from({ length: Math.ceil(all.length / BLOCK) }, (_, at) => {
     const some = all.slice(at * BLOCK, (at + 1) * BLOCK)
-    return html`<ul class="long-list" style="--height: ${some.length * height}px" ${whenNear(() => html`${some.map(row)}`, at === 0)}></ul>`
+    return part(
+      some.length,
+      whenNear(() => html`${some.map(row)}`, at === 0),
+    )
   })
+
+/** A long list, each row a `<li>` of about `height` pixels. */
+export const longList = <T>(all: T[], height: number, row: (one: T) => unknown) =>
+  inParts(all, row, (rows, view) => html`<ul class="long-list" style="--height: ${rows * height}px" ${view}></ul>`)
+
+/** The rows of a long table, whose style says how high a `--row` is. */
+export const longRows = <T>(all: T[], row: (one: T) => unknown) =>
+  inParts(
+    all,
+    row,
+    (rows, view) => html`<tbody class="long-list" style="--height: calc(${rows} * var(--row))" ${view}></tbody>`,
+  )

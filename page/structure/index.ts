@@ -6,6 +6,7 @@ import { promptRoutes } from '../chat/send'
 import { answerFollowers } from '../chat/turn'
 import { t } from '../kernel/language'
 import { nothing } from '../kernel/markup'
+import { shortcuts } from '../kernel/shortcuts'
 import { state } from '../kernel/state'
 import { renderEstruturaCard, runPrompt } from './card'
 import { parseEstruturaCommand } from './command'
@@ -22,12 +23,7 @@ aiChoices.add({
   view: () => nothing,
   says: () => (state.estruturaModeActive ? t('Estrutura') : undefined),
 })
-document.addEventListener('keydown', event => {
-  if (!state.currentUser || !(event.ctrlKey || event.metaKey) || !event.shiftKey) return
-  if (event.key.toLowerCase() !== 'm') return
-  event.preventDefault()
-  toggleEstruturaMode()
-})
+shortcuts.add({ name: 'structure', key: 'm', shift: true, when: () => !!state.currentUser, act: toggleEstruturaMode })
 
 promptRoutes.add(
   // Before the pictures: whatever the thread's mode, a plan is carried out in words.

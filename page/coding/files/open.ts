@@ -1,6 +1,7 @@
 import { Text } from '@codemirror/state'
 import { onAccount } from '../../account/lifetime'
 import { html, nothing, redraw } from '../../kernel/markup'
+import { shortcuts } from '../../kernel/shortcuts'
 import { state } from '../../kernel/state'
 import { toolEnds } from '../moments'
 import { activeProject, type CodeProjectState } from '../project'
@@ -87,12 +88,16 @@ filesChange.add({
   },
 })
 
-addEventListener('keydown', event => {
-  if (event.key.toLowerCase() !== 's' || !(event.ctrlKey || event.metaKey) || event.shiftKey || event.altKey) return
-  event.preventDefault()
-  const project = activeProject()
-  const tab = activeTab(project)
-  if (project && isFileTab(tab)) void codeSalvarArquivo(project, tab)
+shortcuts.add({
+  name: 'save',
+  key: 's',
+  // Also where there is nothing to save: nobody wants the page itself as a file.
+  when: () => true,
+  act() {
+    const project = activeProject()
+    const tab = activeTab(project)
+    if (project && isFileTab(tab)) void codeSalvarArquivo(project, tab)
+  },
 })
 
 const openFiles = () => [...state.codeProjetos.values()].flatMap(fileTabs)

@@ -5,11 +5,11 @@ import { ROLES, type Role } from '../../../common/invites'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
+import { longRows } from '../../kernel/near'
 import { state } from '../../kernel/state'
 import { adminCopiarConvite, adminRevogarConvite, openInvitation } from './invitation'
 import { openInvitePanel } from './invite-panel'
 import { members } from './lists'
-import { longRows } from './long-table'
 import { adminSetRole, adminToggleDisable, mayChange } from './member-changes'
 import { type MemberTab, openMember } from './member-panel'
 import { type MemberFilter, shownMembers } from './members'
@@ -143,19 +143,14 @@ const filterBar = (orgId: string | null) => {
   </div>`
 }
 
-const about = (orgId: string | null) => {
-  if (!seesPlatform()) return t('Sua empresa. O suporte da plataforma aparece aqui e não pode ser removido.')
-  return orgId ? t('Usuários desta empresa.') : t('Todos os usuários da plataforma.')
-}
-
-/** Everybody, or the people of one organisation. `switcher` leads to what stands beside the list. */
-export const membersView = (orgId: string | null, switcher: unknown) => {
+/** Everybody, or the people of one organisation: `about` says whose they are, and `switcher` leads to what stands beside the list. */
+export const membersView = (orgId: string | null, about: string, switcher: unknown) => {
   const shown = members.value ? shownMembers(orgId) : []
   return html`<header class="console-head">
       <h2>Membros e acessos</h2>
       <span class="muted" role="status">${members.value ? t('{n} pessoa(s)', { n: shown.length }) : nothing}</span>
       ${switcher}
-      <p>${about(orgId)} <span>Você não pode alterar a própria conta.</span></p>
+      <p>${about} <span>Você não pode alterar a própria conta.</span></p>
     </header>
     ${members.view(
       () => html`${filterBar(orgId)}

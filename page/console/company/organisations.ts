@@ -4,10 +4,10 @@ import { tell } from '../../kernel/dialog'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
+import { longRows } from '../../kernel/near'
 import { accountState, state } from '../../kernel/state'
 import { openOrganisationApps } from '../system/task-apps'
 import { focusedOrganisation, organisations, seenOrganisations } from './lists'
-import { longRows } from './long-table'
 import { loadMembers } from './members'
 import { membersView } from './members-view'
 import { openOrganisation } from './organisation-panel'
@@ -117,7 +117,7 @@ consoleTabs.add({
     return organisations.view(() => {
       const orgId = focusedOrganisation()
       return orgId
-        ? membersView(orgId, [organisationChoice(loadMembers), switcher()])
+        ? membersView(orgId, t('Usuários desta empresa.'), [organisationChoice(loadMembers), switcher()])
         : html`<header class="console-head"><h2>Membros e acessos</h2>${switcher()}</header>
             <p class="console-card console-empty">Nenhuma empresa ainda.</p>`
     })

@@ -5,6 +5,7 @@ import { loadMembers } from './members'
 import { membersView } from './members-view'
 import { choiceBar } from './panel'
 import { loadProfiles, profilesView } from './profiles'
+import { seesPlatform } from './role'
 import { type ConsolePart, consoleTabs, platformParts } from './tabs'
 
 declare module '../../kernel/state' {
@@ -32,13 +33,20 @@ const switcher = () =>
     },
   )
 
+const whose = () =>
+  seesPlatform()
+    ? t('Todos os usuários da plataforma.')
+    : t('Sua empresa. O suporte da plataforma aparece aqui e não pode ser removido.')
+
 const people: ConsolePart = {
   name: 'usuarios',
   label: 'Usuários',
   icon: 'users',
   enter,
   view: () =>
-    state.peoplePart === 'perfis' ? profilesView(switcher()) : membersView(state.viewAs?.orgId ?? null, switcher()),
+    state.peoplePart === 'perfis'
+      ? profilesView(switcher())
+      : membersView(state.viewAs?.orgId ?? null, whose(), switcher()),
 }
 
 // Whoever runs the platform finds its people below "Plataforma".

@@ -3,10 +3,10 @@ import { ask } from '../../account/ask'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
+import { longRows } from '../../kernel/near'
 import { accountState, state } from '../../kernel/state'
 import { accountName, TASK_APPS, type TaskApp, taskAppButtons } from '../../tasks/apps'
 import { organisations, seenOrganisations } from '../company/lists'
-import { longRows } from '../company/long-table'
 import { openOrganisationApps, type TeamAccount } from './task-apps'
 
 /** As many companies are asked about at once. */
