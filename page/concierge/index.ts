@@ -1,11 +1,13 @@
 import './button.css'
 import './search-panel'
+import { offline } from '../account/ask'
 import { edition } from '../account/settings'
 import { threadActions } from '../chat/header'
 import { openChatFoot } from '../home/open-chat'
 import { frame, isPhone } from '../kernel/frame'
 import { icon } from '../kernel/icon'
 import { html, nothing } from '../kernel/markup'
+import { coopToast } from '../kernel/notice'
 import { keysOf, shortcuts } from '../kernel/shortcuts'
 import { state } from '../kernel/state'
 import { aiModes } from '../models/modes'
@@ -16,7 +18,8 @@ import { fecharBusca } from './search-panel'
  */
 const alternarConcierge = async () => {
   fecharBusca()
-  ;(await import('./panel')).alternarConcierge()
+  const panel = await import('./panel').catch(() => coopToast(offline().message))
+  panel?.alternarConcierge()
 }
 
 /** Without a backend nobody answers it. */

@@ -69,6 +69,14 @@ const paste = (event: ClipboardEvent, talk: Talk) => {
   void colarArquivosNoConcierge(talk, files)
 }
 
+/** The box has moved, and whoever was writing in it goes on there. On a phone, the keyboard would cover the page. */
+const goOn = (element?: Element) => {
+  queueMicrotask(() => {
+    const isFree = !document.activeElement || document.activeElement.matches('body, #concOverlay')
+    if (element?.isConnected && isFree && matchMedia('(hover: hover)').matches) field()?.focus({ preventScroll: true })
+  })
+}
+
 const pastedFile = (talk: Talk, file: Pasted) => {
   const remove = () => {
     talk.colados = talk.colados.filter(one => one !== file)
@@ -99,6 +107,7 @@ const form = (talk: Talk) => html`<form id="concForm" @submit=${send}>
         // In this same frame, so that the box never shows its text cut.
         redrawNow()
       }}
+      ${ref(goOn)}
       @keydown=${key}
       @paste=${(event: ClipboardEvent) => paste(event, talk)}
     ></textarea>
@@ -179,14 +188,6 @@ const open = (element?: Element) => {
   })
 }
 
-/** Whoever was writing when it went into its corner goes on there. On a phone, the keyboard would cover the page. */
-const goOn = (element?: Element) => {
-  queueMicrotask(() => {
-    const isFree = document.activeElement === document.body && matchMedia('(hover: hover)').matches
-    if (element?.isConnected && isFree) field()?.focus({ preventScroll: true })
-  })
-}
-
 let pressed: EventTarget | null = null
 
 /** In the middle of the window: nothing else can be used meanwhile. */
@@ -208,7 +209,7 @@ const inTheMiddle = (talk: Talk) => html`<dialog
 </dialog>`
 
 const inTheCorner = (talk: Talk) =>
-  html`<section class="conc floats" role="dialog" aria-label="Concierge" ${ref(goOn)}>${head(true)} ${status(talk)} ${flow(talk)}</section>`
+  html`<section class="conc floats" role="dialog" aria-label="Concierge">${head(true)} ${status(talk)} ${flow(talk)}</section>`
 
 const view = () => {
   const { talk, isShown, floats } = state.concierge
