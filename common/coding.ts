@@ -141,6 +141,8 @@ export interface EnginePermissionRequest extends OfTurn {
   action: string
   /** What it is done to: a path, a command. */
   resources: string[]
+  /** What becomes of a file: lines with the signs of a diff. */
+  change?: string
   /**
    * Who offers the tool, said by the engine itself: one of its own, or a tool server's. A name proves nothing, since
    * strangers choose the names of their tools.

@@ -173,6 +173,7 @@ describe.each(kinds)('$name', { timeout: 60_000 }, ({ make, write, run, toolOf }
       source: 'native',
       turno: 1,
       resources: [expect.stringMatching(/nota/)],
+      change: expect.stringMatching(/^(@@.*\n)?\+Olá, mundo\n?$/),
     })
     expect(await next('session.next.tool.success')).toMatchObject({ callID: called.callID })
     expect(await next('session.next.reasoning.ended')).toMatchObject({ text: 'Foi fácil.' })

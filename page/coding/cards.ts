@@ -45,6 +45,14 @@ const askedOf = ({ words, title, action, resources }: PermissionCard['pedido']) 
   return [t(words.text, { ...values, alvo: '' }).replace(/[\s:：]+$/, ''), `${alvo}`]
 }
 
+const KINDS: Record<string, string> = { '+': 'added', '-': 'deleted', '@': 'hunk' }
+
+/** What the person decides about. Neighbours of one kind are one piece, so that a long file costs no more than a short one. */
+const changeView = (change: string) =>
+  html`<pre class="change scroller" tabindex="0" dir="ltr">${(change.match(/^(.).*(?:\n\1.*)*/gm) ?? []).map(
+    piece => html`<span class=${KINDS[piece[0]] ?? ''}>${piece}</span>`,
+  )}</pre>`
+
 const answered = (text: string) => html`<p class="answered"><span>Você respondeu:</span> <b>${text}</b></p>`
 const expired = html`<p class="answered">O turno terminou antes da resposta.</p>`
 
@@ -58,7 +66,10 @@ export const permissionCard = (project: CodeProjectState, card: PermissionCard) 
     html`<button class="btn small ${look}" @click=${() => codeResponderPermissao(project, card, reply)}>${t(REPLIES[reply])}</button>`
   return html`<section class="chat-card ${asks ? 'asks-you' : ''}">
     <header>${icon('shield')}<strong>${title}</strong></header>
-    <div class="chat-card-body">${target ? html`<pre>${target}</pre>` : nothing} ${asks ? nothing : permissionEnd(card)}</div>
+    <div class="chat-card-body">
+      ${target ? html`<pre>${target}</pre>` : nothing}
+      ${asks && card.pedido.change ? changeView(card.pedido.change) : nothing} ${asks ? nothing : permissionEnd(card)}
+    </div>
     ${
       // On a colleague's project only they can answer.
       asks && !project.suggest

@@ -23,7 +23,7 @@ export const argumentsOf = ({ function: { arguments: written } }: ToolCall): Arg
 /** Asks the person where they want to be asked. */
 const isAllowed = async (tool: Tool, given: Arguments, { session, settings, tell, signal }: Job) => {
   if (!tool.asks || settings.acesso === 'full' || session.allowed.has(tool.key)) return true
-  const { words, target } = tool.asks(given)
+  const { words, target, change } = tool.asks(given)
   const data = {
     id: newId('perm'),
     ...turnOf(session),
@@ -32,6 +32,7 @@ const isAllowed = async (tool: Tool, given: Arguments, { session, settings, tell
     words,
     action: tool.name,
     resources: target ? [beginning(target, 200)] : [],
+    change,
     source: tool.source,
   }
   const reply = await waitForPerson(session, { type: 'session.next.permission.asked', data }, tell, signal)

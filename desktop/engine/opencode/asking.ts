@@ -8,7 +8,7 @@ export interface Permission {
   id: string
   permission: string
   patterns?: string[]
-  metadata?: { filepath?: string; command?: string }
+  metadata?: { filepath?: string; command?: string; diff?: string }
   /** What "always" would hold for, in its own mind. */
   always?: string[]
   /** Which call it is about. */
@@ -63,6 +63,7 @@ export const permissionOf = (
     title: filled(words.text, words.values),
     words,
     resources: target && target !== '*' ? [beginning(target, 200)] : [],
+    change: metadata?.diff?.slice(metadata.diff.indexOf('\n@@') + 1),
     source: tool ? 'mcp' : 'native',
   }
 }

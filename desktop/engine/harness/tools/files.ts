@@ -1,5 +1,6 @@
 import { beginning } from '../../../../common/text'
 import { listFolder, readText, readWhole, writeWhole } from '../../project'
+import { changeOf } from './change'
 import { LONGEST, nativeTool, text } from './tool'
 
 const LINES = 4000
@@ -30,9 +31,10 @@ export const writeFile = nativeTool<{ filePath: string; content: string }>({
     properties: { filePath, content: text('Contenido completo do arquivo') },
     required: ['filePath', 'content'],
   },
-  asks: ({ filePath }) => ({
+  asks: ({ filePath, content }) => ({
     words: { text: 'Escrever o arquivo {alvo}', values: { alvo: filePath } },
     target: filePath,
+    change: changeOf('', content),
   }),
   async run({ filePath, content }, { session }) {
     await writeWhole(session.dir, filePath, content)
@@ -56,9 +58,10 @@ export const editFile = nativeTool<{ filePath: string; oldText: string; newText:
     },
     required: ['filePath', 'oldText', 'newText'],
   },
-  asks: ({ filePath }) => ({
+  asks: ({ filePath, oldText, newText }) => ({
     words: { text: 'Editar o arquivo {alvo}', values: { alvo: filePath } },
     target: filePath,
+    change: changeOf(oldText, newText),
   }),
   async run({ filePath, oldText, newText }, { session }) {
     if (!oldText) throw new Error('oldText vazio.')

@@ -27,7 +27,7 @@ export interface Tool<Given = Arguments> {
   description: string
   parameters: object
   /** How the person is asked before it runs; nothing for what only looks. */
-  asks?(given: Given): { words: Words; target: string }
+  asks?(given: Given): { words: Words; target: string; change?: string }
   source: 'native' | 'mcp'
   /** What "always" holds for, as the person's screen knows it. */
   pattern: string

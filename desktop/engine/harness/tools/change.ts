@@ -1,0 +1,18 @@
+const linesOf = (text: string) => (text ? text.replace(/\n$/, '').split('\n') : [])
+
+/** What a text becomes, as a diff shows it. The lines that both begin and end with stand there once. */
+export const changeOf = (before: string, after: string) => {
+  const [old, next] = [linesOf(before), linesOf(after)]
+  const least = Math.min(old.length, next.length)
+  let start = 0
+  while (start < least && old[start] === next[start]) start++
+  let end = 0
+  while (end < least - start && old.at(-1 - end) === next.at(-1 - end)) end++
+  const signed = (sign: string, lines: string[]) => lines.map(line => sign + line)
+  return [
+    ...signed(' ', old.slice(0, start)),
+    ...signed('-', old.slice(start, old.length - end)),
+    ...signed('+', next.slice(start, next.length - end)),
+    ...signed(' ', old.slice(old.length - end)),
+  ].join('\n')
+}
