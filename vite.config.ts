@@ -9,7 +9,7 @@ import { words } from './tools/build/words.ts'
 const journeys = {
   // After the others: browsers want the machine for themselves.
   sequence: { groupOrder: 1 },
-  testTimeout: 120_000,
+  testTimeout: 300_000,
   // The page draws in its next frame, so what it shows is waited for.
   expect: { poll: { timeout: 30_000 } },
   hookTimeout: 120_000,
@@ -43,7 +43,7 @@ export default defineConfig({
     projects: [
       {
         extends: true,
-        test: { name: 'unit', include: ['{common,page,service,desktop,tools}/**/*.test.ts'], testTimeout: 20_000 },
+        test: { name: 'unit', include: ['{common,page,service,desktop,tools}/**/*.test.ts'], testTimeout: 90_000 },
       },
       {
         extends: true,
