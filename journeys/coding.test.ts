@@ -73,6 +73,7 @@ test('an agent asks before it writes a file and before it runs a command', async
   ]
   await ask('Aumente o preço')
   await page.getByText('Editar o arquivo').waitFor()
+  await page.locator('.change .added', { hasText: '12' }).waitFor()
   expect(readFileSync(join(shop, 'preço.txt'), 'utf8')).toBe('R$ 10')
   await button('Permitir uma vez').click()
   await page.getByText('Rodar o comando').waitFor()

@@ -72,6 +72,12 @@ const idOf = ({ body }: Asked, title: string) => {
 test('threads are put into a new folder, and the person steers while it is being done', async () => {
   const page = await come()
   for (const title of ['Onde ficar em Lisboa', 'Roteiro de Lisboa']) await newThread(page, title)
+  // Whoever only looks in goes on writing where they were.
+  await promptBox(page).focus()
+  await page.keyboard.press('Control+k')
+  await box(page).waitFor()
+  await page.keyboard.press('Escape')
+  await expect.poll(() => promptBox(page).evaluate(field => field === document.activeElement)).toBe(true)
   await toGrid(page)
   let answer = () => {}
   plans(

@@ -23,9 +23,12 @@ const ATALHOS = [
 ]
 
 const field = () => document.getElementById('concInput')
-const focusField = () => redraw(() => field()?.focus())
+/** After the dialog has opened, which remembers who had the focus until then. */
+const focusField = () => redraw(() => queueMicrotask(() => field()?.focus()))
 
 const fecharConcierge = () => {
+  // The dialog gives the focus back when it closes, but not when it is only taken away.
+  ;(document.getElementById('concOverlay') as HTMLDialogElement | null)?.close()
   state.concierge.isShown = false
   redraw()
 }
