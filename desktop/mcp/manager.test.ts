@@ -56,7 +56,12 @@ test('a server that prints rubbish, sends 10 MB and ends in the middle does no h
 })
 
 test.concurrent.each([
-  ['is not there', { command: 'velmora-nowhere' }, 'ENOENT', /ENOENT.* \| O comando não existe nesta máquina/],
+  [
+    'is not there',
+    { command: 'velmora-nowhere' },
+    'instale o pacote',
+    /ENOENT.* \| O comando não existe nesta máquina/,
+  ],
   ['ends at once', scripted('', `console.error('Falta a chave'); process.exit(1)`), 'encerrou', /^Falta a chave/],
   [
     'never answers',

@@ -28,12 +28,12 @@ interface Options {
 }
 
 const HINT =
-  ' | O comando não existe nesta máquina: instale o pacote do servidor como o README dele ensina (ex.: "uv tool install ...", "pip install ..." ou "npm i -g ...") e ligue de novo.'
+  'O comando não existe nesta máquina: instale o pacote do servidor como o README dele ensina (ex.: "uv tool install ...", "pip install ..." ou "npm i -g ...") e ligue de novo.'
 
 /** Says what helps where a program isn't there. */
 const withHint = (text: string) =>
   /not recognized|reconhecido|ENOENT|command not found|no such file/i.test(text) && !text.endsWith(HINT)
-    ? text + HINT
+    ? `${text} | ${HINT}`
     : text
 
 /** A failure in this program's words. */
@@ -125,9 +125,10 @@ export const newRunning = ({ keeper, openOutside, admit, changed }: Options) => 
         stop.abort()
         const precisaAuth = runtime.precisaAuth || (error instanceof McpFailure && error.reason === 'login')
         // What a program says of itself tells more.
-        const said = (!entry.url && runtime.erro) || failed(error).message
+        const { message } = failed(error)
+        const said = (!entry.url && runtime.erro) || message
         set(runtime, { status: 'erro', erro: withHint(said), precisaAuth })
-        throw failed(error)
+        throw new Error(withHint(message))
       }
     },
 

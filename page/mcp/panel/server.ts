@@ -8,6 +8,7 @@ import { coopToast } from '../../kernel/notice'
 import { accountState, state } from '../../kernel/state'
 import { tellServerFollowers, velmoraMcp } from '../servers/bridge'
 import { MCP_CATALOGO } from '../servers/catalogue'
+import { shellWords } from '../servers/shell-words'
 import { toolView } from './run'
 
 declare module '../../kernel/state' {
@@ -123,7 +124,7 @@ export const serverView = (server: McpServerSummary) => {
         <span class="status ${status}">${t(STATUS[status] ?? status)}</span>
       </div>
       <code class="cut">${command ? [command, ...args].join(' ') : url}</code>
-      ${erro && status !== 'online' ? html`<p class=${status === 'conectando' ? 'muted' : 'says-bad'}>${t(erro)}</p>` : nothing}
+      ${erro && status !== 'online' ? html`<p class=${status === 'conectando' ? 'muted' : 'says-bad'}>${shellWords(erro)}</p>` : nothing}
       ${options(server)}
     </div>
   </li>`

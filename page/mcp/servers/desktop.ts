@@ -5,7 +5,6 @@ import type { ShellMcp } from '../../../common/mcp/shell'
 import type { McpServerSummary } from '../../../common/mcp/summary'
 import { ask } from '../../account/ask'
 import { now } from '../../kernel/clock'
-import { t } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
 import { services } from '../../kernel/services'
 import { state } from '../../kernel/state'
@@ -13,6 +12,7 @@ import type { VelmoraMcp } from './bridge'
 import { newCopy, PATIENCE } from './copy'
 import { keeperOf } from './kept'
 import { asKey } from './keys'
+import { shellWords } from './shell-words'
 
 /*
  * On the desktop the shell talks to the servers: it starts programs, reaches every address and signs people in. The account's
@@ -57,7 +57,7 @@ export const newDesktopMcp = (account: string, shell: ShellMcp): VelmoraMcp & { 
   /** What the shell says is Portuguese, as everything that the program says of itself. */
   const inWords = async <Result>(work: Promise<Result>): Promise<Result> =>
     work.catch((error: Error) => {
-      throw new Error(t(error.message))
+      throw new Error(shellWords(error.message))
     })
 
   return {
