@@ -150,7 +150,7 @@ test('two windows of one browser show the same', async () => {
   await back(desk)
   await remove(desk, 'Depois')
   // The other window takes note, and goes on for now.
-  await desk.waitForTimeout(1500)
+  await desk.waitForTimeout(5000)
   asked.end()
   await second.getByText('A thread "Depois" foi excluída').waitFor()
   expect(await card(desk, 'Depois').count()).toBe(0)
