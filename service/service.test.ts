@@ -178,7 +178,7 @@ test('a wrong setting, a taken port and a folder that cannot be written end the 
       child.stderr.on('data', chunk => {
         said += chunk
       })
-      child.once('exit', code => done({ code, said }))
+      child.once('close', code => done({ code, said }))
     })
   const damaged = join(folder, 'damaged')
   const whole = await openStore(damaged)
