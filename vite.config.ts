@@ -10,8 +10,6 @@ const journeys = {
   // After the others: browsers want the machine for themselves.
   sequence: { groupOrder: 1 },
   testTimeout: 300_000,
-  // Where others share the machine, a browser may be starved for a moment. A fault fails twice.
-  retry: process.env.CI ? 1 : 0,
   // The page draws in its next frame, so what it shows is waited for.
   expect: { poll: { timeout: 30_000 } },
   hookTimeout: 120_000,
