@@ -119,7 +119,7 @@ export const mcpAbrirModal = async () => {
     },
   })
   try {
-    await velmoraMcp.list()
+    await velmoraMcp.list(true)
   } catch (error) {
     tellFailure(error)
   }

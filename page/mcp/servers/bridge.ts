@@ -4,8 +4,11 @@ import { accountState, state } from '../../kernel/state'
 
 /** The way to tool servers, the same in all editions. What fails says why, in the person's language. */
 export interface VelmoraMcp {
-  /** Asks all servers how they stand; their tools, where these aren't fresh. */
-  list(): Promise<McpServerSummary[]>
+  /**
+   * Asks all servers how they stand; their tools, where these aren't fresh.
+   * `isAsked`: somebody wants to see them now, so that nothing waits for its next time.
+   */
+  list(isAsked?: boolean): Promise<McpServerSummary[]>
   add(nome: string, config: McpServerConfig): Promise<McpServerSummary>
   remove(nome: string): Promise<void>
   toggle(nome: string, on: boolean): Promise<void>

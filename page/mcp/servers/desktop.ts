@@ -19,7 +19,7 @@ import { shellWords } from './shell-words'
  * own list stays with the page, which alone can bring it to the person's other devices.
  */
 
-/** How often the account's and the organisation's lists are brought together with the shell's, in ms. */
+/** How often prompts bring the account's and the organisation's lists together with the shell's, in ms. */
 const EVERY = 30_000
 
 /** The way to tool servers for the signed-in account, through the shell. */
@@ -61,10 +61,10 @@ export const newDesktopMcp = (account: string, shell: ShellMcp): VelmoraMcp & { 
     })
 
   return {
-    async list() {
+    async list(isAsked) {
       show(await shell.list())
       // Servers that failed are tried again with it, which isn't for every prompt.
-      if (Date.now() - asked < EVERY) return state.mcpServers
+      if (!isAsked && Date.now() - asked < EVERY) return state.mcpServers
       asked = Date.now()
       const given = ask(distributedServers, {}, { timeout: PATIENCE }).then(({ servers }) => shell.syncOrg(servers))
       // Without an answer, what was given last still holds.
