@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { startProgram } from './process'
 
 const lives = (pid: number) => {
@@ -20,6 +20,27 @@ const run = async (script: string, then?: (program: ReturnType<typeof startProgr
   })
   return { ...(await program.ended), written }
 }
+
+afterEach(() => vi.unstubAllEnvs())
+
+test('a program has the person’s environment and what it is given, and none of our settings', async () => {
+  const theirs = { PATH: process.env.PATH, HTTPS_PROXY: 'http://proxy:3128', OLLAMA_HOST: '10.0.0.2', MODEL: 'a4' }
+  const ours = {
+    MODEL_API_NOSSA: '{}',
+    VELMORA_SERVICE: 'https://a',
+    PEXELS_KEY: 'k',
+    DATABASE_TOKEN: 't',
+    PORT: '7230',
+  }
+  for (const [name, value] of Object.entries({ ...theirs, ...ours })) vi.stubEnv(name, value)
+  let written = ''
+  const script = 'console.log(JSON.stringify(process.env))'
+  await startProgram(process.execPath, ['-e', script], { env: { PORT: '3000' }, onOutput: text => (written += text) })
+    .ended
+  const got = JSON.parse(written)
+  expect(got).toMatchObject({ ...theirs, PORT: '3000' })
+  expect(Object.keys(ours).filter(name => name in got)).toEqual(['PORT'])
+})
 
 test('output arrives whole, also where a piece ends within a character', async () => {
   const script = `

@@ -1,6 +1,7 @@
 import type { ChildProcess, SpawnOptions } from 'node:child_process'
 import type { Writable } from 'node:stream'
 import spawn from 'cross-spawn'
+import { withoutSettings } from '../service/settings'
 
 /** How a program ended: with its code, by a signal, or without ever having begun. */
 export interface End {
@@ -19,7 +20,9 @@ export interface Program {
   stop(): Promise<End>
 }
 
-interface Options extends Pick<SpawnOptions, 'cwd' | 'env' | 'windowsVerbatimArguments'> {
+interface Options extends Pick<SpawnOptions, 'cwd' | 'windowsVerbatimArguments'> {
+  /** What it gets beside the person's environment, in which Velmora's own settings are missing. */
+  env?: NodeJS.ProcessEnv
   takesInput?: boolean
   /** Pieces of its output, in whole characters. */
   onOutput?: (text: string) => void
@@ -60,9 +63,10 @@ const running = new Set<Program>()
  * no shell reads its arguments. On Windows it may also be a script, such as npx, which gets them as they are.
  */
 export const startProgram = (command: string, args: string[], options: Options = {}): Program => {
-  const { takesInput, onOutput, onError, ...rest } = options
+  const { env, takesInput, onOutput, onError, ...rest } = options
   const child = spawn(command, args, {
     ...rest,
+    env: { ...withoutSettings(process.env), ...env },
     stdio: [takesInput ? 'pipe' : 'ignore', onOutput ? 'pipe' : 'ignore', onError ? 'pipe' : 'ignore'],
     detached: process.platform !== 'win32',
     windowsHide: true,

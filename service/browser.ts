@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import { accessSync, constants } from 'node:fs'
 import { delimiter, join } from 'node:path'
+import { withoutSettings } from './settings'
 
 /** Browsers that show a page in a window of its own, by their commands; on Windows and macOS by their usual places. */
 const BROWSERS: Record<string, string[]> = {
@@ -51,7 +52,7 @@ const DEFAULT: Record<string, string[]> = {
 
 /** Starts a program that outlives this one. Nobody waits for it, and whether it starts is no concern of ours. */
 export const launch = ([command, ...args]: string[]) =>
-  spawn(command, args, { detached: true, stdio: 'ignore' })
+  spawn(command, args, { detached: true, stdio: 'ignore', env: withoutSettings(process.env) })
     .on('error', () => {})
     .unref()
 

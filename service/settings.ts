@@ -103,6 +103,14 @@ const Environment = v.object({
   EMAILJS_TEMPLATE_ID: text,
 })
 
+/** An Ollama's own variable, which the person's other programs need too. */
+const isOwn = (name: string) =>
+  /^(MODEL_API|VELMORA)_/.test(name) || (Object.hasOwn(Environment.entries, name) && name !== 'OLLAMA_HOST')
+
+/** The environment for programs that are none of ours: without our settings, which hold keys. */
+export const withoutSettings = (environment: NodeJS.ProcessEnv): NodeJS.ProcessEnv =>
+  Object.fromEntries(Object.entries(environment).filter(([name]) => !isOwn(name)))
+
 export type Settings = v.InferOutput<typeof Environment> & {
   /** The data folder, as a full path. */
   data: string

@@ -76,7 +76,7 @@ export const newCommands = (
       const program = startProgram(shell, words, {
         cwd,
         // What comes is shown as text.
-        env: { ...process.env, FORCE_COLOR: '0', NO_COLOR: '1' },
+        env: { FORCE_COLOR: '0', NO_COLOR: '1' },
         onOutput: text => add('saida', text),
         onError: text => add('erro', text),
       })

@@ -25,7 +25,7 @@ const run = async (cwd: string, words: string[], settings = {}): Promise<string 
   let said = ''
   const { ended, stop } = startProgram('git', [...QUIET, ...words], {
     cwd,
-    env: { ...process.env, ...ENVIRONMENT, ...settings },
+    env: { ...ENVIRONMENT, ...settings },
     onOutput(text) {
       said += text
       if (said.length > MOST) void stop()

@@ -55,7 +55,7 @@ export const startServer = (
   }
 
   const program = startProgram(command, args, {
-    env: { ...process.env, ...env },
+    env,
     takesInput: true,
     onOutput: take,
     onError: complain,

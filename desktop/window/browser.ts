@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
+import { withoutSettings } from '../../service/settings'
 import { openPipe, type Pipe } from './pipe'
 
 /** A window of the browser, by the two names that its commands and events use. */
@@ -55,7 +56,8 @@ export const startBrowser = async (command: string, profile: string): Promise<Br
     const address = `data:text/html,<title>Velmora</title><!--${++windows}-->`
     const opened = new Promise<Page>(done => expected.set(address, done))
     const words = [`--user-data-dir=${profile}`, `--app=${address}`, ...FOR_ROOT, ...flags]
-    return { opened, child: spawn(command, words, { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] }) }
+    const env = withoutSettings(process.env)
+    return { opened, child: spawn(command, words, { env, stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] }) }
   }
   // From then on it has the size and place that the person gave it, as far as the screen has them.
   const { opened, child } = open(...FLAGS, ...(isFirstStart ? ['--window-size=1440,960'] : []))

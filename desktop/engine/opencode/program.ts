@@ -40,7 +40,7 @@ export const startServer = (cwd: string, env: Record<string, string>) =>
       fail(new Error(`O motor de código não subiu: ${complained.trim().slice(0, 500) || why}`))
     const program = startProgram(file, ['serve', '--hostname', '127.0.0.1', '--port', '0'], {
       cwd,
-      env: { ...process.env, ...env },
+      env,
       onOutput(text) {
         if (said.length > 10_000) return
         said += text
