@@ -6,7 +6,7 @@ import { LibsqlError } from '@libsql/client'
 import { DESKTOP_ORIGIN } from '../common/desktop'
 import { openAccess } from './access'
 import { openAttempts } from './api/attempts'
-import { addDevices, openDevices } from './api/devices'
+import { addDevices, type OldestSession, openDevices } from './api/devices'
 import { openGuests } from './api/guests'
 import { addInvites, foundingInvite } from './api/invites'
 import { openMembers } from './api/members'
@@ -152,10 +152,12 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
   let database: LiveDatabase | null = null
   let live: Backend['live']
   let verify: Backend['verify']
+  let oldestSession: OldestSession
   let places: Parameters<typeof openPresence>[0]
   if (project) {
     const ask = openServiceAccount(settings.FIREBASE_SERVICE_ACCOUNT!)
-    const { setDisabled } = remoteAccounts(project.projectId, ask)
+    const { setDisabled, ...accounts } = remoteAccounts(project.projectId, ask)
+    oldestSession = accounts.oldestSession
     verify = hostedVerifier(project.projectId)
     live = remoteDatabase(project.databaseURL, ask)
     places = [{ end: uid => setDisabled(uid, true), letIn: uid => setDisabled(uid, false) }]
@@ -168,6 +170,7 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
       isDisabled: members.isDisabled,
     })
     verify = identity.verify
+    oldestSession = identity.oldestSession
     // Anybody may sign up: who has no invitation yet gets room for a profile, and a room's guest for its conversation.
     const quotaOf = (part: string) => {
       if (part.startsWith('rooms/')) return ROOM_QUOTA
@@ -194,7 +197,7 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
   await access.organisations.adopt()
   const people = await openPeople(store)
   const presence = openPresence(places, settings.DATABASE_URL ? members.disabledOf : undefined)
-  const devices = await openDevices(store)
+  const devices = await openDevices(store, oldestSession)
   const tryCode = await openAttempts(store)
   const backend: Backend = {
     settings,

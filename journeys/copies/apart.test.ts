@@ -67,6 +67,17 @@ test('what was set at one copy is what the other shows, and builds on', async ()
 
 test('who is locked out at one copy gets no more of an answer from the other', async () => {
   const caio = await join('caio')
+  const { token } = (await caio.ask(0, '/me/device-token-create', { name: '' })).body
+  /** A program on his machine, which may ask as long as its token holds. */
+  const program = async () => {
+    const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json' }
+    const body = JSON.stringify({ messages: question.messages })
+    return (await fetch(`${all.copies[1].url}/v1/chat/completions`, { method: 'POST', headers, body })).status
+  }
+  api.answer = says('Pronto.')
+  expect(await program()).toBe(200)
+  // A hosted project counts in seconds when a session began.
+  await new Promise(done => setTimeout(done, 1000))
   const asked = new Promise<Asked>(done => {
     api.answer = one => {
       one.say('Era uma vez ')
@@ -84,6 +95,7 @@ test('who is locked out at one copy gets no more of an answer from the other', a
   expect((await askProject('signInWithPassword', credentials('caio'))).error.message).toBe('USER_DISABLED')
   await ana.ask(0, '/admin/user-disable', { uid: caio.uid, disabled: false })
   expect(await askProject('signInWithPassword', credentials('caio'))).toMatchObject({ localId: caio.uid })
+  expect(await program()).toBe(401)
 })
 
 test('a guest whom one copy let in is a guest to the other', async () => {

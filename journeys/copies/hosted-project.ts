@@ -22,8 +22,9 @@ export const startHostedProject = async () => {
   const projectId = 'projeto-de-ensaio'
   const folder = temporaryFolder()
   const store = await openStore(folder)
-  const disabled = new Set<string>()
-  const isDisabled = (uid: string) => disabled.has(uid)
+  /** Accounts that somebody changed: whether they are disabled, and since when their sessions hold. */
+  const changed = new Map<string, { disabled: boolean; validSince?: string }>()
+  const isDisabled = (uid: string) => !!changed.get(uid)?.disabled
   const identity = await openIdentity({ store, secretFolder: folder, projectId, isDisabled })
 
   // The vendor signs with RSA, the embedded service doesn't: each token is signed anew on its way out, and known on its way in.
@@ -41,13 +42,18 @@ export const startHostedProject = async () => {
     c.json({ keys: [{ ...(await exportJWK(signer.publicKey)), kid: 'ensaio', alg: 'RS256' }] }),
   )
   app.post('/token', c => c.json({ access_token: SERVICE, expires_in: 3600 }))
-  app.post(`/identitytoolkit.googleapis.com/v1/projects/${projectId}/accounts:update`, async c => {
+  const accounts = `/identitytoolkit.googleapis.com/v1/projects/${projectId}/accounts`
+  app.post(`${accounts}:update`, async c => {
     if (c.req.header('authorization') !== `Bearer ${SERVICE}`) return c.json({}, 403)
-    const { localId, disableUser } = await c.req.json()
-    if (disableUser) disabled.add(localId)
-    else disabled.delete(localId)
+    const { localId, disableUser, validSince = changed.get(localId)?.validSince } = await c.req.json()
+    changed.set(localId, { disabled: disableUser, validSince })
     if (disableUser) await identity.endSessions(localId)
     return c.json({ localId })
+  })
+  app.post(`${accounts}:lookup`, async c => {
+    if (c.req.header('authorization') !== `Bearer ${SERVICE}`) return c.json({}, 403)
+    const [localId] = (await c.req.json()).localId
+    return c.json({ users: [{ localId, ...changed.get(localId) }] })
   })
   app.post('/:host{.+\\.googleapis\\.com}/*', async c => {
     let body = await c.req.text()

@@ -14,32 +14,42 @@ const EXACT = 60 * 60_000
 
 const hashOf = (token: string) => createHash('sha256').update(token).digest('base64url')
 
-/** The tokens by which programs on people's own machines use their accounts' models. Only their hashes are kept. */
-export const openDevices = async (store: Store, now = Date.now) => {
+/**
+ * Tells the number of the oldest session of an account that still holds. A new password ends all before it, and so does
+ * whoever disables the account.
+ */
+export type OldestSession = (uid: string) => Promise<number>
+
+/**
+ * The tokens by which programs on people's own machines use their accounts' models. Only their hashes are kept. A token
+ * outlives a sign-out, but ends with all sessions as old as the one that made it.
+ */
+export const openDevices = async (store: Store, oldestSession: OldestSession, now = Date.now) => {
   await store.batch(
     [
-      `create table if not exists device_tokens (
-        id text primary key, uid text not null, name text not null, hash text not null unique, created_at integer not null,
-        used_at integer not null
+      `create table if not exists devices (
+        id text primary key, uid text not null, name text not null, hash text not null unique, session integer not null,
+        created_at integer not null, used_at integer not null
       ) strict`,
-      'create index if not exists device_tokens_of on device_tokens (uid)',
+      'create index if not exists devices_of on devices (uid)',
     ],
     'write',
   )
   return {
-    async create(uid: string, name: string) {
+    async create({ uid, token: { generation, auth_time } }: IdentityOf, name: string) {
       const id = randomBytes(9).toString('base64url')
       const token = DEVICE_TOKEN + randomBytes(32).toString('base64url')
       await store.batch(
         [
           {
-            sql: `delete from device_tokens where used_at < ? or id in
-              (select id from device_tokens where uid = ? order by used_at desc limit -1 offset ?)`,
+            sql: `delete from devices where used_at < ? or id in
+              (select id from devices where uid = ? order by used_at desc limit -1 offset ?)`,
             args: [now() - UNUSED, uid, MOST - 1],
           },
           {
-            sql: 'insert into device_tokens values (?, ?, ?, ?, ?, ?)',
-            args: [id, uid, name, hashOf(token), now(), now()],
+            sql: 'insert into devices values (?, ?, ?, ?, ?, ?, ?)',
+            // Hosted projects number sessions by their time.
+            args: [id, uid, name, hashOf(token), Number(generation ?? auth_time), now(), now()],
           },
         ],
         'write',
@@ -47,27 +57,28 @@ export const openDevices = async (store: Store, now = Date.now) => {
       return { id, token }
     },
     async of(uid: string): Promise<Device[]> {
+      const oldest = await oldestSession(uid)
       const { rows } = await store.execute({
-        sql: `select id, name, created_at as createdAt, used_at as usedAt from device_tokens
+        sql: `select id, name, created_at as createdAt, used_at as usedAt, session from devices
           where uid = ? and used_at >= ? order by used_at desc`,
         args: [uid, now() - UNUSED],
       })
-      return rows.map(row => ({ ...row }) as unknown as Device)
+      const found = rows as unknown as (Device & { session: number })[]
+      return found.filter(({ session }) => session >= oldest).map(({ session, ...device }) => device)
     },
     async revoke(uid: string, id: string) {
-      await store.execute({ sql: 'delete from device_tokens where uid = ? and id = ?', args: [uid, id] })
+      await store.execute({ sql: 'delete from devices where uid = ? and id = ?', args: [uid, id] })
     },
     /** Whose token it is; null for a revoked, an expired or a foreign one. */
     async verify(token: string): Promise<IdentityOf | null> {
       const hash = hashOf(token)
-      const { rows } = await store.execute({
-        sql: 'select uid, used_at from device_tokens where hash = ?',
-        args: [hash],
-      })
-      if (!rows.length || Number(rows[0].used_at) < now() - UNUSED) return null
-      if (Number(rows[0].used_at) < now() - EXACT)
-        await store.execute({ sql: 'update device_tokens set used_at = ? where hash = ?', args: [now(), hash] })
-      return { uid: String(rows[0].uid), token: {} }
+      const { rows } = await store.execute({ sql: 'select * from devices where hash = ?', args: [hash] })
+      if (!rows.length) return null
+      const { uid, used_at, session } = rows[0] as unknown as { uid: string; used_at: number; session: number }
+      if (used_at < now() - UNUSED || session < (await oldestSession(uid))) return null
+      if (used_at < now() - EXACT)
+        await store.execute({ sql: 'update devices set used_at = ? where hash = ?', args: [now(), hash] })
+      return { uid, token: {} }
     },
   }
 }
@@ -76,7 +87,7 @@ export type Devices = Awaited<ReturnType<typeof openDevices>>
 
 export const addDevices = (app: Hono, backend: Backend) => {
   const { devices } = backend
-  post(app, backend, createDeviceToken, {}, ({ name }, { uid }) => devices.create(uid, name))
+  post(app, backend, createDeviceToken, {}, ({ name }, caller) => devices.create(caller, name))
   post(app, backend, listDeviceTokens, {}, async (_, { uid }) => ({ tokens: await devices.of(uid) }))
   post(app, backend, revokeDeviceToken, {}, ({ id }, { uid }) => devices.revoke(uid, id))
 }

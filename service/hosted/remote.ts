@@ -2,15 +2,26 @@ import type { LiveDatabase } from './database'
 import type { AskProject } from './service-account'
 
 /** The accounts of a real hosted project. */
-export const remoteAccounts = (projectId: string, ask: AskProject) => ({
-  /** Ends the sessions of an account on all devices and lets it begin none, or lets it in again. */
-  async setDisabled(uid: string, disableUser: boolean) {
-    const address = `https://identitytoolkit.googleapis.com/v1/projects/${projectId}/accounts:update`
-    const validSince = disableUser ? String(Math.floor(Date.now() / 1000)) : undefined
-    const answer = await ask(address, 'POST', { localId: uid, disableUser, validSince })
-    if (!answer.ok) throw new Error(`The identity service answered ${answer.status} to a change of an account`)
-  },
-})
+export const remoteAccounts = (projectId: string, ask: AskProject) => {
+  const call = async (name: string, body: object) => {
+    const address = `https://identitytoolkit.googleapis.com/v1/projects/${projectId}/accounts:${name}`
+    const answer = await ask(address, 'POST', body)
+    if (!answer.ok) throw new Error(`The identity service answered ${answer.status} to the ${name} of an account`)
+    return answer.json()
+  }
+  return {
+    /** Ends the sessions of an account on all devices and lets it begin none, or lets it in again. */
+    async setDisabled(uid: string, disableUser: boolean) {
+      const validSince = disableUser ? String(Math.floor(Date.now() / 1000)) : undefined
+      await call('update', { localId: uid, disableUser, validSince })
+    },
+    /** When the oldest session began that holds, in seconds; none does of an account that is disabled or deleted. */
+    async oldestSession(uid: string): Promise<number> {
+      const { users: [user] = [] } = await call('lookup', { localId: [uid] })
+      return user && !user.disabled ? Number(user.validSince ?? 0) : Number.POSITIVE_INFINITY
+    },
+  }
+}
 
 /** The service's access to the live database of a real hosted project, over its REST interface. */
 export const remoteDatabase = (

@@ -3,12 +3,12 @@ import { type Asked, says, startScriptedApi } from '../../journeys/scripted-api'
 import { type Person, startTrial } from './trial'
 
 const api = await startScriptedApi()
-const { service, newPerson } = await startTrial({
+const { service, newPerson, signIn } = await startTrial({
   MODEL_API_NOSSA: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave-da-api', models: api.models }),
 })
 
 /** What a program on somebody's machine asks with its token. */
-const programOf = async (person: Person) => {
+const programOf = async (person: Pick<Person, 'call'>) => {
   const { token } = (await person.call('/me/device-token-create', { name: 'Velmora Desktop (Linux)' })).body
   const post = (path: string, body: object, bearer = token) =>
     fetch(service.url + path, {
@@ -46,6 +46,21 @@ test('a device token opens the programs’ routes only, until it is revoked', as
     401,
     { error: { message: expect.any(String), words: { text: expect.any(String) } } },
   ])
+})
+
+test('who knew the password is out once it is another, or the account was disabled', async () => {
+  const [admin, rui] = [await newPerson('superadmin'), await newPerson()]
+  const stolen = await programOf(rui)
+  expect((await stolen.complete({ messages })).status).toBe(200)
+  await (await signIn(rui)).setPassword('uma senha nova')
+  expect((await stolen.complete({ messages })).status).toBe(401)
+
+  const own = await programOf(await signIn(rui, 'uma senha nova'))
+  expect((await own.complete({ messages })).status).toBe(200)
+  for (const disabled of [true, false]) await admin.call('/admin/user-disable', { uid: rui.uid, disabled })
+  expect((await own.complete({ messages })).status).toBe(401)
+  const { call } = await signIn(rui, 'uma senha nova')
+  expect((await call('/me/device-tokens')).body.tokens).toEqual([])
 })
 
 test('a stream comes as the API tells it, with its calls and its usage', async () => {

@@ -16,6 +16,8 @@ export interface Person {
   call(path: string, body?: object): Promise<{ status: number; body: any }>
 }
 
+const PASSWORD = 'uma senha boa'
+
 /** Starts a real service for tests, with people who sign up as they do. */
 export const startTrial = async (environment: Record<string, string> = {}) => {
   const folder = mkdtempSync(join(tmpdir(), 'velmora-'))
@@ -31,16 +33,15 @@ export const startTrial = async (environment: Record<string, string> = {}) => {
     await service.close()
     rmSync(folder, { recursive: true, force: true })
   })
-  let accounts = 0
-  const newPerson = async (role = 'domestic', orgId?: string): Promise<Person> => {
-    const number = ++accounts
-    const email = `p${number}@exemplo.com`
-    const signUp = await fetch(`${service.url}/identitytoolkit.googleapis.com/v1/accounts:signUp?key=x`, {
+  const askIdentity = async (call: string, body: object) => {
+    const answer = await fetch(`${service.url}/identitytoolkit.googleapis.com/v1/accounts:${call}?key=x`, {
       method: 'POST',
       headers: { 'content-type': 'application/json' },
-      body: JSON.stringify({ email, password: 'uma senha boa', returnSecureToken: true }),
+      body: JSON.stringify(body),
     })
-    const { localId: uid, idToken } = await signUp.json()
+    return answer.json()
+  }
+  const callsOf = (idToken: string): Pick<Person, 'post' | 'call'> => {
     const post: Person['post'] = (path, body, options) =>
       fetch(service.url + path, {
         method: 'POST',
@@ -53,11 +54,24 @@ export const startTrial = async (environment: Record<string, string> = {}) => {
       const { values, ...read } = await answer.json()
       return { status: answer.status, body: values ? { ...read, error: filled(read.error, values) } : read }
     }
+    return { post, call }
+  }
+  let accounts = 0
+  const newPerson = async (role = 'domestic', orgId?: string): Promise<Person> => {
+    const number = ++accounts
+    const email = `p${number}@exemplo.com`
+    const { localId: uid, idToken } = await askIdentity('signUp', { email, password: PASSWORD })
+    const { post, call } = callsOf(idToken)
     const code = role === 'superadmin' ? service.invite : `CONVITE-${number}`
     if (code !== service.invite)
       await service.backend.live.update({ [`invites/${code}`]: { active: true, role, orgId } })
     await call('/claim-invite', { code })
     return { uid, email, post, call }
   }
-  return { folder, settings, service, newPerson }
+  /** A session of somebody's on another device. */
+  const signIn = async ({ email }: Person, password = PASSWORD) => {
+    const { idToken } = await askIdentity('signInWithPassword', { email, password })
+    return { ...callsOf(idToken), setPassword: (password: string) => askIdentity('update', { idToken, password }) }
+  }
+  return { folder, settings, service, newPerson, signIn }
 }

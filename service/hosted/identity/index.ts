@@ -24,6 +24,8 @@ export interface Identity {
   emailOf(uid: string): Promise<string | undefined>
   /** Ends the sessions of an account on all devices. */
   endSessions(uid: string): Promise<unknown>
+  /** The generation of an account's sessions that holds; none does of a deleted one. */
+  oldestSession(uid: string): Promise<number>
 }
 
 /** Seconds after the password was given in which e-mail and password may be changed and the account deleted. */
@@ -299,6 +301,7 @@ export const openIdentity = async ({
     routes,
     emailOf: async uid => (await accounts.byUid(uid))?.email,
     endSessions: accounts.endSessions,
+    oldestSession: async uid => (await accounts.byUid(uid))?.generation ?? Number.POSITIVE_INFINITY,
     verify: async idToken => {
       const holder = await holderOf(idToken)
       if (typeof holder === 'string') return null
