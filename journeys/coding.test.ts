@@ -208,6 +208,21 @@ test('a page that missed the end of a turn asks the engine for it', async () => 
   await idle()
 })
 
+test('whoever’s model API refuses reads what helps', async () => {
+  const helps = {
+    401: 'recusou a credencial',
+    402: 'sem crédito',
+    404: 'Escolha outro no seletor',
+    429: 'modelo com limite maior',
+  }
+  for (const [status, text] of Object.entries(helps)) {
+    plans.Tente = [asked => asked.refuse(Number(status), {})]
+    await ask('Tente')
+    await page.locator('.trouble', { hasText: text }).waitFor()
+    await idle()
+  }
+})
+
 test('the model changes at once, and the private channel reaches no service', async () => {
   const model = page.locator('#codeModelo')
   const last = () => api.asked.at(-1)!

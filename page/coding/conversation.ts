@@ -73,7 +73,7 @@ export const codeMessages = (project: CodeProjectState) => {
       row: message => codeMsgHtml(project, message),
       from: traits,
       height: ({ tipo }) => (tipo === 'ferramenta' ? 26 : 80),
-      below: () => [isBusy(project) ? workingIndicator(project) : nothing, project.fila.map(queued)],
+      below: () => [project.fila.map(queued), isBusy(project) ? workingIndicator(project) : nothing],
     })
     lists.set(project, list)
   }

@@ -2,10 +2,10 @@ import type { EngineError } from '../../common/coding'
 import { t } from '../kernel/language'
 import { saidBy } from './engine'
 
-/** What goes wrong with a model's API, by how the APIs say it. The first that fits explains it. */
+/** What goes wrong with a model's API, by how the APIs and the service say it. The first that fits explains it. */
 const CODE_ERROS: [RegExp, string][] = [
   [
-    /\b401\b|unauthorized|invalid[_ ]api[_ ]key|authentication/i,
+    /\b401\b|unauthorized|invalid[_ ]api[_ ]key|authentication|recusou a chave/i,
     'A API de código recusou a credencial (401). A chave cadastrada está errada ou foi revogada — refaça o cadastro nas configurações.',
   ],
   [
@@ -13,15 +13,15 @@ const CODE_ERROS: [RegExp, string][] = [
     'A API de código aceitou a chave mas negou o acesso (403). Normalmente é o modelo não liberado para essa conta.',
   ],
   [
-    /\b429\b|rate.?limit|too many requests/i,
+    /\b429\b|rate.?limit|too many requests|pedidos demais/i,
     'A API de código atingiu o limite de chamadas (429). Espere um pouco e peça de novo, ou use um modelo com limite maior.',
   ],
   [
-    /\b402\b|insufficient|quota|billing|credit/i,
+    /\b402\b|insufficient|quota|billing|credit|sem saldo/i,
     'A conta na API de código está sem crédito ou cota. É preciso recarregar no painel do fornecedor.',
   ],
   [
-    /model.*(not found|unavailable|does not exist)|unknown model|invalid model/i,
+    /model.*(not found|unavailable|does not exist)|unknown model|invalid model|não conhece este modelo/i,
     'O fornecedor não reconhece esse modelo. Escolha outro no seletor acima — o id vai do app direto para a API, sem tradução.',
   ],
   [
@@ -37,6 +37,6 @@ const CODE_ERROS: [RegExp, string][] = [
 /** A failure of a model's API in words that help, with its own for whoever looks into it. */
 export const codeErroLegivel = (error: EngineError) => {
   const own = saidBy(error).trim() || t('erro desconhecido')
-  const known = CODE_ERROS.find(([pattern]) => pattern.test(own))
+  const known = CODE_ERROS.find(([pattern]) => pattern.test(error.message))
   return known ? `${t(known[1])}\n\n(${own})` : t('Falhou: {motivo}', { motivo: own })
 }

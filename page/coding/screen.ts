@@ -29,7 +29,7 @@ accountState(() => ({ codeView: 'chat' }))
 codePlaces.tools.add({
   name: 'dark',
   order: 90,
-  view: () => html`<button class="icon" title="Alternar claro/escuro" aria-label="Alternar claro/escuro" @click=${toggleTheme}>
+  view: () => html`<button class="icon" title="Alternar tema" aria-label="Alternar tema" @click=${toggleTheme}>
     ${icon(state.look.dark ? 'sun' : 'moon')}
   </button>`,
 })

@@ -42,7 +42,7 @@ export const openMember = ({ uid, orgId, grants, features }: MemberEntry, tab: M
   const parts: Record<MemberTab, (member: MemberEntry) => Part> = {
     uso: member => ({
       title: t('Uso de'),
-      body: usage.view(used => usageTable(used, limits.value?.provedores ?? [])),
+      body: usage.view(used => usageTable(used, limits.value?.provedores ?? []), t('Carregando uso…')),
       foot: mayChange(member)
         ? html`<button class="btn" type="button" @click=${() => show('cotas')}>Ajustar cotas deste usuário</button>
             ${closeButton(t('Fechar'), 'spare')}`

@@ -57,6 +57,7 @@ const roleChoice = (member: MemberEntry) => {
   }
   return html`<span class="choice">
     <select
+      title="Mudar papel"
       aria-label=${t('Perfil de {nome}', { nome: member.name || member.email })}
       @keydown=${walk}
       @pointerdown=${stop}

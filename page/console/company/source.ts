@@ -45,8 +45,8 @@ export interface Source<T> {
   value: T | undefined
   /** Asks anew. What was known stays until then, so that nothing jumps. */
   load(): Promise<void>
-  /** What `draw` makes of the answer. Until there is one, its place waits or says what went wrong. */
-  view(draw: (value: T) => unknown): unknown
+  /** What `draw` makes of the answer. Until there is one, its place says that it waits, or what went wrong. */
+  view(draw: (value: T) => unknown, waits?: string): unknown
 }
 
 export const consoleError = (text: string, again?: () => unknown) => html`<div class="console-error" role="alert">
@@ -79,9 +79,9 @@ export const newSource = <T>(name: string, question: () => Promise<T>): Source<T
       all.set(name, answer)
       redraw()
     },
-    view(draw) {
+    view(draw, waits = t('Carregando...')) {
       const { value, failure } = now() ?? {}
-      const waiting = html`<p class="console-wait">${icon('loader-circle', 'ic-spin')} <span>Carregando...</span></p>`
+      const waiting = html`<p class="console-wait">${icon('loader-circle', 'ic-spin')} <span>${waits}</span></p>`
       // Each has its own place, so that a failure takes the focus from nothing.
       return [
         failure ? consoleError(failure, source.load) : nothing,

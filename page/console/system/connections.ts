@@ -107,6 +107,7 @@ export const connectionsView = () => {
               ? nothing
               : html`<p class="console-empty">Nenhuma empresa ainda — crie uma na aba Organização.</p>`
           }`,
+        t('Carregando empresas...'),
       )}
     </div>`
 }
