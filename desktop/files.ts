@@ -7,7 +7,7 @@ import { basename, dirname, join } from 'node:path'
 export const IGNORED = ['.git', 'node_modules', 'dist', 'win-unpacked', '.vercel']
 
 /** How files of others are opened. A pipe that nobody writes to would be waited for, and four of them hold up all other files. */
-export const READING = constants.O_RDONLY | constants.O_NONBLOCK
+const READING = constants.O_RDONLY | constants.O_NONBLOCK
 
 const PROBLEMS: Record<string, string> = {
   ENOENT: 'isto não existe mais nesta pasta.',

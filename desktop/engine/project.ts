@@ -1,9 +1,9 @@
-import { readdir, readFile } from 'node:fs/promises'
+import { readdir } from 'node:fs/promises'
 import { relative, resolve, sep } from 'node:path'
 import type { ProjectEntry, ProjectFile } from '../../common/coding'
 import { decodeText, isBinary } from '../../common/extract/encoding'
 import { beginning } from '../../common/text'
-import { IGNORED, READING, readStart, replaceFile } from '../files'
+import { IGNORED, readStart, replaceFile } from '../files'
 import { isWithin, realPath } from '../folders'
 
 /** The real place of a path inside a project. One that leads out of it, by whatever way, is refused. */
@@ -57,9 +57,14 @@ export const readText = async (project: string, path: string, length: number): P
 export const guideIn = async (project: string) =>
   (await readText(project, 'AGENTS.md', 40_000).catch(() => undefined))?.raw
 
+/** Bytes of a file that is changed in one go: a larger one would hold up the window meanwhile. No source is as long. */
+const MOST = 4 * 1024 * 1024
+
 /** The whole of a file that can be written back. */
 export const readWhole = async (project: string, path: string) => {
-  const text = utf8(await readFile(placeIn(project, path), { flag: READING }))
+  const bytes = await readStart(placeIn(project, path), MOST + 1)
+  if (bytes.length > MOST) throw new Error(`${path} tem mais de 4 MB: mude-o com um comando.`)
+  const text = utf8(bytes)
   if (text === null) throw new Error(`${path} não é um texto em UTF-8.`)
   return text
 }

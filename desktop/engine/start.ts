@@ -1,10 +1,18 @@
 import { statSync } from 'node:fs'
-import type { CodeProvider, CodeStartConfig, EngineHost } from '../../common/coding'
+import type { CodeProvider, CodeStartConfig, EngineHost, Words } from '../../common/coding'
+import { filled } from '../../common/text'
 
 /** Fails for a folder that isn't there, or that nobody picked on this device. */
 export const checkFolder = (folder: unknown, { isPicked }: Pick<EngineHost, 'isPicked'>): string => {
-  const isThere = typeof folder === 'string' && !!statSync(folder, { throwIfNoEntry: false })?.isDirectory()
-  if (!isThere || !isPicked(folder)) throw new Error('Selecione uma pasta de trabalho válida.')
+  if (typeof folder !== 'string') throw new Error('Selecione uma pasta de trabalho válida.')
+  const refuse = (text: string) => {
+    const words: Words = { text, values: { pasta: folder } }
+    throw Object.assign(new Error(filled(text, words.values)), { words })
+  }
+  if (!statSync(folder, { throwIfNoEntry: false })?.isDirectory()) {
+    refuse('A pasta {pasta} não existe mais. Tire-a da lista de projetos, ou escolha-a de novo onde ela está agora.')
+  }
+  if (!isPicked(folder)) refuse('A pasta {pasta} ainda não foi escolhida neste computador. Escolha-a para abri-la.')
   return folder
 }
 

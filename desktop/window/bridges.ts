@@ -1,3 +1,4 @@
+import type { EngineError } from '../../common/coding'
 import { DESKTOP_ORIGIN } from '../../common/desktop'
 import type { Browser } from './browser'
 import { type Called, type Described, putBridges, type Said } from './in-page'
@@ -95,7 +96,7 @@ export const connectBridges = async (browser: Browser, bridges: Bridges, leave: 
       if (!call) throw new Error(`The program has no ${name}.`)
       return { id, answer: await call(...given) }
     }
-    const said = await answer().catch((error: Error) => ({ id, error: error.message }))
+    const said = await answer().catch(({ message, words }: EngineError) => ({ id, error: message, words }))
     // The page may have been loaded anew meanwhile.
     if (called.executionContextId === caller) void tell(said)
   })

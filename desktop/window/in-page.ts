@@ -1,5 +1,7 @@
 /* What runs in the program's page before the page's own scripts. It travels there as text, so that nothing outside stands in it. */
 
+import type { Words } from '../../common/coding'
+
 /** A bridge as the page is told of it: its plain values, what it can be asked, and how it is listened to. */
 export interface Described {
   facts: Record<string, unknown>
@@ -11,7 +13,7 @@ export interface Described {
 type Line = ((text: string) => void) & { take?: (piece: string) => void }
 
 /** What the shell says: an answer to a call, or a notice for those who listen to `name`. */
-export type Said = { id: number; answer?: unknown; error?: string } | { name: string; news: unknown }
+export type Said = { id: number; answer?: unknown; error?: string; words?: Words } | { name: string; news: unknown }
 
 /** What the page says. */
 export interface Called {
@@ -37,9 +39,9 @@ export const putBridges = (bridges: Record<string, Described>, leave: string) =>
       for (const listen of listeners.get(said.name) ?? []) queueMicrotask(() => listen(said.news))
       return
     }
-    const { id, answer, error } = said
+    const { id, answer, error, words } = said
     if (error === undefined) asked.get(id)?.done(answer)
-    else asked.get(id)?.fail(new Error(error))
+    else asked.get(id)?.fail(Object.assign(new Error(error), { words }))
     asked.delete(id)
   }
   /** The shell sends one JSON text a line, in pieces. */

@@ -1,6 +1,6 @@
 import type { GenericSchema, InferInput } from 'valibot'
 import type { Refused, Route } from '../../common/route'
-import { t } from '../kernel/language'
+import { failure, t } from '../kernel/language'
 import { getAuthHeader } from './hosted'
 import { edition } from './settings'
 
@@ -16,7 +16,7 @@ interface Options {
 export const refusalText = (body: Partial<Refused> | null | undefined): string | undefined =>
   typeof body?.error === 'string' && body.error ? t(body.error, body.values) : undefined
 
-export const offline = () => new Error(t('Falha de conexão. Verifique sua internet.'))
+export const offline = () => failure('Falha de conexão. Verifique sua internet.')
 
 /** Like `fetch`, for answers that are read as they come, and for callers that tell refusals apart by themselves. */
 export const fetchRoute = async <Body extends GenericSchema>(
@@ -50,7 +50,7 @@ export const ask = async <Body extends GenericSchema, Answer>(
   const answer = await fetchRoute(route, body, options)
   const read = await answer.json().catch(() => undefined)
   options?.signal?.throwIfAborted()
-  if (!answer.ok) throw new Error(refusalText(read) ?? t('Erro {n}', { n: answer.status }))
+  if (!answer.ok) throw refusalText(read) ? failure(read.error, read.values) : failure('Erro {n}', { n: answer.status })
   if (read === undefined) throw offline()
   return read
 }

@@ -19,7 +19,7 @@ const settle = async (project: CodeProjectState, answer: Promise<unknown>, failu
     done()
     project.ultimoEvento = Date.now()
   } catch (error) {
-    codeRenderStatus(t(failure) + saidBy(error as Error), 'erro', project)
+    codeRenderStatus(() => t(failure) + saidBy(error as Error), 'erro', project)
   }
   redraw()
 }
@@ -103,7 +103,7 @@ const codeAlternarOpcao = (card: QuestionCard, at: number, label: string) => {
 const codeResponderPergunta = (project: CodeProjectState, card: QuestionCard) => {
   const { escolhas } = card
   if (escolhas.some(chosen => !chosen.length)) {
-    return codeRenderStatus(t('Responda todas as perguntas antes de enviar.'), 'erro', project)
+    return codeRenderStatus(() => t('Responda todas as perguntas antes de enviar.'), 'erro', project)
   }
   return settle(project, answerQuestion(card, escolhas), 'Não consegui responder: ', () => {
     card.respondida = escolhas.map(chosen => chosen.join(', ')).join(' · ')

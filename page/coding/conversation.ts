@@ -49,9 +49,9 @@ const codeMsgHtml = (project: CodeProjectState, message: CodeMessage) => {
     case 'pergunta':
       return questionCard(project, message)
     case 'aviso':
-      return html`<p class="note">${icon('rotate-cw')}<span>${message.texto}</span></p>`
+      return html`<p class="note">${icon('rotate-cw')}<span>${message.texto()}</span></p>`
     case 'erro':
-      return html`<div class="trouble">${icon('circle-alert')}<span>${message.texto}</span></div>`
+      return html`<div class="trouble">${icon('circle-alert')}<span>${message.texto()}</span></div>`
   }
 }
 

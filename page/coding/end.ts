@@ -28,9 +28,9 @@ export const codeEncerrar = async () => {
   state.codePasta = ''
   for (const { follow } of projectEnds.rows) void follow(project)
   if (state.codeProjetos.size) {
-    return codeRenderStatus(t('Projeto encerrado. O outro projeto continua trabalhando.'))
+    return codeRenderStatus(() => t('Projeto encerrado. O outro projeto continua trabalhando.'))
   }
-  codeRenderStatus(t('Sessão encerrada.'))
+  codeRenderStatus(() => t('Sessão encerrada.'))
   // It holds on to folders and memory, and so does whatever the person started there.
   const { previewStop, termStop } = window.velmoraCode!
   await Promise.allSettled([stopEngine(), previewStop(), termStop()])

@@ -95,14 +95,14 @@ export const takeEvent = (project: CodeProjectState, { type, data }: EngineEvent
       }
       break
     case 'session.next.retried': {
-      project.retentativas++
-      const why = data.error.message && ` — ${saidBy(data.error)}`
-      const texto = t('A API recusou; tentando de novo ({n}ª)', { n: project.retentativas }) + why
+      const n = ++project.retentativas
+      const why = () => data.error.message && ` — ${saidBy(data.error)}`
+      const texto = () => t('A API recusou; tentando de novo ({n}ª)', { n }) + why()
       mensagens.push({ tipo: 'aviso', texto })
       break
     }
     case 'session.error':
       project.pensando = false
-      mensagens.push({ tipo: 'erro', texto: codeErroLegivel(data.error) })
+      mensagens.push({ tipo: 'erro', texto: () => codeErroLegivel(data.error) })
   }
 }

@@ -31,9 +31,12 @@ const code = {
     const project = activeProject()
     if (state.view !== 'code' || !project?.sessionId) return
     if (state.codeMotor?.id === 'harness') {
-      codeRenderStatus(t('Plugin atualizado — o agente já pode usá-lo no próximo pedido.'), 'ok')
+      codeRenderStatus(() => t('Plugin atualizado — o agente já pode usá-lo no próximo pedido.'), 'ok')
     } else {
-      codeRenderStatus(t('MCP mudou — Encerre e reabra o módulo para o agente usar os servidores novos.'), 'aviso')
+      codeRenderStatus(
+        () => t('MCP mudou — Encerre e reabra o módulo para o agente usar os servidores novos.'),
+        'aviso',
+      )
     }
   },
 }
@@ -50,5 +53,5 @@ export const openCodeModule = async (motor: EngineId) => {
   showScreen('code')
   void loadChoices()
   await codeTrocarMotorPara(motor)
-  if (!activeProject()) codeRenderStatus(t('Escolha a pasta do projeto para começar.'))
+  if (!activeProject()) codeRenderStatus(() => t('Escolha a pasta do projeto para começar.'))
 }

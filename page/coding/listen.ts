@@ -37,7 +37,7 @@ const callPerson = (project: CodeProjectState) => {
 /** Whatever an engine says comes in here, for every project alike. */
 const codeAoEvento = (event: EngineEvent) => {
   if (event.type === 'device-token.refused') {
-    return void renewDeviceToken().catch(error => codeRenderStatus(saidBy(error), 'erro'))
+    return void renewDeviceToken().catch(error => codeRenderStatus(() => saidBy(error), 'erro'))
   }
   const project = projectOf(event.data.sessionID)
   // A session that nobody has any more.
@@ -66,8 +66,8 @@ const codeAoEvento = (event: EngineEvent) => {
 const DIED = 'o motor de código encerrou'
 
 const codeAoErro = async (text: string) => {
-  const motivo = text.startsWith(DIED) ? t(DIED) + text.slice(DIED.length) : t(text)
-  codeRenderStatus(t('Erro no motor: {motivo}', { motivo }), 'erro')
+  const motivo = () => (text.startsWith(DIED) ? t(DIED) + text.slice(DIED.length) : t(text))
+  codeRenderStatus(() => t('Erro no motor: {motivo}', { motivo: motivo() }), 'erro')
   if (state.codeMotor && !(await window.velmoraCode!.status()).ativo) codeInvalidarSessoes()
 }
 

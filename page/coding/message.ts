@@ -46,9 +46,14 @@ export interface Speech {
   isStreaming: boolean
 }
 
+/** The program's own words in a conversation, in the language that the person reads now. */
+interface Notice {
+  tipo: 'erro' | 'aviso'
+  texto: () => string
+}
+
 /** What stands in a project's conversation. Entries are changed in place, and each object is drawn in its own place. */
-export type CodeMessage =
-  { tipo: 'pedido' | 'erro' | 'aviso'; texto: string } | Speech | ToolLine | PermissionCard | QuestionCard
+export type CodeMessage = { tipo: 'pedido'; texto: string } | Notice | Speech | ToolLine | PermissionCard | QuestionCard
 
 /** Whether the agent still waits for an answer to it. */
 export const isOpen = (message: CodeMessage): message is (PermissionCard | QuestionCard) & { respondida?: undefined } =>

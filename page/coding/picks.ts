@@ -12,9 +12,9 @@ import { codeTrocarModelo } from './switches'
 
 const codeTrocarBase = (id: string) => {
   chooseBase(id)
-  const said = id
-    ? t('Base "{nome}" será consultada a cada prompt.', { nome: codeBase()?.name })
-    : t('Consulta à base de conhecimento desligada.')
+  const nome = codeBase()?.name
+  const said = () =>
+    id ? t('Base "{nome}" será consultada a cada prompt.', { nome }) : t('Consulta à base de conhecimento desligada.')
   codeRenderStatus(said, 'ok')
 }
 

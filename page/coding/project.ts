@@ -49,8 +49,8 @@ export interface CodeProjectState {
 
 /** The latest word about a project: each one takes the place of the one before. */
 export interface CodeStatus {
-  /** Already translated. */
-  text: string
+  /** In the language that the person reads now. */
+  text: () => string
   tone?: 'ok' | 'erro' | 'aviso' | 'carregando'
 }
 
@@ -78,7 +78,7 @@ export const newProject = (pasta: string): CodeProjectState => ({
   pasta,
   sessionId: null,
   texto: '',
-  status: { text: '' },
+  status: { text: () => '' },
   mensagens: [],
   phase: 'idle',
   turno: 0,

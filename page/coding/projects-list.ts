@@ -13,18 +13,30 @@ const mark = (folder: string) => {
   return isBusy(project) ? icon('loader-circle', 'ic-spin') : nothing
 }
 
+/** One that is open, and got as far as a conversation: whoever wants it off the list ends it first. */
+const hasBegun = (folder: string) => {
+  const project = state.codeProjetos.get(folder)
+  return !!project && !!(project.sessionId || project.mensagens.length || project.status.tone === 'carregando')
+}
+
+const takeOff = (folder: string) => {
+  state.codeProjetos.delete(folder)
+  if (state.codePasta === folder) state.codePasta = ''
+  codeEsquecerRecente(folder)
+}
+
 const row = (folder: string) => html`<div class="project ${folder === activeProject()?.pasta ? 'on' : ''}">
   <button class="nav" title=${folder} aria-current=${folder === activeProject()?.pasta} @click=${() => codeAbrirPasta(folder)}>
     ${icon('folder')}<span class="cut">${codeNomeCurto(folder)}</span>${mark(folder)}
   </button>
   ${
-    state.codeProjetos.has(folder)
+    hasBegun(folder)
       ? nothing
       : html`<button
           class="icon"
           title="Tirar da lista"
           aria-label="Tirar da lista"
-          @click=${() => codeEsquecerRecente(folder)}
+          @click=${() => takeOff(folder)}
         >${icon('x')}</button>`
   }
 </div>`

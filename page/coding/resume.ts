@@ -100,7 +100,7 @@ export const codeRetomar = async (left: Left | null) => {
     void loadChoices().then(() => {
       if (state.codeMotor !== motor) return
       motor.provedor = providerOf(local)
-      for (const project of state.codeProjetos.values()) if (!project.status.text) tellReady(project)
+      for (const project of state.codeProjetos.values()) if (!project.status.text()) tellReady(project)
     })
   } else void loadChoices()
   const last = left && state.codeProjetos.get(left.pasta)

@@ -89,7 +89,8 @@ const viewButton = ({ name, icon: picture, label }: { name: string; icon: string
 
 const bar = (project: CodeProjectState) => {
   const { there, shown } = currentView()
-  const { text, tone = '' } = statusOf(project)
+  const { text: say, tone = '' } = statusOf(project)
+  const text = say()
   return html`<div class="bar">
     ${there.length > 1 ? html`<div class="seg">${there.map(one => viewButton(one, one === shown))}</div>` : nothing}
     ${pieces(codePlaces.bar)}

@@ -1,5 +1,5 @@
 import type { CodeProvider } from '../../common/coding'
-import { t } from '../kernel/language'
+import { failure, t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
@@ -26,7 +26,7 @@ const findCloud = async (): Promise<CodeProvider> => {
   await ensureDeviceToken()
   await services.models?.loadUserFeatures()
   const provedor = cloudProvider()
-  if (!provedor) throw new Error(t('Nenhuma API de código cadastrada. Peça ao administrador.'))
+  if (!provedor) throw failure('Nenhuma API de código cadastrada. Peça ao administrador.')
   return provedor
 }
 
@@ -36,25 +36,23 @@ const findLocal = async (): Promise<CodeProvider> => {
   await refreshLocalLlmCatalog(url, () => true).catch(() => {})
   const provedor = localProvider()
   if (!provedor?.models.length) {
-    throw new Error(
-      t(
-        'Não foi possível conectar ao servidor local ({endereco}). Verifique se está na mesma rede e se o Ollama está ligado.',
-        { endereco: url },
-      ),
+    throw failure(
+      'Não foi possível conectar ao servidor local ({endereco}). Verifique se está na mesma rede e se o Ollama está ligado.',
+      { endereco: url },
     )
   }
   return provedor
 }
 
-const startEngine = async (project: CodeProjectState, say: (text: string) => void) => {
+const startEngine = async (project: CodeProjectState, say: (text: () => string) => void) => {
   const id = codeMotorEscolhido()
   const isLocal = state.codeUsandoLocal
   const provedor = await (isLocal ? findLocal() : findCloud())
   if (isGone(project)) return
   if (!codeEscolherModelo(provedor, id)) {
-    throw new Error(t('A API "{nome}" não tem nenhum modelo configurado.', { nome: provedor.label || provedor.id }))
+    throw failure('A API "{nome}" não tem nenhum modelo configurado.', { nome: provedor.label || provedor.id })
   }
-  say(
+  say(() =>
     isLocal
       ? t('Subindo o motor de código (canal privado)...')
       : id === 'harness'
@@ -72,18 +70,18 @@ const startEngine = async (project: CodeProjectState, say: (text: string) => voi
 /** Makes the project's session, on the engine that runs or on one that it starts. */
 const begin = async (project: CodeProjectState) => {
   if (project.sessionId || isGone(project)) return
-  const say = (text: string) => codeRenderStatus(text, 'carregando', project)
+  const say = (text: () => string) => codeRenderStatus(text, 'carregando', project)
   if (!state.codeMotor) await startEngine(project, say)
   if (isGone(project) || !state.codeMotor) return
   const { id: motor, provedor } = state.codeMotor
   const modelo = codeEscolherModelo(provedor, motor)
   const location = { directory: project.pasta }
   const { id } = await askEngine('POST /api/session', {}, { model: { id: modelo }, location })
-  if (!id) throw new Error(t('O motor não devolveu uma sessão.'))
+  if (!id) throw failure('O motor não devolveu uma sessão.')
   for (const { follow } of sessionStarts.rows) await follow(project, id)
   if (isGone(project)) return
   if (project.mensagens.length) {
-    project.mensagens.push({ tipo: 'aviso', texto: t('Sessão nova: o agente não se lembra do que está acima.') })
+    project.mensagens.push({ tipo: 'aviso', texto: () => t('Sessão nova: o agente não se lembra do que está acima.') })
   }
   Object.assign(project, { sessionId: id, modeloId: modelo, turno: 0, ended: 0 })
   tellReady(project)
@@ -93,9 +91,11 @@ const begin = async (project: CodeProjectState) => {
 export const tellReady = (project: CodeProjectState) => {
   const { id, provedor } = state.codeMotor!
   const said = { api: provedor.label || provedor.id, modelo: project.modeloId, motor: codeMotorRotulo(id) }
-  const text = state.codeUsandoLocal
-    ? t('Canal privado — {api} · {modelo} · motor {motor}', said)
-    : t('Pronto — {api} · {modelo} · motor {motor}', said)
+  const isPrivate = state.codeUsandoLocal
+  const text = () =>
+    isPrivate
+      ? t('Canal privado — {api} · {modelo} · motor {motor}', said)
+      : t('Pronto — {api} · {modelo} · motor {motor}', said)
   codeRenderStatus(text, 'ok', project)
 }
 
@@ -110,11 +110,11 @@ const inOrder = <Answer>(work: () => Promise<Answer>) => {
 
 /** Gets a project ready for a prompt, and answers whether it is. It says why not. */
 export const codeIniciarSessao = async (project: CodeProjectState) => {
-  codeRenderStatus(t('Preparando o ambiente...'), 'carregando', project)
+  codeRenderStatus(() => t('Preparando o ambiente...'), 'carregando', project)
   try {
     await inOrder(() => begin(project))
   } catch (error) {
-    codeRenderStatus(saidBy(error as Error), 'erro', project)
+    codeRenderStatus(() => saidBy(error as Error), 'erro', project)
   }
   redraw()
   return !!project.sessionId

@@ -8,10 +8,10 @@ declare module '../kernel/state' {
     codeStatus: CodeStatus
   }
 }
-accountState(() => ({ codeStatus: { text: '' } }))
+accountState(() => ({ codeStatus: { text: () => '' } }))
 
 /** Says something on the line of a project, which may be in the background. The one that shows, if none is named. */
-export const codeRenderStatus = (text: string, tone?: CodeStatus['tone'], project = activeProject()) => {
+export const codeRenderStatus = (text: CodeStatus['text'], tone?: CodeStatus['tone'], project = activeProject()) => {
   if (project) project.status = { text, tone }
   else state.codeStatus = { text, tone }
   redraw()

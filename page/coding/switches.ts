@@ -18,7 +18,7 @@ import { codeIniciarSessao, stopEngine } from './session'
 import { codeRenderStatus } from './status'
 
 /** Ends the engine, and begins the project that shows on the next one. Nobody may be working. */
-const restart = async (why: string) => {
+const restart = async (why: () => string) => {
   const project = activeProject()
   codeRenderStatus(why, 'carregando')
   await stopEngine()
@@ -31,11 +31,11 @@ const changeModel = async (project: CodeProjectState, id: string) => {
   try {
     await tellEngine('POST /api/session/{id}/model', { id: project.sessionId! }, { model: { id } })
     project.modeloId = id
-    codeRenderStatus(t('Modelo agora é {modelo}', { modelo: id }), 'ok', project)
+    codeRenderStatus(() => t('Modelo agora é {modelo}', { modelo: id }), 'ok', project)
   } catch (error) {
-    if (!codeHaTrabalhoEmVoo()) return codeRenderStatus(saidBy(error as Error), 'erro', project)
+    if (!codeHaTrabalhoEmVoo()) return codeRenderStatus(() => saidBy(error as Error), 'erro', project)
     project.modeloPedido = id
-    const promise = t('Há trabalho em execução — o modelo troca assim que o turno terminar.')
+    const promise = () => t('Há trabalho em execução — o modelo troca assim que o turno terminar.')
     codeRenderStatus(promise, 'aviso', project)
   }
 }
@@ -49,15 +49,16 @@ export const codeTrocarModelo = async (id: string, isLocal: boolean) => {
   const project = activeProject()
   const changesChannel = isLocal !== state.codeUsandoLocal
   if (changesChannel && state.codeMotor && codeHaTrabalhoEmVoo()) {
-    const text = t(
-      'Há um projeto trabalhando — não troco de canal no meio do trabalho. Aguarde o agente terminar (ou encerre o turno) e tente de novo.',
-    )
+    const text = () =>
+      t(
+        'Há um projeto trabalhando — não troco de canal no meio do trabalho. Aguarde o agente terminar (ou encerre o turno) e tente de novo.',
+      )
     return codeRenderStatus(text, 'aviso')
   }
   chooseModel(id, isLocal)
   state.codeUsandoLocal = isLocal
   redraw()
-  if (changesChannel && state.codeMotor) return restart(t('Trocando de canal...'))
+  if (changesChannel && state.codeMotor) return restart(() => t('Trocando de canal...'))
   if (project?.sessionId) return changeModel(project, id)
   // Perhaps it didn't begin because of the model before.
   if (project) await codeIniciarSessao(project)
@@ -67,14 +68,16 @@ export const codeTrocarModelo = async (id: string, isLocal: boolean) => {
 export const codeTrocarMotorPara = async (id: EngineId) => {
   if (id === codeMotorEscolhido()) return
   if (state.codeMotor && codeHaTrabalhoEmVoo()) {
-    const text = t(
-      'Há um projeto trabalhando — não troco de motor no meio do trabalho. Aguarde terminar (ou encerre) e tente de novo.',
-    )
+    const text = () =>
+      t(
+        'Há um projeto trabalhando — não troco de motor no meio do trabalho. Aguarde terminar (ou encerre) e tente de novo.',
+      )
     return codeRenderStatus(text, 'aviso')
   }
   chooseMotor(id)
-  if (state.codeMotor) return restart(t('Trocando de motor...'))
-  codeRenderStatus(t('Motor: {motor} — vale para a próxima pasta aberta.', { motor: codeMotorRotulo() }), 'ok')
+  if (state.codeMotor) return restart(() => t('Trocando de motor...'))
+  const motor = codeMotorRotulo()
+  codeRenderStatus(() => t('Motor: {motor} — vale para a próxima pasta aberta.', { motor }), 'ok')
 }
 
 /** Chooses what the agent may do unasked. It holds at once, also within a turn. */
@@ -83,8 +86,8 @@ export const codeTrocarAcesso = async (mode: AccessMode) => {
   try {
     if (state.codeMotor) await tellEngine('POST /api/access', {}, { mode })
     chooseAccess(mode)
-    codeRenderStatus(t('Acesso: {modo}.', { modo: codeAcessoRotulo(mode) }), 'ok')
+    codeRenderStatus(() => t('Acesso: {modo}.', { modo: codeAcessoRotulo(mode) }), 'ok')
   } catch (error) {
-    codeRenderStatus(saidBy(error as Error), 'erro')
+    codeRenderStatus(() => saidBy(error as Error), 'erro')
   }
 }

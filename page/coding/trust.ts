@@ -22,14 +22,14 @@ export const approveTrusted = (project: CodeProjectState, { id, source }: Engine
   answerPermission(card, 'once').catch(error => {
     // Nobody has answered it then.
     card.respondida = undefined
-    codeRenderStatus(t('Não consegui aprovar automaticamente: ') + saidBy(error as Error), 'erro', project)
+    codeRenderStatus(() => t('Não consegui aprovar automaticamente: ') + saidBy(error as Error), 'erro', project)
   })
   return true
 }
 
 const codeRevogarConfianca = (project: CodeProjectState) => {
   codeConfiancaSet(project, 'manual')
-  const text = t('Aprovação automática das chamadas MCP revogada — voltamos a confirmar uma a uma.')
+  const text = () => t('Aprovação automática das chamadas MCP revogada — voltamos a confirmar uma a uma.')
   codeRenderStatus(text, undefined, project)
 }
 

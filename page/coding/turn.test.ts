@@ -1,7 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { EngineEvent } from '../../common/coding'
+import { setLanguage } from '../kernel/language'
 import { takeEvent } from './events'
-import { newProject } from './project'
+import { type CodeProjectState, newProject } from './project'
 import { contextBlock, wordsIn } from './prompt-text'
 import { sendCode, steer, stopTurn, turnEnded } from './turn'
 
@@ -31,6 +32,11 @@ beforeEach(() => {
 })
 
 const open = () => Object.assign(newProject('/a'), { sessionId: 's' })
+/** The program's latest words in the conversation. */
+const lastSaid = ({ mensagens }: CodeProjectState) => {
+  const last = mensagens.at(-1)!
+  return last.tipo === 'erro' || last.tipo === 'aviso' ? last.texto() : ''
+}
 /** All that was asked has been answered. */
 const quiet = () => new Promise(done => setTimeout(done))
 
@@ -81,10 +87,7 @@ test('what a knowledge base says stands before the person’s words, which can b
     /^\[Contexto da base de conhecimento "Marca" — .+\]\nAzul\.\n\n\[Pedido\]\nNova instrução: De que/,
   )
   expect(wordsIn(asked[0])).toBe('De que cor?')
-  expect(project.mensagens.at(-1)).toEqual({
-    tipo: 'aviso',
-    texto: 'Base "Marca" consultada — contexto injetado no prompt.',
-  })
+  expect(lastSaid(project)).toBe('Base "Marca" consultada — contexto injetado no prompt.')
 })
 
 test('a turn that was stopped before the engine had it never begins', async () => {
@@ -101,7 +104,7 @@ test('a refused prompt says why and leaves nothing running', async () => {
   refuses = true
   await sendCode(project, 'um')
   expect(project.phase).toBe('idle')
-  expect(project.mensagens.at(-1)).toMatchObject({ tipo: 'erro', texto: expect.stringContaining('ainda está') })
+  expect(lastSaid(project)).toContain('ainda está')
   await quiet()
   expect(project.sessionId).toBe('s')
 
@@ -109,6 +112,15 @@ test('a refused prompt says why and leaves nothing running', async () => {
   await sendCode(project, 'dois')
   await quiet()
   expect(project.sessionId).toBe(null)
+
+  // Whoever changes the language reads all of it in the new one.
+  vi.stubGlobal('document', { documentElement: {} })
+  await setLanguage('en')
+  expect([lastSaid(project), project.status.text()]).toEqual([
+    'Failed: The agent is still working.',
+    'Session not found.',
+  ])
+  await setLanguage('pt')
 })
 
 test('questions and tools of a turn end with it', async () => {

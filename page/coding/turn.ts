@@ -34,7 +34,8 @@ const withContext = async (project: CodeProjectState, { shown, sent }: Prompt) =
   preparations.set(project, abort)
   const [context] = await Promise.all([contextFor(shown, abort.signal), engineIsTold()])
   if (context) {
-    const texto = t('Base "{nome}" consultada — contexto injetado no prompt.', { nome: codeBase()!.name })
+    const nome = codeBase()!.name
+    const texto = () => t('Base "{nome}" consultada — contexto injetado no prompt.', { nome })
     project.mensagens.push({ tipo: 'aviso', texto })
   }
   return context + sent
@@ -63,7 +64,7 @@ const startTurn = async (project: CodeProjectState, prompt: Prompt) => {
     if (project.ended >= turno) finish(project)
   } catch (error) {
     if (project.sessionId !== id) return
-    project.mensagens.push({ tipo: 'erro', texto: codeErroLegivel(error as Error) })
+    project.mensagens.push({ tipo: 'erro', texto: () => codeErroLegivel(error as Error) })
     // What waits stays where it is: the engine takes nothing now.
     project.phase = 'idle'
     void checkSession(project)
@@ -120,5 +121,5 @@ export const checkSession = async (project: CodeProjectState) => {
   const { sessions } = await window.velmoraCode!.status()
   if (project.sessionId !== sessionId || sessions.some(({ id }) => id === sessionId)) return
   sessionLost(project)
-  codeRenderStatus(t('Sessão não encontrada.'), 'erro', project)
+  codeRenderStatus(() => t('Sessão não encontrada.'), 'erro', project)
 }

@@ -46,6 +46,10 @@ export const wordFor = (pt: string): string | undefined => {
 /** What to show for a Portuguese text, with its values filled in. */
 export const t = (pt: string, values?: Record<string, unknown>) => filled(wordFor(pt) ?? pt, values)
 
+/** A failure in the person's language. Who shows it for longer finds its words to translate them again. */
+export const failure = (text: string, values?: Record<string, string | number>) =>
+  Object.assign(new Error(t(text, values)), { words: { text, values } })
+
 export const i18nLocale = () => `${state.i18nLang}-${state.i18nCountry}`
 
 const PREFERENCE = 'velmora-lang'

@@ -105,7 +105,7 @@ const textsOf = (file: string) => {
       const fixed = node.quasi.quasis.map((quasi: { value: { cooked: string } }) => quasi.value.cooked)
       mapTexts(fixed, text => void shown.add(text))
     }
-    if (node.type === 'CallExpression' && node.callee.name === 't') show(node.arguments[0])
+    if (node.type === 'CallExpression' && /^(t|failure)$/.test(node.callee.name)) show(node.arguments[0])
     if (node.type === 'CallExpression' && node.callee.name === 'addLog') show(node.arguments[2])
     // The live database has refusals of its own, for programs.
     if (node.type === 'NewExpression' && node.callee.name === 'Refusal' && typeof node.arguments[0].value !== 'string')

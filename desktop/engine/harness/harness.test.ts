@@ -194,7 +194,7 @@ test('the trajectory keeps every step with its time and its tokens', async () =>
 })
 
 test('only folders that somebody picked are opened', async () => {
-  await expect(post('/api/session', { location: { directory: tmpdir() } })).rejects.toThrow('pasta de trabalho')
+  await expect(post('/api/session', { location: { directory: tmpdir() } })).rejects.toThrow('ainda não foi escolhida')
   await expect(post('/api/session/x/prompt')).rejects.toThrow('Sessão não encontrada.')
   await expect(post(`/api/session/${session}/prompt`, { prompt: { text: ' ' } })).rejects.toThrow('Prompt vazio.')
 })

@@ -18,5 +18,5 @@ export const tellEffort = () => tellEngine('POST /api/effort', {}, { effort: hsE
 
 export const hsTrocarEffort = (effort: Effort) => {
   keep(EFFORT, effort)
-  return tellOurs(tellEffort, t('Effort: {nivel}.', { nivel: EFFORTS[effort] }))
+  return tellOurs(tellEffort, () => t('Effort: {nivel}.', { nivel: EFFORTS[effort] }))
 }

@@ -20,7 +20,7 @@ export const hsPluginsEstado = (): EnginePlugins => {
 
 export const tellPlugins = () => tellEngine('POST /api/plugins', {}, hsPluginsEstado())
 
-const hsPluginsSalvar = (plugins: EnginePlugins, said: string) => {
+const hsPluginsSalvar = (plugins: EnginePlugins, said: () => string) => {
   keep(PLUGINS, JSON.stringify(plugins))
   return tellOurs(tellPlugins, said)
 }
@@ -29,7 +29,7 @@ const hsPluginsSalvar = (plugins: EnginePlugins, said: string) => {
 export const hsPluginConfig = (name: keyof EnginePlugins['config'], typed: string) => {
   const { desligados, config } = hsPluginsEstado()
   const value = Math.max(1, Number(typed) || config[name])
-  return hsPluginsSalvar({ desligados, config: { ...config, [name]: value } }, t('Plugin configurado.'))
+  return hsPluginsSalvar({ desligados, config: { ...config, [name]: value } }, () => t('Plugin configurado.'))
 }
 
 export const hsPluginAlternar = (id: string) => {
@@ -37,6 +37,6 @@ export const hsPluginAlternar = (id: string) => {
   const isOff = desligados.includes(id)
   return hsPluginsSalvar(
     { desligados: isOff ? desligados.filter(one => one !== id) : [...desligados, id], config },
-    isOff ? t('Plugin ligado.') : t('Plugin desligado.'),
+    () => (isOff ? t('Plugin ligado.') : t('Plugin desligado.')),
   )
 }

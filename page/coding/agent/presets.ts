@@ -71,7 +71,10 @@ export const tellPreset = () => {
   return tellEngine('POST /api/preset', {}, { preset: { id, nome, tools, system } })
 }
 
-const sayActive = () => tellOurs(tellPreset, t('Preset ativo: {nome}.', { nome: hsPresetObj().nome }))
+const sayActive = () => {
+  const { nome } = hsPresetObj()
+  return tellOurs(tellPreset, () => t('Preset ativo: {nome}.', { nome }))
+}
 
 export const hsPresetUsar = (id: string) => {
   keep(PRESET, id)

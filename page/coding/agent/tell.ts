@@ -1,4 +1,5 @@
 import { state } from '../../kernel/state'
+import { saidBy } from '../engine'
 import { codeMotorEscolhido } from '../motor'
 import { activeProject } from '../project'
 import { codeRenderStatus } from '../status'
@@ -10,11 +11,11 @@ export const isOurs = () => !activeProject()?.suggest && (state.codeMotor?.id ??
  * Has the engine that runs work another way, and says so once it does. What was chosen is kept by then: engines that start
  * later begin with it.
  */
-export const tellOurs = async (tell: () => Promise<unknown>, said: string) => {
+export const tellOurs = async (tell: () => Promise<unknown>, said: () => string) => {
   try {
     if (state.codeMotor?.id === 'harness') await tell()
     codeRenderStatus(said, 'ok')
   } catch (error) {
-    codeRenderStatus((error as Error).message, 'erro')
+    codeRenderStatus(() => saidBy(error as Error), 'erro')
   }
 }

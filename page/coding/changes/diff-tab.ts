@@ -19,8 +19,8 @@ interface DiffTab extends CodeViewerTab {
   /** As git last told it; null where it told nothing. */
   diff: string | null
   editor: CodeEditor | null
-  /** What stands in its place, already translated. */
-  texto: string
+  /** What stands in its place. */
+  texto: () => string
 }
 
 const isDiffTab = (tab: CodeViewerTab): tab is DiffTab => 'tipo' in tab && tab.tipo === 'diff'
@@ -29,8 +29,8 @@ const isDiffTab = (tab: CodeViewerTab): tab is DiffTab => 'tipo' in tab && tab.t
 const codeRenderDiff = (tab: DiffTab, diff: string) => {
   const hunks = readDiff(diff)
   tab.editor = null
-  if (isBinaryDiff(diff)) tab.texto = t('Este arquivo não é de texto.')
-  else if (!hunks.length) tab.texto = t('Sem diferenças contra o último commit.')
+  if (isBinaryDiff(diff)) tab.texto = () => t('Este arquivo não é de texto.')
+  else if (!hunks.length) tab.texto = () => t('Sem diferenças contra o último commit.')
   else {
     const { lines, extensions } = diffLines(hunks)
     tab.editor = newCodeEditor(tab.caminho, lines, extensions)
@@ -38,17 +38,17 @@ const codeRenderDiff = (tab: DiffTab, diff: string) => {
 }
 
 const load = async ({ pasta }: CodeProjectState, tab: DiffTab) => {
-  const fail = (texto: string) => Object.assign(tab, { diff: null, editor: null, texto })
+  const fail = (texto: () => string) => Object.assign(tab, { diff: null, editor: null, texto })
   try {
     const answer = await window.velmoraCode!.gitDiff(tab.caminho, pasta)
-    if (!answer.ok) fail(t('Sem diff disponível (git ausente ou pasta sem repositório).'))
+    if (!answer.ok) fail(() => t('Sem diff disponível (git ausente ou pasta sem repositório).'))
     // Somebody may be reading the same one.
     else if (tab.diff !== answer.diff) {
       tab.diff = answer.diff
       codeRenderDiff(tab, answer.diff)
     }
   } catch (error) {
-    fail(t('Não consegui o diff: ') + saidBy(error as Error))
+    fail(() => t('Não consegui o diff: ') + saidBy(error as Error))
   }
   redraw()
 }
@@ -63,15 +63,13 @@ const newDiffTab = (project: CodeProjectState, caminho: string) => {
     caminho,
     diff: null,
     editor: null,
-    texto: '',
+    texto: () => t('carregando…'),
     head: () => html`
       ${fileName(caminho, 'diff')}
       ${reloadButton(() => load(project, tab))}
       ${closeButton(() => closeTab(project, tab))}`,
     view: () =>
-      tab.editor
-        ? html`<div class="editor" ${ref(tab.editor.place)}></div>`
-        : html`<p class="says">${tab.texto || t('carregando…')}</p>`,
+      tab.editor ? html`<div class="editor" ${ref(tab.editor.place)}></div>` : html`<p class="says">${tab.texto()}</p>`,
     close: () => true,
   }
   return tab

@@ -31,7 +31,7 @@ export interface FileTab extends CodeViewerTab {
   novo: ProjectFile | null
   salvando: boolean
   /** What went wrong with it last, already translated. */
-  erro: string
+  erro: (() => string) | null
   /** While it shows what the file says in the place of its text. */
   previa: Preview | null
 }
@@ -67,7 +67,7 @@ const difference = (old: string, now: string) => {
 export const take = (tab: FileTab, file: ProjectFile) => {
   const { lines, ...forma } = linesOf(file.raw)
   const isSameKind = tab.editor && tab.lido?.readOnly === file.readOnly
-  Object.assign(tab, { lido: file, forma, salvo: Text.of(lines), novo: null, erro: '' })
+  Object.assign(tab, { lido: file, forma, salvo: Text.of(lines), novo: null, erro: null })
   if (isSameKind) {
     const changes = difference(tab.editor!.state.doc.toString(), lines.join('\n'))
     edit(tab.editor!, { changes, annotations: Transaction.addToHistory.of(false) })
@@ -93,7 +93,7 @@ export const codeAbaCarregar = async (project: CodeProjectState, tab: FileTab) =
   try {
     take(tab, await read(project, tab.caminho))
   } catch (error) {
-    tab.erro = t('Não consegui abrir: ') + saidBy(error as Error)
+    tab.erro = () => t('Não consegui abrir: ') + saidBy(error as Error)
     redraw()
   }
 }
@@ -119,7 +119,7 @@ export const codeSalvarArquivo = async (project: CodeProjectState, tab: FileTab,
   const { doc } = editor.state
   const content = rawOf(forma, doc.toString())
   tab.salvando = true
-  tab.erro = ''
+  tab.erro = null
   redraw()
   try {
     const now = overwrites ? null : await readQuietly(project, caminho)
@@ -134,7 +134,7 @@ export const codeSalvarArquivo = async (project: CodeProjectState, tab: FileTab,
     compare(tab)
     filesChanged(project)
   } catch (error) {
-    tab.erro = t('Erro ao salvar: ') + saidBy(error as Error)
+    tab.erro = () => t('Erro ao salvar: ') + saidBy(error as Error)
     project.mensagens.push({ tipo: 'erro', texto: tab.erro })
   } finally {
     tab.salvando = false

@@ -79,7 +79,7 @@ const notice = (project: CodeProjectState, tab: FileTab) => {
       <button class="btn small" @click=${async () => (await mayDrop(tab)) && take(tab, novo)}>Ver o novo</button>
     </div>`
   }
-  if (erro) return html`<div class="notice fails" role="alert"><span>${erro}</span></div>`
+  if (erro) return html`<div class="notice fails" role="alert"><span>${erro()}</span></div>`
   if (lido?.readOnly) return html`<div class="notice"><span>${t(READ_ONLY[lido.readOnly])}</span></div>`
   if (previa?.kind === 'web' && alterado) {
     return html`<div class="notice"><span>A prévia mostra o arquivo como foi salvo.</span></div>`

@@ -37,7 +37,7 @@ const newFileTab = (project: CodeProjectState, caminho: string) => {
     alterado: false,
     novo: null,
     salvando: false,
-    erro: '',
+    erro: null,
     previa: null,
     badge: () => (tab.alterado ? html`<span class="changed">●</span>` : nothing),
     head: () => fileHead(project, tab),

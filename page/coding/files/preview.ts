@@ -17,7 +17,7 @@ export interface Preview {
   kind: 'web' | 'markdown'
   /** Where this machine serves the project's files; empty until it does. */
   base: string
-  erro: string
+  erro: (() => string) | null
   /** How often its page was loaded. */
   loads: number
   /** Called with its element when that comes, and without one when it goes. */
@@ -39,7 +39,7 @@ const serve = async (project: CodeProjectState, preview: Preview) => {
   try {
     preview.base = (await window.velmoraCode!.previewStart(project.pasta)).base
   } catch (error) {
-    preview.erro = t('Não consegui servir a prévia: ') + saidBy(error as Error)
+    preview.erro = () => t('Não consegui servir a prévia: ') + saidBy(error as Error)
   }
   redraw()
 }
@@ -49,7 +49,7 @@ const newPreview = (tab: FileTab): Preview => {
   return {
     kind,
     base: '',
-    erro: '',
+    erro: null,
     loads: 0,
     place(host) {
       if (host) return
@@ -96,7 +96,7 @@ export const codeRenderPrevia = ({ previa, editor, caminho }: FileTab) => {
         ? html`<div class="prose">${guard([text], () => unsafeHTML(markdownHtml(text.toString())))}</div>`
         : base
           ? frame(caminho, previa!)
-          : html`<p class="says">${erro || t('preparando a prévia…')}</p>`
+          : html`<p class="says">${erro?.() ?? t('preparando a prévia…')}</p>`
     }
   </div>`
 }

@@ -33,7 +33,7 @@ const newWatched = ({ live, at, selfId, onEnd }: Room) => {
     get pasta() {
       return coopParticipant(state.coopSession?.meta.host)?.name || t('Anfitrião')
     },
-    status: { text: t('Assistindo à sessão do anfitrião…'), tone: 'carregando' },
+    status: { text: () => t('Assistindo à sessão do anfitrião…'), tone: 'carregando' },
   }
   project.suggest = text => {
     const byName = coopSelf()?.name || t('Convidado')
@@ -45,7 +45,7 @@ const newWatched = ({ live, at, selfId, onEnd }: Room) => {
       status: 'pending',
     }
     live.push(at('code/suggestions'), suggestion).catch(() => {
-      project.mensagens.push({ tipo: 'erro', texto: t('A mensagem não foi enviada.') })
+      project.mensagens.push({ tipo: 'erro', texto: () => t('A mensagem não foi enviada.') })
       redraw()
     })
   }

@@ -16,6 +16,7 @@ const files: Record<string, string | Buffer> = {
   'windows.txt': 'olá\r\nmundo\r\n',
   'latin.txt': Buffer.from('ação', 'latin1'),
   'foto.png': Buffer.from([137, 80, 78, 71, 0, 13]),
+  'grande.log': `um${'\n'.repeat(5_000_000)}`,
   'longo.txt': 'x\n'.repeat(5000),
   'src/b.ts': 'const Dois = 2\n',
   'node_modules/p/c.js': 'dois',
@@ -54,6 +55,7 @@ test.each<[string, object, string | RegExp]>([
   ['edit_file', { filePath: 'a.txt', oldText: 'dois', newText: '2' }, /^! Trecho aparece 2 vezes em a\.txt/],
   ['edit_file', { filePath: 'a.txt', oldText: 'quatro', newText: '4' }, /^! Trecho não encontrado em a\.txt/],
   ['edit_file', { filePath: 'latin.txt', oldText: 'a', newText: 'b' }, '! latin.txt não é um texto em UTF-8.'],
+  ['edit_file', { filePath: 'grande.log', oldText: 'um', newText: 'b' }, /^! grande.log tem mais de 4 MB/],
   ['list_dir', {}, /^(?!.*node_modules).*src\/$/ms],
   ['list_dir', { path: 'src' }, 'src/b.ts'],
   [
