@@ -44,7 +44,7 @@ frame.corner.add({
   order: 45,
   view() {
     if (state.view !== 'chat') return nothing
-    const label = t('Buscar threads...')
+    const label = t('Buscar')
     return html`<button
       class="icon search-button"
       title=${`${label} (${keysOf('f')})`}

@@ -14,7 +14,7 @@ export const shortcuts = newTable<Shortcut>()
 const isMac = /Mac|iP/.test(navigator.platform)
 
 /** How the keys read on a button. */
-export const keysOf = (key: string) => `${isMac ? '⌘' : 'Ctrl'} ${key.toUpperCase()}`
+export const keysOf = (key: string) => `${isMac ? '⌘' : 'Ctrl+'}${key.toUpperCase()}`
 
 addEventListener('keydown', event => {
   const { key, ctrlKey, metaKey, shiftKey, altKey } = event
