@@ -19,6 +19,7 @@ interface Kind {
   make: () => CodeEngine
   write(filePath: string, content: string): Call
   run(command: string): Call
+  ask(question: string): Call
   /** What a server's tool is called. */
   toolOf(server: string, name: string): string
 }
@@ -34,6 +35,7 @@ const KINDS: Kind[] = [
     make: () => newHarness(computer.forEngines),
     write: (filePath, content) => ['write_file', { filePath, content }],
     run: command => ['run_command', { command }],
+    ask: question => ['ask_user', { question, options: ['Azul', 'Verde'] }],
     toolOf: (server, name) => `${server}__${name}`,
   },
   {
@@ -41,6 +43,10 @@ const KINDS: Kind[] = [
     make: () => newOpencode(computer.forEngines),
     write: (filePath, content) => ['write', { filePath, content }],
     run: command => ['bash', { command, description: 'Um comando' }],
+    ask: question => [
+      'question',
+      { questions: [{ question, header: 'Cor', options: [{ label: 'Azul', description: '' }] }] },
+    ],
     toolOf: (server, name) => `${server}_${name}`,
   },
 ]
@@ -89,7 +95,7 @@ api.answer = asked => {
 const questions = () => api.asked.filter(({ body }) => body.tools)
 const offered = () => (questions().at(-1)!.body.tools as { function: { name: string } }[]).map(one => one.function.name)
 
-describe.each(kinds)('$name', { timeout: 60_000 }, ({ make, write, run, toolOf }) => {
+describe.each(kinds)('$name', { timeout: 60_000 }, ({ make, write, run, ask: question, toolOf }) => {
   const engine = make()
   let events: EngineEvent[] = []
   let folder = ''
@@ -204,6 +210,16 @@ describe.each(kinds)('$name', { timeout: 60_000 }, ({ make, write, run, toolOf }
     expect(existsSync(file)).toBe(false)
     expect(readFileSync(join(folder, 'dois.txt'), 'utf8')).toBe('dois\n')
     expect(types()).not.toContain('session.next.permission.asked')
+  })
+
+  test('an agent whose question is left to it goes on', async () => {
+    script = [calls(question('Qual cor?')), says('Fica azul.')]
+    await prompt('Escolha uma cor')
+    const { id } = await next('question.v2.asked')
+    await engine.request('POST', `/api/session/${session}/question/${id}/reject`, {})
+    expect(await next('session.next.text.ended')).toMatchObject({ text: 'Fica azul.' })
+    await next('session.idle')
+    expect(questions().at(-1)!.body.messages.at(-1)!.content).toContain('Prossiga com a sua melhor avaliação.')
   })
 
   test('a change of access reaches a session at once', async () => {

@@ -1,5 +1,5 @@
 import { partirFences } from '../content/fences'
-import { mdInline, renderMarkdown } from '../content/markdown'
+import { mdInline, renderMarkdown, withBoxes } from '../content/markdown'
 import { segments } from '../content/markers'
 import { t } from '../kernel/language'
 import { escapeHtml } from '../kernel/text'
@@ -24,11 +24,8 @@ export const vxExportCode = (code: string, language = '') => {
   return `<div class="code-block-wrapper"><div class="code-head"><span>${escapeHtml(language || 'code')}</span>${preview}</div><pre class="code-block">${escapeHtml(code.replace(/^[\r\n]+|[\r\n]+$/g, ''))}</pre></div>`
 }
 
-/** Boxes that nobody can tick any more, also those of a list that stands as code. */
-const withBoxes = (text: string) =>
-  text.replace(/^(\s*(?:[-*]|\d+[.)])\s+)\[([ x])\] ?/gim, (_, mark, tick) => `${mark}${tick === ' ' ? '☐' : '☑'} `)
-
 const vxExportSegment = (text: string) =>
+  // Also those of a list that stands as code.
   partirFences(withBoxes(text.trim()))
     .map(part => (part.type === 'code' ? vxExportCode(part.code, part.lang) : renderMarkdown(part.value.trim(), true)))
     .join('')

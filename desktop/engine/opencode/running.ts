@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { AccessMode, CodeStartConfig, EngineError, EngineEvent } from '../../../common/coding'
+import { LEFT_TO_IT } from '../harness/tools/question'
 import type { Models } from '../models'
 import type { ToolServers } from '../servers'
 import { allowedBy, type Permission, permissionOf, type Question, questionOf } from './asking'
@@ -159,9 +160,12 @@ export const runOpencode = async (
       await reply(session, id, answer === 'once' || answer === 'always' ? 'once' : 'reject')
     },
     async answerQuestion(session: OutsideSession, id: string, answers: string[][] | null) {
-      if (!session.waiting.delete(id)) return
-      const way = answers ? 'reply' : 'reject'
-      await client.ask('POST', `/question/${id}/${way}`, session.dir, answers ? { answers } : {})
+      const event = session.waiting.get(id)
+      if (event?.type !== 'question.v2.asked') return
+      session.waiting.delete(id)
+      // A refusal in the program's own way would end the turn.
+      const given = answers ?? event.data.questions.map(() => [LEFT_TO_IT])
+      await client.ask('POST', `/question/${id}/reply`, session.dir, { answers: given })
     },
   }
 }

@@ -4,7 +4,7 @@ import { ref } from 'lit-html/directives/ref.js'
 import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
 import { colours } from '../../content/colours'
 import { partirFences } from '../../content/fences'
-import { renderMarkdown } from '../../content/markdown'
+import { renderMarkdown, withBoxes } from '../../content/markdown'
 import { t } from '../../kernel/language'
 import { html, redraw } from '../../kernel/markup'
 import { saidBy } from '../engine'
@@ -84,7 +84,7 @@ const codeHtml = (code: string, language: string) =>
 
 const markdownHtml = (text: string) =>
   partirFences(text)
-    .map(part => (part.type === 'code' ? codeHtml(part.code, part.lang) : renderMarkdown(part.value, true)))
+    .map(part => (part.type === 'code' ? codeHtml(part.code, part.lang) : renderMarkdown(withBoxes(part.value), true)))
     .join('')
 
 export const codeRenderPrevia = ({ previa, editor, caminho }: FileTab) => {

@@ -4,6 +4,8 @@ import { nativeTool, text } from './tool'
 
 /** The person leaves the decision to the agent. */
 export const REFUSED = Symbol('refused')
+/** What the agent hears then. */
+export const LEFT_TO_IT = 'A pessoa preferiu não responder. Prossiga com a sua melhor avaliação.'
 
 export const askUser = nativeTool<{ question: string; options?: unknown }>({
   name: 'ask_user',
@@ -33,8 +35,6 @@ export const askUser = nativeTool<{ question: string; options?: unknown }>({
     }
     const event = { id: newId('quest'), ...turnOf(session), questions: [asked] }
     const answer = await waitForPerson(session, { type: 'question.v2.asked', data: event }, tell, signal)
-    return answer === REFUSED
-      ? 'A pessoa preferiu não responder. Prossiga com a sua melhor avaliação.'
-      : `Resposta da pessoa: ${answer}`
+    return answer === REFUSED ? LEFT_TO_IT : `Resposta da pessoa: ${answer}`
   },
 })
