@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
@@ -155,6 +155,17 @@ test('ending a project ends its agent, and no other', async () => {
   await project('loja').click()
   await said('Trabalhando na loja, e terminei.').waitFor()
   await idle()
+})
+
+test('a project whose folder has gone is named, and can be taken off the list', async () => {
+  const folder = join(computer.home, 'escola')
+  rmSync(folder, { recursive: true })
+  await project('escola').click()
+  await page.getByText(`A pasta ${folder} não existe mais. Tire-a da lista de projetos`).waitFor()
+  const row = page.locator('#codeRecentes .project', { hasText: 'escola' })
+  await row.getByTitle('Tirar da lista').click()
+  await row.waitFor({ state: 'detached' })
+  await project('loja').click()
 })
 
 test('a page that comes back finds its agent at work, with all that was said, asked and typed', async () => {
