@@ -5,6 +5,7 @@ import { projectRoutes } from '../project-routes'
 import { newRouter } from '../routes'
 import type { ToolServers } from '../servers'
 import { checkFolder, standardModel } from '../start'
+import { waysTo } from '../started'
 import { messagesOf, newSession, type Session, turnOf } from './session'
 import { accessFrom, effortFrom, newSettings, PLUGINS, presetFrom, setPlugins } from './settings'
 import { REFUSED } from './tools/question'
@@ -12,10 +13,8 @@ import { statsOf } from './trajectory'
 import { type Engine, takeTurn } from './turn'
 
 interface Started extends Engine {
-  config: CodeStartConfig & EngineHost
-  cwd: string
+  config: CodeStartConfig & EngineHost & { cwd: string }
   sessions: Map<string, Session>
-  /** The latest that was made or spoken to. */
   current: Session | null
 }
 
@@ -27,30 +26,20 @@ export const newHarness = (servers: ToolServers): CodeEngine => {
   let listen: (event: EngineEvent) => void = () => {}
   const tell = (event: EngineEvent) => listen(event)
 
-  const engine = () => {
-    if (!started) throw new Error('O módulo de código não está ativo.')
-    return started
-  }
-  const sessionOf = (id: string) => {
-    const session = engine().sessions.get(id)
-    if (!session) throw new Error('Sessão não encontrada.')
-    engine().current = session
-    return session
-  }
+  const { engine, sessionOf, folders } = waysTo<Session, Started>(() => started)
   const answerTo = (id: string, request: string, answer: unknown) => {
     sessionOf(id).waiting.get(request)?.answer(answer)
     return { ok: true as const }
-  }
-  const folders = () => {
-    const { current, cwd, sessions } = engine()
-    return [...(current ? [current.dir] : []), cwd, ...[...sessions.values()].map(({ dir }) => dir)]
   }
 
   const route = newRouter({
     ...projectRoutes(folders),
     'POST /api/session'({ body: { model, location } }) {
-      const { config, cwd, sessions } = engine()
-      const session = newSession(checkFolder(location?.directory ?? cwd, config), model?.id || standardModel(config))
+      const { config, sessions } = engine()
+      const session = newSession(
+        checkFolder(location?.directory ?? config.cwd, config),
+        model?.id || standardModel(config),
+      )
       sessions.set(session.id, session)
       engine().current = session
       return { id: session.id, info: { id: session.id } }
@@ -109,13 +98,13 @@ export const newHarness = (servers: ToolServers): CodeEngine => {
   })
 
   return {
-    async start(config) {
+    async start(asked) {
       if (started) return { port: null }
-      const models = await newModels(config, tell)
-      const cwd = checkFolder(config.cwd, config)
+      const models = await newModels(asked, tell)
+      const config = { ...asked, cwd: checkFolder(asked.cwd, asked) }
       if (config.acesso) settings.acesso = accessFrom(config.acesso)
       const { provedor: provider = null } = config
-      started ??= { config, cwd, models, provider, settings, servers, tell, sessions: new Map(), current: null }
+      started ??= { config, models, provider, settings, servers, tell, sessions: new Map(), current: null }
       return { port: null }
     },
     async stop() {
@@ -139,7 +128,7 @@ export const newHarness = (servers: ToolServers): CodeEngine => {
     status: () => ({
       ativo: !!started,
       port: null,
-      cwd: started?.cwd ?? null,
+      cwd: started?.config.cwd ?? null,
       local: !!started?.models.isLocal,
       motor: 'harness',
       sessions: [...(started?.sessions.values() ?? [])].map(({ id, dir, modelo, running, turno, waiting }) => ({

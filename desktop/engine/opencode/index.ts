@@ -6,6 +6,7 @@ import { projectRoutes } from '../project-routes'
 import { newRouter } from '../routes'
 import type { ToolServers } from '../servers'
 import { checkFolder, standardModel } from '../start'
+import { waysTo } from '../started'
 import { PROVIDER } from './config'
 import { type Running, runOpencode } from './running'
 import { newSession, type OutsideSession } from './session'
@@ -15,7 +16,6 @@ export { findOpencode } from './program'
 
 interface Started extends Running {
   config: CodeStartConfig & EngineHost & { cwd: string }
-  /** The latest that was made or spoken to. */
   current: OutsideSession | null
 }
 
@@ -45,20 +45,7 @@ export const newOpencode = (servers: ToolServers): CodeEngine => {
   let complain: (text: string) => void = () => {}
   let died: (code: number | null) => void = () => {}
 
-  const engine = () => {
-    if (!started) throw new Error('O módulo de código não está ativo.')
-    return started
-  }
-  const sessionOf = (id: string) => {
-    const session = engine().sessions.get(id)
-    if (!session) throw new Error('Sessão não encontrada.')
-    engine().current = session
-    return session
-  }
-  const folders = () => {
-    const { current, config, sessions } = engine()
-    return [...(current ? [current.dir] : []), config.cwd, ...[...sessions.values()].map(({ dir }) => dir)]
-  }
+  const { engine, sessionOf, folders } = waysTo<OutsideSession, Started>(() => started)
   const done = { ok: true as const }
 
   const route = newRouter({
