@@ -23,23 +23,36 @@ const drawn = new WeakMap<Listed, Lines>()
 /** While a button is pressed they stay as they are: a new line would take the button from under the pointer. */
 export const linesOf = (thread: Listed): Lines => {
   const known = drawn.get(thread)
-  if (known && document.querySelector('.grid-view:active')) return known
+  if (known && document.getElementById('gridView')?.matches(':active')) return known
   const lines = linesNow(thread)
   drawn.set(thread, lines)
   return lines
 }
 
+/** By how many lines all rows of these cards together are higher than the lowest card, as a style for one to four columns. */
+const linesIn = (threads: Listed[]) => {
+  const all = [0, 0, 0, 0]
+  const row = [0, 0, 0, 0]
+  for (const [at, thread] of threads.entries()) {
+    const more = moreLines(linesNow(thread))
+    for (let column = 0; column < 4; column++) {
+      if (at % (column + 1) === 0) row[column] = 0
+      if (more <= row[column]) continue
+      all[column] += more - row[column]
+      row[column] = more
+    }
+  }
+  return all.map((lines, column) => `--more-${column + 1}: ${lines}`).join('; ')
+}
+
+const counted = new WeakMap<Listed[], string>()
+
 /**
- * What gives cards that aren't drawn the room that they take, as a style: how many there are, and by how many lines all rows
- * together are higher than the lowest card, in one to four columns.
+ * What gives cards that aren't drawn the room that they take, as a style. It is worked out once a list: the grid makes new
+ * ones when its threads may have changed.
  */
 export const roomFor = (threads: Listed[], hasTile: boolean) => {
-  const more = threads.map(thread => moreLines(linesNow(thread)))
-  const inColumns = (columns: number) => {
-    let all = 0
-    for (let at = 0; at < more.length; at += columns) all += Math.max(...more.slice(at, at + columns))
-    return all
-  }
-  const all = [1, 2, 3, 4].map(columns => `--more-${columns}: ${inColumns(columns)}`)
-  return `--cards: ${threads.length + Number(hasTile)}; ${all.join('; ')}`
+  let lines = counted.get(threads)
+  if (lines === undefined) counted.set(threads, (lines = linesIn(threads)))
+  return `--cards: ${threads.length + Number(hasTile)}; ${lines}`
 }
