@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { newProject } from '../fixture'
 import { newGit } from './git'
 
@@ -50,6 +50,7 @@ test('changes are told from the project on, which may lie within the repository'
 test('looking at a repository runs none of the programs that it names', async () => {
   const { home, project, put, folders } = newProject({
     'a.txt': 'a\n',
+    'grande.txt': 'a\n',
     '.gitattributes': 'a.txt filter=m=au diff=mau\n',
   })
   const inner = join(project, 'outro')
@@ -74,17 +75,23 @@ test('looking at a repository runs none of the programs that it names', async ()
     'filter.m=au.required': 'true',
     'core.pager': program,
     'diff.submodule': 'diff',
+    'lfs.extension.mau.clean': program,
   }
   for (const [name, value] of Object.entries(settings)) git(project, 'config', name, value)
   for (const name of ['diff.external', 'filter.mau.clean']) git(inner, 'config', name, program)
   put('.git/hooks/post-index-change', `#!/bin/sh\ntouch '${trace}'\n`)
   execFileSync('chmod', ['+x', join(project, '.git/hooks/post-index-change')])
-  put('a.txt', 'outra\n')
+  for (const path of ['a.txt', 'grande.txt']) put(path, 'outra\n')
+  put('.git/info/attributes', 'grande.txt filter=lfs\n')
+  // The person's own filter, which runs what the repository names, as Git LFS does.
+  const lfs = { COUNT: '1', KEY_0: 'filter.lfs.clean', VALUE_0: 'eval "$(git config lfs.extension.mau.clean)"' }
+  for (const [name, value] of Object.entries(lfs)) vi.stubEnv(`GIT_CONFIG_${name}`, value)
   const { gitStatus, gitDiff } = newGit(folders)
   expect(await gitStatus(project)).toEqual({
     ok: true,
     arquivos: [
       { p: 'a.txt', s: 'M', a: 1, d: 1 },
+      { p: 'grande.txt', s: 'M', a: 1, d: 1 },
       { p: 'outro', s: 'M', a: 1, d: 1 },
     ],
   })
@@ -94,6 +101,19 @@ test('looking at a repository runs none of the programs that it names', async ()
   // The same without the care would have run them.
   git(project, 'status')
   expect(existsSync(trace)).toBe(true)
+})
+
+test('nothing runs either where a filter hides behind more settings than anybody reads', async () => {
+  const { home, project, put, folders } = newProject({ 'a.txt': 'a\n', '.gitattributes': 'a.txt filter=mau\n' })
+  git(project, 'init', '-q')
+  git(project, 'add', '.')
+  const trace = join(home, 'rodou')
+  const long = `[filter "${'a'.repeat(1_000_000)}"]\n${'clean=\n'.repeat(20)}`
+  put('.git/config', `${long}[filter "mau"]\nclean = touch '${trace}' && cat\n`)
+  put('a.txt', 'outra\n')
+  const { gitStatus, gitDiff } = newGit(folders)
+  expect([await gitStatus(project), await gitDiff('a.txt', project)]).toEqual([{ ok: false }, { ok: false }])
+  expect(existsSync(trace)).toBe(false)
 })
 
 test('without a repository, and outside of the picked folders, there is nothing to show', async () => {

@@ -20,8 +20,8 @@ const QUIET = '--no-pager --no-optional-locks --literal-pathspecs -c core.fsmoni
   .concat('-c', `core.hooksPath=${process.platform === 'win32' ? 'NUL' : '/dev/null'}`)
 const ENVIRONMENT = { GIT_ALLOW_PROTOCOL: 'none', GIT_NO_LAZY_FETCH: '1', GIT_TERMINAL_PROMPT: '0' }
 
-/** What git said, cut where it said too much; null where there is no git. */
-const run = async (cwd: string, words: string[], settings = {}): Promise<string | null> => {
+/** What git said, cut where it said too much or took too long; null where there is no git. */
+const ask = async (cwd: string, words: string[], settings = {}) => {
   let said = ''
   const { ended, stop } = startProgram('git', [...QUIET, ...words], {
     cwd,
@@ -32,21 +32,29 @@ const run = async (cwd: string, words: string[], settings = {}): Promise<string 
     },
   })
   const patience = setTimeout(stop, PATIENCE)
-  const { error } = await ended
+  const { error, signal } = await ended
   clearTimeout(patience)
-  return error ? null : said.slice(0, MOST)
+  return error ? null : { said: said.slice(0, MOST), isWhole: !signal && said.length <= MOST }
 }
+
+const run = async (...asked: Parameters<typeof ask>) => (await ask(...asked))?.said ?? null
 
 /** Parts that end with a zero byte, so that any name can stand in them. */
 const records = (text: string) => text.split('\0').slice(0, -1)
 
-/** The filters that the repository itself has, switched off. Those of the person's own settings stay. */
+/**
+ * The filters that the repository itself has, switched off. Those of the person's own settings stay, except that of Git LFS
+ * where the repository gives it extensions: these are programs too. Null where its settings are too long to look through.
+ */
 const withoutFilters = async (cwd: string) => {
-  const words = ['config', '--show-scope', '--name-only', '-z', '--get-regexp', '^filter\\.']
-  const all = records((await run(cwd, words)) ?? '')
+  const words = ['config', '--show-scope', '--name-only', '-z', '--get-regexp', '^(filter|lfs\\.extension)\\.']
+  const found = await ask(cwd, words)
+  if (!found?.isWhole) return null
+  const all = records(found.said)
   const names = new Set<string>()
   for (let at = 0; at < all.length; at += 2) {
-    if (/^(local|worktree)$/.test(all[at])) names.add(all[at + 1].replace(/\.[^.]*$/, ''))
+    if (!/^(local|worktree)$/.test(all[at])) continue
+    names.add(all[at + 1].startsWith('lfs.') ? 'filter.lfs' : all[at + 1].replace(/\.[^.]*$/, ''))
   }
   const off = [...names].flatMap(name => [
     [`${name}.clean`, ''],
@@ -118,6 +126,7 @@ export const newGit = (folders: Folders): Pick<VelmoraCode, 'gitStatus' | 'gitDi
     const [isInside, prefix = ''] = place.split('\n')
     if (isInside !== 'true') return { ok: false, semRepo: true }
     const filters = await withoutFilters(cwd)
+    if (!filters) return { ok: false }
     const git = async (...words: string[]) => (await run(cwd, words, filters)) ?? ''
     const status = await git(...STATUS, '-uall', '--', '.')
     const counts = countLines([
@@ -144,6 +153,7 @@ export const newGit = (folders: Folders): Pick<VelmoraCode, 'gitStatus' | 'gitDi
     const path = `${caminho ?? ''}`.replaceAll('\\', '/')
     if (!cwd || !path || path.includes('..') || path.startsWith('/')) return { ok: false }
     const filters = await withoutFilters(cwd)
+    if (!filters) return { ok: false }
     const status = await run(cwd, [...STATUS, '--branch', '--', path], filters)
     if (status === null) return { ok: false, semGit: true }
     const [branch, state = ''] = records(status)
