@@ -1,13 +1,13 @@
+import { spawnSync } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { delimiter, join, relative } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
+import { newProject } from './fixture'
+import { placeOf } from './place'
 import { startProgram } from './process'
 
-const lives = (pid: number) => {
-  try {
-    return process.kill(pid, 0)
-  } catch {
-    return false
-  }
-}
+/** One that has ended may be listed until the system has taken note of it. */
+const lives = (pid: number) => /^[^Z]/.test(`${spawnSync('ps', ['-o', 'stat=', '-p', `${pid}`]).stdout}`)
 
 /** Runs a script, and answers how it ended with what it wrote; `then` may stop it as soon as it wrote something. */
 const run = async (script: string, then?: (program: ReturnType<typeof startProgram>) => void) => {
@@ -72,4 +72,15 @@ test('who ignores the request is forced', async () => {
 
 test('a program that is not there says so', async () => {
   expect((await startProgram('velmora-nowhere', []).ended).error?.message).toMatch(/ENOENT/)
+})
+
+test('on Windows a program comes from the search path, never from the folder where it runs', () => {
+  const { home, project, put } = newProject({ 'outro.exe': '' })
+  for (const name of ['git.exe', 'npx', 'npx.cmd']) put(`../programas/${name}`, '')
+  const programs = join(home, 'programas')
+  const find = (command: string) => placeOf(command, { PATH: [relative('', project), programs].join(delimiter) })
+  expect(['git', 'git.exe', 'npx'].map(find)).toEqual(
+    ['git.exe', 'git.exe', 'npx.cmd'].map(name => join(programs, name)),
+  )
+  expect(existsSync(find('outro'))).toBe(false)
 })

@@ -2,6 +2,7 @@ import type { ChildProcess, SpawnOptions } from 'node:child_process'
 import type { Writable } from 'node:stream'
 import spawn from 'cross-spawn'
 import { withoutSettings } from '../service/settings'
+import { placeOf } from './place'
 
 /** How a program ended: with its code, by a signal, or without ever having begun. */
 export interface End {
@@ -64,7 +65,8 @@ const running = new Set<Program>()
  */
 export const startProgram = (command: string, args: string[], options: Options = {}): Program => {
   const { env, takesInput, onOutput, onError, ...rest } = options
-  const child = spawn(command, args, {
+  const place = process.platform === 'win32' ? placeOf(command, process.env) : command
+  const child = spawn(place, args, {
     ...rest,
     env: { ...withoutSettings(process.env), ...env },
     stdio: [takesInput ? 'pipe' : 'ignore', onOutput ? 'pipe' : 'ignore', onError ? 'pipe' : 'ignore'],
