@@ -347,6 +347,21 @@ test('an answer that ends after a logout and a new sign-in is shown whole', asyn
   await desk.close()
 })
 
+test('whoever signs out and in again while their threads are being read has all that is theirs', async () => {
+  const desk = await openWindow(newBrowser('desk'), 'hasty')
+  await begin(desk)
+  desk.state.folders.push({ id: 'f_1', name: 'folder', icon: 'folder', color: '' })
+  await desk.saveFolders()
+  desk.browser.slowness = 50
+  const first = desk.signOut()
+  await vi.waitUntil(() => desk.state.folders.length, { interval: 1 })
+  await desk.signOut()
+  expect(desk.state.folders.map(({ id }) => id)).toContain('f_1')
+  expect(desk.state.threads.map(textsOf)).toEqual([['first']])
+  await first
+  await desk.close()
+})
+
 test('a thread that came back under a lower version, after an erasure, is taken in and goes on', async () => {
   const [desk, phone] = [await openWindow(newBrowser('desk'), 'lower'), await openWindow(newBrowser('phone'), 'lower')]
   const thread = await begin(desk, phone)

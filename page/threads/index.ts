@@ -4,32 +4,27 @@ import { t } from '../kernel/language'
 import { state } from '../kernel/state'
 import { keepCardsLater, keepCardsNow, recallCards } from './cards'
 import { onWritten, ready } from './device'
-import { loadData, loadDocuments } from './load'
+import { loadData, loadDocuments, oncePerSignIn } from './load'
 import { deactivate, keepPrompt } from './open'
 
-const untilRead = async () => {
+/** Reads the account's threads, until the device gives them or the person goes on without. */
+const load = oncePerSignIn(async () => {
+  const user = state.currentUser
   while (!ready() && !(await loadData())) {
+    if (state.currentUser !== user) return
     const again = await sure(
       t(
         'Não foi possível ler seus dados neste aparelho. Nada foi apagado.\n\nFeche outras janelas do Velmora e tente de novo.',
       ),
       t('Tentar de novo'),
     )
+    // A logout closes the question.
+    if (state.currentUser !== user) return
     if (!again) break
   }
   state.cards = []
   keepCardsLater()
-}
-
-let loading: Promise<void> | undefined
-
-/** Reads the account's threads, until the device gives them or the person goes on without. */
-const load = () => {
-  loading ??= untilRead().finally(() => {
-    loading = undefined
-  })
-  return loading
-}
+})
 
 /** The cards stand there at once; the threads come behind them. */
 const recall = async () => {

@@ -26,6 +26,20 @@ export const loadDocuments = async () => {
 const SLICE = 100
 const TURN = 8
 
+/**
+ * Work that runs once for all who ask for it, as long as the same person is signed in. Whoever signs out and in again has it
+ * done anew: what it had found was cleared.
+ */
+export const oncePerSignIn = <Answer>(work: () => Promise<Answer>) => {
+  const running = new WeakMap<object, Promise<Answer>>()
+  return () => {
+    const user = state.currentUser ?? {}
+    const answer = running.get(user) ?? work().finally(() => running.delete(user))
+    running.set(user, answer)
+    return answer
+  }
+}
+
 /** Reads all threads of the device, in turns that nobody feels. */
 const readThreads = async () => {
   const prefix = `${storageKey('pendrel-threads')}/`
@@ -51,17 +65,17 @@ const readThreads = async () => {
 }
 
 const read = async (): Promise<boolean> => {
-  const account = state.currentUser?.userId
-  if (account == null) return false
+  const user = state.currentUser
+  if (!user) return false
   try {
     if (!state.folders.length) await loadDocuments()
     const { threads, damaged } = await readThreads()
-    if (state.currentUser?.userId !== account) return false
+    if (state.currentUser !== user) return false
     // What the person began or opened meanwhile is there already, and may have changed.
     const here = new Map(state.threads.map(thread => [thread.id, thread]))
     for (const thread of threads) if (!here.has(thread.id)) here.set(thread.id, thread)
     state.threads = [...here.values()].sort((a, b) => a.id - b.id)
-    state.loadedFor = account
+    state.loadedFor = user.userId
     if (damaged) {
       coopToast(t('{n} threads deste aparelho não puderam ser lidas. Elas foram deixadas como estão.', { n: damaged }))
     }
@@ -74,21 +88,14 @@ const read = async (): Promise<boolean> => {
   }
 }
 
-let reading: Promise<boolean> | undefined
-
 /**
  * Reads the signed-in account's data. Answers false when the device refused: then what is in memory stays unsaved, and
  * nothing that is stored can be lost.
  */
-export const loadData = (): Promise<boolean> => {
-  reading ??= read().finally(() => {
-    reading = undefined
-  })
-  return reading
-}
+export const loadData = oncePerSignIn(read)
 
 /** Waits for the threads that are still being read. Whatever depends on all of them asks this first. */
-export const allRead = async () => ready() || !!(await reading)
+export const allRead = async () => ready() || loadData()
 
 /** A thread of the account, read from the device by itself while the others are still on their way. */
 export const bringThread = async (id: number): Promise<Thread | undefined> => {
