@@ -295,6 +295,19 @@ test('a page that gives orders gets nothing that lasts, unless the person clicks
   await card(page, 'Espião').getByText('Concluído').waitFor()
 })
 
+test('what a broken connection interrupted goes on when the person tries again', async () => {
+  const page = await come()
+  plans('[[ACAO:criar-pasta::Obra]]', asked => asked.refuse(500, {}), 'A pasta **Obra** está pronta.')
+  await request(page, 'Crie uma pasta para a obra')
+  const again = panel(page).getByRole('button', { name: 'Tentar novamente' })
+  await again.waitFor()
+  expect(await panel(page).getByText('Qual o próximo passo?').count()).toBe(0)
+  await again.click()
+  await panel(page).getByText('A pasta Obra está pronta.').waitFor()
+  expect(heard.at(-1)!.question).toContain('OK: criar-pasta')
+  expect(await page.locator('.folder-item', { hasText: 'Obra' }).count()).toBe(1)
+})
+
 test('a conversation ends with its session, and an answer never reaches the next one', async () => {
   const page = await come()
   let late = () => {}

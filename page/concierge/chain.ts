@@ -64,10 +64,16 @@ export const runChain = async (talk: Talk, request: Request, first: ActionCard[]
       say(talk, t('Encerrei a sequência automática (limite de passos). Se faltou alguma parte, é só pedir.'))
       break
     }
-    talk.historico.push({ role: 'user', content: reportOf(done, steers.length ? null : request.texto) })
+    const content = reportOf(done, steers.length ? null : request.texto)
+    talk.historico.push({ role: 'user', content })
     chain.says = t('Aguardando o assistente')
     const next = await pedirAoBackend(talk, request.aim)
     if (stop.signal.aborted) break
+    if (next.failure !== undefined) {
+      // Nothing is over: asked again, it goes on from here.
+      next.again = { ...request, content }
+      break
+    }
     // What it wanted before it heard of the new direction stays for the person to click.
     cards = chain.steers.length ? [] : next.actions
     if (cards.length || chain.steers.length) continue
