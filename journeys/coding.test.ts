@@ -168,7 +168,7 @@ test('a project whose folder has gone is named, and can be taken off the list', 
   await project('loja').click()
 })
 
-test('a page that comes back finds its agent at work, with all that was said, asked and typed', async () => {
+test('a page that comes back finds its agent at work, before the service answers, with all that was said, asked and typed', async () => {
   plans.Organize = [
     calls(['list_dir', {}]),
     asked => {
@@ -181,8 +181,13 @@ test('a page that comes back finds its agent at work, with all that was said, as
   await page.getByText('Rodar o comando').waitFor()
   await ask('Depois disso, descanse')
   await page.locator('#codePrompt').fill('Ainda escre')
+  // The network takes its time.
+  let answer = () => {}
+  const answered = new Promise<void>(done => (answer = done))
+  await page.route('**/bootstrap', route => answered.then(() => route.continue()))
   await page.reload()
   await said('Vou criar uma pasta.').waitFor()
+  answer()
   await page.getByText('1 na fila').waitFor()
   expect(await page.locator('#codePrompt').inputValue()).toBe('Ainda escre')
   expect(await page.locator('.step').last().innerText()).toMatch(/Listando/)

@@ -1,5 +1,6 @@
 import './button.css'
 import type { EngineId } from '../../common/coding'
+import type { VelmoraCode } from '../../common/desktop'
 import { onAccount } from '../account/lifetime'
 import { frame, isPhone } from '../kernel/frame'
 import { icon } from '../kernel/icon'
@@ -40,18 +41,17 @@ declare module '../kernel/state' {
 deviceState({ hasOpencode: false })
 
 const code = window.velmoraCode
-if (code) {
-  onAccount({
-    name: 'code',
-    order: 60,
-    async shown() {
-      const left = takeLeft()
-      const { hasOpencode, sessions } = await code.status()
-      state.hasOpencode = hasOpencode
-      if (sessions.length || left?.shown) await (await inside()).codeRetomar(left)
-    },
-  })
+
+/** What works on this machine, and the screen that was left, need no network. Answers whether that screen shows. */
+const comeBack = async (code: VelmoraCode) => {
+  const left = takeLeft()
+  const { hasOpencode, sessions } = await code.status()
+  state.hasOpencode = hasOpencode
+  if (sessions.length || left?.shown) await (await inside()).codeRetomar(left)
+  return !!left?.shown
 }
+
+if (code) onAccount({ name: 'code', order: 60, recall: () => comeBack(code), shown: () => comeBack(code) })
 
 /** How many projects wait for the person: a mark for those who look elsewhere. */
 const waiting = () => {

@@ -89,8 +89,14 @@ const providerOf = (isLocal: boolean): CodeProvider =>
 /** A page that comes back takes up the projects that its engine has gone on with. */
 export const codeRetomar = async (left: Left | null) => {
   const { ativo, local, motor: id, sessions } = await window.velmoraCode!.status()
-  if (ativo) {
-    const motor = { id, provedor: providerOf(local) }
+  // A page that came back before it had a network has taken them up already.
+  if (ativo && !state.codeMotor) {
+    const motor = {
+      id,
+      get provedor() {
+        return providerOf(local)
+      },
+    }
     state.codeUsandoLocal = local
     state.codeMotor = motor
     // A project that was ended leaves its session behind, and of a folder's sessions only the latest is still in use.
@@ -98,11 +104,10 @@ export const codeRetomar = async (left: Left | null) => {
     for (const session of new Map(open.map(one => [one.dir, one])).values()) takeUp(session, left)
     // The network may take its time to say which models there are.
     void loadChoices().then(() => {
-      if (state.codeMotor !== motor) return
-      motor.provedor = providerOf(local)
+      if (state.codeMotor !== motor || !motor.provedor.id) return
       for (const project of state.codeProjetos.values()) if (!project.status.text()) tellReady(project)
     })
-  } else void loadChoices()
+  } else if (!ativo) void loadChoices()
   const last = left && state.codeProjetos.get(left.pasta)
   if (last) {
     state.codePasta = last.pasta

@@ -1,4 +1,5 @@
 import type { CodeProvider } from '../../common/coding'
+import { offline } from '../account/ask'
 import { failure, t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
@@ -25,6 +26,7 @@ const isGone = (project: CodeProjectState) => state.codeProjetos.get(project.pas
 const findCloud = async (): Promise<CodeProvider> => {
   await ensureDeviceToken()
   await services.models?.loadUserFeatures()
+  if (!state.llmProviders) throw offline()
   const provedor = cloudProvider()
   if (!provedor) throw failure('Nenhuma API de código cadastrada. Peça ao administrador.')
   return provedor

@@ -118,6 +118,16 @@ test('whoever has no AI sees soon that one was switched on', async () => {
   vi.useRealTimers()
 })
 
+test('whoever needs the account’s AI after an answer that got lost has it asked for at once', async () => {
+  const lost = loadUserFeatures()
+  ;(await next('/me/features')).answer(null)
+  expect(await lost).toBeNull()
+  const answer = loadUserFeatures()
+  ;(await next('/me/features')).answer(features('a'))
+  ;(await next('/me/aimodos-get')).answer({})
+  expect(await answer).toMatchObject(features('a'))
+})
+
 test('the last good answer outlives a spoilt one, and a profile that was saved meanwhile', async () => {
   const load = loadUserFeatures()
   const first = await next('/me/features')

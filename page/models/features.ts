@@ -35,7 +35,7 @@ accountState(() => ({
 }))
 
 const USER_FEATURES_TTL = 300_000
-/** Whoever has no AI waits for somebody to switch one on. */
+/** Whoever has no AI waits for somebody to switch one on, or for the network. */
 const WITHOUT_AI_TTL = 15_000
 const PATIENCE = 20_000
 
@@ -116,7 +116,7 @@ const load = async (abort: AbortController): Promise<AccountFeatures | null> => 
 }
 
 /** When the last answer is old. */
-const nextStart = () => lastStart + (cache?.llmProviders.length === 0 ? WITHOUT_AI_TTL : USER_FEATURES_TTL)
+const nextStart = () => lastStart + (cache?.llmProviders.length ? USER_FEATURES_TTL : WITHOUT_AI_TTL)
 
 const scheduleUserFeaturesRefresh = () => {
   clearTimeout(timer)
@@ -124,14 +124,14 @@ const scheduleUserFeaturesRefresh = () => {
   timer = window.setTimeout(loadUserFeatures, Math.max(1000, nextStart() - Date.now()))
 }
 
-/** What the account may use: asked anew when the last answer is five minutes old. Never rejects. */
+/** What the account may use: asked anew when there is no answer yet, or the last one is five minutes old. Never rejects. */
 export const loadUserFeatures = async (): Promise<AccountFeatures | null> => {
   installUserFeaturesRefresh()
   // Right after the page's start nobody knows yet whether they are still signed in.
   if (session != null && !currentIdentity()) await (await initFirebase())?.auth.authStateReady()
   if (!userFeaturesAuthenticated()) return null
   if (flight) return flight.answer
-  if (document.hidden || Date.now() < nextStart()) {
+  if (document.hidden || (cache && Date.now() < nextStart())) {
     scheduleUserFeaturesRefresh()
     return cache
   }
