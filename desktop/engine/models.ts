@@ -26,9 +26,22 @@ const send = (address: string, token: string, body: string, signal?: AbortSignal
     request(address, { method: 'POST', headers, signal }, done).on('error', fail).end(body)
   })
 
+/** Characters of one answer. No model has as much to say, and one that never ends would take all memory. */
+const LONGEST = 64 * 1024 * 1024
+
+/** An answer as it comes. */
+export async function* piecesOf(answer: IncomingMessage): AsyncGenerator<string> {
+  let length = 0
+  for await (const piece of answer.setEncoding('utf8')) {
+    length += piece.length
+    if (length > LONGEST) throw new Error('O servidor do modelo respondeu sem parar, e foi interrompido.')
+    yield piece
+  }
+}
+
 export const readText = async (answer: IncomingMessage) => {
   let text = ''
-  for await (const piece of answer.setEncoding('utf8')) text += piece
+  for await (const piece of piecesOf(answer)) text += piece
   return text
 }
 

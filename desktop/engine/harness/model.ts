@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http'
 import type { CodeProvider, EngineError, EngineEvent, OfTurn } from '../../../common/coding'
-import { type Models, readText } from '../models'
+import { type Models, piecesOf, readText } from '../models'
 import type { ToolCall } from './session'
 import type { HarnessSettings } from './settings'
 
@@ -140,17 +140,20 @@ const newReading = (turn: OfTurn, tell: (event: EngineEvent) => void) => {
 }
 
 const read = async (answer: IncomingMessage, take: (chunk: Chunk) => void) => {
-  let rest = ''
   const line = (heard: string) => {
     const chunk = parsed(heard.trim().replace(/^data:/, ''))
     if (chunk) take(chunk)
   }
-  for await (const piece of answer.setEncoding('utf8')) {
-    const lines = (rest + piece).split('\n')
-    rest = lines.pop()!
-    lines.forEach(line)
+  let begun = ''
+  for await (const piece of piecesOf(answer)) {
+    const [end, ...lines] = piece.split('\n')
+    begun += end
+    for (const next of lines) {
+      line(begun)
+      begun = next
+    }
   }
-  line(rest)
+  line(begun)
 }
 
 interface Asking {

@@ -1,0 +1,34 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { Readable } from 'node:stream'
+import { expect, test } from 'vitest'
+import { newModels } from '../models'
+import { askModel } from './model'
+
+test('a model’s server that answers without end is left, however it does so', async () => {
+  const piece = 'x'.repeat(65_536)
+  const server = createServer((_, response) => {
+    Readable.from(
+      (function* () {
+        while (true) yield piece
+      })(),
+    ).pipe(response)
+  })
+  await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
+  const localUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const host = { backendUrl: '', deviceToken: async () => null, isPicked: () => true }
+  const models = await newModels({ localUrl, ...host }, () => {})
+  const turn = { sessionID: 's', turno: 1 }
+  const asking = {
+    models,
+    provider: null,
+    effort: 'high' as const,
+    turn,
+    tell() {},
+    signal: AbortSignal.timeout(60_000),
+  }
+  const { failure } = await askModel({ model: 'm', messages: [] }, asking)
+  server.closeAllConnections()
+  server.close()
+  expect((failure as Error).message).toMatch(/respondeu sem parar/)
+})
