@@ -94,6 +94,12 @@ test('a long conversation loses its oldest pictures first, and then its oldest t
   expect(read[2].content).toBe(`A\n\n${REPORT} OK: buscar.`)
 })
 
+test('a conversation of countless pieces holds nobody up', async () => {
+  const pieces = Array.from({ length: 60_000 }, () => user([{ type: 'text', text: 'a' }]))
+  const { status, read } = await ask(pieces)
+  expect([status, read.length, read[0].content.length]).toEqual([200, 1, 60_000])
+})
+
 test('a model that complains of the length is asked again with less', async () => {
   const lengths: number[] = []
   vendors.script[MODEL] = ({ body }: { body: { messages: object[] } }) => {

@@ -8,22 +8,21 @@ export interface Room {
   pictures: number
 }
 
+const partsOf = ({ content }: ConciergeEntry) =>
+  typeof content === 'string' ? [{ type: 'text' as const, text: content }] : content
+
 /** Some models want the two to take turns, and refuse a conversation in which one speaks twice. */
 const inTurns = (entries: ConciergeEntry[]) => {
-  const turns: ConciergeEntry[] = []
+  const turns: ConciergeEntry[][] = []
   for (const entry of entries) {
     const last = turns.at(-1)
-    if (last?.role !== entry.role) turns.push(entry)
-    else if (typeof last.content === 'string' && typeof entry.content === 'string') {
-      turns[turns.length - 1] = { ...entry, content: `${last.content}\n\n${entry.content}` }
-    } else {
-      const parts = [last, entry].flatMap(({ content }) =>
-        typeof content === 'string' ? [{ type: 'text' as const, text: content }] : content,
-      )
-      turns[turns.length - 1] = { ...entry, content: parts }
-    }
+    if (last?.[0].role === entry.role) last.push(entry)
+    else turns.push([entry])
   }
-  return turns
+  return turns.map((said): ConciergeEntry => {
+    const texts = said.flatMap(({ content }) => (typeof content === 'string' ? [content] : []))
+    return { role: said[0].role, content: texts.length === said.length ? texts.join('\n\n') : said.flatMap(partsOf) }
+  })
 }
 
 /**

@@ -83,7 +83,10 @@ interface Call {
 /** What a request wants done step by step: a line for each call, with the tool's name in front of the arguments' JSON. */
 const scriptIn = (asked: string, tools: Tool[]): Call[] =>
   asked.split('\n').flatMap(line => {
-    const [, name, written = ''] = line.match(/([\w-]+)\W*?\s(\{.*\})/) ?? []
+    const begin = line.search(/\s\{/)
+    const words = line.slice(0, Math.max(0, begin)).split(/[^\w-]+/)
+    const name = words.findLast(word => /\w/.test(word)) ?? ''
+    const written = line.slice(begin + 1, line.lastIndexOf('}') + 1)
     const tool = tools.find(tool => [ownName(tool), tool.function.name].includes(name))
     return tool && readJson(written) ? [{ name: tool.function.name, arguments: written }] : []
   })

@@ -42,6 +42,15 @@ test('a pasted book is answered at once', () => {
   expect(demonstrateWhole([{ role: 'user', content }])).toBe(answer)
 })
 
+test('signs without end are read once, whatever is looked for in them', () => {
+  const tool = { type: 'function' as const, function: { name: 'ler' } }
+  const dashes = demonstrateTurn([{ role: 'user', content: '-'.repeat(20_000) }], [tool])
+  expect(dashes.choices![0].finish_reason).toBe('stop')
+  const request = `{"titulo": "…"}\nA pessoa pediu: "para ${'.'.repeat(1_000_000)}x"\n`
+  const content = request + 'RESUMO ANTERIOR:\n'.repeat(50_000)
+  expect(JSON.parse(demonstrateWhole([{ role: 'user', content }]))).toHaveProperty('titulo')
+})
+
 test('side jobs get the form that they read', () => {
   const whole = (content: string) => demonstrateWhole([{ role: 'user', content }])
   const talk = 'Usuário: Planejar a viagem para Lisboa. Em maio.\nAssistente: Claro\nUsuário: E o hotel?'

@@ -115,14 +115,17 @@ export const demonstrateWhole = (messages: ModelMessage[]): string => {
   }
   if (form) {
     // Who asks for another name may have said it.
-    const wish = asked.match(/^A pessoa pediu: ".*\b(?:para|como)\s+(.+)"$/m)?.[1].replace(/^["“'«]|["”'».]+$/g, '')
+    const request = asked.match(/^A pessoa pediu: ".{0,500}"$/m)?.[0] ?? ''
+    const wish = request.match(/.*\b(?:para|como)\s+(.+)"$/)?.[1].replace(/^["“'«]|["”'».]+$/g, '')
     const titulo = wish || (said[0] ?? words.untitled)
     const tags = wordsIn(titulo.toLowerCase()).filter(word => word.length > 4)
     return JSON.stringify({ titulo, descricao: said.slice(0, 2).join('; '), tags: [...new Set(tags)].slice(0, 3) })
   }
   if (!said.length) return demonstrate(messages).answer
   // A summary goes on with the one before it, and forgets the oldest lines.
-  const before = asked.match(/^RESUMO ANTERIOR:\n([\s\S]*?)\n\nTURNOS NOVOS/m)?.[1].split('\n') ?? []
+  const begin = asked.search(/^RESUMO ANTERIOR:\n/m)
+  const end = asked.indexOf('\n\nTURNOS NOVOS', begin)
+  const before = begin < 0 || end < 0 ? [] : asked.slice(begin, end).split('\n').slice(1)
   return [...before, ...said.map(one => `- ${one}`)].slice(-60).join('\n')
 }
 

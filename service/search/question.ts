@@ -1,3 +1,4 @@
+import { beginning } from '../../common/text'
 import { fold, withoutPoliteness, wordsOf } from '../words'
 
 export type Language = 'pt' | 'en' | 'es' | 'ru' | 'zh'
@@ -117,8 +118,9 @@ const keywordsOf = (text: string) => {
   return [...new Set(telling.map(([word]) => word))].slice(0, 12).join(' ')
 }
 
-/** A search that a program has put into words already. */
-export const asSearch = (text: string): Search => {
+/** A search that a program has put into words already. No service looks for more of them than stand in its beginning. */
+export const asSearch = (asked: string): Search => {
+  const text = beginning(asked, 1000)
   const lang = languageOf(text)?.lang ?? tonguesOf(text)[0]
   return { text, keywords: (lang !== 'zh' && keywordsOf(text)) || text, lang, most: MOST.agent }
 }
