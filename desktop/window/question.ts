@@ -1,3 +1,4 @@
+import { undisguised } from '../../common/text'
 import type { Box } from './box'
 import { type Markup, markup } from './markup'
 
@@ -23,7 +24,7 @@ const named = (text: string, values: Record<string, string> = {}): Markup[] =>
 export const askIn = async ({ t, show, close }: Box, question: Question) => {
   const { title, text, values, command, facts = [], yes, no } = question
   const answer = await show(markup`<h1>${t(title, values)}</h1><p>${named(t(text), values)}</p>
-    ${command === undefined ? '' : markup`<pre>${command}</pre>`}
+    ${command === undefined ? '' : markup`<pre>${undisguised(command)}</pre>`}
     <dl>${facts.map(([name, value]) => markup`<dt>${t(name)}</dt><dd>${value}</dd>`)}</dl>
     <footer><button class="btn" value="no" autofocus>${t(no)}</button>
     <button class="btn go" value="yes">${t(yes)}</button></footer>`)

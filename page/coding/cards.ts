@@ -1,3 +1,4 @@
+import { undisguised } from '../../common/text'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
@@ -49,9 +50,9 @@ const KINDS: Record<string, string> = { '+': 'added', '-': 'deleted', '@': 'hunk
 
 /** What the person decides about. Neighbours of one kind are one piece, so that a long file costs no more than a short one. */
 const changeView = (change: string) =>
-  html`<pre class="change scroller" tabindex="0" dir="ltr">${(change.match(/^(.).*(?:\n\1.*)*/gm) ?? []).map(
-    piece => html`<span class=${KINDS[piece[0]] ?? ''}>${piece}</span>`,
-  )}</pre>`
+  html`<pre class="change scroller" tabindex="0" dir="ltr">${(
+    undisguised(change).match(/^(.).*(?:\n\1.*)*/gm) ?? []
+  ).map(piece => html`<span class=${KINDS[piece[0]] ?? ''}>${piece}</span>`)}</pre>`
 
 const answered = (text: string) => html`<p class="answered"><span>Você respondeu:</span> <b>${text}</b></p>`
 const expired = html`<p class="answered">O turno terminou antes da resposta.</p>`
@@ -67,7 +68,7 @@ export const permissionCard = (project: CodeProjectState, card: PermissionCard) 
   return html`<section class="chat-card ${asks ? 'asks-you' : ''}">
     <header>${icon('shield')}<strong>${title}</strong></header>
     <div class="chat-card-body">
-      ${target ? html`<pre>${target}</pre>` : nothing}
+      ${target ? html`<pre>${undisguised(target)}</pre>` : nothing}
       ${asks && card.pedido.change ? changeView(card.pedido.change) : nothing} ${asks ? nothing : permissionEnd(card)}
     </div>
     ${

@@ -107,6 +107,22 @@ test('calls may have any numbers, and come in pieces', async () => {
   ])
 })
 
+test('of countless calls in one reply, the first ones count', async () => {
+  const tool_calls = Array.from({ length: 1000 }, (_, index) => ({
+    index,
+    id: `c${index}`,
+    function: { name: 'nada' },
+  }))
+  script = [
+    asked => {
+      asked.raw(`data: ${JSON.stringify({ choices: [{ delta: { tool_calls } }] })}\n\n`)
+      asked.end('tool_calls')
+    },
+  ]
+  await turn('Olhe')
+  expect(lastMessages().filter(({ role }) => role === 'tool')).toHaveLength(200)
+})
+
 test('tools of servers always ask, and none passes for one of the engine’s own', async () => {
   script = [calls(['harness__run_command', { command: 'ls' }]), calls(['run_command', { command: 'touch criado' }])]
   const asked = await turn('Use a agenda', ['permission', { reply: 'always' }], ['permission', { reply: 'reject' }])

@@ -5,6 +5,8 @@ import type { ToolCall } from './session'
 import type { HarnessSettings } from './settings'
 
 const MAX_TOKENS = 8192
+/** Calls of one reply that are heard; the model learns of no others. It has hardly words for more. */
+const MOST_CALLS = 200
 
 /** What a model said and wants done. */
 export interface Reply {
@@ -98,6 +100,7 @@ const newReading = (turn: OfTurn, tell: (event: EngineEvent) => void) => {
     const isNext = !!piece.id && last?.id !== piece.id
     let slot = index !== undefined ? numbered.get(index) : isNext ? undefined : last
     if (!slot) {
+      if (reply.tool_calls.length === MOST_CALLS) return
       slot = { id: '', type: 'function', function: { name: '', arguments: '' } }
       reply.tool_calls.push(slot)
       if (index !== undefined) numbered.set(index, slot)
