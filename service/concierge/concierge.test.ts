@@ -131,6 +131,9 @@ test('a report is a step of its question, and a question counts as a prompt', as
   const post = async (text: string) =>
     (await bia.post('/concierge/ask', { historico: [user(text)], contexto: null })).status
   expect([await post('Oi'), await post(`${REPORT} OK: buscar.`), await post('Oi de novo')]).toEqual([200, 200, 429])
+  // Nor does anybody look for pictures without end.
+  const searches = Array.from({ length: 40 }, () => bia.call('/concierge/image-search', { termo: 'gato' }))
+  expect((await Promise.all(searches)).filter(({ status }) => status === 200)).toHaveLength(23)
   await boss.call('/admin/settings-save', { dailyMessages: 1000 })
 })
 

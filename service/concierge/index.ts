@@ -92,6 +92,11 @@ export const addConcierge = (app: Hono, backend: Backend, models: Models) => {
   post(app, backend, searchImages, { guests: true }, async ({ termo }, caller, context) => {
     const { features } = await backend.access.rightsOf(caller.member!)
     if (!features.busca) throw new Refusal(403, 'A busca na web está desligada para a sua conta.')
+    const { api } = await models.serving(caller, 'concierge')
+    if (!api) throw stale()
+    // The banks answer so many questions an hour, for everybody together: each is a step of the one that it comes from.
+    const expense = await backend.access.begin(caller.member!, api.provider, 'step')
+    expense.cost(0)
     return whileWaited(context, async signal => ({ imagens: await findImages(termo, signal) }))
   })
 
