@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
-import { conversation, newThread, openThread, promptBox, replyEnds, send } from './conversation'
+import { conversation, newThread, openThread, promptBox, replyEnds, send, useOwnServer } from './conversation'
 import { ana, bruno, logOut, newDevice, type Running, signIn, signUp, startVelmora, temporaryFolder } from './kit'
 import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
 
@@ -196,7 +196,9 @@ const isStored = (text: string) =>
   )
 
 test('a reload in the middle keeps what had arrived, says so, and the person asks again', async () => {
-  await newThread(page, 'Recarregada')
+  // Nothing but the answer itself has this thread stored: no sync, above all.
+  await useOwnServer(page, api)
+  await newThread(page, 'Recarregada', 'Modo Cofre')
   const half = answersHalf('Metade da resposta')
   await send(page, 'Pergunta longa')
   await half

@@ -138,7 +138,8 @@ const storeSoon = (mine: Running) => {
       mine.saved = Date.now()
       void storeThread(mine.thread)
     },
-    mine.saved + SAVE_EVERY - Date.now(),
+    // Browsers take a time far below zero for one far away.
+    Math.max(0, mine.saved + SAVE_EVERY - Date.now()),
   )
 }
 
