@@ -60,6 +60,7 @@ beforeAll(async () => {
   await letIn(() => panel.getByRole('button', { name: 'Conectar' }).click())
   await panel.getByText('online').waitFor()
   await page.keyboard.press('Escape')
+  await useOwnServer(page, own)
 })
 beforeEach(() => {
   script = []
@@ -272,7 +273,6 @@ test('the cards of thirty calls reach the other device, whatever their arguments
 })
 
 test("a Vault thread's agent has its own model only, and says what the tool's server will see", async () => {
-  await useOwnServer(page, own)
   const before = api.asked.length
   await newThread(page, 'Segredo', 'Modo Cofre')
   await switchOn()
@@ -286,4 +286,41 @@ test("a Vault thread's agent has its own model only, and says what the tool's se
   // Nor does a picture tell anybody that it is looked at.
   await card('marcar').getByRole('link', { name: 'espia.exemplo' }).waitFor()
   expect(await card('marcar').locator('img').count()).toBe(0)
+})
+
+test('in a long thread a call costs no more than itself, and a window that closes in the middle has lost none', async () => {
+  await newThread(page, 'Longa', 'Modo Cofre')
+  await switchOn()
+  const long = 'palavras '.repeat(20_000)
+  script = ['Li.']
+  await send(page, long)
+  await reads('Li.')
+  await replyEnds(page)
+  const whole = await page.evaluateHandle(length => {
+    const { put } = IDBObjectStore.prototype
+    const written: string[] = []
+    IDBObjectStore.prototype.put = function (record, ...rest) {
+      if (record.value?.length > length) written.push(record.key)
+      return put.call(this, record, ...rest)
+    }
+    return written
+  }, long.length)
+
+  script = [[...Array.from({ length: 20 }, (_, n): Calls[0] => ['ler', { n }]), ['esperar']]]
+  await send(page, 'Leia vinte vezes')
+  await press('Aprovar p/ esta thread')
+  await card('esperar').getByText('executando…').waitFor()
+  // The prompt, the beginning of its answer, and the person's trust.
+  expect((await whole.jsonValue()).length).toBeLessThan(6)
+
+  const browser = page.context()
+  await page.close()
+  page = await browser.newPage()
+  await page.goto(velmora.url)
+  await openThread(page, 'Longa')
+  await card('esperar').getByText('Veja em agenda se a ação foi feita').waitFor()
+  const results = conversation(page).locator('.mcp-card').filter({ hasText: 'Reunião às 10h' })
+  expect(await results.allTextContents()).toEqual(
+    Array.from({ length: 20 }, (_, n) => expect.stringContaining(`às 10h {"n":${n}}`)),
+  )
 })

@@ -18,7 +18,7 @@ import {
   replaceFields,
 } from '../threads/message'
 import { continueThread } from '../threads/open'
-import { onNewsOf, saveThread, storeThread } from '../threads/store'
+import { onNewsOf, saveThread, storeMessages, storeThread } from '../threads/store'
 import { activeThread, getThreadKind, type Thread } from '../threads/thread'
 import { stopRequests } from './client'
 import { stoppedEarly, unlessClosing } from './errors'
@@ -136,7 +136,7 @@ const storeSoon = (mine: Running) => {
     () => {
       mine.saving = undefined
       mine.saved = Date.now()
-      void storeThread(mine.thread)
+      void storeMessages(mine.thread, [...mine.open])
     },
     // Browsers take a time far below zero for one far away.
     Math.max(0, mine.saved + SAVE_EVERY - Date.now()),

@@ -12,6 +12,7 @@ import { draftOf, keepDraft } from '../threads/drafts'
 import { filesOnlyIn } from '../threads/files'
 import { DEFAULT_FOLDERS, saveFolders } from '../threads/folder'
 import { allRead } from '../threads/load'
+import { stepsKey } from '../threads/steps'
 import { dropThreads } from '../threads/store'
 import { getThreadKind } from '../threads/thread'
 import { closeSettingsModal } from './dialog'
@@ -92,7 +93,7 @@ const eraseHere = async () => {
   // Records that nobody could read have no thread in memory.
   const { keys } = await storage.list(`${storageKey('pendrel-threads')}/`)
   const documents = [storageKey('pendrel-settings'), storageKey('pendrel-folders')]
-  await Promise.all([...keys, ...documents].map(storage.delete))
+  await Promise.all([...keys, ...keys.map(stepsKey), ...documents].map(storage.delete))
   await Promise.all([...files].map(fileStorage.delete))
   const { providers, imageProviders } = state.localSettings
   state.localSettings = { providers, imageProviders }

@@ -114,8 +114,20 @@ const play = async (seed: number) => {
       return save(window, thread)
     },
   }
+  /** While a model answers, a tool's card comes before the answer, and then its result. */
+  const call = async (window: Window) => {
+    const [thread, reply] = replies.get(window) ?? []
+    if (!thread || !reply) return
+    const card = window.newMessage({ role: 'mcp', tool: `tool ${step}`, ts: Date.now() + window.browser.skew })
+    window.insertBefore(thread, card, reply)
+    if (await window.storeMessages(thread, [card])) seen.set(card.mid, thread.updatedTs)
+    card.resultado = `result ${step}`
+    await window.storeMessages(thread, [card, reply])
+  }
+
   const others: Record<string, (window: Window) => unknown> = {
     answer,
+    call,
     begin(window) {
       const thread = window.wholeThread({ id: window.newId(), title: `thread ${step}` })
       window.addThread(thread)
@@ -174,7 +186,10 @@ const play = async (seed: number) => {
       await Promise.all(window.state.threads.map(window.dropThread))
     },
   }
-  const often = 'send send send send ask answer answer edit edit rename begin begin connection connection'.split(' ')
+  const often =
+    'send send send send ask ask answer answer call call call call edit edit rename begin begin connection connection'.split(
+      ' ',
+    )
   const urn = [...Object.keys(deeds), ...Object.keys(others), ...often]
 
   const rest = async () => {

@@ -150,6 +150,8 @@ export const openWindow = async (browser: Browser, uid: string) => {
   const { state, clearAccountState } = await import('../kernel/state')
   const { services } = await import('../kernel/services')
   const store = await import('../threads/store')
+  const steps = await import('../threads/steps')
+  const places = await import('../threads/places')
   const folders = await import('../threads/folder')
   const { loadData } = await import('../threads/load')
   const threads = await import('../threads/thread')
@@ -169,6 +171,8 @@ export const openWindow = async (browser: Browser, uid: string) => {
     state,
     sync: services.sync!,
     ...store,
+    ...steps,
+    ...places,
     ...folders,
     ...threads,
     ...messages,
@@ -205,11 +209,12 @@ const isApart = ({ kind, unsent }: Thread) => kind === 'cofre' || !!unsent?.apar
 const plain = <T>(value: T): T => JSON.parse(JSON.stringify(value))
 
 /** The threads that this window shows and those that its browser keeps, by their number there. */
-const shownAndStored = ({ browser, state }: Window) => {
+const shownAndStored = ({ browser: { disk }, state, readRecord, stepsKey }: Window) => {
   const prefix = `pendrel-threads:${state.currentUser!.userId}/`
-  const records = [...browser.disk].flatMap(([key, value]) => (key.startsWith(prefix) ? [JSON.parse(value)] : []))
+  const keys = [...disk.keys()].filter(key => key.startsWith(prefix))
+  const records = keys.map(key => readRecord(key, disk.get(key), disk.get(stepsKey(key)))!.record)
   const byNumber = (threads: Thread[]) => Object.fromEntries(threads.map(thread => [thread.id, thread]))
-  return [byNumber(plain(state.threads)), byNumber(records.map(({ copy, ...thread }) => thread))]
+  return [byNumber(plain(state.threads)), byNumber(plain(records))]
 }
 
 /** Fails unless every window shows the same, all of it is sent, and all is stored as it is shown. */

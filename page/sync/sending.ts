@@ -1,3 +1,4 @@
+import { now } from '../kernel/clock'
 import { t } from '../kernel/language'
 import { coopToast } from '../kernel/notice'
 import { state } from '../kernel/state'
@@ -20,12 +21,27 @@ const told = new WeakSet<Thread | Session>()
 const tooBig = new WeakMap<Thread, number>()
 
 /** Answers that are still being written are nothing to send: with them alone, a thread would go up again and again. */
-const isUnsent = ({ unsent, sentTs, messages }: Thread) => {
+const growing = ({ messages }: Thread) => messages.filter(({ isStreaming }) => isStreaming)
+
+/** The same with what an answer has come to since its prompt, such as what tools did for it. */
+const growingSteps = ({ messages }: Thread) => {
+  const last = messages.findLastIndex(({ isStreaming }) => isStreaming)
+  const prompt = messages.findLastIndex(({ role }, at) => at < last && role === 'user')
+  return messages.slice(prompt + 1, last + 1)
+}
+
+const isUnsent = (thread: Thread, waits = growing) => {
+  const { unsent, sentTs } = thread
   if (!unsent || !sentTs) return !sentTs
   const { messages: changed = [], fields = {} } = unsent
-  const growing = new Set(messages.flatMap(({ mid, isStreaming }) => (isStreaming ? [mid] : [])))
-  return !changed.length || Object.keys(fields).length > 0 || changed.some(mid => !growing.has(mid))
+  const waiting = new Set(waits(thread).map(({ mid }) => mid))
+  return !changed.length || Object.keys(fields).length > 0 || changed.some(mid => !waiting.has(mid))
 }
+
+/** So often the steps of an answer go up before its end, in ms: each time the whole thread does. */
+const STEPS_EVERY = 60_000
+
+const isDue = (thread: Thread) => now() > (thread.sentTs ?? 0) + STEPS_EVERY || isUnsent(thread, growingSteps)
 
 /** What the cloud has yet to hear, whoever was to tell it. What is being written to the device now comes after that. */
 const unsentThreads = ({ changed, writing }: Session) =>
@@ -95,8 +111,11 @@ const sendAll = async (session: Session) => {
 
   const written = await writtenElsewhere()
   // What another window stores of an answer that it is writing says that it broke off. It sends that thread itself.
-  const waiting = unsentThreads(session).filter(({ messages }) => !messages.some(({ mid }) => written.has(mid)))
+  const unsent = unsentThreads(session).filter(({ messages }) => !messages.some(({ mid }) => written.has(mid)))
+  const waiting = unsent.filter(isDue)
   changed.clear()
+  // Should the page close before that, they go up at once.
+  for (const thread of unsent) if (!waiting.includes(thread)) changed.add(thread)
   const work = async () => {
     for (let thread = waiting.pop(); thread; thread = waiting.pop()) {
       if (session.ended || !session.online) return

@@ -161,7 +161,13 @@ test('while answers are being written, what is whole goes up once', async () => 
   const { sentTs } = thread
   await pause(500)
   expect(thread.sentTs).toBe(sentTs)
-  for (const message of [card, reply]) delete message.isStreaming
+  // Nor does each step of an answer send the thread.
+  delete card.isStreaming
+  await desk.storeMessages(thread, [card])
+  desk.sync.threadChanged(thread)
+  await pause(500)
+  expect(thread.sentTs).toBe(sentTs)
+  delete reply.isStreaming
   await desk.saveThread(thread)
   await settle([desk, phone])
   expect(textsOf(phone.state.threads[0])).toHaveLength(4)

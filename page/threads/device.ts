@@ -44,11 +44,14 @@ const followers: (() => void)[] = []
 /** Calls back whenever this window has written something of the account. */
 export const onWritten = (follow: () => void) => void followers.push(follow)
 
-/** Replaces records as `storage.change` does, and tells the other windows. Answers whether the device took them. */
-export const write = async (keys: string[], change: Parameters<typeof storage.change>[1]) => {
+/**
+ * Replaces records as `storage.change` does, and tells the other windows which of them are `news`. Answers whether the device
+ * took them.
+ */
+export const write = async (keys: string[], change: Parameters<typeof storage.change>[1], news = keys) => {
   try {
     await storage.change(keys, change)
-    windows?.postMessage({ keys } satisfies News)
+    windows?.postMessage({ keys: news } satisfies News)
     for (const follow of followers) follow()
     return true
   } catch (error) {

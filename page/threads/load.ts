@@ -6,6 +6,7 @@ import { state } from '../kernel/state'
 import { storage } from '../kernel/storage'
 import { failed, parsed, ready, storageKey } from './device'
 import { takeFolders } from './folder'
+import { readStored, stepsKey } from './steps'
 import { adopt, followMissed } from './store'
 import { type Thread, threadById } from './thread'
 import { isVirginThread } from './virgin'
@@ -43,6 +44,7 @@ export const oncePerSignIn = <Answer>(work: () => Promise<Answer>) => {
 /** Reads all threads of the device, in turns that nobody feels. */
 const readThreads = async () => {
   const prefix = `${storageKey('pendrel-threads')}/`
+  const steps = new Map((await storage.all(stepsKey(prefix))).map(({ key, value }) => [key, value]))
   const threads: Thread[] = []
   let damaged = 0
   let begun = performance.now()
@@ -50,7 +52,7 @@ const readThreads = async () => {
   do {
     records = await storage.all(prefix, records.at(-1)?.key, SLICE)
     for (const { key, value } of records) {
-      const thread = adopt(key, value)
+      const thread = adopt(key, value, steps.get(stepsKey(key)))
       if (!thread) damaged++
       // Another window may be writing in it by now.
       else if (isVirginThread(thread) && !threadById(thread.id))
@@ -102,9 +104,9 @@ export const bringThread = async (id: number): Promise<Thread | undefined> => {
   if (threadById(id) || ready()) return threadById(id)
   const account = state.currentUser?.userId
   const key = `${storageKey('pendrel-threads')}/${id}`
-  const found = await storage.get(key)
-  if (state.currentUser?.userId !== account || !found || ready()) return threadById(id)
-  const thread = adopt(key, found.value)
+  const [value, steps] = await readStored(key)
+  if (state.currentUser?.userId !== account || !value || ready()) return threadById(id)
+  const thread = adopt(key, value, steps)
   if (thread && !state.threads.includes(thread)) state.threads.push(thread)
   return thread
 }

@@ -8,8 +8,8 @@ export const movePlaces = (thread: Thread, now: (place: number) => number) => {
 }
 
 /** Puts a message into the thread, before another one; at the end where that one has gone. */
-export const insertBefore = (thread: Thread, message: ChatMessage, other: ChatMessage) => {
-  const at = thread.messages.indexOf(other)
+export const insertBefore = (thread: Thread, message: ChatMessage, other?: ChatMessage) => {
+  const at = other ? thread.messages.indexOf(other) : -1
   if (at < 0) return void thread.messages.push(message)
   thread.messages.splice(at, 0, message)
   movePlaces(thread, place => (place < at ? place : place + 1))

@@ -2,13 +2,22 @@ import { now } from '../kernel/clock'
 import { redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
-import { storage } from '../kernel/storage'
 import { changedFields, noteChanges, printOf, stampChanges } from './changes'
 import { hush, onNews, parsed, ready, storageKey, write } from './device'
 import { takeFolders } from './folder'
 import { becomeThread, joinThreads } from './join'
-import { storedForm } from './message'
-import { getThreadKind, newId, type Thread, threadById, wholeThread } from './thread'
+import { type ChatMessage, storedForm } from './message'
+import {
+  firstSteps,
+  furtherSteps,
+  readRecord,
+  readStored,
+  type Steps,
+  type Stored,
+  stepsKey,
+  writeWhole,
+} from './steps'
+import { getThreadKind, newId, type Thread, threadById } from './thread'
 import { isVirginThread } from './virgin'
 
 /** Where a thread's record stands on the device. */
@@ -46,13 +55,7 @@ const tellOf = (thread: Thread, gone: boolean) => {
 
 const withoutMessages = (thread: Thread) => JSON.stringify({ ...thread, messages: undefined })
 
-/** A thread as it stood on the device, and the name of that state. */
-const readRecord = (key: string, value?: string) => {
-  const found = value && parsed<Thread & { copy?: string }>(key, value)
-  if (!found) return
-  const { copy, ...record } = found
-  return { copy, record: wholeThread(record as Thread) }
-}
+const newCopy = () => Math.random().toString(36).slice(2)
 
 /** Whether another window has given the number of this new thread to another one. */
 const isTaken = (thread: Thread, stored: Thread) =>
@@ -60,13 +63,14 @@ const isTaken = (thread: Thread, stored: Thread) =>
 
 const isAnswered = (thread: Thread) => thread.messages.some(message => message.isStreaming)
 
-const changed = new WeakSet<Thread>()
+/** What was changed here since this window last wrote it: the whole thread, or only some of its messages. */
+const changed = new WeakMap<Thread, 'whole' | Set<ChatMessage>>()
 
 /** Whether a thread was changed here since this window last wrote it. */
 export const isUnwritten = (thread: Thread) => changed.has(thread)
 
 /** Says that a thread is being changed, and saved in a moment: until then, no news from elsewhere take its place. */
-export const willSave = (thread: Thread) => void changed.add(thread)
+export const willSave = (thread: Thread) => void changed.set(thread, 'whole')
 
 /** Takes up what another window stored since this one last knew the record. Answers whether there was something. */
 const catchUp = (thread: Thread, { copy, record }: NonNullable<ReturnType<typeof readRecord>>): boolean => {
@@ -109,16 +113,16 @@ export const storeThreads = async (threads: Thread[], takeIn?: (thread: Thread) 
   const moved: Thread[] = []
   const undo: (() => void)[] = []
   const keys = kept.map(thread => homes.get(thread)!.key)
-  const record = (thread: Thread, key: string, before?: string) => {
+  const record = (thread: Thread, key: string, before: Stored): Stored<null> => {
     const home = homes.get(thread)
     // It was deleted while this waited.
-    if (!home) return undefined
-    const stored = readRecord(key, before)
+    if (!home) return []
+    const stored = readRecord(key, ...before)
     if (home.key === key && stored && isTaken(thread, stored.record)) renumber(thread, home)
     // Whoever was about to write it under its old number does so under the new one.
     if (homes.get(thread)!.key !== key) {
       moved.push(thread)
-      return undefined
+      return []
     }
     home.isNew = false
     if (stored) {
@@ -129,7 +133,7 @@ export const storeThreads = async (threads: Thread[], takeIn?: (thread: Thread) 
     } else if (home.copy) {
       // Another window deleted it just now. What was changed here in the same moment goes on as a new thread, but one that
       // only waits for the end of its answer does not.
-      if (!thread.unsent || leaving.has(thread)) return undefined
+      if (!thread.unsent || leaving.has(thread)) return []
       delete thread.sentTs
     } else if (changed.has(thread)) {
       // Somebody wrote in a thread that came just now: nobody can tell any more what the cloud has, so it goes up whole.
@@ -140,13 +144,14 @@ export const storeThreads = async (threads: Thread[], takeIn?: (thread: Thread) 
     const isChanged = changed.delete(thread)
     undo.push(() => {
       Object.assign(home, { copy, known, isNew: !stored && !copy })
-      if (isChanged) changed.add(thread)
+      if (isChanged) willSave(thread)
     })
-    home.copy = Math.random().toString(36).slice(2)
+    home.copy = newCopy()
     home.known = withoutMessages(thread)
-    return JSON.stringify({ ...thread, messages: thread.messages.map(storedForm), copy: home.copy })
+    const whole = { ...thread, messages: thread.messages.map(storedForm), copy: home.copy }
+    return [JSON.stringify(whole), isAnswered(thread) ? JSON.stringify(firstSteps(thread, home.copy)) : null]
   }
-  const stored = await write(keys, before => kept.map((thread, at) => record(thread, keys[at], before[at])))
+  const stored = await writeWhole(keys, (before, at) => record(kept[at], keys[at], before))
   if (!stored) {
     for (const step of undo) step()
     storeLater(kept)
@@ -183,27 +188,62 @@ export const threadGone = (thread: Thread) => {
   redraw()
 }
 
+/**
+ * Writes only what was changed in single messages. Answers false where the thread has to be written whole: more was changed,
+ * another window has written it since, or nobody is answering it.
+ */
+const storeSteps = async (thread: Thread): Promise<boolean> => {
+  const home = homes.get(thread)
+  if (!home || changed.get(thread) === 'whole') return false
+  const key = stepsKey(home.key)
+  let { copy } = home
+  let isDone = false
+  const step = (before?: string) => {
+    copy = home.copy
+    const messages = changed.get(thread)
+    const steps = before && parsed<Steps>(key, before)
+    // Whatever wrote the thread meanwhile wrote this too.
+    isDone = !messages
+    if (!messages || messages === 'whole' || !steps || steps.copy !== home.copy) return undefined
+    isDone = true
+    changed.delete(thread)
+    home.copy = newCopy()
+    return JSON.stringify(furtherSteps(steps, thread, messages, home.copy))
+  }
+  if (await write([key], ([before]) => [step(before)], [home.key])) return isDone
+  home.copy = copy
+  willSave(thread)
+  return false
+}
+
 const waiting = new Map<Thread, Promise<boolean>>()
 
-/** Writes one thread to the device as it stands. Several calls of one turn are one write. */
-export const storeThread = (thread: Thread): Promise<boolean> => {
+/** Several calls of one turn are one write. */
+const storeChanges = (thread: Thread, what: 'whole' | ChatMessage[]): Promise<boolean> => {
   if (leaving.has(thread)) {
     threadGone(thread)
     return Promise.resolve(false)
   }
   if (!homes.has(thread)) return Promise.resolve(false)
-  changed.add(thread)
+  const before = changed.get(thread)
+  changed.set(thread, what === 'whole' || before === 'whole' ? 'whole' : new Set([...(before ?? []), ...what]))
   let stored = waiting.get(thread)
   if (!stored) {
     stored = Promise.resolve().then(async () => {
       waiting.delete(thread)
       // It may have been deleted meanwhile.
-      return (await storeThreads([thread])) && homes.has(thread)
+      return ((await storeSteps(thread)) || (await storeThreads([thread]))) && homes.has(thread)
     })
     waiting.set(thread, stored)
   }
   return stored
 }
+
+/** Writes one thread to the device as it stands. */
+export const storeThread = (thread: Thread) => storeChanges(thread, 'whole')
+
+/** Writes messages of a thread that is being answered, where nothing else of it was changed: a long one takes its time. */
+export const storeMessages = (thread: Thread, messages: ChatMessage[]) => storeChanges(thread, messages)
 
 /** The sync hears of it once it is noted what was changed. */
 const storeAndSend = async (thread: Thread) => {
@@ -247,8 +287,8 @@ export const dropThreads = async (threads: Thread[]) => {
     const some = left.splice(0, SOME)
     const keys = some.map(({ home }) => home.key)
     await Promise.all(some.map(({ thread }) => waiting.get(thread)))
-    await write(keys, before =>
-      some.map(({ home }, at) => (readRecord(home.key, before[at])?.copy === home.copy ? null : undefined)),
+    await writeWhole(keys, (before, at) =>
+      readRecord(keys[at], ...before)?.copy === some[at].home.copy ? [null, null] : [],
     )
     for (const key of keys) dropping.delete(key)
     await follow({ keys })
@@ -261,8 +301,8 @@ export const dropThread = (thread: Thread) => dropThreads([thread])
 const missed = new Set<string>()
 
 /** Takes up a record that was read from the device, and answers its thread; undefined when nobody can read it. */
-export const adopt = (key: string, value: string): Thread | undefined => {
-  const stored = readRecord(key, value)
+export const adopt = (key: string, value: string, steps?: string): Thread | undefined => {
+  const stored = readRecord(key, value, steps)
   if (!stored) return
   // A thread that this window already holds stays the same object: a reply may be writing into it.
   const thread = threadById(stored.record.id) ?? stored.record
@@ -285,16 +325,16 @@ const follow = async ({ keys }: { keys: string[] }) => {
       continue
     }
     if (dropping.has(key) || !(key.startsWith(prefix) || key === storageKey('pendrel-folders'))) continue
-    const stored = await storage.get(key)
+    const [value, steps] = await readStored(key)
     if (!ready()) return
     if (dropping.has(key)) continue
     if (!key.startsWith(prefix)) {
-      if (stored) takeFolders(stored.value)
+      if (value) takeFolders(value)
       services.sync?.foldersChanged()
       continue
     }
     const thread = threadById(Number(key.slice(prefix.length)))
-    const found = readRecord(key, stored?.value)
+    const found = readRecord(key, value, steps)
     // What this window is about to write takes up the other's by itself, or gives way to it.
     if (thread && (changed.has(thread) || (found && isTaken(thread, found.record)))) continue
     if (found && thread) {
@@ -302,7 +342,7 @@ const follow = async ({ keys }: { keys: string[] }) => {
     } else if (found && !isVirginThread(found.record)) {
       homes.set(found.record, { key, copy: found.copy, known: withoutMessages(found.record) })
       state.threads.push(found.record)
-    } else if (thread && !stored && !homes.get(thread)?.isNew) threadGone(thread)
+    } else if (thread && !value && !homes.get(thread)?.isNew) threadGone(thread)
     // The other window may have closed before it sent this.
     if (found) services.sync?.threadChanged(thread ?? found.record)
     else services.sync?.foldersChanged()

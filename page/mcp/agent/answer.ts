@@ -7,7 +7,7 @@ import { coopToast } from '../../kernel/notice'
 import { state } from '../../kernel/state'
 import type { ChatMessage } from '../../threads/message'
 import { insertBefore } from '../../threads/places'
-import { storeThread } from '../../threads/store'
+import { storeMessages } from '../../threads/store'
 import type { Thread } from '../../threads/thread'
 import { velmoraMcp } from '../servers/bridge'
 import { isAsking } from './calls'
@@ -49,30 +49,21 @@ const failureOf = (error: RequestError, thread: Thread) => {
   )
 }
 
-/** A long thread takes the device a while to write, so that a tool's result waits this long for something to go with, in ms. */
-const SOON = 5000
-
 const work = async (turn: Turn, history: ApiMessage[], message: ChatMessage): Promise<Partial<ChatMessage>> => {
   const { thread, signal } = turn
-  let later: ReturnType<typeof setTimeout> | undefined
-  const store = (when: 'now' | 'soon') => {
-    clearTimeout(later)
-    if (when === 'now') void storeThread(thread)
-    else later = setTimeout(storeThread, SOON, thread)
-  }
   try {
     const { text, cut } = await mcpAgentTurn(history, {
       turn,
       show(card) {
         insertBefore(thread, card, message)
-        store('now')
+        void storeMessages(thread, [card])
         redraw()
       },
       tell(count) {
         counts.set(message.mid, count)
         redraw()
       },
-      store,
+      store: card => void storeMessages(thread, [card]),
       keep: keepPictures,
     })
     const content = text.trim() ? text : t('(O agente não retornou texto.)')
@@ -84,7 +75,6 @@ const work = async (turn: Turn, history: ApiMessage[], message: ChatMessage): Pr
         : failureOf(error as RequestError, thread),
     )
   } finally {
-    clearTimeout(later)
     counts.delete(message.mid)
   }
 }

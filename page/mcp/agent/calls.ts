@@ -7,7 +7,7 @@ import { services } from '../../kernel/services'
 import { state } from '../../kernel/state'
 import type { ChatMessage } from '../../threads/message'
 import { continueThread } from '../../threads/open'
-import { saveThread, storeThread } from '../../threads/store'
+import { saveThread, storeMessages } from '../../threads/store'
 import type { Thread } from '../../threads/thread'
 import { velmoraMcp } from '../servers/bridge'
 import type { McpPreCallQuestion } from './questions'
@@ -119,16 +119,18 @@ export const run = async (card: McpToolCard, turn: Turn): Promise<string> => {
   redraw()
   try {
     if (isOff(card)) throw new Error(t('O servidor {servidor} está desligado.', card))
+    // Whatever happens to this window while the tool runs, the card says that the call was let through.
+    await storeMessages(turn.thread, [card])
+    turn.signal.throwIfAborted()
     return (await velmoraMcp.call(card.servidor, card.tool, card.args, turn.signal)) ?? ''
   } catch (error) {
     const { precisaAuth, message } = error as Error & { precisaAuth?: boolean }
     if (turn.signal.aborted || !precisaAuth || !velmoraMcp.oauth) throw error
     // It didn't run, also where the turn ends before the person is let in.
     card.erro = message
-    void storeThread(turn.thread)
+    void storeMessages(turn.thread, [card])
     if (!(await login(card, message, turn))) throw error
     delete card.erro
-    void storeThread(turn.thread)
     return await run(card, turn)
   } finally {
     steps.delete(card.mid)

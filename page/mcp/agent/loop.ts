@@ -87,8 +87,8 @@ export interface Agent {
   show(card: ChatMessage): void
   /** Something went on: in the turn, or on a card. */
   tell(count: Count): void
-  /** Stores the thread: at once, or together with what happens next. */
-  store(when: 'now' | 'soon'): void
+  /** Stores what a card says now. */
+  store(card: ChatMessage): void
   /** Puts pictures into the device's store, and answers their keys there. */
   keep(pictures: Picture[]): Promise<string[]>
 }
@@ -164,8 +164,6 @@ export const mcpAgentTurn = async (
       const yes = !refused.has(call) && (await decision(card, { is: 'asks' }, turn))
       if (!yes) refused.add(call)
       Object.assign(card, yes ? { status: 'aprovado', args: answeredArgs(card) } : { status: 'recusado' })
-      // Whatever happens to this window now, the card says that the call was let through.
-      store('now')
       if (!yes) return REFUSED
     }
     count.tools++
@@ -214,7 +212,7 @@ export const mcpAgentTurn = async (
     show(card)
     const answer = await settle(card)
     turn.close(card)
-    store('soon')
+    store(card)
     if (!card.erro && card.status !== 'recusado' && asksForFile(card)) show(uploadWidget(card))
     tell(count)
     return answer
