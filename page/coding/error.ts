@@ -29,7 +29,7 @@ const CODE_ERROS: [RegExp, string][] = [
     'A conversa passou do tamanho que esse modelo aceita. Encerre e comece uma sessão nova, ou escolha um modelo de janela maior.',
   ],
   [
-    /ECONNREFUSED|ENOTFOUND|network|fetch failed|socket hang up/i,
+    /\bE[A-Z]+(REFUSED|RESET|FOUND|TIMEDOUT|UNREACH|AGAIN)\b|network|fetch failed|socket hang up|^aborted$/i,
     'Não consegui falar com a API de código. Verifique a conexão — se estiver no canal privado, confira se o servidor local está de pé.',
   ],
 ]

@@ -20,6 +20,8 @@ export const snapshotContexto = (thread: Thread | undefined): ConciergeSnapshot 
   threadAberta: thread ? opened(thread) : null,
   threads: listedThreads()
     .filter(({ kind }) => kind !== 'cofre')
+    // On a new device they arrive in another order.
+    .sort((one, other) => one.id - other.id)
     .slice(-60)
     .map(({ id, title, folder, tags }) => ({
       i: String(id),

@@ -123,6 +123,28 @@ test('of countless calls in one reply, the first ones count', async () => {
   expect(lastMessages().filter(({ role }) => role === 'tool')).toHaveLength(200)
 })
 
+test('questions that a broken network swallows go out again, and nothing is done or said twice', async () => {
+  const write = calls(['write_file', { filePath: 'rede.txt', content: 'voltou' }])
+  script = [
+    asked => write({ ...asked, end: asked.breakOff }),
+    write,
+    asked => asked.refuse(503, '<html>Service Unavailable</html>'),
+    says('Escrevi.'),
+    asked => {
+      asked.say('Comecei')
+      asked.breakOff()
+    },
+  ]
+  await turn('Escreva', ['permission', { reply: 'once' }])
+  expect(readFileSync(join(folder, 'rede.txt'), 'utf8')).toBe('voltou')
+  const types = events.map(({ type }) => type)
+  expect(types.filter(type => type === 'session.next.retried')).toHaveLength(2)
+  expect(types.filter(type => type === 'session.next.tool.called')).toHaveLength(1)
+  expect(types).not.toContain('session.error')
+  await turn('Continue')
+  expect((await next('session.error')).error.message).toBe('aborted')
+})
+
 test('tools of servers always ask, and none passes for one of the engine’s own', async () => {
   script = [calls(['harness__run_command', { command: 'ls' }]), calls(['run_command', { command: 'touch criado' }])]
   const asked = await turn('Use a agenda', ['permission', { reply: 'always' }], ['permission', { reply: 'reject' }])

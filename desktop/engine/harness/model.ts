@@ -172,7 +172,7 @@ interface Asking {
 export const askModel = async (
   { model, messages, tools }: Question,
   { models, provider, effort, turn, tell, signal }: Asking,
-): Promise<{ reply: Reply; failure?: unknown }> => {
+): Promise<{ reply: Reply; failure?: Error & { code?: string; status?: number } }> => {
   const { reply, read: take, end } = newReading(turn, tell)
   const body = {
     model,
@@ -200,7 +200,7 @@ export const askModel = async (
     await read(answer, take)
     return { reply }
   } catch (failure) {
-    return { reply, failure }
+    return { reply, failure: failure as Error }
   } finally {
     end()
   }

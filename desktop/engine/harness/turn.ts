@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import type { CodeProvider, EngineError, EngineEvent } from '../../../common/coding'
 import { beginning } from '../../../common/text'
 import type { Models } from '../models'
@@ -21,6 +22,13 @@ export interface Engine {
 /** Models refuse a conversation in which something isn't JSON, also when they wrote it themselves. */
 const withoutArguments = (call: ToolCall) => ({ ...call, function: { ...call.function, arguments: '{}' } })
 
+/** Milliseconds before a question that got lost goes out again. Together they outlast a minute without a network. */
+const PAUSES = [1000, 2000, 4000, 8000, 15_000, 30_000, 30_000]
+
+/** Whether a connection broke, or a proxy had no service behind it: nobody has refused anything. */
+const isLost = ({ code, status }: { code?: string; status?: number }) =>
+  status ? [502, 503, 504].includes(status) : typeof code === 'string'
+
 /** Lets the model work until it has nothing more to do: it says something, calls tools, reads what they gave, and goes on. */
 const work = async (session: Session, engine: Engine, signal: AbortSignal) => {
   const { settings, models, provider, servers, tell } = engine
@@ -30,7 +38,7 @@ const work = async (session: Session, engine: Engine, signal: AbortSignal) => {
   const most = desligados.has('agent-loop') ? 1 : Math.floor(Math.max(1, config.maxIter))
   const room = { left: BUDGET }
 
-  const ask = async (tools?: object[]) => {
+  const ask = async (tools?: object[], [pause, ...later] = PAUSES): Promise<Reply> => {
     const inicio = Date.now()
     const question = { model: session.modelo, messages: messagesFor(session, settings), tools }
     const asking = { models, provider, effort: settings.esforco, turn, tell, signal }
@@ -41,6 +49,15 @@ const work = async (session: Session, engine: Engine, signal: AbortSignal) => {
     trajectory.add(turno, { tipo: 'modelo', inicio, fim: Date.now(), ttft, ...tokens })
     if (content.trim()) trajectory.add(turno, { tipo: 'assistant', ts: Date.now(), texto: beginning(content, 4000) })
     if (!failure) return reply
+    // The person has read none of it, so they read nothing twice.
+    if (pause && !content && isLost(failure) && !signal.aborted) {
+      tell({
+        type: 'session.next.retried',
+        data: { ...turn, error: { message: 'Falha de conexão. Verifique sua internet.' } },
+      })
+      await wait(pause, undefined, { signal })
+      return ask(tools, later)
+    }
     // The person has read it, and may speak of it in the next turn.
     if (content.trim()) history.push({ role: 'assistant', content })
     throw failure
