@@ -7,8 +7,8 @@ import { type Thread, wholeThread } from '../threads/thread'
 import { callLocalLLM, callLocalLLMStream, stopRequests } from './client'
 import type { ModelRequest } from './request'
 
-const edition = vi.hoisted(() => ({ backend: '' }))
-vi.mock('../account/settings', () => ({ settings: {}, edition }))
+const { edition, settings } = vi.hoisted(() => ({ edition: { backend: '' }, settings: {} }))
+vi.mock('../account/settings', () => ({ settings, edition }))
 
 /** Everything that reached the server, which is the backend and the local server in one. */
 let asked: { path?: string; body: Record<string, unknown> }[] = []
@@ -48,6 +48,16 @@ const request = (thread: Partial<Thread>, fields: Partial<ModelRequest> = {}): M
 const question = [{ role: 'user' as const, content: 'Oi' }]
 const listening = (signal = new AbortController().signal) => ({ signal, onChunk: vi.fn(), onReasoning: vi.fn() })
 const local = { channel: 'local', provider: 'local' } as const
+
+test('whoever has no AI yet because the service can’t be reached reads just that', async () => {
+  const ask = () => callLocalLLM(question, request({ kind: 'sync' }, { ...local, localUrl: '' }))
+  Object.assign(settings, { hosted: { apiKey: 'a', databaseURL: 'b' } })
+  state.providersRegistroCarregado = false
+  await expect(ask()).rejects.toThrow('Falha de conexão. Verifique sua internet.')
+  state.providersRegistroCarregado = true
+  await expect(ask()).rejects.toThrow('Sua conta não tem nenhuma IA para usar agora.')
+  Object.assign(settings, { hosted: undefined })
+})
 
 test('each channel gets the fields that it knows', async () => {
   await callLocalLLMStream(question, request({ bornId: 3 }), listening())

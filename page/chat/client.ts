@@ -2,7 +2,8 @@ import type { GenericSchema, InferInput } from 'valibot'
 import { chat } from '../../common/chat'
 import type { Route } from '../../common/route'
 import { withoutThoughts } from '../../common/thoughts'
-import { fetchRoute } from '../account/ask'
+import { fetchRoute, offline } from '../account/ask'
+import { fbAuthAvailable } from '../account/hosted'
 import { t } from '../kernel/language'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
@@ -25,6 +26,8 @@ export const stopRequests = () => {
 const askLocalServer = async ({ thread, localUrl }: ModelRequest, body: object, signal: AbortSignal) => {
   if (!localUrl) {
     if (getThreadKind(thread) === 'sync') {
+      // Only the service knows what the account may use.
+      if (fbAuthAvailable() && !state.providersRegistroCarregado) throw offline()
       const text = t('Sua conta não tem nenhuma IA para usar agora. Fale com quem administra o Velmora.')
       throw Object.assign(new Error(text), { status: 403 })
     }
