@@ -49,7 +49,7 @@ export const hideViewer = (project: CodeProjectState) => {
   redraw()
 }
 
-const liesOver = matchMedia('(max-width: 1200px)')
+const liesOver = matchMedia('(max-width: 800px)')
 
 /** Whether it hides the project's conversation. */
 export const hidesConversation = (project: CodeProjectState) => liesOver.matches && !!activeTab(project)
