@@ -67,7 +67,8 @@ test('tags are written one after the other, and lead back to their threads', asy
   await expect.poll(() => tags.allTextContents()).toEqual(['família'])
 
   // What the thread gets from elsewhere while somebody types takes the place of nothing.
-  await add('sol')
+  const long = 'protetor solar para todo mundo'
+  await add(long)
   const other = await page.context().newPage()
   await other.goto(page.url())
   await add('mar', other)
@@ -76,7 +77,11 @@ test('tags are written one after the other, and lead back to their threads', asy
   await card('Viagem de julho').locator('.heart.set').waitFor()
   await other.close()
   await page.keyboard.press('Tab')
-  await expect.poll(() => tags.allTextContents()).toEqual(['família', 'sol', 'mar'])
+  await expect.poll(() => tags.allTextContents()).toEqual(['família', long, 'mar'])
+  // Whoever has left the row finds its first tag again.
+  await page.mouse.move(0, 0)
+  const row = card('Viagem de julho').locator('.tag-list')
+  await expect.poll(() => row.evaluate(one => [one.scrollWidth > one.clientWidth, one.scrollLeft])).toEqual([true, 0])
 
   await side('Tags').click()
   await page.getByRole('button', { name: 'família 1' }).click()

@@ -48,6 +48,12 @@ const addTagToCard = ({ id }: Listed, row: HTMLElement) => {
   })
 }
 
+/** A row that nobody is at begins with its first tag, however far it was moved. */
+const backToFirst = (event: Event) => {
+  const row = event.currentTarget as HTMLElement
+  if (!row.matches(':hover, :focus-within')) row.querySelector('.tag-list')!.scrollLeft = 0
+}
+
 /** Enter goes on to the next tag; Escape leaves this one as it was, or takes it away when it is new. */
 const handleTagKey = (thread: Listed, tag: string | undefined, event: KeyboardEvent) => {
   if (event.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return
@@ -95,7 +101,13 @@ export const cardTags = (thread: Listed, first: unknown) => {
   const tags: (string | undefined)[] = tagsOn(thread)
   // In one list, the new chip stays the same element as it becomes a tag, which happens in the middle of a click on its button.
   const chips = state.tagAddedTo === id ? [...tags, undefined] : tags
-  return html`<div class="tags-container" id="cardTags-${id}" @keydown=${alongRow}>
+  return html`<div
+    class="tags-container"
+    id="cardTags-${id}"
+    @keydown=${alongRow}
+    @focusout=${backToFirst}
+    @mouseleave=${backToFirst}
+  >
     <div class="tag-list">${first} ${chips.map((tag, at) => chip(thread, tag, !first && !at))}</div>
     <button
       class="chip add add-tag-btn"

@@ -48,6 +48,7 @@ export const alongRow = (event: KeyboardEvent) => {
   const here = event.target as HTMLElement
   if (!across || (here.isContentEditable && !isDone(here, across))) return
   const all = [...(event.currentTarget as Element).querySelectorAll<HTMLElement>('button:not(.delete-tag), .tag-text')]
-  all.sort((a, b) => edge(a) - edge(b))
+  // The buttons stand from the right to the left.
+  if (edge(all[0]) > edge(all.at(-1)!)) all.reverse()
   goTo(all[all.indexOf(here) + across], event)
 }
