@@ -34,11 +34,30 @@ const roomIsOver = (session: Session, room: Room) => {
   coopToast(t('O anfitrião encerrou a sessão CO-OP.'))
 }
 
-const followPeople = (session: Session, room: Room, people: Record<string, Record<string, unknown>> | null) => {
+type Entries = Record<string, Record<string, unknown>>
+
+/**
+ * The colour by which the others know somebody. Those who came at the same moment took the same one: the first of them keeps
+ * it, and each other takes another that is free.
+ */
+export const ownColor = (people: Entries, selfId: string) => {
+  const { color } = people[selfId]
+  const alike = Object.keys(people)
+    .filter(id => people[id].color === color)
+    .sort((one, other) => Number(people[one].ts) - Number(people[other].ts) || (one < other ? -1 : 1))
+  const free = COOP_COLORS.filter(one => Object.values(people).every(person => person.color !== one))
+  return free[alike.indexOf(selfId) - 1] ?? color
+}
+
+const followPeople = (session: Session, room: Room, people: Entries | null) => {
   // An empty room is one that was removed, which its description tells.
   if (!people) return
   // It was opened again while this person was cut off, who has no place in it.
   if (!people[session.selfId]) return roomIsOver(session, room)
+  const color = ownColor(people, session.selfId)
+  if (color !== people[session.selfId].color) {
+    void room.live.set(room.at(`participants/${session.selfId}/color`), color)
+  }
   session.participants = Object.entries(people).map(([id, entry]) => participant(id, entry))
   const { thread } = session
   const members = session.participants.map(({ name, color, avatar, online }) => ({ name, color, avatar, online }))
