@@ -20,17 +20,17 @@ const COMMON = new Set(
 
 /** What people say to whoever answers, and what carries a sentence: no passage is about it. */
 const TALK = new Set(
-  `num numa dele dela disso nisso nesse nessa neste nesta desse dessa deste desta todo toda todos todas tudo nada cada outro
+  `num numa dele dela disso nisso nesse nessa neste nesta desse dessa deste desta todo toda todos todas tudo favor nada cada outro
   outra mesmo mesma alguem ninguem gente coisa jeito bem certo antes depois enquanto vou estou estava sou fui seja seria sera
   deu dar dou faco fiz fez feito sei sabe saber quer queria quiser consigo consegue poderia precisa acho ficou deixa deixar
-  dizem falam falando tratam traduza escreva repita repetir continue conte sugira resposta frase conversa ultima ultimo novo
-  nova simples curto longo melhor ingles portugues obrigado obrigada perfeito ajudou bastante
+  dizem falam falando tratam traduza escreva repita repetir continue conte sugira resposta frase conversa topicos liste ultima ultimo novo
+  nova simples curto longo melhor ingles portugues obrigado obrigada perfeito ajudou ajudar ajude bastante
   am don doesn didn isn just only very really one way thing something anything after before while again get got go going want
-  need know make let like give write explain translate repeat answer sentence last new simple simpler short shorter long longer
-  english portuguese thanks thank helped into
+  need know make let like give write explain translate repeat list answer sentence last new simple simpler short shorter long longer
+  english portuguese thanks thank help helped lot all every everything into
   otra mismo cosa bien cierto despues mientras estoy estaba soy hago hice hecho quiero quiere dicen traduce escribe explica
-  repite continua respuesta conversacion nuevo corto largo mejor espanol gracias
-  всё сейчас хочу хочет знаю знает скажи переведи напиши объясни повтори продолжай ответ последний новый проще короче спасибо
+  repite continua respuesta conversacion nuevo corto largo mejor espanol gracias ayudar
+  всё чём сейчас хочу хочет знаю знает скажи переведи напиши объясни повтори продолжай ответ последний новый проще короче спасибо помоги помочь помогите
   再 次 更 翻 译 写 答 谢`.split(/\s+/),
 )
 
@@ -75,24 +75,47 @@ export const wordsOf = (question: string): string[] => {
   return [...new Set(telling)].slice(0, MOST_TERMS)
 }
 
+const HAN = /\p{Script=Han}+/gu
+
+/** Chinese has no blanks, and most of its words have two characters: any two side by side may be one. */
+export const pairsOf = (characters: string) => Array.from(characters.slice(1), (second, at) => characters[at] + second)
+
 /** Those that a passage can be about. */
-export const topicsOf = (question: string) => wordsOf(question).filter(word => !TALK.has(word))
+export const topicsOf = (question: string) => {
+  const words = wordsOf(question).filter(word => !TALK.has(word))
+  const others = words.filter(word => !word.match(HAN))
+  const telling = fold(question).replace(/\p{Script=Han}/gu, one => (words.includes(one) ? one : ' '))
+  const chinese = (telling.match(HAN) ?? []).flatMap(run => (run.length > 1 ? pairsOf(run) : run))
+  return [...new Set([...others, ...chinese])].slice(0, MOST_TERMS)
+}
+
+/** Every word of a text as the index writes it, each time that it comes. */
+export const allWords = (text: string) =>
+  (fold(text).match(/\p{Script=Han}+|(?:(?!\p{Script=Han})[\p{L}\p{N}\p{Co}])+/gu) ?? []).flatMap(word =>
+    word.match(HAN) ? [...word, ...pairsOf(word)] : word,
+  )
 
 /**
  * As the index's query language has it: the beginning that the forms of a word share, which is longer in long words.
- * Numbers have no forms.
+ * Numbers have no forms, and nearly every Russian word changes its last letter.
  */
-export const termOf = (word: string) =>
-  word.length < 4 || /\d/.test(word) ? `"${word}"` : `"${word.slice(0, Math.max(5, Math.floor(0.7 * word.length)))}"*`
-
-/** Finds in a text that `indexed` gives what the index finds for a term. */
-export const patternOf = (term: string) => {
-  const [, word, more] = term.match(/^"(.*)"(\*?)$/)!
-  return new RegExp(`(?<![\\p{L}\\p{N}])${word}${more ? '' : '(?![\\p{L}\\p{N}])'}`, 'u')
+export const termOf = (word: string) => {
+  if (word.length < 4 || /\d/.test(word)) return `"${spaced(word).trim()}"`
+  const shortest = /\p{Script=Cyrillic}/u.test(word) ? Math.min(5, word.length - 1) : 5
+  return `"${word.slice(0, Math.max(shortest, Math.floor(0.7 * word.length)))}"*`
 }
 
-/** A text as the index reads it. */
-export const indexed = (text: string) => spaced(fold(text))
+/** Tells the forms of a word from others that only begin like it. */
+export const formsOf = (word: string) => {
+  if (!termOf(word).endsWith('*')) return (other: string) => other === word
+  const start = termOf(word).slice(1, -2)
+  return (other: string) => {
+    if (!other.startsWith(start)) return false
+    let shared = start.length
+    while (shared < word.length && word[shared] === other[shared]) shared++
+    return shared >= 0.7 * Math.max(word.length, other.length)
+  }
+}
 
 const LETTERS: [RegExp, string][] = [
   [/^[a-z]+$/, 'abcdefghijklmnopqrstuvwxyz'],

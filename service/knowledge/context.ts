@@ -27,7 +27,8 @@ const SHORTEST = 400
 const END = 1000
 
 /** Wants to hear what documents say as a whole, which no single passage tells. */
-const SUMMARY = /\b(resum|sintes|sintet|summar|overview|tldr)\w*|(кратк|итог)\p{L}*|总结|概括|摘要/gu
+const SUMMARY =
+  /\b(?:(?:fac?[az]|make|write|haz)\w* (?:um |an? |un )?)?(?:resum|sintes|sintet|summar|overview|tldr)\w*|(?:сдела\p{L}* )?(?:кратк|итог)\p{L}*|总结|概括|摘要/gu
 /** Names documents without saying which. */
 const DOCUMENTS =
   /\b(documentos?|documents?|arquivos?|bases? de conhecimento|files?|archivos?)\b|(документ|файл)\p{L}*|文件|文档/gu
@@ -89,6 +90,7 @@ export const knowledgeFor = async (store: Store, owners: BaseOwner[], asked: str
   const sumsUp = topic !== last
   const others = topic.replace(DOCUMENTS, ' ')
   // "Sum that up" is about what was asked before.
+  const namesAll = sumsUp && others !== topic
   const isAboutAll = !topicsOf(others).length && (others !== topic || (sumsUp && !before.length))
   const isAboutSomething = isAboutAll || [...before, topic].some(question => topicsOf(question).length)
   if (!/[\p{L}\p{N}]/u.test(last) || !isAboutSomething) return NOTHING
@@ -96,8 +98,15 @@ export const knowledgeFor = async (store: Store, owners: BaseOwner[], asked: str
   const ids = await Promise.all(owners.map(owner => baseOf(store, owner)))
   const bases = ids.filter(base => base !== null)
   if (!bases.length) return NOTHING
-  const found = isAboutAll ? [] : within(await findPassages(store, bases, [...before, topic]), BUDGET)
-  const told = isAboutAll ? await allSummaries(store, bases) : sumsUp ? await summariesFor(store, found) : []
+  const questions = namesAll ? [others] : [...before, topic]
+  const found = isAboutAll ? [] : within(await findPassages(store, bases, questions), BUDGET)
+  // What none of them is about says how to sum them up: "the documents, in five lines".
+  const told =
+    isAboutAll || (namesAll && !found.length)
+      ? await allSummaries(store, bases)
+      : sumsUp
+        ? await summariesFor(store, found)
+        : []
   const whole = (await wholeBases(store, bases, BUDGET)) ?? []
   const rest = whole.filter(one => !found.some(({ id }) => id === one.id))
   const passages = [...told, ...found, ...rest]

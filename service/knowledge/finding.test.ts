@@ -37,6 +37,7 @@ await add('project:a', 'quadra', 'A quadra de tênis é reservada na portaria.')
 await add('project:a', 'inverno', 'No inverno a biblioteca fecha às quatro.')
 await add('project:a', '图书馆', '图书馆每天早上九点开门，周日休息。')
 await add('project:a', 'nota', 'A nota fiscal 4711023 foi paga; a 4711024 está em aberto.')
+await add('project:a', 'книги', 'Книги выдают на месяц, журналы на неделю.')
 await add('project:b', 'segredo', 'A piscina dos outros é aquecida com lenha.')
 
 test.each([
@@ -46,6 +47,7 @@ test.each([
   ['a change of subject', ['quanto custa a piscina?', 'e a biblioteca?'], 'inverno'],
   ['a slip of the fingers', ['horário da bibiloteca'], 'inverno'],
   ['Chinese', ['图书馆几点开门'], '图书馆'],
+  ['another ending in Russian', ['где взять книгу?'], 'книги'],
   ['what only looks like the index language', ['"quadra" OR (tênis* NEAR'], 'quadra'],
 ])('%s finds its passage', async (_, questions, name) => {
   const found = await findPassages(store, [(await baseOf(store, 'project:a'))!], questions)
@@ -61,6 +63,13 @@ test('no base shows what stands in another one, and common words find nothing', 
   expect(await findPassages(store, [a, b], ['e o que é isso?'])).toEqual([])
 })
 
+test.each([
+  ['wants a text about something that a passage mentions', 'escreva uma história de verão na praia'],
+  ['shares characters with a Chinese passage, but no word', '开心的早餐吃什么'],
+])('a message that %s finds nothing', async (_, message) => {
+  expect(await findPassages(store, [(await baseOf(store, 'project:a'))!], [message])).toEqual([])
+})
+
 test('a large base gives what a message asks for, and no more', async () => {
   const filler = 'Cada morador cuida do que é de todos e avisa a portaria. '.repeat(20)
   for (let at = 0; at < 30; at++) await add('project:large', `Regra ${at}`, `${filler} Noite ${at}.`, `Resumo ${at}.`)
@@ -73,12 +82,15 @@ test('a large base gives what a message asks for, and no more', async () => {
   const before = 'por onde entram as mudanças?'
   for (const idle of [['Bom dia!'], ['traduza isso'], [before, 'muito obrigado!'], [before, 'a capital da Austrália?']])
     expect(await told(...idle)).toEqual({ text: '', names: [] })
+  // A usual word, which only one passage has.
+  expect((await told('quantas pessoas moram no Japão?')).names).toEqual([])
   // What they have in common stands in every passage.
   expect((await told('qual morador escreveu Dom Casmurro?')).names).toEqual([])
   expect((await told('mando o documento das mudanças para quem?')).names).toEqual(['Mudanças'])
   expect((await told('resuma o documento do elevador')).text).toContain('Como subir.')
   const all = await told('o que dizem os documentos?')
   expect(all.names).toHaveLength(32)
+  expect((await told(before, 'faça um resumo dos documentos em cinco linhas')).names).toHaveLength(32)
   // It has no summary, and begins with that.
   expect(all.text).toContain('Mudanças entram pela garagem.')
 })
