@@ -23,7 +23,7 @@ export const toolsFor = ({ acesso, preset, plugins }: HarnessSettings, servers: 
       // A model server of one's own network searches nothing.
       !(isLocal && tool === searchWeb),
   )
-  return new Map([...native, ...toolsOfServers(servers)].map((tool: Tool) => [tool.name, tool]))
+  return new Map([...native, ...toolsOfServers(servers, native.length)].map((tool: Tool) => [tool.name, tool]))
 }
 
 export const schemaOf = ({ name, description, parameters }: Tool) => ({

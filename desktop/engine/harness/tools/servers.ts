@@ -1,3 +1,4 @@
+import { heardOf } from '../../../../common/mcp/heard'
 import { beginning } from '../../../../common/text'
 import type { ToolServers } from '../../servers'
 import type { Tool } from './tool'
@@ -12,12 +13,12 @@ const freeName = (name: string, taken: Set<string>) => {
   }
 }
 
-/** The tools of all servers that are online. They may do anything, so that each of them asks. */
-export const toolsOfServers = (servers: ToolServers): Tool[] => {
+/** The tools of the servers that are online, beside so many `others`. They may do anything, so that each of them asks. */
+export const toolsOfServers = (servers: ToolServers, others: number): Tool[] => {
   const taken = new Set<string>()
   const online = servers.resumo().filter(({ status }) => status === 'online')
-  return online.flatMap(({ nome: server, tools }) =>
-    tools.map(({ nome, descricao, schema }): Tool => {
+  return heardOf(online, others).flatMap(({ server: { nome: server }, tools }) =>
+    tools.map(({ nome, description, parameters }): Tool => {
       const name = freeName(`${cleaned(server)}__${cleaned(nome)}`, taken)
       taken.add(name)
       return {
@@ -25,8 +26,8 @@ export const toolsOfServers = (servers: ToolServers): Tool[] => {
         source: 'mcp',
         pattern: `${server}_${nome}`,
         key: JSON.stringify([server, nome]),
-        description: beginning(descricao || `Ferramenta do servidor MCP ${server}`, 400),
-        parameters: schema ?? { type: 'object', properties: {} },
+        description: description || `Ferramenta do servidor MCP ${server}`,
+        parameters,
         asks: given => ({
           words: { text: 'Plugin {servidor} → {tool}', values: { servidor: server, tool: nome } },
           target: beginning(JSON.stringify(given), 200),

@@ -1,0 +1,54 @@
+import { beginning } from '../text'
+import type { McpServerSummary, McpTool } from './summary'
+
+/** All APIs take so many tools. */
+const MOST_TOOLS = 128
+
+/** Characters that one server may take to describe its tools' arguments: a model reads them again at every step. */
+const ROOM = 200_000
+
+/** How many tools of each server there is room for: all that the small ones have, and as many of each large one. */
+const shares = (sizes: number[], most: number) => {
+  const shares = sizes.map(() => 0)
+  const lacking = () => sizes.flatMap((size, at) => (shares[at] < size ? at : []))
+  let left = most
+  for (let open = lacking(); left && open.length; open = lacking()) {
+    const each = Math.max(1, Math.floor(left / open.length))
+    for (const at of open) {
+      const more = Math.min(each, sizes[at] - shares[at], left)
+      shares[at] += more
+      left -= more
+    }
+  }
+  return shares
+}
+
+/** Their schemas stay the same objects as long as a server has the same tools. */
+const sizes = new WeakMap<object, number>()
+const sizeOf = (schema: object) => {
+  const size = sizes.get(schema) ?? JSON.stringify(schema).length
+  sizes.set(schema, size)
+  return size
+}
+
+/** A tool whose arguments take up more than there is room for is told without them. */
+const told = (tools: McpTool[]) => {
+  let left = ROOM
+  return tools.map(({ nome, descricao, schema }) => {
+    const size = schema ? sizeOf(schema) : 0
+    const fits = size <= left
+    if (fits) left -= size
+    // Many servers leave out what a tool without arguments doesn't have, and some APIs refuse the whole request for that.
+    const parameters = { type: 'object', properties: {}, ...(fits && schema) }
+    return { nome, description: beginning(descricao, 400), parameters }
+  })
+}
+
+/** What a model hears of the tools of these servers, when it has `others` besides. */
+export const heardOf = <Server extends Pick<McpServerSummary, 'tools'>>(servers: Server[], others = 0) => {
+  const rooms = shares(
+    servers.map(({ tools }) => tools.length),
+    MOST_TOOLS - others,
+  )
+  return servers.map((server, at) => ({ server, tools: told(server.tools.slice(0, rooms[at])) }))
+}
