@@ -171,7 +171,18 @@ test('a document on its way into a base arrives there although the page is reloa
   await take('regras.md')
   await asked
   api.answer = asked => says(analyses(asked) ? JSON.stringify(lesson) : 'Respondido.')(asked)
-  await page.reload()
+  // Two windows start in the same moment, and one of them goes on with it.
+  const [holder, other] = [await page.context().newPage(), await page.context().newPage()]
+  await holder.goto(`${service.url}/coop-guest.html`)
+  await holder.evaluate(async () => {
+    const { held } = await navigator.locks.query()
+    const { name } = held!.find(({ name }) => name!.includes('analyses'))!
+    void navigator.locks.request(name!, async () => {
+      const bothWait = async () => (await navigator.locks.query()).pending!.filter(one => one.name === name).length > 1
+      while (!(await bothWait())) await new Promise(next => setTimeout(next, 50))
+    })
+  })
+  await Promise.all([other.goto(service.url), page.reload()])
   await conversation(page).getByText('"regras.md" entrou na base desta thread: 2 conceitos').waitFor()
   await file.filter({ hasText: 'regras.md' }).getByTitle('Analisado').waitFor()
 

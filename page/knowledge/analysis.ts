@@ -20,7 +20,7 @@ import { isLong, phaseOf } from './phases'
 import { loadProjects, projectById } from './projects'
 import { takeBase, tellImport } from './transfer'
 import { upload } from './upload'
-import { alone, forgetWaiting, keepWaiting, noteFailure, readWaiting, waitingKeys } from './waiting'
+import { alone, forgetWaiting, isWaiting, keepWaiting, noteFailure, readWaiting, waitingKeys } from './waiting'
 
 /** What is analysed: a file, or the page at an address. */
 export interface Source {
@@ -96,9 +96,12 @@ const giveUp = (analysis: Analysis) => {
   return forget(analysis)
 }
 
-const again = (analysis: Analysis) => {
+const again = async (analysis: Analysis) => {
   leave(analysis)
-  void run(begin(analysis))
+  const anew = begin(analysis)
+  const key = await analysis.kept
+  if (key) void noteFailure(key)
+  void run(anew)
 }
 
 /** One that saves what it found can't be stopped any more. */
@@ -170,6 +173,7 @@ const learnThere = async (analysis: Analysis) => {
     addLog(thread, 'file', 'Base de conhecimento ({destino}): {nome}', { destino, nome: name })
   }
   void saveThread(thread)
+  if (conversation) await takeBase(thread, conversation.from)
   return found
 }
 
@@ -202,10 +206,15 @@ const learn = async (analysis: Analysis): Promise<Found> => {
   const key = await analysis.kept
   return inTurn(isHere, () =>
     alone(key, async () => {
+      // Another window has done it, or somebody gave it up there.
+      if (key && !(await isWaiting(key))) leave(analysis)
       stop.signal.throwIfAborted()
-      return isHere
+      const found = await (isHere
         ? learnHere(thread, source.file!, { signal: stop.signal, tell: hear(analysis) })
-        : learnThere(analysis)
+        : learnThere(analysis))
+      // What stays there is learnt once more at the next start.
+      await forget(analysis).catch(error => console.warn('[Velmora] Restou uma análise feita:', error))
+      return found
     }),
   )
 }
@@ -227,8 +236,6 @@ const run = async (analysis: Analysis): Promise<Found | null> => {
     const base = baseOf(analysis)
     if (base) void loadBase(base)
     markFile(analysis, 'analyzed')
-    if (thread && source.conversation) await takeBase(thread, source.conversation.from)
-    void forget(analysis)
   } else if (thread && source.conversation) {
     tellImport(thread, t('Erro ao importar a thread: {erro}', { erro: analysis.failure! }))
     void giveUp(analysis)
@@ -256,9 +263,11 @@ export const analyse = (thread: Thread | null, source: Source, place: Place, sig
 }
 
 const goOn = async (key: string) => {
+  const { currentUser: user } = state
   // Another window may be at it, and may close before it is done.
   const waiting = await alone(key, () => readWaiting(key))
-  if (!waiting) return
+  // Whoever signed out meanwhile finds it at their next start.
+  if (!waiting || state.currentUser !== user) return
   const { threadId, failure } = waiting
   const thread = state.threads.find(one => knowledgeId(one) === threadId) ?? null
   if (threadId !== null && !thread) return forgetWaiting(key)

@@ -11,6 +11,7 @@ import { isMobileLayout } from '../kernel/frame'
 import { icon } from '../kernel/icon'
 import { html, nothing } from '../kernel/markup'
 import { services } from '../kernel/services'
+import { state } from '../kernel/state'
 import { onThreadChange } from '../threads/open'
 import { onNewsOf } from '../threads/store'
 import { activeThread, type Thread } from '../threads/thread'
@@ -98,9 +99,9 @@ addEventListener('online', () => activeThread() && renderKnowledgeBasePanel())
 onAccount({
   name: 'knowledge',
   order: 50,
-  async shown() {
+  async shown(user) {
     await loadProjects()
-    await goOnAnalysing()
+    if (state.currentUser === user) await goOnAnalysing()
   },
   end: () => void pauseAnalyses(),
 })

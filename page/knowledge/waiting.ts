@@ -27,7 +27,10 @@ export const keepWaiting = async ({ source: { file, ...source }, ...waiting }: W
   }
 }
 
-/** Null once it is done or given up, maybe in another window. */
+/** Not once it is done or given up, maybe in another window. */
+export const isWaiting = async (key: string) => !!(await storage.get(key))
+
+/** Null for one that doesn't wait any more. */
 export const readWaiting = async (key: string): Promise<Waiting | null> => {
   const found = await storage.get(key)
   if (!found) return null
@@ -37,6 +40,7 @@ export const readWaiting = async (key: string): Promise<Waiting | null> => {
   return { ...waiting, source: { ...waiting.source, ...(file && { file }) } }
 }
 
+/** Why it failed; without a reason, it is begun again. */
 export const noteFailure = (key: string, failure?: string) =>
   storage.change([key], ([text]) => [text && JSON.stringify({ ...JSON.parse(text), failure })])
 
