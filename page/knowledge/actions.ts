@@ -63,7 +63,7 @@ export const knowledgeAnalisarUrl = async (thread: Thread, url: string, wanted?:
     'Ler esta página fora deste aparelho?\n\n{url}\n\nO servidor da Velmora abre o endereço, e a IA na nuvem resume a página. Nada mais desta thread sai daqui, e nada fica guardado lá.',
     { url },
   )
-  if (!(await sure(text, t('Ler a página')))) return null
+  if (!(await sure(text, t('Ler a página'))) || signal?.aborted) return null
   return analyse(thread, { ...source, isAgreed: true }, { scope: 'chat' }, signal)
 }
 

@@ -21,10 +21,7 @@ export const learnThread = async (source: Thread, target: Thread, said: ChatMess
   const from = knowledgeId(source)
   // Cards tell what the base knows.
   const spoken = said.filter(({ isHtml }) => !isHtml)
-  if (!spoken.length) {
-    await takeBase(target, from)
-    return true
-  }
+  if (!spoken.length) return takeBase(target, from)
   const name = `Conversa importada - ${(source.title || 'thread').replace(/[\\/:*?"<>|]/g, '-').slice(0, 80)}.md`
   const text = transcriptOf(spoken)
   // Without the date, so that the same conversation is the same document.

@@ -14,13 +14,15 @@ export const tellImport = (thread: Thread, content: string) => {
   redraw()
 }
 
-/** Gives a thread what another one had learnt, which is found by that number. */
+/** Gives a thread what another one had learnt, which is found by that number, and tells there whether it came. */
 export const takeBase = async (thread: Thread, fromThreadId: number) => {
   try {
     const { nodes: n, edges: m } = await ask(transferKnowledge, { fromThreadId, toThreadId: knowledgeId(thread) })
     if (n) tellImport(thread, t('Base de conhecimento da thread importada: {n} conceitos, {m} relações.', { n, m }))
     void loadBase(ownBase(thread))
+    return true
   } catch (error) {
     tellImport(thread, t('Base de conhecimento não repassada: ') + (error as Error).message)
+    return false
   }
 }

@@ -49,6 +49,9 @@ test('an error, an early end and a long silence end an upload with a reason', as
     'O arquivo 1 está vazio.',
   )
   await expect(send(['{"fase":"texto"}\n']).result).rejects.toThrow('Resposta incompleta do servidor.')
+  await expect(send(['<title>Entre na rede</title>'], 'ends', 'text/html').result).rejects.toThrow(
+    'Resposta incompleta',
+  )
   await expect(send(['{"fase":"texto"}\n'], 'breaks').result).rejects.toThrow('Falha de conexão.')
   vi.useFakeTimers()
   const hung = expect(send(['{"fase":"texto"}\n'], 'hangs').result).rejects.toThrow('A análise parou de responder.')

@@ -40,11 +40,14 @@ export async function* linesOf(body: ReadableStream<Uint8Array>) {
   yield rest
 }
 
+const incomplete = () => new Error(t('Resposta incompleta do servidor.'))
+
 /** An answer in one object, which needn't say more than what it found. */
 const wholeAnswer = async (answer: Response, scope: UploadResult['scope']): Promise<UploadResult> => ({
   ...{ fim: true, key: '', nodes: 0, edges: 0, resumo: '', md: '', scope, charsTotal: 0, charsAnalyzed: 0 },
   visao: { nodes: [], edges: [] },
-  ...(await answer.json().catch(() => ({}))),
+  // Something in between may answer in the service's place.
+  ...(await answer.json().catch(() => Promise.reject(incomplete()))),
 })
 
 /** Has the service analyse a document or a page. Work that says nothing for too long is given up. */
@@ -73,5 +76,5 @@ export const upload = async (
   } finally {
     clearTimeout(waiting)
   }
-  throw new Error(t('Resposta incompleta do servidor.'))
+  throw incomplete()
 }
