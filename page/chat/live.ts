@@ -158,10 +158,6 @@ export const showIn = (host: Element | undefined, place: Place, message: Growing
   showNow(host, place, message)
 }
 
-/** Shows any text of a model in an element. Called again while it grows, it draws what is new. */
-export const showText = (host: Element | undefined, text: string, isGrowing: boolean) =>
-  host && show(host, text, isGrowing, contentOf as Reader)
-
 let asked = false
 
 const showWaiting = () => {
@@ -183,16 +179,12 @@ export const catchUp = () => {
   requestAnimationFrame(showWaiting)
 }
 
-/** Has the elements that show this draw what is new with the next frame, and tells whether there are any. */
+/** Has the elements that show this draw what is new with the next frame. */
 const grew = (field: 'content' | 'reasoning', message: Growing) => {
-  let isShown = false
-  for (const [host, one] of growing) {
-    if (one.message !== message || fieldOf(one.place) !== field || !host.isConnected) continue
-    one.isBehind = true
-    isShown = true
+  for (const one of growing.values()) {
+    if (one.message === message && fieldOf(one.place) === field) one.isBehind = true
   }
-  if (isShown) catchUp()
-  return isShown
+  catchUp()
 }
 
 /** Shows the whole text that a reply has so far. Cheap to call for every delta: it draws once a frame, what grows. */

@@ -4,7 +4,7 @@ import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
 import { accountState, state } from '../../kernel/state'
-import { tellServerFollowers, velmoraMcp } from '../servers/bridge'
+import { velmoraMcp } from '../servers/bridge'
 import { mcpParseJsonConfig, type RecipeEntry } from '../servers/recipe'
 import { programFields, typedProgram } from './program-fields'
 
@@ -42,7 +42,6 @@ const install = async (entries: RecipeEntry[], token: string) => {
     if (state.mcpPanel !== mcpPanel) break
     try {
       await velmoraMcp.add(nome, { ...config, token })
-      tellServerFollowers()
     } catch (error) {
       failures.push(`${nome}: ${(error as Error).message}`)
     }

@@ -8,7 +8,7 @@ import { html, nothing, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
 import { accountState, state } from '../../kernel/state'
 import { leftOut } from '../agent/tools'
-import { tellServerFollowers, velmoraMcp } from '../servers/bridge'
+import { velmoraMcp } from '../servers/bridge'
 import { type CatalogueEntry, catalogueView } from '../servers/catalogue'
 import { addButtons, addForm, mcpMostrarAddForm } from './add'
 import { mcpColarToken, mcpConectar, serverView, tellFailure } from './server'
@@ -44,7 +44,6 @@ const mcpAddCatalogo = async (entry: CatalogueEntry) => {
   redraw()
   try {
     const server = await velmoraMcp.add(entry.nome, { url: entry.url, descricao: entry.desc })
-    tellServerFollowers()
     coopToast(`${t('"{nome}" instalado.', { nome: entry.nome })} ${next(entry, server)}`)
   } catch (error) {
     tellFailure(error)

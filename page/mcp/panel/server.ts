@@ -6,7 +6,7 @@ import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
 import { accountState, state } from '../../kernel/state'
-import { tellServerFollowers, velmoraMcp } from '../servers/bridge'
+import { velmoraMcp } from '../servers/bridge'
 import { MCP_CATALOGO } from '../servers/catalogue'
 import { shellWords } from '../servers/shell-words'
 import { toolView } from './run'
@@ -35,7 +35,7 @@ const change = async (work: () => Promise<unknown>, done?: string) => {
 const mcpRemover = async (nome: string) => {
   const question = t('Remover o servidor MCP "{nome}"?\n\nAs tools dele deixam de existir nos dois módulos.', { nome })
   if (await sure(question, t('Remover'), true)) {
-    await change(() => velmoraMcp.remove(nome).then(tellServerFollowers), t('Servidor MCP removido.'))
+    await change(() => velmoraMcp.remove(nome), t('Servidor MCP removido.'))
   }
 }
 
@@ -114,7 +114,7 @@ export const serverView = (server: McpServerSummary) => {
       aria-label=${nome}
       title=${toggle}
       ?disabled=${isFixed}
-      @click=${() => change(() => velmoraMcp.toggle(nome, !enabled).then(tellServerFollowers))}
+      @click=${() => change(() => velmoraMcp.toggle(nome, !enabled))}
     ></button>
     <div class="grow">
       <div class="row">

@@ -33,13 +33,6 @@ declare module '../../kernel/state' {
 }
 accountState(() => ({ mcpServers: [], mcpIsListed: false }))
 
-/** What follows when the person has installed, removed or switched a server: agents may need to hear of it. */
-export const serverFollowers: (() => void)[] = []
-
-export const tellServerFollowers = () => {
-  for (const follow of serverFollowers) follow()
-}
-
 export const onlineServers = () => state.mcpServers.filter(({ status }) => status === 'online')
 
 /** A guest of a room has no tools. */
