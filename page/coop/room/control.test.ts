@@ -1,9 +1,12 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import { coopToast } from '../../kernel/notice'
 import { state } from '../../kernel/state'
 import { newMessage } from '../../threads/message'
 import { type Thread, wholeThread } from '../../threads/thread'
-import { coopApplyGuestKind } from './control'
+import { coopApplyGuestKind, coopEndSession } from './control'
 import type { CoopSession, Participant } from './session'
+
+vi.mock('../../kernel/notice')
 
 const heard = newMessage({ role: 'user', content: 'Oi', coopAuthor: 'u_bia' })
 const answer = newMessage({ role: 'ai', content: 'Olá', coopReplyTo: 'u_ana' })
@@ -22,4 +25,16 @@ test.each<[string, Partial<Thread>, string]>([
   state.coopSession = { thread, participants: people, meta: {}, selfId: 'u_ana', room: null } as unknown as CoopSession
   coopApplyGuestKind()
   expect(thread.kind).toBe(kind)
+})
+
+test('whoever deletes the thread of a session is not told that it was saved', () => {
+  globalThis.document ??= { hidden: true } as Document
+  const thread = wholeThread({ id: 1 })
+  const end = (threads: Thread[]) => {
+    vi.mocked(coopToast).mockClear()
+    Object.assign(state, { threads, coopSession: { thread, participants: [], meta: {}, room: null } })
+    coopEndSession()
+    return vi.mocked(coopToast).mock.calls.length
+  }
+  expect([end([thread]), end([])]).toEqual([1, 0])
 })

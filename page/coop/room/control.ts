@@ -81,9 +81,8 @@ const leaderOf = async ({ live, at }: Room) => {
   return host && (await soon(live.get(at(`participants/${host}/online`)))).val() ? host : null
 }
 
-/** Starts a session on the open thread as its host; with a code, in the room that it had. */
-export const coopStartSession = async (code?: string): Promise<unknown> => {
-  const thread = activeThread()
+/** Starts a session on a thread as its host; with a code, in the room that it had. */
+export const coopStartSession = async (code?: string, thread = activeThread()): Promise<unknown> => {
   if (!thread) return tell(t('Abra uma thread antes de compartilhar.'))
   if (!coopThreadPodeSerCompartilhada(thread)) {
     return tell(
@@ -122,7 +121,7 @@ export const coopStartSession = async (code?: string): Promise<unknown> => {
     if (state.coopSession !== session) return
     dropSession()
     // The code was somebody else's first: this thread gets one of its own.
-    if (code && /permission/i.test((error as Error).message)) return coopStartSession()
+    if (code && /permission/i.test((error as Error).message)) return coopStartSession(undefined, thread)
     coopToast(t('Não consegui criar a sala CO-OP: {erro}', { erro: reasonOf(error) }))
   }
   redraw()
@@ -308,5 +307,6 @@ export const coopEndSession = () => {
   dropSession(coopIsHost())
   void saveThread(thread)
   if (thread === activeThread()) applyThreadKind()
-  coopToast(t('Sessão encerrada. A conversa foi salva nas suas threads.'))
+  // It may end because its thread was deleted.
+  if (state.threads.includes(thread)) coopToast(t('Sessão encerrada. A conversa foi salva nas suas threads.'))
 }

@@ -14,7 +14,6 @@ import { coopEndSession, coopJoinRoomSmart, coopReopenSession, coopStartSession 
 import { coopRealtimeTransferHost } from './people'
 import {
   coopInviteLink,
-  coopIsActive,
   coopIsHost,
   coopRealtimeAvailable,
   coopThreadPodeSerCompartilhada,
@@ -188,15 +187,15 @@ const tellPrivate = (thread: Thread) =>
     ].join('\n\n'),
   )
 
-/** Shows the open thread's session, or the ways into one. */
+/** Shows the session that runs, or the ways into one for the open thread. */
 export const openShareModal = () => {
   const thread = activeThread()
   if (!thread) return tell(t('Abra uma thread antes de compartilhar.'))
-  if (!coopIsActive(thread) && !coopThreadPodeSerCompartilhada(thread)) return tellPrivate(thread)
+  if (!state.coopSession && !coopThreadPodeSerCompartilhada(thread)) return tellPrivate(thread)
   openShareModalSemThread()
 }
 
-/** The same for a session that has none. */
+/** The same where no thread is open. */
 export const openShareModalSemThread = () => {
   const session = () => state.coopSession
   close = openDialog({

@@ -6,6 +6,7 @@ import { estruturaDeDados, planOf, type StructurePlan, setPlan } from '../../str
 import { same } from '../../threads/changes'
 import type { ChatMessage } from '../../threads/message'
 import { saveThread } from '../../threads/store'
+import { activeThread } from '../../threads/thread'
 import { findRoom, soon } from './room'
 import {
   type CoopSession,
@@ -166,7 +167,7 @@ export const planSharing = (message: ChatMessage) => {
   if (!message.estruturaKey) return null
   const { owner, ownerName } = planOf(message) as { owner?: string; ownerName?: string }
   const isMine = mayRunPlan(message)
-  const code = state.threads.find(({ messages }) => messages === state.currentChatMessages)?.coopRoom
+  const code = activeThread()?.coopRoom
   if (!isMine && !coopIsActive() && code) askRoom(code, owner!, coopSelfIdProvavel()!).catch(() => {}) // It stays locked.
   return { isMine, ownerName: coopParticipant(owner)?.name ?? ownerName ?? '', isLive: coopIsActive() }
 }
