@@ -85,6 +85,8 @@ const FOREIGN = -3
 /** For each further time that a passage has a word, up to so many. */
 const AGAIN = 0.5
 const TIMES = 3
+/** Words of a chapter. A shorter one tells no more: a passage has several, and one of them may well share a word. */
+const SHORTEST = 50
 /** What counts for less: it is about the messages before. */
 const BEFORE = 0.4
 
@@ -104,12 +106,12 @@ export const judge = async (store: Store, bases: number[], { questions, own, bef
     const share = Math.max(shareOf(word, language, isForm), (having[at] - 1) / all / LENGTH)
     return { isForm, share, counts: at < own.length || !own.length ? 1 : BEFORE }
   })
-  /** How often a part of a passage has each word, and how much that tells: in a heading more than in a long text. */
+  /** How often a part of a passage has each word, and how much that tells: the less, the longer the part is. */
   const read = (part: string) => {
     const its = allWords(part)
     return words.map(({ isForm, share }) => {
       const times = its.filter(isForm).length
-      return { times, tells: times && -Math.log(1 - (1 - share) ** its.length) }
+      return { times, tells: times && -Math.log(1 - (1 - share) ** Math.max(SHORTEST, its.length)) }
     })
   }
   const asked = withoutPoliteness(fold(questions.at(-1)!))

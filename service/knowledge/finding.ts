@@ -53,8 +53,6 @@ const topicsFor = async (store: Store, question: string): Promise<string[]> => {
 
 /** How many passages are looked at; the budget of an answer takes fewer. */
 const MOST = 12
-/** A message is about the documents when its best passage answers it twice as likely as not. */
-const LEAST = Math.LN2
 /** Logarithm of how much less likely the other passages may be to answer it. */
 const FAR = 4
 
@@ -103,7 +101,8 @@ export const findPassages = async (store: Store, bases: number[], questions: str
   const worthOf = await judge(store, bases, { questions: [...earlier, last], own, before })
   const judged = found.map(passage => ({ passage, worth: worthOf(passage) })).sort((a, b) => b.worth - a.worth)
   const [best] = judged
-  if (best.worth < LEAST) return []
+  // Then the message rather is about something else.
+  if (best.worth < 0) return []
   return judged.filter(({ worth }) => worth >= best.worth - FAR).map(({ passage }) => passage)
 }
 
