@@ -4,7 +4,9 @@ import { defineConfig } from 'vitest/config'
 import { contract } from './tools/build/contract.ts'
 import { icons } from './tools/build/icons.ts'
 import { offline } from './tools/build/offline.ts'
+import { packed } from './tools/build/packed.ts'
 import { words } from './tools/build/words.ts'
+import { LongestFirst } from './tools/longest-first.ts'
 
 const journeys = {
   // After the others: browsers want the machine for themselves.
@@ -17,14 +19,16 @@ const journeys = {
   maxWorkers: Math.max(4, Math.floor(availableParallelism() * 0.75)),
 }
 
+/** On a busy machine the build's own times would be the first thing that a start prints. */
+const checks = { bundlerTimings: false }
+
 /** The page's build and the tests. The two programs' builds stand in tools/build/program.ts. */
 export default defineConfig({
   root: resolve(import.meta.dirname, 'page'),
-  plugins: [contract(), icons(), words(), offline()],
+  plugins: [contract(), icons(), words(), offline(), packed()],
   build: {
     rolldownOptions: {
-      // On a busy machine they would be the first thing that a start prints.
-      checks: { pluginTimings: false },
+      checks,
       input: ['index.html', 'coop-guest.html', 'mcp-oauth.html', 'side/thread.html'].map(name =>
         resolve(import.meta.dirname, 'page', name),
       ),
@@ -36,9 +40,10 @@ export default defineConfig({
     modulePreload: { polyfill: false },
     chunkSizeWarningLimit: 1000,
   },
-  worker: { format: 'es' },
+  worker: { format: 'es', rolldownOptions: { checks } },
   test: {
     root: import.meta.dirname,
+    sequence: { sequencer: LongestFirst },
     onConsoleLog: log => !log.includes('Lit is in dev mode'),
     projects: [
       {

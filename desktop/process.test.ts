@@ -53,8 +53,9 @@ test('output arrives whole, also where a piece ends within a character', async (
 test('a program ends with its children, however it ends', async () => {
   const parent = (then: string) => `
     const { spawn } = require('node:child_process')
-    const child = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000); console.log(process.pid)'], { stdio: 'inherit' })
-    child.once('spawn', () => setTimeout(() => { ${then} }, 300))`
+    const script = 'setInterval(() => {}, 1000); console.log(process.pid); process.send(0)'
+    const child = spawn(process.execPath, ['-e', script], { stdio: ['ignore', 'inherit', 'inherit', 'ipc'] })
+    child.once('message', () => { ${then} })`
   const stopped = await run(parent(''), program => void program.stop())
   expect(stopped.signal).toBe('SIGTERM')
   expect(lives(Number(stopped.written))).toBe(false)

@@ -50,9 +50,11 @@ const endTree = async (leader: number) => {
     await new Promise(done => killer.once('error', done).once('exit', done))
     return
   }
-  signal(leader, 'SIGTERM')
-  for (let left = PATIENCE; signal(leader, 0) && left > 0; left -= 20) await wait(20)
-  signal(leader, 'SIGKILL')
+  for (const name of ['SIGTERM', 'SIGKILL'] as const) {
+    signal(leader, name)
+    // Also one that is forced takes a moment to be gone.
+    for (let left = PATIENCE; signal(leader, 0) && left > 0; left -= 20) await wait(20)
+  }
 }
 
 const closed = (child: ChildProcess) => new Promise<unknown>(done => child.once('close', done))

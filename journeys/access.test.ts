@@ -2,17 +2,19 @@ import axe from 'axe-core'
 import type { Page } from 'playwright-core'
 import { expect, test, vi } from 'vitest'
 import { newThread, replyEnds, send, toGrid } from './conversation'
-import { ana, fillSignUp, newDevice, signUp, startVelmora, temporaryFolder } from './kit'
+import { ana, enter, fillSignUp, newDevice, startVelmora, temporaryFolder } from './kit'
 
 /** What keeps somebody from using the screen that shows. */
 const barriers = async (page: Page) => {
-  await page.evaluate(axe.source)
+  if (!(await page.evaluate(() => 'axe' in window))) await page.evaluate(axe.source)
   // Colours that still change are no colours to judge. What moves with a scroller has no end to wait for.
   await page.evaluate(() => {
     const passing = document.getAnimations().filter(({ timeline }) => timeline === document.timeline)
     return Promise.allSettled(passing.map(({ finished }) => finished))
   })
-  const { violations } = await page.evaluate(() => (window as unknown as { axe: typeof axe }).axe.run())
+  const { violations } = await page.evaluate(() =>
+    (window as unknown as { axe: typeof axe }).axe.run({ resultTypes: ['violations'] }),
+  )
   return violations
     .filter(({ impact }) => impact === 'serious' || impact === 'critical')
     .flatMap(({ id, nodes }) => nodes.map(({ target, html }) => `${id}: ${target} ${html.slice(0, 200)}`))
@@ -113,7 +115,7 @@ test.each(DEVICES)('the console on %s has none either', async (_, device) => {
     if (all.length) found[name] = all
   }
   const openMenu = () => device?.isMobile && press(page, 'Abrir menu')
-  await signUp(page, url, ana, invite)
+  await enter(page, url, ana, invite)
   for (const tab of ['Admin', 'Convites', 'Organização']) {
     await openMenu()
     await menu(page, tab)

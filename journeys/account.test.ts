@@ -4,8 +4,10 @@ import { newThread } from './conversation'
 import {
   ana,
   bruno,
+  enter,
   fillSignUp,
   logOut,
+  makeAccount,
   newDevice,
   register,
   signIn,
@@ -147,7 +149,7 @@ test('two windows of one account keep each other’s threads, and are left toget
   const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   const device = await newDevice()
   const left = await device.newPage()
-  await signUp(left, velmora.url, ana, velmora.invite)
+  await enter(left, velmora.url, ana, velmora.invite)
   const right = await device.newPage()
   await right.goto(velmora.url)
   await right.getByTitle('Ana Prado').waitFor()
@@ -200,7 +202,7 @@ test('a full local storage stops neither the sign-up nor the sync', async () => 
 
 test('who signs in on a page that didn’t arrive whole gets in as soon as the rest can be had', async () => {
   const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
-  await signUp(await (await newDevice()).newPage(), velmora.url, ana, velmora.invite)
+  await makeAccount(velmora.url, ana, velmora.invite)
   const page = await (await newDevice()).newPage()
   await page.route('**/assets/inside-*', route => route.abort(), { times: 2 })
   await signIn(page, velmora.url, ana)
@@ -211,7 +213,7 @@ test('a profile keeps what was written without a network, and what another devic
   const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   const device = await newDevice()
   const page = await device.newPage()
-  await signUp(page, velmora.url, ana, velmora.invite)
+  await enter(page, velmora.url, ana, velmora.invite)
   const other = await (await newDevice()).newPage()
   await signIn(other, velmora.url, ana)
   const openProfile = async (page: Page) => {

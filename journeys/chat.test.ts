@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
-import { conversation, newThread, openThread, promptBox, replyEnds, send, useOwnServer } from './conversation'
-import { ana, bruno, logOut, newDevice, type Running, signIn, signUp, startVelmora, temporaryFolder } from './kit'
+import { conversation, newThread, openThread, promptBox, replyEnds, send, stores, useOwnServer } from './conversation'
+import { ana, bruno, enter, logOut, newDevice, type Running, signIn, startVelmora, temporaryFolder } from './kit'
 import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
 
 let api: ScriptedApi
@@ -21,7 +21,7 @@ beforeAll(async () => {
   api = await startScriptedApi()
   service = await start('PRIMEIRA')
   page = await (await newDevice()).newPage()
-  await signUp(page, service.url, ana, service.invite)
+  await enter(page, service.url, ana, service.invite)
   await page.getByTitle('Ana Prado').waitFor()
 })
 
@@ -98,7 +98,7 @@ test('Stop keeps what had arrived, as it is, and hangs up at the model', async (
   const replies = () => api.asked.filter(one => one.body.stream).length
   const before = replies()
   await promptBox(page).press('Enter')
-  await expect.poll(replies, { timeout: 10_000 }).toBe(before + 1)
+  await expect.poll(replies).toBe(before + 1)
   await page.getByTitle('Parar a resposta da IA').click()
   await reads('Resposta interrompida antes de começar. Envie de novo quando quiser.')
 })
@@ -162,11 +162,13 @@ test('a reply ends in the thread that asked, whatever is open by then, and is na
   await reads('O começo')
   await newThread(page, 'Viagem')
   await send(page, 'Pergunta da segunda')
-  const notice = page.getByText('A thread "Receitas" ainda está sendo respondida. Clique aqui para abrir.')
-  await notice.waitFor()
+  await page.getByText('A thread "Receitas" ainda está sendo respondida. Clique aqui para abrir.').click()
+  await reads('O começo')
+  await openThread(page, 'Viagem')
   asked.say(' e o fim.')
   asked.end()
-  await notice.click()
+  await expect.poll(() => stores(page, 'O começo e o fim.')).toBe(true)
+  await openThread(page, 'Receitas')
   await reads('O começo e o fim.')
   await replyEnds(page)
   await expect.poll(all).not.toContain('segunda')
@@ -180,21 +182,6 @@ test('a reply ends in the thread that asked, whatever is open by then, and is na
   await expect.poll(all).not.toContain('O começo')
 })
 
-/** Whether this device's database holds a text. */
-const isStored = (text: string) =>
-  page.evaluate(
-    text =>
-      new Promise<boolean>(done => {
-        const opening = indexedDB.open('Pendrel')
-        opening.onsuccess = () => {
-          const reading = opening.result.transaction('kv').objectStore('kv').getAll()
-          reading.onsuccess = () => done(JSON.stringify(reading.result).includes(text))
-          opening.result.close()
-        }
-      }),
-    text,
-  )
-
 test('a reload in the middle keeps what had arrived, says so, and the person asks again', async () => {
   // Nothing but the answer itself has this thread stored: no sync, above all.
   await useOwnServer(page, api)
@@ -202,7 +189,7 @@ test('a reload in the middle keeps what had arrived, says so, and the person ask
   const half = answersHalf('Metade da resposta')
   await send(page, 'Pergunta longa')
   await half
-  await expect.poll(() => isStored('Metade da resposta'), { timeout: 10_000 }).toBe(true)
+  await expect.poll(() => stores(page, 'Metade da resposta')).toBe(true)
   await page.reload()
   await reads('Metade da resposta')
   await reads('Resposta interrompida.')
@@ -303,7 +290,7 @@ test('a logout in the middle leaves the reply with its account, and the next acc
   await logOut(page)
   await asked.hungUp
   api.answer = says('Olá, Bruno.')
-  await signUp(page, service.url, bruno, service.invite)
+  await enter(page, service.url, bruno, service.invite)
   await newThread(page, 'Do Bruno')
   await send(page, 'Oi')
   await reads('Olá, Bruno.')

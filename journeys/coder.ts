@@ -1,15 +1,20 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import type { Page } from 'playwright-core'
 import { findOpencode } from '../desktop/engine/opencode'
 import { fillSignUp, type Person } from './kit'
 import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
-import { newComputer } from './window'
+import { type Computer, type Desktop, newComputer } from './window'
 
 /** Opens the coding screen with our own engine. */
 export const OURS = findOpencode() ? 'Laboratório/Agente' : 'Código/Terminal'
 
-type Step = (asked: Asked) => unknown
+/** The outside engine, on a machine that lacks it: one of ours that speaks as it does. */
+export const OUTSIDE: Record<string, string> = findOpencode()
+  ? {}
+  : { opencode: `exec '${process.execPath}' '${resolve('journeys/opencode.mjs')}' "$@"` }
+
+export type Step = (asked: Asked) => unknown
 
 /** A model that does what is planned for a prompt, call by call. Each step but the last calls tools. */
 export const startPlannedModel = async () => {
@@ -27,6 +32,8 @@ export const startPlannedModel = async () => {
 /** Somebody at the coding screen of their own computer. */
 export interface Coder {
   page: Page
+  computer: Computer
+  desktop: Desktop
   /** Makes a folder and opens it as a project. */
   open(name: string, files?: Record<string, string>): Promise<string>
   ask(text: string): Promise<void>
@@ -44,15 +51,17 @@ export const modelsOf = (api: ScriptedApi) => ({
 export const startCoder = async (
   person: Person,
   environment: Record<string, string>,
-  invite?: string,
+  { invite, programs }: { invite?: string; programs?: Record<string, string> } = {},
 ): Promise<Coder> => {
-  const computer = await newComputer(environment)
+  const computer = await newComputer(environment, programs)
   const desktop = await computer.start()
   const { page } = desktop
   await fillSignUp(page, person, invite ?? (await desktop.invite()))
   await page.getByTitle(person.name).waitFor()
   return {
     page,
+    computer,
+    desktop,
     async open(name, files = {}) {
       const folder = join(computer.home, name)
       mkdirSync(folder, { recursive: true })

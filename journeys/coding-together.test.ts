@@ -14,8 +14,7 @@ beforeAll(async () => {
   plans = model.plans
   const service = await startVelmora({ ...modelsOf(model.api), VELMORA_DATA: temporaryFolder() })
   const environment = { VELMORA_SERVICE: service.url }
-  host = await startCoder(ana, environment, service.invite)
-  colleague = await startCoder(bruno, environment, service.invite)
+  ;[host, colleague] = await Promise.all([ana, bruno].map(one => startCoder(one, environment, service)))
   colleague.page.on('websocket', socket => socket.on('framereceived', ({ payload }) => void (heard += payload)))
   await colleague.page.reload()
   await colleague.page.getByTitle('Bruno Melo').waitFor()

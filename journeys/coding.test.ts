@@ -1,54 +1,34 @@
 import { spawnSync } from 'node:child_process'
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
-import { findOpencode } from '../desktop/engine/opencode'
+import { type Coder, modelsOf, OUTSIDE, type Step, startCoder, startPlannedModel } from './coder'
 import { ana, bruno, fillSignUp, logOut } from './kit'
-import { type Asked, calls, type ScriptedApi, says, startScriptedApi } from './scripted-api'
-import { type Computer, type Desktop, newComputer } from './window'
+import { calls, type ScriptedApi, says } from './scripted-api'
+import type { Computer, Desktop } from './window'
+
+/** Opens the screen with our own engine, which has this button where there is another one too. */
+const OURS = 'Laboratório/Agente'
 
 let api: ScriptedApi
 let computer: Computer
 let desktop: Desktop
 let page: Page
 
-/** Opens the screen with our own engine. */
-const OURS = findOpencode() ? 'Laboratório/Agente' : 'Código/Terminal'
-
-type Step = (asked: Asked) => unknown
-/** What the model does for a prompt, call by call. Each step but the last calls tools. */
-const plans: Record<string, Step[]> = {}
+let open: Coder['open']
+let idle: Coder['idle']
+/** What the model does for a prompt, call by call. */
+let plans: Record<string, Step[]>
 
 beforeAll(async () => {
-  api = await startScriptedApi()
-  api.answer = asked => {
-    const { messages } = asked.body
-    const since = messages.slice(messages.findLastIndex(({ role }) => role === 'user'))
-    const [, plan = [says('Pronto.')]] = Object.entries(plans).find(([prompt]) => asked.question.includes(prompt)) ?? []
-    return plan[Math.min(since.filter(({ role }) => role === 'assistant').length, plan.length - 1)](asked)
-  }
-  computer = await newComputer({
-    PORT: '0',
-    MODEL_API_NUVEM: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: ['modelo-a', 'modelo-b'] }),
-  })
-  desktop = await computer.start()
-  page = desktop.page
-  await fillSignUp(page, ana, await desktop.invite())
-  await page.getByTitle('Ana Prado').waitFor()
+  const model = await startPlannedModel()
+  ;({ api, plans } = model)
+  const coder = await startCoder(ana, modelsOf(api), { programs: OUTSIDE })
+  ;({ computer, desktop, page, open, idle } = coder)
   await page.getByRole('button', { name: OURS }).click()
 })
 
-/** A folder on the computer, opened as a project. */
-const open = async (name: string, files: Record<string, string> = {}) => {
-  const folder = join(computer.home, name)
-  mkdirSync(folder, { recursive: true })
-  for (const [path, text] of Object.entries(files)) writeFileSync(join(folder, path), text)
-  computer.picks(folder)
-  await page.getByTitle('Escolher pasta').click()
-  await page.getByText('Tudo pronto em').waitFor()
-  return folder
-}
 const project = (name: string) => page.locator('#codeRecentes').getByRole('button', { name }).first()
 const ask = async (text: string) => {
   await page.locator('#codePrompt').fill(text)
@@ -57,8 +37,6 @@ const ask = async (text: string) => {
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const leave = () => page.getByRole('banner').getByRole('button', { name: 'Fechar' }).click()
 const said = (text: string) => page.locator('.said', { hasText: text })
-/** The agent's turn is over. */
-const idle = () => page.locator('#codeTrabalhando').waitFor({ state: 'detached' })
 /** What the model was asked by people, in its order. */
 const prompts = () => [...new Set(api.asked.filter(({ body }) => body.tools).map(({ question }) => question))]
 
@@ -269,25 +247,22 @@ const below = (parent: number): number[] => {
   return children.flatMap(child => [child, ...below(child)])
 }
 
-test.runIf(findOpencode())(
-  'an outside engine that dies ends its turn, and the project goes on with a new one',
-  async () => {
-    await leave()
-    await page.getByRole('button', { name: 'Código/Terminal' }).click()
-    await page.getByText('motor opencode').waitFor({ timeout: 60_000 })
-    plans.Dure = [({ say }) => say('Começo')]
-    await ask('Dure muito')
-    await said('Começo').waitFor()
-    const engine = below(desktop.process.pid!).find(id => /opencode/.test(readFileSync(`/proc/${id}/cmdline`, 'utf8')))!
-    process.kill(engine, 'SIGKILL')
-    await page.getByText('o motor de código encerrou').first().waitFor()
-    await idle()
-    await project('loja').click()
-    await page.getByText('motor opencode').waitFor({ timeout: 60_000 })
-    await ask('Está aí?')
-    await said('Pronto.').last().waitFor()
-  },
-)
+test('an outside engine that dies ends its turn, and the project goes on with a new one', async () => {
+  await leave()
+  await page.getByRole('button', { name: 'Código/Terminal' }).click()
+  await page.getByText('motor opencode').waitFor({ timeout: 60_000 })
+  plans.Dure = [({ say }) => say('Começo')]
+  await ask('Dure muito')
+  await said('Começo').waitFor()
+  const engine = below(desktop.process.pid!).find(id => /opencode/.test(readFileSync(`/proc/${id}/cmdline`, 'utf8')))!
+  process.kill(engine, 'SIGKILL')
+  await page.getByText('o motor de código encerrou').first().waitFor()
+  await idle()
+  await project('loja').click()
+  await page.getByText('motor opencode').waitFor({ timeout: 60_000 })
+  await ask('Está aí?')
+  await said('Pronto.').last().waitFor()
+})
 
 test('a logout ends the agents, and the next account finds no word of them', async () => {
   plans.Continue = [({ say }) => say('Continuo')]

@@ -2,7 +2,18 @@ import type { Page } from 'playwright-core'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { startVendors } from '../service/tasks/kit'
 import { newThread, openThread, promptBox, toGrid } from './conversation'
-import { ana, bruno, logOut, newDevice, type Running, signIn, signUp, startVelmora, temporaryFolder } from './kit'
+import {
+  ana,
+  bruno,
+  enter,
+  logOut,
+  makeAccount,
+  newDevice,
+  type Running,
+  signIn,
+  startVelmora,
+  temporaryFolder,
+} from './kit'
 import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
 
 let api: ScriptedApi
@@ -32,9 +43,7 @@ beforeAll(async () => {
     TASK_TOOLS_URL: vendors.url,
     MODEL_API_A: JSON.stringify({ baseUrl: `${api.url}/v1`, models: ['modelo-a'] }),
   })
-  const page = await (await newDevice()).newPage()
-  await signUp(page, service.url, ana, service.invite)
-  await page.close()
+  await makeAccount(service.url, ana, service.invite)
 })
 beforeEach(() => {
   inThread = says('Resposta da thread.')
@@ -194,7 +203,7 @@ test('a prompt goes to the thread that was open, waits for its turn, and leaves 
 
 test('in English: it prepares a prompt, makes a skill, finds a picture, and stays within what it may do', async () => {
   const page = await (await newDevice()).newPage()
-  await signUp(page, service.url, bruno, service.invite)
+  await enter(page, service.url, bruno, service.invite)
   await newThread(page, 'Poster')
   await promptBox(page).fill('My own words')
   await page.locator('.person .face').click()
@@ -216,9 +225,9 @@ test('in English: it prepares a prompt, makes a skill, finds a picture, and stay
   })
   await request(page, 'Make a skill that keeps answers short')
   await page.locator('#skillsBtn .count', { hasText: '1' }).waitFor()
-  // It had promised something, and was told that nothing came of that.
-  expect(heard.at(-2)!.question).toContain('[SISTEMA]')
   await expect.poll(() => heard.length).toBe(5)
+  // It had promised something, and was told that nothing came of that.
+  expect(heard[3].question).toContain('[SISTEMA]')
   await panel(page).getByRole('button', { name: 'Stop', exact: true }).click()
   answer()
   await card(page, 'Enable skill').getByRole('button', { name: 'Run' }).waitFor()

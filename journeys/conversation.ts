@@ -46,6 +46,23 @@ export const replyEnds = async (page: Page) => {
   await page.getByRole('button', { name: 'Enviar', exact: true }).waitFor()
 }
 
+/** Whether the device holds a text in one of its threads. */
+export const stores = (page: Page, text: string) =>
+  page.evaluate(
+    wanted =>
+      new Promise<boolean>(done => {
+        const opening = indexedDB.open('Pendrel')
+        opening.onsuccess = () => {
+          const all = opening.result.transaction('kv').objectStore('kv').getAll()
+          all.onsuccess = () => {
+            opening.result.close()
+            done(all.result.some(({ value }) => value.includes(wanted)))
+          }
+        }
+      }),
+    text,
+  )
+
 /** Rates an answer. Its other stars show while the pointer is on the row, which may still move. */
 export const rate = (answer: Locator, stars: number) =>
   vi.waitFor(
@@ -53,7 +70,7 @@ export const rate = (answer: Locator, stars: number) =>
       await answer.hover()
       await answer.getByRole('button', { name: `Avaliar com ${stars} de 5` }).click({ timeout: 1000 })
     },
-    { timeout: 15_000 },
+    { timeout: 30_000 },
   )
 
 /** Tells the program where the person's own model server is. */

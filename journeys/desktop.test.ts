@@ -1,10 +1,11 @@
 import { execFileSync, spawnSync } from 'node:child_process'
+import { once } from 'node:events'
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { beforeAll, expect, test, vi } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
 import { conversation, newThread, replyEnds, send } from './conversation'
 import { ana, atTheEnd, fillSignUp, newDevice, signIn, startVelmora, temporaryFolder } from './kit'
 import { calls, type ScriptedApi, says, startScriptedApi } from './scripted-api'
@@ -20,12 +21,16 @@ let page: Page
 let project: string
 
 const MANIFEST = { version: '1.9.0', url: 'https://exemplo.com/velmora-1.9.0' }
+let manifestReads = 0
 
 beforeAll(async () => {
   api = await startScriptedApi()
-  const releases = createServer((_, answer) => answer.end(JSON.stringify(MANIFEST))).listen(0, '127.0.0.1')
+  const releases = createServer((_, answer) => {
+    manifestReads++
+    answer.end(JSON.stringify(MANIFEST))
+  }).listen(0, '127.0.0.1')
   atTheEnd(() => releases.close())
-  await vi.waitUntil(() => releases.address())
+  await once(releases, 'listening')
   computer = await newComputer({
     PORT: '0',
     MODEL_API_NUVEM: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: ['modelo-a'] }),
@@ -227,9 +232,12 @@ test('a newer version is told until the person puts it aside, and an end leaves 
   // The browser's own watchman goes a moment after it.
   await expect.poll(() => runningWith(computer.home)).toBe('')
 
+  manifestReads = 0
   desktop = await computer.start()
   await desktop.page.getByRole('button', { name: /^Abrir: Site da padaria/ }).waitFor()
-  await desktop.page.waitForTimeout(4000)
+  await expect.poll(() => manifestReads).toBe(1)
+  // Its own question was answered before this one is.
+  await desktop.page.evaluate(() => window.velmoraDesktop!.checkUpdate!())
   expect(await desktop.page.locator('#desktopUpdateBar').count()).toBe(0)
 })
 

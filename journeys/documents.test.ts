@@ -10,9 +10,10 @@ import {
   promptBox,
   replyEnds,
   send,
+  stores,
   useOwnServer,
 } from './conversation'
-import { ana, newDevice, signUp, startVelmora, temporaryFolder } from './kit'
+import { ana, drawn, enter, newDevice, startVelmora, temporaryFolder } from './kit'
 import { says, startScriptedApi } from './scripted-api'
 
 const fixture = (name: string): Dropped => ({ name, bytes: readFileSync(`common/extract/fixtures/${name}`) })
@@ -53,7 +54,7 @@ test('three files are dropped and asked about, and the thread still knows them a
     MODEL_API_NUVEM: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'k', models: ['modelo-a'], vision: true }),
   })
   const page = await (await newDevice()).newPage()
-  await signUp(page, service.url, ana, service.invite)
+  await enter(page, service.url, ana, service.invite)
   await newThread(page, 'Contrato')
 
   // The page is closed before the reader has even begun, and goes on at the next start.
@@ -109,8 +110,9 @@ test('three files are dropped and asked about, and the thread still knows them a
   const left = page.locator('.files-panel').getByRole('listitem').filter({ hasText: 'ficha.pdf' })
   await left.getByText('lendo...').waitFor()
   await isReading
-  // The other window hears that the file is stored.
-  await closing.waitForTimeout(500)
+  // Only a file whose place is noted with the thread can be read by another window.
+  await expect.poll(() => stores(page, '_0_ficha.pdf')).toBe(true)
+  await drawn(closing)
   await closing.close()
   await left.getByText(/^~\d+ palavras$/).waitFor()
 })
@@ -127,7 +129,7 @@ test('files of a Vault thread are read, asked about and analysed, and nothing of
     if (!request.url().startsWith(own.url)) sent.push(`${request.url()} ${request.postData() ?? ''}`)
   })
   page.on('websocket', socket => socket.on('framesent', ({ payload }) => sent.push(String(payload))))
-  await signUp(page, service.url, ana, service.invite)
+  await enter(page, service.url, ana, service.invite)
   await useOwnServer(page, own)
 
   own.answer = says('Entendi o documento.')

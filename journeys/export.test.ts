@@ -3,7 +3,7 @@ import { pathToFileURL } from 'node:url'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import { conversation, newThread, openThread, replyEnds, send } from './conversation'
-import { ana, bruno, newDevice, type Running, signUp, startVelmora, temporaryFolder } from './kit'
+import { ana, bruno, enter, newDevice, type Running, startVelmora, temporaryFolder } from './kit'
 import { type ScriptedApi, says, startScriptedApi } from './scripted-api'
 
 let api: ScriptedApi
@@ -18,7 +18,7 @@ beforeAll(async () => {
     MODEL_API_NUVEM: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: ['modelo-a'] }),
   })
   page = await (await newDevice()).newPage()
-  await signUp(page, service.url, ana, service.invite)
+  await enter(page, service.url, ana, service.invite)
 })
 
 const reads = (where: Page, text: string) => conversation(where).getByText(text).first().waitFor()
@@ -119,7 +119,7 @@ test('a thread leaves as one page that opens from disk, with its pictures, code 
 
 test('another account takes the page in and reads on', async () => {
   const other = await (await newDevice()).newPage()
-  await signUp(other, service.url, bruno, service.invite)
+  await enter(other, service.url, bruno, service.invite)
   await newThread(other, 'Minha viagem')
   api.answer = asked =>
     says(asked.question.includes('conversa exportada') ? '- Três dias em Lisboa' : 'Então, o quarto dia.')(asked)

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import { newThread } from './conversation'
-import { ana, newDevice, signIn, signUp, startVelmora, temporaryFolder } from './kit'
+import { ana, enter, newDevice, signIn, startVelmora, temporaryFolder } from './kit'
 
 let page: Page
 
@@ -16,7 +16,7 @@ const elsewhere = () => page.evaluate(() => document.querySelector<HTMLElement>(
 beforeAll(async () => {
   const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   page = await (await newDevice()).newPage()
-  await signUp(page, velmora.url, ana, velmora.invite)
+  await enter(page, velmora.url, ana, velmora.invite)
   for (const name of ['Viagem', 'Reforma', 'Contrato']) {
     await newThread(page, name)
     await side('Threads').first().click()

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import { conversation, newThread, promptBox, replyEnds, send } from './conversation'
-import { ana, cutOff, newDevice, type Running, signIn, signUp, startVelmora, temporaryFolder } from './kit'
+import { ana, cutOff, enter, newDevice, type Running, signIn, startVelmora, temporaryFolder } from './kit'
 import { says, startScriptedApi } from './scripted-api'
 
 let service: Running
@@ -17,7 +17,7 @@ beforeAll(async () => {
   })
   host = await (await newDevice()).newPage()
   guest = await (await newDevice()).newPage()
-  await signUp(host, service.url, ana, service.invite)
+  await enter(host, service.url, ana, service.invite)
 })
 
 const reads = (page: Page, text: string) => conversation(page).getByText(text).first().waitFor()

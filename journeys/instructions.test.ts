@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import { startVendors } from '../service/tasks/kit'
 import { newThread, replyEnds, send } from './conversation'
-import { ana, newDevice, signUp, startVelmora, temporaryFolder } from './kit'
+import { ana, enter, newDevice, startVelmora, temporaryFolder } from './kit'
 import { type ScriptedApi, says, startScriptedApi } from './scripted-api'
 
 const vendors = await startVendors({
@@ -17,7 +17,7 @@ beforeAll(async () => {
   api = await startScriptedApi()
   const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder(), TASK_TOOLS_URL: vendors.url })
   page = await (await newDevice()).newPage()
-  await signUp(page, velmora.url, ana, velmora.invite)
+  await enter(page, velmora.url, ana, velmora.invite)
 })
 
 const press = (name: string) => page.getByRole('button', { name, exact: true }).click()

@@ -4,7 +4,7 @@ import { readSettings } from '../service/settings'
 import { startService } from '../service/start'
 import { startVendors } from '../service/tasks/kit'
 import { newThread, openThread } from './conversation'
-import { ana, atTheEnd, bruno, newDevice, signUp, temporaryFolder } from './kit'
+import { ana, atTheEnd, bruno, enter, newDevice, temporaryFolder } from './kit'
 
 const vendors = await startVendors({ 'POST hooks.slack.com/services/T': 'ok' })
 const settings = readSettings({
@@ -25,8 +25,8 @@ test('a colleague is asked into a room with one click, and comes in with another
   await service.backend.live.update({ 'invites/ACME': { active: true, role: 'member', orgId: 'acme' } })
   const host = await (await newDevice()).newPage()
   const colleague = await (await newDevice()).newPage()
-  await signUp(host, service.url, ana, 'ACME')
-  await signUp(colleague, service.url, bruno, 'ACME')
+  await enter(host, service.url, ana, 'ACME')
+  await enter(colleague, service.url, bruno, 'ACME')
 
   await newThread(host, 'Orçamento')
   await startRoom(host)
@@ -50,7 +50,7 @@ test('a colleague is asked into a room with one click, and comes in with another
 
 test("an invitation goes into the team's channel once its webhook is known", async () => {
   const host = await (await newDevice()).newPage()
-  await signUp(host, service.url, { ...ana, email: 'outra@exemplo.com' }, 'ACME')
+  await enter(host, service.url, { ...ana, email: 'outra@exemplo.com' }, 'ACME')
   await newThread(host, 'Nomes')
   await startRoom(host)
   const dialog = host.getByRole('dialog')

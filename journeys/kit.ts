@@ -1,6 +1,6 @@
 import { type Browser, type BrowserContext, chromium, type Locator, type Page } from 'playwright-core'
 import { expect } from 'vitest'
-import { findBrowser } from '../service/browser'
+import { findBrowser, findProgram } from '../service/browser'
 import { atTheEnd, type Running, startOne } from './ground'
 
 export { atTheEnd, type Running, temporaryFolder } from './ground'
@@ -13,8 +13,9 @@ export const startVelmora = async (environment: Record<string, string> = {}): Pr
     ? (await import('./copies/several')).startSeveral(environment, COPIES)
     : startOne(environment)
 
+/** The same browser without the menus and bars of its windows takes half the time, where the machine has it. */
 const browserPath = () => {
-  const path = findBrowser()
+  const path = findProgram('chromium-headless-shell') ?? findBrowser()
   if (!path) throw new Error('The journeys need Chromium on the PATH (Debian: apt-get install chromium).')
   return path
 }
@@ -127,14 +128,39 @@ export const register = async (page: Page, person: Person, invite: string) => {
   await fillSignUp(page, person, invite)
   const { localId, idToken } = await (await account).json()
   await skipQuestions(page)
-  const profile = new URL(`/users/${localId}/profile.json?auth=${idToken}`, page.url())
-  await page.request.patch(String(profile), { data: { toured: true } })
+  await tellProfile(page.url(), localId, idToken, { toured: true })
   await inside(page)
 }
 
 export const signUp = async (page: Page, url: string, person: Person, invite: string) => {
   await page.goto(url)
   await register(page, person, invite)
+}
+
+const ask = async (url: URL, body: object, token = '', method = 'POST') => {
+  const headers = { 'content-type': 'application/json', ...(token && { authorization: `Bearer ${token}` }) }
+  const answer = await fetch(url, { method, headers, body: JSON.stringify(body) })
+  if (!answer.ok) throw new Error(`${url.pathname} answered ${answer.status}: ${await answer.text()}`)
+  return answer.json()
+}
+
+const tellProfile = (service: string, uid: string, token: string, fields: object) =>
+  ask(new URL(`/users/${uid}/profile.json?auth=${token}`, service), fields, '', 'PATCH')
+
+/** Makes an account, as if its person had answered the first questions and taken the tour some time ago. */
+export const makeAccount = async (service: string, { name, email, password }: Person, invite: string) => {
+  const credentials = { email, password, returnSecureToken: true }
+  const accounts = new URL('/identitytoolkit.googleapis.com/v1/accounts:signUp', service)
+  const { localId, idToken } = await ask(accounts, credentials)
+  const profile = { name, nickname: name, lang: 'pt', country: 'BR', onboarded: true, toured: true }
+  await tellProfile(service, localId, idToken, profile)
+  await ask(new URL('/claim-invite', service), { code: invite }, idToken)
+}
+
+/** Brings in somebody new, for journeys that are about what comes after the sign-up. */
+export const enter = async (page: Page, url: string, person: Person, invite: string) => {
+  await makeAccount(url, person, invite)
+  await signIn(page, url, person)
 }
 
 export const signIn = async (page: Page, url: string, person: Person) => {

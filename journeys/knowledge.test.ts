@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { conversation, dropFiles, newThread, openThread, replyEnds, send } from './conversation'
-import { ana, newDevice, signUp, startVelmora, temporaryFolder } from './kit'
+import { ana, enter, newDevice, startVelmora, temporaryFolder } from './kit'
 import { type Asked, says, startScriptedApi } from './scripted-api'
 
 /** What a model makes of a part of any document. */
@@ -62,7 +62,7 @@ test('a thread learns from a dropped PDF, answers from it, shares it with anothe
     MODEL_API_COMUM: JSON.stringify({ baseUrl: `${api.url}/v1`, models: api.models }),
   })
   const page = await (await newDevice()).newPage()
-  await signUp(page, service.url, ana, service.invite)
+  await enter(page, service.url, ana, service.invite)
   let goOn = () => {}
   const seen = new Promise<void>(done => {
     goOn = done
@@ -156,7 +156,7 @@ test('a document on its way into a base arrives there although the page is reloa
     MODEL_API_COMUM: JSON.stringify({ baseUrl: `${api.url}/v1`, models: api.models }),
   })
   const page = await (await newDevice()).newPage()
-  await signUp(page, service.url, ana, service.invite)
+  await enter(page, service.url, ana, service.invite)
   await newThread(page, 'Condomínio')
   const file = page.locator('.files-panel').getByRole('listitem')
   const take = async (name: string) => {
@@ -215,7 +215,7 @@ test('a Vault thread learns from a document by its own model server, and only an
     if (request.url().startsWith(service.url)) sent.push(`${request.url()} ${request.postData() ?? ''}`)
   })
   page.on('websocket', socket => socket.on('framesent', ({ payload }) => sent.push(String(payload))))
-  await signUp(page, service.url, ana, service.invite)
+  await enter(page, service.url, ana, service.invite)
   await page.getByRole('button', { name: 'Configurações' }).click()
   await page.getByRole('tab', { name: 'Servidor local' }).click()
   await page.getByLabel('Endereço do servidor local').fill(own.url)

@@ -1,7 +1,17 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { conversation, newThread, replyEnds, send } from './conversation'
-import { ana, bruno, newDevice, type Person, type Running, signUp, startVelmora, temporaryFolder } from './kit'
+import {
+  ana,
+  bruno,
+  enter,
+  makeAccount,
+  newDevice,
+  type Person,
+  type Running,
+  startVelmora,
+  temporaryFolder,
+} from './kit'
 import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
 
 let api: ScriptedApi
@@ -31,7 +41,7 @@ beforeAll(async () => {
       nativeSearch: true,
     }),
   })
-  await signUp(await (await newDevice()).newPage(), service.url, ana, service.invite)
+  await makeAccount(service.url, ana, service.invite)
   const { idToken } = await signInAs(ana)
   administer = async (path, body) => {
     const answer = await fetch(`${service.url}/admin/${path}`, {
@@ -44,7 +54,7 @@ beforeAll(async () => {
   }
   const { code } = await administer('invite-create', { code: 'BRUNO', role: 'domestic' })
   page = await (await newDevice()).newPage()
-  await signUp(page, service.url, bruno, code)
+  await enter(page, service.url, bruno, code)
   uid = (await signInAs(bruno)).localId
 })
 

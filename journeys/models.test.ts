@@ -2,7 +2,7 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
-import { ana, newDevice, type Running, signUp, startVelmora, temporaryFolder } from './kit'
+import { ana, enter, newDevice, type Running, startVelmora, temporaryFolder } from './kit'
 import { type ScriptedApi, startScriptedApi } from './scripted-api'
 
 const KEY = 'sk-a-chave-secreta-da-ana'
@@ -19,7 +19,7 @@ beforeAll(async () => {
   velmora = await startVelmora({ VELMORA_DATA: data, MODEL_LIST_SECONDS: '1' })
   page = await (await newDevice()).newPage()
   page.on('response', response => answers.push(response.text().catch(() => '')))
-  await signUp(page, velmora.url, ana, velmora.invite)
+  await enter(page, velmora.url, ana, velmora.invite)
 })
 
 const settings = async (tab: string) => {

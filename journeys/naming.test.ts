@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import { conversation, newThread, openThread, promptBox, replyEnds, send, useOwnServer } from './conversation'
-import { ana, newDevice, type Running, signUp, startVelmora, temporaryFolder } from './kit'
+import { ana, enter, newDevice, type Running, startVelmora, temporaryFolder } from './kit'
 import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
 
 let api: ScriptedApi
@@ -27,7 +27,7 @@ beforeAll(async () => {
     MODEL_API_NUVEM: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: ['modelo-a'] }),
   })
   page = await (await newDevice()).newPage()
-  await signUp(page, service.url, ana, service.invite)
+  await enter(page, service.url, ana, service.invite)
 })
 
 const title = () => page.getByLabel('Título da thread').inputValue()

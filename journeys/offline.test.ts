@@ -6,7 +6,7 @@ import { join, resolve } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { newThread } from './conversation'
-import { ana, newDevice, signUp, startVelmora, temporaryFolder } from './kit'
+import { ana, enter, newDevice, startVelmora, temporaryFolder } from './kit'
 
 const DIST = process.env.VELMORA_DIST ?? 'dist'
 
@@ -67,7 +67,7 @@ test('the program starts without a network, and a new version comes with the nex
   const first = await startVelmora({ VELMORA_DATA })
   const device = await newDevice({ serviceWorkers: 'allow' })
   const page = await device.newPage()
-  await signUp(page, first.url, ana, first.invite)
+  await enter(page, first.url, ana, first.invite)
   await newThread(page, 'Feita na rede')
   await expect.poll(async () => (await versions(page)).length).toBe(1)
   const old = await script(page)

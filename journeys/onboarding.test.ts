@@ -147,6 +147,8 @@ test('in another language the questions are answered with the keyboard, and the 
   const other = await (await newDevice()).newPage()
   await signIn(other, velmora.url, bruno)
   await other.getByTitle('Bruno Melo').waitFor()
+  // By then it is known what the account was asked; the tour would begin within a second.
+  await other.getByRole('button', { name: 'Admin', exact: true }).waitFor()
   await other.waitForTimeout(1000)
   expect(await other.locator('#onbOverlay, #onbTour').count()).toBe(0)
 })

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { conversation, newThread, openThread, promptBox, replyEnds, send, toGrid } from './conversation'
-import { ana, newDevice, signUp, startVelmora, temporaryFolder } from './kit'
+import { ana, enter, newDevice, startVelmora, temporaryFolder } from './kit'
 
 test.each([
   ['a computer', {}],
@@ -8,7 +8,7 @@ test.each([
 ])('on %s, the chat of the start screen becomes a thread with its first prompt', async (_, device) => {
   const service = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   const page = await (await newDevice(device)).newPage()
-  await signUp(page, service.url, ana, service.invite)
+  await enter(page, service.url, ana, service.invite)
   const isPhone = 'isMobile' in device
   const show = async () => isPhone && (await page.getByRole('button', { name: 'Chat aberto' }).click())
   const reads = (text: string) => conversation(page).getByText(text, { exact: true }).first().waitFor()

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { newThread } from './conversation'
-import { ana, newDevice, signUp, startVelmora, temporaryFolder } from './kit'
+import { ana, enter, newDevice, startVelmora, temporaryFolder } from './kit'
 
 const edges = (page: Page) =>
   page.evaluate(() => {
@@ -12,7 +12,7 @@ const edges = (page: Page) =>
 test('the right panel is as wide as the person makes it, and the thread’s buttons end beside it', async () => {
   const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   const page = await (await newDevice()).newPage()
-  await signUp(page, velmora.url, ana, velmora.invite)
+  await enter(page, velmora.url, ana, velmora.invite)
   await newThread(page, 'Larga')
   const divider = page.getByRole('separator', { name: 'Arraste para redimensionar' })
   const own = (await edges(page)).panel

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { newThread, openThread } from './conversation'
-import { ana, newDevice, signUp, startVelmora, temporaryFolder } from './kit'
+import { ana, enter, newDevice, startVelmora, temporaryFolder } from './kit'
 
 /** The picture in the open thread, once it is whole. */
 const picture = async (page: Page) => {
@@ -17,7 +17,7 @@ test.each([
   const service = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   const context = await newDevice(device)
   const page = await context.newPage()
-  await signUp(page, service.url, ana, service.invite)
+  await enter(page, service.url, ana, service.invite)
   await newThread(page, 'Capa do livro')
 
   await page.getByTitle(/^Configurações da IA/).click()

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { startVendors } from '../service/tasks/kit'
 import { conversation, newThread, replyEnds, send } from './conversation'
-import { ana, newDevice, signUp, startVelmora, temporaryFolder } from './kit'
+import { ana, enter, newDevice, startVelmora, temporaryFolder } from './kit'
 import { startScriptedApi } from './scripted-api'
 
 test('what the platform’s instructions say and what the web knows reach the next answer', async () => {
@@ -19,7 +19,7 @@ test('what the platform’s instructions say and what the web knows reach the ne
     MODEL_API_X: JSON.stringify({ baseUrl: `${api.url}/v1`, models: api.models, shared: true }),
   })
   const page = await (await newDevice()).newPage()
-  await signUp(page, url, ana, invite)
+  await enter(page, url, ana, invite)
   await page.getByRole('button', { name: 'Admin', exact: true }).click()
   await page.getByRole('navigation').getByRole('button', { name: 'Plataforma' }).click()
   await page.getByRole('button', { name: 'Instruções & apps' }).click()

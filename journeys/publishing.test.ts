@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import { conversation, newThread, replyEnds, send } from './conversation'
-import { ana, newDevice, type Running, signUp, startVelmora, temporaryFolder } from './kit'
+import { ana, enter, newDevice, type Running, startVelmora, temporaryFolder } from './kit'
 import { says, startScriptedApi } from './scripted-api'
 
 let service: Running
@@ -18,7 +18,7 @@ beforeAll(async () => {
   })
   page = await (await newDevice()).newPage()
   reader = await (await newDevice({ locale: 'en-GB' })).newPage()
-  await signUp(page, service.url, ana, service.invite)
+  await enter(page, service.url, ana, service.invite)
 })
 
 const ask = async (text: string) => {

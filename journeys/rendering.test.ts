@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import { conversation, newThread, openThread, promptBox, rate, replyEnds, send } from './conversation'
-import { ana, newDevice, signUp, startVelmora, temporaryFolder } from './kit'
+import { ana, enter, newDevice, startVelmora, temporaryFolder } from './kit'
 import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
 
 let api: ScriptedApi
@@ -15,7 +15,7 @@ beforeAll(async () => {
   })
   const device = await newDevice({ permissions: ['clipboard-read', 'clipboard-write'] })
   page = await device.newPage()
-  await signUp(page, service.url, ana, service.invite)
+  await enter(page, service.url, ana, service.invite)
 })
 
 const F = '```'

@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
-import { ana, bruno, newDevice, signUp, startVelmora, temporaryFolder } from './kit'
+import { ana, bruno, enter, newDevice, startVelmora, temporaryFolder } from './kit'
 
 test('somebody reports an error with a picture, and whoever runs the platform looks at it, settles it and deletes it', async () => {
   const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   const admin = await (await newDevice()).newPage()
-  await signUp(admin, velmora.url, ana, velmora.invite)
+  await enter(admin, velmora.url, ana, velmora.invite)
   const page = await (await newDevice()).newPage()
-  await signUp(page, velmora.url, bruno, velmora.invite)
+  await enter(page, velmora.url, bruno, velmora.invite)
 
   const toast = page.locator('#coopToast')
   await page.getByRole('button', { name: 'Reportar um erro' }).click()

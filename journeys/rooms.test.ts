@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { conversation, newThread, promptBox, replyEnds, send, toGrid } from './conversation'
-import { ana, bruno, cutOff, newDevice, type Person, type Running, signUp, startVelmora, temporaryFolder } from './kit'
+import { ana, bruno, cutOff, enter, newDevice, type Person, type Running, startVelmora, temporaryFolder } from './kit'
 import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
 
 vi.setConfig({ testTimeout: 240_000, hookTimeout: 180_000 })
@@ -21,9 +21,9 @@ beforeAll(async () => {
     MODEL_API_UMA: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: ['modelo-a'] }),
   })
   ;[host, second, third] = await Promise.all([1, 2, 3].map(async () => (await newDevice()).newPage()))
-  await signUp(host, service.url, ana, service.invite)
-  await signUp(second, service.url, bruno, service.invite)
-  await signUp(third, service.url, carla, service.invite)
+  await enter(host, service.url, ana, service.invite)
+  await enter(second, service.url, bruno, service.invite)
+  await enter(third, service.url, carla, service.invite)
 })
 
 const reads = (page: Page, text: string | RegExp) => conversation(page).getByText(text).first().waitFor()

@@ -1,6 +1,6 @@
 import type { BrowserContext, Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
-import { ana, newDevice, signIn, signUp, startVelmora, temporaryFolder } from './kit'
+import { ana, enter, newDevice, signIn, startVelmora, temporaryFolder } from './kit'
 
 let home: BrowserContext
 let desk: Page
@@ -10,7 +10,7 @@ beforeAll(async () => {
   const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   home = await newDevice()
   desk = await home.newPage()
-  await signUp(desk, velmora.url, ana, velmora.invite)
+  await enter(desk, velmora.url, ana, velmora.invite)
   phone = await (await newDevice()).newPage()
   await signIn(phone, velmora.url, ana)
 })

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import type { BrowserContext, Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import { conversation, newThread, rate, replyEnds, send } from './conversation'
-import { ana, bruno, logOut, newDevice, type Running, signIn, signUp, startVelmora, temporaryFolder } from './kit'
+import { ana, bruno, enter, logOut, newDevice, type Running, signIn, startVelmora, temporaryFolder } from './kit'
 import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
 
 let api: ScriptedApi
@@ -22,7 +22,7 @@ beforeAll(async () => {
   })
   home = await newDevice()
   desk = await home.newPage()
-  await signUp(desk, velmora.url, ana, velmora.invite)
+  await enter(desk, velmora.url, ana, velmora.invite)
   await newThread(desk, 'Plano')
 })
 
@@ -162,7 +162,7 @@ test('skills go to another account as a file, and nothing else does', async () =
   await logOut(desk)
 
   await desk.reload()
-  await signUp(desk, velmora.url, bruno, velmora.invite)
+  await enter(desk, velmora.url, bruno, velmora.invite)
   await newThread(desk, 'De Bruno')
   await openSkills(desk)
   await desk.getByText('Nenhuma ainda. Crie a primeira').waitFor()

@@ -1,8 +1,8 @@
 import { readFile } from 'node:fs/promises'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
-import { conversation, newThread, openThread, replyEnds, send } from './conversation'
-import { ana, newDevice, type Running, signIn, signUp, startVelmora, temporaryFolder } from './kit'
+import { conversation, newThread, openThread, replyEnds, send, stores } from './conversation'
+import { ana, enter, newDevice, type Running, signIn, startVelmora, temporaryFolder } from './kit'
 import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
 
 const card = (page: Page) => page.locator('.estrutura-card')
@@ -30,7 +30,7 @@ const download = async (page: Page, button: string) => {
 
 test('a plan is asked for, edited, carried out by branch and as a whole, and its trail is kept as a page', async () => {
   const page = await (await newDevice()).newPage()
-  await signUp(page, service.url, ana, service.invite)
+  await enter(page, service.url, ana, service.invite)
   const plan = {
     resumo: 'Comparar os canais',
     ramos: [{ nome: 'Público', detalhe: 'Quem lê' }, { nome: 'Canais' }],
@@ -47,7 +47,7 @@ test('a plan is asked for, edited, carried out by branch and as a whole, and its
   await card(page).getByLabel('Próximo passo sugerido').fill('Escolher o canal')
   // Leaving the field saves it.
   await card(page).getByTitle('Nome do ramo').first().focus()
-  await page.waitForTimeout(300)
+  for (const text of ['Parcerias', 'Escolher o canal']) await expect.poll(() => stores(page, text)).toBe(true)
   await page.reload()
   await expect.poll(() => branchNames(page)).toEqual(['Público', 'Parcerias'])
 

@@ -1,7 +1,7 @@
 import type { BrowserContext, Page } from 'playwright-core'
-import { beforeAll, expect, test } from 'vitest'
-import { conversation, newThread, openThread, replyEnds, send } from './conversation'
-import { ana, bruno, logOut, newDevice, type Running, signIn, signUp, startVelmora, temporaryFolder } from './kit'
+import { beforeAll, expect, test, vi } from 'vitest'
+import { conversation, newThread, openThread, replyEnds, send, stores } from './conversation'
+import { ana, bruno, enter, logOut, newDevice, type Running, signIn, startVelmora, temporaryFolder } from './kit'
 import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
 
 let api: ScriptedApi
@@ -18,13 +18,10 @@ beforeAll(async () => {
   })
   home = await newDevice()
   desk = await home.newPage()
-  await signUp(desk, velmora.url, ana, velmora.invite)
+  await enter(desk, velmora.url, ana, velmora.invite)
   phone = await (await newDevice()).newPage()
   await signIn(phone, velmora.url, ana)
 })
-
-/** Changes wait a moment before they go up. */
-const SOON = { timeout: 10_000 }
 
 const card = (page: Page, name: string) => page.getByRole('article', { name, exact: true })
 const back = (page: Page) => page.getByRole('button', { name: 'Voltar', exact: true }).first().click()
@@ -51,7 +48,7 @@ test('a conversation goes on at the other device, and both see what either does'
   await send(phone, 'Só isso?')
   await reads(desk, 'E botas.')
   await rename(phone, 'Viagem de julho')
-  await expect.poll(() => desk.getByLabel('Título da thread').inputValue(), SOON).toBe('Viagem de julho')
+  await expect.poll(() => desk.getByLabel('Título da thread').inputValue()).toBe('Viagem de julho')
 })
 
 test('what was written at both without a connection is joined when it is back', async () => {
@@ -64,33 +61,18 @@ test('what was written at both without a connection is joined when it is back', 
   for (const page of [desk, phone]) {
     await reads(page, 'Pergunta da mesa')
     await reads(page, 'Pergunta do telefone')
-    await expect.poll(() => page.getByLabel('Título da thread').inputValue(), SOON).toBe('Viagem de inverno')
+    await expect.poll(() => page.getByLabel('Título da thread').inputValue()).toBe('Viagem de inverno')
   }
-  await expect.poll(() => conversation(phone).innerText(), SOON).toBe(await conversation(desk).innerText())
+  const [here, there] = [desk, phone].map(page => () => conversation(page).innerText())
+  // Either may still take in what the other one has.
+  await vi.waitFor(async () => expect(await here()).toBe(await there()), { timeout: 30_000 })
 })
-
-/** Whether the device holds a text in one of its threads. */
-const stores = (page: Page, text: string) =>
-  page.evaluate(
-    wanted =>
-      new Promise<boolean>(done => {
-        const opening = indexedDB.open('Pendrel')
-        opening.onsuccess = () => {
-          const all = opening.result.transaction('kv').objectStore('kv').getAll()
-          all.onsuccess = () => {
-            opening.result.close()
-            done(all.result.some(({ value }) => value.includes(wanted)))
-          }
-        }
-      }),
-    text,
-  )
 
 test('a thread that is renamed in the last moment is so everywhere, though its window has closed', async () => {
   await rename(desk, 'Viagem de outono')
   await expect.poll(() => stores(desk, 'Viagem de outono'), { interval: 5 }).toBe(true)
   await desk.close({ runBeforeUnload: true })
-  await expect.poll(() => phone.getByLabel('Título da thread').inputValue(), SOON).toBe('Viagem de outono')
+  await expect.poll(() => phone.getByLabel('Título da thread').inputValue()).toBe('Viagem de outono')
   desk = await home.newPage()
   await desk.goto(velmora.url)
 })
@@ -149,10 +131,15 @@ test('two windows of one browser show the same', async () => {
   await desk.bringToFront()
   await back(desk)
   await remove(desk, 'Depois')
-  // The other window takes note, and goes on for now.
-  await desk.waitForTimeout(5000)
+  // The other window takes note, and goes on for now: what came after the deletion is there already.
+  await newThread(desk, 'Mais tarde')
+  await second.getByRole('button', { name: 'Threads recentes' }).click()
+  await second.locator('#threadSubmenu').getByText('Mais tarde').waitFor()
+  await reads(second, 'Ainda')
   asked.end()
   await second.getByText('A thread "Depois" foi excluída').waitFor()
+  await back(desk)
+  await card(desk, 'Mais tarde').waitFor()
   expect(await card(desk, 'Depois').count()).toBe(0)
   await second.close()
 })
@@ -177,7 +164,7 @@ test('what one account had not sent yet waits for it, and never lands in the nex
   await rename(phone, 'Contas da Ana')
   await phone.context().setOffline(false)
   await logOut(phone)
-  await signUp(phone, velmora.url, bruno, velmora.invite)
+  await enter(phone, velmora.url, bruno, velmora.invite)
   await newThread(phone, 'Do Bruno')
   await back(phone)
   await card(phone, 'Do Bruno').waitFor()

@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import { refuses, startVendors } from '../service/tasks/kit'
 import { conversation, newThread, openThread, replyEnds, send, useOwnServer } from './conversation'
-import { ana, newDevice, type Running, signUp, startVelmora, temporaryFolder } from './kit'
+import { ana, enter, newDevice, type Running, startVelmora, temporaryFolder } from './kit'
 import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
 
 let api: ScriptedApi
@@ -57,7 +57,7 @@ beforeAll(async () => {
     MODEL_API_TESTE: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: ['modelo-a'] }),
   })
   page = await (await newDevice()).newPage()
-  await signUp(page, velmora.url, ana, velmora.invite)
+  await enter(page, velmora.url, ana, velmora.invite)
 })
 
 const card = () => conversation(page).locator('.task-card').last()

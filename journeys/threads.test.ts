@@ -2,14 +2,14 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
-import { ana, atTheEnd, newDevice, signUp, startVelmora, temporaryFolder } from './kit'
+import { ana, atTheEnd, enter, newDevice, startVelmora, temporaryFolder } from './kit'
 
 let page: Page
 
 beforeAll(async () => {
   const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   page = await (await newDevice()).newPage()
-  await signUp(page, velmora.url, ana, velmora.invite)
+  await enter(page, velmora.url, ana, velmora.invite)
 })
 
 const prompt = () => page.locator('#promptInput')

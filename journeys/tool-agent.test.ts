@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { conversation, newThread, openThread, replyEnds, send, useOwnServer } from './conversation'
-import { ana, newDevice, type Running, signIn, signUp, startVelmora, temporaryFolder } from './kit'
+import { ana, enter, newDevice, type Running, signIn, startVelmora, temporaryFolder } from './kit'
 import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
 import { startToolServer, type ToolServer } from './tool-server'
 
@@ -50,7 +50,7 @@ beforeAll(async () => {
     MODEL_API_TESTE: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: ['modelo-a'] }),
   })
   page = await (await newDevice()).newPage()
-  await signUp(page, velmora.url, ana, velmora.invite)
+  await enter(page, velmora.url, ana, velmora.invite)
   await newThread(page, 'Semana')
   await page.getByRole('button', { name: 'MCP: ferramentas conectadas' }).click()
   const panel = page.getByRole('dialog', { name: 'MCP — ferramentas conectadas' })

@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import { newThread } from './conversation'
-import { ana, atTheEnd, logOut, newDevice, type Running, signIn, signUp, startVelmora, temporaryFolder } from './kit'
+import { ana, atTheEnd, enter, logOut, newDevice, type Running, signIn, startVelmora, temporaryFolder } from './kit'
 import { startToolServer, type ToolServer } from './tool-server'
 
 let service: Running
@@ -14,7 +14,7 @@ beforeAll(async () => {
   tools = await startToolServer({ login: true })
   service = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   page = await (await newDevice()).newPage()
-  await signUp(page, service.url, ana, service.invite)
+  await enter(page, service.url, ana, service.invite)
   await newThread(page, 'Contas')
 })
 

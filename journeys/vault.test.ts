@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { conversation, newThread, replyEnds, send, toGrid, useOwnServer } from './conversation'
-import { ana, newDevice, signUp, startVelmora, temporaryFolder } from './kit'
+import { ana, enter, newDevice, startVelmora, temporaryFolder } from './kit'
 import { says, startScriptedApi } from './scripted-api'
 
 test('nothing of a Vault thread reaches the service, whether its own model server answers or not', async () => {
@@ -17,7 +17,7 @@ test('nothing of a Vault thread reaches the service, whether its own model serve
     if (request.url().startsWith(service.url)) requests.push(`${request.url()} ${request.postData() ?? ''}`)
   })
   page.on('websocket', socket => socket.on('framesent', ({ payload }) => frames.push(String(payload))))
-  await signUp(page, service.url, ana, service.invite)
+  await enter(page, service.url, ana, service.invite)
   const reads = (text: string | RegExp) => conversation(page).getByText(text).first().waitFor()
 
   // Without a server of their own, the person is told what to do.

@@ -17,6 +17,9 @@ const newScreen = () =>
   })
 let screen: Promise<string> | undefined
 
+/** As long as all that journeys wait for. */
+const SOON = { timeout: 30_000 }
+
 export interface Desktop {
   page: Page
   /** Another window of the program, whose address has this in it. */
@@ -34,8 +37,8 @@ export interface Desktop {
   quit(): Promise<void>
 }
 
-/** A person's computer, on which the program is started more than once. */
-export const newComputer = async (environment: Record<string, string> = {}) => {
+/** A person's computer, on which the program is started more than once. It may have further programs, as shell scripts. */
+export const newComputer = async (environment: Record<string, string> = {}, more: Record<string, string> = {}) => {
   screen ??= newScreen()
   const home = temporaryFolder()
   const programs = join(home, 'programs')
@@ -47,6 +50,7 @@ export const newComputer = async (environment: Record<string, string> = {}) => {
   script('xdg-open', `echo "$1" >>'${home}/outside'`)
   // In the place of the system's own dialog, which no test can press.
   script('zenity', `cat '${home}/picked' || exit 127`)
+  for (const [name, text] of Object.entries(more)) script(name, text)
   const data = join(home, 'velmora')
   const env = {
     ...process.env,
@@ -99,10 +103,10 @@ export const newComputer = async (environment: Record<string, string> = {}) => {
               .context()
               .pages()
               .find(one => one.url().includes(part)),
-          { timeout: 15_000 },
+          SOON,
         ),
       outside: () => (existsSync(outside) ? readFileSync(outside, 'utf8').trim().split('\n') : []),
-      invite: () => vi.waitUntil(() => running.output().match(/administrator:\n(\S+)\n/)?.[1]),
+      invite: () => vi.waitUntil(() => running.output().match(/administrator:\n(\S+)\n/)?.[1], SOON),
       async quit() {
         running.process.kill('SIGINT')
         await running.ended

@@ -24,7 +24,8 @@ const BROWSERS: Record<string, string[]> = {
   ),
 }
 
-const found = (command: string) => {
+/** Where a program is, by its path or its name on the search path. */
+export const findProgram = (command: string) => {
   const places = command.includes('/') || command.includes('\\') ? [''] : (process.env.PATH ?? '').split(delimiter)
   return places
     .map(place => (place ? join(place, command) : command))
@@ -42,7 +43,7 @@ const found = (command: string) => {
 export const hasScreen = () => process.platform !== 'linux' || !!(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
 
 /** The first browser of this machine that can show a window without tabs. */
-export const findBrowser = () => (BROWSERS[process.platform] ?? []).map(found).find(path => path !== undefined)
+export const findBrowser = () => (BROWSERS[process.platform] ?? []).map(findProgram).find(path => path !== undefined)
 
 const DEFAULT: Record<string, string[]> = {
   darwin: ['open'],

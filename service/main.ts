@@ -13,9 +13,10 @@ try {
   }
   process.once('SIGINT', stop)
   process.once('SIGTERM', stop)
-  console.log(`Velmora is at ${service.url} (Ctrl+C stops it)`)
+  const invitation = service.invite ? `\nInvitation code for the first administrator:\n${service.invite}` : ''
+  // In one piece: whoever reads the address, a program too, has the code with it.
+  console.log(`Velmora is at ${service.url} (Ctrl+C stops it)${invitation}`)
   if (settings.VELMORA_OPEN !== '0') openWindow(service.url)
-  if (service.invite) console.log(`Invitation code for the first administrator:\n${service.invite}`)
 } catch (error) {
   // A damaged database may open well, and fail only when something is read.
   const damaged = error instanceof LibsqlError && `The database can't be used (${error.message}).`

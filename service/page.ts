@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import { join, sep } from 'node:path'
 import { promisify } from 'node:util'
-import { brotliCompress, constants, gzip } from 'node:zlib'
+import { brotliCompress, gzip } from 'node:zlib'
 import { headersOf, withSettings } from '../common/page-files'
 import type { Settings } from './settings'
 
@@ -27,11 +27,10 @@ const pageSettings = (settings: Settings) => {
   return { hosted: settings.FIREBASE_CONFIG ?? embedded, siteKey, localGuide, releases, email }
 }
 
-/** The first who asks waits for the packing, and the best one takes seconds for a large file. */
-const brotli = (bytes: Buffer) =>
-  promisify(brotliCompress)(bytes, { params: { [constants.BROTLI_PARAM_QUALITY]: bytes.length > 1_000_000 ? 9 : 11 } })
+const PACKINGS = { br: promisify(brotliCompress), gzip: promisify(gzip) }
 
-const PACKINGS = { br: brotli, gzip: promisify(gzip) }
+/** What the build has packed, which takes seconds: tools/build/packed.ts. */
+const PACKED = '.br'
 
 interface File {
   headers: Record<string, string>
@@ -39,23 +38,25 @@ interface File {
   packed: Partial<Record<keyof typeof PACKINGS, Promise<Buffer>>>
 }
 
-/** The built page, read once and packed once: a first visit is one small answer per file. */
+/** The built page, read once: a first visit is one small answer per file. What the build hasn't packed is packed once. */
 export const servePage = (folder: string, settings: Settings) => {
   const files = new Map<string, File>()
   const check = settings.APP_CHECK_RECAPTCHA_V3_SITE_KEY
     ? 'https://www.google.com/recaptcha/ https://www.gstatic.com/recaptcha/'
     : ''
   const told = pageSettings(settings)
-  const add = (path: string, plain: Buffer) => {
+  const add = (path: string, plain: Buffer, packed: File['packed'] = {}) => {
     const cache = path.startsWith('/assets/') ? 'public, max-age=31536000, immutable' : 'no-cache'
     const headers = { ...headersOf(path, { scripts: check }), 'Cache-Control': cache, Vary: 'Accept-Encoding' }
-    files.set(path, { headers, plain, packed: {} })
+    files.set(path, { headers, plain, packed })
   }
   for (const name of existsSync(folder) ? readdirSync(folder, { recursive: true, encoding: 'utf8' }) : []) {
     const path = join(folder, name)
-    if (!statSync(path).isFile()) continue
+    if (name.endsWith(PACKED) || !statSync(path).isFile()) continue
     const plain = readFileSync(path)
-    add(`/${name.split(sep).join('/')}`, name.endsWith('.html') ? Buffer.from(withSettings(`${plain}`, told)) : plain)
+    const br = existsSync(path + PACKED) ? Promise.resolve(readFileSync(path + PACKED)) : undefined
+    const asked = name.endsWith('.html') ? Buffer.from(withSettings(`${plain}`, told)) : plain
+    add(`/${name.split(sep).join('/')}`, asked, { br })
   }
   // The desktop has the page's files of its own, and asks only for what this deployment tells them.
   add('/settings.json', Buffer.from(JSON.stringify(told)))

@@ -85,13 +85,14 @@ test('who is locked out at one copy gets no more of an answer from the other', a
     }
   })
   void caio.ask(0, '/chat', question).catch(() => {})
-  const { hungUp, end } = await asked
+  const { hungUp } = await asked
+  let isCut = false
+  void hungUp.then(() => {
+    isCut = true
+  })
   api.answer = says('Pronto.')
   await ana.ask(1, '/admin/user-disable', { uid: caio.uid, disabled: true })
-  const late = new Promise(done => setTimeout(done, 10_000, 'goes on'))
-  const outcome = await Promise.race([hungUp.then(() => 'cut'), late])
-  end()
-  expect(outcome).toBe('cut')
+  await expect.poll(() => isCut).toBe(true)
   expect((await askProject('signInWithPassword', credentials('caio'))).error.message).toBe('USER_DISABLED')
   await ana.ask(0, '/admin/user-disable', { uid: caio.uid, disabled: false })
   expect(await askProject('signInWithPassword', credentials('caio'))).toMatchObject({ localId: caio.uid })

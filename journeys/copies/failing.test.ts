@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { conversation, newThread, replyEnds, send } from '../conversation'
-import { ana, newDevice, signUp, temporaryFolder } from '../kit'
+import { ana, enter, newDevice, temporaryFolder } from '../kit'
 import { type Asked, says, startScriptedApi } from '../scripted-api'
 import { startSeveral } from './several'
 
@@ -11,7 +11,7 @@ test('when a copy dies in the middle of an answer, the person asks again, and an
     MODEL_API_NOSSA: JSON.stringify({ baseUrl: `${api.url}/v1`, models: ['modelo-a'] }),
   })
   const page = await (await newDevice()).newPage()
-  await signUp(page, all.url, ana, all.invite)
+  await enter(page, all.url, ana, all.invite)
   await newThread(page, 'Histórias')
   const asked = new Promise<Asked>(done => {
     api.answer = one => {

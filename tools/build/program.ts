@@ -20,7 +20,7 @@ export default defineConfig(({ mode }) => ({
   build: {
     ssr: true,
     rolldownOptions: {
-      checks: { pluginTimings: false },
+      checks: { bundlerTimings: false },
       input: PROGRAMS[mode].map(name => resolve(root, mode, name)),
     },
     outDir: resolve(root, 'dist', mode),
