@@ -326,8 +326,8 @@ test('a conversation ends with its session, and an answer never reaches the next
   await request(page, 'Crie a pasta da Ana')
   await expect.poll(() => heard.length).toBe(1)
   await page.getByRole('button', { name: 'Nova conversa' }).click()
-  late()
   await heard[0].hungUp
+  late()
   plans('Oi, Ana.')
   await request(page, 'Oi')
   await panel(page).getByText('Oi, Ana.').waitFor()

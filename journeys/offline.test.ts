@@ -14,7 +14,8 @@ const DIST = process.env.VELMORA_DIST ?? 'dist'
 const startNextVersion = async (environment: Record<string, string>) => {
   const place = temporaryFolder()
   const folder = join(place, 'dist')
-  cpSync(DIST, folder, { recursive: true })
+  // What is packed holds the old names.
+  cpSync(DIST, folder, { recursive: true, filter: name => !name.endsWith('.br') })
   symlinkSync(resolve('node_modules'), join(place, 'node_modules'))
   const page = join(folder, 'page')
   const renamed = (text: string) => text.replace(/(?<=-[\w-]{4})[\w-]{4}(?=\.(js|css|woff2)\b)/g, 'next')

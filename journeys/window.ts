@@ -77,8 +77,10 @@ export const newComputer = async (environment: Record<string, string> = {}, more
   }
 
   const start = async (): Promise<Desktop> => {
-    const running = run()
     const port = join(data, 'browser/DevToolsActivePort')
+    // That of the browser before this one, which may still answer there.
+    rmSync(port, { force: true })
+    const running = run()
     const page = await vi.waitFor(
       async () => {
         const browser = await chromium.connectOverCDP(`http://127.0.0.1:${readFileSync(port, 'utf8').split('\n')[0]}`)

@@ -18,6 +18,10 @@ const raise = (toast: HTMLElement) => {
   toast.showPopover()
 }
 
+/** When somebody last went on with the Tab key: they may be on their way to the notice's button. */
+let steppedAt = Number.NEGATIVE_INFINITY
+const isReached = (toast: HTMLElement) => toast.matches(':hover, :focus-within') || performance.now() - steppedAt < 3000
+
 /** Something was opened over the page: a notice that still shows stands above it. */
 export const raiseToast = () => {
   if (element?.matches('.show')) raise(element)
@@ -25,7 +29,7 @@ export const raiseToast = () => {
 
 /**
  * The one passing notice of the page: a new one replaces what stands there. With an action it stays longer, also while the
- * keyboard or the pointer is on it, and a click on it hides it and carries the action out.
+ * keyboard or the pointer is on it or on its way there, and a click on it hides it and carries the action out.
  */
 export const coopToast = (text: string, action?: () => void) => {
   if (!element) {
@@ -35,6 +39,9 @@ export const coopToast = (text: string, action?: () => void) => {
     element.setAttribute('role', 'status')
     element.popover = 'manual'
     document.body.append(element)
+    addEventListener('keydown', ({ key }) => {
+      if (key === 'Tab') steppedAt = performance.now()
+    })
   }
   const toast = element
   // A button, for those who use the keyboard.
@@ -54,7 +61,7 @@ export const coopToast = (text: string, action?: () => void) => {
   toast.classList.add('show')
   toast.inert = false
   const pass = () => {
-    if (action && toast.matches(':hover, :focus-within')) timer = window.setTimeout(pass, 1000)
+    if (action && isReached(toast)) timer = window.setTimeout(pass, 1000)
     else hideToast()
   }
   clearTimeout(timer)
