@@ -1,6 +1,6 @@
 import { edition } from '../account/settings'
 import { cleanCard } from '../content/clean'
-import { fileStorage } from '../kernel/storage'
+import { fileStorage, fileToBase64 } from '../kernel/storage'
 import { escapeHtml } from '../kernel/text'
 import { mcpImagensDe } from '../mcp/agent/images'
 import type { ChatMessage } from '../threads/message'
@@ -37,14 +37,6 @@ const vxExportMcp = ({ servidor, status, tool, nomeFn, args, resultado, erro, co
   ].join('')
 }
 
-const asAddress = (bytes: Blob) =>
-  new Promise<string>((done, fail) => {
-    const reader = new FileReader()
-    reader.onload = () => done(reader.result as string)
-    reader.onerror = () => fail(reader.error)
-    reader.readAsDataURL(bytes)
-  })
-
 /** Larger pictures stay where they are. */
 const LARGEST = 10_000_000
 
@@ -58,7 +50,7 @@ const withPictures = async (markup: string) => {
     place.querySelector('.cimg-loading')?.remove()
     if (!file) continue
     const picture = document.createElement('img')
-    picture.src = await asAddress(new Blob([file], { type: place.dataset.imgMime || file.type }))
+    picture.src = await fileToBase64(new Blob([file], { type: place.dataset.imgMime || file.type }))
     place.prepend(picture)
   }
   for (const picture of card.querySelectorAll<HTMLImageElement>('img[src^="http"], img[src^="/"]')) {
@@ -66,7 +58,7 @@ const withPictures = async (markup: string) => {
       const address = new URL(picture.getAttribute('src')!, edition.web)
       const answer = await fetch(address, { signal: AbortSignal.timeout(15_000) })
       const bytes = await answer.blob()
-      if (answer.ok && /^image\//.test(bytes.type) && bytes.size < LARGEST) picture.src = await asAddress(bytes)
+      if (answer.ok && /^image\//.test(bytes.type) && bytes.size < LARGEST) picture.src = await fileToBase64(bytes)
     } catch {
       // Its server doesn't give it to other pages. The export shows it for as long as it stands there.
     }

@@ -66,12 +66,14 @@ export const newDesktopMcp = (account: string, shell: ShellMcp): VelmoraMcp & { 
       // Servers that failed are tried again with it, which isn't for every prompt.
       if (!isAsked && Date.now() - asked < EVERY) return state.mcpServers
       asked = Date.now()
-      const given = ask(distributedServers, {}, { timeout: PATIENCE }).then(({ servers }) => shell.syncOrg(servers))
+      const asking = ask(distributedServers, {}, { timeout: PATIENCE })
+      // Another account's servers are none of this one's.
+      const given = asking.then(({ servers }) => (ended ? undefined : shell.syncOrg(servers)))
       // Without an answer, what was given last still holds.
       await Promise.all([given.catch(() => {}), copy.pull()])
       await handOver()
       show(await shell.list())
-      state.mcpIsListed = !ended
+      if (!ended) state.mcpIsListed = true
       return state.mcpServers
     },
 
