@@ -54,8 +54,11 @@ const answerFile = async request => {
   const kept = await caches.match(request, { ignoreVary: true })
   if (kept) return kept
   const answer = await fetch(request)
-  // Without room for it, it comes from the service each time.
-  if (answer.ok) (await caches.open(CACHES + VERSION)).put(request, answer.clone()).catch(() => {})
+  if (answer.ok) {
+    const copy = answer.clone()
+    const keeping = caches.open(CACHES + VERSION).then(cache => cache.put(request, copy))
+    keeping.catch(() => {}) // Without room for it, it comes from the service each time.
+  }
   return answer
 }
 
