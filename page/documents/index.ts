@@ -11,17 +11,16 @@ import { addButton, promptFiles } from './prompt-files'
 import { goOnReading, stopAllReading } from './reading'
 import { saveToFiles } from './saving'
 import { sentFiles } from './sent-files'
-import { attach, joinFiles, stagedFiles } from './staged'
+import { joinFiles, stagedFiles } from './staged'
 
 declare module '../kernel/services' {
   interface Services {
     documents?: {
       saveToFiles: typeof saveToFiles
-      attach: typeof attach
     }
   }
 }
-services.documents = { saveToFiles, attach }
+services.documents = { saveToFiles }
 
 promptParts.add({
   name: 'files',
