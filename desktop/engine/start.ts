@@ -2,17 +2,23 @@ import { statSync } from 'node:fs'
 import type { CodeProvider, CodeStartConfig, EngineHost, Words } from '../../common/coding'
 import { filled } from '../../common/text'
 
+/** A failure that the page tells in the person's language. */
+export const failure = (text: string, values: Words['values']) =>
+  Object.assign(new Error(filled(text, values)), { words: { text, values } satisfies Words })
+
 /** Fails for a folder that isn't there, or that nobody picked on this device. */
 export const checkFolder = (folder: unknown, { isPicked }: Pick<EngineHost, 'isPicked'>): string => {
   if (typeof folder !== 'string') throw new Error('Selecione uma pasta de trabalho válida.')
-  const refuse = (text: string) => {
-    const words: Words = { text, values: { pasta: folder } }
-    throw Object.assign(new Error(filled(text, words.values)), { words })
-  }
+  const pasta = folder
   if (!statSync(folder, { throwIfNoEntry: false })?.isDirectory()) {
-    refuse('A pasta {pasta} não existe mais. Tire-a da lista de projetos, ou escolha-a de novo onde ela está agora.')
+    throw failure(
+      'A pasta {pasta} não existe mais. Tire-a da lista de projetos, ou escolha-a de novo onde ela está agora.',
+      { pasta },
+    )
   }
-  if (!isPicked(folder)) refuse('A pasta {pasta} ainda não foi escolhida neste computador. Escolha-a para abri-la.')
+  if (!isPicked(folder)) {
+    throw failure('A pasta {pasta} ainda não foi escolhida neste computador. Escolha-a para abri-la.', { pasta })
+  }
   return folder
 }
 

@@ -5,11 +5,23 @@ import { guideIn } from '../project'
 import { projectRoutes } from '../project-routes'
 import { newRouter } from '../routes'
 import type { ToolServers } from '../servers'
-import { checkFolder, standardModel } from '../start'
+import { checkFolder, failure, standardModel } from '../start'
 import { waysTo } from '../started'
 import { PROVIDER } from './config'
+import { findPlugins } from './plugins'
 import { type Running, runOpencode } from './running'
 import { newSession, type OutsideSession } from './session'
+
+/** The same for a folder in which the program would run whatever stands there. */
+const checkProject = async (folder: unknown, host: Pick<EngineHost, 'isPicked'>) => {
+  const project = checkFolder(folder, host)
+  const lugar = await findPlugins(project)
+  if (!lugar) return project
+  throw failure(
+    '{lugar} faria o opencode rodar programas sem perguntar a você. Use o Artífice nesta pasta, ou apague isso se não conhece.',
+    { lugar },
+  )
+}
 
 export { lerLogErros } from './log'
 export { findOpencode } from './program'
@@ -52,7 +64,7 @@ export const newOpencode = (servers: ToolServers): CodeEngine => {
     ...projectRoutes(folders),
     async 'POST /api/session'({ body: { model, location } }) {
       const { config, client, sessions, rules } = engine()
-      const dir = checkFolder(location?.directory ?? config.cwd, config)
+      const dir = await checkProject(location?.directory ?? config.cwd, config)
       const { id } = await client.ask<{ id: string }>('POST', '/session', dir, { permission: rules() })
       const session = newSession(id, dir, model?.id || standardModel(config))
       sessions.set(id, session)
@@ -116,7 +128,7 @@ export const newOpencode = (servers: ToolServers): CodeEngine => {
     await ending
     const tell = (event: EngineEvent) => listen(event)
     const models = await newModels(asked, tell)
-    const config = { ...asked, cwd: checkFolder(asked.cwd, asked) }
+    const config = { ...asked, cwd: await checkProject(asked.cwd, asked) }
     const running = await runOpencode(config, models, servers, {
       tell,
       complain: text => complain(text),

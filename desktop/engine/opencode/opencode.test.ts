@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readdirSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { afterAll, afterEach, beforeEach, describe, expect, test } from 'vitest'
@@ -91,6 +91,12 @@ describe.runIf(findOpencode())('the outside program', { timeout: 60_000 }, async
     expect(readdirSync(join(home, 'CONFIG')).flatMap(name => readdirSync(join(home, 'CONFIG', name)))).not.toContain(
       'opencode.json',
     )
+  })
+
+  test('it never works where it would run a project’s plugins', async () => {
+    const other = join(home, 'outro')
+    mkdirSync(join(other, '.opencode/plugin'), { recursive: true })
+    await expect(post('/api/session', { location: { directory: other } })).rejects.toThrow('sem perguntar')
   })
 
   test('its helpers ask as it does itself', async () => {
