@@ -6,6 +6,7 @@ import { t } from '../kernel/language'
 import { html } from '../kernel/markup'
 import { longList } from '../kernel/near'
 import { state } from '../kernel/state'
+import { countText } from '../threads/cards'
 import type { ChatMessage } from '../threads/message'
 import type { Thread } from '../threads/thread'
 import { importMemoryFromFile, importThreadKnowledge } from './importing'
@@ -16,8 +17,6 @@ const lastWords = (said: ChatMessage[]) => {
   const text = last ? wordsOf(last) : t('Sem mensagens')
   return text.length > 80 ? `${text.slice(0, 80)}…` : text
 }
-
-const counted = (n: number) => (n === 1 ? t('1 mensagem') : t('{n} mensagens', { n }))
 
 /** Lets the person choose what to bring into a thread: another one, or a file that was saved. */
 export const openImportModal = (target: Thread) => {
@@ -31,7 +30,10 @@ export const openImportModal = (target: Thread) => {
   }
   const row = (source: Thread) => {
     const said = saidIn(source).filter(({ greeting }) => !greeting)
-    const notes = [said.length && counted(said.length), source.tags.length && `${t('Tags:')} ${source.tags.join(', ')}`]
+    const notes = [
+      said.length && countText(said.length),
+      source.tags.length && `${t('Tags:')} ${source.tags.join(', ')}`,
+    ]
     return html`<li>
     <div class="grow">
       <strong class="cut">${source.title}</strong>

@@ -2,6 +2,7 @@ import { edition } from '../account/settings'
 import { iconText } from '../kernel/icon'
 import { i18nLocale, t } from '../kernel/language'
 import { escapeHtml } from '../kernel/text'
+import { countText } from '../threads/cards'
 import { threadCode } from '../threads/code'
 import { type ChatMessage, storedForm } from '../threads/message'
 import { getThreadKind, type Thread } from '../threads/thread'
@@ -23,7 +24,7 @@ const headCard = (thread: Thread) => {
   const stars = Math.min(5, Math.round(thread.rating))
   const chips = [
     chip(getThreadKind(thread) === 'cofre' ? t('Modo Cofre') : t('Sincronizada'), false),
-    chip(t('{n} mensagens', { n: thread.messages.length })),
+    chip(countText(thread.messages.length)),
     chip(`${t('Atualizado:')} ${thread.updatedAt}`),
     ...thread.tags.map(tag => chip(tag, false)),
     stars > 0 ? `<span class="vx-stars">${'★'.repeat(stars)}</span>` : '',

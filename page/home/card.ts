@@ -6,7 +6,7 @@ import { html, redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { archiveThread, favourThread, pinThread } from '../threads/actions'
 import { abrirVinculo, corDoPar } from '../threads/branch'
-import { countOf, dateOf, type Listed, listedThreads, shownCode } from '../threads/cards'
+import { countOf, countText, dateOf, type Listed, listedThreads, shownCode } from '../threads/cards'
 import { continueThread } from '../threads/open'
 import { aboutField, folderField, titleField } from './card-fields'
 import { linesOf, moreLines } from './card-lines'
@@ -121,10 +121,10 @@ const marks = (thread: Listed) => {
 }
 
 const facts = (thread: Listed) => {
-  const [count, date] = [countOf(thread), dateOf(thread)]
+  const date = dateOf(thread)
   return html`<div class="meta">
     <time title=${wholeTime(date)}>${shortTime(date)}</time>
-    <span>${count === 1 ? t('1 mensagem') : t('{n} mensagens', { n: count })}</span>
+    <span>${countText(countOf(thread))}</span>
     ${kindBadge(thread)}
     <span title="Identificador desta thread">#${shownCode(thread)}</span>
   </div>`

@@ -5,6 +5,7 @@ import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
+import { countText } from '../threads/cards'
 import type { Thread } from '../threads/thread'
 import { knowledgeAnalisarUrl, knowledgeClearBase, knowledgeHandleFiles } from './actions'
 import { analysesOf, analysisLine } from './analysis'
@@ -102,7 +103,7 @@ const importTab = (thread: Thread, began: () => void) => {
         one => html`<li>
           <span class="grow">
             <strong class="cut">${one.title || t('Sem título')}</strong>
-            <small class="faint">${t('{n} mensagens', { n: one.messages.length })}</small>
+            <small class="faint">${countText(one.messages.length)}</small>
           </span>
           <button class="btn small" @click=${() => take(one)}>${icon('brain')}<span>Importar</span></button>
         </li>`,

@@ -1,3 +1,4 @@
+import { t } from '../kernel/language'
 import { accountState, state } from '../kernel/state'
 import { storage } from '../kernel/storage'
 import { threadCode } from './code'
@@ -41,6 +42,7 @@ export const isWhole = (one: Listed): one is Thread => 'messages' in one
 export const dateOf = (one: Listed) => (isWhole(one) ? threadDateMs(one) : (one.date ?? Number.NaN))
 export const shownCode = (one: Listed) => (isWhole(one) ? threadCode(one) : (one.code ?? ''))
 export const countOf = (one: Listed) => (isWhole(one) ? one.messages.length : one.count)
+export const countText = (n: number) => (n === 1 ? t('1 mensagem') : t('{n} mensagens', { n }))
 export const lastLogOf = (one: Listed) => (isWhole(one) ? one.logs.at(-1) : one.log)
 
 declare module '../kernel/state' {
