@@ -19,6 +19,11 @@ export const openBridge = async (models: Models) => {
       request.resume()
       return refuse(response, 401, 'credencial de sessao invalida')
     }
+    // Anything else could make another host of the address before it.
+    if (!request.url!.startsWith('/v1/')) {
+      request.resume()
+      return refuse(response, 404, 'endereco desconhecido')
+    }
     let body = ''
     for await (const piece of request.setEncoding('utf8')) body += piece
     const hungUp = new AbortController()
