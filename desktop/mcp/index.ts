@@ -3,11 +3,12 @@ import { join } from 'node:path'
 import { readable } from '../../common/mcp/result'
 import type { ShellMcp } from '../../common/mcp/shell'
 import type { McpServerSummary, ToolServers } from '../../common/mcp/summary'
+import { undisguisedLine } from '../../common/text'
 import type { Account } from '../account'
 import { newNotice } from '../notice'
 import type { ProgramWindow, Question } from '../window'
 import { openToolServers, type ToolServerManager } from './manager'
-import { type Entry, lineOf, variablesOf, visible } from './manifest'
+import { type Entry, lineOf, variablesOf } from './manifest'
 
 /** What the person is asked before a server is installed, or one of their organisation's runs for the first time. */
 const questionOf = (nome: string, entry: Entry): Question => ({
@@ -17,7 +18,7 @@ const questionOf = (nome: string, entry: Entry): Question => ({
     : entry.url
       ? 'O provedor verá as chamadas das ferramentas. Instale apenas servidores de origem confiável. Este servidor fica na nuvem e o login abre no navegador:'
       : 'Instale apenas servidores de origem confiável. Este plugin executa código na sua máquina:',
-  values: { nome: visible(nome) },
+  values: { nome: undisguisedLine(nome) },
   command: lineOf(entry),
   facts: variablesOf(entry).length ? [['Variáveis de ambiente', variablesOf(entry).join(' ')]] : [],
   yes: entry.org ? 'Permitir' : 'Instalar',

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { isSafeAddress } from '../../common/mcp/address'
 import { type DistributedServer, isAllowedCommand } from '../../common/mcp/servers'
 import type { McpServerConfig } from '../../common/mcp/shell'
+import { undisguisedLine } from '../../common/text'
 
 /** A server in this machine's own list: a program, or an address that only this machine can reach. */
 export interface Entry {
@@ -83,17 +84,12 @@ export const withOrganisation = (entries: Entries, given: DistributedServer[]): 
 
 const isSecret = (name: string) => /key|token|secret|pass|auth|credential/i.test(name)
 
-/** Signs that would turn a text's letters around, or begin a new line, are written out: people decide by what they read. */
-export const visible = (text: string) =>
-  text.replace(
-    /[\u0000-\u001f\u061c\u200e\u200f\u2028-\u202e\u2066-\u2069]/g,
-    sign => `\\u${sign.charCodeAt(0).toString(16).padStart(4, '0')}`,
-  )
-
 /** What will run, or be reached, as one line. */
 export const lineOf = ({ url, command = '', args = [] }: Entry) =>
-  visible(url ?? [command, ...args].map(word => (/^[^\s"']+$/.test(word) ? word : JSON.stringify(word))).join(' '))
+  undisguisedLine(
+    url ?? [command, ...args].map(word => (/^[^\s"']+$/.test(word) ? word : JSON.stringify(word))).join(' '),
+  )
 
 /** The variables that a program gets. Keys are nobody's business but its own. */
 export const variablesOf = ({ env = {} }: Entry) =>
-  Object.entries(env).map(([name, value]) => visible(`${name}=${isSecret(name) ? '•••' : value}`))
+  Object.entries(env).map(([name, value]) => undisguisedLine(`${name}=${isSecret(name) ? '•••' : value}`))
