@@ -51,7 +51,7 @@ export const updateThread = (id: number, field: 'title' | 'desc', text: string) 
 export const tagThread = (id: number, tags: string[], known?: string[]) =>
   change(id, thread => {
     const newer = known ? thread.tags.filter(tag => !known.includes(tag) && !tags.includes(tag)) : []
-    thread.tags = [...tags, ...newer]
+    thread.tags = [...new Set([...tags, ...newer])]
   })
 
 /** Files a thread under a project folder, or under none. */
