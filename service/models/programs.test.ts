@@ -102,6 +102,21 @@ test('a stream comes as the API tells it, with its calls and its usage', async (
   expect(told.headers.authorization).toBe('Bearer chave-da-api')
 })
 
+test('what an API refuses of one program’s odd request, it still gets of others', async () => {
+  const program = await programOf(await newPerson())
+  const heard: unknown[] = []
+  api.answer = asked => {
+    const { reasoning_effort } = asked.body as { reasoning_effort?: string }
+    if (reasoning_effort === 'xyz') return asked.refuse(400, { error: { message: 'Invalid reasoning_effort' } })
+    heard.push(reasoning_effort)
+    says('Olá')(asked)
+  }
+  for (const reasoning_effort of ['xyz', 'low', 'xyz', 'medium']) {
+    expect((await program.complete({ messages, reasoning_effort })).status).toBe(200)
+  }
+  expect(heard).toEqual([undefined, 'low', undefined, 'medium'])
+})
+
 test('no refusal looks like a revoked token, and none of ours like a moment’s trouble', async () => {
   const ana = await newPerson()
   const program = await programOf(ana)

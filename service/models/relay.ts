@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import type { IncomingMessage } from 'node:http'
 import type { ModelMessage } from '../../common/chat'
 import type { Tool } from '../../common/completions'
@@ -101,7 +102,10 @@ const WAYS_OUT: { complaint: RegExp; mend: (body: Body) => boolean }[] = [
 /** Half of an emoji stays where a long text was cut, and many APIs refuse a whole request over it. A buffer takes none. */
 const withoutHalves = (_: string, value: unknown) => (typeof value === 'string' ? Buffer.from(value).toString() : value)
 
-/** What each model refused before, so that only the first request to it takes the longer way. */
+/**
+ * What each model refused before, so that only the first request of a kind takes the longer way. Whoever asks for something
+ * odd spoils nothing for others: it is learnt for requests with the same settings alone.
+ */
 const learnt = new Map<string, Set<(typeof WAYS_OUT)[number]>>()
 const MOST_LEARNT = 1000
 
@@ -116,7 +120,8 @@ export const askApi = async (
   const body: Body = { model, stream, messages, temperature, tools, max_tokens, ...dialect }
   if (stream) body.stream_options = { include_usage: true }
   if (ask.search && provider.nativeSearch && provider.thinking === 'qwen') body.enable_search = true
-  const name = `${provider.id} ${model}`
+  const settings = createHash('sha256').update(JSON.stringify([temperature, max_tokens, own]))
+  const name = `${provider.id} ${model} ${settings.digest('base64url')}`
   const mended = new Set(learnt.get(name))
   for (const way of mended) way.mend(body)
   for (;;) {
