@@ -1,7 +1,10 @@
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import { newThread } from './conversation'
-import { ana, enter, newDevice, signIn, startVelmora, temporaryFolder } from './kit'
+import { ana, atTheEnd, enter, newDevice, signIn, startVelmora, temporaryFolder } from './kit'
 
 let page: Page
 
@@ -280,4 +283,23 @@ test('on a phone the first tap on a card edits nothing, and its line of details 
   expect(await isTyping()).toBe(true)
   await card('Reforma', phone).getByTitle('Identificador desta thread').tap()
   await phone.getByLabel('Título da thread').waitFor()
+})
+
+test('the web offers the desktop program where the service knows of its releases, and nowhere else', async () => {
+  const link = (on: Page) => on.getByRole('link', { name: 'Baixar Módulo Code' })
+  expect(await link(page).count()).toBe(0)
+  const url = 'https://exemplo.com/velmora-1.9.0'
+  const releases = createServer((_, answer) => {
+    answer.setHeader('Access-Control-Allow-Origin', '*').end(JSON.stringify({ version: '1.9.0', url }))
+  })
+  await once(releases.listen(0, '127.0.0.1'), 'listening')
+  atTheEnd(() => releases.close())
+  const { port } = releases.address() as AddressInfo
+  const velmora = await startVelmora({
+    VELMORA_DATA: temporaryFolder(),
+    VELMORA_RELEASES: `http://127.0.0.1:${port}/latest.json`,
+  })
+  const visitor = await (await newDevice()).newPage()
+  await enter(visitor, velmora.url, ana, velmora.invite)
+  await expect.poll(() => link(visitor).getAttribute('href')).toBe(url)
 })

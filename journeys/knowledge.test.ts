@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { conversation, dropFiles, newThread, openThread, replyEnds, send } from './conversation'
+import { conversation, dropFiles, newThread, openThread, replyEnds, send, stores } from './conversation'
 import { ana, enter, newDevice, startVelmora, temporaryFolder } from './kit'
 import { type Asked, says, startScriptedApi } from './scripted-api'
 
@@ -55,7 +55,38 @@ const graphs = (page: Page) =>
       }),
   )
 
-test('a thread learns from a dropped PDF, answers from it, shares it with another thread, and forgets it', async () => {
+/** Takes note of what waits to be analysed. What it answers has that wait again, as if the page had closed too early. */
+const rememberWaiting = async (page: Page) => {
+  const noted = await page.evaluateHandle(async () => {
+    const database = await new Promise<IDBDatabase>(done => {
+      const opening = indexedDB.open('Pendrel')
+      opening.onsuccess = () => done(opening.result)
+    })
+    const read = (store: string) =>
+      new Promise<{ key?: string; id?: string; value?: string }[]>(done => {
+        const reading = database.transaction(store).objectStore(store).getAll()
+        reading.onsuccess = () =>
+          done(reading.result.filter(({ key, id }) => (key ?? id).startsWith('pendrel-analyses:')))
+      })
+    const [kv, files] = [await read('kv'), await read('files')]
+    for (const record of kv) record.value = JSON.stringify({ ...JSON.parse(record.value!), failure: undefined })
+    return { database, all: { kv, files } }
+  })
+  return () =>
+    noted.evaluate(async ({ database, all }) => {
+      const writing = database.transaction(Object.keys(all), 'readwrite')
+      for (const [store, records] of Object.entries(all)) {
+        for (const record of records) writing.objectStore(store).put(record)
+      }
+      await new Promise(done => {
+        writing.oncomplete = done
+      })
+      database.close()
+    })
+}
+
+/** Somebody at a service with a model whose answers the test decides. */
+const begin = async () => {
   const api = await startScriptedApi()
   const service = await startVelmora({
     VELMORA_DATA: temporaryFolder(),
@@ -63,6 +94,11 @@ test('a thread learns from a dropped PDF, answers from it, shares it with anothe
   })
   const page = await (await newDevice()).newPage()
   await enter(page, service.url, ana, service.invite)
+  return { api, service, page }
+}
+
+test('a thread learns from a dropped PDF, answers from it, shares it with another thread, and forgets it', async () => {
+  const { api, page } = await begin()
   let goOn = () => {}
   const seen = new Promise<void>(done => {
     goOn = done
@@ -150,13 +186,7 @@ test('a thread learns from a dropped PDF, answers from it, shares it with anothe
 })
 
 test('a document on its way into a base arrives there although the page is reloaded, and a failed one at the second try', async () => {
-  const api = await startScriptedApi()
-  const service = await startVelmora({
-    VELMORA_DATA: temporaryFolder(),
-    MODEL_API_COMUM: JSON.stringify({ baseUrl: `${api.url}/v1`, models: api.models }),
-  })
-  const page = await (await newDevice()).newPage()
-  await enter(page, service.url, ana, service.invite)
+  const { api, service, page } = await begin()
   await newThread(page, 'Condomínio')
   const file = page.locator('.files-panel').getByRole('listitem')
   const take = async (name: string) => {
@@ -196,10 +226,18 @@ test('a document on its way into a base arrives there although the page is reloa
   await failure.waitFor()
   expect(api.asked).toHaveLength(count)
   api.answer = asked => says(JSON.stringify(lesson))(asked)
+  const remind = await rememberWaiting(page)
   await failure.getByRole('button', { name: 'Tentar de novo' }).click()
   await conversation(page).getByText('"atas.md" entrou na base desta thread: 2 conceitos').waitFor()
+  await expect.poll(() => stores(page, '"analysis":{"name":"atas.md"')).toBe(true)
+  // As if the page had closed in the moment between the two.
+  await remind()
+  const isWaiting = () => stores(page, '"source":{"name":"atas.md"')
+  expect(await isWaiting()).toBe(true)
   await page.reload()
   await conversation(page).getByText('"atas.md" entrou na base desta thread: 2 conceitos').waitFor()
+  await expect.poll(isWaiting).toBe(false)
+  await file.filter({ hasText: 'atas.md' }).getByTitle('Analisado').waitFor()
   await expect.poll(() => conversation(page).getByText('entrou na base desta thread').count()).toBe(2)
 })
 

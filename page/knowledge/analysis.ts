@@ -20,7 +20,16 @@ import { isLong, phaseOf } from './phases'
 import { loadProjects, projectById } from './projects'
 import { takeBase, tellImport } from './transfer'
 import { upload } from './upload'
-import { alone, forgetWaiting, isWaiting, keepWaiting, noteFailure, readWaiting, waitingKeys } from './waiting'
+import {
+  alone,
+  forgetWaiting,
+  isWaiting,
+  keepWaiting,
+  messageOf,
+  noteFailure,
+  readWaiting,
+  waitingKeys,
+} from './waiting'
 
 /** What is analysed: a file, or the page at an address. */
 export interface Source {
@@ -86,7 +95,7 @@ const forget = async ({ kept }: Analysis) => {
 }
 
 /** What can be done next with the thread's file that it is about. */
-const markFile = ({ thread, source }: Analysis, analysisStatus: 'analyzed' | 'stored') =>
+const markFile = ({ thread, source }: Pick<Analysis, 'thread' | 'source'>, analysisStatus: 'analyzed' | 'stored') =>
   thread && source.fid && changeFile(thread, source.fid, { analysisStatus })
 
 /** Whoever stops it, or has read why it failed, doesn't find it again at the next start. */
@@ -167,7 +176,9 @@ const learnThere = async (analysis: Analysis) => {
     projectId: place.projectId,
     project: projectById(place.projectId)?.name,
   }
-  thread.messages.push(analysisMessage(found, { name, url, conversation: conversation?.title, ...project }))
+  const message = analysisMessage(found, { name, url, conversation: conversation?.title, ...project })
+  const key = await analysis.kept
+  thread.messages.push(key ? { ...message, mid: messageOf(key) } : message)
   if (place.scope !== 'chat') {
     const destino = project ? (project.project ?? place.scope) : place.scope
     addLog(thread, 'file', 'Base de conhecimento ({destino}): {nome}', { destino, nome: name })
@@ -271,6 +282,11 @@ const goOn = async (key: string) => {
   const { threadId, failure } = waiting
   const thread = state.threads.find(one => knowledgeId(one) === threadId) ?? null
   if (threadId !== null && !thread) return forgetWaiting(key)
+  // The page closed when all was told, and only this was left to be forgotten.
+  if (thread?.messages.some(({ mid }) => mid === messageOf(key))) {
+    markFile({ ...waiting, thread }, 'analyzed')
+    return forgetWaiting(key)
+  }
   const analysis = begin({ ...waiting, thread, kept: Promise.resolve(key) })
   if (failure) analysis.failure = failure
   else void run(analysis)

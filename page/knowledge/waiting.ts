@@ -27,6 +27,9 @@ export const keepWaiting = async ({ source: { file, ...source }, ...waiting }: W
   }
 }
 
+/** The id of the message that tells what it found. */
+export const messageOf = (key: string) => key.slice(key.lastIndexOf('/') + 1)
+
 /** Not once it is done or given up, maybe in another window. */
 export const isWaiting = async (key: string) => !!(await storage.get(key))
 
