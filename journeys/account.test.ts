@@ -4,6 +4,7 @@ import { newThread } from './conversation'
 import {
   ana,
   bruno,
+  drawn,
   enter,
   fillSignUp,
   logOut,
@@ -300,5 +301,21 @@ test('another language changes every text at once, and loses nothing that was ty
   const other = await (await newDevice()).newPage()
   await signIn(other, velmora.url, ana)
   await other.getByRole('button', { name: 'Configuración' }).waitFor()
+
+  // Whoever looks at another one isn't interrupted by a start that waits for the network.
+  let connect = () => {}
+  const connected = new Promise<void>(done => {
+    connect = done
+  })
+  await page.route(/accounts:lookup/, route => connected.then(() => route.continue()))
+  await page.reload()
+  await profile('Mi perfil', 'Mi perfil')
+  await page.getByLabel('Idioma').selectOption('English')
+  await page.getByRole('heading', { name: 'My profile' }).waitFor()
+  const begun = page.waitForRequest('**/admin/bootstrap')
+  connect()
+  await begun
+  await drawn(page)
+  expect(await page.getByRole('heading', { name: 'My profile' }).count()).toBe(1)
   await other.getByTitle('Ana P.').waitFor()
 })

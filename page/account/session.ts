@@ -44,12 +44,19 @@ windows.onmessage = ({ data: user }: MessageEvent<User | null>) => {
   takeOver({ ...user, context: user.context || state.currentUser.context })
 }
 
+/** The page speaks the person's language, also when it begins the next time. */
+const speak = async ({ lang, country }: User) => {
+  if (!lang && !country) return
+  await setLanguage(lang, country)
+  i18nSavePref()
+}
+
 /** Another window or device may have changed the account. */
 const takeOver = (news: User) => {
   const user = state.currentUser!
   const speaksNow = [news.lang, news.country].join() !== [user.lang, user.country].join()
   Object.assign(user, news)
-  if (speaksNow) void setLanguage(user.lang, user.country)
+  if (speaksNow) void speak(user)
   redraw()
 }
 
@@ -165,6 +172,7 @@ const insideIsHere = async () => {
 export const comeBack = async (last: User) => {
   if (!(await insideIsHere())) return
   state.currentUser = last
+  void speak(last)
   let shown = false
   for (const tenant of tenants.rows) if ((await tenant.recall?.(last)) === true) shown = true
   if (shown) set({ shown: false, booting: null })
@@ -222,17 +230,16 @@ export const loginSuccess = async () => {
   if (!user) return
   const stillHere = () => state.currentUser === user
   void watchIdentity()
-  if (state.gate.shown) boot(t('Sincronizando suas threads…'))
+  // Who uses the page already may be looking at another language.
+  const isCovered = state.gate.shown
+  if (isCovered) boot(t('Sincronizando suas threads…'))
   if (!(await insideIsHere())) return
   for (const tenant of tenants.rows) {
     await tenant.begin?.(user)
     if (!stillHere()) return
   }
   if (state.gate.shown) hideGate()
-  if (user.lang || user.country) {
-    await setLanguage(user.lang, user.country)
-    i18nSavePref()
-  }
+  if (isCovered) await speak(user)
   await initAdminState(user)
   if (stillHere()) for (const tenant of tenants.rows) void tenant.shown?.(user)
 }
