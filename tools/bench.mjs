@@ -10,7 +10,7 @@ build()
 const names = process.argv.slice(2)
 for (const name of names.length
   ? names
-  : ['render', 'grid', 'start', 'desktop', 'relay', 'crowd', 'finding', 'agent']) {
+  : ['render', 'grid', 'start', 'desktop', 'coding', 'relay', 'crowd', 'finding', 'agent']) {
   console.log(`\n${name}`)
   const { module } = await runnerImport(join(root, `tools/bench/${name}.ts`))
   await module.default()

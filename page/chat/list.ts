@@ -23,6 +23,8 @@ export interface Listing<Message extends object> extends Surroundings {
   from?(message: Message, at: number): unknown[] | null
   /** How high it will probably be, in px, so that the scroll bar tells the truth before a message is drawn. */
   height?(message: Message): number
+  /** How many that follow each other are drawn and laid out together: more of them where they are low. */
+  together?: number
   /** Whether it is being written: the reader is led through one that begins before their eyes. */
   grows?(message: Message): boolean
   /** What stands below the messages. */
@@ -45,14 +47,13 @@ interface Stretch {
   /** Until it is drawn for the first time, it is only as high as it will probably be. */
   drawn: boolean
 }
-const LENGTH = 8
 
 const whenIdle = (run: (deadline: { timeRemaining(): number }) => void) =>
   'requestIdleCallback' in window ? requestIdleCallback(run) : setTimeout(() => run({ timeRemaining: () => 8 }), 50)
 
 /** Makes a list for one place of the page, with a state of its own. */
 export const newList = <Message extends object>(listing: Listing<Message>): List<Message> => {
-  const { row: view, height = () => 60, grows = () => false, thread } = listing
+  const { row: view, height = () => 60, together = 8, grows = () => false, thread } = listing
   const from = listing.from ?? (Object.values as (message: Message) => unknown[])
   const scroll = newScroll()
   /** Where the stretches stand. */
@@ -106,8 +107,8 @@ export const newList = <Message extends object>(listing: Listing<Message>): List
     const { element } = stretches[place]
     stretches[place].drawn = true
     element.style.height = ''
-    const first = place * LENGTH
-    const messages = listing.messages().slice(first, first + LENGTH)
+    const first = place * together
+    const messages = listing.messages().slice(first, first + together)
     messages.forEach((message, offset) => {
       const row = rowOf(message)
       if (element.children[offset] !== row.element) element.insertBefore(row.element, element.children[offset] ?? null)
@@ -130,11 +131,11 @@ export const newList = <Message extends object>(listing: Listing<Message>): List
     const messages = listing.messages()
     isOpening = list !== lines
     lines = list
-    const count = Math.ceil(messages.length / LENGTH)
+    const count = Math.ceil(messages.length / together)
     for (const { element } of stretches.splice(count)) element.remove()
     while (stretches.length < count) {
-      const first = stretches.length * LENGTH
-      stretches.push(newStretch(messages.slice(first, first + LENGTH)))
+      const first = stretches.length * together
+      stretches.push(newStretch(messages.slice(first, first + together)))
       list.append(stretches.at(-1)!.element)
     }
     // The end is what people see first.
@@ -203,7 +204,7 @@ export const newList = <Message extends object>(listing: Listing<Message>): List
     goTo(message) {
       const at = listing.messages().indexOf(message)
       if (at < 0 || !lines) return
-      drawStretch(Math.floor(at / LENGTH))
+      drawStretch(Math.floor(at / together))
       const { element } = rowOf(message)
       const place = element.querySelector('[data-message-index]') ?? element
       scroll.goTo(place)

@@ -41,6 +41,18 @@ const nextTable = (body: Element) => {
   return next.lastElementChild!
 }
 
+const LONG = 2000
+
+/**
+ * Adds markup to an item. Words go on in the text that stands there, or beside it once it is long: the browser then lays out
+ * the last lines alone.
+ */
+const goOn = (host: Element, keep: ChildNode | null | undefined, html: string) => {
+  const text = host.lastChild
+  if (text !== keep && text instanceof Text && text.length < LONG && !/[<&]/.test(html)) text.appendData(html)
+  else host.insertAdjacentHTML('beforeend', html)
+}
+
 const growBlock = (element: Element, before: Block, now: Block) => {
   const last = before.items.length - 1
   const isLonger =
@@ -52,6 +64,8 @@ const growBlock = (element: Element, before: Block, now: Block) => {
   let from = 0
   if (isLonger) {
     const keep = standing.get(element)
+    const [old, item] = [before.items[last], now.items[last]]
+    if (now.items.length === last + 1 && item.startsWith(old)) return goOn(host, keep, item.slice(old.length))
     while (host.lastChild && host.lastChild !== keep) host.lastChild.remove()
     from = last
     if (host.matches('tbody') && host.children.length >= ROWS) host = nextTable(host)

@@ -73,6 +73,7 @@ export const codeMessages = (project: CodeProjectState) => {
       row: message => codeMsgHtml(project, message),
       from: traits,
       height: ({ tipo }) => (tipo === 'ferramenta' ? 26 : 80),
+      together: 24,
       below: () => [project.fila.map(queued), isBusy(project) ? workingIndicator(project) : nothing],
     })
     lists.set(project, list)
