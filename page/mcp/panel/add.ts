@@ -57,7 +57,8 @@ const mcpSalvarAdd = async (event: Event) => {
   mine.failure = undefined
   try {
     const entries = mine.mode === 'campos' ? [typedProgram(fields)] : mcpParseJsonConfig(String(fields.get('recipe')))
-    const token = String(fields.get('token')).trim()
+    // What was typed for a recipe stays there.
+    const token = mine.mode === 'campos' ? '' : String(fields.get('token')).trim()
     // The others would get a key that isn't theirs.
     if (token && entries.length > 1) throw new Error(t('um token é de um só servidor — instale esse sozinho'))
     mine.isBusy = true
