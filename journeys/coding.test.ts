@@ -47,7 +47,7 @@ test('an agent asks before it writes a file and before it runs a command', async
     calls(['read_file', { filePath: 'preço.txt' }]),
     calls(['edit_file', { filePath: 'preço.txt', oldText: '10', newText: '12' }]),
     calls(['run_command', { command: `touch '${trace}'` }]),
-    says('O preço **subiu**, sem o comando.'),
+    says('O preço **subiu**, sem o comando.\n\n- [ ] Avisar os clientes'),
   ]
   await ask('Aumente o preço')
   await page.getByText('Editar o arquivo').waitFor()
@@ -58,6 +58,9 @@ test('an agent asks before it writes a file and before it runs a command', async
   expect(readFileSync(join(shop, 'preço.txt'), 'utf8')).toBe('R$ 12')
   await button('Recusar').click()
   await said('O preço subiu').locator('b').waitFor()
+  await page.getByLabel('Avisar os clientes').check()
+  await button('Enviar seleções ao prompt').click()
+  await expect.poll(() => page.locator('#codePrompt').inputValue()).toBe('Avisar os clientes')
   expect(existsSync(trace)).toBe(false)
   expect(await page.locator('.step').allInnerTexts()).toEqual([
     expect.stringMatching(/Lendo\s+preço\.txt/),

@@ -15,7 +15,7 @@ export interface Surroundings {
   /** Whose conversation it is, if it is a thread's. */
   thread?: Thread
   /** Where the person writes there. */
-  fillPrompt?: FillPrompt
+  fillPrompt: FillPrompt
 }
 
 const wrapper = (button: Element) => button.closest<HTMLElement>('.code-block-wrapper')
@@ -68,7 +68,7 @@ export const sendListSelections = (button: HTMLElement, { fillPrompt }: Surround
   if (!list) return
   const chosen = ticked(list).map(box => `- ${box.dataset.text}`)
   if (!chosen.length) return nothingTicked()
-  fillPrompt?.(chosen.join('\n'), 'add')
+  fillPrompt(chosen.join('\n'), 'add')
   coopToast(t('{n} opção(ões) adicionada(s) ao prompt.', { n: chosen.length }))
 }
 
@@ -88,7 +88,7 @@ export const enviarSelecoesAoPrompt = (button: HTMLElement, { thread, fillPrompt
   if (thread && state.answering === thread) return tellTaken()
   const chosen = ticked(panel).map(stepOf)
   if (!chosen.length) return nothingTicked()
-  fillPrompt?.(chosen.length > 1 ? chosen.map(text => `- ${text}`).join('\n') : chosen[0], 'replace')
+  fillPrompt(chosen.length > 1 ? chosen.map(text => `- ${text}`).join('\n') : chosen[0], 'replace')
   panel.classList.add('md-next-sent')
   for (const control of panel.querySelectorAll<HTMLInputElement | HTMLButtonElement>('input, button')) {
     control.disabled = true

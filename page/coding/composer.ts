@@ -1,5 +1,6 @@
 import './composer.css'
 import { live } from 'lit-html/directives/live.js'
+import type { FillPrompt } from '../chat/prompt'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
@@ -26,6 +27,15 @@ export const fillCode = (project: CodeProjectState, text: string) => {
   project.texto = [text, project.texto].filter(Boolean).join('\n\n')
   focusPrompt()
 }
+
+/** What the buttons in the agent's texts do with that place. */
+export const fillCodePrompt =
+  (project: CodeProjectState): FillPrompt =>
+  (text, how) => {
+    const before = how === 'add' ? project.texto.trimEnd() : ''
+    project.texto = [before, text].filter(Boolean).join('\n\n')
+    focusPrompt()
+  }
 
 /** Takes the text out of the box. */
 const taken = (project: CodeProjectState) => {

@@ -7,6 +7,7 @@ import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { permissionCard, questionCard } from './cards'
+import { fillCodePrompt } from './composer'
 import { workingIndicator } from './indicator'
 import type { CodeMessage, Speech, ToolLine } from './message'
 import { type CodeProjectState, isBusy, type Prompt } from './project'
@@ -69,6 +70,7 @@ export const codeMessages = (project: CodeProjectState) => {
   let list = lists.get(project)
   if (!list) {
     list = newList<CodeMessage>({
+      fillPrompt: fillCodePrompt(project),
       messages: () => project.mensagens,
       row: message => codeMsgHtml(project, message),
       from: traits,
