@@ -273,8 +273,7 @@ export const analyse = (thread: Thread | null, source: Source, place: Place, sig
   return run(analysis)
 }
 
-const goOn = async (key: string) => {
-  const { currentUser: user } = state
+const goOn = async (key: string, user: typeof state.currentUser) => {
   // Another window may be at it, and may close before it is done.
   const waiting = await alone(key, () => readWaiting(key))
   // Whoever signed out meanwhile finds it at their next start.
@@ -294,7 +293,8 @@ const goOn = async (key: string) => {
 
 /** Goes on with what was being analysed when the page closed. What had failed says so again. */
 export const goOnAnalysing = async () => {
-  if (await allRead()) for (const key of await waitingKeys()) void goOn(key)
+  const { currentUser: user } = state
+  if (await allRead()) for (const key of await waitingKeys()) void goOn(key, user)
 }
 
 /** Lets go of all that runs, until the account's next start. What is being saved can't be stopped: its end is waited for. */
