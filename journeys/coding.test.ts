@@ -159,7 +159,7 @@ test('a page that comes back finds its agent at work, before the service answers
     says('Organizei.'),
   ]
   await ask('Organize a pasta')
-  await page.getByText('Rodar o comando').waitFor()
+  await page.locator('.asks-you', { hasText: 'Rodar o comando' }).waitFor()
   await ask('Depois disso, descanse')
   await page.locator('#codePrompt').fill('Ainda escre')
   // The network takes its time.
