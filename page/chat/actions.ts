@@ -64,11 +64,14 @@ export const rateResponse = (thread: Thread, message: ChatMessage, stars: number
   if (message.role === 'ai') services.skills?.styleRegisterRating(stars, message.content ?? '', thread)
 }
 
-export const toggleFavoriteMessage = (thread: Thread, message: ChatMessage) => {
+/** Makes a message a favourite, or none any more; without `loved`, what it wasn't before. */
+export const toggleFavoriteMessage = (thread: Thread, message: ChatMessage, loved?: boolean) => {
   const at = thread.messages.indexOf(message)
   if (at < 0) return
   const others = thread.favorites.filter(favorite => favorite.messageIndex !== at)
-  if (others.length === thread.favorites.length) {
+  const was = others.length < thread.favorites.length
+  if (loved === was) return
+  if (!was) {
     const kind = message.role === 'ai' ? 'ai' : 'user'
     others.push({ content: message.content ?? '', timestamp: dateText(), messageIndex: at, kind })
   }
@@ -111,8 +114,8 @@ export const restoreAllMessages = (thread: Thread) => {
   keep(thread)
 }
 
-export const toggleMessageActive = (thread: Thread, message: ChatMessage) => {
-  setHidden(message, !message.inactive)
+export const toggleMessageActive = (thread: Thread, message: ChatMessage, active = !!message.inactive) => {
+  setHidden(message, !active)
   keep(thread)
 }
 

@@ -119,11 +119,14 @@ const promptFor = (thread: Thread, text: string, fields?: Partial<ChatMessage>):
 })
 
 /**
- * Asks something in a thread, whichever one is open, and answers with the reply, or with the reason why there is none. What
- * stands in the prompt box stays there.
+ * Asks something in a thread, whichever one is open, and answers with the reply, or with the reason why there is none.
+ * `files` are those of the thread that go with it, by their ids. What stands in the prompt box stays there.
  */
-export const sendPrompt = (thread: Thread, text: string): Promise<Outcome> =>
-  submit({ ...promptFor(thread, text.trim()), isDirect: true })
+export const sendPrompt = async (thread: Thread, text: string, files: string[] = []): Promise<Outcome> => {
+  const prompt: Prompt = { ...promptFor(thread, text.trim()), isDirect: true }
+  if (files.length) await services.documents?.attach(prompt, files)
+  return submit(prompt)
+}
 
 /** The same for a prompt that takes a certain way, whatever the thread's mode. What sounds like a command in it is none. */
 export const sendAlong = (route: string, thread: Thread, text: string): Promise<Outcome> =>

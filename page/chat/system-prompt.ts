@@ -74,8 +74,7 @@ export const getSystemPromptForMode = ({ thread, mode }: ModelRequest) => {
     .join('')
 }
 
-const getCurrentDateBlock = () => {
-  const now = new Date()
+export const getCurrentDateBlock = (now = new Date()) => {
   const date = now.toLocaleDateString(i18nLocale(), { weekday: 'long', day: 'numeric', month: 'long', year: 'numeric' })
   const time = now.toLocaleTimeString(i18nLocale(), { hour: '2-digit', minute: '2-digit' })
   return `Data e hora atuais (fuso do usuário): ${date}, ${time}h. Use isto sempre que falar de hoje, ontem, agora ou do horário, e nunca invente nem presuma a data.`

@@ -11,16 +11,17 @@ import { addButton, promptFiles } from './prompt-files'
 import { goOnReading, stopAllReading } from './reading'
 import { saveToFiles } from './saving'
 import { sentFiles } from './sent-files'
-import { joinFiles, stagedFiles } from './staged'
+import { attach, joinFiles, stagedFiles } from './staged'
 
 declare module '../kernel/services' {
   interface Services {
     documents?: {
       saveToFiles: typeof saveToFiles
+      attach: typeof attach
     }
   }
 }
-services.documents = { saveToFiles }
+services.documents = { saveToFiles, attach }
 
 promptParts.add({
   name: 'files',

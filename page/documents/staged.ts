@@ -5,6 +5,7 @@ import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { accountState, state } from '../kernel/state'
 import type { Thread, ThreadAttachment } from '../threads/thread'
+import { untilRead } from './adding'
 import { fileOf, idOf, isPicture, lookOf } from './files'
 import { storedFile, tellAbsent } from './reading'
 
@@ -64,9 +65,8 @@ const textOf = ({ content, contentLength, extractError }: ThreadAttachment, limi
   return content && content.length > limit ? shortened(content, limit, contentLength).text : (content ?? null)
 }
 
-/** Puts the files into the message that is about to be sent. */
-export const joinFiles = ({ thread, text, message }: Prompt) => {
-  const files = stagedFiles(thread)
+/** Puts files into the message of a prompt that is about to be sent. */
+const join = ({ text, message }: Prompt, files: ThreadAttachment[]) => {
   const limits = shares(files)
   message.attachedFiles = files.map(file => ({
     name: file.name,
@@ -79,5 +79,19 @@ export const joinFiles = ({ thread, text, message }: Prompt) => {
   const legend = files.map(({ fid, name }) => `${fid} = arquivo "${name}"`)
   message.promptText =
     `Referências de ID neste prompt:\n${legend.join('\n')}\n\n${message.promptText ?? text}`.trimEnd()
-  state.staged.delete(thread)
+}
+
+/** Lets the files that wait in the prompt box go. */
+export const joinFiles = (prompt: Prompt) => {
+  join(prompt, stagedFiles(prompt.thread))
+  state.staged.delete(prompt.thread)
+}
+
+/** Lets files of the thread go with a prompt, by their ids, once they are read. */
+export const attach = async (prompt: Prompt, ids: string[]) => {
+  await Promise.all(ids.map(untilRead))
+  join(
+    prompt,
+    ids.flatMap(fid => fileOf(prompt.thread, fid) ?? []),
+  )
 }

@@ -70,8 +70,7 @@ export const setThreadKind = (thread: Thread, kind: ThreadKind) => {
 }
 
 /** Whether the person's own model server answers. */
-export const checkLocalServerOnline = async (): Promise<boolean> => {
-  const address = state.LOCAL_LLM_URL
+export const checkLocalServerOnline = async (address = state.LOCAL_LLM_URL): Promise<boolean> => {
   if (!address) return false
   try {
     const answer = await fetch(`${address.replace(/\/+$/, '')}/api/tags`, { signal: AbortSignal.timeout(4500) })

@@ -129,6 +129,7 @@ export const coopEffectiveKind = (): ThreadKind => {
 }
 
 /** The address that brings somebody into a room. */
-export const coopInviteLink = () => `${edition.web}/?coop=${state.coopSession?.room?.code ?? ''}`
+export const coopInviteLink = (code = state.coopSession?.room?.code ?? '') =>
+  `${edition.web}/?coop=${encodeURIComponent(code)}`
 
 export const ownName = (without = t('Você')) => state.currentUser?.name || state.currentUser?.email || without
