@@ -1,4 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { attach } from '../documents/staged'
+import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { newMessage } from '../threads/message'
 import { type Thread, wholeThread } from '../threads/thread'
@@ -41,6 +43,21 @@ test('a prompt is answered in its own thread, and the prompt box stays as it is'
   ])
   expect(reply).toBe(thread.messages[1])
   expect(state.promptText).toBe('Um rascunho')
+})
+
+test('files of the thread go with a prompt by their ids, and those of the prompt box wait', async () => {
+  Object.assign(services, { documents: { attach } })
+  const asText = { type: 'text/plain', date: '', extracting: false, storageId: null }
+  const files = [
+    { fid: 'a', name: 'lista.txt', content: 'Pão e queijo', ...asText },
+    { fid: 'b', name: 'rascunho.txt', content: 'Nada ainda', ...asText },
+  ]
+  Object.assign(thread, { attachments: files })
+  state.staged.set(thread, ['b'])
+  answer = async () => 'Pão e queijo.'
+  await sendPrompt(thread, 'O que falta?', ['a'])
+  expect(thread.messages[0].attachedFiles).toMatchObject([{ name: 'lista.txt', content: 'Pão e queijo' }])
+  expect(state.staged.get(thread)).toEqual(['b'])
 })
 
 test('whoever asks hears why there is no reply', async () => {
