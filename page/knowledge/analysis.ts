@@ -281,9 +281,10 @@ const goOn = async (key: string, user: typeof state.currentUser) => {
   const { threadId, failure } = waiting
   const thread = state.threads.find(one => knowledgeId(one) === threadId) ?? null
   if (threadId !== null && !thread) return forgetWaiting(key)
-  // The page closed when all was told, and only this was left to be forgotten.
+  // The page closed when all was told: only what another thread had learnt itself may be missing.
   if (thread?.messages.some(({ mid }) => mid === messageOf(key))) {
     markFile({ ...waiting, thread }, 'analyzed')
+    if (waiting.source.conversation) await takeBase(thread, waiting.source.conversation.from)
     return forgetWaiting(key)
   }
   const analysis = begin({ ...waiting, thread, kept: Promise.resolve(key) })
