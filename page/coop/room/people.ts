@@ -56,7 +56,8 @@ const followPeople = (session: Session, room: Room, people: Entries | null) => {
   if (!people[session.selfId]) return roomIsOver(session, room)
   const color = ownColor(people, session.selfId)
   if (color !== people[session.selfId].color) {
-    void room.live.set(room.at(`participants/${session.selfId}/color`), color)
+    // Whoever comes or goes next has it tried again.
+    room.live.set(room.at(`participants/${session.selfId}/color`), color).catch(() => {})
   }
   session.participants = Object.entries(people).map(([id, entry]) => participant(id, entry))
   const { thread } = session
