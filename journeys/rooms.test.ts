@@ -1,7 +1,18 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { conversation, newThread, promptBox, replyEnds, send, toGrid } from './conversation'
-import { ana, bruno, cutOff, enter, newDevice, type Person, type Running, startVelmora, temporaryFolder } from './kit'
+import {
+  ana,
+  bruno,
+  cutOff,
+  makeAccount,
+  newDevice,
+  type Person,
+  type Running,
+  signIn,
+  startVelmora,
+  temporaryFolder,
+} from './kit'
 import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
 
 vi.setConfig({ testTimeout: 240_000, hookTimeout: 180_000 })
@@ -20,10 +31,13 @@ beforeAll(async () => {
     VELMORA_DATA: temporaryFolder(),
     MODEL_API_UMA: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: ['modelo-a'] }),
   })
-  ;[host, second, third] = await Promise.all([1, 2, 3].map(async () => (await newDevice()).newPage()))
-  await enter(host, service.url, ana, service.invite)
-  await enter(second, service.url, bruno, service.invite)
-  await enter(third, service.url, carla, service.invite)
+  for (const person of [ana, bruno, carla]) await makeAccount(service.url, person, service.invite)
+  const come = async (person: Person) => {
+    const page = await (await newDevice()).newPage()
+    await signIn(page, service.url, person)
+    return page
+  }
+  ;[host, second, third] = await Promise.all([ana, bruno, carla].map(come))
 })
 
 const reads = (page: Page, text: string | RegExp) => conversation(page).getByText(text).first().waitFor()

@@ -1,7 +1,18 @@
 import type { BrowserContext, Page } from 'playwright-core'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { conversation, newThread, openThread, replyEnds, send, stores } from './conversation'
-import { ana, bruno, enter, logOut, newDevice, type Running, signIn, startVelmora, temporaryFolder } from './kit'
+import {
+  ana,
+  bruno,
+  enter,
+  logOut,
+  makeAccount,
+  newDevice,
+  type Running,
+  signIn,
+  startVelmora,
+  temporaryFolder,
+} from './kit'
 import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
 
 let api: ScriptedApi
@@ -18,9 +29,9 @@ beforeAll(async () => {
   })
   home = await newDevice()
   desk = await home.newPage()
-  await enter(desk, velmora.url, ana, velmora.invite)
   phone = await (await newDevice()).newPage()
-  await signIn(phone, velmora.url, ana)
+  await makeAccount(velmora.url, ana, velmora.invite)
+  await Promise.all([desk, phone].map(page => signIn(page, velmora.url, ana)))
 })
 
 const card = (page: Page, name: string) => page.getByRole('article', { name, exact: true })

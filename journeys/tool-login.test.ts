@@ -134,6 +134,15 @@ test('another device has the server and its key, and a removal there holds here'
   await page.reload()
   await openPanel(page)
   await panel(page).getByText('Nenhum servidor MCP ainda.').waitFor()
+
+  // Whoever looks there sees what was added here, however soon that is after the last look.
+  const told = page.waitForResponse('**/me/mcp-nuvem-set')
+  await add(page)
+  await told
+  await other.keyboard.press('Escape')
+  await openPanel(other)
+  await server(other).waitFor()
+  await remove(page, 'contas')
 })
 
 /** What the browser's database keeps of tool servers. */

@@ -70,7 +70,7 @@ export const newDesktopMcp = (account: string, shell: ShellMcp): VelmoraMcp & { 
       // Another account's servers are none of this one's.
       const given = asking.then(({ servers }) => (ended ? undefined : shell.syncOrg(servers)))
       // Without an answer, what was given last still holds.
-      await Promise.all([given.catch(() => {}), copy.pull()])
+      await Promise.all([given.catch(() => {}), copy.pull(isAsked)])
       await handOver()
       show(await shell.list())
       if (!ended) state.mcpIsListed = true

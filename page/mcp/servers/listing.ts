@@ -143,12 +143,12 @@ export const newListing = (keeper: Keeper, copy: Copy) => {
     using,
     look,
     show,
-    async list() {
+    async list(isAsked?: boolean) {
       // Right after the start, what the device knows is there before the service answers.
       if (!state.mcpServers.length) void lookAtAll()
       const asked = ask(distributedServers, {}, { timeout: PATIENCE })
       // Without an answer, what was given last still holds.
-      const [answer] = await Promise.all([asked.catch(() => null), copy.pull()])
+      const [answer] = await Promise.all([asked.catch(() => null), copy.pull(isAsked)])
       given = answer?.servers ?? given ?? []
       return lookAtAll()
     },
