@@ -3,14 +3,16 @@ import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { saveThread } from '../threads/store'
-import type { Thread } from '../threads/thread'
+import { isDefaultThreadTitle, type Thread } from '../threads/thread'
 import { asideFor, hasTime } from './aside'
 import { inLanguage, META_FORM, readMeta } from './meta'
 
 /** Also with something behind it, as a thread that was begun with files has. */
 const isUnnamed = ({ title }: Thread) => {
   const text = title.trim().toLowerCase()
-  return !text || text.startsWith('nova thread') || text.startsWith(t('Nova Thread').toLowerCase())
+  const begins = ['nova thread', t('Nova Thread').toLowerCase()].some(one => text.startsWith(one))
+  // A window in another language may have begun it.
+  return !text || begins || isDefaultThreadTitle(title)
 }
 
 /** How many messages a thread had when a name was last asked for: each state of it is tried once. */

@@ -103,15 +103,20 @@ test('a name never takes the place of what the person wrote meanwhile', async ()
   await maybeUpdateThreadDescription(thread)
   expect(thread).toMatchObject({ title: 'Do modelo', desc: 'Sobre isto', tags: ['Casa', 'b', 'c', 'd', 'e', 'nova'] })
 
-  const other = talk(2)
+  // It was begun in another language.
+  const other = talk(2, { title: 'Новый тред' })
+  await maybeUpdateThreadDescription(other)
+  expect(other.title).toBe('Do modelo')
+
+  const last = talk(2)
   answer = () => {
-    Object.assign(other, { title: 'Da Ana', desc: 'Escrita por ela' })
+    Object.assign(last, { title: 'Da Ana', desc: 'Escrita por ela' })
     return names
   }
-  await maybeUpdateThreadDescription(other)
-  expect(other).toMatchObject({ title: 'Da Ana', desc: 'Escrita por ela' })
+  await maybeUpdateThreadDescription(last)
+  expect(last).toMatchObject({ title: 'Da Ana', desc: 'Escrita por ela' })
   prompts.length = 0
-  await maybeUpdateThreadDescription(other)
+  await maybeUpdateThreadDescription(last)
   expect(prompts).toEqual([])
 })
 
