@@ -118,3 +118,14 @@ test('a stopped reply is what had arrived; a logout is no such stop', async () =
   const left = callLocalLLMStream(question, slow, { ...listening(), onChunk: () => stopRequests() })
   await expect(left).rejects.toMatchObject({ name: 'AbortError' })
 })
+
+test('a connection that died without a word is a cut answer, which keeps nobody waiting', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const heard = listening()
+  const lost = callLocalLLMStream(question, request({}, { model: 'lento' }), heard)
+  const told = expect(lost).rejects.toThrow('A resposta foi cortada no meio')
+  await vi.waitUntil(() => heard.onChunk.mock.calls.length)
+  vi.advanceTimersByTime(45_000)
+  await told
+  vi.useRealTimers()
+})

@@ -11,7 +11,7 @@ import { getThreadKind } from '../threads/thread'
 import { aiServerError } from './errors'
 import type { ApiMessage } from './history'
 import type { ModelRequest } from './request'
-import { newReply, type Reply, readStream } from './stream'
+import { cutOff, newReply, type Reply, readStream } from './stream'
 import { framed } from './system-prompt'
 import { withPictures } from './vision'
 
@@ -125,6 +125,9 @@ export interface Listening {
   onReasoning?(reasoning: string): void
 }
 
+/** The service says something every 10 seconds. A connection that died without a word would be waited for until it's stopped. */
+const SILENCE = 45_000
+
 /** Fetches a reply piece by piece. Stopped before any text, it fails with an error named "AbortError". */
 export const callLocalLLMStream = async (
   messages: ApiMessage[],
@@ -132,16 +135,28 @@ export const callLocalLLMStream = async (
   { signal, onChunk, onReasoning }: Listening,
 ): Promise<Reply> => {
   const reply = newReply()
+  const silence = new AbortController()
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const alive = () => {
+    clearTimeout(timer)
+    // A model server of one's own may think for minutes.
+    if (request.channel === 'cloud') timer = setTimeout(() => silence.abort(), SILENCE)
+  }
   try {
     const [system, ...rest] = framed(messages, request)
     const list = [system, ...(await localKnowledge(request, messages)), ...rest]
-    const answer = await ask(request, list, { stream: true }, AbortSignal.any([signal, session.signal]))
-    await readStream(answer.body!, reply, what => {
+    const answer = await ask(request, list, { stream: true }, AbortSignal.any([signal, session.signal, silence.signal]))
+    alive()
+    const grew = (what: 'text' | 'reasoning') => {
       if (what === 'text') onChunk(reply.text)
       else onReasoning?.(reply.reasoning)
-    })
+    }
+    await readStream(answer.body!, reply, grew, alive)
   } catch (error) {
+    if (silence.signal.aborted) throw cutOff()
     if (!signal.aborted || !reply.text.trim()) throw error
+  } finally {
+    clearTimeout(timer)
   }
   return reply
 }

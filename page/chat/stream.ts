@@ -31,7 +31,7 @@ interface Line {
 const PREFIX = 'data: '
 const LAST = '[DONE]'
 
-const cutOff = () => new Error(t('A resposta foi cortada no meio'))
+export const cutOff = () => new Error(t('A resposta foi cortada no meio'))
 
 const parsed = (payload: string): Line | null => {
   try {
@@ -43,12 +43,13 @@ const parsed = (payload: string): Line | null => {
 
 /**
  * Reads a streamed reply into `reply`, and tells after every piece which text grew. Lines that it doesn't know are
- * passed over. The end of the stream is the end of the reply, unless the connection was cut or nothing had come.
+ * passed over, but `heard`. The end of the stream is the end of the reply, unless the connection was cut or nothing had come.
  */
 export const readStream = async (
   body: ReadableStream<Uint8Array>,
   reply: Reply,
   grew: (what: 'text' | 'reasoning') => void,
+  heard = () => {},
 ) => {
   let isComplete = false
   /** All that the model wrote, and where in it the reply begins: behind its thoughts, once they are over. */
@@ -109,6 +110,7 @@ export const readStream = async (
       throw error.name === 'AbortError' ? error : cutOff()
     })
     if (done) break
+    heard()
     const lines = (rest + decoder.decode(value, { stream: true })).split('\n')
     rest = lines.pop()!
     for (const line of lines) take(line)

@@ -1,7 +1,5 @@
-import type { ServerResponse } from 'node:http'
 import type { Readable } from 'node:stream'
 import type { HttpBindings } from '@hono/node-server'
-import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response'
 import type { Hono } from 'hono'
 import type { ModelMessage } from '../../common/chat'
 import { isTooLong } from '../../common/completions'
@@ -14,8 +12,8 @@ import {
   searchImages,
 } from '../../common/concierge'
 import { Refusal } from '../api/refusal'
-import { type Backend, type Caller, post, refusalOf } from '../api/route'
-import { type Form, passOn, STREAM } from '../models/answer'
+import { type Backend, type Caller, post } from '../api/route'
+import { type Form, passOn } from '../models/answer'
 import { modelOf, stale } from '../models/chat'
 import { modelFor } from '../models/choices'
 import { streamText } from '../models/demonstration'
@@ -23,7 +21,7 @@ import { picturesOf, textOf } from '../models/message'
 import type { Models } from '../models/offer'
 import { askApi } from '../models/relay'
 import { spend } from '../models/spending'
-import { whileWaited } from '../models/waiting'
+import { keepAlive, whileWaited } from '../models/waiting'
 import { demonstrateConcierge } from './demonstration'
 import { fitted, type Room } from './history'
 import { openImageBanks } from './images'
@@ -31,9 +29,6 @@ import { systemPrompt } from './prompt'
 
 /** The whole conversation comes with every question. */
 const LIMIT = 48 * 1024 * 1024
-
-/** Milliseconds between two signs of life: a model may think for minutes, and the page gives up on silence. */
-const PULSE = 10_000
 
 /** Nobody knows how much a model takes before it complains: then it is asked again with less. */
 const ROOMS: Room[] = [
@@ -49,24 +44,6 @@ const FORM: Form = {
   refusal: ({ message, refused }) => ({ t: 'erro', msg: message, ...refused }) satisfies ConciergeLine,
   done: say({ t: 'done' }),
   end: '\n',
-}
-
-/** Keeps an answer alive until its words come. What fails after the first sign of life is told in the answer itself. */
-const keepAlive = async (page: ServerResponse, work: () => Promise<unknown>) => {
-  const pulse = setInterval(() => {
-    if (page.writableEnded) return
-    if (!page.headersSent) page.writeHead(200, STREAM)
-    page.write('\n')
-  }, PULSE)
-  try {
-    await work()
-  } catch (error) {
-    if (!page.headersSent || page.destroyed) throw error
-    page.end(`data: ${JSON.stringify(FORM.refusal(refusalOf(error, askConcierge.path)))}\n`)
-  } finally {
-    clearInterval(pulse)
-  }
-  return RESPONSE_ALREADY_SENT
 }
 
 /** What the page adds by itself counts as a step of the question before. */
@@ -129,7 +106,7 @@ export const addConcierge = (app: Hono, backend: Backend, models: Models) => {
     const begin = (tokens: number) => backend.access.begin(caller.member!, provider, kindOf(historico), tokens)
     const key = api.demonstration ? undefined : api.key
     return whileWaited(context, signal =>
-      keepAlive(outgoing, () =>
+      keepAlive(outgoing, FORM, () =>
         spend(begin, messagesIn(ROOMS[0]), signal, async () => passOn(await answer(signal), outgoing, key, [], FORM)),
       ),
     )

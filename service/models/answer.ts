@@ -49,7 +49,7 @@ export interface Form {
 }
 
 /** The page hears words, and why there are no more of them. */
-const forPage: Form = {
+export const forPage: Form = {
   piece({ choices }, { reasoning, content }) {
     const tell = (delta: object, end?: object) => ({ choices: [{ delta, ...end }] })
     const cut = cutBy(choices?.[0]?.finish_reason)
@@ -146,10 +146,8 @@ export const passOn = (
     const { take, spoke, complete, taken } = newTranslation(form, key)
     const write = (text: string) => {
       if (!text) return
-      if (!page.headersSent) {
-        page.writeHead(200, STREAM)
-        for (const record of ahead) if (record) page.write(`data: ${JSON.stringify(record)}\n`)
-      }
+      if (!page.headersSent) page.writeHead(200, STREAM)
+      for (const record of ahead.splice(0)) if (record) page.write(`data: ${JSON.stringify(record)}\n`)
       page.write(text)
     }
     let isOver = false

@@ -1,6 +1,6 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { afterAll, expect, test } from 'vitest'
+import { afterAll, expect, test, vi } from 'vitest'
 import { type Asked, says, startScriptedApi } from '../../journeys/scripted-api'
 import { startTrial } from './trial'
 
@@ -79,6 +79,22 @@ test('a stream arrives piece by piece in the form that the page reads', async ()
   ])
   expect(text.endsWith('\ndata: [DONE]\n')).toBe(true)
   expect(told.headers.authorization).toBe(`Bearer ${KEY}`)
+})
+
+test('a page that waits for a model hears that somebody is there, and a late refusal too', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  let told: Asked | undefined
+  api.answer = asked => {
+    told = asked
+  }
+  const asking = ana.post('/chat', ask)
+  await vi.waitUntil(() => told)
+  vi.advanceTimersByTime(10_000)
+  const answer = await asking
+  vi.useRealTimers()
+  expect(answer.status).toBe(200)
+  told!.refuse(429, {})
+  expect(await answer.text()).toMatch(/^\n+data: \{"error":"Esta API recebeu pedidos demais/)
 })
 
 test('each vendor is told in its own fields how deep to think', async () => {

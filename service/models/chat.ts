@@ -5,14 +5,14 @@ import { chat } from '../../common/chat'
 import type { ModelProvider } from '../../common/models'
 import { Refusal } from '../api/refusal'
 import { type Backend, post } from '../api/route'
-import { passOn, readCompletion, saidIn } from './answer'
+import { forPage, passOn, readCompletion, saidIn } from './answer'
 import { demonstrateWhole, streamDemonstration } from './demonstration'
 import type { Knowledge, WebSearch } from './helpers'
 import { tellBefore } from './message'
 import type { Models } from './offer'
 import { askApi } from './relay'
 import { type Answered, spend } from './spending'
-import { whileWaited } from './waiting'
+import { keepAlive, whileWaited } from './waiting'
 
 /** Room for a long history with several pictures in it. */
 const LIMIT = 48 * 1024 * 1024
@@ -42,7 +42,7 @@ export const addChat = (app: Hono, backend: Backend, models: Models, knowledge: 
     if (!api) throw stale()
     const { outgoing } = context.env as HttpBindings
 
-    return whileWaited(context, async signal => {
+    const answerIn = async (signal: AbortSignal) => {
       const known = await knowledge.join(caller, request)
       const { features } = await backend.access.rightsOf(caller.member!)
       const search = request.search && features.busca
@@ -66,6 +66,9 @@ export const addChat = (app: Hono, backend: Backend, models: Models, knowledge: 
       if (!request.stream) return whole(saidIn(answer))
       await known.count()
       return RESPONSE_ALREADY_SENT
-    })
+    }
+    return whileWaited(context, signal =>
+      request.stream ? keepAlive(outgoing, forPage, () => answerIn(signal)) : answerIn(signal),
+    )
   })
 }

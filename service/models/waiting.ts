@@ -1,6 +1,9 @@
+import type { ServerResponse } from 'node:http'
 import type { HttpBindings } from '@hono/node-server'
 import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response'
 import type { Context } from 'hono'
+import { refusalOf } from '../api/route'
+import { type Form, STREAM } from './answer'
 
 /** Does work that ends when the page hangs up: nobody is left to hear of it then, nor of its failure. */
 export const whileWaited = async <Answer>(context: Context, work: (signal: AbortSignal) => Promise<Answer>) => {
@@ -14,4 +17,25 @@ export const whileWaited = async <Answer>(context: Context, work: (signal: Abort
     if (!hungUp.signal.aborted) throw error
     return RESPONSE_ALREADY_SENT
   }
+}
+
+/** Milliseconds between two signs of life: a model may think for minutes, and the page gives up on silence. */
+const PULSE = 10_000
+
+/** Keeps a streamed answer alive to its end. What fails after the first sign of life is told in the answer itself. */
+export const keepAlive = async (page: ServerResponse, form: Form, work: () => Promise<unknown>) => {
+  const pulse = setInterval(() => {
+    if (page.writableEnded) return
+    if (!page.headersSent) page.writeHead(200, STREAM)
+    page.write('\n')
+  }, PULSE)
+  try {
+    await work()
+  } catch (error) {
+    if (!page.headersSent || page.destroyed) throw error
+    page.end(`data: ${JSON.stringify(form.refusal(refusalOf(error, page.req.url ?? '')))}${form.end}`)
+  } finally {
+    clearInterval(pulse)
+  }
+  return RESPONSE_ALREADY_SENT
 }
