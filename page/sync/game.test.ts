@@ -54,6 +54,8 @@ const play = async (seed: number) => {
     return save(window, thread, prompt, write(window, thread, { content: `reply ${step}` }))
   }
   const replies = new Map<Window, [thread: Thread, reply: ChatMessage]>()
+  /** Threads that somebody deleted in another window of the browser while they were answered. */
+  const leaving = new Set<Thread>()
   const answer = async (window: Window) => {
     const [thread, reply] = replies.get(window) ?? []
     if (!thread || !reply) return
@@ -103,6 +105,9 @@ const play = async (seed: number) => {
     remove(window, thread) {
       // Nobody acts in two windows at once: what the others showed was known too.
       forget(windowsOf(window).flatMap(({ state }) => state.threads.filter(({ id }) => id === thread.id)))
+      // What its answer comes to from now on goes with it.
+      for (const [{ browser }, [asked]] of replies)
+        if (browser === window.browser && asked.id === thread.id) leaving.add(asked)
       return remove(window, thread)
     },
     vault(window, thread) {
@@ -115,12 +120,13 @@ const play = async (seed: number) => {
     },
   }
   /** While a model answers, a tool's card comes before the answer, and then its result. */
-  const call = async (window: Window) => {
-    const [thread, reply] = replies.get(window) ?? []
-    if (!thread || !reply) return
+  const call = async () => {
+    const asked = oneOf([...replies])
+    if (!asked) return
+    const [window, [thread, reply]] = asked
     const card = window.newMessage({ role: 'mcp', tool: `tool ${step}`, ts: Date.now() + window.browser.skew })
     window.insertBefore(thread, card, reply)
-    if (await window.storeMessages(thread, [card])) seen.set(card.mid, thread.updatedTs)
+    if ((await window.storeMessages(thread, [card])) && !leaving.has(thread)) seen.set(card.mid, thread.updatedTs)
     card.resultado = `result ${step}`
     await window.storeMessages(thread, [card, reply])
   }

@@ -194,7 +194,8 @@ export const threadGone = (thread: Thread) => {
  */
 const storeSteps = async (thread: Thread): Promise<boolean> => {
   const home = homes.get(thread)
-  if (!home || changed.get(thread) === 'whole') return false
+  // Where an answer began before a logout, another record is shown by now, and hears of the whole.
+  if (!home || changed.get(thread) === 'whole' || threadById(thread.id) !== thread) return false
   const key = stepsKey(home.key)
   let { copy } = home
   let isDone = false
@@ -231,8 +232,9 @@ const storeChanges = (thread: Thread, what: 'whole' | ChatMessage[]): Promise<bo
   if (!stored) {
     stored = Promise.resolve().then(async () => {
       waiting.delete(thread)
+      const isStored = (await storeSteps(thread)) || (await storeThreads([thread]))
       // It may have been deleted meanwhile.
-      return ((await storeSteps(thread)) || (await storeThreads([thread]))) && homes.has(thread)
+      return isStored && homes.has(thread) && !leaving.has(thread)
     })
     waiting.set(thread, stored)
   }
