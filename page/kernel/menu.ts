@@ -1,6 +1,6 @@
 import { redraw } from './markup'
 
-/** Something small that opens at its button. A click or Escape anywhere else closes it. */
+/** Something small that opens at its button. Escape closes it, and whatever the person goes on with elsewhere. */
 export interface Menu {
   open: boolean
   toggle(to?: boolean): void
@@ -18,9 +18,11 @@ export const newMenu = (place: string): Menu => {
       redraw()
     },
   }
-  addEventListener('click', event => {
-    if (menu.open && !(event.target as Element).closest?.(place)) menu.toggle(false)
-  })
+  const elsewhere = ({ target }: Event) => {
+    if (menu.open && !(target as Element).closest?.(place)) menu.toggle(false)
+  }
+  addEventListener('click', elsewhere)
+  addEventListener('focusin', elsewhere)
   addEventListener('keydown', event => {
     if (event.key === 'Escape') menu.toggle(false)
   })
