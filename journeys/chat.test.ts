@@ -9,11 +9,11 @@ let service: Running
 let page: Page
 const VELMORA_DATA = temporaryFolder()
 
-const start = (id: string, PORT = '0') =>
+const start = (id: string, PORT = '0', more: Record<string, string> = {}) =>
   startVelmora({
     VELMORA_DATA,
     PORT,
-    MODEL_SILENCE_SECONDS: '3',
+    ...more,
     [`MODEL_API_${id}`]: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: ['modelo-a'] }),
   })
 
@@ -229,15 +229,8 @@ test('another answer takes the place of a reply, which stays when none comes', a
   await expect.poll(all).not.toContain('Primeira versão.')
 })
 
-test.each<[string, (asked: Asked) => void, RegExp]>([
-  ['refuses the key', asked => asked.refuse(401, {}), /^Erro ao conectar: A API recusou a chave/],
-  ['never answers', () => {}, /^Erro ao conectar: A API demorou demais para responder/],
-  [
-    'answers with nonsense',
-    asked => asked.refuse(200, '<html>Bem-vindo</html>'),
-    /^Erro ao conectar: A API respondeu algo que não é uma conversa/,
-  ],
-])('an outside API that %s is told in the thread, and the button there asks again', async (name, answer, told) => {
+/** What goes wrong at an outside API is told in the thread, and the button there asks again. */
+const failure = async (name: string, answer: (asked: Asked) => void, told: RegExp) => {
   await newThread(page, `A API ${name}`)
   api.answer = answer
   await send(page, 'Oi')
@@ -256,7 +249,16 @@ test.each<[string, (asked: Asked) => void, RegExp]>([
   await conversation(page).getByRole('button', { name: 'Tentar novamente' }).click()
   await reads('Tudo certo.')
   await replyEnds(page)
-})
+}
+
+test.each<[string, (asked: Asked) => void, RegExp]>([
+  ['refuses the key', asked => asked.refuse(401, {}), /^Erro ao conectar: A API recusou a chave/],
+  [
+    'answers with nonsense',
+    asked => asked.refuse(200, '<html>Bem-vindo</html>'),
+    /^Erro ao conectar: A API respondeu algo que não é uma conversa/,
+  ],
+])('an outside API that %s is told in the thread, and the button there asks again', failure)
 
 test('a reply that breaks off never passes for a whole one', async () => {
   await newThread(page, 'Cortada')
@@ -307,10 +309,14 @@ test('a logout in the middle leaves the reply with its account, and the next acc
 test('a model that has left the catalogue is told once the selection shows what there is', async () => {
   await newThread(page, 'Catálogo')
   await service.stop()
-  service = await start('SEGUNDA', new URL(service.url).port)
+  service = await start('SEGUNDA', new URL(service.url).port, { MODEL_SILENCE_SECONDS: '3' })
   await send(page, 'Ainda aí?')
   await reads(/Este modelo não está mais disponível\. Confira a seleção de IA antes de enviar novamente\./)
   await send(page, 'E agora?')
   await reads('Pronto.')
   await replyEnds(page)
 })
+
+// Only here is a model's silence short: it would end the answers that the other tests hold back.
+test('an outside API that never answers is told in the thread, and the button there asks again', () =>
+  failure('never answers', () => {}, /^Erro ao conectar: A API demorou demais para responder/))

@@ -92,6 +92,8 @@ export const startHostedProject = async () => {
   })
 
   const server = createServer(getRequestListener(app.fetch))
+  // As in libsql-server.ts.
+  server.keepAliveTimeout = 60_000
   await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
   const live = await openLiveDatabase({ store, rules, verify: hostedVerifier(projectId, `${url}/keys`) })

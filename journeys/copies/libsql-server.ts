@@ -99,6 +99,8 @@ export const startLibsqlServer = async (file: string, token = 'abre-te') => {
     if (database.inTransaction) database.exec('rollback')
     response.end(JSON.stringify({ baton: null, base_url: null, results }))
   })
+  // Longer than the service keeps a connection that it doesn't use: one that closes just as it is used again fails there.
+  server.keepAliveTimeout = 60_000
   await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
   atTheEnd(() => {
     server.closeAllConnections()
