@@ -138,7 +138,8 @@ test('two windows of one browser show the same', async () => {
     one.say('Ainda ')
   }
   await send(second, 'E agora?')
-  await reads(second, 'Ainda')
+  // What one window writes in the moment of a deletion would bring the thread back: the other has to know of it.
+  await reads(desk, 'Ainda')
   await desk.bringToFront()
   await back(desk)
   await remove(desk, 'Depois')
