@@ -75,6 +75,16 @@ describe.each([
   })
 })
 
+test('whoever mistypes and goes back finds again what was there', async () => {
+  state.threads = [thread('conversa', 1, { messages: [newMessage({ role: 'user', content: 'um girassol' })] })]
+  await prepareSearch()
+  const found = ['gir', 'girx', 'girxa', 'gir', 'gira', 'xa'].map(typed => {
+    state.currentSearch = typed
+    return shown().length
+  })
+  expect(found).toEqual([1, 0, 0, 1, 1, 0])
+})
+
 test('a message that came after the preparation is found too', async () => {
   const one = thread('conversa', 1)
   state.threads = [one]

@@ -27,11 +27,25 @@ accountState(() => ({ currentSearch: '', searchScope: 'geral' }))
 const isSaid = ({ content, isHtml, greeting }: ChatMessage) => !isHtml && !greeting && typeof content === 'string'
 
 /** What was said in a thread, in lower case, as it was at that time and length. */
-const talks = new WeakMap<Thread, { at: number; length: number; text: string }>()
+interface Talk {
+  at: number
+  length: number
+  text: string
+  /** What was last looked for in vain. No longer search with this in it finds anything there either. */
+  lacks?: string
+}
+const talks = new WeakMap<Thread, Talk>()
 
 const talkOf = (thread: Thread) => {
   const talk = talks.get(thread)
-  return talk?.at === thread.updatedTs && talk.length === thread.messages.length ? talk.text : undefined
+  return talk?.at === thread.updatedTs && talk.length === thread.messages.length ? talk : undefined
+}
+
+const says = (talk: Talk, wanted: string) => {
+  if (talk.lacks && wanted.includes(talk.lacks)) return false
+  const found = talk.text.includes(wanted)
+  if (!found) talk.lacks = wanted
+  return found
 }
 
 /** Reads all conversations in short turns, which makes each key in the search field faster. */
@@ -41,7 +55,7 @@ export const prepareSearch = async () => {
     const until = performance.now() + 5
     while (threads.length && performance.now() < until) {
       const thread = threads.pop()!
-      if (talkOf(thread) !== undefined) continue
+      if (talkOf(thread)) continue
       const { messages, updatedTs: at } = thread
       // Joined by line breaks, which nobody can type into the search field.
       const text = messages.filter(isSaid).map(message => message.content)
@@ -64,10 +78,13 @@ export const searchTest = (search: string, scope: SearchScope): ((thread: Listed
   const folder = (thread: Listed) => folders.has(thread.folder!)
   const date = (thread: Listed) => has(thread.updatedAt)
   // Of a thread that is still to be read nobody knows yet what was said in it.
-  const talk = (thread: Listed) =>
-    isWhole(thread) &&
-    (talkOf(thread)?.includes(wanted) ??
-      thread.messages.some(message => isSaid(message) && pattern.test(message.content!)))
+  const talk = (thread: Listed) => {
+    if (!isWhole(thread)) return false
+    const known = talkOf(thread)
+    return known
+      ? says(known, wanted)
+      : thread.messages.some(message => isSaid(message) && pattern.test(message.content!))
+  }
   const tests = {
     geral: (thread: Listed) => card(thread) || tags(thread) || folder(thread) || date(thread) || talk(thread),
     threads: (thread: Listed) => card(thread) || talk(thread),
