@@ -30,7 +30,7 @@ export interface FileTab extends CodeViewerTab {
   /** What somebody else has made of the file, while the person was writing. */
   novo: ProjectFile | null
   salvando: boolean
-  /** What went wrong with it last, already translated. */
+  /** What went wrong with it last. */
   erro: (() => string) | null
   /** While it shows what the file says in the place of its text. */
   previa: Preview | null
