@@ -10,6 +10,7 @@ import {
   logOut,
   makeAccount,
   newDevice,
+  newGate,
   register,
   signIn,
   signUp,
@@ -276,16 +277,13 @@ test('another language changes every text at once, and loses nothing that was ty
   await page.getByRole('button', { name: 'Configurações' }).waitFor()
 
   // Not even when its words come only after that.
-  let arrive = () => {}
-  const late = new Promise<void>(done => {
-    arrive = done
-  })
-  await page.route('**/assets/zh-*.js', route => late.then(() => route.continue()))
+  const late = newGate()
+  await page.route('**/assets/zh-*.js', route => late.opened.then(() => route.continue()))
   await profile('Meu perfil', 'Meu Perfil')
   await page.getByLabel('Idioma').selectOption('中文（简体）')
   await page.keyboard.press('Escape')
   const words = page.waitForResponse('**/assets/zh-*.js')
-  arrive()
+  late.open()
   await (await words).finished()
 
   await profile('Meu perfil', 'Meu Perfil')
@@ -303,17 +301,14 @@ test('another language changes every text at once, and loses nothing that was ty
   await other.getByRole('button', { name: 'Configuración' }).waitFor()
 
   // Whoever looks at another one isn't interrupted by a start that waits for the network.
-  let connect = () => {}
-  const connected = new Promise<void>(done => {
-    connect = done
-  })
-  await page.route(/accounts:lookup/, route => connected.then(() => route.continue()))
+  const connected = newGate()
+  await page.route(/accounts:lookup/, route => connected.opened.then(() => route.continue()))
   await page.reload()
   await profile('Mi perfil', 'Mi perfil')
   await page.getByLabel('Idioma').selectOption('English')
   await page.getByRole('heading', { name: 'My profile' }).waitFor()
   const begun = page.waitForRequest('**/admin/bootstrap')
-  connect()
+  connected.open()
   await begun
   await drawn(page)
   expect(await page.getByRole('heading', { name: 'My profile' }).count()).toBe(1)

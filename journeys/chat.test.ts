@@ -1,7 +1,18 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { conversation, newThread, openThread, promptBox, replyEnds, send, stores, useOwnServer } from './conversation'
-import { ana, bruno, enter, logOut, newDevice, type Running, signIn, startVelmora, temporaryFolder } from './kit'
+import {
+  ana,
+  bruno,
+  enter,
+  logOut,
+  newDevice,
+  newGate,
+  type Running,
+  signIn,
+  startVelmora,
+  temporaryFolder,
+} from './kit'
 import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
 
 let api: ScriptedApi
@@ -121,15 +132,12 @@ test('a double click on the button sends once or stops once', async () => {
 
 test('a prompt that comes before the account’s APIs waits for them', async () => {
   await newThread(page, 'Apressada')
-  let tell = () => {}
-  const told = new Promise<void>(done => {
-    tell = done
-  })
-  await page.route('**/me/features', route => told.then(() => route.continue()))
+  const told = newGate()
+  await page.route('**/me/features', route => told.opened.then(() => route.continue()))
   await page.reload()
   await send(page, 'Já estou aqui')
   await page.getByLabel('gerando...').waitFor()
-  tell()
+  told.open()
   await reads('Pronto.')
   await replyEnds(page)
   await page.unroute('**/me/features')

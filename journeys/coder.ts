@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import type { Page } from 'playwright-core'
 import { findOpencode } from '../desktop/engine/opencode'
-import { fillSignUp, type Person } from './kit'
+import type { Person } from './kit'
 import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
 import { type Computer, type Desktop, newComputer } from './window'
 
@@ -56,8 +56,7 @@ export const startCoder = async (
   const computer = await newComputer(environment, programs)
   const desktop = await computer.start()
   const { page } = desktop
-  await fillSignUp(page, person, invite ?? (await desktop.invite()))
-  await page.getByTitle(person.name).waitFor()
+  await desktop.signUp(person, invite)
   return {
     page,
     computer,

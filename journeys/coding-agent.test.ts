@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { beforeAll, expect, test } from 'vitest'
 import { type Coder, modelsOf, OURS, startCoder, startPlannedModel } from './coder'
 import { ana } from './kit'
-import { type Asked, calls, type ScriptedApi, says } from './scripted-api'
+import { type Asked, calls, later, type ScriptedApi, says } from './scripted-api'
 
 let api: ScriptedApi
 let plans: Record<string, ((asked: Asked) => unknown)[]>
@@ -35,8 +35,8 @@ test('the agent works as its preset says, also in the middle of a turn', async (
   await page.getByText('Preset ativo: Leitura.').waitFor()
   await page.keyboard.press('Escape')
 
-  let go = () => {}
-  plans.Leia = [asked => void (go = () => calls(['read_file', { filePath: 'preço.txt' }])(asked)), says('Custa R$ 10.')]
+  const reading = later(calls(['read_file', { filePath: 'preço.txt' }]))
+  plans.Leia = [reading, says('Custa R$ 10.')]
   await ask('Leia o preço')
   await expect.poll(() => latest().tools).toEqual(['edit_file', 'read_file'])
   await page.locator('#hsPresetChip').click()
@@ -45,7 +45,7 @@ test('the agent works as its preset says, also in the middle of a turn', async (
   await page.getByLabel('Instrução de sistema').fill('Responda em uma frase.')
   await button('Salvar').click()
   await page.keyboard.press('Escape')
-  go()
+  reading.now()
   await idle()
   expect(latest()).toEqual({ tools: ['read_file'], system: expect.stringContaining('Responda em uma frase.') })
 

@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import { findOpencode } from '../desktop/engine/opencode'
-import { ana, fillSignUp } from './kit'
+import { ana } from './kit'
 import { calls, type ScriptedApi, says, startScriptedApi } from './scripted-api'
 import { type Computer, newComputer } from './window'
 
@@ -55,8 +55,7 @@ beforeAll(async () => {
   computer.picks(shop)
   const desktop = await computer.start()
   page = desktop.page
-  await fillSignUp(page, ana, await desktop.invite())
-  await page.getByTitle('Ana Prado').waitFor()
+  await desktop.signUp(ana)
   await page.getByRole('button', { name: findOpencode() ? 'Laboratório/Agente' : 'Código/Terminal' }).click()
   await page.getByTitle('Escolher pasta').click()
   await page.getByText('Tudo pronto em').waitFor()

@@ -4,8 +4,8 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import { type Coder, modelsOf, OUTSIDE, type Step, startCoder, startPlannedModel } from './coder'
-import { ana, bruno, fillSignUp, logOut } from './kit'
-import { calls, type ScriptedApi, says } from './scripted-api'
+import { ana, bruno, logOut, newGate } from './kit'
+import { calls, later, type ScriptedApi, says } from './scripted-api'
 import type { Computer, Desktop } from './window'
 
 /** Opens the screen with our own engine, which has this button where there is another one too. */
@@ -71,14 +71,13 @@ test('an agent asks before it writes a file and before it runs a command', async
 
 test('an agent in the background calls the person, and goes on with their answer', async () => {
   plans.Escolha = [calls(['ask_user', { question: 'Qual cor?', options: ['Azul', 'Verde'] }]), says('Fica azul.')]
-  // Slow enough for the person to be elsewhere by then.
-  const [question] = plans.Escolha
-  let ready = () => {}
-  plans.Escolha[0] = asked => void (ready = () => question(asked))
+  // The person is elsewhere by then.
+  const question = later(plans.Escolha[0])
+  plans.Escolha[0] = question
   await ask('Escolha uma cor')
   await page.locator('#codeTrabalhando').waitFor()
   await open('escola')
-  ready()
+  question.now()
   await project('loja').getByText('aguarda').waitFor()
   await page.getByText('O agente em "loja" espera por você').click()
   await button('Azul').click()
@@ -163,12 +162,11 @@ test('a page that comes back finds its agent at work, before the service answers
   await ask('Depois disso, descanse')
   await page.locator('#codePrompt').fill('Ainda escre')
   // The network takes its time.
-  let answer = () => {}
-  const answered = new Promise<void>(done => (answer = done))
-  await page.route('**/bootstrap', route => answered.then(() => route.continue()))
+  const network = newGate()
+  await page.route('**/bootstrap', route => network.opened.then(() => route.continue()))
   await page.reload()
   await said('Vou criar uma pasta.').waitFor()
-  answer()
+  network.open()
   await page.getByText('1 na fila').waitFor()
   expect(await page.locator('#codePrompt').inputValue()).toBe('Ainda escre')
   expect(await page.locator('.step').last().innerText()).toMatch(/Listando/)
@@ -180,8 +178,8 @@ test('a page that comes back finds its agent at work, before the service answers
 })
 
 test('a page that missed the end of a turn asks the engine for it', async () => {
-  let answer = () => {}
-  plans.Demore = [asked => void (answer = () => says('Acabei faz tempo.')(asked))]
+  const answer = later(says('Acabei faz tempo.'))
+  plans.Demore = [answer]
   await ask('Demore')
   await page.locator('#codeTrabalhando').waitFor()
   /** Whether the page hears what engines say. Answers to what it asks always come. */
@@ -194,7 +192,7 @@ test('a page that missed the end of a turn asks the engine for it', async () => 
       line.take = all ? whole : piece => whole(piece.split('\n').filter(isAnswer).join('\n'))
     }, all)
   await hears(false)
-  answer()
+  answer.now()
   await expect
     .poll(() => page.evaluate(async () => (await window.velmoraCode!.status()).sessions.some(({ running }) => running)))
     .toBe(false)
@@ -275,8 +273,7 @@ test('a logout ends the agents, and the next account finds no word of them', asy
   await leave()
   await logOut(page)
   await last.hungUp
-  await fillSignUp(page, bruno, await desktop.invite())
-  await page.getByTitle('Bruno Melo').waitFor()
+  await desktop.signUp(bruno)
   await page.getByRole('button', { name: OURS }).click()
   await page.getByText('Continuar de onde parou').waitFor()
   await project('loja').click()

@@ -14,7 +14,7 @@ import {
   startVelmora,
   temporaryFolder,
 } from './kit'
-import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
+import { type Asked, later, type ScriptedApi, says, startScriptedApi } from './scripted-api'
 
 let api: ScriptedApi
 let service: Running
@@ -88,7 +88,7 @@ test('threads are put into a new folder, and the person steers while it is being
   await page.keyboard.press('Escape')
   await expect.poll(() => promptBox(page).evaluate(field => field === document.activeElement)).toBe(true)
   await toGrid(page)
-  let answer = () => {}
+  const second = later(says('Falta arquivar. [[ACAO:criar-pasta::Arquivo]]'))
   plans(
     asked => {
       const moves = ['Onde ficar em Lisboa', 'Roteiro de Lisboa'].map(
@@ -96,9 +96,7 @@ test('threads are put into a new folder, and the person steers while it is being
       )
       says(`Crio a pasta **Viagem** e movo as duas.\n[[ACAO:criar-pasta::Viagem]]\n${moves.join('\n')}`)(asked)
     },
-    asked => {
-      answer = () => says('Falta arquivar. [[ACAO:criar-pasta::Arquivo]]')(asked)
-    },
+    second,
     asked => says(`Certo. [[ACAO:adicionar-tag::${idOf(asked, 'Roteiro de Lisboa')}::praia]]`)(asked),
     'Tudo em **Viagem**.',
   )
@@ -106,7 +104,7 @@ test('threads are put into a new folder, and the person steers while it is being
   await page.locator('.folder-item', { hasText: 'Viagem' }).getByText('2', { exact: true }).waitFor()
   await expect.poll(() => heard.length).toBe(2)
   await request(page, 'Não arquive nada, só marque o roteiro com praia')
-  answer()
+  second.now()
   await panel(page).getByText('Tudo em Viagem.').waitFor()
   await page.getByLabel('Roteiro de Lisboa', { exact: true }).getByText('praia').waitFor()
   // What it wanted before it heard that was not done.
@@ -125,14 +123,12 @@ test('it finds what was said in other threads, and reads nothing of a private on
   await replyEnds(page)
   const read = (asked: Asked) =>
     says(`[[ACAO:resumir-thread::${asked.question.match(/(\d+): Reunião de maio/)![1]}::preços]]`)(asked)
-  let answer = () => {}
-  plans('[[ACAO:buscar::preços]]', asked => {
-    answer = () => read(asked)
-  })
+  const reading = later(read)
+  plans('[[ACAO:buscar::preços]]', reading)
   await request(page, 'O que decidimos sobre preços?')
   await expect.poll(() => heard.length).toBe(2)
   await panel(page).getByRole('button', { name: 'Interromper' }).click()
-  answer()
+  reading.now()
   // It asks for more, and gets nothing by itself.
   await card(page, 'Ler conteúdo de outra thread').getByRole('button', { name: 'Executar' }).waitFor()
   plans('[[ACAO:buscar::preços]]', read, asked =>
@@ -163,10 +159,8 @@ test('a prompt goes to the thread that was open, waits for its turn, and leaves 
   expect(heard[1].question).toContain('FALHOU: enviar-prompt')
   await newThread(page, 'Receitas')
   await promptBox(page).fill('Um rascunho')
-  let end = () => {}
-  inThread = asked => {
-    end = () => says('Pronto, respondi.')(asked)
-  }
+  const cake = later(says('Pronto, respondi.'))
+  inThread = cake
   plans('[[ACAO:enviar-prompt::Sugira um bolo]]')
   await request(page, 'Agora sim')
   await conversation(page).getByText('Sugira um bolo').waitFor()
@@ -179,21 +173,20 @@ test('a prompt goes to the thread that was open, waits for its turn, and leaves 
   await panel(page).getByText('Executando: Enviar prompt no chat e acompanhar').waitFor()
   await panel(page).getByRole('button', { name: 'Interromper' }).click()
   await panel(page).getByText('Interrompi a execução.').waitFor()
-  end()
+  cake.now()
   await replyEnds(page)
 
   // The next one is answered where it was asked, whatever the person looks at.
   plans('[[ACAO:enviar-prompt::Sugira uma árvore]]', 'Um ipê.')
-  inThread = asked => {
-    end = () => says('Plante um ipê.')(asked)
-  }
+  const tree = later(says('Plante um ipê.'))
+  inThread = tree
   await request(page, 'Então peça uma árvore')
   await conversation(page).getByText('Sugira uma árvore').waitFor()
   expect(await conversation(page).getByText('Sugira uma flor').count()).toBe(0)
   await openThread(page, 'Receitas')
   await conversation(page).getByText('Pronto, respondi.').waitFor()
   expect(await promptBox(page).inputValue()).toBe('Um rascunho')
-  end()
+  tree.now()
   await panel(page).getByText('Um ipê.').waitFor()
   expect(heard.at(-1)!.question).toContain('DADOS: "Plante um ipê."')
   expect(await conversation(page).getByText('Plante um ipê.').count()).toBe(0)
@@ -219,17 +212,15 @@ test('in English: it prepares a prompt, makes a skill, finds a picture, and stay
   expect(heard[1].question).toContain('OK: usar-prompt | OK: ligar-tracker')
   expect(heard[1].question).not.toContain('apagar-thread')
 
-  let answer = () => {}
-  plans("I'll create the skill.", '[[ACAO:criar-skill::Short::Brief answers::Answer in two sentences.]]', asked => {
-    answer = () => says('[[ACAO:ativar-skill::builtin_riscos]]')(asked)
-  })
+  const more = later(says('[[ACAO:ativar-skill::builtin_riscos]]'))
+  plans("I'll create the skill.", '[[ACAO:criar-skill::Short::Brief answers::Answer in two sentences.]]', more)
   await request(page, 'Make a skill that keeps answers short')
   await page.locator('#skillsBtn .count', { hasText: '1' }).waitFor()
   await expect.poll(() => heard.length).toBe(5)
   // It had promised something, and was told that nothing came of that.
   expect(heard[3].question).toContain('[SISTEMA]')
   await panel(page).getByRole('button', { name: 'Stop', exact: true }).click()
-  answer()
+  more.now()
   await card(page, 'Enable skill').getByRole('button', { name: 'Run' }).waitFor()
   expect(await page.locator('#skillsBtn .count').innerText()).toBe('1')
 
@@ -252,19 +243,13 @@ test('in English: it prepares a prompt, makes a skill, finds a picture, and stay
   await panel(page).getByRole('button', { name: 'Sent' }).waitFor()
   await conversation(page).getByRole('link', { name: 'https://commons.example/tram' }).waitFor()
 
-  plans(
-    '[[ACAO:ver-threads]]',
-    asked => {
-      answer = () => says('[[ACAO:abrir-config]]')(asked)
-    },
-    '[[ACAO:abrir-admin]]',
-    'Only administrators see that.',
-  )
+  const settings = later(says('[[ACAO:abrir-config]]'))
+  plans('[[ACAO:ver-threads]]', settings, '[[ACAO:abrir-admin]]', 'Only administrators see that.')
   await request(page, 'Where do I see who uses what?')
   await page.locator('#gridView').waitFor()
   await expect.poll(() => heard.length).toBe(10)
   await request(page, 'I mean everybody in the company')
-  answer()
+  settings.now()
   await panel(page).getByText('Only administrators see that.').waitFor()
   expect(heard.at(-1)!.question).toContain('FALHOU: abrir-admin — Your account has no access to Admin.')
   expect(await page.getByRole('dialog', { name: 'Settings' }).count()).toBe(0)
@@ -319,15 +304,13 @@ test('what a broken connection interrupted goes on when the person tries again',
 
 test('a conversation ends with its session, and an answer never reaches the next one', async () => {
   const page = await come()
-  let late = () => {}
-  plans(asked => {
-    late = () => says('[[ACAO:criar-pasta::Tarde demais]]')(asked)
-  })
+  const late = later(says('[[ACAO:criar-pasta::Tarde demais]]'))
+  plans(late)
   await request(page, 'Crie a pasta da Ana')
   await expect.poll(() => heard.length).toBe(1)
   await page.getByRole('button', { name: 'Nova conversa' }).click()
   await heard[0].hungUp
-  late()
+  late.now()
   plans('Oi, Ana.')
   await request(page, 'Oi')
   await panel(page).getByText('Oi, Ana.').waitFor()

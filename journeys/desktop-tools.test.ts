@@ -3,7 +3,7 @@ import { join, resolve } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import { conversation, newThread, openThread, send } from './conversation'
-import { ana, fillSignUp, logOut, newDevice, signIn } from './kit'
+import { ana, logOut, newDevice, signIn } from './kit'
 import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
 import { startToolServer, type ToolServer } from './tool-server'
 import { type Computer, type Desktop, newComputer } from './window'
@@ -26,20 +26,13 @@ beforeAll(async () => {
   writeFileSync(join(folder, 'receita.txt'), 'Pão de queijo da Lúcia')
   desktop = await computer.start()
   page = desktop.page
-  await fillSignUp(page, ana, await desktop.invite())
+  await desktop.signUp(ana)
   await newThread(page, 'Receitas')
 })
 
 const panel = (on = page) => on.getByRole('dialog', { name: 'MCP — ferramentas conectadas' })
 const openPanel = (on = page) => on.getByRole('button', { name: 'MCP: ferramentas conectadas' }).click()
 const server = (nome: string, on = page) => panel(on).locator(`[data-id="${nome}"]`)
-
-/** What the program asks by itself, in its own window. */
-const answer = async (says: string | RegExp, name: string) => {
-  const box = await desktop.window('box-')
-  await box.getByText(says).first().waitFor()
-  await box.getByRole('button', { name, exact: true }).click()
-}
 
 const program = resolve('node_modules/@modelcontextprotocol/server-filesystem/dist/index.js')
 
@@ -51,10 +44,10 @@ test('a program is installed after a yes, and the agent reads a file with it', a
   await panel().getByLabel('Comando (qualquer').fill(process.execPath)
   await panel().getByLabel('Argumentos').fill(`${program} "${folder}"`)
   await panel().getByRole('button', { name: 'Instalar' }).click()
-  await answer(folder, 'Cancelar')
+  await desktop.answer(folder, 'Cancelar')
   await panel().getByText('instalação cancelada').waitFor()
   await panel().getByRole('button', { name: 'Instalar' }).click()
-  await answer(folder, 'Instalar')
+  await desktop.answer(folder, 'Instalar')
   await server('arquivos').getByText('online').waitFor()
   await page.keyboard.press('Escape')
 
@@ -98,7 +91,7 @@ const paste = async (recipe: string) => {
 test('a server at an address lets the person in by their own browser, and one in the cloud reaches their other devices', async () => {
   await openPanel()
   await paste(`mcp add --transport http agenda ${agenda.url}`)
-  await answer(agenda.url, 'Instalar')
+  await desktop.answer(agenda.url, 'Instalar')
   await expect.poll(desktop.outside).toHaveLength(1)
   const login = await (await newDevice()).newPage()
   await login.goto(desktop.outside()[0])
@@ -107,7 +100,7 @@ test('a server at an address lets the person in by their own browser, and one in
   await server('agenda').getByText('online').waitFor()
 
   await paste('mcp add --transport http nuvem https://127.0.0.1:1/mcp')
-  await answer('https://127.0.0.1:1/mcp', 'Instalar')
+  await desktop.answer('https://127.0.0.1:1/mcp', 'Instalar')
   await panel().getByText('não foi possível falar com o servidor').waitFor()
   await panel().getByRole('button', { name: 'Voltar' }).click()
   await server('nuvem').getByText('erro', { exact: true }).waitFor()
@@ -131,10 +124,10 @@ test('what the organisation gives runs only after a yes', async () => {
   await press('Voltar ao app')
   await openThread(page, 'Receitas')
   await openPanel()
-  await answer('Sua organização distribui este servidor.', 'Cancelar')
+  await desktop.answer('Sua organização distribui este servidor.', 'Cancelar')
   await server('da-casa').getByText('desligado').waitFor()
   await server('da-casa').getByRole('switch').click()
-  await answer(folder, 'Permitir')
+  await desktop.answer(folder, 'Permitir')
   await server('da-casa').getByText('online').waitFor()
   expect(await server('da-casa').getByRole('button', { name: 'Remover' }).count()).toBe(0)
   await page.keyboard.press('Escape')
@@ -149,7 +142,7 @@ test('after a restart the servers are back by themselves, and they are nobody el
   await server('arquivos').getByText('online').waitFor()
   // Without a keychain a login lasts until the program ends.
   await server('agenda').getByText('Faça o login na janela do navegador.').waitFor()
-  expect(desktop.outside()).toHaveLength(2)
+  await expect.poll(desktop.outside).toHaveLength(2)
   await page.keyboard.press('Escape')
   await logOut(page)
   expect(await page.evaluate(() => window.velmoraMcp!.list())).toEqual([])

@@ -7,12 +7,14 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import { conversation, newThread, replyEnds, send } from './conversation'
-import { ana, atTheEnd, fillSignUp, newDevice, signIn, startVelmora, temporaryFolder } from './kit'
+import { ana, atTheEnd, newDevice, signIn, startVelmora, temporaryFolder } from './kit'
 import { calls, type ScriptedApi, says, startScriptedApi } from './scripted-api'
 import { type Computer, type Desktop, newComputer } from './window'
 
-/** What runs with this folder among its words. */
-const runningWith = (folder: string) => `${spawnSync('pgrep', ['-af', folder]).stdout}`
+/** What runs with these words. */
+const runningWith = (words: string) => `${spawnSync('pgrep', ['-af', words]).stdout}`
+/** A command that nobody else runs. */
+const NAP = `sleep 7531.${process.pid}`
 
 let api: ScriptedApi
 let computer: Computer
@@ -41,8 +43,7 @@ beforeAll(async () => {
   writeFileSync(join(project, 'textos/início.md'), 'Bem-vindos à padaria da Lúcia')
   desktop = await computer.start()
   page = desktop.page
-  await fillSignUp(page, ana, await desktop.invite())
-  await page.getByTitle('Ana Prado').waitFor()
+  await desktop.signUp(ana)
 })
 
 const sequence = (...answers: string[]) => {
@@ -86,17 +87,12 @@ test('a linked folder is shown, read by the model and written to', async () => {
 test('the person is asked in a window of the program before it writes elsewhere', async () => {
   const notes = join(computer.home, 'notas.txt')
   const write = () => page.evaluate(path => window.workspace!.writeFile(path, 'Comprar pão'), notes)
-  const answer = async (name: string) => {
-    const box = await desktop.window('box-')
-    await box.getByText(notes).waitFor()
-    await box.getByRole('button', { name, exact: true }).click()
-  }
   const refused = write()
-  await answer('Não salvar')
+  await desktop.answer(notes, 'Não salvar')
   expect(await refused).toEqual({ success: false, error: 'você não permitiu salvar neste lugar.' })
   expect(existsSync(notes)).toBe(false)
   const allowed = write()
-  await answer('Salvar')
+  await desktop.answer(notes, 'Salvar')
   expect(await allowed).toEqual({ success: true })
   expect(readFileSync(notes, 'utf8')).toBe('Comprar pão')
 })
@@ -105,11 +101,10 @@ test('a folder can be chosen where the system has no dialog for it', async () =>
   mkdirSync(join(computer.home, 'Receitas/Bolos'), { recursive: true })
   computer.picks(null)
   const picked = page.evaluate(() => window.velmoraCode!.pickFolder())
-  const box = await desktop.window('box-')
+  const box = await desktop.box()
   await box.getByRole('button', { name: 'Receitas' }).click()
   await box.getByRole('button', { name: 'Bolos' }).click()
-  await box.getByText(join(computer.home, 'Receitas/Bolos')).waitFor()
-  await box.getByRole('button', { name: 'Escolher esta pasta' }).click()
+  await desktop.answer(join(computer.home, 'Receitas/Bolos'), 'Escolher esta pasta')
   expect(await picked).toBe(join(computer.home, 'Receitas/Bolos'))
 })
 
@@ -122,17 +117,20 @@ test('a command ends with its children, and a folder within a repository tells i
       { p: 'textos/título.md', s: 'A', a: 1, d: 0 },
     ],
   })
-  const end = await page.evaluate(async folder => {
-    const { termRun, termStop, onTermData, onTermEnd } = window.velmoraCode!
-    const ended = new Promise(done => onTermEnd(({ codigo }) => done(codigo)))
-    const began = new Promise(done => onTermData(({ texto }) => done(texto)))
-    await termRun('sleep 7531 & echo começou; sleep 7531', folder)
-    const said = await began
-    await termStop()
-    return [said, await ended]
-  }, project)
+  const end = await page.evaluate(
+    async ([folder, nap]) => {
+      const { termRun, termStop, onTermData, onTermEnd } = window.velmoraCode!
+      const ended = new Promise(done => onTermEnd(({ codigo }) => done(codigo)))
+      const began = new Promise(done => onTermData(({ texto }) => done(texto)))
+      await termRun(`${nap} & echo começou; ${nap}`, folder)
+      const said = await began
+      await termStop()
+      return [said, await ended]
+    },
+    [project, NAP],
+  )
   expect(end).toEqual(['começou\n', -2])
-  expect(runningWith('sleep 7531')).toBe('')
+  expect(runningWith(NAP)).toBe('')
 })
 
 test('nothing but the program’s own page reaches this computer', async () => {
@@ -192,7 +190,7 @@ test('an agent searches, asks and writes in a project, and ends with the account
     const steps = [
       calls(['search_files', { pattern: 'bem-vindos' }]),
       calls(['write_file', { filePath: 'agente.txt', content: 'Achei.' }]),
-      calls(['run_command', { command: 'sleep 7531' }]),
+      calls(['run_command', { command: NAP }]),
     ]
     return steps[body.messages.filter(({ role }) => role === 'tool').length]({ body, ...asked })
   }
@@ -211,11 +209,11 @@ test('an agent searches, asks and writes in a project, and ends with the account
     },
     { cwd: project, localUrl: api.url },
   )
-  await expect.poll(() => runningWith('sleep 7531')).toContain('sleep')
+  await expect.poll(() => runningWith(NAP)).toContain('sleep')
   expect(question().body.messages[3].content).toBe('textos/início.md:1: Bem-vindos à padaria da Lúcia')
   expect(readFileSync(join(project, 'agente.txt'), 'utf8')).toBe('Achei.')
   await page.evaluate(() => window.velmoraDesktop!.setAccount(null))
-  await expect.poll(() => runningWith('sleep 7531')).toBe('')
+  await expect.poll(() => runningWith(NAP)).toBe('')
   expect(await page.evaluate(() => window.velmoraCode!.status())).toMatchObject({ ativo: false, motor: 'harness' })
 })
 
@@ -226,9 +224,9 @@ test('a newer version is told until the person puts it aside, and an end leaves 
   const second = computer.run()
   expect(await second.ended).toBe(0)
   expect(second.output()).toContain('Velmora runs already')
-  await page.evaluate(folder => window.velmoraCode!.termRun('sleep 7531', folder), project)
+  await page.evaluate(([folder, nap]) => window.velmoraCode!.termRun(nap, folder), [project, NAP])
   await desktop.quit()
-  expect(runningWith('sleep 7531')).toBe('')
+  expect(runningWith(NAP)).toBe('')
   // The browser's own watchman goes a moment after it.
   await expect.poll(() => runningWith(computer.home)).toBe('')
 
@@ -245,8 +243,7 @@ test('with a service elsewhere the program has its threads, and without a networ
   const service = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   const away = await newComputer({ VELMORA_SERVICE: `${service.url}/` })
   const first = await away.start()
-  await fillSignUp(first.page, ana, service.invite)
-  await first.page.getByTitle('Ana Prado').waitFor()
+  await first.signUp(ana, service.invite)
   await newThread(first.page, 'De longe')
   await send(first.page, 'Oi')
   await replyEnds(first.page)

@@ -3,7 +3,7 @@ import { expect } from 'vitest'
 import { findBrowser, findProgram } from '../service/browser'
 import { atTheEnd, type Running, startOne } from './ground'
 
-export { atTheEnd, type Running, temporaryFolder } from './ground'
+export { atTheEnd, newGate, type Running, temporaryFolder } from './ground'
 
 /** `VELMORA_COPIES=2` runs the journeys against so many copies of the service, on stand-ins for what these share. */
 const COPIES = Number(process.env.VELMORA_COPIES ?? 0)
@@ -35,14 +35,23 @@ const delayFrames = (late: number) => {
   window.cancelAnimationFrame = id => void ended.add(id)
 }
 
+const drawLate = async (context: BrowserContext) => {
+  if (!LATE) return
+  await context.addInitScript(delayFrames, LATE)
+  for (const page of context.pages()) await page.evaluate(delayFrames, LATE)
+}
+
 /** The page draws in its next frame. What is read at once, without waiting for it to appear, is read after this. */
 export const drawn = (page: Page) => page.evaluate(() => new Promise<number>(requestAnimationFrame))
 
+let looking = false
+
 /** A person sees what a click or a choice did before doing the next thing. */
-const lookAfterwards = async (launched: Browser) => {
-  const page = await launched.newPage()
+const lookAfterwards = (page: Page) => {
+  if (looking) return
+  looking = true
   const everyLocator: Locator = Object.getPrototypeOf(page.locator('html'))
-  for (const name of ['click', 'press', 'selectOption', 'setChecked'] as const) {
+  for (const name of ['click', 'press', 'fill', 'selectOption', 'setChecked', 'check'] as const) {
     const act: (...given: never[]) => Promise<unknown> = everyLocator[name]
     Object.assign(everyLocator, {
       async [name](this: Locator, ...given: never[]) {
@@ -53,8 +62,14 @@ const lookAfterwards = async (launched: Browser) => {
       },
     })
   }
-  await page.close()
-  return launched
+}
+
+/** Whoever uses the pages of this browser profile is a person before a screen. */
+export const usedByPerson = async (context: BrowserContext) => {
+  context.setDefaultTimeout(30_000)
+  context.on('page', lookAfterwards)
+  context.pages().forEach(lookAfterwards)
+  await drawLate(context)
 }
 
 /** Cuts somebody off, which others are to see. A page that connects anew in the very moment keeps that connection. */
@@ -73,9 +88,10 @@ export const cutOff = async (away: Page, seen: () => Promise<unknown>) => {
 /** A browser profile of its own, as another person or device has it. Errors of its pages fail the test at the end. */
 export const newDevice = async (options: Parameters<Browser['newContext']>[0] = {}): Promise<BrowserContext> => {
   if (!browser) {
-    browser = chromium
-      .launch({ executablePath: browserPath(), args: ['--disable-quic', '--disable-background-networking'] })
-      .then(lookAfterwards)
+    browser = chromium.launch({
+      executablePath: browserPath(),
+      args: ['--disable-quic', '--disable-background-networking'],
+    })
     atTheEnd(async () => (await browser)?.close())
   }
   const context = await (await browser).newContext({
@@ -85,9 +101,8 @@ export const newDevice = async (options: Parameters<Browser['newContext']>[0] = 
     serviceWorkers: 'block',
     ...options,
   })
-  context.setDefaultTimeout(30_000)
+  await usedByPerson(context)
   if (COPIES) await (await import('./copies/hosted-project')).reachProjects(context)
-  if (LATE) await context.addInitScript(delayFrames, LATE)
   const errors: string[] = []
   context.on('weberror', error => errors.push(String(error.error().stack ?? error.error())))
   context.on('console', message => {

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { conversation, dropFiles, newThread, openThread, replyEnds, send, stores } from './conversation'
-import { ana, enter, newDevice, startVelmora, temporaryFolder } from './kit'
+import { ana, enter, newDevice, newGate, startVelmora, temporaryFolder } from './kit'
 import { type Asked, says, startScriptedApi } from './scripted-api'
 
 /** What a model makes of a part of any document. */
@@ -99,12 +99,9 @@ const begin = async () => {
 
 test('a thread learns from a dropped PDF, answers from it, shares it with another thread, and forgets it', async () => {
   const { api, page } = await begin()
-  let goOn = () => {}
-  const seen = new Promise<void>(done => {
-    goOn = done
-  })
+  const seen = newGate()
   api.answer = async asked => {
-    if (analyses(asked)) await seen
+    if (analyses(asked)) await seen.opened
     says(analyses(asked) ? JSON.stringify(lesson) : 'Respondido.')(asked)
   }
 
@@ -115,7 +112,7 @@ test('a thread learns from a dropped PDF, answers from it, shares it with anothe
   await page.getByRole('button', { name: 'Continuar' }).click()
   await dialog(page).getByText('lendo as partes do documento').waitFor()
   await conversation(page).getByText('lendo as partes do documento').waitFor()
-  goOn()
+  seen.open()
   await dialog(page).getByText('Pronto! 2 conceitos, 1 relações.').waitFor()
   await dialog(page).getByTitle('Abrir a análise em .md').click()
   await page.getByRole('dialog', { name: 'riscos.pdf' }).getByText(lesson.resumo).waitFor()

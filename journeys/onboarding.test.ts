@@ -98,6 +98,7 @@ test('a new account is led to a first thread that knows it, and shown around; wh
   await expect.poll(() => thread.inputValue()).toBe('Bem-vindo(a), Aninha!')
   await page.getByTitle(/^Privada: IA local/).waitFor()
   await expect.poll(() => profile(page, velmora)).toMatchObject({ toured: true, touredAt: expect.any(Number) })
+  await tour(page).waitFor({ state: 'detached' })
   await press(page, 'Voltar')
   await expect.poll(() => page.getByRole('article').count()).toBe(1)
 })

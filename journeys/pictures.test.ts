@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { newThread, openThread } from './conversation'
-import { ana, enter, newDevice, startVelmora, temporaryFolder } from './kit'
+import { ana, enter, newDevice, newGate, startVelmora, temporaryFolder } from './kit'
 
 /** The picture in the open thread, once it is whole. */
 const picture = async (page: Page) => {
@@ -24,14 +24,8 @@ test.each([
   await page.locator('.ai-popover').getByRole('combobox').first().selectOption('Imagem')
   await page.getByRole('button', { name: '9:16' }).click()
   const prompt = page.getByPlaceholder('Descreva a imagem que quer gerar...')
-  let paint = () => {}
-  const painting = new Promise<void>(done => {
-    paint = done
-  })
-  await page.route('**/image', async route => {
-    await painting
-    await route.continue()
-  })
+  const painting = newGate()
+  await page.route('**/image', route => painting.opened.then(() => route.continue()))
   await prompt.fill('Um livro aberto no fim da tarde')
   await prompt.press('Enter')
   await page.getByText('Gerando imagem…').waitFor()
@@ -39,7 +33,7 @@ test.each([
   // The person goes on elsewhere meanwhile.
   await newThread(page, 'Outro assunto')
   const answered = page.waitForResponse('**/image')
-  paint()
+  painting.open()
   await answered
   await page.getByRole('button', { name: 'Enviar', exact: true }).waitFor()
   expect(await page.getByRole('img', { name: 'Imagem gerada' }).count()).toBe(0)

@@ -190,7 +190,7 @@ test('the list follows a reply only for those who are at its end', async () => {
   const list = conversation(page)
   const top = () => list.evaluate(element => element.scrollTop)
   const left = () => list.evaluate(element => element.scrollHeight - element.clientHeight - element.scrollTop)
-  api.answer = says(Array.from({ length: 60 }, (_, at) => `Parágrafo ${at}`).join('\n\n'))
+  api.answer = slowly(Array.from({ length: 60 }, (_, at) => `Parágrafo ${at}`).join('\n\n'))
   await send(page, 'muito')
   await replyEnds(page)
   await expect.poll(left).toBeGreaterThan(400)

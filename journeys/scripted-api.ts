@@ -1,6 +1,6 @@
 import { createServer, type IncomingHttpHeaders, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { atTheEnd } from './ground'
+import { atTheEnd, newGate } from './ground'
 
 /** A request that reached the scripted API, with the means to answer it. */
 export interface Asked {
@@ -52,6 +52,12 @@ export const says =
     for (const piece of text.match(/.{1,12}/gsu) ?? []) asked.say(piece)
     asked.end()
   }
+
+/** Answers so only when the test says it. */
+export const later = (answer: (asked: Asked) => unknown) => {
+  const gate = newGate()
+  return Object.assign((asked: Asked) => gate.opened.then(() => answer(asked)), { now: gate.open })
+}
 
 /** Calls tools, all at once, as a model that streams does. */
 export const calls =

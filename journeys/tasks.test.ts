@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import { refuses, startVendors } from '../service/tasks/kit'
 import { conversation, newThread, openThread, replyEnds, send, useOwnServer } from './conversation'
-import { ana, enter, newDevice, type Running, startVelmora, temporaryFolder } from './kit'
+import { ana, enter, newDevice, newGate, type Running, startVelmora, temporaryFolder } from './kit'
 import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
 
 let api: ScriptedApi
@@ -133,10 +133,8 @@ test('a conversation becomes a task, which the person corrects while the thread 
 })
 
 test('without an answer nobody knows whether the task is there, and an old card makes none', async () => {
-  let find = () => {}
-  await page.route(/board-members/, route => {
-    find = () => void route.continue()
-  })
+  const people = newGate()
+  await page.route(/board-members/, route => people.opened.then(() => route.continue()))
   await send(page, '/task de novo')
   await card().getByText('último usado').or(card().getByText('quadro pessoal')).first().waitFor()
   await button('Editar').click()
@@ -144,8 +142,7 @@ test('without an answer nobody knows whether the task is there, and an old card 
   vendors.script[`POST ${trello}/cards`] = 'hangs up'
   await button('Criar no Trello').click()
   // The board's people come only now.
-  find()
-  await page.unroute(/board-members/)
+  people.open()
   await card().getByText('O Trello não confirmou a criação.').waitFor()
   expect(cards().at(-1)!.body.idMembers).toEqual(['m2'])
   const before = cards().length

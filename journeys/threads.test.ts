@@ -2,7 +2,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
-import { ana, atTheEnd, enter, newDevice, startVelmora, temporaryFolder } from './kit'
+import { ana, atTheEnd, enter, newDevice, newGate, startVelmora, temporaryFolder } from './kit'
 
 let page: Page
 
@@ -97,14 +97,11 @@ test('the local model gets a private branch that shares nothing with its origin'
 
 test('a refusal of the Vault is told in the thread that asked', async () => {
   // Answers late and refuses, as a server that is starting.
-  let asked: () => void
-  const arrived = new Promise<void>(done => {
-    asked = done
-  })
-  let refuse = () => {}
-  const server = createServer((_, response) => {
-    refuse = () => response.writeHead(503, { 'Access-Control-Allow-Origin': '*' }).end()
-    asked()
+  const [asked, answer] = [newGate(), newGate()]
+  const server = createServer(async (_, response) => {
+    asked.open()
+    await answer.opened
+    response.writeHead(503, { 'Access-Control-Allow-Origin': '*' }).end()
   }).listen(0, '127.0.0.1')
   atTheEnd(() => server.close())
   await new Promise(done => server.once('listening', done))
@@ -115,10 +112,10 @@ test('a refusal of the Vault is told in the thread that asked', async () => {
   await open('Só aqui')
   await prompt().fill('Um segredo')
   await prompt().press('Enter')
-  await arrived
+  await asked.opened
   await back()
   await open('Viagem')
-  refuse()
+  answer.open()
   await page
     .locator('#threadSubmenu')
     .or(page.getByRole('button', { name: 'Threads recentes' }))

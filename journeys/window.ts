@@ -5,7 +5,7 @@ import { chromium, type Page } from 'playwright-core'
 import { vi } from 'vitest'
 import { DESKTOP_ORIGIN } from '../common/desktop'
 import { findBrowser } from '../service/browser'
-import { atTheEnd, temporaryFolder } from './kit'
+import { atTheEnd, fillSignUp, type Person, temporaryFolder, usedByPerson } from './kit'
 
 /** A screen of its own, since the program's window is a real one. */
 const newScreen = () =>
@@ -22,15 +22,17 @@ const SOON = { timeout: 30_000 }
 
 export interface Desktop {
   page: Page
-  /** Another window of the program, whose address has this in it. */
-  window: (part: string) => Promise<Page>
+  /** The window in which the program asks something by itself. */
+  box: () => Promise<Page>
+  /** Presses a button of the window that asks this, by which it closes. */
+  answer: (asked: string | RegExp, button: string) => Promise<void>
   process: ChildProcess
   /** Everything that it printed. */
   output: () => string
   /** The web addresses that were opened in the person's own browser. */
   outside: () => string[]
-  /** The founding invitation that its own service printed. */
-  invite: () => Promise<string>
+  /** Makes an account and comes in, by the founding invitation if no other is given. */
+  signUp: (person: Person, invite?: string) => Promise<void>
   /** Its exit code. */
   ended: Promise<number | null>
   /** Asks it to end, as Ctrl+C does. */
@@ -93,22 +95,27 @@ export const newComputer = async (environment: Record<string, string> = {}, more
       },
       { timeout: 60_000, interval: 100 },
     )
-    page.setDefaultTimeout(30_000)
+    await usedByPerson(page.context())
     const outside = join(home, 'outside')
+    const invite = () => vi.waitUntil(() => running.output().match(/administrator:\n(\S+)\n/)?.[1], SOON)
+    const pages = () => page.context().pages()
+    const box = () => vi.waitUntil(() => pages().find(one => one.url().includes('box-')), SOON)
     return {
       ...running,
       page,
-      window: part =>
-        vi.waitUntil(
-          () =>
-            page
-              .context()
-              .pages()
-              .find(one => one.url().includes(part)),
-          SOON,
-        ),
+      box,
+      async answer(asked, button) {
+        const asking = await box()
+        await asking.getByText(asked).first().waitFor()
+        // It may be gone before the click is over.
+        const click = asking.getByRole('button', { name: button, exact: true }).click()
+        await Promise.all([asking.waitForEvent('close'), click.catch(() => {})])
+      },
       outside: () => (existsSync(outside) ? readFileSync(outside, 'utf8').trim().split('\n') : []),
-      invite: () => vi.waitUntil(() => running.output().match(/administrator:\n(\S+)\n/)?.[1], SOON),
+      async signUp(person, code) {
+        await fillSignUp(page, person, code ?? (await invite()))
+        await page.getByTitle(person.name).waitFor()
+      },
       async quit() {
         running.process.kill('SIGINT')
         await running.ended

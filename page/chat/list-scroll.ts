@@ -13,6 +13,8 @@ export const newScroll = () => {
   let held = false
   /** A message that the list leads the reader through. One that ended at once is still brought into sight. */
   let reading: { frame: number; arrived: boolean; ended: boolean } | null = null
+  /** The person has just sent something: whatever else comes before its answer begins, they are brought there. */
+  let awaiting = false
 
   const limit = () => list!.scrollHeight - list!.clientHeight
 
@@ -90,6 +92,7 @@ export const newScroll = () => {
       atEnd = true
       lastTop = 0
       held = false
+      awaiting = false
       if (!element) return
       const gone = new AbortController()
       const { signal } = gone
@@ -112,6 +115,7 @@ export const newScroll = () => {
     followEnd() {
       leave()
       atEnd = true
+      awaiting = true
     },
 
     goToEnd() {
@@ -136,7 +140,7 @@ export const newScroll = () => {
 
     /** Something is about to be added that nobody waits for: what is in sight stays where it is. */
     standStill() {
-      if (!reading && performance.now() - arriving > 500) atEnd = false
+      if (!reading && !awaiting && performance.now() - arriving > 500) atEnd = false
     },
 
     /**
@@ -148,6 +152,7 @@ export const newScroll = () => {
       leave()
       const mine = { frame: 0, arrived: false, ended: false }
       reading = mine
+      awaiting = false
       const isCalm = matchMedia('(prefers-reduced-motion: reduce)').matches
       let position = 0
       let last = 0

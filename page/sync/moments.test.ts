@@ -205,6 +205,22 @@ test('a deletion is carried out, whatever another window writes in that moment',
   await phone.close()
 })
 
+test('a deletion stands when another window has said nothing new in the thread', async () => {
+  const browser = newBrowser('desk')
+  const [one, other] = [await openWindow(browser, 'unheard'), await openWindow(browser, 'unheard')]
+  await begin(one, other)
+  one.ears.areShut = true
+  const [thread] = other.state.threads
+  thread.tags = ['viagem']
+  await other.saveThread(thread)
+  await remove(one, one.state.threads[0])
+  one.ears.areShut = false
+  await settle([one, other])
+  expect(one.state.threads).toEqual([])
+  await one.close()
+  await other.close()
+})
+
 test('nothing outlives the erasing of the account, whatever another window has just written', async () => {
   const browser = newBrowser('desk')
   const [desk, phone] = [await openWindow(browser, 'erased'), await openWindow(newBrowser('phone'), 'erased')]

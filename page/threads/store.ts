@@ -271,7 +271,13 @@ const dropping = new Set<string>()
 /** So many records are removed at a time. */
 const SOME = 100
 
-/** Takes threads off this device. What another window has written since stays, and brings its thread back here. */
+/** Whether another window stored a message that this one has never shown. */
+const saysMore = (stored: Thread, { messages }: Thread) => {
+  const known = new Set(messages.map(({ mid }) => mid))
+  return stored.messages.some(({ mid }) => !known.has(mid))
+}
+
+/** Takes threads off this device. One in which another window has said more since stays, and comes back here. */
 export const dropThreads = async (threads: Thread[]) => {
   const gone = new Set(threads)
   const left = threads.flatMap(thread => {
@@ -289,9 +295,10 @@ export const dropThreads = async (threads: Thread[]) => {
     const some = left.splice(0, SOME)
     const keys = some.map(({ home }) => home.key)
     await Promise.all(some.map(({ thread }) => waiting.get(thread)))
-    await writeWhole(keys, (before, at) =>
-      readRecord(keys[at], ...before)?.copy === some[at].home.copy ? [null, null] : [],
-    )
+    await writeWhole(keys, (before, at) => {
+      const found = readRecord(keys[at], ...before)
+      return found && saysMore(found.record, some[at].thread) ? [] : [null, null]
+    })
     for (const key of keys) dropping.delete(key)
     await follow({ keys })
   }
