@@ -1,7 +1,7 @@
 import './bubble.css'
 import { ref } from 'lit-html/directives/ref.js'
 import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
-import { renderResumoBlock } from '../content/markers'
+import { renderResumoBlock, withoutMarkers } from '../content/markers'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
@@ -216,7 +216,7 @@ const PREVIEW = 70
 /** A message that a rewind hid: one line that brings it back. */
 const hiddenLine = (thread: Thread, message: ChatMessage, at: number) => {
   const author = message.role === 'user' ? message.coopName || t('Você') : getAILabel()
-  const words = (kindOf(message)?.brief?.(message) ?? message.content ?? '').replace(/\s+/g, ' ').trim()
+  const words = (kindOf(message)?.brief?.(message) ?? withoutMarkers(message.content ?? '')).replace(/\s+/g, ' ').trim()
   // A card, or files alone.
   const text = message.isHtml || !words ? t('[conteúdo]') : words.slice(0, PREVIEW)
   return html`<button

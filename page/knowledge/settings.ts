@@ -4,9 +4,9 @@ import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { state } from '../kernel/state'
+import { getCurrentProvider } from '../models/providers'
 import { settingsTabs } from '../settings/dialog'
 import { problem } from './base-view'
-import { staysHere } from './bases'
 import { clearBase, deleteBase, knowledgeCreateBase, renameBase } from './project-actions'
 import { loadProjects } from './projects'
 
@@ -28,7 +28,7 @@ settingsTabs.add({
   label: 'Base de Conhecimento',
   order: 70,
   icon: 'library',
-  when: () => !staysHere() && (state.kbScope === 'user' || ownProjects().length > 0),
+  when: () => getCurrentProvider()?.provider !== 'local' && (state.kbScope === 'user' || ownProjects().length > 0),
   onShow: () => void loadProjects(),
   view: () => html`
     <h3>Meus projetos de conhecimento</h3>

@@ -44,6 +44,8 @@ onCatalogo(() => activeThread() && applyThreadKind())
 /** What a private branch says of itself, for as long as it is one. */
 export const aboutBranch = () => ({ desc: t('Ramo privado — fica só neste aparelho'), tag: t('privado') })
 
+export const nowPrivate = () => t('Modo Cofre ativado: IA local e privada. Nada sai deste aparelho.')
+
 export const setThreadKind = (thread: Thread, kind: ThreadKind) => {
   if (kind === 'cofre') {
     services.publishing?.withdraw(thread)
@@ -60,12 +62,11 @@ export const setThreadKind = (thread: Thread, kind: ThreadKind) => {
   void saveThread(thread)
   applyThreadKind()
   if (kind === 'sync') return coopToast(t('Thread Sincronizada: usando a IA na nuvem.'))
-  const notice = t('Modo Cofre ativado: IA local e privada. Nada sai deste aparelho.')
   // The cloud's copy is not taken back: other devices of the person work with it.
   coopToast(
     thread.sentTs
-      ? `${notice} ${t('O que já foi sincronizado continua na sua conta e nos seus outros aparelhos.')}`
-      : notice,
+      ? `${nowPrivate()} ${t('O que já foi sincronizado continua na sua conta e nos seus outros aparelhos.')}`
+      : nowPrivate(),
   )
 }
 

@@ -1,11 +1,12 @@
 import { now } from '../kernel/clock'
 import { t } from '../kernel/language'
+import { coopToast } from '../kernel/notice'
 import { showScreen } from '../kernel/screen'
 import { accountState, state } from '../kernel/state'
 import { cloudProviderId, getCurrentProvider } from '../models/providers'
 import { keepTyped, takeDraft } from './drafts'
 import { folderById, folderDisplayName } from './folder'
-import { applyThreadKind } from './kind'
+import { applyThreadKind, nowPrivate } from './kind'
 import { bringThread } from './load'
 import { newMessage } from './message'
 import { addThread, dropThread, storeThread } from './store'
@@ -121,6 +122,7 @@ export const beginOpenChat = () => {
   const isPrivate = getCurrentProvider()?.provider === 'local' && !!cloudProviderId()
   const kind = isPrivate ? 'cofre' : 'sync'
   const folder = folderById(state.currentFolder)?.id ?? null
+  if (isPrivate) coopToast(nowPrivate())
   state.openChat = begin({ kind, folder, mode, tracker, imageRatio, imageRes })
   state.promptText = promptText
   state.loosePrompt = ''

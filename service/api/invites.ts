@@ -62,6 +62,8 @@ export const addInvites = async (app: Hono, backend: Backend) => {
     if (!member) throw invalid()
     // From now on they may store more than a profile.
     await tellRole(backend, caller.uid)
+    // By then they have answered the first questions, or passed them over.
+    backend.people.lookLater(backend, caller)
     if (joined) await store.execute({ sql: 'update invites set uses = uses + 1 where code = ?', args: [code] })
     return { role: member.role, orgId: member.orgId }
   })
