@@ -190,12 +190,12 @@ test('the list follows a reply only for those who are at its end', async () => {
   const list = conversation(page)
   const top = () => list.evaluate(element => element.scrollTop)
   const left = () => list.evaluate(element => element.scrollHeight - element.clientHeight - element.scrollTop)
-  api.answer = slowly(Array.from({ length: 60 }, (_, at) => `Parágrafo ${at}`).join('\n\n'))
+  api.answer = slowly(Array.from({ length: 60 }, (_, at) => `Parágrafo ${at}`).join('\n\n'), 40)
   await send(page, 'muito')
   await replyEnds(page)
   await expect.poll(left).toBeGreaterThan(400)
 
-  api.answer = slowly(Array.from({ length: 80 }, (_, at) => `Linha ${at}`).join('\n\n'), 15)
+  api.answer = slowly(Array.from({ length: 80 }, (_, at) => `Linha ${at}`).join('\n\n'), 40)
   await send(page, 'mais')
   // Whoever sends something sees it answered, wherever they were reading.
   const line = list.getByText('Linha 3', { exact: true })
@@ -212,7 +212,7 @@ test('the list follows a reply only for those who are at its end', async () => {
   await expect.poll(left).toBeLessThan(2)
 
   // Another answer to an earlier prompt begins before the eyes of whoever asked for it at the end of the old one.
-  api.answer = slowly(Array.from({ length: 60 }, (_, at) => `Trecho ${at}`).join('\n\n'), 15)
+  api.answer = slowly(Array.from({ length: 60 }, (_, at) => `Trecho ${at}`).join('\n\n'), 40)
   await list.getByRole('button', { name: 'Nova resposta' }).first().click()
   const beginning = list.getByText('Trecho 0', { exact: true })
   await expect.poll(async () => Math.abs((await beginning.boundingBox())!.y - 400)).toBeLessThan(340)
@@ -223,7 +223,7 @@ test('the list follows a reply only for those who are at its end', async () => {
   await send(page, 'ainda mais')
   const again = list.getByRole('button', { name: 'Tentar novamente' })
   await again.waitFor()
-  api.answer = slowly(Array.from({ length: 80 }, (_, at) => `Parte ${at}`).join('\n\n'), 15)
+  api.answer = slowly(Array.from({ length: 80 }, (_, at) => `Parte ${at}`).join('\n\n'), 40)
   await again.click()
   await list.getByText('Parte 79', { exact: true }).waitFor()
   await replyEnds(page)
@@ -249,7 +249,7 @@ test('a question stays in sight above its short answer, and the keyboard takes t
   expect(answer).toBeGreaterThan(500)
   expect(await placeOf('pouco')).toBeGreaterThan(answer - 150)
 
-  api.answer = slowly(paragraphs, 15)
+  api.answer = slowly(paragraphs, 40)
   await send(page, 'mais')
   await list.getByText('Trecho 20', { exact: true }).last().waitFor()
   await list.focus()
