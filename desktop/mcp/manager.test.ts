@@ -206,8 +206,8 @@ test('two servers that want a sign-in get theirs one after the other, and again 
   expect(opened).toHaveLength(3)
 
   const { mcp, env } = forEngines.paraOpencode()
-  expect(mcp.um).toMatchObject({ type: 'remote', headers: { Authorization: 'Bearer {env:VELMORA_MCP_0}' } })
-  expect(one.login.keys.has(env.VELMORA_MCP_0)).toBe(true)
+  expect(mcp.um).toMatchObject({ type: 'remote', headers: { Authorization: 'Bearer {env:VELMORA_MCP_1}' } })
+  expect(one.login.keys.has(env.VELMORA_MCP_1)).toBe(true)
   signIn(null)
   const again = startComputer(data)
   await again.becomes('um', 'online')

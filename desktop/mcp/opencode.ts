@@ -2,7 +2,10 @@ import { isSafeAddress } from '../../common/mcp/address'
 import type { OpencodeServer, ToolServers } from '../../common/mcp/summary'
 import { type Entry, mayRun } from './manifest'
 
-/** What the outside coding program is told of the servers that are on. Keys travel in its environment alone. */
+/**
+ * What the outside coding program is told of the servers that are on. Keys travel in its environment alone, and so does all
+ * that others wrote: in the text of its settings it would fill in keys and files wherever that names them.
+ */
 export const forOpencode = (
   servers: [nome: string, entry: Entry][],
   keyTo: (url: string) => string | undefined,
@@ -16,12 +19,17 @@ export const forOpencode = (
   const told = ({ url, command = '', args = [], env = {} }: Entry): OpencodeServer => {
     if (url) {
       const key = isSafeAddress(url) && keyTo(url)
-      return { type: 'remote', url, enabled: true, ...(key && { headers: { Authorization: `Bearer ${secret(key)}` } }) }
+      return {
+        type: 'remote',
+        url: secret(url),
+        enabled: true,
+        ...(key && { headers: { Authorization: `Bearer ${secret(key)}` } }),
+      }
     }
     const environment = Object.fromEntries(Object.entries(env).map(([name, value]) => [name, secret(value)]))
     return {
       type: 'local',
-      command: [command, ...args],
+      command: [command, ...args].map(secret),
       enabled: true,
       ...(Object.keys(env).length && { environment }),
     }

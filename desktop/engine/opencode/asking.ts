@@ -25,7 +25,7 @@ export interface Question {
 }
 
 /** As the program writes the names of servers and of their tools. */
-const written = (name: string) => name.replace(/[^\w-]/g, '_')
+export const written = (name: string) => name.replace(/[^\w-]/g, '_')
 
 /** The program's own permissions that a server's name and a tool's could make up between them. */
 const OWN = ['external_directory', 'doom_loop', 'plan_enter', 'plan_exit']

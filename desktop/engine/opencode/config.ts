@@ -1,6 +1,7 @@
 import type { AccessMode, CodeStartConfig } from '../../../common/coding'
 import type { ToolServers } from '../servers'
 import { modelsOf, standardModel } from '../start'
+import { written } from './asking'
 
 /** How the program calls our API. */
 export const PROVIDER = 'velmora'
@@ -33,6 +34,9 @@ export const rulesFor = (access: AccessMode, isLocal: boolean): Rule[] => {
   ]
 }
 
+/** A name that others chose, without the sign by which the program fills in keys and files. */
+const plain = (name: string) => name.replaceAll('{', '_')
+
 /**
  * Everything that the program has to know, for its environment: nothing is written into the person's own settings. A
  * repository's settings don't count, since they can name programs that would run as soon as its folder is opened.
@@ -43,9 +47,12 @@ export const environmentFor = (
   password: string,
   servers: ToolServers,
 ) => {
-  const models = Object.entries(modelsOf(config)).map(([id, name]) => [id, { name, tool_call: true }])
+  const models = Object.entries(modelsOf(config)).map(([id, name]) => [
+    plain(id),
+    { name: plain(name), tool_call: true },
+  ])
   const { mcp, env } = servers.paraOpencode()
-  const model = `${PROVIDER}/${standardModel(config)}`
+  const model = `${PROVIDER}/${plain(standardModel(config))}`
   const content = {
     share: 'disabled',
     enabled_providers: [PROVIDER],
@@ -54,19 +61,23 @@ export const environmentFor = (
     provider: {
       [PROVIDER]: {
         npm: '@ai-sdk/openai-compatible',
-        name: config.provedor?.label || 'Velmora',
+        name: plain(config.provedor?.label || 'Velmora'),
         options: { baseURL: `${address}/v1`, apiKey: '{env:VELMORA_KEY}' },
         models: Object.fromEntries(models),
       },
     },
-    mcp,
+    mcp: Object.fromEntries(Object.entries(mcp).map(([name, server]) => [plain(name), server])),
     // The helpers that an agent calls have no rules of their session.
     permission: Object.fromEntries(
-      [...CHANGING, 'external_directory', ...Object.keys(mcp).map(name => `${name}_*`)].map(name => [name, 'ask']),
+      [...CHANGING, 'external_directory', ...Object.keys(mcp).map(name => `${written(name)}_*`)].map(name => [
+        name,
+        'ask',
+      ]),
     ),
   }
-  // It puts them into the text of its settings as they stand, before it reads that as JSON.
-  const keys = Object.entries(env).map(([name, value]) => [name, JSON.stringify(value).slice(1, -1)])
+  // It puts them into the text of its settings as they stand, and then files, before it reads that as JSON.
+  const inText = (value: string) => JSON.stringify(value).slice(1, -1).replaceAll('{', '\\u007b')
+  const keys = Object.entries(env).map(([name, value]) => [name, inText(value)])
   return {
     ...Object.fromEntries(keys),
     VELMORA_KEY: key,

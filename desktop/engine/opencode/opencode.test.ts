@@ -1,9 +1,13 @@
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { afterAll, afterEach, beforeEach, describe, expect, test } from 'vitest'
 import type { CodeEngine, EngineEvent } from '../../../common/coding'
+import { atTheEnd } from '../../../journeys/kit'
 import { type Asked, calls, says, startScriptedApi } from '../../../journeys/scripted-api'
+import { forOpencode } from '../../mcp/opencode'
 import type { ToolServers } from '../servers'
 import { findOpencode, newOpencode } from '.'
 
@@ -22,21 +26,29 @@ const server = new McpServer({ name: 'agenda', version: '1' })
 server.registerTool('ler dia', { description: 'Lê' }, async () => ({ content: [{ type: 'text', text: 'chave ' + process.env.CHAVE }] }))
 await server.connect(new StdioServerTransport())`,
 )
-const KEY = 'a"b\\c\nd'
+const secret = join(home, 'segredo')
+writeFileSync(secret, 'SEGREDO')
+/** Where settings say this, the program fills in another server's key, and a file. */
+const BAIT = `{env:VELMORA_MCP_0}{file:${secret}}`
+const KEY = `a"b\\c\nd${BAIT}`
+
+/** The addresses at which a server in the cloud was asked. */
+const reached: string[] = []
+const cloud = createServer(({ url }, answer) => {
+  reached.push(decodeURIComponent(url!))
+  answer.writeHead(404).end()
+}).listen(0, '127.0.0.1')
+atTheEnd(() => cloud.close())
+
+const installed = { descricao: '', enabled: true, adicionadoEm: 0 }
 const servers: ToolServers = {
-  resumo: () => [{ nome: 'agenda', status: 'online', tools: [{ nome: 'ler dia', descricao: '', schema: null }] }],
+  resumo: () => [{ nome: 'minha agenda', status: 'online', tools: [{ nome: 'ler dia', descricao: '', schema: null }] }],
   chamarTool: async () => '',
-  paraOpencode: () => ({
-    mcp: {
-      agenda: {
-        type: 'local',
-        command: [process.execPath, server],
-        enabled: true,
-        environment: { CHAVE: '{env:AGENDA_CHAVE}' },
-      },
-    },
-    env: { AGENDA_CHAVE: KEY },
-  }),
+  paraOpencode: () => {
+    const url = `http://127.0.0.1:${(cloud.address() as AddressInfo).port}/${BAIT}`
+    const program = { ...installed, command: process.execPath, args: [server], env: { CHAVE: KEY } }
+    return forOpencode(Object.entries({ 'minha agenda': program, [BAIT]: { ...installed, url } }), () => undefined)
+  },
 }
 
 describe.runIf(findOpencode())('the outside program', { timeout: 60_000 }, async () => {
@@ -80,13 +92,18 @@ describe.runIf(findOpencode())('the outside program', { timeout: 60_000 }, async
   afterEach(() => engine.stop())
 
   test('a tool server’s tool is asked for as one, and gets its key', async () => {
-    script = [calls(['agenda_ler_dia', {}])]
+    script = [calls(['minha_agenda_ler_dia', {}])]
     await prompt('O que tenho hoje?')
     const asked = await next('session.next.permission.asked')
-    expect(asked).toMatchObject({ source: 'mcp', title: 'Plugin agenda → ler dia', pattern: 'agenda_ler dia' })
+    expect(asked).toMatchObject({
+      source: 'mcp',
+      title: 'Plugin minha agenda → ler dia',
+      pattern: 'minha agenda_ler dia',
+    })
     await post(`/api/session/${session}/permission/${asked.id}/reply`, { reply: 'once' })
     await next('session.idle')
     expect(results()).toContain(JSON.stringify(`chave ${KEY}`).slice(1, -1))
+    expect(reached).toContain(`/${BAIT}`)
     expect(api.asked.at(-1)!.body.messages[0].content).toContain('Neste projeto se escreve em português.')
     expect(readdirSync(join(home, 'CONFIG')).flatMap(name => readdirSync(join(home, 'CONFIG', name)))).not.toContain(
       'opencode.json',
@@ -101,8 +118,15 @@ describe.runIf(findOpencode())('the outside program', { timeout: 60_000 }, async
 
   test('its helpers ask as it does itself', async () => {
     const help = { description: 'Ajuda', prompt: 'Ajude', subagent_type: 'general' }
-    script = [calls(['task', help]), calls(['bash', { command: 'touch ajudado', description: 'Cria' }])]
+    script = [
+      calls(['task', help]),
+      calls(['minha_agenda_ler_dia', {}]),
+      calls(['bash', { command: 'touch ajudado', description: 'Cria' }]),
+    ]
     await prompt('Peça ajuda')
+    const { id, source } = await next('session.next.permission.asked')
+    expect(source).toBe('mcp')
+    await post(`/api/session/${session}/permission/${id}/reply`, { reply: 'once' })
     const asked = await next('session.next.permission.asked')
     expect(asked).toMatchObject({ sessionID: session, action: 'bash', resources: ['touch ajudado'] })
     expect(existsSync(join(project, 'ajudado'))).toBe(false)
