@@ -143,7 +143,10 @@ test('after a restart the servers are back by themselves, and they are nobody el
   // Without a keychain a login lasts until the program ends.
   await server('agenda').getByText('Faça o login na janela do navegador.').waitFor()
   await expect.poll(desktop.outside).toHaveLength(2)
+  await paste('mcp add outro node')
+  const question = await desktop.box()
   await page.keyboard.press('Escape')
   await logOut(page)
+  await expect.poll(() => question.isClosed()).toBe(true)
   expect(await page.evaluate(() => window.velmoraMcp!.list())).toEqual([])
 })

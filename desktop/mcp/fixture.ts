@@ -49,9 +49,15 @@ export const startComputer = (
   keys: typeof keychain | typeof noKeychain = keychain,
 ) => {
   const { account, set } = newAccount()
-  const computer = { data, signIn: set, questions: [] as Question[], answer: true, opened: [] as string[] }
-  const ask = async (question: Question) => {
-    computer.questions.push(question)
+  const computer = {
+    data,
+    signIn: set,
+    questions: [] as (Question & { signal?: AbortSignal })[],
+    answer: true as boolean | Promise<boolean>,
+    opened: [] as string[],
+  }
+  const ask = async (question: Question, signal?: AbortSignal) => {
+    computer.questions.push({ ...question, signal })
     return computer.answer
   }
   const openOutside = async (address: string) => {

@@ -61,7 +61,7 @@ export const newToolServers = (
   /** Each account has a folder of its own. Its name says nothing about whose it is. */
   const open = async (id: string) => {
     const folder = join(data, 'accounts', createHash('sha256').update(id).digest('hex').slice(0, 20))
-    const confirmar = (nome: string, entry: Entry) => ask(questionOf(nome, entry))
+    const confirmar = (nome: string, entry: Entry, signal: AbortSignal) => ask(questionOf(nome, entry), signal)
     const opened = await openToolServers({ folder, keychain, confirmar, aoMudar, abrirNavegador: openOutside })
     if (account.id !== id) return opened
     current = opened

@@ -114,6 +114,36 @@ test('servers belong to the account that added them, and end with its session', 
   await becomes('dela', 'online')
 })
 
+test('a question ends with the session of the account that was asked', async () => {
+  const computer = startComputer()
+  const { add, syncOrg, list, signIn, questions } = computer
+  const { args } = scripted('')
+  let answer = (_: boolean) => {}
+  const ask = () => {
+    computer.answer = new Promise(done => {
+      answer = done
+    })
+  }
+  ask()
+  const adding = add('a', scripted(''))
+  await vi.waitFor(() => expect(questions).toHaveLength(1))
+  signIn(null)
+  await vi.waitFor(() => expect(questions[0].signal?.aborted).toBe(true))
+  // Just before the window was gone.
+  answer(true)
+  await expect(adding).rejects.toThrow('instalação cancelada')
+
+  signIn('ana')
+  expect(await list()).toEqual([])
+  ask()
+  await syncOrg([given({ command: 'node', args })])
+  await vi.waitFor(() => expect(questions).toHaveLength(2))
+  signIn(null)
+  answer(true)
+  signIn('ana')
+  await vi.waitFor(() => expect(questions).toHaveLength(3))
+})
+
 const given = (fields: object) => ({ nome: 'a', descricao: '', command: '', args: [], env: {}, url: '', ...fields })
 
 test('what an organisation has people run waits for their yes, and what was their own comes back', async () => {
@@ -128,8 +158,14 @@ test('what an organisation has people run waits for their yes, and what was thei
   await toggle('a', false)
   await toggle('a', true)
   await vi.waitFor(async () => expect(await stands('a')).toMatchObject({ enabled: false, status: 'parado', org: true }))
-  computer.answer = true
-  await toggle('a', true)
+  let answer = (_: boolean) => {}
+  computer.answer = new Promise(done => {
+    answer = done
+  })
+  // Whoever switches it while the question stands isn't asked again.
+  for (const on of [true, false, true]) await toggle('a', on)
+  await vi.waitFor(() => expect(questions).toHaveLength(3))
+  answer(true)
   await becomes('a', 'online')
   expect(questions).toHaveLength(3)
   await syncOrg([given({ command: 'node', args })])

@@ -14,8 +14,11 @@ interface Options {
   /** Where the account's lists and keys are. */
   folder: string
   keychain: Keychain
-  /** Asks the person, in a window of the program's own, whether this may be installed, or an organisation's may run. */
-  confirmar(nome: string, entry: Entry): Promise<boolean>
+  /**
+   * Asks the person, in a window of the program's own, whether this may be installed, or an organisation's may run. The signal
+   * takes the question back.
+   */
+  confirmar(nome: string, entry: Entry, signal: AbortSignal): Promise<boolean>
   /** Something changed about the servers. */
   aoMudar(): void
   abrirNavegador(address: string): void
@@ -33,26 +36,42 @@ export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, ab
   let entries: Entries = new Map(Object.entries(file.value.servers ?? {}))
   /** The account's list, which the page hands over whole. No name stands in both, or a switch would reach only one of them. */
   let nuvem: Entries = new Map()
-  let isOver = false
+  const session = new AbortController()
+  const { signal } = session
 
   const save = () => file.save({ ...file.value, servers: Object.fromEntries(entries) })
   const configOf = (nome: string) => entries.get(nome) ?? nuvem.get(nome)
   const names = () => [...new Set([...entries.keys(), ...nuvem.keys()])]
+
+  /** A yes counts for the account alone that was asked. */
+  const agrees = async (nome: string, entry: Entry) => (await confirmar(nome, entry, signal)) && !signal.aborted
+
+  const askFor = async (nome: string, entry: Entry) => {
+    /** It may be changed or taken away while a question stands there. */
+    const unchanged = () => {
+      const now = entries.get(nome)
+      return now?.org && printOf(now) === printOf(entry) ? now : undefined
+    }
+    const before = unchanged()
+    if (!before?.enabled) return running.desconectar(nome)
+    // The question before this one may have been about the same.
+    if (mayRun(before)) return
+    const yes = await agrees(nome, entry)
+    const now = unchanged()
+    if (!now || signal.aborted) return running.desconectar(nome)
+    entries.set(nome, yes ? { ...now, aceito: printOf(now) } : { ...now, enabled: false })
+    if (!yes) running.desconectar(nome)
+    await save()
+  }
 
   let asking: Promise<unknown> = Promise.resolve()
 
   /** Lets the person see what an organisation has their machine run, before it does. One question at a time. */
   const admit = async (nome: string, entry: Entry) => {
     if (mayRun(entry)) return
-    const answer = asking.then(() => !isOver && confirmar(nome, entry))
-    asking = answer.catch(() => {})
-    const yes = await answer
-    // It may have been changed or taken away while the question stood there.
-    const now = entries.get(nome)
-    if (!now?.org || printOf(now) !== printOf(entry)) return running.desconectar(nome)
-    entries.set(nome, yes ? { ...now, aceito: printOf(now) } : { ...now, enabled: false })
-    if (!yes) running.desconectar(nome)
-    await save()
+    const asked = asking.then(() => askFor(nome, entry))
+    asking = asked.catch(() => {})
+    await asked
   }
 
   const running = newRunning({ keeper, openOutside: abrirNavegador, admit, changed: aoMudar })
@@ -83,7 +102,7 @@ export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, ab
   const conectar = async (nome: string, isAsked?: boolean) => {
     const entry = configOf(nome)
     if (!entry) throw new Error(`servidor "${nome}" não existe`)
-    if (!isOver) await running.conectar(nome, entry, isAsked)
+    if (!signal.aborted) await running.conectar(nome, entry, isAsked)
     return resumoUm(nome)
   }
   /** Nobody waits for it: the server's own line tells how it went. */
@@ -110,7 +129,7 @@ export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, ab
       if (problem) throw new Error(problem)
       const entry = entryOf(config)
       if ((isCloud(entry.url) ? entries : nuvem).has(nome)) throw new Error('já existe um servidor com este nome')
-      if (!(await confirmar(nome, entry))) throw new Error('instalação cancelada')
+      if (!(await agrees(nome, entry))) throw new Error('instalação cancelada')
       const { url } = entry
       const token = config.token?.trim()
       if (url && token && isSafeAddress(url)) await put(url, token)
@@ -184,7 +203,7 @@ export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, ab
 
     /** Ends everything that this account has started here. */
     pararTudo() {
-      isOver = true
+      session.abort()
       running.pararTudo()
     },
   }

@@ -21,8 +21,8 @@ export interface ProgramWindow {
   open(page: { folder: string; settings: object }, bridges: Bridges): Promise<void>
   /** Brings it to the front. */
   focus(): Promise<void>
-  /** Asks in a window of its own, which no page can press. */
-  ask(question: Question): Promise<boolean>
+  /** Asks in a window of its own, which no page can press. The signal takes the question back. */
+  ask(question: Question, signal?: AbortSignal): Promise<boolean>
   /** Lets the person choose a folder of this computer, with the system's own dialog where there is one. */
   pickFolder(): Promise<string | null>
   /** Tells where a download went. */
@@ -98,7 +98,7 @@ export const claimWindow = async (data: string): Promise<ProgramWindow | null> =
       load()
     },
     focus,
-    ask: async question => askIn(await openBox(await starting, files), question),
+    ask: async (question, signal) => askIn(await openBox(await starting, files), question, signal),
     async pickFolder() {
       const browser = await starting
       // Who clicks twice sees one dialog.

@@ -20,14 +20,19 @@ export interface Question {
 const named = (text: string, values: Record<string, string> = {}): Markup[] =>
   text.split(/\{(\w+)\}/).map((part, at) => (at % 2 ? markup`<b>${values[part] ?? ''}</b>` : markup`${part}`))
 
-/** Answers whether the person said yes. Leaving in any other way is a no. */
-export const askIn = async ({ t, show, close }: Box, question: Question) => {
+/** Answers whether the person said yes. Leaving in any other way is a no, and so is the signal, with which the window goes. */
+export const askIn = async ({ t, show, close }: Box, question: Question, signal?: AbortSignal) => {
   const { title, text, values, command, facts = [], yes, no } = question
-  const answer = await show(markup`<h1>${t(title, values)}</h1><p>${named(t(text), values)}</p>
+  const shown = show(markup`<h1>${t(title, values)}</h1><p>${named(t(text), values)}</p>
     ${command === undefined ? '' : markup`<pre>${undisguised(command)}</pre>`}
     <dl>${facts.map(([name, value]) => markup`<dt>${t(name)}</dt><dd>${value}</dd>`)}</dl>
     <footer><button class="btn" value="no" autofocus>${t(no)}</button>
     <button class="btn go" value="yes">${t(yes)}</button></footer>`)
+  const over = new Promise<null>(done => {
+    signal?.addEventListener('abort', () => done(null))
+    if (signal?.aborted) done(null)
+  })
+  const answer = await Promise.race([shown, over])
   close()
   return answer === 'yes'
 }
