@@ -5,7 +5,7 @@ import { dirname, join } from 'node:path'
 import { afterAll, expect, vi } from 'vitest'
 import type { McpServerSummary } from '../../common/mcp/summary'
 import { newAccount } from '../account'
-import type { Question } from '../window'
+import type { Keychain, Question } from '../window'
 import { newToolServers } from './index'
 
 /** For tests: where all their computers keep their things. */
@@ -37,17 +37,14 @@ export const scripted = (calls: string, atStart = '') => ({
 })
 
 /** Turns texts around, in the place of the system's keychain. */
-const keychain = {
+export const keychain: Keychain = {
   seal: async (text: string) => Buffer.from([...text].reverse().join('')),
   unseal: async (sealed: Buffer) => [...`${sealed}`].reverse().join(''),
 }
-export const noKeychain = { seal: async () => null, unseal: async () => null }
+export const noKeychain: Keychain = { seal: async () => null, unseal: async () => null }
 
 /** A computer with the program on it. `answer` is what the person says to its questions. */
-export const startComputer = (
-  data = mkdtempSync(join(home, 'data-')),
-  keys: typeof keychain | typeof noKeychain = keychain,
-) => {
+export const startComputer = (data = mkdtempSync(join(home, 'data-')), keys = keychain) => {
   const { account, set } = newAccount()
   const computer = {
     data,

@@ -52,9 +52,11 @@ export const newToolServers = (
 
   account.onChange(id => {
     const before = opening
-    void before?.then(servers => servers.pararTudo())
+    before?.then(servers => servers.pararTudo()).catch(() => {})
     current = null
     opening = id === null ? null : open(id)
+    // Whoever asks for the servers learns why there are none.
+    opening?.catch(() => {})
     aoMudar()
   })
 

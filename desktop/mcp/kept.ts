@@ -21,25 +21,34 @@ const recordIn = (text: string | null) => {
 
 /**
  * A record in a file that only this person's programs can read. Without a keychain it is readable for its owner alone, or with
- * `onlySealed` not written at all.
+ * `onlySealed` not written at all. `isWhole` tells whether there is nothing in it that would be lost with the next writing.
  */
 export const openKept = async <Value extends object>(
   file: string,
   keychain: Keychain,
-  { nothing, onlySealed = false }: { nothing: Value; onlySealed?: boolean },
+  {
+    nothing,
+    isWhole = () => true,
+    onlySealed = false,
+  }: { nothing: Value; isWhole?(value: Value): boolean; onlySealed?: boolean },
 ): Promise<KeptFile<Value>> => {
-  const bytes = await readFile(file).catch(() => null)
-  const found = bytes && (recordIn(`${bytes}`) ?? recordIn(await keychain.unseal(bytes)))
+  const bytes = await readFile(file).catch((error: NodeJS.ErrnoException) => {
+    if (error.code === 'ENOENT') return null
+    throw error
+  })
+  const unsealed = async () => bytes && (recordIn(await keychain.unseal(bytes)) as Value | null)
+  const found = (recordIn(`${bytes}`) as Value | null) ?? (await unsealed())
   /** Somebody may still make something of it. */
-  let isBroken = !!bytes && !found
+  let isBroken = !!bytes && !(found && isWhole(found))
   let saving = Promise.resolve()
 
   const write = async (value: Value) => {
     const text = JSON.stringify(value, null, 2)
     const sealed = await keychain.seal(text)
-    if (!sealed && onlySealed) return
-    if (!sealed && isBroken && !`${bytes}`.startsWith('{'))
-      throw new Error('O chaveiro deste computador está bloqueado. Desbloqueie-o e abra o Velmora de novo.')
+    // Whole, but the keychain was locked when it was read, and may be open by now. The next start reads it.
+    const isLocked = isBroken && !found && (sealed ? !!(await unsealed()) : !/^{\s*["}]/.test(`${bytes}`))
+    if (onlySealed && (!sealed || isLocked)) return
+    if (isLocked) throw new Error('O chaveiro deste computador está bloqueado. Desbloqueie-o e abra o Velmora de novo.')
     await mkdir(dirname(file), { recursive: true, mode: 0o700 })
     if (isBroken) await rename(file, `${file}.${Date.now()}`)
     isBroken = false
@@ -48,7 +57,7 @@ export const openKept = async <Value extends object>(
   }
 
   return {
-    value: (found as Value | null) ?? nothing,
+    value: found ?? nothing,
     save(value) {
       const saved = saving.then(() => write(value))
       // What comes next doesn't depend on it.

@@ -5,7 +5,7 @@ import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { atTheEnd } from '../../journeys/kit'
 import { startToolServer } from '../../journeys/tool-server'
-import { home, noKeychain, scripted, startComputer, written } from './fixture'
+import { home, keychain, noKeychain, scripted, startComputer, written } from './fixture'
 
 test('servers that others have written are installed, run their tools, and are back after a restart', async () => {
   const { add, call, signIn, questions, data, forEngines } = startComputer()
@@ -183,24 +183,51 @@ test('what an organisation has people run waits for their yes, and what was thei
   })
 })
 
+/** Where a computer keeps the list of its one account. */
+const listOf = (data: string) => {
+  const [account] = readdirSync(join(data, 'accounts'))
+  return join(data, 'accounts', account, 'mcp-servers.json')
+}
+
+test('a keychain that is locked at the start costs nobody their list, nor does an entry that is no server', async () => {
+  const { data, add, signIn } = startComputer()
+  await add('a', scripted(''))
+  signIn(null)
+  let keys = noKeychain
+  const locked = startComputer(data, { seal: text => keys.seal(text), unseal: sealed => keys.unseal(sealed) })
+  expect(await locked.list()).toEqual([])
+  await expect(locked.add('b', scripted(''))).rejects.toThrow('chaveiro')
+  keys = keychain
+  await expect(locked.add('b', scripted(''))).rejects.toThrow('chaveiro')
+  locked.signIn(null)
+  const again = startComputer(data)
+  await again.becomes('a', 'online')
+  again.signIn(null)
+
+  writeFileSync(
+    listOf(data),
+    JSON.stringify({ servers: { x: null, y: { command: 'node', args: 1 }, a: scripted('') } }),
+  )
+  const odd = startComputer(data)
+  expect((await odd.list()).map(({ nome }) => nome)).toEqual(['a'])
+  await odd.add('b', scripted(''))
+  expect(readdirSync(dirname(listOf(data))).filter(name => name.startsWith('mcp-servers'))).toHaveLength(2)
+})
+
 test('keys are written encrypted where there is a keychain, and a file that nobody can read is kept', async () => {
   const { data, add, signIn } = startComputer()
   await add('a', { ...scripted(''), env: { API_KEY: 'segredo' } })
-  const file = () => {
-    const [account] = readdirSync(join(data, 'accounts'))
-    return join(data, 'accounts', account, 'mcp-servers.json')
-  }
-  expect(readFileSync(file(), 'utf8')).not.toContain('segredo')
+  const file = listOf(data)
+  expect(readFileSync(file, 'utf8')).not.toContain('segredo')
   signIn(null)
-  writeFileSync(file(), '{"servers":')
+  writeFileSync(file, '{"servers":')
   const again = startComputer(data)
   await again.add('b', scripted(''))
-  expect(readdirSync(dirname(file())).filter(name => name.startsWith('mcp-servers'))).toHaveLength(2)
+  expect(readdirSync(dirname(file)).filter(name => name.startsWith('mcp-servers'))).toHaveLength(2)
 
   const open = startComputer(undefined, noKeychain)
   await open.add('a', { ...scripted(''), env: { API_KEY: 'segredo' } })
-  const [account] = readdirSync(join(open.data, 'accounts'))
-  const path = join(open.data, 'accounts', account, 'mcp-servers.json')
+  const path = listOf(open.data)
   expect(JSON.parse(readFileSync(path, 'utf8')).servers.a.env).toEqual({ API_KEY: 'segredo' })
   expect(statSync(path).mode & 0o777).toBe(0o600)
 })

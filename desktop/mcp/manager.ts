@@ -3,10 +3,20 @@ import { isSafeAddress } from '../../common/mcp/address'
 import type { DistributedServer } from '../../common/mcp/servers'
 import type { CloudServer, McpServerConfig } from '../../common/mcp/shell'
 import type { McpServerSummary } from '../../common/mcp/summary'
+import { isRecord } from '../../common/record'
 import type { Keychain } from '../window'
 import { openKept } from './kept'
 import { openKeyRing } from './key-ring'
-import { type Entries, type Entry, entryOf, mayRun, printOf, validarBasico, withOrganisation } from './manifest'
+import {
+  type Entries,
+  type Entry,
+  entryOf,
+  isEntry,
+  mayRun,
+  printOf,
+  validarBasico,
+  withOrganisation,
+} from './manifest'
 import { forOpencode } from './opencode'
 import { newRunning } from './running'
 
@@ -30,10 +40,11 @@ const isCloud = (url = '') => /^https:\/\//i.test(url)
 export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, abrirNavegador }: Options) => {
   const file = await openKept(join(folder, 'mcp-servers.json'), keychain, {
     nothing: { servers: {} as Record<string, Entry> },
+    isWhole: ({ servers }) => isRecord(servers) && Object.values(servers).every(isEntry),
   })
   const { keeper, keyTo, put, borrow } = await openKeyRing(folder, keychain)
   /** This machine's own list: programs, and addresses that no other device reaches. */
-  let entries: Entries = new Map(Object.entries(file.value.servers ?? {}))
+  let entries: Entries = new Map(Object.entries(file.value.servers ?? {}).filter(([, entry]) => isEntry(entry)))
   /** The account's list, which the page hands over whole. No name stands in both, or a switch would reach only one of them. */
   let nuvem: Entries = new Map()
   const session = new AbortController()

@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import * as v from 'valibot'
 import { isSafeAddress } from '../../common/mcp/address'
 import { type DistributedServer, isAllowedCommand } from '../../common/mcp/servers'
 import type { McpServerConfig } from '../../common/mcp/shell'
@@ -39,6 +40,16 @@ const isDistributable = (config: DistributedServer) => {
   if (!config?.nome || validarBasico(config)) return false
   return config.url?.trim() ? isSafeAddress(config.url.trim()) : isAllowedCommand(config.command.trim())
 }
+
+const Installed = v.object({
+  command: v.optional(v.string()),
+  args: v.optional(v.array(v.string())),
+  env: v.optional(v.record(v.string(), v.unknown())),
+  url: v.optional(v.string()),
+})
+
+/** Whether what stands in a list is a server: people write in such files too. */
+export const isEntry = (given: unknown): given is Entry => v.is(Installed, given) && !validarBasico(given as Entry)
 
 /** A server's entry as it is installed. */
 export const entryOf = ({ url, command, args, env, descricao }: McpServerConfig): Entry => ({
