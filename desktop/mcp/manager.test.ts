@@ -62,7 +62,18 @@ test.concurrent.each([
     'instale o pacote',
     /ENOENT.* \| O comando não existe nesta máquina/,
   ],
-  ['ends at once', scripted('', `console.error('Falta a chave'); process.exit(1)`), 'encerrou', /^Falta a chave/],
+  [
+    'ends at once',
+    {
+      command: process.execPath,
+      args: [
+        '-e',
+        `console.error('Falta a chave'); setTimeout(() => { console.error('Veja x.log'); process.exit(1) }, 200)`,
+      ],
+    },
+    /^servidor encerrou \| Falta a chave\nVeja/,
+    /^Falta a chave\nVeja/,
+  ],
   [
     'never answers',
     { command: process.execPath, args: ['-e', 'setInterval(() => {}, 1000)'] },
@@ -247,6 +258,7 @@ test('a server that signs in no program like this one takes a key that the perso
   expect(await stands('a')).toMatchObject({ status: 'erro', precisaAuth: true, erro: expect.stringContaining('OAuth') })
   expect(opened).toEqual([])
   expect(await login('a', 'chave')).toMatchObject({ status: 'online', precisaAuth: false })
+})
 })
 
 test('two servers that want a sign-in get theirs one after the other, and again when the key ran out', async () => {

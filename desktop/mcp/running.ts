@@ -27,6 +27,9 @@ interface Options {
   changed(): void
 }
 
+/** How much of a program's last words is kept: npm needs some lines until it has said what is wrong. */
+const MOST_SAID = 1000
+
 const HINT =
   'O comando não existe nesta máquina: instale o pacote do servidor como o README dele ensina (ex.: "uv tool install ...", "pip install ..." ou "npm i -g ...") e ligue de novo.'
 
@@ -78,7 +81,7 @@ export const newRunning = ({ keeper, openOutside, admit, changed }: Options) => 
         signal,
         changed: () => listAgain(runtime),
         complain(text) {
-          runtime.erro = text.slice(0, 300)
+          runtime.erro = `${runtime.erro ?? ''}${text}`.slice(-MOST_SAID)
         },
         ended(code, error) {
           const said = error?.message ?? runtime.erro ?? (code ? `encerrou (código ${code})` : null)
@@ -124,11 +127,11 @@ export const newRunning = ({ keeper, openOutside, admit, changed }: Options) => 
         if (stop.signal.aborted) throw new Error('desconectado')
         stop.abort()
         const precisaAuth = runtime.precisaAuth || (error instanceof McpFailure && error.reason === 'login')
-        // What a program says of itself tells more.
         const { message } = failed(error)
+        // What a program says of itself tells more.
         const said = (!entry.url && runtime.erro) || message
         set(runtime, { status: 'erro', erro: withHint(said), precisaAuth })
-        throw new Error(withHint(message))
+        throw new Error(withHint(said.includes(message) ? said : `${message} | ${said}`))
       }
     },
 
