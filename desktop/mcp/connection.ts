@@ -58,6 +58,11 @@ export const connectProgram = async (config: ProgramConfig, running: Running): P
   }
 }
 
+/** Keys travel only where nobody reads along. */
+export const checkSafe = (url: string) => {
+  if (!isSafeAddress(url)) throw new Error('tokens e logins só vão por https — use o endereço https:// deste servidor')
+}
+
 interface Reaching {
   client: ReturnType<typeof newMcpClient>
   keeper: Keeper
@@ -77,15 +82,15 @@ const MINUTE = 60_000
 export const connectAddress = (url: string, reaching: Reaching): Connection => {
   const { client, keeper, openOutside, waits, signal } = reaching
   const using = <Result>(work: (server: Server) => Promise<Result>) =>
-    // Keys travel only where nobody reads along.
     isSafeAddress(url) ? withKey(keeper, url, NO_COPY, work) : work({ url })
 
   const orSignIn = async <Result>(work: (server: Server) => Promise<Result>, mayLead = true) => {
     try {
       return await using(work)
     } catch (error) {
-      const isRefusal = error instanceof McpFailure && error.reason === 'login'
-      if (!isRefusal || !isSafeAddress(url) || !mayLead) throw error
+      if (!(error instanceof McpFailure) || error.reason !== 'login') throw error
+      checkSafe(url)
+      if (!mayLead) throw error
       waits(true)
       const { challenge } = error.details
       await signIn(keeper, openOutside, { url, challenge, signal })

@@ -258,7 +258,13 @@ test('a server that signs in no program like this one takes a key that the perso
   expect(await stands('a')).toMatchObject({ status: 'erro', precisaAuth: true, erro: expect.stringContaining('OAuth') })
   expect(opened).toEqual([])
   expect(await login('a', 'chave')).toMatchObject({ status: 'online', precisaAuth: false })
-})
+
+  // The same server, as others in the network would reach it.
+  const open = { url: url.replace('127.0.0.1', '0.0.0.0') }
+  await expect(add('b', { ...open, token: 'chave' })).rejects.toThrow('https')
+  expect(await stands('b')).toBeUndefined()
+  await expect(add('b', open)).rejects.toThrow('https')
+  expect(await stands('b')).toMatchObject({ precisaAuth: false, erro: expect.stringContaining('https') })
 })
 
 test('two servers that want a sign-in get theirs one after the other, and again when the key ran out', async () => {

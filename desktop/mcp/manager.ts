@@ -1,10 +1,10 @@
 import { join } from 'node:path'
-import { isSafeAddress } from '../../common/mcp/address'
 import type { DistributedServer } from '../../common/mcp/servers'
 import type { CloudServer, McpServerConfig } from '../../common/mcp/shell'
 import type { McpServerSummary } from '../../common/mcp/summary'
 import { isRecord } from '../../common/record'
 import type { Keychain } from '../window'
+import { checkSafe } from './connection'
 import { openKept } from './kept'
 import { openKeyRing } from './key-ring'
 import {
@@ -140,10 +140,11 @@ export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, ab
       if (problem) throw new Error(problem)
       const entry = entryOf(config)
       if ((isCloud(entry.url) ? entries : nuvem).has(nome)) throw new Error('já existe um servidor com este nome')
-      if (!(await agrees(nome, entry))) throw new Error('instalação cancelada')
       const { url } = entry
-      const token = config.token?.trim()
-      if (url && token && isSafeAddress(url)) await put(url, token)
+      const token = url && config.token?.trim()
+      if (token) checkSafe(url)
+      if (!(await agrees(nome, entry))) throw new Error('instalação cancelada')
+      if (token) await put(url, token)
       running.forget(nome)
       // The page puts it into the account's list, and hands that over again.
       if (isCloud(entry.url)) nuvem.set(nome, entry)
@@ -177,8 +178,9 @@ export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, ab
 
     /** Lets the person in with a key that they have pasted, or by a sign-in. */
     async entrar(nome: string, token?: string) {
-      const { url = '' } = configOf(nome) ?? {}
-      if (token && isSafeAddress(url)) await put(url, token)
+      const { url } = configOf(nome) ?? {}
+      if (url) checkSafe(url)
+      if (url && token) await put(url, token)
       running.desconectar(nome)
       return conectar(nome, true)
     },
