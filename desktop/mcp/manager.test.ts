@@ -1,6 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { type AddressInfo, createServer as createTcpServer } from 'node:net'
 import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { atTheEnd } from '../../journeys/kit'
@@ -192,6 +192,25 @@ test('what an organisation has people run waits for their yes, and what was thei
     org: false,
     args: expect.arrayContaining([expect.stringContaining('dela')]),
   })
+})
+
+test('a server in the cloud stays while it is waited for, until the account’s list has it', async () => {
+  const silent = createTcpServer().listen(0, '127.0.0.1')
+  await vi.waitUntil(() => silent.address())
+  const { add, stands, setNuvem, list, signIn } = startComputer()
+  const url = `https://127.0.0.1:${(silent.address() as AddressInfo).port}/mcp`
+  const former = { nome: 'a', url: 'https://127.0.0.1:1/mcp' }
+  await setNuvem([former])
+  const adding = add('a', { url })
+  await vi.waitFor(async () => expect(await stands('a')).toMatchObject({ url, status: 'conectando' }))
+  for (const lista of [[former], []]) await setNuvem(lista)
+  expect(await stands('a')).toMatchObject({ url, status: 'conectando' })
+  void setNuvem([{ nome: 'a', url }])
+  await setNuvem([])
+  expect(await list()).toEqual([])
+  await expect(adding).rejects.toThrow('desconectado')
+  signIn(null)
+  silent.close()
 })
 
 /** Where a computer keeps the list of its one account. */

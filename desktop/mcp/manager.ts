@@ -47,6 +47,8 @@ export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, ab
   let entries: Entries = new Map(Object.entries(file.value.servers ?? {}).filter(([, entry]) => isEntry(entry)))
   /** The account's list, which the page hands over whole. No name stands in both, or a switch would reach only one of them. */
   let nuvem: Entries = new Map()
+  /** Of these, what was installed here and the page hasn't handed over yet: it may take a sign-in until it knows of them. */
+  const arriving = new Set<string>()
   const session = new AbortController()
   const { signal } = session
 
@@ -147,8 +149,10 @@ export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, ab
       if (token) await put(url, token)
       running.forget(nome)
       // The page puts it into the account's list, and hands that over again.
-      if (isCloud(entry.url)) nuvem.set(nome, entry)
-      else {
+      if (isCloud(entry.url)) {
+        nuvem.set(nome, entry)
+        arriving.add(nome)
+      } else {
         entries.set(nome, entry)
         await save()
       }
@@ -202,6 +206,11 @@ export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, ab
       const usable = (Array.isArray(lista) ? lista : []).filter(({ nome, url }) => nome && isCloud(`${url}`.trim()))
       for (const { nome, url, descricao, enabled } of usable) {
         nuvem.set(nome, { ...entryOf({ url, descricao }), enabled: enabled !== false })
+      }
+      for (const nome of arriving) {
+        const entry = before.get(nome)
+        if (!entry || entry.url === nuvem.get(nome)?.url) arriving.delete(nome)
+        else nuvem.set(nome, entry)
       }
       for (const { url, token } of usable) if (token) await borrow(url.trim(), token)
       const isOurs = (nome: string) => !entries.has(nome)

@@ -85,12 +85,15 @@ export const newDesktopMcp = (account: string, shell: ShellMcp): VelmoraMcp & { 
       await added.catch(() => {})
       show(await shell.list())
       const url = config.url?.trim() ?? ''
-      if (standsInAccount(name) && isSafeAddress(url)) {
-        const about = { descricao: (config.descricao ?? '').slice(0, 1000), enabled: true, addedAt: now() }
+      const installed = state.mcpServers.find(one => one.nome === name && one.nuvem && one.url === url)
+      if (installed && isSafeAddress(url)) {
+        const { enabled } = installed
+        const about = { descricao: (config.descricao ?? '').slice(0, 1000), enabled, addedAt: now() }
         await change(kept => {
           kept.servers = [...kept.servers.filter(one => one.nome !== name), { nome: name, url, ...about }]
           if (access) kept.keys[url] = { access }
         })
+        await handOver()
       }
       services.code?.codeAvisoMcpMudou()
       return inWords(added)
