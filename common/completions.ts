@@ -17,11 +17,23 @@ const TOO_LONG =
 
 export const isTooLong = (complaint: string) => TOO_LONG.test(complaint)
 
-/** Whether a complaint says that the model calls no tools at all. What is said of a single call or tool is another matter. */
-export const callsNone = (complaint: string) =>
+/** The tools that a complaint is about: most APIs name them, and some only count to them. */
+export const toolsMeant = (complaint: string, tools: Tool[]) => {
+  const named = tools.filter(({ function: { name } }) => complaint.split(/[^\w-]+/).includes(name))
+  if (named.length) return named
+  const counted = [...complaint.matchAll(/\b(?:tools|functions|function_?declarations)\W{1,4}(\d+)/gi)].at(-1)
+  return counted ? tools.slice(Number(counted[1])).slice(0, 1) : []
+}
+
+/**
+ * Whether a complaint says that the model calls no tools at all. What is said of a single call, or of one of the tools that
+ * it was given, is another matter; but some APIs say it, and then advise to try without the first tool.
+ */
+export const callsNone = (complaint: string, tools: Tool[] = []) =>
   /\btool|function.?call/i.test(complaint) &&
   /(\bnot?\b.*|n't |\bun)support|not enabled|requires --/i.test(complaint) &&
-  !/schema/i.test(complaint)
+  !/schema/i.test(complaint) &&
+  !toolsMeant(complaint.split(/\btry /i)[0], tools).length
 
 /** What a model says and does next. */
 export interface Completion {

@@ -27,11 +27,16 @@ test('the turn of a model comes as it wrote it; one that says nothing is an empt
   })
 })
 
-test('a model that refuses tools is told apart, but only where it was given some', async () => {
+test('a model that refuses all tools is told apart, but only where it was given some', async () => {
   api.answer = asked => asked.refuse(400, { error: { message: 'This model has no Tool support' } })
   await expect(llmCompletionsOnce(messages, tools, request, { signal })).rejects.toMatchObject({
     code: 'AGENT_SEM_SUPORTE_TOOLS',
     message: 'Este modelo não suporta chamada de ferramentas.',
   })
   await expect(llmCompletionsOnce(messages, [], request, { signal })).rejects.toThrow('This model has no Tool support')
+  const ofOne = "Invalid tool 'agenda': keyword 'oneOf' is not supported"
+  api.answer = asked => asked.refuse(400, { error: { message: ofOne } })
+  const refusal = await llmCompletionsOnce(messages, tools, request, { signal }).catch(error => error)
+  expect(refusal).toMatchObject({ status: 400, message: expect.stringContaining(ofOne) })
+  expect(refusal.code).toBeUndefined()
 })

@@ -31,7 +31,7 @@ export const llmCompletionsOnce = async (
       ? askOwnServer({ stream: false, model, ...rest }, request, signal)
       : askCloud(completeWithTools, { provider, model: model || undefined, ...rest }, request, signal)
   const answer = await ask().catch((error: RequestError) => {
-    if (error.status !== 400 || !tools.length || !callsNone(error.message)) throw error
+    if (error.status !== 400 || !tools.length || !callsNone(error.message, tools)) throw error
     const unable = new Error(t('Este modelo não suporta chamada de ferramentas.'))
     throw Object.assign(unable, { code: 'AGENT_SEM_SUPORTE_TOOLS' } satisfies Partial<RequestError>)
   })

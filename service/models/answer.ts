@@ -1,6 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Readable } from 'node:stream'
-import type { Completion, Turn } from '../../common/completions'
+import type { Completion, Tool, Turn } from '../../common/completions'
 import { cutBy } from '../../common/cut'
 import { withoutThoughts } from '../../common/thoughts'
 import { Refusal } from '../api/refusal'
@@ -67,10 +67,10 @@ export const forPage: Form = {
 const read = (json: string) => readJson(json) as Piece | null | undefined
 
 /** An answer that comes whole, with everything that the model put into it. */
-export const readCompletion = async (answer: IncomingMessage, key?: string): Promise<Completion> => {
+export const readCompletion = async (answer: IncomingMessage, key?: string, tools?: Tool[]): Promise<Completion> => {
   const text = await readText(answer, 32 * 1024 * 1024)
   const whole = read(text)
-  if (whole?.error) throw refusalOf(400, complaintIn(text, key))
+  if (whole?.error) throw refusalOf(400, complaintIn(text, key), tools)
   const { message, finish_reason } = whole?.choices?.[0] ?? {}
   if (!message) throw nonsense()
   return { choices: [{ message: message as Turn, finish_reason }], usage: whole?.usage }

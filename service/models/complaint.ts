@@ -1,4 +1,4 @@
-import { callsNone } from '../../common/completions'
+import { callsNone, type Tool } from '../../common/completions'
 import { Refusal } from '../api/refusal'
 import { readJson } from '../json'
 
@@ -24,7 +24,8 @@ export const complaintIn = (text: string, key?: string): string => {
   return (key ? words.replaceAll(key, '•••') : words).slice(0, 300)
 }
 
-export const refusalOf = (status: number, complaint: string): Refusal => {
+/** What a complaint means, of a request that offered these tools. */
+export const refusalOf = (status: number, complaint: string, tools?: Tool[]): Refusal => {
   // Vendors also forbid a model, a country or a question, each with its reason.
   if (status === 401 || (status === 403 && (!complaint || /\bkey\b|auth|credential/i.test(complaint)))) {
     return new Refusal(424, 'A API recusou a chave. Confira a chave em Configurações → IA ou escolha outra IA.')
@@ -38,7 +39,7 @@ export const refusalOf = (status: number, complaint: string): Refusal => {
     )
   }
   if (status === 429) return new Refusal(429, 'Esta API recebeu pedidos demais. Espere um pouco e tente de novo.')
-  if (status < 500 && callsNone(complaint)) {
+  if (status < 500 && callsNone(complaint, tools)) {
     return new Refusal(400, 'Este modelo não chama ferramentas (tools): {texto}', { texto: complaint })
   }
   if (status === 404 || (status < 500 && /model.*(not (found|exist)|does not exist|unknown)/i.test(complaint))) {

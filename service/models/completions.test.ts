@@ -49,6 +49,9 @@ test.each([
   [400, 'modelo-b does not support tools', 400],
   [400, 'Function calling is not enabled for this model', 400],
   [400, "Unsupported parameter: 'tools' is not supported with this model.", 400],
+  [404, 'No endpoints found that support tool use. Try disabling "agenda".', 400],
+  [400, "Invalid tool 'agenda': keyword 'oneOf' is not supported", 424],
+  [400, "tools[0].function.parameters: 'oneOf' is not supported", 424],
   [400, "Invalid schema for function 'tools__ler': 'allOf' is not supported.", 424],
   [400, "Messages with role 'tool' must follow a message with 'tool_calls'", 424],
 ])('a model without tools is told apart from other refusals (%i: %s)', async (status, message, answered) => {

@@ -37,7 +37,7 @@ export const addCompletions = (app: Hono, backend: Backend, models: Models) => {
     const answer = async (signal: AbortSignal) => {
       if (api.demonstration) return demonstrateTurn(request.messages, request.tools ?? [])
       const ask = { ...request, ...rest, model: modelOf(api.provider, request.model) }
-      return readCompletion(await askApi(api, ask, { silence, signal }), api.key)
+      return readCompletion(await askApi(api, ask, { silence, signal }), api.key, request.tools)
     }
     return whileWaited(context, signal =>
       spend(begin, messages, signal, () => answer(signal), { tools: request.tools }),

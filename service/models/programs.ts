@@ -81,7 +81,7 @@ export const addPrograms = (app: Hono, backend: Backend, models: Models, web: We
       }
       const ask = { model, messages: messages as ModelMessage[], tools, own, stream: !!stream }
       const told = await askApi(api, { ...ask, tracker: false, search: false }, { silence, signal })
-      return stream ? passOn(told, outgoing, api.key, [], FORM) : readCompletion(told, api.key)
+      return stream ? passOn(told, outgoing, api.key, [], FORM) : readCompletion(told, api.key, tools)
     }
     return whileWaited(context, async signal => {
       const whole = await spend(

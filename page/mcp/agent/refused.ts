@@ -1,17 +1,9 @@
-import type { Tool } from '../../../common/completions'
+import { type Tool, toolsMeant } from '../../../common/completions'
 import { isRecord } from '../../../common/record'
 import type { RequestError } from '../../chat/errors'
 import type { ModelRequest } from '../../chat/request'
 
 /* APIs differ in what they take for a schema, and refuse a whole request over one tool. */
-
-/** The tools that a complaint is about: most APIs name them, and some only count to them. */
-const toolsMeant = (complaint: string, tools: Tool[]) => {
-  const named = tools.filter(({ function: { name } }) => complaint.split(/[^\w-]+/).includes(name))
-  if (named.length) return named
-  const counted = [...complaint.matchAll(/\b(?:tools|functions|function_?declarations)\W{1,4}(\d+)/gi)].at(-1)
-  return counted ? tools.slice(Number(counted[1])).slice(0, 1) : []
-}
 
 /** A schema in the few words that every API knows. */
 const plain = (schema: unknown, depth = 0): Record<string, unknown> => {
