@@ -27,6 +27,20 @@ test('the right panel is as wide as the person makes it, and the thread’s butt
   await expect.poll(() => edges(page)).toEqual({ panel: own + 100, gap: 12 })
   await page.reload()
   await expect.poll(() => edges(page)).toEqual({ panel: own + 100, gap: 12 })
+  // Beside a very wide one, the thread's buttons show their icons alone.
+  await drag(-200)
+  await expect.poll(() => edges(page)).toEqual({ panel: own + 300, gap: 12 })
+  const offCentre = () =>
+    page.locator('#chatHeader :is(.thread-kind-badge, .thread-folder > .btn)').evaluateAll(all =>
+      all.map(button => {
+        const middle = (element: Element) => {
+          const { left, right } = element.getBoundingClientRect()
+          return (left + right) / 2
+        }
+        return Math.round(middle(button.querySelector('svg')!) - middle(button))
+      }),
+    )
+  await expect.poll(offCentre).toEqual([0, 0])
   await drag(2000)
   await expect.poll(() => edges(page)).toEqual({ panel: 240, gap: 12 })
   await divider.press('ArrowLeft')
