@@ -62,6 +62,13 @@ test.each([
   '请把这个对话改名为东京旅行',
   '给这个聊天起个新名字',
   '修改这个对话的标题',
+  'Renomeie esta aba para Janeiro',
+  'Crie um título para a conversa, com no máximo cinco palavras',
+  'Rename this chat Holidays',
+  'Give a better title to this conversation',
+  'Ponle a este chat un nombre más corto',
+  'Дай этому чату название покороче',
+  '请修改这个对话的标题和标签',
 ])('asks for other names: %s', text => expect(isThreadMetaRequest(text)).toBe(true))
 
 test.each([
@@ -83,6 +90,17 @@ test.each([
   'Придумай название для чата с клиентами',
   '这个对话的标题是什么？',
   '给聊天机器人起个名字',
+  'Create a name for my chat app',
+  'Give my chat app a name',
+  'Fix the chat title bar',
+  'Create a name generator for this chat',
+  'Change the page title to Chat',
+  'Change the app name to My Chat',
+  'Renomeie a aba para Janeiro',
+  'Crie tags para esta conversa de WhatsApp que colei acima',
+  'Crea un título para esta conversación entre Ana y Luis',
+  'Придумай имя для нашего чат-бота',
+  '重命名这个聊天组件',
 ])('asks for something else: %s', text => expect(isThreadMetaRequest(text)).toBe(false))
 
 test.each([

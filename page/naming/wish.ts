@@ -1,10 +1,10 @@
-/** Small letters without accents, and signs as words of their own. */
+/** Small letters without accents, and signs as words of their own, but for a hyphen within a word. */
 const wordsOf = (text: string) =>
   text
     .toLowerCase()
     .normalize('NFD')
     .replace(/[\p{M}'’]/gu, '')
-    .replace(/[^\p{L}\p{N}\s]+/gu, ' , ')
+    .replace(/(?:[^\p{L}\p{N}\s-]|-(?!\p{L}))+/gu, ' , ')
     .trim()
     .split(/\s+/)
 
@@ -23,15 +23,19 @@ interface Speech {
   rename: string
   change: string
   names: string
+  /** How people begin to speak of a name that is still to come. */
+  a: string
   and: string
   /** What leads on to something else, whose name it is then. */
   away: string
-  /** What ties the names to the thread. */
+  /** Whether names are described behind them: "um título curto". */
+  nounFirst?: true
+  /** What ties the names to the thread, and doesn't lead on to a new name: "change the title to Chat". */
   of: string
   this: string
-  /** The thread is this one too, unless more is said of it than how it should be called. */
   the: string
   thread: string
+  /** How the thread should be called. What else is said of it makes it another one: "this chat app". */
   called: string
 }
 
@@ -41,73 +45,92 @@ const SPEECHES: Speech[] = [
     change:
       '(?:atualiz|alter|tro[cq]|corri[gj]|defin|ajust|colo[cq]|refa)\\S+|(?:melhor|mud|ger|cri)(?:e|a|ar)|de|da|dar',
     names: 'nomes?|titulos?|tags?|etiquetas?',
+    a: 'o|uns|umas?|um|outr[oa]s?|nov[oa]s?',
     and: 'e|,',
-    away: 'aos?|[dn][ao]s?|de|em|[dn]?es[st][ae]|por|para|pra|com|que',
-    of: 'para|pra|a',
+    away: 'aos?|[dn][ao]s?|de|em|[dn]?es[st][ae]|por|para|pra|com|que|seu',
+    nounFirst: true,
+    of: '(?:para|pra)(?= (?:[ao]|es[st][ae]) )|a',
     this: 'd?es[st][ae]',
     the: '[ao]|d[ao]|ao',
-    thread: 'thread|conversa|chat|aba',
-    called: 'para|pra|por|focando|pensando',
+    thread: 'thread|conversa|chat|(?<=es[st]a )aba',
+    called:
+      'para|pra|por|como|agora|novamente|de (?:novo|acordo)|com base|em (?:portugues|ingles|espanhol|russo|chines)|focando|pensando',
   },
   {
     rename: 'rename|retitle|retag',
     change: 'update|change|alter|swap|fix|correct|improve|set|adjust|make|generate|create|redo|give|edit',
     names: 'names?|titles?|tags?',
+    a: 'an?|the|some|another|other|new|better',
     and: 'and|,',
-    away: 'of|for|to|in|on|from|with|that|as',
-    of: 'of|for|to|on',
+    away: 'of|for|to|in|on|from|with|that|as|your|yourself',
+    of: 'of|for|on|to(?= this )',
     this: 'this|our|my',
     the: 'the',
     thread: '(?:thread|conversation|chat)s?',
-    called: 'to|into|as|by|focusing|please',
+    called:
+      'to|into|as|by|for|so|now|again|based|using|in (?:portuguese|english|spanish|russian|chinese)|focusing|please',
   },
   {
     rename: 'renombr\\S+',
     change:
       '(?:actualiz|alter|cambi|corri[gj]|defin|ajust|gener|reha[cz])\\S+|(?:mejor|cre)(?:e|a|ar)|pon(?:le|er|ga)?|da(?:le|r)?',
     names: 'nombres?|titulos?|tags?|etiquetas?',
+    a: 'el|un[oa]?s?|otr[oa]s?|nuev[oa]s?',
     and: 'y|,',
-    away: 'al?|del?|en|por|para|con|que',
-    of: 'de|para|a',
+    away: 'al?|del?|en|por|para|con|que|tu',
+    nounFirst: true,
+    of: 'de|para|a(?= (?:es[et][ae]?|la) )',
     this: 'es[et][ae]?',
     the: 'la|el|al|del',
     thread: 'thread|hilo|conversacion|chat',
-    called: 'a|por|como|para|pensando',
+    called: 'a|por|como|para|ahora|de (?:nuevo|acuerdo)|en (?:portugues|ingles|espanol|ruso|chino)|pensando',
   },
   {
     rename: 'переимен\\S+',
     change: '(?:обнов|измен|поменя|смен|исправ|улучш|зада|постав|созда|придума|сгенерир|да)\\S+',
     names: 'имя|названи\\S+|заголов\\S+|т[еэ]г\\S*|метк\\S+',
+    a: '\\S+[еиоы]е',
     and: 'и|,',
-    away: 'во?|на|об?|из|со?|для|к|что',
+    away: 'во?|на|об?|из|со?|для|к|что|сво\\S+',
     of: 'для',
     this: 'эт\\S+|наш\\S*',
     the: '',
-    thread: '(?:чат|бесед|диалог|разговор|тред|ветк)\\S*',
-    called: 'в|на|по|как|пожалуиста',
+    thread: '(?:чат|бесед|диалог|разговор|тред|ветк)\\S{0,2}',
+    called: 'в|на|по(?:\\S*[ежчшщ]е)?|как|пожалуиста',
   },
 ]
 
-const wish = ({ rename, change, names, and, away, of, this: near, the, thread, called }: Speech) => {
+/** A new name may be wanted "in three words", "com um emoji". */
+const WITH = '(?:com|em|with|in|con|en|со?|в|из)'
+const PARTS = 'palavras?|palabras?|words?|слов\\S*|emojis?|эмодзи'
+
+const wish = ({ rename, change, names, a, and, away, nounFirst, of, this: near, the, thread, called }: Speech) => {
   const word = `(?!(?:${names}|${and}|${away}) )\\S+ `
   const named = `(?:${word}){0,3}(?:${names}) `
-  const how = `(?:(?:${word}){1,2}(?:(?:${and}) ${word})?)?`
-  const here = `(?:(?:${near}) (?:${thread}) |(?:(?:${the}) )?(?:${thread}) (?=$|(?:,|${called}) ))`
-  const list = `${named}(?:(?:${and}) ${named}){0,2}${how}`
-  const given = `(?:(?:${near}|${the}) )?(?:${thread}) ${named}`
-  return `(?:${rename}) ${here}|(?:${change}) (?:${list}(?:(?:${of}) )?${here}|(?:(?:${of}) )?${given})`
+  const how = nounFirst ? `(?:(?:${word}){1,2}(?:(?:${and}) ${word})?)?` : ''
+  const here = `(?:(?:${near}|${the}) )?(?:${thread}) `
+  const end = `(?=$|(?:,|${called}|${WITH} (?:\\S+ ){0,3}(?:${names}|${PARTS})) )`
+  const more = `(?:(?:${and}) ${named}){0,2}${how}`
+  const list = `${named}${more}`
+  const given = `${here}(?:(?:${a}) (?:${word}){0,2})?(?:${names}) ${more}(?:${end}|(?=que |that ))`
+  return `(?:${rename}) ${here}${end}|(?:${change}) (?:${list}(?:(?:${of}) )?${here}${end}|(?:(?:${of}) )?${given})`
 }
 
 /** Chinese puts no spaces between its words. */
 const chinese = () => {
   const here = '(?:这个|这段|这|此|本|当前)(?:对话|会话|聊天|线程)'
-  const names = '(?:名字|名称|标题|标签)'
+  const name = '(?:名字|名称|标题|标签)'
+  const names = `${name}(?:[和与及]${name})?`
+  const end = '(?=[\\s为成叫作吧吗好让])'
   const rename = '(?:重命名|重新命名|改名|改个名)'
   const change = '(?:更改|修改|更新|更换|换|改|优化|完善|调整|生成|创建|设置|起|取)'
-  return `(?:请|麻烦|帮我|你?能不能|你?可以|你?能|现在)*(?:${rename}(?:一下)?${here}|${change}(?:一下)?${here}的?${names}|[把将给为]${here}(?:的?${names}${change}|${rename}|${change}\\S{0,6}${names}))`
+  return `(?:请|麻烦|帮我|你?能不能|你?可以|你?能|现在)*(?:${rename}(?:一下)?${here}${end}|${change}(?:一下)?${here}的?${names}${end}|[把将给为]${here}(?:的?${names}${change}|${rename}|${change}\\S{0,6}${names}${end}))`
 }
 
 const WISH = new RegExp(`^(?:de )?(?:${[...SPEECHES.map(wish), chinese()].join('|')})`)
+
+/** Only its capital letter tells a new name from a thing there: "rename this chat Holidays", but "this chat app". */
+const NEW_NAME = /(?<=(?:this (?:thread|conversation|chat)|name|title|имя|название) )(?=\p{Lu})/gu
 
 /** Longer prompts want more than that. */
 const LONGEST = 200
@@ -115,7 +138,7 @@ const LONGEST = 200
 /** Whether a prompt asks for another name or other tags of the thread that it is written in, in any of our languages. */
 export const isThreadMetaRequest = (text: string) => {
   if (text.length > LONGEST) return false
-  const words = wordsOf(text)
+  const words = wordsOf(text.replace(NEW_NAME, ', '))
   const begin = words.findIndex(word => word !== ',' && !POLITE.has(word))
   return begin >= 0 && WISH.test(`${words.slice(begin).join(' ')} `)
 }
