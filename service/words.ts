@@ -34,21 +34,49 @@ const TALK = new Set(
   再 次 更 翻 译 写 答 谢`.split(/\s+/),
 )
 
+/** Nothing more of a sentence or its part. */
+const END = '(?!-\\p{L})(?=\\s*(?:[^\\p{L}\\p{N}\\s]|$))'
+/** What somebody is thanked for. */
+const thanksFor = (words: string) => `(?: (?:${words})(?: \\p{L}+){1,3}${END})?`
+
 /** How people lead up to what they want, and thank for it, in all languages. Without accents, as `fold` writes. */
-const POLITE = new RegExp(
-  `^[^\\p{L}\\p{N}]*(?:${[
-    'ola|oi|(?:muito )?obrigad[oa]|valeu|ok|bom dia|boa tarde|boa noite|por favor|(?:voce )?(?:pode|poderia|sabe|saberia)|(?:me )?(?:diga|dizer|fal[ae]r?|cont[ae]r?|trag[ao]|trazer|mostr[ae]r?)(?: me)?',
-    'hi|hello|hey|good (?:morning|afternoon|evening|night)|thank(?:s| you)(?: a lot| so much| very much)?|please|(?:can|could|would) you|do you know|(?:tell|show|give) me',
-    'hola|(?:muchas )?gracias|buenos dias|buenas tardes|(?:puedes|podrias|sabes)(?: decirme)?|dime|muestrame|cuentame',
-    'привет|здравствуйте|спасибо|пожалуйста|(?:не )?(?:можешь|можете|знаешь|знаете)(?: ли)?(?: ты| вы)?|(?:скажи|подскажи|расскажи|покажи)(?:те)?(?: мне)?',
-  ].join('|')})(?![\\p{L}\\p{N}])`,
-  'iu',
+const POLITE = [
+  `ola|oi|opa|(?:muit\\p{L}* )?obrigad[oa](?: mesmo| de novo)?${thanksFor('por|pel[oa]s?')}|valeu${thanksFor('por|pel[oa]s?')}|ok|bom dia|boa tarde|boa noite|por favor|(?:voce )?(?:pode|poderia|sabe|saberia)|(?:me )?(?:diga|dizer|fal[ae]r?|cont[ae]r?|trag[ao]|trazer|mostr[ae]r?)(?: me)?`,
+  `(?:hi|hello|hey)(?: there| all)?|good (?:morning|afternoon|evening|night)|(?:many )?thank(?:s| you)(?: a lot| so much| very much| again)?${thanksFor('for')}|okay|please|(?:can|could|would) you|do you know|(?:tell|show|give) me`,
+  `hola|(?:much\\p{L}* )?gracias(?: de nuevo)?${thanksFor('por')}|buen dia|buenos dias|buenas (?:tardes|noches)|(?:puedes|podrias|sabes)(?: decirme)?|dime|muestrame|cuentame`,
+  `(?:всем )?привет|здравствуй(?:те)?|добр(?:ое утро|ый день|ый вечер)|доброй ночи|(?:(?:большое|огромное) )?спасибо(?: большое| огромное| тебе| вам)*${thanksFor('за')}|ок|пожалуйста|(?:не )?(?:можешь|можете|знаешь|знаете)(?: ли)?(?: ты| вы)?|(?:скажи|подскажи|расскажи|покажи)(?:те)?(?: мне)?`,
+]
+
+/** Greetings and assents that can also begin a question, as in "beleza natural": these stand alone. */
+const REMARKS = [
+  'e ai|tudo (?:bem|bom|certo|joia)(?: com voce)?|como (?:vai|voce esta)|pessoal|gente|a todos|wendric|de nada|tchau|ate (?:mais|logo|amanha)',
+  '(?:(?:muito|que|ta|esta|ficou) )?(?:bom|boa|bem|beleza|blz|certo|perfeito|otimo|excelente|maravilha|legal|show|joia|bacana)',
+  'entendi|entendido|combinado|fechado|sem problemas?|gostei|adorei|(?:isso |voce )?(?:me )?ajudou(?: muito| bastante)?',
+  "how(?: are you|(?: is|['’]s) it going)(?: doing)?(?: today)?|everyone|you(?: a|['’])re welcome|(?:good)?bye|see you(?: later| soon| tomorrow)?",
+  "(?:(?:very|all|sounds|looks|(?:that|it)(?: is|['’]s)) )*(?:good|great|nice|cool|fine|right|perfect|excellent|awesome|amazing|wonderful|helpful)",
+  'alright|got it|i see|i understand|understood|(?:that )?makes sense|no problem|well done|(?:that |this )?help(?:s|ed)(?: a lot)?',
+  'que tal|como estas|adios|hasta (?:luego|pronto|manana)|(?:(?:muy|esta|todo) )?(?:bien|bueno|vale|perfecto|genial|estupendo|listo)|de acuerdo|entiendo',
+  'как (?:(?:у тебя|у вас|твои|ваши) )?(?:дела|поживаешь|поживаете)|всем|пока|до (?:свидания|встречи|завтра)|понял|поняла|договорились|ага|угу',
+  '(?:(?:очень|вс[её]|это) )?(?:хорошо|отлично|ладно|супер|класс|здорово|прекрасно|замечательно|понятно|ясно|помогло)',
+]
+
+const beginning = (all: string[], end: string) => new RegExp(`^[^\\p{L}\\p{N}]*(?:${all.join('|')})${end}`, 'iu')
+const SMALL_TALK = [
+  beginning(POLITE, '(?![\\p{L}\\p{N}])'),
+  beginning(REMARKS, END),
+  /^[^\p{L}\p{N}]*(?:(?:早上|上午|中午|下午|晚上|大家)好|早安?|晚安|嗨|好[的吧啊]?|行|没问题|明白了?|知道了|了解了?|懂了|收到|[太很][好棒]了?|不错|完美|辛苦了|不客气|再见|拜拜)(?![\p{L}\p{N}])/u,
+  /^(?:你好|您好|(?:非常|十分|太|多)?(?:谢谢|感谢|多谢)[你您]?们?(?:的?(?:帮助|帮忙|回答|解答|解释|建议))?了?|请问?|告诉我|你?知道|[，, ])+/,
+]
+
+/** Agrees to what was offered, and is about that. */
+const YES = new RegExp(
+  `^(?:[^\\p{L}\\p{N}]*(?:sim|claro(?: que sim?)?|com certeza|exat(?:o|amente)|isso mesmo|yes|yeah|yep|sure|of course|exactly|si|por supuesto|exacto|да|конечно|давай(?:те)?|именно|是的?|对的?|当然|嗯)${END})+`,
+  'u',
 )
-const POLITE_HAN = /^(?:你好|您好|谢谢|请问?|告诉我|你?知道|[，, ])+/
 
 /** What is left of a folded sentence: of a greeting, nothing. */
 export const withoutPoliteness = (sentence: string): string => {
-  const rest = sentence.replace(POLITE, '').replace(POLITE_HAN, '').trim()
+  const rest = SMALL_TALK.reduce((left, talk) => left.replace(talk, ''), sentence).trim()
   return rest === sentence ? rest : withoutPoliteness(rest)
 }
 
@@ -82,9 +110,10 @@ export const pairsOf = (characters: string) => Array.from(characters.slice(1), (
 
 /** Those that a passage can be about. */
 export const topicsOf = (question: string) => {
-  const words = wordsOf(question).filter(word => !TALK.has(word))
+  const asked = fold(question).replace(YES, '')
+  const words = wordsOf(asked).filter(word => !TALK.has(word))
   const others = words.filter(word => !word.match(HAN))
-  const telling = fold(question).replace(/\p{Script=Han}/gu, one => (words.includes(one) ? one : ' '))
+  const telling = asked.replace(/\p{Script=Han}/gu, one => (words.includes(one) ? one : ' '))
   const chinese = (telling.match(HAN) ?? []).flatMap(run => (run.length > 1 ? pairsOf(run) : run))
   return [...new Set([...others, ...chinese])].slice(0, MOST_TERMS)
 }

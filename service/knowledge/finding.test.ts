@@ -95,6 +95,28 @@ test('a large base gives what a message asks for, and no more', async () => {
   expect(all.text).toContain('Mudanças entram pela garagem.')
 })
 
+test('a small base goes with a question whole, but with no greeting, thanks or assent', async () => {
+  const told = async (...asked: string[]) => (await knowledgeFor(store, ['project:a'], asked)).text
+  const before = 'quanto custa a piscina?'
+  for (const idle of [
+    ...['Bom dia, pessoal! Tudo bem?', 'Obrigado pela ajuda!', 'Beleza!', 'Entendi, valeu'],
+    ...['Hi there! How are you?', 'Thanks for your help!', 'That’s great', 'Got it.'],
+    ...['¡Buenas noches!', 'Muchísimas gracias por todo', 'Vale, perfecto'],
+    ...['Доброе утро! Как дела?', 'Большое спасибо за помощь!', 'Хорошо, понятно'],
+    ...['早上好', '谢谢你的帮助！', '好的，明白了'],
+  ]) {
+    expect(await told(idle), idle).toBe('')
+    expect(await told(before, idle), idle).toBe('')
+  }
+  // Who agrees goes on with what was asked before.
+  for (const yes of ['Claro!', 'Sure, thanks', 'Por supuesto', 'Конечно', '当然']) {
+    expect(await told(yes), yes).toBe('')
+    expect(await told(before, yes), yes).toContain('dez reais')
+  }
+  for (const question of ['Beleza natural', 'Por quanto tempo alugam?', 'Great towels', 'Хорошо топят?', '好吃的有吗'])
+    expect(await told(question), question).toContain('dez reais')
+})
+
 test('what is still written into a deleted base is in nobody else’s', async () => {
   const writing = add('project:gone', 'diário', 'Meu diário é só meu. '.repeat(20_000))
   while ((await baseOf(store, 'project:gone')) === null) await breathe()
