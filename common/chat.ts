@@ -18,7 +18,7 @@ export const chat = route(
   '/chat',
   v.object({
     stream: v.optional(v.boolean(), false),
-    /** It only goes along with a prompt, such as a thread's title, and counts as none. */
+    /** It only goes along with a prompt, such as a thread's title, and counts as none. Such an answer is short and comes whole. */
     aside: v.optional(v.boolean(), false),
     provider: v.optional(v.string(), ''),
     model: v.optional(v.pipe(v.string(), v.maxLength(200)), ''),

@@ -7,7 +7,7 @@ import { clockOf } from '../threads/changes'
 import { addLog } from '../threads/log'
 import { type ChatMessage, hasFailed, newMessage, replaceFields } from '../threads/message'
 import { activeThread, type Thread } from '../threads/thread'
-import { callLocalLLM, callLocalLLMStream } from './client'
+import { answerWhole, callLocalLLM, callLocalLLMStream } from './client'
 import { cutText, failureText } from './errors'
 import { type ApiMessage, apiMessagesChatComDiretivas, construirApiMessagesChat } from './history'
 import { updateStreamingBubble, updateTrackerLive } from './live'
@@ -46,7 +46,7 @@ const listen = async (turn: Turn, history: ApiMessage[], message: ChatMessage): 
   if (sources) arrived.sources = sources
   if (knowledge) arrived.knowledge = knowledge
   if (isEmpty && turn.stands()) {
-    const whole = await callLocalLLM(history, request, signal).catch(tellFailure)
+    const whole = await answerWhole(history, request, signal).catch(tellFailure)
     arrived.content = head + whole
     if (!whole.trim()) {
       throw new Error(

@@ -8,7 +8,7 @@ import { afterAll, expect, test } from 'vitest'
 import { says, startScriptedApi } from '../../journeys/scripted-api'
 import { startTrial } from '../models/trial'
 import { openStore } from '../store'
-import { openAccess } from '.'
+import { type Kind, openAccess } from '.'
 import { combine, type Layers } from './rights'
 
 const full = { enabled: true, dailyMessages: 0, dailyTokens: 0, dailyImages: 0 }
@@ -89,8 +89,11 @@ test('the last message of a day goes to one of two windows, and an answer that f
     error: 'Você chegou ao limite diário de mensagens com {api} ({n}). Ele recomeça em {horas} h.',
     values: { n: 3, api: 'Nossa' },
   })
-  // A title goes along with its prompt. A plan, which comes whole too, is one.
-  expect((await person.call('/chat', { ...question, stream: false, aside: true })).status).toBe(200)
+  // A title goes along with its prompt, and is short. A plan, which comes whole too, is one.
+  api.answer = asked => says(`No máximo ${asked.body.max_tokens}`)(asked)
+  const title = await person.call('/chat', { ...question, stream: false, aside: true })
+  expect(title.body.choices[0].message.content).toBe('No máximo 4000')
+  expect((await person.call('/chat', { ...question, aside: true })).status).toBe(429)
   expect((await person.call('/chat', { ...question, stream: false })).status).toBe(429)
   expect((await usedBy(person.uid)).nossa.messages).toBe(3)
 })
@@ -149,13 +152,19 @@ test.each<[string, object, string, string]>([
 
 test('what a prompt brings along is free, as long as it isn’t endless', async () => {
   const person = { uid: 'agente', role: 'member' as const, orgId: null }
-  const ask = (kind: 'prompt' | 'step') => access.begin(person, { id: 'a', label: 'A' }, kind)
+  const ask = (kind: Kind) => access.begin(person, { id: 'a', label: 'A' }, kind)
   await ask('prompt')
-  for (let n = 0; n < 50; n++) (await ask('step')).giveBack()
-  for (let n = 0; n < 24; n++) await ask('step')
-  expect((await usedBy('agente')).a.messages).toBe(1)
-  await ask('step')
-  expect((await usedBy('agente')).a.messages).toBe(2)
+  for (const [kind, free] of [
+    ['step', 24],
+    ['aside', 8],
+  ] as const) {
+    for (let n = 0; n < 50; n++) (await ask(kind)).giveBack()
+    for (let n = 0; n < free; n++) await ask(kind)
+    expect((await usedBy('agente')).a.messages, kind).toBe(1)
+    const oneMore = await ask(kind)
+    expect((await usedBy('agente')).a.messages, kind).toBe(2)
+    oneMore.giveBack()
+  }
 })
 
 const newFolder = () => {

@@ -6,10 +6,10 @@ import { Refusal } from '../api/refusal'
 import type { Store } from '../store'
 import { type Organisations, openOrganisations } from './organisations'
 import { combine, type Limits, type Rights } from './rights'
-import { openUsage, type Place, type Usage } from './usage'
+import { openUsage, type Place, type Usage, type Used } from './usage'
 
-/** What a request to a model is: a prompt, what a prompt brings along (a title, an agent's next step), or a picture. */
-export type Kind = 'prompt' | 'step' | 'picture'
+/** What a request to a model is: a prompt, what a prompt brings along (an agent's next step, a title), or a picture. */
+export type Kind = 'prompt' | 'step' | 'aside' | 'picture'
 
 /** A request that was let through, and counted. */
 export interface Expense {
@@ -44,8 +44,11 @@ export interface Access {
   close(): Promise<void>
 }
 
-/** So many requests come along with a prompt and count as none: its title, tags and suggestions, or the steps of an agent. */
+/** So many steps of an agent come along with a prompt and count as none. */
 const STEPS = 12
+
+/** The same of short answers: a title, a sentence about the reply, suggestions, and now and then the thread's summary. */
+const ASIDES = 4
 
 /** Tokens that an answer counts for until it is there, so that a limit holds for those who ask a hundred times at once. */
 const ANSWER = 1000
@@ -54,7 +57,7 @@ const ANSWER = 1000
 const MESSAGES = 100_000
 
 /** As what each kind is counted. */
-const COUNTED: Record<Kind, 'messages' | 'steps' | 'images'> = { prompt: 'messages', step: 'steps', picture: 'images' }
+const COUNTED = { prompt: 'messages', step: 'steps', aside: 'asides', picture: 'images' } as const
 
 /** What somebody hears at each limit. */
 const DONE = {
@@ -124,11 +127,11 @@ export const openAccess = async (store: Store, now = Date.now): Promise<Access> 
       const api = kind === 'picture' ? 'image' : id
       const [{ quota }, all] = await Promise.all([rightsOf(person), dailyMessages()])
       const { dailyMessages: messages, dailyTokens, dailyImages: images } = quota(api)
-      const most = { steps: STEPS, all, messages, tokens: dailyTokens, images }
+      const most = { steps: STEPS, asides: ASIDES, all, messages, tokens: dailyTokens, images }
       const tokens = kind === 'picture' ? 0 : question + ANSWER
-      let counted = COUNTED[kind]
+      let counted: keyof Used = COUNTED[kind]
       let taken = await usage.take(uid, api, { [counted]: 1, tokens }, most)
-      if (taken === 'steps') {
+      if (taken === 'steps' || taken === 'asides') {
         // Nobody asks without end by calling it a title.
         counted = 'messages'
         taken = await usage.take(uid, api, { messages: 1, tokens }, most)

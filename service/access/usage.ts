@@ -7,8 +7,10 @@ export interface Used {
   messages: number
   tokens: number
   images: number
-  /** Requests that came along with a prompt. */
+  /** Steps of agents that followed upon a prompt. */
   steps: number
+  /** Short answers that came along with a prompt, such as a title. */
+  asides: number
 }
 
 /** Somebody's day as one API sees it, or the limits of it; a limit of 0 is none. */
@@ -27,13 +29,14 @@ export interface Place {
 /** Days end at midnight UTC, for everybody. */
 export const dayOf = (time: number) => Math.floor(time / 86_400_000)
 
-/** Of the steps, how many came with each prompt; a title may still be on its way when the day begins. */
+/** Of the steps and asides, how many came with each prompt; a title may still be on its way when the day begins. */
 const TODAY = `select coalesce(sum(messages), 0) as "all", coalesce(sum(steps), 0) / (coalesce(sum(messages), 0) + 1) as steps,
+  coalesce(sum(asides), 0) / (coalesce(sum(messages), 0) + 1) as asides,
   coalesce(sum(iif(api = ?3, messages, 0)), 0) as messages, coalesce(sum(iif(api = ?3, tokens, 0)), 0) as tokens,
   coalesce(sum(iif(api = ?3, images, 0)), 0) as images
   from usage where day = ?1 and uid = ?2`
 
-const LIMITS = ['steps', 'all', 'messages', 'tokens', 'images'] as const
+const LIMITS = ['steps', 'asides', 'all', 'messages', 'tokens', 'images'] as const
 const ENDLESS = Number.MAX_SAFE_INTEGER
 
 /**
@@ -67,12 +70,16 @@ export const openUsage = async (store: Store, now = Date.now) => {
   await store.execute(
     `create table if not exists usage (
       uid text not null, day integer not null, api text not null, messages integer not null, tokens integer not null,
-      images integer not null, steps integer not null default 0, primary key (day, uid, api)
+      images integer not null, steps integer not null default 0,
+      asides integer not null default 0, primary key (day, uid, api)
     ) strict, without rowid`,
   )
-  const { rows } = await store.execute(`select 1 from pragma_table_info('usage') where name = 'steps'`)
-  // The table of an older version. Another copy of the service may be adding it in this very moment.
-  if (!rows.length) await store.execute('alter table usage add column steps integer not null default 0').catch(() => {})
+  const { rows } = await store.execute(`select name from pragma_table_info('usage')`)
+  for (const column of ['steps', 'asides']) {
+    if (rows.some(({ name }) => name === column)) continue
+    // The table of an older version. Another copy of the service may be adding it in this very moment.
+    await store.execute(`alter table usage add column ${column} integer not null default 0`).catch(() => {})
+  }
   const write = gather(store)
   const underWay = new Set<Promise<unknown>>()
 
@@ -83,17 +90,18 @@ export const openUsage = async (store: Store, now = Date.now) => {
      */
     async take(uid: string, api: string, more: Partial<Used>, most: Today): Promise<Place | keyof Today> {
       const day = dayOf(now())
-      const { messages = 0, tokens = 0, images = 0, steps = 0 } = more
-      const grows = { messages, tokens, images, steps, all: messages }
+      const { messages = 0, tokens = 0, images = 0, steps = 0, asides = 0 } = more
+      const grows = { messages, tokens, images, steps, asides, all: messages }
       const limits = LIMITS.map(name => (grows[name] && most[name]) || ENDLESS)
       const [{ rowsAffected }, { rows }] = await write(
         {
-          sql: `insert into usage (day, uid, api, messages, tokens, images, steps)
-            select ?1, ?2, ?3, ?4, ?5, ?6, ?7 from (${TODAY}) today
-              where ${LIMITS.map((name, at) => `today."${name}" < ?${at + 8}`).join(' and ')}
+          sql: `insert into usage (day, uid, api, messages, tokens, images, steps, asides)
+            select ?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8 from (${TODAY}) today
+              where ${LIMITS.map((name, at) => `today."${name}" < ?${at + 9}`).join(' and ')}
             on conflict do update set messages = messages + excluded.messages, tokens = tokens + excluded.tokens,
-              images = images + excluded.images, steps = steps + excluded.steps`,
-          args: [day, uid, api, messages, tokens, images, steps, ...limits],
+              images = images + excluded.images, steps = steps + excluded.steps,
+              asides = asides + excluded.asides`,
+          args: [day, uid, api, messages, tokens, images, steps, asides, ...limits],
         },
         { sql: TODAY, args: [day, uid, api] },
       )
@@ -103,11 +111,12 @@ export const openUsage = async (store: Store, now = Date.now) => {
     },
 
     /** Corrects what was counted before, in the day in which that was. Nobody has to wait for it. */
-    correct({ uid, day, api }: Place, { messages = 0, tokens = 0, images = 0, steps = 0 }: Partial<Used>) {
+    correct({ uid, day, api }: Place, { messages = 0, tokens = 0, images = 0, steps = 0, asides = 0 }: Partial<Used>) {
       const written = write({
-        sql: `update usage set messages = messages + ?4, tokens = max(tokens + ?5, 0), images = images + ?6, steps = steps + ?7
+        sql: `update usage set messages = messages + ?4, tokens = max(tokens + ?5, 0), images = images + ?6, steps = steps + ?7,
+          asides = asides + ?8
           where day = ?1 and uid = ?2 and api = ?3`,
-        args: [day, uid, api, messages, tokens, images, steps],
+        args: [day, uid, api, messages, tokens, images, steps, asides],
       })
         .catch(error => report('[service] Usage', error))
         .finally(() => underWay.delete(written))

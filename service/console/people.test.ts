@@ -192,7 +192,7 @@ test('the lists know people by what they told of themselves, and by what they us
 
   // The guests of rooms take nobody's place among the heaviest users.
   await service.backend.store.execute({
-    sql: `insert into usage select 'visita' || value, ?, 'nossa', 1, 1000, 0, 0 from json_each('[1,2,3,4,5,6,7,8,9,10]')`,
+    sql: `insert into usage select 'visita' || value, ?, 'nossa', 1, 1000, 0, 0, 0 from json_each('[1,2,3,4,5,6,7,8,9,10]')`,
     args: [dayOf(now)],
   })
   const { topUsuarios } = (await boss.call('/admin/metrics')).body

@@ -31,6 +31,9 @@ export const modelOf = (
   return model
 }
 
+/** Tokens of an answer that only goes along with a prompt. The longest sums up a conversation, perhaps after some thought. */
+const ASIDE = 4000
+
 const whole = (content: string) => ({ choices: [{ message: { role: 'assistant' as const, content } }] })
 
 export const addChat = (app: Hono, backend: Backend, models: Models, knowledge: Knowledge, web: WebSearch) => {
@@ -41,6 +44,8 @@ export const addChat = (app: Hono, backend: Backend, models: Models, knowledge: 
     const api = await models.find(caller, request.provider)
     if (!api) throw stale()
     const { outgoing } = context.env as HttpBindings
+    // Nobody reads one as it comes.
+    const isAside = request.aside && !request.stream
 
     const answerIn = async (signal: AbortSignal) => {
       const known = await knowledge.join(caller, request)
@@ -56,12 +61,13 @@ export const addChat = (app: Hono, backend: Backend, models: Models, knowledge: 
           return passOn(streamDemonstration(messages, request.tracker), outgoing, undefined, told)
         }
         const model = modelOf(api.provider, request.model)
-        const answer = await askApi(api, { ...request, search, messages, model }, { silence, signal })
+        const max_tokens = isAside ? ASIDE : undefined
+        const answer = await askApi(api, { ...request, search, messages, model, max_tokens }, { silence, signal })
         return request.stream ? passOn(answer, outgoing, api.key, told) : readCompletion(answer, api.key)
       }
-      const kind = request.aside ? 'step' : 'prompt'
       backend.people.lookLater(backend, caller)
-      const begin = (tokens: number) => backend.access.begin(caller.member!, api.provider, kind, tokens)
+      const begin = (tokens: number) =>
+        backend.access.begin(caller.member!, api.provider, isAside ? 'aside' : 'prompt', tokens)
       const answer = await spend(begin, known.messages, signal, ask)
       if (!request.stream) return whole(saidIn(answer))
       await known.count()
