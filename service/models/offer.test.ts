@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { ModelProvider } from '../../common/models'
 import { says, startScriptedApi } from '../../journeys/scripted-api'
@@ -24,6 +25,11 @@ test('an Ollama on this machine serves everybody until an API is set up for the 
   const served = await setUp.newPerson()
   expect(await offered(served)).toMatchObject([{ id: 'nossa' }])
   expect((await served.call('/chat', { provider: 'ollama', messages: question })).status).toBe(409)
+
+  // Other copies of the service may have none beside them.
+  const DATABASE_URL = `file:${join(setUp.folder, 'shared.db')}`
+  const oneOfSeveral = await (await startTrial({ ...environment, DATABASE_URL })).newPerson()
+  expect((await offered(oneOfSeveral))[0].id).toBe('demonstration')
 })
 
 test('with nothing else the demonstration model answers, and makes way for the first real API', async () => {

@@ -109,7 +109,8 @@ export const openModels = async (settings: Settings, store: Store, access: Acces
   })
   await registry.setUp(settings.modelApis)
   const choices = await openChoices(store)
-  const ollama = watchOllama(operator, settings.OLLAMA_HOST)
+  // Beside another copy of the service there may be another one, or none.
+  const ollama = settings.DATABASE_URL ? async () => null : watchOllama(operator, settings.OLLAMA_HOST)
   const chats = (list: ModelProvider[]) => list.some(({ kind }) => kind === 'chat')
 
   /** Everything that there is for somebody, whether they may use it or not. */
