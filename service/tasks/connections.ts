@@ -42,13 +42,14 @@ export const openConnections = async ({
       owner text not null, provider text not null, sealed text not null, me text not null, primary key (owner, provider)
     ) strict`,
   )
+  /** By the sealed credentials, which are others with each connection, also where another copy of the service made it. */
   const known = new Map<string, Promise<TaskBoard[]>>()
 
-  const boardsOf = (place: string, tool: Tool, ask: Ask) => {
-    const found = known.get(place) ?? tool.boards(ask)
-    if (known.has(place)) return found
-    known.set(place, found)
-    const forget = () => known.get(place) === found && known.delete(place)
+  const boardsOf = (sealed: string, tool: Tool, ask: Ask) => {
+    const found = known.get(sealed) ?? tool.boards(ask)
+    if (known.has(sealed)) return found
+    known.set(sealed, found)
+    const forget = () => known.delete(sealed)
     // Who has none goes and makes one.
     found.then(boards => (boards.length ? setTimeout(forget, FRESH).unref() : forget()), forget)
     return found
@@ -80,7 +81,8 @@ export const openConnections = async ({
       const [row] = (await store.execute({ sql, args: [owner, provider] })).rows
       const tool = TOOLS[provider]
       const place = `${owner}/${provider}`
-      const opened = row && keys.open(String(row.sealed), place)
+      const sealed = String(row?.sealed)
+      const opened = row && keys.open(sealed, place)
       if (!opened)
         throw new Refusal(409, 'Conecte de novo a conta do {app} em Configurações → Integrações.', { app: tool.name })
       const credentials: Credentials = JSON.parse(opened)
@@ -91,7 +93,7 @@ export const openConnections = async ({
         me: JSON.parse(String(row.me)),
         ask,
         credentials,
-        boards: () => boardsOf(place, tool, ask),
+        boards: () => boardsOf(sealed, tool, ask),
       }
     },
     /** Keeps credentials once the tool has taken them, in the place of those before. */
@@ -105,7 +107,6 @@ export const openConnections = async ({
         sql: 'insert or replace into task_connections values (?, ?, ?, ?)',
         args: [owner, provider, keys.seal(JSON.stringify(credentials), place), JSON.stringify(me)],
       })
-      known.delete(place)
       return me
     },
     async disconnect(owner: ConnectionOwner, provider: TaskProvider) {
@@ -113,7 +114,6 @@ export const openConnections = async ({
         sql: 'delete from task_connections where owner = ? and provider = ?',
         args: [owner, provider],
       })
-      known.delete(`${owner}/${provider}`)
     },
   }
 }

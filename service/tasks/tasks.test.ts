@@ -1,7 +1,10 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { openKeyBox } from '../models/keys'
+import { openOutside } from '../models/outside'
 import { startTrial } from '../models/trial'
+import { openConnections } from './connections'
 import { refuses, startVendors } from './kit'
 
 const vendors = await startVendors()
@@ -95,6 +98,21 @@ test('people choose between their own account and the one that their organisatio
   expect((await caio.call('/task/meta', { provider: 'trello' })).status).toBe(409)
   await chief.call('/admin/org-set-integration', { ...team, remove: true })
   expect(await trelloOf()).toMatchObject({ source: 'user', hasOrg: false })
+})
+
+test('another copy of the service knows at once that somebody has connected another account', async () => {
+  vendors.script = works
+  const outside = openOutside(true)
+  const keys = openKeyBox(folder, 'task-keys')
+  const other = await openConnections({ store: service.backend.store, keys, outside, instead: vendors.url })
+  const boards = async () => (await other.open(`person:${ana.uid}`, 'trello')).boards()
+  expect(await boards()).toMatchObject([{ name: 'Site' }])
+  const place = `${trello}/members/me/boards`
+  vendors.script = { ...works, [place]: [{ ...works[place][0], name: 'Loja' }] }
+  expect(await boards()).toMatchObject([{ name: 'Site' }])
+  await ana.call('/task/connect', { provider: 'trello', apiKey: 'outra', token: 'outra' })
+  expect(await boards()).toMatchObject([{ name: 'Loja' }])
+  outside.close()
 })
 
 test('an account that was disconnected is gone', async () => {
