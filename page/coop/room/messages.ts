@@ -25,6 +25,15 @@ export const coopTagOutgoing = (message: ChatMessage, session = state.coopSessio
   return Object.assign(message, { coopAuthor: session.selfId, coopName: name, coopColor: color, coopAvatar: avatar })
 }
 
+/** Names them as the one who said it, or whom it answers. */
+const tagOwn = (message: ChatMessage, session: CoopSession) => {
+  if (message.role === 'user') coopTagOutgoing(message, session)
+  else if (!message.coopReplyTo) {
+    Object.assign(message, { coopReplyTo: session.selfId, coopReplyColor: coopSelf()?.color || COOP_COLORS[0] })
+  }
+  return message
+}
+
 /** So many at a time, since a write is limited. */
 const AT_ONCE = 100
 
@@ -63,7 +72,7 @@ export const coopSay = (thread: Thread, message: ChatMessage) => {
   const { coopSession } = state
   if (!isOnThread(coopSession) || coopSession.thread !== thread) return
   coopPublishTyping('')
-  void publishMessages(coopSession, [coopTagOutgoing(message, coopSession)])
+  void publishMessages(coopSession, [tagOwn(message, coopSession)])
 }
 
 promptFollowers.add({ name: 'coop', order: 10, follow: ({ thread, message }) => coopSay(thread, message) })
@@ -93,19 +102,14 @@ const bringAnew = (session: CoopSession, message: ChatMessage, key: string) => {
 
 /** Brings what came of asking in the room. `before` is what its thread said until then. */
 export const bringAnswers = (session: CoopSession, before: Map<string, string | undefined>) => {
-  const { thread, selfId, room } = session
+  const { thread, room } = session
   for (const message of thread.messages) {
     const { mid, role, content } = message
     const place = places.get(mid)
     if (place) {
       const isNew = role === 'ai' && !message.estrutura && before.has(mid) && before.get(mid) !== content
       if (isNew && room && !room.ended) bringAnew(session, message, place.key)
-    } else if (!before.has(mid) && isShared(message)) {
-      if (role === 'user') coopTagOutgoing(message, session)
-      else if (!message.coopReplyTo) {
-        Object.assign(message, { coopReplyTo: selfId, coopReplyColor: coopSelf()?.color || COOP_COLORS[0] })
-      }
-    }
+    } else if (!before.has(mid) && isShared(message)) tagOwn(message, session)
   }
   void bring(session)
 }

@@ -50,7 +50,6 @@ const serve = async ({ rules = OPEN as unknown, folder = newFolder(), ...limits 
         uid: token,
         token: {
           email: `${token}@exemplo.com`,
-          firebase: { sign_in_provider: token === 'gil' ? 'anonymous' : 'password' },
           ...(seconds && { exp: Date.now() / 1000 + seconds }),
         },
       }
@@ -750,7 +749,7 @@ test('a room is its members’, and the host’s', async () => {
   const { port, live } = await serve({ rules: ownRules })
   await live.update({ roles: { ana: 'member', bia: 'member', caio: 'member', rui: 'domestic', gil: 'guest' } })
   const nobody = connect(port)
-  const people = Object.fromEntries(['ana', 'bia', 'caio', 'gil', 'rui'].map(uid => [uid, connect(port, uid)]))
+  const people = Object.fromEntries(['ana', 'bia', 'caio', 'eva', 'gil', 'rui'].map(uid => [uid, connect(port, uid)]))
   const now = client.serverTimestamp()
   const entry = { name: 'Alguém', color: '#7c6ff7', online: true, isHost: false, ts: now }
   const message = (by: string, more = {}) => ({ role: 'user', content: 'Oi', coopAuthor: `u_${by}`, ts: now, ...more })
@@ -764,9 +763,10 @@ test('a room is its members’, and the host’s', async () => {
   })
 
   const reply = (by: string, more = {}) =>
-    message(by, { role: 'ai', mid: 'r', coopReplyTo: `u_${by}`, ...more, changedTs: now })
+    message(by, { role: 'ai', mid: 'r', coopReplyTo: `u_${by}`, coopReplyColor: '#e8745c', ...more, changedTs: now })
 
-  // Ana leads the room, Bia is in it, Gil without an account, Caio was the host before and has left, Rui knows the code.
+  // Ana leads the room, Bia is in it, Gil without an account, Eva without an invitation, Caio was the host before and has
+  // left, Rui knows the code.
   const attempts: [who: string, place: string, written: unknown, allowed: boolean][] = [
     ['caio', 'participants/u_caio', entry, false],
     ['caio', 'meta', { host: 'u_ana' }, false],
@@ -783,6 +783,9 @@ test('a room is its members’, and the host’s', async () => {
     ['gil', 'participants/u_gil', entry, false],
     ['gil', 'participants/u_gil', { ...entry, guest: true }, true],
     ['gil', 'participants/u_gil/guest', null, false],
+    ['eva', 'participants/u_eva', entry, false],
+    ['eva', 'participants/u_eva', { ...entry, guest: true }, true],
+    ['eva', 'participants/u_eva/guest', false, false],
     ['caio', '', handOver('caio', 'gil'), false],
     ['ana', '', handOver('caio', 'ana'), false],
     ['caio', '', handOver('caio', 'rui'), false],
@@ -816,6 +819,13 @@ test('a room is its members’, and the host’s', async () => {
     ['bia', 'messages/r1', reply('bia', { content: 'Melhor' }), true],
     ['gil', 'messages/r2', reply('gil'), true],
     ['gil', 'messages/r2', reply('gil', { content: 'Melhor' }), true],
+    ['eva', 'messages/r1', reply('eva'), false],
+    ['eva', 'messages/r3', message('eva'), true],
+    // Nor does a guest bring what a model has told somebody else, or nobody.
+    ['gil', 'messages/r4', reply('gil', { coopReplyTo: 'u_ana' }), false],
+    ['gil', 'messages/r4', reply('gil', { coopReplyTo: null }), false],
+    ['gil', 'messages/r4', reply('gil', { coopReplyColor: null }), false],
+    ['bia', 'messages/r4', reply('bia', { coopReplyTo: null, coopReplyColor: null }), true],
     ['rui', 'chat/l1', chat('rui'), false],
     ['bia', 'chat/l1', chat('ana'), false],
     ['bia', 'chat/l1', { ...chat('bia'), ts: 1 }, false],
