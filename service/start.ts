@@ -171,11 +171,11 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
     })
     verify = identity.verify
     oldestSession = identity.oldestSession
-    // Anybody may sign up: who has no invitation yet gets room for a profile, and a room's guest for its conversation.
+    // Anybody may sign up: who has no invitation yet gets room for a profile, and a room's guest for one with a photo.
     const quotaOf = (part: string) => {
       if (part.startsWith('rooms/')) return ROOM_QUOTA
       if (part.startsWith('reports/')) return REPORTS_QUOTA
-      return members.has(part) ? QUOTA : guests.has(part) ? 16 * 1024 * 1024 : 16 * 1024
+      return members.has(part) ? QUOTA : guests.has(part) ? 256 * 1024 : 16 * 1024
     }
     database = await openLiveDatabase({ store, rules, verify, quotaOf, memory })
     live = database

@@ -105,7 +105,7 @@ export const confirmWipeEverything = async () => {
   const { currentUser: user } = state
   const { sync } = services
   if (!user || erasing.what) return
-  const hosted = fbAuthAvailable()
+  const hosted = fbAuthAvailable() && !user.guest
   if (hosted && !(await cloudIsThere('all'))) {
     return tell(
       t(

@@ -1,4 +1,5 @@
-import { initFirebase } from '../account/hosted'
+import type { DataSnapshot } from 'firebase/database'
+import { type Hosted, initFirebase } from '../account/hosted'
 import { now } from '../kernel/clock'
 import { t } from '../kernel/language'
 import { services } from '../kernel/services'
@@ -63,6 +64,13 @@ document.addEventListener('visibilitychange', () => {
   void send(session)
 })
 
+/** Resolves once a guest has an account of their own: until then, what they have stays on this device. */
+const membership = ({ live, db }: Hosted, { uid, onEnd }: Session) =>
+  new Promise<void>((done, fail) => {
+    const hear = (role: DataSnapshot) => void (role.exists() && role.val() !== 'guest' && done())
+    onEnd.push(live.onValue(live.ref(db, `roles/${uid}`), hear, fail))
+  })
+
 /** The first pull, in the order in which things build on each other; then everything is followed live. */
 const begin = async (session: Session) => {
   await recallWipe(session)
@@ -107,7 +115,10 @@ const syncInit = async () => {
   }
   const mine = openSession(hosted, uid, startAgain('listener interrompido'))
   session = mine
-  begun = begin(mine).catch(startAgain('falha no pull inicial'))
+  const isGuest = !!state.currentUser?.guest
+  const begins = isGuest ? membership(hosted, mine).then(() => begin(mine)) : begin(mine)
+  begun = begins.catch(startAgain('falha no pull inicial'))
+  if (isGuest) return
   const offline = new Promise<void>(done => setTimeout(() => mine.online || done(), 2500))
   await Promise.race([begun, offline])
 }
@@ -137,7 +148,7 @@ const reachable = async () => {
 services.sync = {
   syncInit,
   syncStop,
-  threadSyncAvailable: () => !!session && navigator.onLine !== false,
+  threadSyncAvailable: () => !!session && !state.currentUser?.guest && navigator.onLine !== false,
   threadChanged(thread) {
     session?.changed.add(thread)
     sendSoon()

@@ -269,11 +269,27 @@ test('the rules let everybody at their own data and nobody at the rest', async (
   const kept = {
     users: { ana: { lang: 'pt' }, bia: { lang: 'es' } },
     invites: { ABC: { role: 'Member' } },
-    roles: { ana: 'domestic', bia: 'domestic', rui: 'locked' },
+    roles: { ana: 'domestic', bia: 'domestic', gil: 'guest', rui: 'locked' },
     else: 1,
   }
   await live.update(kept)
   const people = { nobody: connect(port), stranger: connect(port, 'bia'), owner: connect(port, 'ana') }
+  // Whoever may sign up or come in by a room's link has a profile, and nothing that could fill the project.
+  for (const uid of ['gil', 'eva']) {
+    const own = connect(port, uid)
+    const attempts: [place: string, written: unknown, allowed: boolean][] = [
+      ['profile/name', uid, true],
+      ['profile/avatar', 'x'.repeat(50_000), true],
+      ['profile/avatar', 'x'.repeat(100_001), false],
+      ['profile/context', 'x'.repeat(8001), false],
+      ['profile/more', 'x', false],
+      ['more', 'x', false],
+      ['profile', null, true],
+    ]
+    for (const [place, written, allowed] of attempts) {
+      expect(await isRefused(client.set(own(`users/${uid}/${place}`), written)), `${uid}: ${place}`).toBe(!allowed)
+    }
+  }
   type Attempt = (at: (typeof people)['owner']) => Promise<unknown>
   const attempts: [string, Attempt, allowed: string][] = [
     ['read own', at => client.get(at('users/ana')), 'owner'],
