@@ -92,7 +92,7 @@ test('the last message of a day goes to one of two windows, and an answer that f
   // A title goes along with its prompt, and is short. A plan, which comes whole too, is one.
   api.answer = asked => says(`No máximo ${asked.body.max_tokens}`)(asked)
   const title = await person.call('/chat', { ...question, stream: false, aside: true })
-  expect(title.body.choices[0].message.content).toBe('No máximo 4000')
+  expect(title.body.choices[0].message.content).toBe('No máximo 8000')
   expect((await person.call('/chat', { ...question, aside: true })).status).toBe(429)
   expect((await person.call('/chat', { ...question, stream: false })).status).toBe(429)
   expect((await usedBy(person.uid)).nossa.messages).toBe(3)

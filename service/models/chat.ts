@@ -32,7 +32,7 @@ export const modelOf = (
 }
 
 /** Tokens of an answer that only goes along with a prompt. The longest sums up a conversation, perhaps after some thought. */
-const ASIDE = 4000
+const ASIDE = 8000
 
 const whole = (content: string) => ({ choices: [{ message: { role: 'assistant' as const, content } }] })
 
