@@ -42,6 +42,9 @@ const cut = (text: string) => text.slice(0, 2000)
 
 /** Carries out an action that nobody clicked, and answers what the model is told of it. */
 export const performUnasked = async (card: ActionCard, at: Omit<At, 'signal'>): Promise<string> => {
+  if (card.status === 'feita') return `OK: ${card.id} — a pessoa já clicou em Executar no cartão.`
+  if (card.status === 'rodando')
+    return `EM ANDAMENTO: ${card.id} — a pessoa já clicou em Executar no cartão; não repita.`
   if (waitsForPerson(card, at.talk)) {
     return `AGUARDA: ${card.id} — a conversa leu textos de fora; a pessoa precisa clicar em Executar no cartão.`
   }
