@@ -194,6 +194,35 @@ test('a prompt goes to the thread that was open, waits for its turn, and leaves 
   await conversation(page).getByText('Plante um ipê.').waitFor()
 })
 
+test('what the person clicks is done once, and a new direction is about the same thread', async () => {
+  const page = await come()
+  await newThread(page, 'Maio')
+  const [poem, next] = [later(says('Maio chegou, devagar.')), later(says('Mais alguma coisa?'))]
+  inThread = poem
+  plans(
+    '[[ACAO:enviar-prompt::Um poema]]\n[[ACAO:criar-pasta::Versos]]',
+    next,
+    '[[ACAO:enviar-prompt::Mais curto]]',
+    'Aí está.',
+  )
+  await request(page, 'Peça um poema e crie uma pasta para ele')
+  await conversation(page).getByText('Um poema').waitFor()
+  await card(page, 'Versos').getByRole('button', { name: 'Executar' }).click()
+  await card(page, 'Versos').getByText('Concluído').waitFor()
+  poem.now()
+  await expect.poll(() => heard.length).toBe(2)
+  expect(heard[1].question).toContain('OK: criar-pasta')
+  expect(await page.locator('.folder-item', { hasText: 'Versos' }).count()).toBe(1)
+
+  await newThread(page, 'Junho')
+  await request(page, 'Mais curto')
+  next.now()
+  await panel(page).getByText('Aí está.').waitFor()
+  expect(await conversation(page).getByText('Mais curto').count()).toBe(0)
+  await openThread(page, 'Maio')
+  await conversation(page).getByText('Mais curto').waitFor()
+})
+
 test('in English: it prepares a prompt, makes a skill, finds a picture, and stays within what it may do', async () => {
   const page = await (await newDevice()).newPage()
   await enter(page, service.url, bruno, service.invite)

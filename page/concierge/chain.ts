@@ -57,7 +57,9 @@ export const runChain = async (talk: Talk, request: Request, first: ActionCard[]
     if (stop.signal.aborted) break
     const steers = chain.steers.splice(0)
     if (steers.length) {
-      request = steers.at(-1)!
+      // It is about the same thread, whatever the person looks at meanwhile.
+      const { aim } = request.aim.thread ? request : steers.at(-1)!
+      request = { ...steers.at(-1)!, aim }
       reported = 0
       for (const { content } of steers) talk.historico.push({ role: 'user', content })
     } else if (reported++ === MOST_REPORTS) {
