@@ -55,7 +55,7 @@ export const enviarConcierge = (texto: string) => {
     const address = addressOf(word.replace(/[.,;:!?]+$/, ''))
     if (address) talk.addresses.add(address)
   }
-  if (files.some(({ tipo }) => tipo === 'texto')) talk.hasOutside = true
+  if (files.length) talk.hasOutside = true
   const request: Request = { texto, content, aim: { thread: activeThread() } }
   if (talk.chain && !talk.chain.stop.signal.aborted) talk.chain.steers.push(request)
   else if (talk.isBusy) {
