@@ -129,6 +129,9 @@ export type ConciergeLine =
 export const REPORT = '[RELATÓRIO AUTOMÁTICO DA PLATAFORMA]'
 export const SYSTEM = '[SISTEMA]'
 
+/** How a pasted file begins, behind the person's own words. Its name follows. */
+export const PASTED = '[Arquivo colado: '
+
 /** A picture that anybody may use. */
 export interface ConciergeImage {
   img: string

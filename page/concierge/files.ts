@@ -1,4 +1,4 @@
-import type { ConciergeEntry } from '../../common/concierge'
+import { type ConciergeEntry, PASTED } from '../../common/concierge'
 import { getFileCategory, readFileContent } from '../documents/extract'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
@@ -65,7 +65,7 @@ export const colarArquivosNoConcierge = async (talk: Talk, files: File[]) => {
 }
 
 const blockOf = ({ name, text, truncado }: Extract<Pasted, { tipo: 'texto' }>) =>
-  `[Arquivo colado: ${name}${truncado ? ' (trecho)' : ''}]\n${withoutActions(text)}`
+  `${PASTED}${name}${truncado ? ' (trecho)' : ''}]\n${withoutActions(text)}`
 
 /** What a request says to the model together with the files that were pasted for it. */
 export const juntarColadosAoConteudo = (texto: string, files: Pasted[]): ConciergeEntry['content'] => {

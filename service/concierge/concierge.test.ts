@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { ACTIONS, REPORT } from '../../common/concierge'
+import { ACTIONS, PASTED, REPORT } from '../../common/concierge'
 import { startTrial } from '../models/trial'
 import { refuses, startVendors } from '../tasks/kit'
 
@@ -111,6 +111,16 @@ test('a model that complains of the length is asked again with less', async () =
   const { lines } = await ask([...long, user('Resuma')])
   expect(lines[0]).toEqual({ t: 'delta', txt: 'Oi' })
   expect(lengths.length).toBeGreaterThan(1)
+
+  // Of one long question, the pasted files give way: each of them, and never the person's words.
+  const files = ['a', 'b', 'c', 'd', 'e'].map(name => `${PASTED}${name}]\n${name.repeat(20_000)}`)
+  const { read } = await ask([user(['Qual é o melhor?', ...files].join('\n\n'))])
+  expect(read[0].content).toMatch(/^Qual é o melhor\?\n\n(\[Arquivo colado: (.)]\n\2{2000,}\n\[…]\s+){5}$/)
+
+  // What can't become shorter is refused once.
+  lengths.length = 0
+  const { status } = await ask([user('x'.repeat(31_000))])
+  expect([status, lengths.length]).toEqual([400, 1])
 })
 
 test('a failure comes in words, whether it was heard before the answer or within it', async () => {

@@ -1,5 +1,5 @@
 import type { ModelMessage } from '../../common/chat'
-import { type ConciergeEntry, withPictures } from '../../common/concierge'
+import { type ConciergeEntry, PASTED, withPictures } from '../../common/concierge'
 import { textOf } from '../models/message'
 
 /** How much of a conversation a model is given. */
@@ -25,12 +25,37 @@ const inTurns = (entries: ConciergeEntry[]) => {
   })
 }
 
+/** The files that were pasted into a text, each with its name in front. */
+const filesIn = (text: string) => text.split(PASTED).slice(1)
+const lengthOf = (texts: string[]) => texts.reduce((sum, { length }) => sum + length, 0)
+
+/** Where what the person said last is too long by itself, each file pasted into it gives up the same share. */
+const withShorterFiles = (entries: ConciergeEntry[], characters: number): ConciergeEntry[] => {
+  const first = entries.findLastIndex(({ role }) => role === 'assistant') + 1
+  const texts = entries.slice(first).map(textOf)
+  const excess = lengthOf(texts) - characters
+  if (excess <= 0) return entries
+  const share = Math.max(0, 1 - excess / lengthOf(texts.flatMap(filesIn)))
+  const cut = (text: string) => {
+    const [own, ...files] = text.split(PASTED)
+    return [own, ...files.map(file => `${file.slice(0, file.length * share)}\n[…]\n\n`)].join(PASTED)
+  }
+  return entries.map((entry, at) => {
+    if (at < first) return entry
+    if (typeof entry.content === 'string') return { ...entry, content: cut(entry.content) }
+    return {
+      ...entry,
+      content: entry.content.map(part => (part.type === 'text' ? { ...part, text: cut(part.text) } : part)),
+    }
+  })
+}
+
 /**
  * What a model takes of a conversation that may be longer: its oldest pictures are left out first, then its oldest turns. The
- * last question always stays, and the person has the first word.
+ * person's last words always stay, and they have the first one.
  */
 export const fitted = (historico: ConciergeEntry[], { characters, pictures }: Room): ModelMessage[] => {
-  const turns = inTurns(withPictures(historico, pictures))
+  const turns = inTurns(withShorterFiles(withPictures(historico, pictures), characters))
   const last = turns.findLastIndex(({ role }) => role === 'user')
   const lengths = turns.map(turn => textOf(turn).length)
   let total = lengths.reduce((sum, length) => sum + length, 0)

@@ -1,4 +1,5 @@
 import type { Readable } from 'node:stream'
+import { isDeepStrictEqual } from 'node:util'
 import type { HttpBindings } from '@hono/node-server'
 import type { Hono } from 'hono'
 import type { ModelMessage } from '../../common/chat'
@@ -92,14 +93,17 @@ export const addConcierge = (app: Hono, backend: Backend, models: Models) => {
     ]
     const { outgoing } = context.env as HttpBindings
 
-    const answer = async (signal: AbortSignal, [room, ...smaller] = ROOMS): Promise<Readable> => {
+    const answer = async (signal: AbortSignal, rooms = ROOMS): Promise<Readable> => {
       if (api.demonstration) return streamText(demonstrateConcierge(historico, contexto))
-      const ask = { model, messages: messagesIn(room), stream: true, tracker: false, search: false, temperature: 0.3 }
+      const messages = messagesIn(rooms[0])
+      const ask = { model, messages, stream: true, tracker: false, search: false, temperature: 0.3 }
       try {
         return await askApi(api, ask, { silence, signal })
       } catch (error) {
-        if (smaller.length && isTooLong((error as Error).message)) return answer(signal, smaller)
-        throw error
+        if (!isTooLong((error as Error).message)) throw error
+        const smaller = rooms.findIndex(room => !isDeepStrictEqual(messagesIn(room), messages))
+        if (smaller < 0) throw error
+        return answer(signal, rooms.slice(smaller))
       }
     }
 
