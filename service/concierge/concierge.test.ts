@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { ACTIONS, PASTED, REPORT } from '../../common/concierge'
 import { startTrial } from '../models/trial'
 import { refuses, startVendors } from '../tasks/kit'
+import { demonstrateConcierge } from './demonstration'
 
 const MODEL = 'modelo/v1/chat/completions'
 const [pexels, commons] = ['api.pexels.com/v1/search', 'commons.wikimedia.org/w/api.php']
@@ -121,6 +122,23 @@ test('a model that complains of the length is asked again with less', async () =
   lengths.length = 0
   const { status } = await ask([user('x'.repeat(31_000))])
   expect([status, lengths.length]).toEqual([400, 1])
+})
+
+test('the demonstration model does each part of a request that it follows, and says which it does not', () => {
+  const cases: [asked: string, markers: string[], left?: string][] = [
+    ['Create a folder for the trip and put these threads there', ['criar-pasta::trip'], 'put these threads there'],
+    ['Crie uma pasta Pão e vinho e abra as configurações', ['criar-pasta::Pão e vinho', 'abrir-config']],
+    ['Создай папку Поездка и добавь туда треды', ['criar-pasta::Поездка'], 'добавь туда треды'],
+    ['创建文件夹 旅行，把话题放进去', ['criar-pasta::旅行'], '把话题放进去'],
+    ['Send the prompt write a poem and send it to me', ['enviar-prompt::write a poem and send it to me']],
+  ]
+  for (const [asked, markers, left] of cases) {
+    const question = { role: 'user' as const, content: asked }
+    const answer = demonstrateConcierge([question], null)
+    expect([...answer.matchAll(/\[\[ACAO:(.*?)]]/g)].map(([, marker]) => marker)).toEqual(markers)
+    const end = demonstrateConcierge([question, { role: 'user', content: `${REPORT} OK: criar-pasta.` }], null)
+    expect(end.match(/["“«](.*)["”»]/)?.[1]).toBe(left)
+  }
 })
 
 test('a failure comes in words, whether it was heard before the answer or within it', async () => {

@@ -1,12 +1,14 @@
 export type Language = 'pt' | 'en' | 'es' | 'ru' | 'zh'
 
-/** What the demonstration model says to somebody who asks the concierge. `{did}` is what it was asked for. */
+/** What the demonstration model says to somebody who asks the concierge. */
 export interface Said {
   /** Words that tell the language, where its letters don't. */
   spoken: RegExp
   /** It begins to do something. */
   begins: string
   done: string
+  /** It did what it could of a longer request. `{rest}` is what it couldn't, in the person's words. */
+  partly: string
   failed: string
   /** It understood nothing else, and shows what it follows. */
   able: string
@@ -19,6 +21,8 @@ export const SAID: Record<Language, Said> = {
     spoken: /\b(?:como|crie|cria|uma|abra|mova|pasta|para|você|não|busque)\b/i,
     begins: 'Certo, é para já.',
     done: 'Pronto, está feito.',
+    partly:
+      'Fiz uma parte. Isto eu não sei fazer, pois sou só o **modelo de demonstração**: "{rest}". Com uma API em **Configurações → IA**, o Concierge faz o pedido inteiro.',
     failed: 'Não deu certo: veja o motivo no cartão da ação e peça de novo.',
     able: 'Sou o **modelo de demonstração**, que trabalha por regras. Para conversar de verdade, adicione uma API em **Configurações → IA**. Até lá, sigo pedidos simples como estes:\n\n- Crie uma pasta Viagem\n- Mova a thread Lisboa para a pasta Viagem\n- Crie uma nova thread\n- Busque preços\n- Envie o prompt Olá\n- Abra as configurações',
     how: {
@@ -34,9 +38,11 @@ export const SAID: Record<Language, Said> = {
     },
   },
   en: {
-    spoken: /\b(?:how|the|create|make|open|move|folder|please|search|send|what)\b/i,
+    spoken: /\b(?:how|the|create|make|open|move|folder|please|put|search|send|what)\b/i,
     begins: 'Sure, right away.',
     done: 'There you go, all done.',
+    partly:
+      'I did a part of it. I\'m only the **demonstration model** and can\'t do this: "{rest}". With an API under **Settings → AI**, the Concierge does all of it.',
     failed: "That didn't work: the action's card says why. Ask me again afterwards.",
     able: "I'm the **demonstration model**, which works by rules. For a real conversation, add an API under **Settings → AI**. Until then I follow plain requests like these:\n\n- Create a folder called Trip\n- Move the thread Lisbon to the folder Trip\n- Create a new thread\n- Search for prices\n- Send the prompt Hello\n- Open the settings",
     how: {
@@ -55,6 +61,8 @@ export const SAID: Record<Language, Said> = {
     spoken: /\b(?:cómo|crea|una|abre|mueve|carpeta|busca|envía|qué|un|el)\b/i,
     begins: 'Claro, enseguida.',
     done: 'Listo, ya está hecho.',
+    partly:
+      'Hice una parte. Esto no lo sé hacer, porque solo soy el **modelo de demostración**: "{rest}". Con una API en **Configuración → IA**, el Concierge hace todo lo que pides.',
     failed: 'No funcionó: la tarjeta de la acción dice por qué. Después, pídemelo de nuevo.',
     able: 'Soy el **modelo de demostración**, que trabaja por reglas. Para conversar de verdad, añade una API en **Configuración → IA**. Mientras tanto sigo pedidos sencillos como estos:\n\n- Crea una carpeta Viaje\n- Mueve el hilo Lisboa a la carpeta Viaje\n- Crea un nuevo hilo\n- Busca precios\n- Envía el prompt Hola\n- Abre la configuración',
     how: {
@@ -73,6 +81,8 @@ export const SAID: Record<Language, Said> = {
     spoken: /\p{Script=Cyrillic}/u,
     begins: 'Хорошо, сейчас сделаю.',
     done: 'Готово, всё сделано.',
+    partly:
+      'Часть сделана. Я всего лишь **демонстрационная модель** и этого не умею: «{rest}». С API в разделе **Настройки → ИИ** Консьерж выполнит просьбу целиком.',
     failed: 'Не получилось: причина указана на карточке действия. Потом попросите ещё раз.',
     able: 'Я **демонстрационная модель** и работаю по правилам. Для настоящего разговора добавьте API в разделе **Настройки → ИИ**. Пока я выполняю простые просьбы, например:\n\n- Создай папку Поездка\n- Перемести тред Лиссабон в папку Поездка\n- Создай новый тред\n- Найди цены\n- Отправь промпт Привет\n- Открой настройки',
     how: {
@@ -91,6 +101,8 @@ export const SAID: Record<Language, Said> = {
     spoken: /\p{Script=Han}/u,
     begins: '好的，马上处理。',
     done: '好了，已经完成。',
+    partly:
+      '我完成了一部分。我只是**演示模型**，这件事做不了：“{rest}”。在**设置 → AI** 中添加 API 后，Concierge 就能完成整个请求。',
     failed: '没有成功：操作卡片上写明了原因。之后请再告诉我一次。',
     able: '我是**演示模型**，按规则工作。想要真正的对话，请在**设置 → AI** 中添加 API。在此之前，我可以执行这样的简单请求：\n\n- 创建文件夹 旅行\n- 把话题 里斯本 移到文件夹 旅行\n- 创建新话题\n- 搜索 价格\n- 发送提示 你好\n- 打开设置',
     how: {

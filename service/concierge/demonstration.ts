@@ -59,6 +59,27 @@ const WISHES: [RegExp, (found: string[], snapshot: ConciergeSnapshot | null) => 
   [/^(?:busque|busca|procure|search(?: for)?|find|найди|搜索)\s*(.+)$/i, ([text]) => mark('buscar', named(text))],
 ]
 
+const VERBS =
+  'crie|abra|mova|coloque|ponha|adicione|envie|busque|procure|mostre|escreva|' +
+  'create|make|open|move|put|add|send|search|find|show|write|' +
+  'crea|abre|mueve|pon|añade|agrega|envía|busca|muestra|escribe|' +
+  'создай|открой|перемести|положи|добавь|отправь|найди|покажи|напиши'
+
+/** Where a request goes on with another one. A prompt is whole: it may ask for two things. */
+const NEXT = new RegExp(
+  '(?<!(?:prompt|промпт|提示).*)' +
+    `(?:[,;.]?\\s+(?:and|e|y|и)(?:\\s+(?:then|depois|luego|потом))?\\s+(?=(?:${VERBS})(?!\\p{L}))|` +
+    '[，；]?\\s*(?:然后|并且?|，)\\s*(?=[把放移加]|创建|新建|打开|搜索|发送))',
+  'isu',
+)
+
+const markerFor = (part: string, snapshot: ConciergeSnapshot | null) => {
+  for (const [pattern, answer] of WISHES) {
+    const found = part.match(pattern)
+    if (found) return answer(found.slice(1), snapshot)
+  }
+}
+
 /** What the questions are about that the page suggests. */
 const ABOUT: [keyof Said['how'], RegExp][] = [
   ['knowledge', /conhecimento|conocimiento|knowledge|знани|知识/i],
@@ -80,14 +101,16 @@ export const demonstrateConcierge = (historico: ConciergeEntry[], snapshot: Conc
   const asked = (texts.findLast(text => !text.startsWith(REPORT)) ?? '').trim().slice(0, 2000)
   const said = SAID[languageOf(asked)]
   const last = texts.at(-1) ?? ''
-  if (last.startsWith(REPORT)) return /\bFALHOU: /.test(last) ? said.failed : said.done
+  const parts = asked.split(NEXT)
+  if (last.startsWith(REPORT)) {
+    if (/\bFALHOU: /.test(last)) return said.failed
+    const rest = parts.filter(part => !markerFor(part, snapshot)).join('; ')
+    return rest ? said.partly.replace('{rest}', () => rest) : said.done
+  }
   if (ASKS.test(asked)) {
     const about = ABOUT.find(([, words]) => words.test(asked))
     return about ? said.how[about[0]] : said.able
   }
-  for (const [pattern, answer] of WISHES) {
-    const found = asked.match(pattern)
-    if (found) return `${said.begins}\n\n${answer(found.slice(1), snapshot)}`
-  }
-  return said.able
+  const markers = parts.flatMap(part => markerFor(part, snapshot) ?? [])
+  return markers.length ? [`${said.begins}\n`, ...markers].join('\n') : said.able
 }
