@@ -154,7 +154,7 @@ export const ACOES: Record<ActionId, Action> = {
     run(args, at) {
       if (!at.aim.thread) {
         coopToast(t('Abra ou crie uma thread para iniciar o Co-op.'))
-        return false
+        return { ok: false, resultado: t('Abra ou crie uma thread para iniciar o Co-op.') }
       }
       return inThread(thread => {
         bring(thread)

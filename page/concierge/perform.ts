@@ -62,6 +62,6 @@ export const executarAcao = async (card: ActionCard) => {
   const { ok, resultado } = await perform(card, { talk, aim: { thread: activeThread() }, waiting: talk.end.signal })
   if (talk.end.signal.aborted) return
   if (ok) state.concierge.floats = true
-  else if (resultado) coopToast(resultado)
+  else coopToast(resultado || t('Não deu certo: falta algo nesta ação. Peça de novo, com mais detalhes.'))
   redraw()
 }
