@@ -223,6 +223,30 @@ test('what the person clicks is done once, and a new direction is about the same
   await conversation(page).getByText('Mais curto').waitFor()
 })
 
+test('the concierge and an open dialog can be used side by side', async () => {
+  const page = await come()
+  const settings = page.getByRole('dialog', { name: 'Configurações' })
+  const thought = later(says('Tudo pronto.'))
+  plans('[[ACAO:abrir-config]]\n[[ACAO:criar-pasta::Ao lado]]', thought)
+  await request(page, 'Abra as configurações e crie uma pasta')
+  await expect.poll(() => heard.length).toBe(2)
+  await settings.getByRole('tab').last().click()
+  await panel(page).getByRole('button', { name: 'Interromper' }).click()
+  await panel(page).getByText('Interrompi a execução.').waitFor()
+  thought.now()
+
+  await page.keyboard.press('Control+k')
+  plans('[[ACAO:criar-pasta::Por cima]]', 'Criei mais uma.')
+  await request(page, 'E mais uma pasta')
+  await panel(page).getByText('Criei mais uma.').waitFor()
+  // Whoever was writing there goes on.
+  await expect.poll(() => box(page).evaluate(field => field === document.activeElement)).toBe(true)
+  await panel(page).getByRole('button', { name: 'Sugerir próximos passos' }).click({ trial: true })
+  await settings.getByRole('button', { name: 'Fechar' }).first().click()
+  await settings.waitFor({ state: 'detached' })
+  await panel(page).getByText('Criei mais uma.').waitFor()
+})
+
 test('in English: it prepares a prompt, makes a skill, finds a picture, and stays within what it may do', async () => {
   const page = await (await newDevice()).newPage()
   await enter(page, service.url, bruno, service.invite)

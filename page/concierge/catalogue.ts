@@ -45,13 +45,16 @@ const skillName = ([id = '']: string[]) => {
   return skill ? (skill.builtin ? t(skill.nome) : skill.nome) : ''
 }
 
-/** Opens a window of the program's. */
-const opens = (open: () => unknown): Run => {
-  return () => {
-    void open()
-    return true
-  }
+/** Opens a window of the program's, and the concierge makes room for it. */
+const show = (open: () => unknown) => {
+  state.concierge.floats = true
+  void open()
+  return true
 }
+const opens =
+  (open: () => unknown): Run =>
+  () =>
+    show(open)
 
 const switchSkill =
   (on: boolean): Run =>
@@ -158,8 +161,7 @@ export const ACOES: Record<ActionId, Action> = {
       }
       return inThread(thread => {
         bring(thread)
-        void openShareModal()
-        return true
+        return show(openShareModal)
       })(args, at)
     },
   },
@@ -167,10 +169,7 @@ export const ACOES: Record<ActionId, Action> = {
   'abrir-base': {
     icone: 'brain',
     rotulo: 'Abrir base de conhecimento',
-    run: inThread(thread => {
-      openKnowledgeModal(thread)
-      return true
-    }),
+    run: inThread(thread => show(() => openKnowledgeModal(thread))),
   },
   'analisar-url': {
     icone: 'link',

@@ -214,13 +214,14 @@ const inTheMiddle = (talk: Talk) => html`<dialog
 const inTheCorner = (talk: Talk) =>
   html`<section class="conc floats" role="dialog" aria-label="Concierge">${head(true)} ${status(talk)} ${flow(talk)}</section>`
 
-const view = () => {
+/** Draws it in its corner or in the middle, where it is shown and stands there. */
+const where = (isCorner: boolean, draw: (talk: Talk) => unknown) => () => {
   const { talk, isShown, floats } = state.concierge
-  if (!isShown || !state.currentUser) return nothing
-  return floats && talk.lines.length ? inTheCorner(talk) : inTheMiddle(talk)
+  return isShown && state.currentUser && isCorner === (floats && !!talk.lines.length) ? draw(talk) : nothing
 }
 
-frame.float.add({ name: 'concierge', order: 80, view })
+frame.float.add({ name: 'concierge', order: 80, view: where(false, inTheMiddle) })
+frame.beside.add({ name: 'concierge', view: where(true, inTheCorner) })
 
 addEventListener('keydown', event => {
   const { isShown, floats } = state.concierge

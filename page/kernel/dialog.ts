@@ -57,9 +57,13 @@ const show = (element?: Element) => {
   })
 }
 
-/** Only a press and a release on the veil itself leave: text selected past the edge of the box keeps it open. */
-export const dialogs = () =>
-  opened.map(entry =>
+/**
+ * Only a press and a release on the veil itself leave: text selected past the edge of the box keeps it open. What is `beside`
+ * them stands in the last one, since a browser lets nothing else be used.
+ */
+export const dialogs = (beside: unknown) => [
+  opened.length ? '' : beside,
+  ...opened.map(entry =>
     keyed(
       entry.key,
       html`<dialog
@@ -86,9 +90,11 @@ export const dialogs = () =>
           ${entry.body ? html`<div class="modal-body">${entry.body()}</div>` : ''}
           ${entry.footer ? html`<footer class="modal-buttons">${entry.footer()}</footer>` : ''}
         </div>
+        ${entry === opened.at(-1) ? beside : ''}
       </dialog>`,
     ),
-  )
+  ),
+]
 
 /** The first paragraph of a text is its title; the rest explains it, calmly. */
 const said = (text: string): Pick<Dialog, 'title' | 'look' | 'body'> => {

@@ -29,6 +29,8 @@ export const frame = {
   cover: newTable<Piece>(),
   /** Above the frame, which goes on: what waits in a corner of the window. */
   float: newTable<Piece>(),
+  /** The same, and it can be used while a dialog is open. */
+  beside: newTable<Piece>(),
 }
 
 const rightEdge = newResizer({
@@ -137,5 +139,5 @@ export const page = () => {
       ${panel && html`${right && rightEdge.view()}<aside class="right" tabindex="-1">${right ? right() : beside}</aside>`}
       ${state.drawer && html`<div class="dim" @click=${leaveDrawer}></div>`}
     </div>
-    ${pieces(frame.float)} ${cover} ${dialogs()}`
+    ${pieces(frame.float)} ${cover} ${dialogs(pieces(frame.beside))}`
 }
