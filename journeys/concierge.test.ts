@@ -223,6 +223,19 @@ test('what the person clicks is done once, and a new direction is about the same
   await conversation(page).getByText('Mais curto').waitFor()
 })
 
+test('an answer that is stopped does nothing by itself, and the next question has its turn', async () => {
+  const page = await come()
+  plans(asked => asked.say('Já crio. [[ACAO:criar-pasta::Pressa]] E depois'), 'Às ordens.')
+  await request(page, 'Crie uma pasta')
+  await card(page, 'Pressa').waitFor()
+  await request(page, 'O que mais você faz?')
+  await panel(page).getByRole('button', { name: 'Interromper' }).click()
+  await heard[0].hungUp
+  await panel(page).getByText('Às ordens.').waitFor()
+  await card(page, 'Pressa').getByRole('button', { name: 'Executar' }).waitFor()
+  expect(await page.locator('.folder-item', { hasText: 'Pressa' }).count()).toBe(0)
+})
+
 test('the concierge and an open dialog can be used side by side', async () => {
   const page = await come()
   const settings = page.getByRole('dialog', { name: 'Configurações' })
@@ -366,6 +379,17 @@ test('what a broken connection interrupted goes on when the person tries again',
   await panel(page).getByText('A pasta Obra está pronta.').waitFor()
   expect(heard.at(-1)!.question).toContain('OK: criar-pasta')
   expect(await page.locator('.folder-item', { hasText: 'Obra' }).count()).toBe(1)
+
+  // Also where it had only promised something, and while it is busy with another question.
+  const busy = later(says('São duas.'))
+  plans('Vou criar a pasta.', asked => asked.refuse(500, {}), busy, '[[ACAO:criar-pasta::Telhado]]', 'Criei.')
+  await request(page, 'E uma pasta para o telhado')
+  await again.waitFor()
+  await request(page, 'Quantas pastas tenho?')
+  await again.click()
+  busy.now()
+  await panel(page).getByText('Criei.').waitFor()
+  expect(await page.locator('.folder-item', { hasText: 'Telhado' }).count()).toBe(1)
 })
 
 test('a conversation ends with its session, and an answer never reaches the next one', async () => {

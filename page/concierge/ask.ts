@@ -1,4 +1,4 @@
-import { askConcierge, type ConciergeLine, withPictures } from '../../common/concierge'
+import { askConcierge, type ConciergeEntry, type ConciergeLine, withPictures } from '../../common/concierge'
 import { THINKS, THOUGHT, withoutThoughts } from '../../common/thoughts'
 import { fetchRoute, refusalText } from '../account/ask'
 import { aiServerError } from '../chat/errors'
@@ -10,7 +10,7 @@ import { linesOf } from '../knowledge/upload'
 import { isAction } from './catalogue'
 import { extrairAcoes } from './markers'
 import { snapshotContexto } from './snapshot'
-import type { ActionCard, Aim, Answer, Talk } from './talk'
+import type { ActionCard, Answer, Request, Talk } from './talk'
 
 /** The service says something at least every 15 seconds. */
 const SILENCE = 45_000
@@ -55,14 +55,15 @@ const show = (answer: Answer, raw: string) => {
 }
 
 /**
- * Has the model answer the conversation as it stands. Where that fails, the answer says so, and the last entry is taken back:
- * nobody has answered it.
+ * Has the model answer a request after all that was said before. What came until the person stopped it stays. Where it fails,
+ * the answer says so and can be asked for again. An entry that nobody has answered is taken back.
  */
-export const pedirAoBackend = async (talk: Talk, aim: Aim): Promise<Answer> => {
+export const pedirAoBackend = async (talk: Talk, request: Request, stop = talk.end.signal): Promise<Answer> => {
+  const asked: ConciergeEntry = { role: 'user', content: request.content }
+  talk.historico.push(asked)
   const answer: Answer = { role: 'ai', content: '', isStreaming: true, actions: [] }
   talk.lines.push(answer)
   redraw()
-  const asked = talk.historico.at(-1)!
   const epoch = state.featuresEpoch
   const silence = new AbortController()
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -73,8 +74,11 @@ export const pedirAoBackend = async (talk: Talk, aim: Aim): Promise<Answer> => {
   alive()
   let raw = ''
   try {
-    const body = { historico: withPictures(talk.historico, MOST_PICTURES), contexto: snapshotContexto(aim.thread) }
-    const signal = AbortSignal.any([talk.end.signal, silence.signal])
+    const body = {
+      historico: withPictures(talk.historico, MOST_PICTURES),
+      contexto: snapshotContexto(request.aim.thread),
+    }
+    const signal = AbortSignal.any([stop, silence.signal])
     const response = await fetchRoute(askConcierge, body, { signal })
     if (!response.ok) throw await aiServerError(response.status, await response.text(), epoch)
     await lerStreamConcierge(response.body!, alive, piece => {
@@ -82,17 +86,21 @@ export const pedirAoBackend = async (talk: Talk, aim: Aim): Promise<Answer> => {
       show(answer, raw)
     })
     if (!spoken(raw).trim()) throw new Error('')
-    talk.historico.push({ role: 'assistant', content: spoken(raw) })
   } catch (error) {
-    const tooLate = silence.signal.aborted && t('A resposta demorou demais e foi interrompida. Tente novamente.')
-    answer.content = t('Não consegui falar com o assistente. Tente novamente.')
-    answer.failure = tooLate || (error as Error).message
-    answer.actions = []
-    talk.historico = talk.historico.filter(one => one !== asked)
-  } finally {
-    clearTimeout(timer)
-    answer.isStreaming = false
-    redraw()
+    if (stop.aborted) {
+      if (!spoken(raw).trim()) talk.lines = talk.lines.filter(line => line !== answer)
+    } else {
+      const tooLate = silence.signal.aborted && t('A resposta demorou demais e foi interrompida. Tente novamente.')
+      answer.failure = tooLate || (error as Error).message
+      answer.again = request
+      answer.actions = []
+      raw = ''
+    }
   }
+  clearTimeout(timer)
+  answer.isStreaming = false
+  if (spoken(raw).trim()) talk.historico.push({ role: 'assistant', content: spoken(raw) })
+  else talk.historico = talk.historico.filter(one => one !== asked)
+  redraw()
   return answer
 }

@@ -4,7 +4,6 @@ import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { pause } from './act'
 import { pedirAoBackend } from './ask'
-import { ACOES } from './catalogue'
 import { performUnasked } from './perform'
 import { type ActionCard, type Chain, type Request, say, type Talk } from './talk'
 
@@ -27,14 +26,13 @@ const reportOf = (lines: string[], request: string | null) => {
 }
 
 /** Carries out the actions of an answer, one after the other, until the person wants something else. */
-const carryOut = async (talk: Talk, chain: Chain, { aim }: Request, cards: ActionCard[]) => {
+const carryOut = async (talk: Talk, chain: Chain, { aim }: Request, cards: ActionCard[], stop: AbortSignal) => {
   const reports: string[] = []
   for (const [at, card] of cards.entries()) {
     if (at) await pause(BREATH)
-    if (chain.stop.signal.aborted || chain.steers.length) break
-    const place = cards.length > 1 ? ` (${at + 1}/${cards.length})` : ''
-    chain.says = `${t('Executando')}: ${t(ACOES[card.id].rotulo)}${place}`
-    reports.push(await performUnasked(card, { talk, aim, waiting: chain.stop.signal }))
+    if (stop.aborted || chain.steers.length) break
+    chain.doing = { id: card.id, place: cards.length > 1 ? ` (${at + 1}/${cards.length})` : '' }
+    reports.push(await performUnasked(card, { talk, aim, waiting: stop }))
   }
   return reports
 }
@@ -43,18 +41,22 @@ const carryOut = async (talk: Talk, chain: Chain, { aim }: Request, cards: Actio
  * Does what an answer asks for, reports it to the model, and goes on with its next answer, until one asks for nothing more.
  * Directions that came too late are given back: they are requests of their own.
  */
-export const runChain = async (talk: Talk, request: Request, first: ActionCard[]): Promise<Request[]> => {
-  const stop = new AbortController()
-  const chain: Chain = { says: '', stop, steers: [] }
+export const runChain = async (
+  talk: Talk,
+  request: Request,
+  first: ActionCard[],
+  stop: AbortSignal,
+): Promise<Request[]> => {
+  const chain: Chain = { steers: [] }
   talk.chain = chain
-  talk.end.signal.addEventListener('abort', () => stop.abort())
   // The page can be used meanwhile.
   state.concierge.floats = true
   let reported = 0
   let cards = first
   for (;;) {
-    const done = await carryOut(talk, chain, request, cards)
-    if (stop.signal.aborted) break
+    const done = await carryOut(talk, chain, request, cards, stop)
+    chain.doing = undefined
+    if (stop.aborted) break
     const steers = chain.steers.splice(0)
     if (steers.length) {
       // It is about the same thread, whatever the person looks at meanwhile.
@@ -67,15 +69,9 @@ export const runChain = async (talk: Talk, request: Request, first: ActionCard[]
       break
     }
     const content = reportOf(done, steers.length ? null : request.texto)
-    talk.historico.push({ role: 'user', content })
-    chain.says = t('Aguardando o assistente')
-    const next = await pedirAoBackend(talk, request.aim)
-    if (stop.signal.aborted) break
-    if (next.failure !== undefined) {
-      // Nothing is over: asked again, it goes on from here.
-      next.again = { ...request, content }
-      break
-    }
+    const next = await pedirAoBackend(talk, { ...request, content })
+    // Where it failed, nothing is over: asked again, it goes on from here.
+    if (stop.aborted || next.failure !== undefined) break
     // What it wanted before it heard of the new direction stays for the person to click.
     cards = chain.steers.length ? [] : next.actions
     if (cards.length || chain.steers.length) continue
@@ -88,11 +84,11 @@ export const runChain = async (talk: Talk, request: Request, first: ActionCard[]
   return chain.steers
 }
 
-/** Ends the chain of the conversation. What has begun comes to its end. */
+/** Ends what the concierge is at. An action that has begun comes to its end. */
 export const interromperCadeia = () => {
   const { talk } = state.concierge
-  if (!talk.chain || talk.chain.stop.signal.aborted) return
-  talk.chain.stop.abort()
+  if (!talk.isBusy || talk.stop.signal.aborted) return
+  talk.stop.abort()
   say(talk, t('Interrompi a execução.'))
   redraw()
 }

@@ -34,7 +34,7 @@ const cardAcao = (card: ActionCard) => {
 
 const trouble = (answer: Answer) => html`<div class="trouble">
   ${icon('circle-alert')}
-  <span class="grow">${answer.content}${answer.failure ? html`<small>${answer.failure}</small>` : nothing}</span>
+  <span class="grow">Não consegui falar com o assistente. Tente novamente.${answer.failure ? html`<small>${answer.failure}</small>` : nothing}</span>
   ${answer.again ? html`<button class="btn small" @click=${() => tryAgain(answer)}>Tentar novamente</button>` : nothing}
 </div>`
 

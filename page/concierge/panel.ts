@@ -158,10 +158,15 @@ const rail = (talk: Talk) => {
   </aside>`
 }
 
-const status = ({ chain }: Talk) =>
-  chain && !chain.stop.signal.aborted
+const doing = ({ chain }: Talk) =>
+  chain?.doing
+    ? `${t('Executando')}: ${t(ACOES[chain.doing.id].rotulo)}${chain.doing.place}`
+    : t('Aguardando o assistente')
+
+const status = (talk: Talk) =>
+  talk.isBusy && !talk.stop.signal.aborted
     ? html`<div class="doing" role="status">
-        ${icon('loader-circle', 'ic-spin')}<span class="cut">${chain.says}</span>
+        ${icon('loader-circle', 'ic-spin')}<span class="cut">${doing(talk)}</span>
         <button class="icon" type="button" title="Interromper" aria-label="Interromper" @click=${interromperCadeia}>${icon('square')}</button>
       </div>`
     : nothing

@@ -19,14 +19,12 @@ const attend = async (talk: Talk, request: Request): Promise<Request[]> => {
   talk.offers = false
   // Whoever closed it meanwhile waits for this answer.
   state.concierge.isShown = true
-  talk.historico.push({ role: 'user', content: request.content })
-  let answer = await pedirAoBackend(talk, request.aim)
-  if (answer.failure !== undefined) answer.again = request
-  else if (!answer.actions.length && promessaSemAcao(answer.content)) {
-    talk.historico.push({ role: 'user', content: NUDGE_PROMESSA })
-    answer = await pedirAoBackend(talk, request.aim)
-  }
-  return answer.actions.length ? runChain(talk, request, answer.actions) : []
+  talk.stop = new AbortController()
+  const stop = AbortSignal.any([talk.end.signal, talk.stop.signal])
+  let answer = await pedirAoBackend(talk, request, stop)
+  const isPromise = answer.failure === undefined && !answer.actions.length && promessaSemAcao(answer.content)
+  if (isPromise && !stop.aborted) answer = await pedirAoBackend(talk, { ...request, content: NUDGE_PROMESSA }, stop)
+  return answer.actions.length && !stop.aborted ? runChain(talk, request, answer.actions, stop) : []
 }
 
 /** Serves a request, and then those that came meanwhile. */
@@ -39,6 +37,13 @@ const serve = async (talk: Talk, request: Request) => {
   }
   talk.isBusy = false
   redraw()
+}
+
+/** Serves a request now, or after those that it is busy with. */
+const takeIn = (talk: Talk, request: Request) => {
+  if (!talk.isBusy) return void serve(talk, request)
+  talk.filaPedidos.push(request)
+  coopToast(t('Recebido — vou atender assim que terminar o atendimento atual.'))
 }
 
 /** Sends what the person says, with the files that they pasted. While something is being done, it gives that a new direction. */
@@ -57,18 +62,16 @@ export const enviarConcierge = (texto: string) => {
   }
   if (files.length) talk.hasOutside = true
   const request: Request = { texto, content, aim: { thread: activeThread() } }
-  if (talk.chain && !talk.chain.stop.signal.aborted) talk.chain.steers.push(request)
-  else if (talk.isBusy) {
-    talk.filaPedidos.push(request)
-    coopToast(t('Recebido — vou atender assim que terminar o atendimento atual.'))
-  } else void serve(talk, request)
+  if (talk.chain && !talk.stop.signal.aborted) talk.chain.steers.push(request)
+  else takeIn(talk, request)
   redraw()
 }
 
 /** Asks once more what had no answer. */
 export const tryAgain = (answer: Answer) => {
   const { talk } = state.concierge
-  if (!answer.again || talk.isBusy) return
+  if (!answer.again) return
   talk.lines = talk.lines.filter(line => line !== answer)
-  void serve(talk, answer.again)
+  takeIn(talk, answer.again)
+  redraw()
 }

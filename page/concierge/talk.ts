@@ -48,10 +48,8 @@ export type Line = { role: 'user'; content: string } | Answer | Gallery
 
 /** Actions that follow one another without the person. */
 export interface Chain {
-  /** What it does now. */
-  says: string
-  /** Ended by the person: what hasn't begun yet stays undone. */
-  stop: AbortController
+  /** The action that is being done, and which one it is of how many. In between, the model is asked. */
+  doing?: { id: ActionId; place: string }
   /** New directions of the person, until it takes them up. */
   steers: Request[]
 }
@@ -68,6 +66,8 @@ export interface Talk {
   /** Requests that wait for the end of others. */
   filaPedidos: Request[]
   isBusy: boolean
+  /** Ends what is being served: its first answer breaks off, and none of its actions begins any more. */
+  stop: AbortController
   chain: Chain | null
   /** Ways to go on are offered. */
   offers: boolean
@@ -85,6 +85,7 @@ const newTalk = (): Talk => ({
   colados: [],
   filaPedidos: [],
   isBusy: false,
+  stop: new AbortController(),
   chain: null,
   offers: false,
   addresses: new Set(),
