@@ -1,5 +1,4 @@
 import { REPORT } from '../../common/concierge'
-import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { pause } from './act'
@@ -65,7 +64,7 @@ export const runChain = async (
       reported = 0
       for (const { content } of steers) talk.historico.push({ role: 'user', content })
     } else if (reported++ === MOST_REPORTS) {
-      say(talk, t('Encerrei a sequência automática (limite de passos). Se faltou alguma parte, é só pedir.'))
+      say(talk, 'Encerrei a sequência automática (limite de passos). Se faltou alguma parte, é só pedir.')
       break
     }
     const content = reportOf(done, steers.length ? null : request.texto)
@@ -75,7 +74,7 @@ export const runChain = async (
     // What it wanted before it heard of the new direction stays for the person to click.
     cards = chain.steers.length ? [] : next.actions
     if (cards.length || chain.steers.length) continue
-    say(talk, t('Qual o próximo passo?'))
+    say(talk, 'Qual o próximo passo?')
     talk.offers = true
     break
   }
@@ -89,6 +88,6 @@ export const interromperCadeia = () => {
   const { talk } = state.concierge
   if (!talk.isBusy || talk.stop.signal.aborted) return
   talk.stop.abort()
-  say(talk, t('Interrompi a execução.'))
+  say(talk, 'Interrompi a execução.')
   redraw()
 }

@@ -68,12 +68,13 @@ const pictureView = (gallery: Gallery, image: ConciergeImage) => {
 const lineView = (line: Line) => {
   if (line.role === 'user') return html`<div class="asked" dir="auto">${line.content}</div>`
   if (line.role === 'ai') return answerView(line)
+  if (line.role === 'notice') return html`<div class="said">${t(line.content)}</div>`
   return html`<div class="pictures">${line.images.map(image => pictureView(line, image))}</div>`
 }
 
 /** What a line is drawn from. The text of an answer is drawn as it grows. */
 const traits = (line: Line): unknown[] => {
-  if (line.role === 'user') return [line.content]
+  if (line.role === 'user' || line.role === 'notice') return [line.content]
   if (line.role === 'images') return [line.sent.size]
   const { isStreaming, content, failure, actions } = line
   return [isStreaming, isStreaming ? !content : content, failure, ...actions.map(({ status }) => status)]
@@ -87,7 +88,7 @@ const PROXIMOS_PASSOS = [
 
 const pararAoFinal = (talk: Talk) => {
   talk.offers = false
-  say(talk, t('Combinado. Encerrei por aqui — você pode seguir na thread, estou à disposição.'))
+  say(talk, 'Combinado. Encerrei por aqui — você pode seguir na thread, estou à disposição.')
   state.concierge.isShown = false
   redraw()
 }

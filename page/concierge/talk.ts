@@ -44,7 +44,13 @@ export interface Gallery {
   sent: Set<ConciergeImage>
 }
 
-export type Line = { role: 'user'; content: string } | Answer | Gallery
+/** What the program says by itself, in Portuguese. The model doesn't hear of it. */
+export interface Notice {
+  role: 'notice'
+  content: string
+}
+
+export type Line = { role: 'user'; content: string } | Answer | Gallery | Notice
 
 /** Actions that follow one another without the person. */
 export interface Chain {
@@ -111,9 +117,4 @@ export const renewTalk = () => {
   state.concierge.talk = newTalk()
 }
 
-/** Says something that the model doesn't hear of. */
-export const say = (talk: Talk, content: string) => {
-  const line: Answer = { role: 'ai', content, actions: [] }
-  talk.lines.push(line)
-  return line
-}
+export const say = (talk: Talk, content: string) => void talk.lines.push({ role: 'notice', content })
