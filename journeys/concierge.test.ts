@@ -112,6 +112,14 @@ test('threads are put into a new folder, and the person steers while it is being
   expect(await page.locator('.folder-item', { hasText: 'Arquivo' }).count()).toBe(0)
   expect(heard[1].question).toContain('OK: criar-pasta | OK: mover-thread | OK: mover-thread.')
   expect(heard[2].question).toMatch(/^Não arquive nada, .*\n\n\[RELATÓRIO AUTOMÁTICO/)
+
+  // It stays, and covers nothing that a thread is written with.
+  await openThread(page, 'Roteiro de Lisboa')
+  await promptBox(page).fill('Obrigada')
+  for (const width of [1440, 1024, 390]) {
+    await page.setViewportSize({ width, height: 800 })
+    await page.locator('#sendBtn').click({ trial: true })
+  }
 })
 
 test('it finds what was said in other threads, and reads nothing of a private one', async () => {
