@@ -48,3 +48,23 @@ test('the right panel is as wide as the person makes it, and the thread’s butt
   await divider.dblclick()
   await expect.poll(() => edges(page)).toEqual({ panel: own, gap: 12 })
 })
+
+test('in a small window with large letters, the search and the prompt box keep their places', async () => {
+  const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
+  const page = await (await newDevice()).newPage()
+  await enter(page, velmora.url, ana, velmora.invite)
+  await page.getByRole('button', { name: 'Configurações' }).click()
+  await page.getByRole('tab', { name: 'Aparência' }).click()
+  await page.getByRole('button', { name: 'Extra' }).click()
+  await page.keyboard.press('Escape')
+  await page.setViewportSize({ width: 1100, height: 720 })
+  const width = () => page.locator('#searchInput').evaluate(field => field.clientWidth)
+  await expect.poll(width).toBeGreaterThanOrEqual(140)
+
+  await newThread(page, 'Estreita')
+  const middle = async (place: string) => {
+    const { x, width } = (await page.locator(`.conversation ${place}`).first().boundingBox())!
+    return Math.round(x + width / 2)
+  }
+  expect(await middle('.prompt')).toBe(await middle('.messages'))
+})
