@@ -51,6 +51,16 @@ test('a plan is asked for, edited, carried out by branch and as a whole, and its
   await page.reload()
   await expect.poll(() => branchNames(page)).toEqual(['Público', 'Parcerias'])
 
+  // A name ends where its button begins, which says more in some languages.
+  await page.getByRole('button', { name: ana.name }).click()
+  await page.getByRole('button', { name: 'Meu perfil' }).click()
+  await page.getByLabel('Idioma').selectOption('Русский')
+  const action = card(page).getByText('Ответить только по этой ветви').first()
+  await action.waitFor()
+  const name = (await card(page).locator('.nome input').first().boundingBox())!
+  expect(name.x + name.width).toBeLessThan((await action.boundingBox())!.x)
+  await page.keyboard.press('Escape')
+
   await card(page).getByRole('button', { name: 'Responder só este ramo' }).nth(1).click()
   await card(page).getByText('executado: ramo: Parcerias').waitFor()
   await conversation(page).locator('summary', { hasText: '▶️ Responda SOMENTE o ramo "Parcerias"' }).click()

@@ -51,15 +51,17 @@ const branch = (thread: Thread, message: ChatMessage, { nome, detalhe }: Branch,
       <summary class="chat-card-part">
         ${icon('git-branch')}<span class="cut prose" dir="auto">${nome}</span>${icon('chevron-down', 'turns')}
       </summary>
-      <input
-        class="estrutura-field prose nome"
-        dir="auto"
-        title="Nome do ramo"
-        aria-label="Nome do ramo"
-        placeholder="Nome curto do ângulo (ex.: Técnico, Riscos)"
-        .value=${live(nome)}
-        @input=${(event: Event) => write({ nome: written(event) })}
-      >
+      <div class="nome">
+        <input
+          class="estrutura-field prose"
+          dir="auto"
+          title="Nome do ramo"
+          aria-label="Nome do ramo"
+          placeholder="Nome curto do ângulo (ex.: Técnico, Riscos)"
+          .value=${live(nome)}
+          @input=${(event: Event) => write({ nome: written(event) })}
+        >
+      </div>
       ${field({ value: detalhe, label: t('O que este ângulo vai analisar...'), rows: 2, look: 'detalhe' }, detalhe =>
         write({ detalhe }),
       )}
