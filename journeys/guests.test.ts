@@ -37,6 +37,13 @@ test('a link brings somebody without an account into the room, who asks while th
   await guest.getByRole('button', { name: 'Entrar como convidado' }).click()
   await guest.getByText('Você está com acesso temporário de convidado').waitFor()
   await guest.getByText('Você entrou na sala').waitFor()
+  // Without a side bar, the reminder stands above the messages.
+  await guest.setViewportSize({ width: 390, height: 800 })
+  const banner = guest.locator('.conversation .guest-banner')
+  await banner.waitFor()
+  const [reminder, messages] = [(await banner.boundingBox())!, (await conversation(guest).boundingBox())!]
+  expect(messages.y).toBeGreaterThanOrEqual(reminder.y + reminder.height)
+  await guest.setViewportSize({ width: 1440, height: 900 })
   await send(guest, 'rios')
   await reads(guest, 'Sobre rios.')
   await reads(host, 'Sobre rios.')

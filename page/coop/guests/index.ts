@@ -1,5 +1,7 @@
 import { onAccount } from '../../account/lifetime'
-import { frame } from '../../kernel/frame'
+import { conversationHead } from '../../chat/screen'
+import { frame, isMobileLayout } from '../../kernel/frame'
+import { nothing } from '../../kernel/markup'
 import { services } from '../../kernel/services'
 import { banner } from './banner'
 import { coopGuestBloqueiaPrompt, coopGuestLockAtivo } from './lock'
@@ -20,7 +22,9 @@ declare module '../../kernel/services' {
 }
 services.guests = guests
 
-frame.float.add({ name: 'guests', order: 10, view: banner })
+// Under the side bar's lists, or above the messages where there is no side bar.
+frame.float.add({ name: 'guests', order: 10, view: () => (isMobileLayout() ? nothing : banner()) })
+conversationHead.add({ name: 'guests', view: () => (isMobileLayout() ? banner() : nothing) })
 
 // Before anybody asks what the account may use.
 onAccount({
