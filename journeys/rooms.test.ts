@@ -188,6 +188,14 @@ test('three people work on one thread, each loses the network once, and all keep
     await page.reload()
   }
   const kept = third.getByLabel(/^Sessão compartilhada/).first()
+  // What a card offers under the pointer moves nobody's face.
+  const toEdge = () =>
+    kept.evaluate(
+      card => card.getBoundingClientRect().right - card.querySelector('.stack')!.getBoundingClientRect().right,
+    )
+  const before = await toEdge()
+  await kept.hover()
+  expect(await toEdge()).toBe(before)
   await kept.getByRole('button', { name: /^Abrir: / }).click()
   await expect.poll(() => said(third)).toEqual(whole)
 })
