@@ -48,6 +48,8 @@ export const headersOf = (path: string, allowed: Allowed = {}): Record<string, s
   'Content-Type': typeOf(path),
   'X-Content-Type-Options': 'nosniff',
   'Referrer-Policy': 'strict-origin-when-cross-origin',
+  // A page of ours that shows in a preview, without an origin, has the program's letters too.
+  ...(path.endsWith('.woff2') && { 'Access-Control-Allow-Origin': '*' }),
   ...(path.endsWith('.html') && {
     'Content-Security-Policy': path === PREVIEW ? previewPolicy : policyWith(allowed),
   }),

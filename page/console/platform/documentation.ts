@@ -1,4 +1,5 @@
 import './documentation.css'
+import letters from '@fontsource-variable/inter/index.css?inline'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { readDocumentation } from '../../../common/console/platform'
 import { fetchRoute, refusalText } from '../../account/ask'
@@ -17,6 +18,7 @@ import { platformParts } from '../company/tabs'
 const framed = (page: string) =>
   `<!doctype html><html class="${state.look.dark ? 'dark' : ''}">
   <meta http-equiv="Content-Security-Policy" content="script-src 'none'">
+  <style>${letters}</style>
   ${page.replace(/<a (?=href="https?:)/gi, '<a target="_blank" rel="noopener" ')}`
 
 const documentation = newSource('documentation', async () => {
