@@ -82,7 +82,10 @@ export const MOST_ENTRIES = 2000
 
 type Done = { success: true; error?: undefined } | { success: false; error: string }
 
-/** The folder that a thread is linked to. */
+/**
+ * The folder that a thread is linked to. A call that names it as `folder` reaches what really lies there, behind all links;
+ * one that doesn't reaches every folder that was picked.
+ */
 export interface Workspace {
   selectFolder(): Promise<string | null>
   /**
@@ -90,12 +93,13 @@ export interface Workspace {
    * `MOST_ENTRIES`, one more than that is listed.
    */
   readTree(folder: string): Promise<WorkspaceEntry[]>
-  createFolder(path: string): Promise<Done>
+  createFolder(path: string, folder?: string): Promise<Done>
   readFile(
     path: string,
+    folder?: string,
   ): Promise<{ type: 'text'; content: string } | { type: 'error'; error: string } | { type: 'binary' }>
-  /** Outside of the folders that were picked, the person is asked first. */
-  writeFile(path: string, text: string): Promise<Done>
+  /** Outside of there, the person is asked first. */
+  writeFile(path: string, text: string, folder?: string): Promise<Done>
 }
 
 declare global {

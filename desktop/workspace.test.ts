@@ -74,11 +74,41 @@ test('a file is replaced whole, and outside of the picked folders only once the 
   expect(await createFolder(join(home, 'outra'))).toMatchObject({ success: false })
 })
 
+test('who names a folder reaches what really lies in it, and no other picked one', async () => {
+  const { home, project, folders } = newProject({ 'a.txt': 'olá' })
+  const other = join(home, 'outra')
+  const secret = join(other, 'segredo.txt')
+  mkdirSync(other)
+  writeFileSync(secret, 'velho')
+  folders.add(other)
+  symlinkSync(other, join(project, 'elo'))
+  symlinkSync(project, join(home, 'atalho'))
+  const asked: Question[] = []
+  const ask = async (question: Question) => !asked.push(question)
+  const workspace = newWorkspace({ ask, pickFolder: async () => null }, folders)
+
+  const outside = 'isto fica fora da pasta vinculada.'
+  for (const path of [secret, join(project, 'elo/segredo.txt')]) {
+    expect(await workspace.readFile(path, project)).toEqual({ type: 'error', error: outside })
+    expect(await workspace.writeFile(path, 'novo', project)).toMatchObject({ success: false })
+    expect(asked.pop()?.command).toBe(secret)
+  }
+  expect(await workspace.createFolder(join(project, 'elo/nova'), project)).toEqual({ success: false, error: outside })
+  expect(readdirSync(other)).toEqual(['segredo.txt'])
+  expect(readFileSync(secret, 'utf8')).toBe('velho')
+
+  // The folder itself may be known by a link.
+  const linked = join(home, 'atalho')
+  expect(await workspace.readFile(join(linked, 'a.txt'), linked)).toEqual({ type: 'text', content: 'olá' })
+  expect(await workspace.writeFile(join(linked, 'b.txt'), 'novo', linked)).toEqual({ success: true })
+  expect(asked).toEqual([])
+})
+
 test.skipIf(process.platform === 'win32')('pipes that nobody writes to hold up no other file', async () => {
   const { project, folders } = newProject({ 'a.txt': 'olá' })
   const pipes = Array.from({ length: 8 }, (_, at) => join(project, `${at}`))
   execFileSync('mkfifo', pipes)
   const { readFile } = newWorkspace({ ask: async () => false, pickFolder: async () => null }, folders)
-  const read = await Promise.all([...pipes, join(project, 'a.txt')].map(readFile))
+  const read = await Promise.all([...pipes, join(project, 'a.txt')].map(path => readFile(path)))
   expect(read.at(-1)).toEqual({ type: 'text', content: 'olá' })
 })

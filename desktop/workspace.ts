@@ -3,13 +3,13 @@ import { isAbsolute, join } from 'node:path'
 import { MOST_ENTRIES, type Workspace, type WorkspaceEntry } from '../common/desktop'
 import { decodeText, isBinary } from '../common/extract/encoding'
 import { IGNORED, problemOf, readStart, replaceFile } from './files'
-import { type Folders, realPath } from './folders'
+import { type Folders, isWithin, realPath } from './folders'
 import type { ProgramWindow } from './window'
 
 /** How much of a file is read, in bytes: a model gets less than that. */
 const MOST = 1024 * 1024
 
-const notPicked = () => new Error('esta pasta não foi escolhida neste computador.')
+const notPicked = 'esta pasta não foi escolhida neste computador.'
 
 const failed = (error: unknown) => ({ success: false as const, error: problemOf(error) })
 
@@ -39,12 +39,24 @@ const listTree = async (folder: string) => {
 
 /** Serves the folders that threads are linked to. */
 export const newWorkspace = (window: Pick<ProgramWindow, 'ask' | 'pickFolder'>, folders: Folders): Workspace => {
-  /** Where to write: at once in a picked folder, elsewhere once the person said yes. */
-  const placeFor = async (path: string) => {
-    const inside = folders.find(path)
+  /** Where something of a folder really is, null where a link leads out of it. Without a folder, any picked one will do. */
+  const find = (path: string, folder = path) => {
+    const root = folders.find(folder)
+    const place = folders.find(path)
+    return root && place && isWithin(root, place) ? place : null
+  }
+  const placeIn = (path: string, folder = path) => {
+    const place = find(path, folder)
+    if (place) return place
+    throw new Error(folders.find(folder) ? 'isto fica fora da pasta vinculada.' : notPicked)
+  }
+
+  /** Where to write: at once in the folder, elsewhere once the person said yes. */
+  const placeFor = async (path: string, folder?: string) => {
+    const inside = find(path, folder)
     if (inside) return inside
     const real = isAbsolute(path) ? realPath(path) : null
-    if (!real) throw notPicked()
+    if (!real) throw new Error(notPicked)
     const isAllowed = await window.ask({
       title: 'Salvar fora da pasta vinculada?',
       text: 'O Velmora quer gravar este arquivo no seu computador. Se ele já existe, o conteúdo atual será substituído.',
@@ -59,35 +71,30 @@ export const newWorkspace = (window: Pick<ProgramWindow, 'ask' | 'pickFolder'>, 
   return {
     selectFolder: window.pickFolder,
     async readTree(folder) {
-      const place = folders.find(folder)
-      if (!place) throw notPicked()
+      const place = placeIn(folder)
       // Under the name by which the page knows it, which may lead through a link.
       const entries = await listTree(place)
       return entries.map(entry => ({ ...entry, path: folder + entry.path.slice(place.length) }))
     },
-    async createFolder(path) {
+    async createFolder(path, folder) {
       try {
-        const place = folders.find(path)
-        if (!place) throw notPicked()
-        await mkdir(place, { recursive: true })
+        await mkdir(placeIn(path, folder), { recursive: true })
         return { success: true }
       } catch (error) {
         return failed(error)
       }
     },
-    async readFile(path) {
+    async readFile(path, folder) {
       try {
-        const place = folders.find(path)
-        if (!place) throw notPicked()
-        const content = decodeText(await readStart(place, MOST))
+        const content = decodeText(await readStart(placeIn(path, folder), MOST))
         return isBinary(content) ? { type: 'binary' } : { type: 'text', content }
       } catch (error) {
         return { type: 'error', error: problemOf(error) }
       }
     },
-    async writeFile(path, text) {
+    async writeFile(path, text, folder) {
       try {
-        await replaceFile(await placeFor(path), text)
+        await replaceFile(await placeFor(path, folder), text)
         return { success: true }
       } catch (error) {
         return failed(error)

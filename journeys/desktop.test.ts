@@ -1,6 +1,6 @@
 import { execFileSync, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -82,6 +82,30 @@ test('a linked folder is shown, read by the model and written to', async () => {
   await conversation(page).getByText('Alterações salvas em textos/título.md').waitFor()
   await panel.getByText('título.md').waitFor()
   expect(readFileSync(join(project, 'textos/título.md'), 'utf8')).toBe('# Padaria da Lúcia')
+})
+
+test('another folder that was picked is neither read from this thread nor written to without a question', async () => {
+  const other = join(computer.home, 'outra')
+  const secret = join(other, 'segredo.txt')
+  const link = join(project, 'elo')
+  mkdirSync(other)
+  writeFileSync(secret, 'A senha é pão')
+  symlinkSync(other, link)
+  computer.picks(other)
+  await page.evaluate(() => window.workspace!.selectFolder())
+  sequence('Vou ver.\n[READ:elo/segredo.txt]')
+  await send(page, 'Qual é a senha?')
+  await conversation(page).getByText('Erro ao ler elo/segredo.txt: isto fica fora da pasta vinculada.').waitFor()
+  await replyEnds(page)
+
+  await conversation(page).getByRole('button', { name: 'Aplicar' }).click()
+  await page.getByLabel('Caminho do arquivo para salvar (relativo à pasta ou absoluto):').last().fill(secret)
+  await page.getByRole('button', { name: 'Salvar', exact: true }).click()
+  await page.getByRole('button', { name: 'Salvar', exact: true }).click()
+  await desktop.answer(secret, 'Não salvar')
+  await page.getByRole('button', { name: 'OK' }).click()
+  expect(readFileSync(secret, 'utf8')).toBe('A senha é pão')
+  rmSync(link)
 })
 
 test('the person is asked in a window of the program before it writes elsewhere', async () => {

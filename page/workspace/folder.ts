@@ -83,7 +83,10 @@ export const createProjectFolder = async (thread: Thread) => {
   if (!typed) return
   const name = typed.trim().replace(/^[/\\]+|[/\\]+$/g, '')
   if (!name || name.includes('..')) return tell(t('Use um nome de pasta válido.'))
-  const { success, error } = await window.workspace.createFolder(`${folderPath}/${name.replaceAll('\\', '/')}`)
+  const { success, error } = await window.workspace.createFolder(
+    `${folderPath}/${name.replaceAll('\\', '/')}`,
+    folderPath,
+  )
   if (!success) return tell(t('Erro ao criar pasta: ') + t(error))
   addLog(thread, 'file', 'Pasta criada: {nome}', { nome: name })
   void saveThread(thread)

@@ -45,8 +45,8 @@ export const processChatAICmd = async ({ thread, signal }: Turn, reply: ChatMess
   if (since.filter(one => one.isWorkspaceContext).length >= MOST_READS || room <= 0) return false
   const place = pathIn(folderPath, path)
   const file = isInside(folderPath, place)
-    ? await window.workspace.readFile(place)
-    : { type: 'error' as const, error: 'este arquivo fica fora da pasta vinculada.' }
+    ? await window.workspace.readFile(place, folderPath)
+    : { type: 'error' as const, error: 'isto fica fora da pasta vinculada.' }
   if (signal.aborted) return false
   if (file.type === 'text') {
     thread.messages.push(

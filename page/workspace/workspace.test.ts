@@ -72,7 +72,7 @@ test.each([
 ])('a model that asks for %s reads %s', async (path, read) => {
   const { readFile, reply, thread } = asks(path)
   expect(await reply()).toBe(!!read)
-  expect(readFile.mock.calls).toEqual(read ? [[read]] : [])
+  expect(readFile.mock.calls).toEqual(read ? [[read, '/site']] : [])
   if (!read) expect(thread.messages.at(-1)?.content).toContain('fora da pasta vinculada')
 })
 
