@@ -1,5 +1,5 @@
 import { homedir } from 'node:os'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import type { EngineHost } from '../common/coding'
 import type { VelmoraCode, VelmoraDesktop } from '../common/desktop'
 import { version } from '../package.json'
@@ -55,8 +55,11 @@ const start = async () => {
 
   const pickFolder = async () => {
     const picked = await window.pickFolder()
-    if (picked) folders.add(picked)
-    return picked
+    if (!picked) return null
+    // Some systems end it with a "/".
+    const folder = resolve(picked)
+    folders.add(folder)
+    return folder
   }
 
   const velmoraDesktop: VelmoraDesktop = {

@@ -53,7 +53,8 @@ const question = () => api.asked.filter(({ body }) => body.stream).at(-1)!
 
 test('a linked folder is shown, read by the model and written to', async () => {
   await newThread(page, 'Site da padaria')
-  computer.picks(project)
+  // As the dialogs of some systems print it.
+  computer.picks(`${project}/`)
   await page.getByRole('button', { name: 'Adicionar pasta' }).click()
   const panel = page.locator('#workspacePanelContent')
   await panel.getByText('início.md').waitFor()
