@@ -1,6 +1,7 @@
 import type { Picture } from '../../../common/mcp/result'
 import { showStored } from '../../documents/sent-files'
 import { keepBytes } from '../../documents/store'
+import { openDialog } from '../../kernel/dialog'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html } from '../../kernel/markup'
@@ -28,10 +29,13 @@ export const keepPictures = async (pictures: Picture[]): Promise<string[]> => {
   return keys.filter(key => key !== null)
 }
 
-const open = async (key: string) => {
-  const bytes = await fileStorage.getFile(key)
-  if (bytes) window.open(URL.createObjectURL(bytes), '_blank', 'noopener')
-}
+/** Shows a picture as large as the window has room for it. */
+const open = (key: string) =>
+  openDialog({
+    title: t('Imagem do resultado'),
+    look: 'mcp-picture',
+    body: () => html`<img alt="imagem do resultado" ${showStored(key)}>`,
+  })
 
 const save = async (key: string) => {
   const thread = activeThread()
