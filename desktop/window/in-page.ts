@@ -88,7 +88,8 @@ export const putBridges = (bridges: Record<string, Described>, leave: string) =>
   addEventListener('auxclick', follow)
   // The browser's own help, windows, history, downloads and so on: the page gets their keys first.
   addEventListener('keydown', event => {
-    const { key, ctrlKey, metaKey } = event
-    if (key === 'F1' || ((ctrlKey || metaKey) && /^[nthjuos]$/i.test(key))) event.preventDefault()
+    const { key, ctrlKey, metaKey, shiftKey } = event
+    const pressed = `${ctrlKey || metaKey ? 'Ctrl+' : ''}${shiftKey ? 'Shift+' : ''}${key}`
+    if (/^(F1|Shift\+Escape|Ctrl\+Shift\+Delete|Ctrl\+(Shift\+)?[nthjuos])$/i.test(pressed)) event.preventDefault()
   })
 }
