@@ -32,6 +32,8 @@ export const promptPaths = (thread: Thread) => {
 export const sentPaths = (message: ChatMessage) => {
   const tag = (ref: PathRef) =>
     html`<span class="chip" title=${ref.path}>${pictureOf(ref)}<span class="cut">${ref.label}</span></span>`
-  return html`<div class="path-refs">${(message.pathRefs as PathRef[]).map(tag)}</div>
-    ${message.attachedFiles ? sentFiles(message) : message.content || nothing}`
+  const { attachedFiles, content } = message
+  const rest = attachedFiles ? sentFiles(message) : content ? html`<div>${content}</div>` : nothing
+  // On one line: the bubble keeps white space.
+  return html`<div class="path-refs">${(message.pathRefs as PathRef[]).map(tag)}</div>${rest}`
 }
