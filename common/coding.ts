@@ -52,6 +52,8 @@ export interface EngineSession {
   turno: number
   /** Permissions and questions that still wait for the person, as they were asked. */
   waiting: EngineEvent[]
+  /** What the model is saying: all of each part so far, as one piece. */
+  saying: EngineEvent[]
 }
 
 /** A message of a session, its oldest first. */
@@ -60,6 +62,8 @@ export interface EngineMessage {
   content: { type: 'text'; text: string }[]
   /** On the last answer of a turn that has ended; on none while a turn runs. */
   time?: { completed: number }
+  /** On the last message of a turn that failed: why. */
+  error?: EngineError
 }
 
 /** A text that the page translates, and what fills its `{places}`. */
@@ -162,6 +166,9 @@ export interface EngineQuestion extends OfTurn {
     custom: boolean
   }[]
 }
+
+/** Characters that a step keeps of a text. The messages have all of it. */
+export const STEP_TEXT = 4000
 
 /** One step of a session, as its trajectory keeps it. `n` counts through the session, `turno` its turns. */
 export type TrajectoryEntry = { turno: number; n: number } & (

@@ -177,6 +177,20 @@ test('a page that comes back finds its agent at work, before the service answers
   expect(prompts().at(-1)).toBe('Depois disso, descanse')
 })
 
+test('a reply that is being written stands there from its beginning after a reload', async () => {
+  plans.Conte = [({ say }) => say('Era uma vez ')]
+  await ask('Conte')
+  await said('Era uma vez').waitFor()
+  await page.reload()
+  await said('Era uma vez').waitFor()
+  const story = api.asked.at(-1)!
+  story.say('uma loja')
+  await said('Era uma vez uma loja').waitFor()
+  story.end()
+  await idle()
+  expect(await said('Era uma vez uma loja').count()).toBe(1)
+})
+
 test('a page that missed the end of a turn asks the engine for it', async () => {
   const answer = later(says('Acabei faz tempo.'))
   plans.Demore = [answer]
@@ -191,16 +205,33 @@ test('a page that missed the end of a turn asks the engine for it', async () => 
       const isAnswer = (said: string) => !said.includes('velmoraCode.onEvent')
       line.take = all ? whole : piece => whole(piece.split('\n').filter(isAnswer).join('\n'))
     }, all)
-  await hears(false)
-  answer.now()
-  await expect
-    .poll(() => page.evaluate(async () => (await window.velmoraCode!.status()).sessions.some(({ running }) => running)))
-    .toBe(false)
-  await hears(true)
-  expect(await page.locator('#codeTrabalhando').count()).toBe(1)
-  await page.evaluate(() => dispatchEvent(new Event('focus')))
+  const misses = async (end: { now(): void }) => {
+    await hears(false)
+    end.now()
+    await expect
+      .poll(() =>
+        page.evaluate(async () => (await window.velmoraCode!.status()).sessions.some(({ running }) => running)),
+      )
+      .toBe(false)
+    await hears(true)
+    expect(await page.locator('#codeTrabalhando').count()).toBe(1)
+    await page.evaluate(() => dispatchEvent(new Event('focus')))
+  }
+  await misses(answer)
   await said('Acabei faz tempo.').waitFor()
   await idle()
+
+  const refusal = later(asked => asked.refuse(400, { error: { message: 'context length exceeded' } }))
+  plans.Falhe = [refusal]
+  await ask('Falhe')
+  await page.locator('#codeTrabalhando').waitFor()
+  await misses(refusal)
+  await page.locator('.trouble', { hasText: 'passou do tamanho' }).waitFor()
+  await idle()
+  // The model gets the next prompt together with this one.
+  delete plans.Falhe
+  // No other turn's answer stands in for the one that never came.
+  expect(await said('Acabei faz tempo.').count()).toBe(1)
 })
 
 test('whoever’s model API refuses reads what helps', async () => {
@@ -216,6 +247,9 @@ test('whoever’s model API refuses reads what helps', async () => {
     await page.locator('.trouble', { hasText: text }).waitFor()
     await idle()
   }
+  await page.reload()
+  for (const text of Object.values(helps)) await page.locator('.trouble', { hasText: text }).last().waitFor()
+  await page.getByText('Pronto — nuvem · modelo-a').waitFor()
 })
 
 test('the model changes at once, and the private channel reaches no service', async () => {

@@ -1,51 +1,22 @@
-import type { CodeProvider, EngineMessage, EngineSession, TrajectoryEntry } from '../../common/coding'
+import type { CodeProvider, EngineSession } from '../../common/coding'
 import { redraw } from '../kernel/markup'
 import { showScreen } from '../kernel/screen'
 import { state } from '../kernel/state'
 import { loadChoices } from './choices'
 import { askEngine } from './engine'
 import { takeEvent } from './events'
+import { historyOf } from './history'
 import { keepLeft, type Left } from './left'
-import { type CodeMessage, isOpen } from './message'
+import { isOpen } from './message'
 import { projectReturns } from './moments'
 import { cloudProvider, localProvider } from './motor'
 import { type CodeProjectState, newProject } from './project'
-import { wordsIn } from './prompt-text'
 import { tellReady } from './session'
-import { newToolLine } from './tool-line'
 import { next } from './turn'
 
 const leave = () => {
   const typed = [...state.codeProjetos].map(([pasta, { texto, fila }]) => [pasta, { texto, fila }])
   keepLeft({ shown: state.view === 'code', pasta: state.codePasta, typed: Object.fromEntries(typed) })
-}
-
-const textOf = ({ content }: EngineMessage) => content.map(({ text }) => text).join('')
-
-/** The conversation as the engine has it. Only the trajectory knows the tools, and only the messages have all of a long text. */
-const historyOf = (messages: EngineMessage[], steps: TrajectoryEntry[], folder: string): CodeMessage[] => {
-  const texts = messages.map(textOf)
-  const whole = (text: string) => texts.find(one => one.startsWith(text)) ?? text
-  const said = (key: string, content: string): CodeMessage => ({
-    tipo: 'fala',
-    textID: `antes:${key}`,
-    content,
-    isStreaming: false,
-  })
-  if (!steps.length) {
-    return messages.flatMap(({ type }, at) => {
-      if (!texts[at].trim()) return []
-      return type === 'user' ? { tipo: 'pedido', texto: wordsIn(texts[at]) } : said(`${at}`, texts[at])
-    })
-  }
-  return steps.flatMap(step => {
-    if (step.tipo === 'input') return { tipo: 'pedido', texto: wordsIn(whole(step.texto)) }
-    if (step.tipo === 'assistant') return said(`${step.n}`, whole(step.texto))
-    if (step.tipo !== 'tool') return []
-    const input = (step.args ?? {}) as Record<string, unknown>
-    const call = { callID: `antes:${step.n}`, tool: step.nome, title: '', input, args: input }
-    return { ...newToolLine(call, folder), estado: step.status === 'ok' ? 'feito' : 'falhou' }
-  })
 }
 
 /** Puts in front what was said before the page came back. Whatever grows since then stands behind it. */
@@ -66,7 +37,7 @@ const recall = async (project: CodeProjectState) => {
   redraw()
 }
 
-const takeUp = ({ id, dir, modelo, running, turno, waiting }: EngineSession, left: Left | null) => {
+const takeUp = ({ id, dir, modelo, running, turno, saying, waiting }: EngineSession, left: Left | null) => {
   const now = Date.now()
   const project = Object.assign(newProject(dir), left?.typed[dir], {
     sessionId: id,
@@ -78,7 +49,7 @@ const takeUp = ({ id, dir, modelo, running, turno, waiting }: EngineSession, lef
     ultimoEvento: now,
   } satisfies Partial<CodeProjectState>)
   state.codeProjetos.set(dir, project)
-  for (const event of waiting) takeEvent(project, event)
+  for (const event of [...saying, ...waiting]) takeEvent(project, event)
   void recall(project).then(() => next(project))
 }
 

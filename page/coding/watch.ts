@@ -2,6 +2,7 @@ import type { EngineMessage } from '../../common/coding'
 import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { askEngine } from './engine'
+import { textOf, trouble } from './history'
 import { type CodeProjectState, isBusy, waitsForPerson } from './project'
 import { checkSession, turnEnded } from './turn'
 
@@ -9,11 +10,21 @@ import { checkSession, turnEnded } from './turn'
 const PERIOD = 30_000
 const CODE_SILENCIO_MAX = 150_000
 
-const textOf = ({ content }: EngineMessage) =>
-  content
-    .map(({ text }) => text)
-    .join('')
-    .trim()
+/** Adds what the page missed of its last turn, which is over. */
+const complete = ({ mensagens, sessionId, turno }: CodeProjectState, messages: EngineMessage[]) => {
+  const turn = mensagens.slice(mensagens.findLastIndex(({ tipo }) => tipo === 'pedido'))
+  const answers = messages.slice(messages.findLastIndex(({ type }) => type === 'user') + 1)
+  const content = answers.map(textOf).at(-1)?.trim()
+  const said = turn.findLast(one => one.tipo === 'fala')
+  // What came of it goes on; otherwise none of it has.
+  if (said?.tipo === 'fala' && content?.startsWith(said.content.trim())) Object.assign(said, { content })
+  else if (content) {
+    mensagens.push({ tipo: 'fala', textID: `reconc:${sessionId}:${turno}`, content, isStreaming: false })
+  }
+  const { error } = messages.at(-1) ?? {}
+  const why = error && trouble(error)
+  if (why && !turn.some(one => one.tipo === 'erro' && one.texto() === why.texto())) mensagens.push(why)
+}
 
 /**
  * Brings a project in step with its engine, which alone knows whether a turn is over: what it said last may have been missed.
@@ -22,22 +33,17 @@ const textOf = ({ content }: EngineMessage) =>
 export const codeReconciliar = async (project: CodeProjectState) => {
   const { sessionId: id, turno } = project
   if (!id || project.phase === 'preparing') return
-  const messages = await askEngine('GET /api/session/{id}/message', { id }).catch(() => null)
-  if (!messages) return checkSession(project)
-  // Another turn may have begun, or another session.
-  if (project.sessionId !== id || project.turno !== turno) return
-  const last = messages.findLast(({ type }) => type === 'assistant')
-  const end = last?.time?.completed
-  if (!last || !end || end < project.turnoInicio) {
-    if (isBusy(project)) project.ultimoEvento = Date.now()
+  const session = (await window.velmoraCode!.status()).sessions.find(one => one.id === id)
+  if (!session) return checkSession(project)
+  const isOver = !session.running && session.turno === turno
+  const messages = isOver && (await askEngine('GET /api/session/{id}/message', { id }).catch(() => null))
+  // It may have heard of the end meanwhile, and begun another turn or another session.
+  if (project.sessionId !== id || project.turno !== turno || project.ended >= turno) return
+  if (!messages) {
+    project.ultimoEvento = Date.now()
     return
   }
-  const content = textOf(last)
-  const turn = project.mensagens.slice(project.mensagens.findLastIndex(({ tipo }) => tipo === 'pedido'))
-  const said = turn.findLast(one => one.tipo === 'fala')
-  // What came of it goes on; otherwise none of it has.
-  if (said?.tipo === 'fala' && content.startsWith(said.content.trim())) Object.assign(said, { content })
-  else if (content) project.mensagens.push({ tipo: 'fala', textID: `reconc-${end}`, content, isStreaming: false })
+  complete(project, messages)
   turnEnded(project, turno)
   redraw()
 }

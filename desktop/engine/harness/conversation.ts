@@ -114,12 +114,13 @@ export const messagesFor = (session: Session, settings: HarnessSettings): object
   for (const [at, entry] of history.entries()) {
     const before = messages.at(-1)!
     if (entry.role === 'assistant') {
-      const { completed, reasoning_content, ...said } = entry
+      const { completed, failure, reasoning_content, ...said } = entry
       messages.push(at > request && reasoning_content ? { ...said, reasoning_content } : said)
     } else if (entry.role === 'user' && before.role === 'user') {
       // The turn between them was stopped before the model had said anything. Some take no two requests in a row.
       before.content = `${before.content}\n\n${entry.content}`
-    } else messages.push({ ...entry })
+    } else if (entry.role === 'user') messages.push({ role: 'user', content: entry.content })
+    else messages.push({ ...entry })
   }
   return messages
 }

@@ -1,4 +1,10 @@
-import type { CodeEngine, CodeStartConfig, EngineEvent, EngineHost } from '../../../common/coding'
+import {
+  type CodeEngine,
+  type CodeStartConfig,
+  type EngineEvent,
+  type EngineHost,
+  STEP_TEXT,
+} from '../../../common/coding'
 import { beginning } from '../../../common/text'
 import { newModels } from '../models'
 import { projectRoutes } from '../project-routes'
@@ -53,7 +59,7 @@ export const newHarness = (servers: ToolServers): CodeEngine => {
       session.running = turn
       session.turno++
       session.history.push({ role: 'user', content: text })
-      session.trajectory.add(session.turno, { tipo: 'input', ts: Date.now(), texto: beginning(text, 4000) })
+      session.trajectory.add(session.turno, { tipo: 'input', ts: Date.now(), texto: beginning(text, STEP_TEXT) })
       const taken = takeTurn(session, engine(), turn)
       turns.add(taken)
       void taken.finally(() => turns.delete(taken))
@@ -131,9 +137,10 @@ export const newHarness = (servers: ToolServers): CodeEngine => {
       cwd: started?.config.cwd ?? null,
       local: !!started?.models.isLocal,
       motor: 'harness',
-      sessions: [...(started?.sessions.values() ?? [])].map(({ id, dir, modelo, running, turno, waiting }) => ({
+      sessions: [...(started?.sessions.values() ?? [])].map(({ id, dir, modelo, running, turno, waiting, saying }) => ({
         ...{ id, dir, modelo, turno, running: !!running },
         waiting: [...waiting.values()].map(({ event }) => event),
+        saying: saying(),
       })),
     }),
     // It can't end by itself.

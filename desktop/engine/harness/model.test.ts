@@ -4,6 +4,7 @@ import { Readable } from 'node:stream'
 import { expect, test } from 'vitest'
 import { newModels } from '../models'
 import { askModel } from './model'
+import { newSession } from './session'
 
 test('a model’s server that answers without end is left, however it does so', async () => {
   const piece = 'x'.repeat(65_536)
@@ -18,12 +19,11 @@ test('a model’s server that answers without end is left, however it does so', 
   const localUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
   const host = { backendUrl: '', deviceToken: async () => null, isPicked: () => true }
   const models = await newModels({ localUrl, ...host }, () => {})
-  const turn = { sessionID: 's', turno: 1 }
   const asking = {
     models,
     provider: null,
     effort: 'high' as const,
-    turn,
+    session: newSession('', 'm'),
     tell() {},
     signal: AbortSignal.timeout(60_000),
   }

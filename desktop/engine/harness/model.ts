@@ -1,7 +1,7 @@
 import type { IncomingMessage } from 'node:http'
 import type { CodeProvider, EngineError, EngineEvent, OfTurn } from '../../../common/coding'
 import { type Models, piecesOf, readText } from '../models'
-import type { ToolCall } from './session'
+import { type Session, type ToolCall, turnOf } from './session'
 import type { HarnessSettings } from './settings'
 
 const MAX_TOKENS = 8192
@@ -87,6 +87,11 @@ const newReading = (turn: OfTurn, tell: (event: EngineEvent) => void) => {
   const part = { ...turn, assistantMessageID: `hmsg-${++calls}` }
   const text = { ...part, textID: 't0' }
   const thought = { ...part, reasoningID: 'r0' }
+  const thinks = (delta: string): EngineEvent => ({
+    type: 'session.next.reasoning.delta',
+    data: { ...thought, delta },
+  })
+  const speaks = (delta: string): EngineEvent => ({ type: 'session.next.text.delta', data: { ...text, delta } })
   const reply: Reply = {
     ...{ content: '', reasoning: '', reasoning_content: '', tool_calls: [] },
     ...{ isFull: false, usage: null, ttft: null },
@@ -126,13 +131,16 @@ const newReading = (turn: OfTurn, tell: (event: EngineEvent) => void) => {
         if (!reply.reasoning) tell({ type: 'session.next.reasoning.started', data: turn })
         reply.reasoning += reasoning
         reply.reasoning_content += delta.reasoning_content ?? ''
-        tell({ type: 'session.next.reasoning.delta', data: { ...thought, delta: reasoning } })
+        tell(thinks(reasoning))
       }
       if (delta.content) {
         reply.content += delta.content
-        tell({ type: 'session.next.text.delta', data: { ...text, delta: delta.content } })
+        tell(speaks(delta.content))
       }
       delta.tool_calls?.forEach(take)
+    },
+    soFar({ reasoning, content } = reply) {
+      return [...(reasoning ? [thinks(reasoning)] : []), ...(content ? [speaks(content)] : [])]
     },
     end() {
       const { reasoning, content } = reply
@@ -163,7 +171,7 @@ interface Asking {
   models: Models
   provider: CodeProvider | null
   effort: HarnessSettings['esforco']
-  turn: OfTurn
+  session: Session
   tell: (event: EngineEvent) => void
   signal: AbortSignal
 }
@@ -171,9 +179,9 @@ interface Asking {
 /** Asks a model. What it said before something failed stands in the reply too, beside the `failure`. */
 export const askModel = async (
   { model, messages, tools }: Question,
-  { models, provider, effort, turn, tell, signal }: Asking,
+  { models, provider, effort, session, tell, signal }: Asking,
 ): Promise<{ reply: Reply; failure?: Error & { code?: string; status?: number } }> => {
-  const { reply, read: take, end } = newReading(turn, tell)
+  const { reply, read: take, soFar, end } = newReading(turnOf(session), tell)
   const body = {
     model,
     messages,
@@ -186,6 +194,7 @@ export const askModel = async (
     if (answer.statusCode! >= 300) throw Object.assign(await refusalIn(answer), { status: answer.statusCode })
     return answer
   }
+  session.saying = soFar
   try {
     const more = {
       ...thinkingFor(provider, effort),
@@ -202,6 +211,7 @@ export const askModel = async (
   } catch (failure) {
     return { reply, failure: failure as Error }
   } finally {
+    session.saying = () => []
     end()
   }
 }

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import type { EngineEvent, EngineMessage, OfTurn } from '../../../common/coding'
+import type { EngineError, EngineEvent, EngineMessage, OfTurn } from '../../../common/coding'
 import { newTrajectory, type Trajectory } from './trajectory'
 
 export interface ToolCall {
@@ -12,7 +12,7 @@ export interface ToolCall {
 
 /** A turn of the conversation, as the model gets it again. */
 export type Entry =
-  | { role: 'user'; content: string }
+  | { role: 'user'; content: string; failure?: EngineError }
   | {
       role: 'assistant'
       content: string
@@ -21,6 +21,7 @@ export type Entry =
       reasoning_content?: string
       /** When its turn ended. */
       completed?: number
+      failure?: EngineError
     }
   | { role: 'tool'; tool_call_id: string; content: string }
 
@@ -38,6 +39,8 @@ export interface Session {
   allowed: Set<string>
   /** Permissions and questions that wait for the person, by their ids. */
   waiting: Map<string, { event: EngineEvent; answer: (answer: unknown) => void }>
+  /** What the model is saying, with all of each part so far. */
+  saying: () => EngineEvent[]
   trajectory: Trajectory
 }
 
@@ -53,6 +56,7 @@ export const newSession = (dir: string, modelo: string): Session => ({
   turno: 0,
   allowed: new Set(),
   waiting: new Map(),
+  saying: () => [],
   trajectory: newTrajectory(),
 })
 
@@ -64,6 +68,7 @@ export const messagesOf = ({ history, running }: Session): EngineMessage[] =>
     if (entry.role === 'tool') return []
     const message: EngineMessage = { type: entry.role, content: [{ type: 'text', text: entry.content }] }
     if (entry.role === 'assistant' && entry.completed && !running) message.time = { completed: entry.completed }
+    if (entry.failure) message.error = entry.failure
     return [message]
   })
 

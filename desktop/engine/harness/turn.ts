@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import type { CodeProvider, EngineError, EngineEvent } from '../../../common/coding'
+import { type CodeProvider, type EngineError, type EngineEvent, STEP_TEXT } from '../../../common/coding'
 import { beginning } from '../../../common/text'
 import type { Models } from '../models'
 import type { ToolServers } from '../servers'
@@ -41,13 +41,14 @@ const work = async (session: Session, engine: Engine, signal: AbortSignal) => {
   const ask = async (tools?: object[], [pause, ...later] = PAUSES): Promise<Reply> => {
     const inicio = Date.now()
     const question = { model: session.modelo, messages: messagesFor(session, settings), tools }
-    const asking = { models, provider, effort: settings.esforco, turn, tell, signal }
+    const asking = { models, provider, effort: settings.esforco, session, tell, signal }
     const { reply, failure } = await askModel(question, asking)
     const { usage, ttft, content } = reply
     const { prompt_tokens = 0, completion_tokens = 0, prompt_tokens_details } = usage ?? {}
     const tokens = { in: prompt_tokens, out: completion_tokens, cache: prompt_tokens_details?.cached_tokens ?? 0 }
     trajectory.add(turno, { tipo: 'modelo', inicio, fim: Date.now(), ttft, ...tokens })
-    if (content.trim()) trajectory.add(turno, { tipo: 'assistant', ts: Date.now(), texto: beginning(content, 4000) })
+    if (content.trim())
+      trajectory.add(turno, { tipo: 'assistant', ts: Date.now(), texto: beginning(content, STEP_TEXT) })
     if (!failure) return reply
     // The person has read none of it, so they read nothing twice.
     if (pause && !content && isLost(failure) && !signal.aborted) {
@@ -103,7 +104,11 @@ export const takeTurn = async (session: Session, engine: Engine, turn: AbortCont
   } catch (failure) {
     const { message, words } = failure as EngineError
     const error = turn.signal.aborted ? { message: INTERRUPTED } : { message, words }
-    if (!turn.signal.aborted) tell({ type: 'session.error', data: { ...told, error } })
+    if (!turn.signal.aborted) {
+      const last = session.history.findLast(entry => entry.role !== 'tool')
+      if (last) last.failure = error
+      tell({ type: 'session.error', data: { ...told, error } })
+    }
     tell({ type: 'session.next.step.failed', data: { ...told, error } })
   }
   session.running = null

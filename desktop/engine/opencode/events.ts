@@ -72,6 +72,19 @@ const takeTool = (session: OutsideSession, { tool = '', callID = '', state }: Pa
   }
 }
 
+/** A piece of a part that is being written. */
+const pieceOf = (session: OutsideSession, id: string, delta: string): EngineEvent => {
+  const { kind, messageID } = session.parts.get(id)!
+  const named = { ...turnOf(session), assistantMessageID: messageID, delta }
+  return kind === 'text'
+    ? { type: 'session.next.text.delta', data: { ...named, textID: id } }
+    : { type: 'session.next.reasoning.delta', data: { ...named, reasoningID: id } }
+}
+
+/** What the model is saying, with all of each part so far. */
+export const sayingOf = (session: OutsideSession) =>
+  [...session.parts].flatMap(([id, { text }]) => (text ? pieceOf(session, id, text) : []))
+
 /** Tells in the words of both engines what the outside program says of a session's answer. */
 export const translate = (session: OutsideSession, type: string, said: Said, tell: Tell) => {
   const { info, part, partID = '', delta, error, status } = said
@@ -88,9 +101,7 @@ export const translate = (session: OutsideSession, type: string, said: Said, tel
     const open = session.parts.get(partID)
     if (!open) return
     open.text += delta
-    const named = { ...turnOf(session), assistantMessageID: open.messageID, delta }
-    if (open.kind === 'text') tell({ type: 'session.next.text.delta', data: { ...named, textID: partID } })
-    else tell({ type: 'session.next.reasoning.delta', data: { ...named, reasoningID: partID } })
+    tell(pieceOf(session, partID, delta))
   } else if (type === 'session.status' && status?.type === 'retry') {
     const error = { message: status.message ?? '' }
     tell({ type: 'session.next.retried', data: { ...turnOf(session), error } })
@@ -111,6 +122,7 @@ export const endTurn = (session: OutsideSession, tell: Tell) => {
     tell({ type: 'session.next.tool.failed', data: { ...turn, callID, error } })
   }
   if (session.failure) tell({ type: 'session.next.step.failed', data: { ...turn, error } })
+  if (error !== INTERRUPTED) for (const id of session.questions) session.failures.set(id, error)
   Object.assign(session, { state: 'idle', failure: null })
   for (const of of [session.calls, session.waiting, session.questions, session.answers]) of.clear()
   tell({ type: 'session.idle', data: turn })

@@ -8,6 +8,7 @@ import type { ToolServers } from '../servers'
 import { checkFolder, failure, standardModel } from '../start'
 import { waysTo } from '../started'
 import { PROVIDER } from './config'
+import { sayingOf } from './events'
 import { findPlugins } from './plugins'
 import { type Running, runOpencode } from './running'
 import { newSession, type OutsideSession } from './session'
@@ -32,21 +33,26 @@ interface Started extends Running {
 }
 
 interface Message {
-  info: { role: 'user' | 'assistant'; time: { created: number; completed?: number } }
+  info: { id: string; role: 'user' | 'assistant'; time: { created: number; completed?: number } }
   parts: { type: string; text?: string; synthetic?: boolean }[]
 }
 
 /** What the person and the agent said. Only the last answer of a turn has its end, and none while one runs. */
-const messagesOf = (messages: Message[], isRunning: boolean): EngineMessage[] =>
-  messages.map(({ info: { role, time }, parts }, at) => {
+const messagesOf = (messages: Message[], isRunning: boolean, failures: OutsideSession['failures']): EngineMessage[] => {
+  let question = ''
+  return messages.map(({ info: { id, role, time }, parts }, at) => {
+    if (role === 'user') question = id
     const texts = parts.filter(({ type, text, synthetic }) => type === 'text' && text && !synthetic)
-    const isLast = role === 'assistant' && messages[at + 1]?.info.role !== 'assistant'
+    const isLast = messages[at + 1]?.info.role !== 'assistant'
+    const isAnswered = isLast && role === 'assistant' && !isRunning
     return {
       type: role,
       content: texts.map(({ text }) => ({ type: 'text', text: text! })),
-      ...(isLast && !isRunning && { time: { completed: time.completed ?? time.created } }),
+      ...(isAnswered && { time: { completed: time.completed ?? time.created } }),
+      ...(isLast && failures.has(question) && { error: failures.get(question) }),
     }
   })
+}
 
 /** The outside program `opencode`, for those who have it, in the form of our own engine. */
 export const newOpencode = (servers: ToolServers): CodeEngine => {
@@ -101,8 +107,8 @@ export const newOpencode = (servers: ToolServers): CodeEngine => {
       return done
     },
     async 'GET /api/session/{id}/message'({ id }) {
-      const { dir, state } = sessionOf(id)
-      return messagesOf(await engine().client.ask('GET', `/session/${id}/message`, dir), state !== 'idle')
+      const { dir, state, failures } = sessionOf(id)
+      return messagesOf(await engine().client.ask('GET', `/session/${id}/message`, dir), state !== 'idle', failures)
     },
     async 'POST /api/session/{id}/permission/{request}/reply'({ id, request, body }) {
       await engine().answerPermission(sessionOf(id), request, body.reply)
@@ -179,9 +185,9 @@ export const newOpencode = (servers: ToolServers): CodeEngine => {
       cwd: started?.config.cwd ?? null,
       local: !!started?.config.localUrl,
       motor: 'opencode',
-      sessions: [...(started?.sessions.values() ?? [])].map(({ id, dir, modelo, turno, state, waiting }) => ({
-        ...{ id, dir, modelo, turno, running: state !== 'idle' },
-        waiting: [...waiting.values()],
+      sessions: [...(started?.sessions.values() ?? [])].map(session => ({
+        ...{ id: session.id, dir: session.dir, modelo: session.modelo, turno: session.turno },
+        ...{ running: session.state !== 'idle', waiting: [...session.waiting.values()], saying: sayingOf(session) },
       })),
     }),
     onMorte(callback) {

@@ -10,6 +10,8 @@ export interface OutsideSession {
   state: 'idle' | 'sent' | 'busy'
   /** Why the turn will have failed once it ends. */
   failure: EngineError | null
+  /** Why earlier turns failed, by the ids of their questions. */
+  failures: Map<string, EngineError>
   /** What the person allowed for as long as the session lives. */
   allowed: Set<string>
   /** Permissions and questions that wait for the person, by their ids. */
@@ -27,7 +29,7 @@ export interface OutsideSession {
 export const newSession = (id: string, dir: string, modelo: string): OutsideSession => ({
   ...{ id, dir, modelo, turno: 0, state: 'idle', failure: null },
   ...{ allowed: new Set(), waiting: new Map(), parts: new Map(), calls: new Set() },
-  ...{ asked: new Set(), questions: new Set(), answers: new Set() },
+  ...{ asked: new Set(), questions: new Set(), answers: new Set(), failures: new Map() },
 })
 
 export const turnOf = ({ id, turno }: OutsideSession): OfTurn => ({ sessionID: id, turno })
