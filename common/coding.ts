@@ -113,6 +113,8 @@ export type EngineEvent =
   | Told<'session.next.tool.success', OfTurn & { callID: string }>
   | Told<'session.next.tool.failed', OfTurn & { callID: string; error: EngineError }>
   | Told<'session.next.permission.asked', EnginePermissionRequest>
+  /** The agent may no longer do what it asked for, so the engine has refused it. */
+  | Told<'session.next.permission.withdrawn', OfTurn & { id: string }>
   | Told<'question.v2.asked', EngineQuestion>
   /** The model's API refused, and the engine tries again by itself. That is no progress. */
   | Told<'session.next.retried', OfTurn & { error: EngineError }>

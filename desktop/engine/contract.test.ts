@@ -233,6 +233,17 @@ describe.each(kinds)('$name', { timeout: 60_000 }, ({ make, write, run, ask: que
     await next('session.idle')
     expect([existsSync(join(folder, 'lido.txt')), existsSync(join(folder, 'rodado.txt'))]).toEqual([false, false])
 
+    // What was asked before nobody can allow any more.
+    await setAccess('workspace')
+    script = [calls(write(join(folder, 'tarde.txt'), 'x'))]
+    await prompt('Escreva')
+    const { id } = await next('session.next.permission.asked')
+    await setAccess('readonly')
+    expect(await next('session.next.permission.withdrawn')).toMatchObject({ id })
+    await engine.request('POST', `/api/session/${session}/permission/${id}/reply`, { reply: 'once' })
+    await next('session.idle')
+    expect(existsSync(join(folder, 'tarde.txt'))).toBe(false)
+
     await setAccess('full')
     script = [calls(run('touch livre.txt'))]
     await prompt('Agora pode')

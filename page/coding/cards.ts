@@ -57,8 +57,11 @@ const changeView = (change: string) =>
 const answered = (text: string) => html`<p class="answered"><span>Você respondeu:</span> <b>${text}</b></p>`
 const expired = html`<p class="answered">O turno terminou antes da resposta.</p>`
 
-const permissionEnd = ({ respondida }: PermissionCard) =>
-  respondida ? answered(respondida === 'auto' ? t('aprovado (auto)') : t(REPLIES[respondida])) : expired
+const permissionEnd = ({ respondida }: PermissionCard) => {
+  if (!respondida) return expired
+  if (respondida === 'acesso') return html`<p class="answered">Recusado: o agente não pode mais fazer isto.</p>`
+  return answered(respondida === 'auto' ? t('aprovado (auto)') : t(REPLIES[respondida]))
+}
 
 export const permissionCard = (project: CodeProjectState, card: PermissionCard) => {
   const [title, target] = askedOf(card.pedido)

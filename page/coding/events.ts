@@ -83,6 +83,11 @@ export const takeEvent = (project: CodeProjectState, { type, data }: EngineEvent
         mensagens.push({ tipo: 'permissao', pedido: data })
       }
       break
+    case 'session.next.permission.withdrawn': {
+      const card = mensagens.findLast(one => one.tipo === 'permissao' && one.pedido.id === data.id)
+      if (card?.tipo === 'permissao') card.respondida = 'acesso'
+      break
+    }
     case 'question.v2.asked':
       if (data.questions.length && !mensagens.some(one => one.tipo === 'pergunta' && one.pedido.id === data.id)) {
         const { questions } = data

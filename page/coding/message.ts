@@ -18,8 +18,8 @@ export interface ToolLine {
 export interface PermissionCard {
   tipo: 'permissao'
   pedido: EnginePermissionRequest
-  /** What was answered; absent while it is open. */
-  respondida?: 'once' | 'always' | 'reject' | 'auto'
+  /** What was answered; absent while it is open. `acesso`: the person has since taken that from the agent altogether. */
+  respondida?: 'once' | 'always' | 'reject' | 'auto' | 'acesso'
   /** Its turn ended before anybody answered. */
   expirou?: true
 }

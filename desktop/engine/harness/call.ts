@@ -63,7 +63,8 @@ export const callTool = async (
     data: { ...turn, error: { message } },
   })
 
-  const tool = toolsFor(settings, servers, models.isLocal).get(name)
+  const toolNow = () => toolsFor(settings, servers, models.isLocal).get(name)
+  const tool = toolNow()
   if (!tool) {
     const text = `Ferramenta desconhecida: ${name}. Use apenas as ferramentas disponíveis.`
     tell(failed(text))
@@ -93,7 +94,8 @@ export const callTool = async (
     }
     const problem = problemIn(tool, given)
     if (problem) throw new Error(`${problem}, e nada foi executado.`)
-    if (!(await isAllowed(tool, given, job))) {
+    // Settings may change while the person is asked.
+    if (!(await isAllowed(tool, given, job)) || !toolNow()) {
       note('recusado', '')
       tell(failed('recusado pela pessoa'))
       return 'O usuário RECUSOU executar esta ferramenta. Continue a tarefa sem ela, sem repetir a mesma chamada.'

@@ -14,6 +14,7 @@ import { checkFolder, standardModel } from '../start'
 import { waysTo } from '../started'
 import { messagesOf, newSession, type Session, turnOf } from './session'
 import { accessFrom, effortFrom, newSettings, PLUGINS, presetFrom, setPlugins } from './settings'
+import { toolsFor } from './tools'
 import { REFUSED } from './tools/question'
 import { statsOf } from './trajectory'
 import { type Engine, takeTurn } from './turn'
@@ -36,6 +37,19 @@ export const newHarness = (servers: ToolServers): CodeEngine => {
   const answerTo = (id: string, request: string, answer: unknown) => {
     sessionOf(id).waiting.get(request)?.answer(answer)
     return { ok: true as const }
+  }
+
+  /** After a change of settings: what the agent may not do any more, nobody can allow. */
+  const refuseWithdrawn = () => {
+    const { sessions, models } = engine()
+    const offered = toolsFor(settings, servers, models.isLocal)
+    for (const session of sessions.values()) {
+      for (const [id, { event, answer }] of session.waiting) {
+        if (event.type !== 'session.next.permission.asked' || offered.has(event.data.action)) continue
+        answer('reject')
+        tell({ type: 'session.next.permission.withdrawn', data: { ...turnOf(session), id } })
+      }
+    }
   }
 
   const route = newRouter({
@@ -88,11 +102,20 @@ export const newHarness = (servers: ToolServers): CodeEngine => {
       const entradas = session?.trajectory.entries ?? []
       return { entradas, stats: session ? statsOf(entradas) : null }
     },
-    'POST /api/access': ({ body }) => ({ ok: true, acesso: (settings.acesso = accessFrom(body.mode)) }),
+    'POST /api/access'({ body }) {
+      settings.acesso = accessFrom(body.mode)
+      refuseWithdrawn()
+      return { ok: true, acesso: settings.acesso }
+    },
     'POST /api/effort': ({ body }) => ({ ok: true, effort: (settings.esforco = effortFrom(body.effort)) }),
-    'POST /api/preset': ({ body }) => ({ ok: true, preset: (settings.preset = presetFrom(body.preset)) }),
+    'POST /api/preset'({ body }) {
+      settings.preset = presetFrom(body.preset)
+      refuseWithdrawn()
+      return { ok: true, preset: settings.preset }
+    },
     'POST /api/plugins'({ body }) {
       setPlugins(settings, body)
+      refuseWithdrawn()
       return { ok: true }
     },
     'GET /api/plugins': () => ({

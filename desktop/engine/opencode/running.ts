@@ -10,7 +10,7 @@ import { CHANGING, environmentFor, rulesFor } from './config'
 import { endTurn, INTERRUPTED, translate } from './events'
 import { startServer } from './program'
 import { type Heard, keepListening, newClient } from './server'
-import type { OutsideSession } from './session'
+import { type OutsideSession, turnOf } from './session'
 
 const REFUSED = 'A pessoa RECUSOU isto. Continue a tarefa sem esta chamada, sem repeti-la.'
 
@@ -76,6 +76,17 @@ export const runOpencode = async (
     tell(event)
   }
 
+  /** What a session has asked for and may no longer do, nobody can allow. */
+  const refuseChanging = (session: OutsideSession) =>
+    [...session.waiting.keys()]
+      .filter(id => CHANGING.includes(asked.get(id)?.permission ?? ''))
+      .map(id => {
+        session.waiting.delete(id)
+        asked.delete(id)
+        tell({ type: 'session.next.permission.withdrawn', data: { ...turnOf(session), id } })
+        return reply(session, id, 'reject')
+      })
+
   const hear = ({ type, properties = {} }: Heard) => {
     const { sessionID = '', info, status } = properties
     if (type === 'session.created' && info?.parentID) {
@@ -138,10 +149,12 @@ export const runOpencode = async (
     rules: () => rulesFor(access, models.isLocal),
     async setAccess(mode: AccessMode) {
       access = mode
+      const withdrawn = mode === 'readonly' ? [...sessions.values()].flatMap(refuseChanging) : []
       const permission = rulesFor(mode, models.isLocal)
-      await Promise.all(
-        [...sessions.values()].map(({ id, dir }) => client.ask('PATCH', `/session/${id}`, dir, { permission })),
-      )
+      await Promise.all([
+        ...withdrawn,
+        ...[...sessions.values()].map(({ id, dir }) => client.ask('PATCH', `/session/${id}`, dir, { permission })),
+      ])
     },
     async interrupt(session: OutsideSession) {
       const { turno } = session
