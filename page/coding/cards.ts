@@ -54,6 +54,12 @@ const changeView = (change: string) =>
     undisguised(change).match(/^(.).*(?:\n\1.*)*/gm) ?? []
   ).map(piece => html`<span class=${KINDS[piece[0]] ?? ''}>${piece}</span>`)}</pre>`
 
+/** How many lines come and go: a long file shows only some at a time. */
+const countOf = (change: string) => {
+  const [plus, minus] = [/^\+/gm, /^-/gm].map(sign => change.match(sign)?.length ?? 0)
+  return html`<span class="count"><i class="plus">+${plus}</i> <i class="minus">−${minus}</i></span>`
+}
+
 const answered = (text: string) => html`<p class="answered"><span>Você respondeu:</span> <b>${text}</b></p>`
 const expired = html`<p class="answered">O turno terminou antes da resposta.</p>`
 
@@ -65,14 +71,16 @@ const permissionEnd = ({ respondida }: PermissionCard) => {
 
 export const permissionCard = (project: CodeProjectState, card: PermissionCard) => {
   const [title, target] = askedOf(card.pedido)
+  const { change, replaces } = card.pedido
   const asks = isOpen(card)
   const button = (reply: Reply, look = '') =>
     html`<button class="btn small ${look}" @click=${() => codeResponderPermissao(project, card, reply)}>${t(REPLIES[reply])}</button>`
   return html`<section class="chat-card ${asks ? 'asks-you' : ''}">
-    <header>${icon('shield')}<strong>${title}</strong></header>
+    <header>${icon('shield')}<strong>${title}</strong>${asks && change && !replaces ? countOf(change) : nothing}</header>
     <div class="chat-card-body">
       ${target ? html`<pre>${undisguised(target)}</pre>` : nothing}
-      ${asks && card.pedido.change ? changeView(card.pedido.change) : nothing} ${asks ? nothing : permissionEnd(card)}
+      ${asks && replaces ? html`<p class="loses">${t(replaces.text, replaces.values)}</p>` : nothing}
+      ${asks && change ? changeView(change) : nothing} ${asks ? nothing : permissionEnd(card)}
     </div>
     ${
       // On a colleague's project only they can answer.

@@ -21,9 +21,10 @@ export const argumentsOf = ({ function: { arguments: written } }: ToolCall): Arg
 }
 
 /** Asks the person where they want to be asked. */
-const isAllowed = async (tool: Tool, given: Arguments, { session, settings, tell, signal }: Job) => {
+const isAllowed = async (tool: Tool, given: Arguments, job: Job) => {
+  const { session, settings, tell, signal } = job
   if (!tool.asks || settings.acesso === 'full' || session.allowed.has(tool.key)) return true
-  const { words, target, change } = tool.asks(given)
+  const { words, target, change, replaces } = await tool.asks(given, job)
   const data = {
     id: newId('perm'),
     ...turnOf(session),
@@ -33,6 +34,7 @@ const isAllowed = async (tool: Tool, given: Arguments, { session, settings, tell
     action: tool.name,
     resources: target ? [beginning(target, 200)] : [],
     change,
+    replaces,
     source: tool.source,
   }
   const reply = await waitForPerson(session, { type: 'session.next.permission.asked', data }, tell, signal)

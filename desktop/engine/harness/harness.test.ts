@@ -86,6 +86,19 @@ test('a call that was cut at the model’s limit changes nothing, and the model 
   expect(events.map(({ type }) => type)).not.toContain('session.next.permission.asked')
 })
 
+test('whoever is asked about a write sees what the file loses', async () => {
+  writeFileSync(join(folder, 'longo.txt'), 'linha\n'.repeat(10_000))
+  writeFileSync(join(folder, 'foto.png'), Buffer.alloc(3 * 1024 * 1024))
+  const write = (filePath: string) => calls(['write_file', { filePath, content: 'curto' }])
+  script = ['longo.txt', 'foto.png', 'novo.txt'].map(write)
+  const asked = await turn('Escreva', ...Array(3).fill(['permission', { reply: 'reject' }]))
+  expect(asked).toMatchObject([
+    { change: `${'-linha\n'.repeat(10_000)}+curto` },
+    { change: '+curto', replaces: { values: { tamanho: '3 MB' } } },
+    { change: '+curto' },
+  ])
+})
+
 test('calls may have any numbers, and come in pieces', async () => {
   const piece = (index: number, text: string, more = {}) => ({ index, ...more, function: { ...more, arguments: text } })
   script = [

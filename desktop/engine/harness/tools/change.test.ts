@@ -5,5 +5,11 @@ test.each([
   ['a new file', '', 'um\ndois\n', '+um\n+dois'],
   ['a line between others', 'a\num\nb', 'a\ndois\nb', ' a\n-um\n+dois\n b'],
   ['a line that comes once more', 'a\na', 'a\na\na', ' a\n a\n+a'],
+  [
+    'a line far down',
+    '1\n2\n3\n4\na\n5\n6\n7\n8',
+    '1\n2\n3\n4\nb\n5\n6\n7\n8',
+    '@@ … @@\n 2\n 3\n 4\n-a\n+b\n 5\n 6\n 7',
+  ],
   ['what goes', 'a\nb', '', '-a\n-b'],
 ])('%s', (_, before, after, change) => expect(changeOf(before, after)).toBe(change))

@@ -1,6 +1,9 @@
 const linesOf = (text: string) => (text ? text.replace(/\n$/, '').split('\n') : [])
 
-/** What a text becomes, as a diff shows it. The lines that both begin and end with stand there once. */
+/** Unchanged lines that are shown on each side of a change. */
+const AROUND = 3
+
+/** What a text becomes, as a diff shows it. Of the lines that both begin and end with, the nearest stand there once. */
 export const changeOf = (before: string, after: string) => {
   const [old, next] = [linesOf(before), linesOf(after)]
   const least = Math.min(old.length, next.length)
@@ -9,10 +12,12 @@ export const changeOf = (before: string, after: string) => {
   let end = 0
   while (end < least - start && old.at(-1 - end) === next.at(-1 - end)) end++
   const signed = (sign: string, lines: string[]) => lines.map(line => sign + line)
+  const from = Math.max(0, start - AROUND)
   return [
-    ...signed(' ', old.slice(0, start)),
+    ...(from ? ['@@ … @@'] : []),
+    ...signed(' ', old.slice(from, start)),
     ...signed('-', old.slice(start, old.length - end)),
     ...signed('+', next.slice(start, next.length - end)),
-    ...signed(' ', old.slice(old.length - end)),
+    ...signed(' ', old.slice(old.length - end).slice(0, AROUND)),
   ].join('\n')
 }

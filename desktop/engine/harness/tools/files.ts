@@ -1,5 +1,7 @@
+import { stat } from 'node:fs/promises'
+import type { ProjectFile, Words } from '../../../../common/coding'
 import { beginning } from '../../../../common/text'
-import { listFolder, readText, readWhole, writeWhole } from '../../project'
+import { listFolder, placeIn, readText, readWhole, writeWhole } from '../../project'
 import { changeOf } from './change'
 import { LONGEST, nativeTool, text } from './tool'
 
@@ -22,6 +24,25 @@ export const readFile = nativeTool<{ filePath: string }>({
   },
 })
 
+/** Characters of a file that a person sees go. */
+const SHOWN = 1024 * 1024
+
+/** What a file holds before it is written; nothing where there is none yet. */
+const presentText = (project: string, path: string): Promise<ProjectFile> =>
+  readText(project, path, SHOWN).catch(error => {
+    if (error.code === 'ENOENT') return { raw: '' }
+    throw error
+  })
+
+const lossOf = async (project: string, path: string): Promise<Words> => {
+  const kilobytes = Math.ceil((await stat(placeIn(project, path))).size / 1024)
+  const tamanho = kilobytes < 1024 ? `${kilobytes} KB` : `${Math.round(kilobytes / 1024)} MB`
+  return {
+    text: 'Substitui o que está no arquivo agora: {tamanho}, que não dá para mostrar aqui.',
+    values: { tamanho },
+  }
+}
+
 export const writeFile = nativeTool<{ filePath: string; content: string }>({
   name: 'write_file',
   plugin: 'file-tools',
@@ -31,11 +52,16 @@ export const writeFile = nativeTool<{ filePath: string; content: string }>({
     properties: { filePath, content: text('Contenido completo do arquivo') },
     required: ['filePath', 'content'],
   },
-  asks: ({ filePath, content }) => ({
-    words: { text: 'Escrever o arquivo {alvo}', values: { alvo: filePath } },
-    target: filePath,
-    change: changeOf('', content),
-  }),
+  async asks({ filePath, content }, { session }) {
+    const { raw, readOnly } = await presentText(session.dir, filePath)
+    const isShown = readOnly !== 'binary' && readOnly !== 'cut'
+    return {
+      words: { text: 'Escrever o arquivo {alvo}', values: { alvo: filePath } },
+      target: filePath,
+      change: changeOf(isShown ? raw : '', content),
+      replaces: isShown ? undefined : await lossOf(session.dir, filePath),
+    }
+  },
   async run({ filePath, content }, { session }) {
     await writeWhole(session.dir, filePath, content)
     return `OK: ${filePath} escrito (${content.length} caracteres).`

@@ -1,4 +1,4 @@
-import type { EngineEvent, Words } from '../../../../common/coding'
+import type { EngineEvent, EnginePermissionRequest, Words } from '../../../../common/coding'
 import type { Models } from '../../models'
 import type { Session } from '../session'
 import type { HarnessSettings, Plugin } from '../settings'
@@ -19,6 +19,9 @@ export interface Job {
   signal: AbortSignal
 }
 
+/** What a person decides about, as `EnginePermissionRequest` has it. */
+type Asking = { words: Words; target: string } & Pick<EnginePermissionRequest, 'change' | 'replaces'>
+
 export type Arguments = Record<string, unknown>
 
 /** Something that a model can do. Its result is a text for the model; a failure becomes one. */
@@ -27,7 +30,7 @@ export interface Tool<Given = Arguments> {
   description: string
   parameters: object
   /** How the person is asked before it runs; nothing for what only looks. */
-  asks?(given: Given): { words: Words; target: string; change?: string }
+  asks?(given: Given, job: Job): Asking | Promise<Asking>
   source: 'native' | 'mcp'
   /** What "always" holds for, as the person's screen knows it. */
   pattern: string
