@@ -269,6 +269,9 @@ export interface ProjectEntry {
   type: 'directory' | 'file'
 }
 
+/** What an engine says of a file that isn't there. */
+export const GONE = 'isto não existe mais nesta pasta.'
+
 export interface ProjectFile {
   raw: string
   /** Why it must not be written back: it would lose something. */

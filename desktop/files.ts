@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { constants } from 'node:fs'
 import { chmod, mkdir, open, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { GONE } from '../common/coding'
 
 /** Folders that hold what was made or downloaded, and by far the most files. */
 export const IGNORED = ['.git', 'node_modules', 'dist', 'win-unpacked', '.vercel']
@@ -10,7 +11,7 @@ export const IGNORED = ['.git', 'node_modules', 'dist', 'win-unpacked', '.vercel
 const READING = constants.O_RDONLY | constants.O_NONBLOCK
 
 const PROBLEMS: Record<string, string> = {
-  ENOENT: 'isto não existe mais nesta pasta.',
+  ENOENT: GONE,
   EACCES: 'você não tem permissão para isto.',
   EPERM: 'você não tem permissão para isto.',
   EROFS: 'este disco só permite leitura.',

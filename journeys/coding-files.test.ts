@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
@@ -38,6 +38,11 @@ const write = async (text: string) => {
   await page.keyboard.type(text)
 }
 const save = () => page.keyboard.press('Control+s')
+/** In the project's terminal, once that is open. */
+const run = async (command: string) => {
+  await page.locator('#codeTermInput').fill(command)
+  await page.keyboard.press('Enter')
+}
 
 beforeAll(async () => {
   api = await startScriptedApi()
@@ -154,10 +159,6 @@ test('a page is shown with its scripts, and served only while somebody looks', a
 
 test('a command runs in the project, is stopped, and can be had again', async () => {
   await button('Terminal desta pasta').click()
-  const run = async (command: string) => {
-    await page.locator('#codeTermInput').fill(command)
-    await page.keyboard.press('Enter')
-  }
   const output = page.locator('#codeTermSaida')
   await run('cat preço.js; git checkout -q .')
   await output.getByText('[concluído]').waitFor()
@@ -173,4 +174,36 @@ test('a command runs in the project, is stopped, and can be had again', async ()
   await page.locator('#codeTermInput').press('ArrowUp')
   await page.locator('#codeTermInput').press('ArrowUp')
   expect(await page.locator('#codeTermInput').inputValue()).toBe('cat preço.js; git checkout -q .')
+})
+
+test('what becomes of an open file is told for as long as it holds, and a deleted one comes back only if somebody asks', async () => {
+  await leaf('leia.md').click()
+  // One letter is taken back at once, however slowly it came.
+  await write('x')
+  const changed = page.getByText('O arquivo mudou enquanto você escrevia.')
+  await run('echo PROVISORIO >leia.md')
+  await changed.waitFor()
+  await run('git checkout -q leia.md')
+  await changed.waitFor({ state: 'detached' })
+  await editor().click()
+  await page.keyboard.press('Control+z')
+  await viewer().getByText('● alterado').waitFor({ state: 'detached' })
+  expect(await editor().innerText()).toMatch(/^# Loja\s*$/)
+
+  await run('rm leia.md')
+  await page.getByText('Este arquivo não existe mais na pasta.').waitFor()
+  await write('Olá')
+  await save()
+  await button('Salvar').waitFor()
+  expect(existsSync(join(shop, 'leia.md'))).toBe(false)
+  await button('Salvar de novo').click()
+  await expect.poll(() => existsSync(join(shop, 'leia.md')) && onDisk('leia.md')).toBe('Olá# Loja\n')
+
+  await page.locator('#codeTreeBusca').fill('página')
+  await leaf('site/a página.html').click()
+  await button('Ver renderizado').click()
+  const shown = viewer().locator('iframe').contentFrame()
+  await shown.getByText('Olá da página').waitFor()
+  await run("echo '<p>Outra página' >'site/a página.html'")
+  await shown.getByText('Outra página').waitFor()
 })

@@ -1,6 +1,6 @@
 import { Text, Transaction } from '@codemirror/state'
 import { EditorView, lineNumbers } from '@codemirror/view'
-import type { ProjectFile } from '../../../common/coding'
+import { GONE, type ProjectFile } from '../../../common/coding'
 import { sure } from '../../kernel/dialog'
 import { t } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
@@ -29,6 +29,8 @@ export interface FileTab extends CodeViewerTab {
   alterado: boolean
   /** What somebody else has made of the file, while the person was writing. */
   novo: ProjectFile | null
+  /** Somebody has deleted the file: what stands here is all that is left of it. */
+  excluido: boolean
   salvando: boolean
   /** What went wrong with it last. */
   erro: (() => string) | null
@@ -67,7 +69,9 @@ const difference = (old: string, now: string) => {
 export const take = (tab: FileTab, file: ProjectFile) => {
   const { lines, ...forma } = linesOf(file.raw)
   const isSameKind = tab.editor && tab.lido?.readOnly === file.readOnly
-  Object.assign(tab, { lido: file, forma, salvo: Text.of(lines), novo: null, erro: null })
+  Object.assign(tab, { lido: file, forma, salvo: Text.of(lines), novo: null, excluido: false, erro: null })
+  // The page that shows is the newest one.
+  if (tab.previa) tab.previa.loads++
   if (isSameKind) {
     const changes = difference(tab.editor!.state.doc.toString(), lines.join('\n'))
     edit(tab.editor!, { changes, annotations: Transaction.addToHistory.of(false) })
@@ -80,26 +84,34 @@ export const take = (tab: FileTab, file: ProjectFile) => {
   redraw()
 }
 
-/** The file was read again. What the person has typed stays, and they hear that it is about an older text. */
-export const receive = (tab: FileTab, file: ProjectFile) => {
-  if (file.raw === tab.lido?.raw && file.readOnly === tab.lido.readOnly) return
-  if (!tab.alterado) return take(tab, file)
-  tab.novo = file
+/**
+ * The file was read again, or is gone. What the person has typed stays, and they hear that it is about an older text, for as
+ * long as that is so.
+ */
+export const receive = (tab: FileTab, file: ProjectFile | null) => {
+  const isKnown = file?.raw === tab.lido?.raw && file?.readOnly === tab.lido?.readOnly
+  if (file && !isKnown && !tab.alterado) return take(tab, file)
+  tab.novo = isKnown ? null : file
+  tab.excluido = !file
   redraw()
 }
+
+const isGone = ({ message }: Error) => message === GONE
 
 /** Reads the file for the person, who hears why it can't be read. */
 export const codeAbaCarregar = async (project: CodeProjectState, tab: FileTab) => {
   try {
     take(tab, await read(project, tab.caminho))
   } catch (error) {
+    if (tab.lido && isGone(error as Error)) return receive(tab, null)
     tab.erro = () => t('Não consegui abrir: ') + saidBy(error as Error)
     redraw()
   }
 }
 
-/** Reads a file that nobody has asked for; null where that doesn't work. */
-export const readQuietly = (project: CodeProjectState, path: string) => read(project, path).catch(() => null)
+/** Reads a file that nobody has asked for: null where there is none, and nothing where it can't be read. */
+export const readQuietly = (project: CodeProjectState, path: string) =>
+  read(project, path).catch(error => (isGone(error) ? null : undefined))
 
 /** Whether what the person typed may go, which only they can say. */
 export const mayDrop = async (tab: FileTab) =>
@@ -112,23 +124,20 @@ export const mayDrop = async (tab: FileTab) =>
     true,
   )
 
-/** Makes the editor's text the file's. One that somebody else has changed meanwhile is only written over if they say so. */
+/** Makes the editor's text the file's. What somebody else has made of that meanwhile is only written over if the person says so. */
 export const codeSalvarArquivo = async (project: CodeProjectState, tab: FileTab, overwrites = false) => {
   const { editor, lido, caminho, forma } = tab
-  if (!editor || !tab.alterado || tab.salvando) return
+  if (!editor || !(tab.alterado || tab.excluido) || tab.salvando) return
   const { doc } = editor.state
   const content = rawOf(forma, doc.toString())
   tab.salvando = true
   tab.erro = null
   redraw()
   try {
-    const now = overwrites ? null : await readQuietly(project, caminho)
-    if (now && now.raw !== lido!.raw) {
-      tab.novo = now
-      return
-    }
+    const now = overwrites ? undefined : await readQuietly(project, caminho)
+    if (now !== undefined && now?.raw !== lido!.raw) return receive(tab, now)
     await askEngine('PUT /api/fs/write/{path}', { path: caminho }, { content }, project.pasta)
-    Object.assign(tab, { lido: { raw: content }, salvo: doc, novo: null, tag: 'salvo' })
+    Object.assign(tab, { lido: { raw: content }, salvo: doc, novo: null, excluido: false, tag: 'salvo' })
     // The page that shows is the one that was saved.
     if (tab.previa) tab.previa.loads++
     compare(tab)

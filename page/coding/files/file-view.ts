@@ -18,11 +18,12 @@ const READ_ONLY: Record<NonNullable<ProjectFile['readOnly']>, string> = {
 
 /** Reads the file again, or loads its preview again. */
 const codeRecarregarArquivo = async (project: CodeProjectState, tab: FileTab) => {
-  if (tab.previa) tab.previa.loads++
-  else if (!(await mayDrop(tab))) return
-  // What was typed stays behind a preview.
-  if (tab.previa && tab.alterado) return redraw()
-  await codeAbaCarregar(project, tab)
+  if (tab.previa && tab.alterado) {
+    // What was typed stays behind it.
+    tab.previa.loads++
+    return redraw()
+  }
+  if (await mayDrop(tab)) await codeAbaCarregar(project, tab)
 }
 
 const save = (project: CodeProjectState, tab: FileTab) => html`
@@ -71,12 +72,22 @@ export const fileHead = (project: CodeProjectState, tab: FileTab) => html`
 
 /** What the person should know before they go on with the text. */
 const notice = (project: CodeProjectState, tab: FileTab) => {
-  const { novo, erro, lido, previa, alterado } = tab
+  const { novo, excluido, erro, lido, previa, alterado } = tab
   if (novo) {
     return html`<div class="notice warns" role="alert">
       <span>O arquivo mudou enquanto você escrevia. O que você digitou continua aqui, e ainda não foi salvo.</span>
       <button class="btn small" @click=${() => codeSalvarArquivo(project, tab, true)}>Salvar por cima</button>
       <button class="btn small" @click=${async () => (await mayDrop(tab)) && take(tab, novo)}>Ver o novo</button>
+    </div>`
+  }
+  if (excluido) {
+    return html`<div class="notice warns" role="alert">
+      <span>Este arquivo não existe mais na pasta. Aqui está como ele era.</span>
+      ${
+        tab.editor && !lido?.readOnly
+          ? html`<button class="btn small" @click=${() => codeSalvarArquivo(project, tab, true)}>Salvar de novo</button>`
+          : nothing
+      }
     </div>`
   }
   if (erro) return html`<div class="notice fails" role="alert"><span>${erro()}</span></div>`

@@ -36,6 +36,7 @@ const newFileTab = (project: CodeProjectState, caminho: string) => {
     salvo: Text.empty,
     alterado: false,
     novo: null,
+    excluido: false,
     salvando: false,
     erro: null,
     previa: null,
@@ -57,13 +58,15 @@ export const codeAbrirArquivo = (project: CodeProjectState, caminho: string) => 
 }
 
 /** Shows the newest text of a file that the agent has worked with. One that can't be read never comes up. */
-const showWork = async (project: CodeProjectState, caminho: string, tag: string) => {
+const showWork = async (project: CodeProjectState, caminho: string, escreve: boolean) => {
   const file = await readQuietly(project, caminho)
   if (!file) return
   const tab = tabOf(project, caminho) ?? newFileTab(project, caminho)
   if (!project.abas.includes(tab)) project.abas.push(tab)
-  tab.tag = tag
+  tab.tag = escreve ? 'alterado pelo agente' : 'lido pelo agente'
   receive(tab, file)
+  // A page that shows may be made of this file too.
+  if (escreve) for (const { previa } of fileTabs(project)) if (previa) previa.loads++
   if (mayComeUp(project)) showTab(project, tab.id)
   else redraw()
 }
@@ -71,8 +74,7 @@ const showWork = async (project: CodeProjectState, caminho: string, tag: string)
 toolEnds.add({
   name: 'files',
   follow(project, { arquivo, escreve }) {
-    if (arquivo && !project.suggest)
-      return showWork(project, arquivo, escreve ? 'alterado pelo agente' : 'lido pelo agente')
+    if (arquivo && !project.suggest) return showWork(project, arquivo, escreve)
   },
 })
 
@@ -82,8 +84,8 @@ filesChange.add({
   order: 20,
   async follow(project) {
     for (const tab of fileTabs(project)) {
-      const file = tab.lido && (await readQuietly(project, tab.caminho))
-      if (file) receive(tab, file)
+      const file = tab.lido ? await readQuietly(project, tab.caminho) : undefined
+      if (file !== undefined) receive(tab, file)
     }
   },
 })
