@@ -207,3 +207,18 @@ test('what becomes of an open file is told for as long as it holds, and a delete
   await run("echo '<p>Outra página' >'site/a página.html'")
   await shown.getByText('Outra página').waitFor()
 })
+
+test('the summary stays in reach, however many files are open', async () => {
+  for (const name of ['fala.js', 'novo.css', 'a página.html']) {
+    await page.locator('#codeTreeBusca').fill(name)
+    await leaf(`site/${name}`).click()
+  }
+  const open = viewer().locator('.opened')
+  const from = () => open.evaluate(row => row.scrollLeft)
+  await expect.poll(from).toBeGreaterThan(0)
+  const [summary, files] = [await tab('Resumo').boundingBox(), await open.boundingBox()]
+  expect(summary!.x + summary!.width).toBeLessThanOrEqual(files!.x)
+  await open.hover()
+  await page.mouse.wheel(0, -5000)
+  await expect.poll(from).toBe(0)
+})

@@ -11,10 +11,9 @@ import type { CodeViewerTab } from './viewer-tab'
 /** Tabs that each project has by itself, before those that were opened; nothing where there is none to tell of. */
 export const fixedTabs = newTable<Row & { tab(project: CodeProjectState): CodeViewerTab | undefined }>()
 
-export const tabsOf = (project: CodeProjectState) => [
-  ...fixedTabs.rows.flatMap(({ tab }) => tab(project) ?? []),
-  ...project.abas,
-]
+const fixedOf = (project: CodeProjectState) => fixedTabs.rows.flatMap(({ tab }) => tab(project) ?? [])
+
+export const tabsOf = (project: CodeProjectState) => [...fixedOf(project), ...project.abas]
 
 export const activeTab = (project = activeProject()) =>
   project && tabsOf(project).find(({ id }) => id === project.abaAtiva)
@@ -83,6 +82,11 @@ const tabButton = (project: CodeProjectState, tab: CodeViewerTab) => html`<div
   }
 </div>`
 
+/** A mouse has a wheel for one direction alone. */
+const roll = ({ currentTarget, deltaX, deltaY }: WheelEvent) => {
+  if (!deltaX) (currentTarget as Element).scrollLeft += deltaY
+}
+
 codePlaces.barEnd.add({
   name: 'viewer',
   order: 90,
@@ -115,7 +119,10 @@ export const viewer = (project: CodeProjectState) => {
   return html`${edge.view()}
   <aside class="viewer aberto" id="codeViewer" style=${edge.style()}>
     <div class="tabs" id="codeAbasBar">
-      <div role="tablist">${tabsOf(project).map(tab => tabButton(project, tab))}</div>
+      <div role="tablist">
+        ${fixedOf(project).map(tab => tabButton(project, tab))}
+        <div class="opened" role="presentation" @wheel=${roll}>${project.abas.map(tab => tabButton(project, tab))}</div>
+      </div>
       <button class="icon" title="Fechar o visualizador" aria-label="Fechar o visualizador" @click=${() => hideViewer(project)}>
         ${icon('panel-right-close')}
       </button>
