@@ -61,14 +61,20 @@ const top = () => {
     <i class="rule"></i>
     ${
       project && isBusy(project)
-        ? html`<button class="btn small" id="codeInterruptBtn" ?disabled=${project.phase === 'stopping'} @click=${() => stopTurn(project)}>
+        ? html`<button class="btn small" id="codeInterruptBtn" title="Parar" ?disabled=${project.phase === 'stopping'} @click=${() => stopTurn(project)}>
             ${icon('square')}<span>Parar</span>
           </button>`
         : nothing
     }
     ${pieces(codePlaces.tools)}
     <i class="rule"></i>
-    ${project ? html`<button class="btn small quiet" @click=${codeEncerrar}>Encerrar</button>` : nothing}
+    ${
+      project
+        ? html`<button class="btn small quiet" id="codeEncerrarBtn" title="Encerrar" @click=${codeEncerrar}>
+          ${icon('power')}<span>Encerrar</span>
+        </button>`
+        : nothing
+    }
     <button class="icon" title="Fechar" aria-label="Fechar" @click=${() => showScreen('grid')}>${icon('x')}</button>`
 }
 
