@@ -8,6 +8,7 @@ import {
   logOut,
   newDevice,
   newGate,
+  newStory,
   type Running,
   signIn,
   startVelmora,
@@ -314,7 +315,10 @@ test('a logout in the middle leaves the reply with its account, and the next acc
   await reads('Resposta interrompida.')
 })
 
-test('a model that has left the catalogue is told once the selection shows what there is', async () => {
+/** The service starts anew in the first of these, and the other goes on with that. */
+const afterRestart = newStory()
+
+afterRestart('a model that has left the catalogue is told once the selection shows what there is', async () => {
   await newThread(page, 'Catálogo')
   await service.stop()
   service = await start('SEGUNDA', new URL(service.url).port, { MODEL_SILENCE_SECONDS: '3' })
@@ -326,5 +330,6 @@ test('a model that has left the catalogue is told once the selection shows what 
 })
 
 // Only here is a model's silence short: it would end the answers that the other tests hold back.
-test('an outside API that never answers is told in the thread, and the button there asks again', () =>
-  failure('never answers', () => {}, /^Erro ao conectar: A API demorou demais para responder/))
+afterRestart('an outside API that never answers is told in the thread, and the button there asks again', () =>
+  failure('never answers', () => {}, /^Erro ao conectar: A API demorou demais para responder/),
+)

@@ -1,8 +1,10 @@
 import { readFileSync } from 'node:fs'
-import { beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect } from 'vitest'
 import { type Coder, modelsOf, OURS, startCoder, startPlannedModel } from './coder'
-import { ana } from './kit'
+import { ana, newStory } from './kit'
 import { type Asked, calls, later, type ScriptedApi, says } from './scripted-api'
+
+const test = newStory()
 
 let api: ScriptedApi
 let plans: Record<string, ((asked: Asked) => unknown)[]>

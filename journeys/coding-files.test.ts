@@ -2,11 +2,13 @@ import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect } from 'vitest'
 import { findOpencode } from '../desktop/engine/opencode'
-import { ana } from './kit'
+import { ana, newStory } from './kit'
 import { calls, type ScriptedApi, says, startScriptedApi } from './scripted-api'
 import { type Computer, newComputer } from './window'
+
+const test = newStory()
 
 let api: ScriptedApi
 let computer: Computer

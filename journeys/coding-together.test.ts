@@ -1,7 +1,9 @@
-import { beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect } from 'vitest'
 import { type Coder, modelsOf, OURS, startCoder, startPlannedModel } from './coder'
-import { ana, bruno, startVelmora, temporaryFolder } from './kit'
+import { ana, bruno, newStory, startVelmora, temporaryFolder } from './kit'
 import { type Asked, calls, says } from './scripted-api'
+
+const test = newStory()
 
 let plans: Record<string, ((asked: Asked) => unknown)[]>
 let host: Coder

@@ -2,11 +2,13 @@ import { spawnSync } from 'node:child_process'
 import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect } from 'vitest'
 import { type Coder, modelsOf, OUTSIDE, type Step, startCoder, startPlannedModel } from './coder'
-import { ana, bruno, logOut, newGate } from './kit'
+import { ana, bruno, logOut, newGate, newStory } from './kit'
 import { calls, later, type ScriptedApi, says } from './scripted-api'
 import type { Computer, Desktop } from './window'
+
+const test = newStory()
 
 /** Opens the screen with our own engine, which has this button where there is another one too. */
 const OURS = 'Laboratório/Agente'

@@ -47,7 +47,7 @@ export const replyEnds = async (page: Page) => {
 }
 
 /** Whether the device holds a text in one of its threads. */
-export const stores = (page: Page, text: string) =>
+export const stores = (page: Page, text: string | RegExp) =>
   page.evaluate(
     wanted =>
       new Promise<boolean>(done => {
@@ -56,7 +56,11 @@ export const stores = (page: Page, text: string) =>
           const all = opening.result.transaction('kv').objectStore('kv').getAll()
           all.onsuccess = () => {
             opening.result.close()
-            done(all.result.some(({ value }) => value.includes(wanted)))
+            done(
+              all.result.some(({ value }) =>
+                typeof wanted === 'string' ? value.includes(wanted) : wanted.test(value),
+              ),
+            )
           }
         }
       }),

@@ -1,12 +1,14 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import type { Page } from 'playwright-core'
-import { beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect } from 'vitest'
 import { conversation, newThread, openThread, send } from './conversation'
-import { ana, logOut, newDevice, signIn } from './kit'
+import { ana, logOut, newDevice, newStory, signIn } from './kit'
 import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
 import { startToolServer, type ToolServer } from './tool-server'
 import { type Computer, type Desktop, newComputer } from './window'
+
+const test = newStory()
 
 let api: ScriptedApi
 let agenda: ToolServer

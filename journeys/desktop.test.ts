@@ -5,11 +5,13 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect } from 'vitest'
 import { conversation, newThread, replyEnds, send } from './conversation'
-import { ana, atTheEnd, newDevice, signIn, startVelmora, temporaryFolder } from './kit'
+import { ana, atTheEnd, newDevice, newStory, signIn, startVelmora, temporaryFolder } from './kit'
 import { calls, type ScriptedApi, says, startScriptedApi } from './scripted-api'
 import { type Computer, type Desktop, newComputer } from './window'
+
+const test = newStory()
 
 /** What runs with these words. */
 const runningWith = (words: string) => `${spawnSync('pgrep', ['-af', words]).stdout}`

@@ -1,10 +1,12 @@
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { Page } from 'playwright-core'
-import { beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect } from 'vitest'
 import { conversation, newThread, openThread, replyEnds, send } from './conversation'
-import { ana, bruno, enter, newDevice, type Running, startVelmora, temporaryFolder } from './kit'
+import { ana, bruno, enter, newDevice, newStory, type Running, startVelmora, temporaryFolder } from './kit'
 import { type ScriptedApi, says, startScriptedApi } from './scripted-api'
+
+const test = newStory()
 
 let api: ScriptedApi
 let service: Running

@@ -2,9 +2,11 @@ import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { Page } from 'playwright-core'
-import { beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect } from 'vitest'
 import { newThread } from './conversation'
-import { ana, atTheEnd, enter, newDevice, signIn, startVelmora, temporaryFolder } from './kit'
+import { ana, atTheEnd, enter, newDevice, newStory, signIn, startVelmora, temporaryFolder } from './kit'
+
+const test = newStory()
 
 let page: Page
 

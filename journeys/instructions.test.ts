@@ -1,10 +1,12 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
-import { beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect } from 'vitest'
 import { startVendors } from '../service/tasks/kit'
 import { newThread, replyEnds, send } from './conversation'
-import { ana, enter, newDevice, startVelmora, temporaryFolder } from './kit'
+import { ana, enter, newDevice, newStory, startVelmora, temporaryFolder } from './kit'
 import { type ScriptedApi, says, startScriptedApi } from './scripted-api'
+
+const test = newStory()
 
 const vendors = await startVendors({
   'api.trello.com/1/members/me': { id: 'm1', fullName: 'Equipe', username: 'equipe' },

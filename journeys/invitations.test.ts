@@ -1,10 +1,12 @@
 import type { Page } from 'playwright-core'
-import { expect, test } from 'vitest'
+import { expect } from 'vitest'
 import { readSettings } from '../service/settings'
 import { startService } from '../service/start'
 import { startVendors } from '../service/tasks/kit'
 import { newThread, openThread } from './conversation'
-import { ana, atTheEnd, bruno, enter, newDevice, temporaryFolder } from './kit'
+import { ana, atTheEnd, bruno, enter, newDevice, newStory, temporaryFolder } from './kit'
+
+const test = newStory()
 
 const vendors = await startVendors({ 'POST hooks.slack.com/services/T': 'ok' })
 const settings = readSettings({

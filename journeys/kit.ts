@@ -3,7 +3,7 @@ import { expect } from 'vitest'
 import { findBrowser, findProgram } from '../service/browser'
 import { atTheEnd, type Running, startOne } from './ground'
 
-export { atTheEnd, newGate, type Running, temporaryFolder } from './ground'
+export { atTheEnd, newGate, newStory, type Running, temporaryFolder } from './ground'
 
 /** `VELMORA_COPIES=2` runs the journeys against so many copies of the service, on stand-ins for what these share. */
 const COPIES = Number(process.env.VELMORA_COPIES ?? 0)

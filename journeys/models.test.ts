@@ -1,9 +1,11 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { beforeAll, expect, test } from 'vitest'
-import { ana, enter, newDevice, type Running, startVelmora, temporaryFolder } from './kit'
+import { beforeAll, expect } from 'vitest'
+import { ana, enter, newDevice, newStory, type Running, startVelmora, temporaryFolder } from './kit'
 import { type ScriptedApi, startScriptedApi } from './scripted-api'
+
+const test = newStory()
 
 const KEY = 'sk-a-chave-secreta-da-ana'
 const data = temporaryFolder()

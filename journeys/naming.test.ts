@@ -1,8 +1,10 @@
 import type { Page } from 'playwright-core'
-import { beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect } from 'vitest'
 import { conversation, newThread, openThread, promptBox, replyEnds, send, useOwnServer } from './conversation'
-import { ana, enter, newDevice, type Running, startVelmora, temporaryFolder } from './kit'
+import { ana, enter, newDevice, newStory, type Running, startVelmora, temporaryFolder } from './kit'
 import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
+
+const test = newStory()
 
 let api: ScriptedApi
 let own: ScriptedApi

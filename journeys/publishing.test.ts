@@ -1,8 +1,10 @@
 import type { Page } from 'playwright-core'
-import { beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect } from 'vitest'
 import { conversation, newThread, replyEnds, send } from './conversation'
-import { ana, enter, newDevice, type Running, startVelmora, temporaryFolder } from './kit'
+import { ana, enter, newDevice, newStory, type Running, startVelmora, temporaryFolder } from './kit'
 import { says, startScriptedApi } from './scripted-api'
+
+const test = newStory()
 
 let service: Running
 let page: Page

@@ -1,8 +1,10 @@
 import type { Page } from 'playwright-core'
-import { beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect } from 'vitest'
 import { conversation, newThread, openThread, promptBox, rate, replyEnds, send } from './conversation'
-import { ana, enter, newDevice, startVelmora, temporaryFolder } from './kit'
+import { ana, enter, newDevice, newStory, startVelmora, temporaryFolder } from './kit'
 import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
+
+const test = newStory()
 
 let api: ScriptedApi
 let page: Page

@@ -1,6 +1,8 @@
 import type { BrowserContext, Page } from 'playwright-core'
-import { beforeAll, expect, test } from 'vitest'
-import { ana, enter, newDevice, signIn, startVelmora, temporaryFolder } from './kit'
+import { beforeAll, expect } from 'vitest'
+import { ana, enter, newDevice, newStory, signIn, startVelmora, temporaryFolder } from './kit'
+
+const test = newStory()
 
 let home: BrowserContext
 let desk: Page

@@ -1,9 +1,22 @@
 import { readFileSync } from 'node:fs'
 import type { BrowserContext, Page } from 'playwright-core'
-import { beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect } from 'vitest'
 import { conversation, newThread, rate, replyEnds, send } from './conversation'
-import { ana, bruno, enter, logOut, newDevice, type Running, signIn, startVelmora, temporaryFolder } from './kit'
+import {
+  ana,
+  bruno,
+  enter,
+  logOut,
+  newDevice,
+  newStory,
+  type Running,
+  signIn,
+  startVelmora,
+  temporaryFolder,
+} from './kit'
 import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
+
+const test = newStory()
 
 let api: ScriptedApi
 let velmora: Running

@@ -1,9 +1,11 @@
 import { readFile } from 'node:fs/promises'
 import type { Page } from 'playwright-core'
-import { beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect } from 'vitest'
 import { conversation, newThread, openThread, replyEnds, send, stores } from './conversation'
-import { ana, enter, newDevice, type Running, signIn, startVelmora, temporaryFolder } from './kit'
+import { ana, enter, newDevice, newStory, type Running, signIn, startVelmora, temporaryFolder } from './kit'
 import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
+
+const test = newStory()
 
 const card = (page: Page) => page.locator('.estrutura-card')
 const branchNames = (page: Page) =>

@@ -1,5 +1,5 @@
 import type { BrowserContext, Page } from 'playwright-core'
-import { beforeAll, expect, test, vi } from 'vitest'
+import { beforeAll, expect, vi } from 'vitest'
 import { conversation, newThread, openThread, replyEnds, send, stores } from './conversation'
 import {
   ana,
@@ -8,12 +8,15 @@ import {
   logOut,
   makeAccount,
   newDevice,
+  newStory,
   type Running,
   signIn,
   startVelmora,
   temporaryFolder,
 } from './kit'
 import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
+
+const test = newStory()
 
 let api: ScriptedApi
 let velmora: Running

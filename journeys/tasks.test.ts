@@ -1,9 +1,11 @@
 import type { Page } from 'playwright-core'
-import { beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect } from 'vitest'
 import { refuses, startVendors } from '../service/tasks/kit'
 import { conversation, newThread, openThread, replyEnds, send, useOwnServer } from './conversation'
-import { ana, enter, newDevice, newGate, type Running, startVelmora, temporaryFolder } from './kit'
+import { ana, enter, newDevice, newGate, newStory, type Running, startVelmora, temporaryFolder } from './kit'
 import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
+
+const test = newStory()
 
 let api: ScriptedApi
 let own: ScriptedApi

@@ -1,8 +1,10 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { Page } from 'playwright-core'
-import { beforeAll, expect, test } from 'vitest'
-import { ana, atTheEnd, enter, newDevice, newGate, startVelmora, temporaryFolder } from './kit'
+import { beforeAll, expect } from 'vitest'
+import { ana, atTheEnd, enter, newDevice, newGate, newStory, startVelmora, temporaryFolder } from './kit'
+
+const test = newStory()
 
 let page: Page
 

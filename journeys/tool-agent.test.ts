@@ -1,9 +1,13 @@
 import type { Page } from 'playwright-core'
-import { beforeAll, beforeEach, expect, test } from 'vitest'
+import { beforeAll, expect } from 'vitest'
 import { conversation, newThread, openThread, replyEnds, send, useOwnServer } from './conversation'
-import { ana, enter, newDevice, type Running, signIn, startVelmora, temporaryFolder } from './kit'
+import { ana, enter, newDevice, newStory, type Running, signIn, startVelmora, temporaryFolder } from './kit'
 import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
 import { startToolServer, type ToolServer } from './tool-server'
+
+const test = newStory(() => {
+  script = []
+})
 
 let api: ScriptedApi
 let own: ScriptedApi
@@ -61,9 +65,6 @@ beforeAll(async () => {
   await panel.getByText('online').waitFor()
   await page.keyboard.press('Escape')
   await useOwnServer(page, own)
-})
-beforeEach(() => {
-  script = []
 })
 
 /** Signs in to the tool server in the window that a click opens. */

@@ -1,10 +1,23 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { Page } from 'playwright-core'
-import { beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect } from 'vitest'
 import { newThread } from './conversation'
-import { ana, atTheEnd, enter, logOut, newDevice, type Running, signIn, startVelmora, temporaryFolder } from './kit'
+import {
+  ana,
+  atTheEnd,
+  enter,
+  logOut,
+  newDevice,
+  newStory,
+  type Running,
+  signIn,
+  startVelmora,
+  temporaryFolder,
+} from './kit'
 import { startToolServer, type ToolServer } from './tool-server'
+
+const test = newStory()
 
 let service: Running
 let tools: ToolServer
