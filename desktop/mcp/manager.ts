@@ -66,7 +66,7 @@ export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, ab
       return now?.org && printOf(now) === printOf(entry) ? now : undefined
     }
     const before = unchanged()
-    if (!before?.enabled) return running.desconectar(nome)
+    if (!before?.enabled || signal.aborted) return running.desconectar(nome)
     // The question before this one may have been about the same.
     if (mayRun(before)) return
     const yes = await agrees(nome, entry)

@@ -81,7 +81,9 @@ export const newRunning = ({ keeper, openOutside, admit, changed }: Options) => 
         signal,
         changed: () => listAgain(runtime),
         complain(text) {
-          runtime.erro = `${runtime.erro ?? ''}${text}`.slice(-MOST_SAID)
+          // What it told while it worked says nothing of its end.
+          const before = runtime.status === 'online' ? '' : (runtime.erro ?? '')
+          runtime.erro = (before + text).slice(-MOST_SAID)
         },
         ended(code, error) {
           const said = error?.message ?? runtime.erro ?? (code ? `encerrou (código ${code})` : null)

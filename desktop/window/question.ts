@@ -28,11 +28,14 @@ export const askIn = async ({ t, show, close }: Box, question: Question, signal?
     <dl>${facts.map(([name, value]) => markup`<dt>${t(name)}</dt><dd>${value}</dd>`)}</dl>
     <footer><button class="btn" value="no" autofocus>${t(no)}</button>
     <button class="btn go" value="yes">${t(yes)}</button></footer>`)
+  let withdraw = () => {}
   const over = new Promise<null>(done => {
-    signal?.addEventListener('abort', () => done(null))
-    if (signal?.aborted) done(null)
+    withdraw = () => done(null)
   })
+  signal?.addEventListener('abort', withdraw)
+  if (signal?.aborted) withdraw()
   const answer = await Promise.race([shown, over])
+  signal?.removeEventListener('abort', withdraw)
   close()
   return answer === 'yes'
 }

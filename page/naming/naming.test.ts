@@ -65,6 +65,8 @@ test.each([
   'Renomeie esta aba para Janeiro',
   'Crie um título para a conversa, com no máximo cinco palavras',
   'Rename this chat Holidays',
+  'Rename this thread because the topic changed',
+  'Renomeie esta conversa automaticamente',
   'Give a better title to this conversation',
   'Ponle a este chat un nombre más corto',
   'Дай этому чату название покороче',

@@ -54,7 +54,7 @@ const SPEECHES: Speech[] = [
     the: '[ao]|d[ao]|ao',
     thread: 'thread|conversa|chat|(?<=es[st]a )aba',
     called:
-      'para|pra|por|como|agora|novamente|de (?:novo|acordo)|com base|em (?:portugues|ingles|espanhol|russo|chines)|focando|pensando',
+      'para|pra|por|como|agora|novamente|de (?:novo|acordo)|com base|em (?:portugues|ingles|espanhol|russo|chines)|\\S+mente|porque|pois|conforme|segundo|se|focando|pensando',
   },
   {
     rename: 'rename|retitle|retag',
@@ -68,7 +68,7 @@ const SPEECHES: Speech[] = [
     the: 'the',
     thread: '(?:thread|conversation|chat)s?',
     called:
-      'to|into|as|by|for|so|now|again|based|using|in (?:portuguese|english|spanish|russian|chinese)|focusing|please',
+      'to|into|as|by|for|so|now|again|based|using|in (?:portuguese|english|spanish|russian|chinese)|\\S+ly|because|since|if|focusing|please',
   },
   {
     rename: 'renombr\\S+',
@@ -83,7 +83,7 @@ const SPEECHES: Speech[] = [
     this: 'es[et][ae]?',
     the: 'la|el|al|del',
     thread: 'thread|hilo|conversacion|chat',
-    called: 'a|por|como|para|ahora|de (?:nuevo|acuerdo)|en (?:portugues|ingles|espanol|ruso|chino)|pensando',
+    called: 'a|por|como|para|ahora|de (?:nuevo|acuerdo)|en (?:portugues|ingles|espanol|ruso|chino)|\\S+mente|porque|segun|si|pensando',
   },
   {
     rename: 'переимен\\S+',
@@ -96,7 +96,7 @@ const SPEECHES: Speech[] = [
     this: 'эт\\S+|наш\\S*',
     the: '',
     thread: '(?:чат|бесед|диалог|разговор|тред|ветк)\\S{0,2}',
-    called: 'в|на|по(?:\\S*[ежчшщ]е)?|как|пожалуиста',
+    called: 'в|на|по(?:\\S*[ежчшщ]е)?|как|\\S+чески|потому|если|пожалуиста',
   },
 ]
 

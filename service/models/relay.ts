@@ -87,7 +87,7 @@ const foldReminders = (body: Body) => {
 const WAYS_OUT: { complaint: RegExp; mend: (body: Body) => boolean }[] = [
   { complaint: /stream.?options|include.?usage/i, mend: without('stream_options') },
   { complaint: /reasoning.?effort/i, mend: callWithoutThought },
-  { complaint: /max_tokens/i, mend: without('max_tokens') },
+  { complaint: /max_tokens|in the completion/i, mend: without('max_tokens') },
   { complaint: /temperature/i, mend: without('temperature') },
   { complaint: /enable.?search/i, mend: without('enable_search') },
   // Some models know only one depth.

@@ -48,9 +48,17 @@ const newSession = (thread: Thread | null, self: Partial<Participant> = {}): Ses
   }
 }
 
+/** Whether the rules let this person in as a guest alone: also with an account, until an invitation was accepted. */
+const isGuest = async ({ live, at, selfId }: Room) => {
+  const role = await soon(live.get(live.child(at().root, `roles/${selfId.replace(/^u_/, '')}`)))
+  return !role.exists() || role.val() === 'guest'
+}
+
 /** Takes the place in the room, and has everything follow it. */
 const enter = async (session: Session, room: Room) => {
-  const { name, color, avatar, isHost, guest } = session.participants[0]
+  const [self] = session.participants
+  self.guest = await isGuest(room)
+  const { name, color, avatar, isHost, guest } = self
   await standIn(room, { name: name.slice(0, 120), color, avatar, isHost, localMode: false, ...(guest && { guest }) })
   if (state.coopSession !== session) return leaveRoom(room)
   session.room = room
