@@ -145,6 +145,16 @@ test('it finds what was said in other threads, and reads nothing of a private on
   await request(page, 'Pode continuar: o que decidimos sobre preços?')
   await panel(page).getByText('O plano anual custa 240 reais.').waitFor()
 
+  // Whoever stops it has the next question answered, though the model still owes the last answer.
+  plans('[[ACAO:buscar::preços]]', () => {})
+  const before = heard.length
+  await request(page, 'Busque de novo')
+  await expect.poll(() => heard.length).toBe(before + 2)
+  await panel(page).getByRole('button', { name: 'Interromper' }).click()
+  plans('Estou aqui.')
+  await request(page, 'Alô?')
+  await panel(page).getByText('Estou aqui.').waitFor()
+
   await page.locator('.new-thread').click()
   await page.getByRole('button', { name: /^Modo Cofre/ }).click()
   await page.getByLabel('Título da thread').fill('Segredo')

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import { conversation, newThread, promptBox, replyEnds, send } from './conversation'
-import { ana, cutOff, enter, newDevice, type Running, signIn, startVelmora, temporaryFolder } from './kit'
+import { ana, bruno, cutOff, enter, newDevice, type Running, signIn, startVelmora, temporaryFolder } from './kit'
 import { says, startScriptedApi } from './scripted-api'
 
 let service: Running
@@ -58,6 +58,25 @@ test('a link brings somebody without an account into the room, who asks while th
   await host.getByText('(convidado)').waitFor()
   expect(await host.getByRole('button', { name: /^Passar a liderança/ }).count()).toBe(0)
   await host.getByRole('button', { name: 'Fechar' }).last().click()
+  // What others have asked is theirs to ask again.
+  await send(host, 'lagos')
+  await reads(guest, 'Sobre lagos.')
+  await replyEnds(host)
+  const again = (answer: string) =>
+    conversation(guest).locator('.line', { hasText: answer }).getByRole('button', { name: 'Nova resposta' })
+  await expect.poll(() => again('Sobre rios.').count()).toBe(1)
+  expect(await again('Sobre lagos.').count()).toBe(0)
+
+  // Somebody whose account has no invitation is a guest too.
+  const other = await (await newDevice()).newPage()
+  await enter(other, service.url, bruno, '')
+  await other.getByRole('dialog').getByRole('button', { name: 'Cancelar' }).click()
+  await other.goto(link)
+  await reads(other, 'Sobre rios.')
+  await host.getByRole('button', { name: 'Gerenciar sessão' }).click()
+  await expect.poll(() => host.getByText('(convidado)').count()).toBe(2)
+  await host.getByRole('button', { name: 'Fechar' }).last().click()
+  await other.close()
 
   await cutOff(host, () => guest.getByText('Seu acesso de convidado ficou somente leitura.').waitFor())
   await guest.getByRole('button', { name: 'Depois' }).last().click()

@@ -169,7 +169,7 @@ export const makeAccount = async (service: string, { name, email, password }: Pe
   const { localId, idToken } = await ask(accounts, credentials)
   const profile = { name, nickname: name, lang: 'pt', country: 'BR', onboarded: true, toured: true }
   await tellProfile(service, localId, idToken, profile)
-  await ask(new URL('/claim-invite', service), { code: invite }, idToken)
+  if (invite) await ask(new URL('/claim-invite', service), { code: invite }, idToken)
 }
 
 /** Brings in somebody new, for journeys that are about what comes after the sign-up. */

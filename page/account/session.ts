@@ -145,6 +145,7 @@ const askForInvite = async (user: User) => {
   try {
     await claimInvite(code)
     pendingInvite.forget(user.userId)
+    services.coop?.nowMember()
     await initAdminState(user)
     services.models?.invalidateUserFeatures()
   } catch (error) {

@@ -119,8 +119,9 @@ const leaveAfter = (event: Event) => {
 
 const popover = (tools: () => unknown) => {
   const vault = getThreadKind(activeThread()) === 'cofre'
-  // Pictures are only made in the cloud.
-  const modes = Object.entries(MODES).filter(([mode]) => mode !== 'imagem' || isImageMode() || !vault)
+  // Pictures are only made in the cloud, and not for guests.
+  const canPaint = !vault && !state.currentUser?.guest
+  const modes = Object.entries(MODES).filter(([mode]) => mode !== 'imagem' || isImageMode() || canPaint)
   return html`<div class="ai-popover" role="group" aria-label="Configurações da IA: modo, IA, modelo, effort e estrutura" ${ref(element => void placeSoon(element))}>
     ${modelList(pickProvider, () => menu.toggle(false))}
     <label class="ai-row"><span>Modo</span>

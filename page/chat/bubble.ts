@@ -89,7 +89,7 @@ const actions = (thread: Thread, message: ChatMessage, rating: number) => html`<
   <button class="icon" title="Copiar" aria-label="Copiar" @click=${() => (kindOf(message)?.copy ?? copyResponse)(message)}>${icon('copy')}</button>
   ${
     // Nobody asked for a greeting.
-    message.greeting || kindOf(message)?.again === null
+    message.greeting || kindOf(message)?.again === null || services.coop?.mayAnswerAgain(thread, message) === false
       ? nothing
       : html`<button class="icon" title="Nova resposta" aria-label="Nova resposta" @click=${() => answerAgain(thread, message)}>
           ${icon('refresh-cw')}

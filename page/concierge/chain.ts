@@ -46,7 +46,8 @@ export const runChain = async (
   first: ActionCard[],
   stop: AbortSignal,
 ): Promise<Request[]> => {
-  const chain: Chain = { steers: [] }
+  const chain: Chain = { steers: [], late: new AbortController() }
+  const isOver = AbortSignal.any([talk.end.signal, chain.late.signal])
   talk.chain = chain
   // The page can be used meanwhile.
   state.concierge.floats = true
@@ -59,7 +60,8 @@ export const runChain = async (
     const steers = chain.steers.splice(0)
     if (steers.length) {
       // It is about the same thread, whatever the person looks at meanwhile.
-      const { aim } = request.aim.thread ? request : steers.at(-1)!
+      const isThere = !!request.aim.thread && state.threads.includes(request.aim.thread)
+      const { aim } = isThere ? request : steers.at(-1)!
       request = { ...steers.at(-1)!, aim }
       reported = 0
       for (const { content } of steers) talk.historico.push({ role: 'user', content })
@@ -68,7 +70,7 @@ export const runChain = async (
       break
     }
     const content = reportOf(done, steers.length ? null : request.texto)
-    const next = await pedirAoBackend(talk, { ...request, content })
+    const next = await pedirAoBackend(talk, { ...request, content }, isOver)
     // Where it failed, nothing is over: asked again, it goes on from here.
     if (stop.aborted || next.failure !== undefined) break
     // What it wanted before it heard of the new direction stays for the person to click.

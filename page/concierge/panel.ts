@@ -54,8 +54,7 @@ const send = (event?: Event) => {
   const { talk } = state.concierge
   const text = talk.typed.trim()
   if (!text && !talk.colados.length) return
-  talk.typed = ''
-  enviarConcierge(text)
+  if (enviarConcierge(text)) talk.typed = ''
 }
 
 const key = (event: KeyboardEvent) => {

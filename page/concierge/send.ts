@@ -43,13 +43,18 @@ const serve = async (talk: Talk, request: Request) => {
 const takeIn = (talk: Talk, request: Request) => {
   if (!talk.isBusy) return void serve(talk, request)
   talk.filaPedidos.push(request)
+  // What was stopped holds nobody up. Only an action that has begun comes to its end.
+  if (talk.chain && !talk.chain.doing && talk.stop.signal.aborted) return talk.chain.late.abort()
   coopToast(t('Recebido — vou atender assim que terminar o atendimento atual.'))
 }
 
-/** Sends what the person says, with the files that they pasted. While something is being done, it gives that a new direction. */
-export const enviarConcierge = (texto: string) => {
+/**
+ * Sends what the person says, with the files that they pasted, and answers whether that went. While something is being done, it
+ * gives that a new direction.
+ */
+export const enviarConcierge = (texto: string): boolean => {
   const { talk } = state.concierge
-  if (!(texto || talk.colados.length) || services.guests?.coopGuestBloqueiaPrompt()) return
+  if (!(texto || talk.colados.length) || services.guests?.coopGuestBloqueiaPrompt()) return false
   const files = talk.colados.splice(0)
   const content = juntarColadosAoConteudo(texto, files)
   const names = files.map(({ name }) => name).join(', ')
@@ -65,6 +70,7 @@ export const enviarConcierge = (texto: string) => {
   if (talk.chain && !talk.stop.signal.aborted) talk.chain.steers.push(request)
   else takeIn(talk, request)
   redraw()
+  return true
 }
 
 /** Asks once more what had no answer. */

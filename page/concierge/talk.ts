@@ -58,6 +58,8 @@ export interface Chain {
   doing?: { id: ActionId; place: string }
   /** New directions of the person, until it takes them up. */
   steers: Request[]
+  /** Breaks off the answer under way, after the person has stopped and wants something else. */
+  late: AbortController
 }
 
 /** One conversation with the concierge. Whatever began in it ends with it. */

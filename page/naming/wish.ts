@@ -83,7 +83,8 @@ const SPEECHES: Speech[] = [
     this: 'es[et][ae]?',
     the: 'la|el|al|del',
     thread: 'thread|hilo|conversacion|chat',
-    called: 'a|por|como|para|ahora|de (?:nuevo|acuerdo)|en (?:portugues|ingles|espanol|ruso|chino)|\\S+mente|porque|segun|si|pensando',
+    called:
+      'a|por|como|para|ahora|de (?:nuevo|acuerdo)|en (?:portugues|ingles|espanol|ruso|chino)|\\S+mente|porque|segun|si|pensando',
   },
   {
     rename: 'переимен\\S+',

@@ -56,7 +56,7 @@ settingsTabs.add({
     <p class="muted settings-note">Dados guardados no navegador. Limpar os dados do site apaga tudo.</p>
     <button class="btn" type="button" @click=${refreshStorageInfo}>${icon('refresh-cw')}<span>Atualizar</span></button>
     ${
-      fbAuthAvailable()
+      fbAuthAvailable() && !state.currentUser?.guest
         ? html`<h3>Limpar cache local</h3>
             <p class="muted settings-note">
               Descarta a cópia deste aparelho e baixa tudo de novo da nuvem. Nada é perdido — o Modo Cofre e os anexos ficam intactos.

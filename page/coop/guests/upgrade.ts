@@ -12,7 +12,7 @@ import { html, nothing, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
 import { services } from '../../kernel/services'
 import { state } from '../../kernel/state'
-import { coopEndSession } from '../room/control'
+import { coopEndSession, nowMember } from '../room/control'
 
 /** Gives the guest's account an e-mail and a password. It stays the same account, with all that was done in it. */
 const addCredentials = async (email: string, password: string) => {
@@ -35,9 +35,7 @@ export const finishUpgrade = async (user: User) => {
   const email = identity.email ?? user.email
   const { serverTimestamp } = (await initFirebase())!.live
   await fbSaveProfile(identity.uid, { name: user.name, email, guest: false, upgradedAt: serverTimestamp() })
-  const { room, selfId, isOver } = state.coopSession ?? {}
-  // In a room that has gone, this one person without a name would seem to be all that there were.
-  if (room && !isOver) void room.live.set(room.at(`participants/${selfId}/guest`), false).catch(() => {}) // The room has gone.
+  nowMember()
   await setSession({ ...user, email, guest: false })
   // Only a guest stays where the host has ended it: the thread is a member's own, to ask in without waiting for anybody.
   if (state.coopSession?.isOver) coopEndSession()

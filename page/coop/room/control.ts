@@ -54,6 +54,12 @@ const isGuest = async ({ live, at, selfId }: Room) => {
   return !role.exists() || role.val() === 'guest'
 }
 
+/** Tells the room that its guest has become a member. One that has gone would seem to have this one person, without a name. */
+export const nowMember = () => {
+  const { room, selfId, isOver } = state.coopSession ?? {}
+  if (room && !isOver) void room.live.set(room.at(`participants/${selfId}/guest`), false).catch(() => {}) // The room has gone.
+}
+
 /** Takes the place in the room, and has everything follow it. */
 const enter = async (session: Session, room: Room) => {
   const [self] = session.participants

@@ -5,13 +5,13 @@ import { state } from '../../kernel/state'
 import type { ChatMessage } from '../../threads/message'
 import type { Thread } from '../../threads/thread'
 import { roomToJoin } from '../guests/tab'
-import { coopEndSession, coopJoinRoomSmart, leaveSession } from './control'
+import { coopEndSession, coopJoinRoomSmart, leaveSession, nowMember } from './control'
 import './edge'
 import { coopSay, publishMessages } from './messages'
 import './people'
 import { mayRunPlan, planChanged, planSharing } from './plans'
 import './presence'
-import { coopIsActive, isOnThread } from './session'
+import { coopIsActive, coopSelf, isOnThread } from './session'
 import './talk'
 import { coopCanRequest, coopClaimTurn, coopHoldsUp, coopReleaseTurn } from './turn'
 import { coopPublishTyping } from './typing'
@@ -26,6 +26,10 @@ const coop = {
   /** Something was answered, or could not be: the next participant may ask. */
   coopReleaseTurn,
   coopPublishTyping,
+  nowMember,
+  /** Whether this person may put a new answer in the place of this one: a guest only where they have asked themselves. */
+  mayAnswerAgain: (thread: Thread, { coopReplyTo }: ChatMessage) =>
+    !coopIsActive(thread) || !coopSelf()?.guest || coopReplyTo === state.coopSession!.selfId,
   coopSay,
   coopParticipants: () => state.coopSession?.participants ?? [],
   /** The language that the replies of the open thread's room come in. */
