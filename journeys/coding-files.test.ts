@@ -196,7 +196,7 @@ test('what becomes of an open file is told for as long as it holds, and a delete
   await page.getByText('Este arquivo não existe mais na pasta.').waitFor()
   await write('Olá')
   await save()
-  await button('Salvar').waitFor()
+  await button('Salvar').waitFor({ state: 'detached' })
   expect(existsSync(join(shop, 'leia.md'))).toBe(false)
   await button('Salvar de novo').click()
   await expect.poll(() => existsSync(join(shop, 'leia.md')) && onDisk('leia.md')).toBe('Olá# Loja\n')
@@ -208,6 +208,23 @@ test('what becomes of an open file is told for as long as it holds, and a delete
   await shown.getByText('Olá da página').waitFor()
   await run("echo '<p>Outra página' >'site/a página.html'")
   await shown.getByText('Outra página').waitFor()
+})
+
+test('a file that is only for reading is never written, also when it was gone for a while', async () => {
+  await run("printf 'a\\347\\343o' >latim.txt")
+  await page.locator('#codeTreeBusca').fill('latim')
+  await leaf('latim.txt').click()
+  const notice = viewer().getByText('Só para ler: este texto não está em UTF-8')
+  await notice.waitFor()
+  await run('rm latim.txt')
+  await viewer().getByText('Este arquivo não existe mais na pasta.').waitFor()
+  const latin = Buffer.from('ação', 'latin1')
+  writeFileSync(join(shop, 'latim.txt'), latin)
+  await editor().click()
+  await save()
+  await button('Recarregar').click()
+  await notice.waitFor()
+  expect(readFileSync(join(shop, 'latim.txt'))).toEqual(latin)
 })
 
 test('the summary stays in reach, however many files are open', async () => {

@@ -127,7 +127,7 @@ export const mayDrop = async (tab: FileTab) =>
 /** Makes the editor's text the file's. What somebody else has made of that meanwhile is only written over if the person says so. */
 export const codeSalvarArquivo = async (project: CodeProjectState, tab: FileTab, overwrites = false) => {
   const { editor, lido, caminho, forma } = tab
-  if (!editor || !(tab.alterado || tab.excluido) || tab.salvando) return
+  if (!editor || lido?.readOnly || !(tab.alterado || tab.excluido) || tab.salvando) return
   const { doc } = editor.state
   const content = rawOf(forma, doc.toString())
   tab.salvando = true

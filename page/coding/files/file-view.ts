@@ -27,7 +27,6 @@ const codeRecarregarArquivo = async (project: CodeProjectState, tab: FileTab) =>
 }
 
 const save = (project: CodeProjectState, tab: FileTab) => html`
-  <span class="changed" id="codeViewerAlterado">● alterado</span>
   <button
     class="btn small go"
     id="codeViewerSalvarBtn"
@@ -65,7 +64,11 @@ export const closeButton = (close: () => unknown) =>
 
 export const fileHead = (project: CodeProjectState, tab: FileTab) => html`
   ${fileName(tab.caminho, t(tab.tag))}
-  ${tab.alterado ? save(project, tab) : nothing}
+  ${tab.alterado ? html`<span class="changed" id="codeViewerAlterado">● alterado</span>` : nothing}
+  ${
+    // The notice about a deleted file has a button of its own.
+    tab.alterado && !tab.excluido ? save(project, tab) : nothing
+  }
   ${tab.editor && codeTipoRenderizavel(tab.caminho) ? previewButton(project, tab) : nothing}
   ${reloadButton(() => codeRecarregarArquivo(project, tab))}
   ${closeButton(() => closeTab(project, tab))}`
@@ -85,7 +88,9 @@ const notice = (project: CodeProjectState, tab: FileTab) => {
       <span>Este arquivo não existe mais na pasta. Aqui está como ele era.</span>
       ${
         tab.editor && !lido?.readOnly
-          ? html`<button class="btn small" @click=${() => codeSalvarArquivo(project, tab, true)}>Salvar de novo</button>`
+          ? html`<button class="btn small" ?disabled=${tab.salvando} @click=${() => codeSalvarArquivo(project, tab, true)}>
+              Salvar de novo
+            </button>`
           : nothing
       }
     </div>`
