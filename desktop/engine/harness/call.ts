@@ -1,9 +1,10 @@
+import { isDeepStrictEqual } from 'node:util'
 import type { EngineEvent } from '../../../common/coding'
 import { beginning, filled } from '../../../common/text'
 import type { ToolServers } from '../servers'
 import { newId, type ToolCall, turnOf, waitForPerson } from './session'
 import { toolsFor } from './tools'
-import { type Arguments, type Job, problemIn, type Tool } from './tools/tool'
+import { type Arguments, type Asking, type Job, problemIn, type Tool } from './tools/tool'
 
 /** Characters of the results that a model gets in one turn. */
 export const BUDGET = 240_000
@@ -20,11 +21,16 @@ export const argumentsOf = ({ function: { arguments: written } }: ToolCall): Arg
   }
 }
 
-/** Asks the person where they want to be asked. */
-const isAllowed = async (tool: Tool, given: Arguments, job: Job) => {
+/**
+ * Asks the person where they want to be asked. Files may change while they think: what they allowed is what they were `shown`,
+ * and anything else is a question of its own.
+ */
+const isAllowed = async (tool: Tool, given: Arguments, job: Job, shown?: Asking): Promise<boolean> => {
   const { session, settings, tell, signal } = job
   if (!tool.asks || settings.acesso === 'full' || session.allowed.has(tool.key)) return true
-  const { words, target, change, replaces } = await tool.asks(given, job)
+  const asking = await tool.asks(given, job)
+  if (isDeepStrictEqual(asking, shown)) return true
+  const { words, target, change, replaces } = asking
   const data = {
     id: newId('perm'),
     ...turnOf(session),
@@ -39,7 +45,7 @@ const isAllowed = async (tool: Tool, given: Arguments, job: Job) => {
   }
   const reply = await waitForPerson(session, { type: 'session.next.permission.asked', data }, tell, signal)
   if (reply === 'always') session.allowed.add(tool.key)
-  return reply === 'always' || reply === 'once'
+  return reply === 'always' || (reply === 'once' && isAllowed(tool, given, job, asking))
 }
 
 /**

@@ -99,6 +99,22 @@ test('whoever is asked about a write sees what the file loses', async () => {
   ])
 })
 
+test('whoever changes a file while they are asked about it is asked again', async () => {
+  const place = join(folder, 'nota.txt')
+  writeFileSync(place, 'um')
+  script = [calls(['write_file', { filePath: 'nota.txt', content: 'do agente' }])]
+  await post(`/api/session/${session}/prompt`, { prompt: { text: 'Escreva' } })
+  const first = await next('session.next.permission.asked')
+  writeFileSync(place, 'um\ndois')
+  await post(`/api/session/${session}/permission/${first.id}/reply`, { reply: 'once' })
+  const second = await next('session.next.permission.asked')
+  expect([first.change, second.change]).toEqual(['-um\n+do agente', '-um\n-dois\n+do agente'])
+  expect(readFileSync(place, 'utf8')).toBe('um\ndois')
+  await post(`/api/session/${session}/permission/${second.id}/reply`, { reply: 'once' })
+  await next('session.idle')
+  expect(readFileSync(place, 'utf8')).toBe('do agente')
+})
+
 test('calls may have any numbers, and come in pieces', async () => {
   const piece = (index: number, text: string, more = {}) => ({ index, ...more, function: { ...more, arguments: text } })
   script = [

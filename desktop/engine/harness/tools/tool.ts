@@ -20,7 +20,7 @@ export interface Job {
 }
 
 /** What a person decides about, as `EnginePermissionRequest` has it. */
-type Asking = { words: Words; target: string } & Pick<EnginePermissionRequest, 'change' | 'replaces'>
+export type Asking = { words: Words; target: string } & Pick<EnginePermissionRequest, 'change' | 'replaces'>
 
 export type Arguments = Record<string, unknown>
 
