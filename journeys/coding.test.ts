@@ -193,20 +193,50 @@ test('a reply that is being written stands there from its beginning after a relo
   expect(await said('Era uma vez uma loja').count()).toBe(1)
 })
 
+/** Whether the page hears what engines say. Answers to what it asks always come. */
+const hears = (all: boolean) =>
+  page.evaluate(all => {
+    type Line = { take: (piece: string) => void; whole?: Line['take'] }
+    const line = (window as unknown as { velmoraShell: Line }).velmoraShell
+    const whole = (line.whole ??= line.take)
+    const isAnswer = (said: string) => !said.includes('velmoraCode.onEvent')
+    line.take = all ? whole : piece => whole(piece.split('\n').filter(isAnswer).join('\n'))
+  }, all)
+/** The person looks at the window again. */
+const comeBack = () => page.evaluate(() => dispatchEvent(new Event('focus')))
+
+test('a page that missed what the agent says and asks has it when somebody looks', async () => {
+  plans.Decida = [({ say }) => say('Pinto '), says('Decidi.')]
+  await ask('Decida')
+  await said('Pinto').waitFor()
+  const asked = api.asked.at(-1)!
+  /** What the engine tells of its sessions. */
+  const standing = () => page.evaluate(async () => JSON.stringify((await window.velmoraCode!.status()).sessions))
+  await hears(false)
+  asked.say('de azul ')
+  await expect.poll(standing).toContain('Pinto de azul ')
+  await hears(true)
+  asked.say('a porta.')
+  await said('Pinto a porta.').waitFor()
+  await comeBack()
+  await said('Pinto de azul a porta.').waitFor()
+
+  await hears(false)
+  calls(['run_command', { command: 'true' }])(asked)
+  await expect.poll(standing).toContain('permission.asked')
+  await hears(true)
+  await comeBack()
+  await button('Permitir uma vez').click()
+  await said('Decidi.').waitFor()
+  await idle()
+  expect(await said('Pinto de azul a porta.').count()).toBe(1)
+})
+
 test('a page that missed the end of a turn asks the engine for it', async () => {
   const answer = later(says('Acabei faz tempo.'))
   plans.Demore = [answer]
   await ask('Demore')
   await page.locator('#codeTrabalhando').waitFor()
-  /** Whether the page hears what engines say. Answers to what it asks always come. */
-  const hears = (all: boolean) =>
-    page.evaluate(all => {
-      type Line = { take: (piece: string) => void; whole?: Line['take'] }
-      const line = (window as unknown as { velmoraShell: Line }).velmoraShell
-      const whole = (line.whole ??= line.take)
-      const isAnswer = (said: string) => !said.includes('velmoraCode.onEvent')
-      line.take = all ? whole : piece => whole(piece.split('\n').filter(isAnswer).join('\n'))
-    }, all)
   const misses = async (end: { now(): void }) => {
     await hears(false)
     end.now()
@@ -217,7 +247,7 @@ test('a page that missed the end of a turn asks the engine for it', async () => 
       .toBe(false)
     await hears(true)
     expect(await page.locator('#codeTrabalhando').count()).toBe(1)
-    await page.evaluate(() => dispatchEvent(new Event('focus')))
+    await comeBack()
   }
   await misses(answer)
   await said('Acabei faz tempo.').waitFor()

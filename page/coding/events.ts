@@ -1,4 +1,4 @@
-import type { EngineEvent } from '../../common/coding'
+import type { EngineEvent, EngineSession } from '../../common/coding'
 import { updateStreamingBubble } from '../chat/live'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
@@ -21,6 +21,14 @@ const speechOf = ({ mensagens }: CodeProjectState, tipo: Speech['tipo'], textID:
   redraw()
   return speech
 }
+
+type Piece = Extract<EngineEvent, { data: { delta: string } }>['data']
+
+/** What a piece goes on with. */
+const speechWith = (project: CodeProjectState, piece: Piece) =>
+  'textID' in piece
+    ? speechOf(project, 'fala', `${piece.assistantMessageID}:${piece.textID}`)
+    : speechOf(project, 'pensamento', `${piece.assistantMessageID}:${piece.reasoningID}`)
 
 const add = (speech: Speech, delta: string) => updateStreamingBubble(speech, speech.content + delta)
 
@@ -53,7 +61,7 @@ export const takeEvent = (project: CodeProjectState, { type, data }: EngineEvent
   if (CODE_EV_PROGRESSO.test(type)) project.ultimoEvento = now
   switch (type) {
     case 'session.next.text.delta':
-      add(speechOf(project, 'fala', `${data.assistantMessageID}:${data.textID}`), data.delta)
+      add(speechWith(project, data), data.delta)
       break
     case 'session.next.text.ended':
       complete(project, 'fala', `${data.assistantMessageID}:${data.textID}`, data.text)
@@ -63,7 +71,7 @@ export const takeEvent = (project: CodeProjectState, { type, data }: EngineEvent
       break
     case 'session.next.reasoning.delta':
       project.pensando = true
-      add(speechOf(project, 'pensamento', `${data.assistantMessageID}:${data.reasoningID}`), data.delta)
+      add(speechWith(project, data), data.delta)
       break
     case 'session.next.reasoning.ended':
       project.pensando = false
@@ -109,5 +117,18 @@ export const takeEvent = (project: CodeProjectState, { type, data }: EngineEvent
     case 'session.error':
       project.pensando = false
       mensagens.push({ tipo: 'erro', texto: () => codeErroLegivel(data.error) })
+  }
+}
+
+/** Takes what a session is saying and asking just now, whatever the page has heard of it already. */
+export const catchUp = (project: CodeProjectState, { saying, waiting }: EngineSession) => {
+  for (const event of [...saying, ...waiting]) {
+    if ('delta' in event.data) {
+      const speech = speechWith(project, event.data)
+      // A text only grows, so that the longer one is the newer.
+      if (speech.content.length >= event.data.delta.length) continue
+      speech.content = ''
+    }
+    takeEvent(project, event)
   }
 }

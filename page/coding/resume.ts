@@ -4,7 +4,7 @@ import { showScreen } from '../kernel/screen'
 import { state } from '../kernel/state'
 import { loadChoices } from './choices'
 import { askEngine } from './engine'
-import { takeEvent } from './events'
+import { catchUp } from './events'
 import { historyOf } from './history'
 import { keepLeft, type Left } from './left'
 import { isOpen } from './message'
@@ -37,7 +37,8 @@ const recall = async (project: CodeProjectState) => {
   redraw()
 }
 
-const takeUp = ({ id, dir, modelo, running, turno, saying, waiting }: EngineSession, left: Left | null) => {
+const takeUp = (session: EngineSession, left: Left | null) => {
+  const { id, dir, modelo, running, turno } = session
   const now = Date.now()
   const project = Object.assign(newProject(dir), left?.typed[dir], {
     sessionId: id,
@@ -49,7 +50,7 @@ const takeUp = ({ id, dir, modelo, running, turno, saying, waiting }: EngineSess
     ultimoEvento: now,
   } satisfies Partial<CodeProjectState>)
   state.codeProjetos.set(dir, project)
-  for (const event of [...saying, ...waiting]) takeEvent(project, event)
+  catchUp(project, session)
   void recall(project).then(() => next(project))
 }
 

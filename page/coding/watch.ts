@@ -2,6 +2,7 @@ import type { EngineMessage } from '../../common/coding'
 import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { askEngine } from './engine'
+import { catchUp } from './events'
 import { textOf, trouble } from './history'
 import { type CodeProjectState, isBusy, waitsForPerson } from './project'
 import { checkSession, turnEnded } from './turn'
@@ -27,8 +28,8 @@ const complete = ({ mensagens, sessionId, turno }: CodeProjectState, messages: E
 }
 
 /**
- * Brings a project in step with its engine, which alone knows whether a turn is over: what it said last may have been missed.
- * Silence ends nothing.
+ * Brings a project in step with its engine, which alone knows whether a turn is over: what it said or asked last may have been
+ * missed. Silence ends nothing.
  */
 export const codeReconciliar = async (project: CodeProjectState) => {
   const { sessionId: id, turno } = project
@@ -40,8 +41,9 @@ export const codeReconciliar = async (project: CodeProjectState) => {
   // It may have heard of the end meanwhile, and begun another turn or another session.
   if (project.sessionId !== id || project.turno !== turno || project.ended >= turno) return
   if (!messages) {
+    catchUp(project, session)
     project.ultimoEvento = Date.now()
-    return
+    return redraw()
   }
   complete(project, messages)
   turnEnded(project, turno)
