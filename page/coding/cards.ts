@@ -51,7 +51,7 @@ const KINDS: Record<string, string> = { '+': 'added', '-': 'deleted', '@': 'hunk
 /** What the person decides about. Neighbours of one kind are one piece, so that a long file costs no more than a short one. */
 const changeView = (change: string) =>
   html`<pre class="change scroller" tabindex="0" dir="ltr">${(
-    undisguised(change).match(/^(.).*(?:\n\1.*)*/gm) ?? []
+    undisguised(change).match(/([^\n])[^\n]*(?:\n\1[^\n]*)*/g) ?? []
   ).map(piece => html`<span class=${KINDS[piece[0]] ?? ''}>${piece}</span>`)}</pre>`
 
 /** How many lines come and go: a long file shows only some at a time. */

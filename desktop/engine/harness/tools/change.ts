@@ -1,4 +1,4 @@
-const linesOf = (text: string) => (text ? text.replace(/\n$/, '').split('\n') : [])
+const linesOf = (text: string) => (text ? text.replace(/\r?\n$/, '').split(/\r?\n/) : [])
 
 /** Unchanged lines that are shown on each side of a change. */
 const AROUND = 3

@@ -43,6 +43,12 @@ const lossOf = async (project: string, path: string): Promise<Words> => {
   }
 }
 
+/** A text with the line ends that all of a file has: models write simple ones, also where those of Windows stand. */
+const inFormOf = ({ raw, readOnly }: ProjectFile, text: string) => {
+  const [end, other] = new Set(raw.match(/\r?\n/g))
+  return end && !other && readOnly !== 'binary' ? text.replaceAll(/\r?\n/g, end) : text
+}
+
 export const writeFile = nativeTool<{ filePath: string; content: string }>({
   name: 'write_file',
   plugin: 'file-tools',
@@ -63,7 +69,7 @@ export const writeFile = nativeTool<{ filePath: string; content: string }>({
     }
   },
   async run({ filePath, content }, { session }) {
-    await writeWhole(session.dir, filePath, content)
+    await writeWhole(session.dir, filePath, inFormOf(await presentText(session.dir, filePath), content))
     return `OK: ${filePath} escrito (${content.length} caracteres).`
   },
 })

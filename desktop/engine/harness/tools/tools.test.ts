@@ -81,6 +81,8 @@ test('a part is replaced to the letter, with the line ends that the file has', a
   expect(read('a.txt')).toBe("um\ndois\n$& $` $' $$\n")
   await run('edit_file', { filePath: 'windows.txt', oldText: 'olá\nmundo', newText: 'oi\nmundo\nnovo' })
   expect(read('windows.txt')).toBe('oi\r\nmundo\r\nnovo\r\n')
+  await run('write_file', { filePath: 'windows.txt', content: 'tudo\nnovo\n' })
+  expect(read('windows.txt')).toBe('tudo\r\nnovo\r\n')
 })
 
 test('a command ends with its children when its time is over', async () => {
