@@ -54,6 +54,8 @@ export interface EngineSession {
   waiting: EngineEvent[]
   /** What the model is saying: all of each part so far, as one piece. */
   saying: EngineEvent[]
+  /** The tool at work, as it was called. Only our own engine tells of it. */
+  calling?: EngineEvent | null
 }
 
 /** A message of a session, its oldest first. */

@@ -171,7 +171,10 @@ test('a page that comes back finds its agent at work, before the service answers
   network.open()
   await page.getByText('1 na fila').waitFor()
   expect(await page.locator('#codePrompt').inputValue()).toBe('Ainda escre')
-  expect(await page.locator('.step').last().innerText()).toMatch(/Listando/)
+  expect((await page.locator('.step').allInnerTexts()).slice(-2)).toEqual([
+    expect.stringMatching(/Listando/),
+    expect.stringMatching(/Rodando\s+mkdir notas/),
+  ])
   await button('Permitir uma vez').click()
   await said('Organizei.').waitFor()
   expect(existsSync(join(computer.home, 'loja/notas'))).toBe(true)

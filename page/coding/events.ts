@@ -120,9 +120,9 @@ export const takeEvent = (project: CodeProjectState, { type, data }: EngineEvent
   }
 }
 
-/** Takes what a session is saying and asking just now, whatever the page has heard of it already. */
-export const catchUp = (project: CodeProjectState, { saying, waiting }: EngineSession) => {
-  for (const event of [...saying, ...waiting]) {
+/** Takes what a session is saying, doing and asking just now, whatever the page has heard of it already. */
+export const catchUp = (project: CodeProjectState, { saying, calling, waiting }: EngineSession) => {
+  for (const event of [...saying, ...(calling ? [calling] : []), ...waiting]) {
     if ('delta' in event.data) {
       const speech = speechWith(project, event.data)
       // A text only grows, so that the longer one is the newer.

@@ -65,7 +65,11 @@ export const callTool = async (
   const given = argumentsOf(call)
   const turn = { ...turnOf(session), callID: call.id }
   const args = given ?? {}
-  tell({ type: 'session.next.tool.called', data: { ...turn, tool: name, title: name, input: args, args } })
+  const called: EngineEvent = {
+    type: 'session.next.tool.called',
+    data: { ...turn, tool: name, title: name, input: args, args },
+  }
+  tell(called)
   const failed = (message: string): EngineEvent => ({
     type: 'session.next.tool.failed',
     data: { ...turn, error: { message } },
@@ -92,6 +96,7 @@ export const callTool = async (
     return shown
   }
 
+  session.calling = called
   try {
     if (!given) {
       throw new Error(
@@ -123,5 +128,7 @@ export const callTool = async (
     note('erro', message)
     tell(failed(message))
     return signal.aborted ? INTERRUPTED : fitted(`A ferramenta falhou: ${message}`)
+  } finally {
+    session.calling = null
   }
 }

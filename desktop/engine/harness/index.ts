@@ -160,11 +160,13 @@ export const newHarness = (servers: ToolServers): CodeEngine => {
       cwd: started?.config.cwd ?? null,
       local: !!started?.models.isLocal,
       motor: 'harness',
-      sessions: [...(started?.sessions.values() ?? [])].map(({ id, dir, modelo, running, turno, waiting, saying }) => ({
-        ...{ id, dir, modelo, turno, running: !!running },
-        waiting: [...waiting.values()].map(({ event }) => event),
-        saying: saying(),
-      })),
+      sessions: [...(started?.sessions.values() ?? [])].map(
+        ({ id, dir, modelo, running, turno, waiting, saying, calling }) => ({
+          ...{ id, dir, modelo, turno, calling, running: !!running },
+          waiting: [...waiting.values()].map(({ event }) => event),
+          saying: saying(),
+        }),
+      ),
     }),
     // It can't end by itself.
     onMorte() {},

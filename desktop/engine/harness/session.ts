@@ -41,6 +41,8 @@ export interface Session {
   waiting: Map<string, { event: EngineEvent; answer: (answer: unknown) => void }>
   /** What the model is saying, with all of each part so far. */
   saying: () => EngineEvent[]
+  /** The tool at work, as it was called: the trajectory has it only when it is done. */
+  calling: EngineEvent | null
   trajectory: Trajectory
 }
 
@@ -57,6 +59,7 @@ export const newSession = (dir: string, modelo: string): Session => ({
   allowed: new Set(),
   waiting: new Map(),
   saying: () => [],
+  calling: null,
   trajectory: newTrajectory(),
 })
 
