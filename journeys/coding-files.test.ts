@@ -208,6 +208,10 @@ test('what becomes of an open file is told for as long as it holds, and a delete
   await shown.getByText('Olá da página').waitFor()
   await run("echo '<p>Outra página' >'site/a página.html'")
   await shown.getByText('Outra página').waitFor()
+  await run("echo '<script src=fala.js></script>' >'site/a página.html'; echo 'document.write(`Um`)' >site/fala.js")
+  await shown.getByText('Um', { exact: true }).waitFor()
+  await run("echo 'document.write(`Dois`)' >site/fala.js")
+  await shown.getByText('Dois', { exact: true }).waitFor()
 })
 
 test('a file that is only for reading is never written, also when it was gone for a while', async () => {

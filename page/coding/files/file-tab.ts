@@ -138,8 +138,6 @@ export const codeSalvarArquivo = async (project: CodeProjectState, tab: FileTab,
     if (now !== undefined && now?.raw !== lido!.raw) return receive(tab, now)
     await askEngine('PUT /api/fs/write/{path}', { path: caminho }, { content }, project.pasta)
     Object.assign(tab, { lido: { raw: content }, salvo: doc, novo: null, excluido: false, tag: 'salvo' })
-    // The page that shows is the one that was saved.
-    if (tab.previa) tab.previa.loads++
     compare(tab)
     filesChanged(project)
   } catch (error) {

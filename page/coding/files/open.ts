@@ -85,6 +85,11 @@ filesChange.add({
   async follow(project) {
     for (const tab of fileTabs(project)) {
       const file = tab.lido ? await readQuietly(project, tab.caminho) : undefined
+      // A page is made of other files too.
+      if (tab.previa?.kind === 'web') {
+        tab.previa.loads++
+        redraw()
+      }
       if (file !== undefined) receive(tab, file)
     }
   },
