@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node
 import { dirname, join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
-import { findOpencode } from '../desktop/engine/opencode'
+import { OURS } from './coder'
 import { ana, newStory } from './kit'
 import { calls, type ScriptedApi, says, startScriptedApi } from './scripted-api'
 import { type Computer, newComputer } from './window'
@@ -46,6 +46,9 @@ const run = async (command: string) => {
   await page.keyboard.press('Enter')
 }
 
+/** With our own engine. */
+const openScreen = () => page.getByRole('button', { name: OURS }).click()
+
 beforeAll(async () => {
   api = await startScriptedApi()
   computer = await newComputer({
@@ -63,7 +66,7 @@ beforeAll(async () => {
   const desktop = await computer.start()
   page = desktop.page
   await desktop.signUp(ana)
-  await page.getByRole('button', { name: findOpencode() ? 'Laboratório/Agente' : 'Código/Terminal' }).click()
+  await openScreen()
   await page.getByTitle('Escolher pasta').click()
   await page.getByText('Tudo pronto em').waitFor()
 })
@@ -244,4 +247,9 @@ test('the summary stays in reach, however many files are open', async () => {
   await open.hover()
   await page.mouse.wheel(0, -5000)
   await expect.poll(from).toBe(0)
+
+  // Whoever comes back finds the tab that they left.
+  await page.getByRole('banner').getByRole('button', { name: 'Fechar' }).click()
+  await openScreen()
+  await expect.poll(from).toBeGreaterThan(0)
 })

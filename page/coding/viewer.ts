@@ -1,4 +1,6 @@
 import './viewer.css'
+import { keyed } from 'lit-html/directives/keyed.js'
+import { ref } from 'lit-html/directives/ref.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { icon } from '../kernel/icon'
 import { html, nothing, redraw } from '../kernel/markup'
@@ -18,9 +20,12 @@ export const tabsOf = (project: CodeProjectState) => [...fixedOf(project), ...pr
 export const activeTab = (project = activeProject()) =>
   project && tabsOf(project).find(({ id }) => id === project.abaAtiva)
 
+const revealTab = () =>
+  document.querySelector('#codeViewer .tab.on')?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+
 export const showTab = (project: CodeProjectState, id: string) => {
   project.abaAtiva = id
-  redraw(() => document.querySelector('#codeViewer .tab.on')?.scrollIntoView({ block: 'nearest', inline: 'nearest' }))
+  redraw(revealTab)
 }
 
 /** Shows a tab, and keeps it among the project's. One with the same id is the same tab. */
@@ -87,6 +92,12 @@ const roll = ({ currentTarget, deltaX, deltaY }: WheelEvent) => {
   if (!deltaX) (currentTarget as Element).scrollLeft += deltaY
 }
 
+/** Whoever comes back to a project finds the chosen tab in sight. The row is there before its tabs are. */
+const comesUp = (row?: Element) => row && queueMicrotask(revealTab)
+
+const openedTabs = (project: CodeProjectState) =>
+  html`<div class="opened" role="presentation" ${ref(comesUp)} @wheel=${roll}>${project.abas.map(tab => tabButton(project, tab))}</div>`
+
 codePlaces.barEnd.add({
   name: 'viewer',
   order: 90,
@@ -121,7 +132,7 @@ export const viewer = (project: CodeProjectState) => {
     <div class="tabs" id="codeAbasBar">
       <div role="tablist">
         ${fixedOf(project).map(tab => tabButton(project, tab))}
-        <div class="opened" role="presentation" @wheel=${roll}>${project.abas.map(tab => tabButton(project, tab))}</div>
+        ${keyed(project, openedTabs(project))}
       </div>
       <button class="icon" title="Fechar o visualizador" aria-label="Fechar o visualizador" @click=${() => hideViewer(project)}>
         ${icon('panel-right-close')}
