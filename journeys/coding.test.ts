@@ -240,9 +240,9 @@ test('a page that missed the end of a turn asks the engine for it', async () => 
   plans.Demore = [answer]
   await ask('Demore')
   await page.locator('#codeTrabalhando').waitFor()
-  const misses = async (end: { now(): void }) => {
+  const misses = async (end: { now(): unknown }) => {
     await hears(false)
-    end.now()
+    await end.now()
     await expect
       .poll(() =>
         page.evaluate(async () => (await window.velmoraCode!.status()).sessions.some(({ running }) => running)),
@@ -255,6 +255,27 @@ test('a page that missed the end of a turn asks the engine for it', async () => 
   await misses(answer)
   await said('Acabei faz tempo.').waitFor()
   await idle()
+
+  plans.Prossiga = [
+    calls(['run_command', { command: 'true' }]),
+    asked => {
+      asked.say('Falta olhar.')
+      calls(['list_dir', {}])(asked)
+    },
+    says('Olhei.'),
+  ]
+  await ask('Prossiga')
+  await button('Permitir uma vez').waitFor()
+  await misses({ now: () => button('Permitir uma vez').click() })
+  await said('Olhei.').waitFor()
+  await idle()
+  expect(await said('Falta olhar.').count()).toBe(1)
+  expect(await page.locator('.asked', { hasText: 'Prossiga' }).count()).toBe(1)
+  const steps = page.locator('.step')
+  await expect.poll(async () => (await steps.allInnerTexts()).slice(-2).join()).toMatch(/Rodando\s+true.*Listando/s)
+  expect(await steps.evaluateAll(all => all.slice(-2).map(({ className }) => className))).toEqual(
+    Array(2).fill('step feito'),
+  )
 
   const refusal = later(asked => asked.refuse(400, { error: { message: 'context length exceeded' } }))
   plans.Falhe = [refusal]

@@ -1,8 +1,16 @@
 import { type EngineError, type EngineMessage, STEP_TEXT, type TrajectoryEntry } from '../../common/coding'
+import { state } from '../kernel/state'
+import { askEngine } from './engine'
 import { codeErroLegivel } from './error'
 import type { CodeMessage } from './message'
 import { wordsIn } from './prompt-text'
 import { newToolLine } from './tool-line'
+
+/** The steps of a session, which only our own engine keeps. */
+export const stepsOf = async (session: string): Promise<TrajectoryEntry[]> => {
+  if (state.codeMotor?.id !== 'harness') return []
+  return (await askEngine('GET /api/trajectory', { session }).catch(() => null))?.entradas ?? []
+}
 
 export const textOf = ({ content }: EngineMessage) => content.map(({ text }) => text).join('')
 

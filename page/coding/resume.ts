@@ -5,7 +5,7 @@ import { state } from '../kernel/state'
 import { loadChoices } from './choices'
 import { askEngine } from './engine'
 import { catchUp } from './events'
-import { historyOf } from './history'
+import { historyOf, stepsOf } from './history'
 import { keepLeft, type Left } from './left'
 import { isOpen } from './message'
 import { projectReturns } from './moments'
@@ -22,17 +22,15 @@ const leave = () => {
 /** Puts in front what was said before the page came back. Whatever grows since then stands behind it. */
 const recall = async (project: CodeProjectState) => {
   const { sessionId: id, pasta } = project
-  const [messages, { entradas }] = await Promise.all([
+  const [messages, steps] = await Promise.all([
     askEngine('GET /api/session/{id}/message', { id: id! }).catch(() => []),
-    state.codeMotor?.id === 'harness'
-      ? askEngine('GET /api/trajectory', { session: id! }).catch(() => ({ entradas: [] }))
-      : { entradas: [] },
+    stepsOf(id!),
   ])
   const since = project.mensagens.filter(
     one => isOpen(one) || ('isStreaming' in one && one.isStreaming) || ('estado' in one && one.estado === 'rodando'),
   )
-  project.mensagens = [...historyOf(messages, entradas, pasta), ...since]
-  const began = entradas.findLast(({ tipo }) => tipo === 'input')
+  project.mensagens = [...historyOf(messages, steps, pasta), ...since]
+  const began = steps.findLast(({ tipo }) => tipo === 'input')
   if (began?.tipo === 'input') project.turnoInicio = began.ts
   redraw()
 }

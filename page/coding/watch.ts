@@ -1,9 +1,10 @@
-import type { EngineMessage } from '../../common/coding'
+import type { EngineMessage, TrajectoryEntry } from '../../common/coding'
 import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { askEngine } from './engine'
 import { catchUp } from './events'
-import { textOf, trouble } from './history'
+import { historyOf, stepsOf, textOf, trouble } from './history'
+import type { CodeMessage } from './message'
 import { type CodeProjectState, isBusy, waitsForPerson } from './project'
 import { checkSession, turnEnded } from './turn'
 
@@ -11,9 +12,19 @@ import { checkSession, turnEnded } from './turn'
 const PERIOD = 30_000
 const CODE_SILENCIO_MAX = 150_000
 
-/** Adds what the page missed of its last turn, which is over. */
-const complete = ({ mensagens, sessionId, turno }: CodeProjectState, messages: EngineMessage[]) => {
-  const turn = mensagens.slice(mensagens.findLastIndex(({ tipo }) => tipo === 'pedido'))
+/** Where the latest turn begins. */
+const beginOf = (messages: CodeMessage[]) => messages.findLastIndex(({ tipo }) => tipo === 'pedido')
+
+/** Adds what the page missed of its last turn, which is over. Its steps tell all of it, as after a reload. */
+const complete = (project: CodeProjectState, messages: EngineMessage[], steps: TrajectoryEntry[]) => {
+  const { mensagens, sessionId, turno, pasta } = project
+  const began = beginOf(mensagens)
+  if (steps.length) {
+    const all = historyOf(messages, steps, pasta)
+    project.mensagens = [...mensagens.slice(0, began + 1), ...all.slice(beginOf(all) + 1)]
+    return
+  }
+  const turn = mensagens.slice(began)
   const answers = messages.slice(messages.findLastIndex(({ type }) => type === 'user') + 1)
   const content = answers.map(textOf).at(-1)?.trim()
   const said = turn.findLast(one => one.tipo === 'fala')
@@ -38,6 +49,7 @@ export const codeReconciliar = async (project: CodeProjectState) => {
   if (!session) return checkSession(project)
   const isOver = !session.running && session.turno === turno
   const messages = isOver && (await askEngine('GET /api/session/{id}/message', { id }).catch(() => null))
+  const steps = messages ? await stepsOf(id) : []
   // It may have heard of the end meanwhile, and begun another turn or another session.
   if (project.sessionId !== id || project.turno !== turno || project.ended >= turno) return
   if (!messages) {
@@ -45,7 +57,7 @@ export const codeReconciliar = async (project: CodeProjectState) => {
     project.ultimoEvento = Date.now()
     return redraw()
   }
-  complete(project, messages)
+  complete(project, messages, steps)
   turnEnded(project, turno)
   redraw()
 }
