@@ -13,4 +13,10 @@ test.each([
   ],
   ['a line between others with the ends of Windows', 'a\r\num\r\nb\r\n', 'a\ndois\nb\n', ' a\n-um\n+dois\n b'],
   ['what goes', 'a\nb', '', '-a\n-b'],
+  [
+    'two changes far from each other',
+    'a\n1\n2\n3\n4\n5\n6\n7\nb\n',
+    'A\n1\n2\n3\n4\n5\n6\n7\n',
+    '-a\n+A\n 1\n 2\n 3\n@@ … @@\n 5\n 6\n 7\n-b',
+  ],
 ])('%s', (_, before, after, change) => expect(changeOf(before, after)).toBe(change))
