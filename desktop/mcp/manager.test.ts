@@ -3,7 +3,7 @@ import { createServer } from 'node:http'
 import { type AddressInfo, createServer as createTcpServer } from 'node:net'
 import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { atTheEnd } from '../../journeys/kit'
+import { atTheEnd, newGate } from '../../journeys/kit'
 import { startToolServer } from '../../journeys/tool-server'
 import { home, keychain, noKeychain, scripted, startComputer, written } from './fixture'
 
@@ -125,32 +125,33 @@ test('servers belong to the account that added them, and end with its session', 
   await becomes('dela', 'online')
 })
 
+/** The person's yes to what they are asked from now on, which comes when the test says it. */
+const yesLater = (computer: ReturnType<typeof startComputer>) => {
+  const { open, opened } = newGate()
+  computer.answer = opened.then(() => true)
+  return open
+}
+
 test('a question ends with the session of the account that was asked', async () => {
   const computer = startComputer()
   const { add, syncOrg, list, signIn, questions } = computer
   const { args } = scripted('')
-  let answer = (_: boolean) => {}
-  const ask = () => {
-    computer.answer = new Promise(done => {
-      answer = done
-    })
-  }
-  ask()
+  const sayYes = yesLater(computer)
   const adding = add('a', scripted(''))
   await vi.waitFor(() => expect(questions).toHaveLength(1))
   signIn(null)
   await vi.waitFor(() => expect(questions[0].signal?.aborted).toBe(true))
   // Just before the window was gone.
-  answer(true)
+  sayYes()
   await expect(adding).rejects.toThrow('instalação cancelada')
 
   signIn('ana')
   expect(await list()).toEqual([])
-  ask()
+  const sayYesAgain = yesLater(computer)
   await syncOrg([given({ command: 'node', args })])
   await vi.waitFor(() => expect(questions).toHaveLength(2))
   signIn(null)
-  answer(true)
+  sayYesAgain()
   signIn('ana')
   await vi.waitFor(() => expect(questions).toHaveLength(3))
 })
@@ -169,14 +170,11 @@ test('what an organisation has people run waits for their yes, and what was thei
   await toggle('a', false)
   await toggle('a', true)
   await vi.waitFor(async () => expect(await stands('a')).toMatchObject({ enabled: false, status: 'parado', org: true }))
-  let answer = (_: boolean) => {}
-  computer.answer = new Promise(done => {
-    answer = done
-  })
+  const sayYes = yesLater(computer)
   // Whoever switches it while the question stands isn't asked again.
   for (const on of [true, false, true]) await toggle('a', on)
   await vi.waitFor(() => expect(questions).toHaveLength(3))
-  answer(true)
+  sayYes()
   await becomes('a', 'online')
   expect(questions).toHaveLength(3)
   await syncOrg([given({ command: 'node', args })])
@@ -195,7 +193,10 @@ test('what an organisation has people run waits for their yes, and what was thei
 })
 
 test('a server in the cloud stays while it is waited for, until the account’s list has it', async () => {
-  const silent = createTcpServer().listen(0, '127.0.0.1')
+  let hangUp = () => {}
+  const silent = createTcpServer(socket => {
+    hangUp = () => socket.destroy()
+  }).listen(0, '127.0.0.1')
   await vi.waitUntil(() => silent.address())
   const { add, stands, setNuvem, list, signIn } = startComputer()
   const url = `https://127.0.0.1:${(silent.address() as AddressInfo).port}/mcp`
@@ -208,9 +209,10 @@ test('a server in the cloud stays while it is waited for, until the account’s 
   void setNuvem([{ nome: 'a', url }])
   await setNuvem([])
   expect(await list()).toEqual([])
+  silent.close()
+  hangUp()
   await expect(adding).rejects.toThrow('desconectado')
   signIn(null)
-  silent.close()
 })
 
 /** Where a computer keeps the list of its one account. */

@@ -12,6 +12,7 @@ export interface Box {
   t: ReturnType<typeof translated>
   /** Shows something and answers with the value of the button that is pressed, or null when the person leaves. */
   show(body: Markup): Promise<string | null>
+  /** Whoever waits for an answer has none then. */
   close(): void
 }
 
@@ -84,6 +85,7 @@ export const openBox = async (browser: Browser, files: Files): Promise<Box> => {
       return answered
     },
     close() {
+      answer(null)
       for (const end of ends) end()
       files.delete(path)
       browser.trySend('Target.closeTarget', { targetId: page.targetId })

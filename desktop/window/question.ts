@@ -23,19 +23,15 @@ const named = (text: string, values: Record<string, string> = {}): Markup[] =>
 /** Answers whether the person said yes. Leaving in any other way is a no, and so is the signal, with which the window goes. */
 export const askIn = async ({ t, show, close }: Box, question: Question, signal?: AbortSignal) => {
   const { title, text, values, command, facts = [], yes, no } = question
-  const shown = show(markup`<h1>${t(title, values)}</h1><p>${named(t(text), values)}</p>
+  const answer = show(markup`<h1>${t(title, values)}</h1><p>${named(t(text), values)}</p>
     ${command === undefined ? '' : markup`<pre>${undisguised(command)}</pre>`}
     <dl>${facts.map(([name, value]) => markup`<dt>${t(name)}</dt><dd>${value}</dd>`)}</dl>
     <footer><button class="btn" value="no" autofocus>${t(no)}</button>
     <button class="btn go" value="yes">${t(yes)}</button></footer>`)
-  let withdraw = () => {}
-  const over = new Promise<null>(done => {
-    withdraw = () => done(null)
-  })
-  signal?.addEventListener('abort', withdraw)
-  if (signal?.aborted) withdraw()
-  const answer = await Promise.race([shown, over])
-  signal?.removeEventListener('abort', withdraw)
+  signal?.addEventListener('abort', close)
+  if (signal?.aborted) close()
+  const isYes = (await answer) === 'yes'
+  signal?.removeEventListener('abort', close)
   close()
-  return answer === 'yes'
+  return isYes
 }

@@ -4,6 +4,7 @@ import type { Route } from '../../common/route'
 import { withoutThoughts } from '../../common/thoughts'
 import { fetchRoute, offline } from '../account/ask'
 import { fbAuthAvailable } from '../account/hosted'
+import { newSilence } from '../account/silence'
 import { t } from '../kernel/language'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
@@ -125,9 +126,6 @@ export interface Listening {
   onReasoning?(reasoning: string): void
 }
 
-/** The service says something every 10 seconds. A connection that died without a word would be waited for until it's stopped. */
-const SILENCE = 45_000
-
 /** Fetches a reply piece by piece. Stopped before any text, it fails with an error named "AbortError". */
 export const callLocalLLMStream = async (
   messages: ApiMessage[],
@@ -135,12 +133,10 @@ export const callLocalLLMStream = async (
   { signal, onChunk, onReasoning }: Listening,
 ): Promise<Reply> => {
   const reply = newReply()
-  const silence = new AbortController()
-  let timer: ReturnType<typeof setTimeout> | undefined
+  const silence = newSilence()
   const alive = () => {
-    clearTimeout(timer)
     // A model server of one's own may think for minutes.
-    if (request.channel === 'cloud') timer = setTimeout(() => silence.abort(), SILENCE)
+    if (request.channel === 'cloud') silence.heard()
   }
   try {
     const [system, ...rest] = framed(messages, request)
@@ -156,7 +152,7 @@ export const callLocalLLMStream = async (
     if (silence.signal.aborted) throw cutOff()
     if (!signal.aborted || !reply.text.trim()) throw error
   } finally {
-    clearTimeout(timer)
+    silence.end()
   }
   return reply
 }

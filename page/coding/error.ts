@@ -35,8 +35,11 @@ const CODE_ERROS: [RegExp, string][] = [
 ]
 
 /** A failure of a model's API in words that help, with its own for whoever looks into it. */
-export const codeErroLegivel = (error: EngineError) => {
+const codeErroLegivel = (error: EngineError) => {
   const own = saidBy(error).trim() || t('erro desconhecido')
   const known = CODE_ERROS.find(([pattern]) => pattern.test(error.message))
   return known ? `${t(known[1])}\n\n(${own})` : t('Falhou: {motivo}', { motivo: own })
 }
+
+/** Why a turn failed, in the person's language. */
+export const trouble = (error: EngineError) => ({ tipo: 'erro' as const, texto: () => codeErroLegivel(error) })

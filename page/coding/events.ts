@@ -3,7 +3,7 @@ import { updateStreamingBubble } from '../chat/live'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { saidBy } from './engine'
-import { codeErroLegivel } from './error'
+import { trouble } from './error'
 import { isOpen, type Speech, type ToolLine } from './message'
 import type { CodeProjectState } from './project'
 import { newToolLine } from './tool-line'
@@ -116,7 +116,7 @@ export const takeEvent = (project: CodeProjectState, { type, data }: EngineEvent
     }
     case 'session.error':
       project.pensando = false
-      mensagens.push({ tipo: 'erro', texto: () => codeErroLegivel(data.error) })
+      mensagens.push(trouble(data.error))
   }
 }
 

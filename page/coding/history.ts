@@ -1,7 +1,7 @@
-import { type EngineError, type EngineMessage, STEP_TEXT, type TrajectoryEntry } from '../../common/coding'
+import { type EngineMessage, STEP_TEXT, type TrajectoryEntry } from '../../common/coding'
 import { state } from '../kernel/state'
 import { askEngine } from './engine'
-import { codeErroLegivel } from './error'
+import { trouble } from './error'
 import type { CodeMessage } from './message'
 import { wordsIn } from './prompt-text'
 import { newToolLine } from './tool-line'
@@ -13,9 +13,6 @@ export const stepsOf = async (session: string): Promise<TrajectoryEntry[]> => {
 }
 
 export const textOf = ({ content }: EngineMessage) => content.map(({ text }) => text).join('')
-
-/** Why a turn failed, in the person's language. */
-export const trouble = (error: EngineError) => ({ tipo: 'erro' as const, texto: () => codeErroLegivel(error) })
 
 const said = (key: string | number, content: string): CodeMessage => ({
   tipo: 'fala',

@@ -1,7 +1,7 @@
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { askEngine, engineIsTold } from './engine'
-import { codeErroLegivel } from './error'
+import { trouble } from './error'
 import { closeTurn } from './events'
 import { codeBase, contextFor } from './knowledge'
 import { turnEnds } from './moments'
@@ -64,7 +64,7 @@ const startTurn = async (project: CodeProjectState, prompt: Prompt) => {
     if (project.ended >= turno) finish(project)
   } catch (error) {
     if (project.sessionId !== id) return
-    project.mensagens.push({ tipo: 'erro', texto: () => codeErroLegivel(error as Error) })
+    project.mensagens.push(trouble(error as Error))
     // What waits stays where it is: the engine takes nothing now.
     project.phase = 'idle'
     void checkSession(project)

@@ -1,6 +1,7 @@
 import { askConcierge, type ConciergeEntry, type ConciergeLine, withPictures } from '../../common/concierge'
 import { THINKS, THOUGHT, withoutThoughts } from '../../common/thoughts'
 import { fetchRoute, refusalText } from '../account/ask'
+import { newSilence } from '../account/silence'
 import { aiServerError } from '../chat/errors'
 import { updateStreamingBubble } from '../chat/live'
 import { t } from '../kernel/language'
@@ -11,9 +12,6 @@ import { isAction } from './catalogue'
 import { extrairAcoes } from './markers'
 import { snapshotContexto } from './snapshot'
 import type { ActionCard, Answer, Request, Talk } from './talk'
-
-/** The service says something at least every 15 seconds. */
-const SILENCE = 45_000
 
 /** So many pictures go with a question, the newest ones: a request has its limits. */
 const MOST_PICTURES = 10
@@ -58,20 +56,15 @@ const show = (answer: Answer, raw: string) => {
  * Has the model answer a request after all that was said before. What came until the person stopped it stays. Where it fails,
  * the answer says so and can be asked for again. An entry that nobody has answered is taken back.
  */
-export const pedirAoBackend = async (talk: Talk, request: Request, stop = talk.end.signal): Promise<Answer> => {
+export const pedirAoBackend = async (talk: Talk, request: Request, stop: AbortSignal): Promise<Answer> => {
   const asked: ConciergeEntry = { role: 'user', content: request.content }
   talk.historico.push(asked)
   const answer: Answer = { role: 'ai', content: '', isStreaming: true, actions: [] }
   talk.lines.push(answer)
   redraw()
   const epoch = state.featuresEpoch
-  const silence = new AbortController()
-  let timer: ReturnType<typeof setTimeout> | undefined
-  const alive = () => {
-    clearTimeout(timer)
-    timer = setTimeout(() => silence.abort(), SILENCE)
-  }
-  alive()
+  const silence = newSilence()
+  silence.heard()
   let raw = ''
   try {
     const body = {
@@ -81,10 +74,14 @@ export const pedirAoBackend = async (talk: Talk, request: Request, stop = talk.e
     const signal = AbortSignal.any([stop, silence.signal])
     const response = await fetchRoute(askConcierge, body, { signal })
     if (!response.ok) throw await aiServerError(response.status, await response.text(), epoch)
-    await lerStreamConcierge(response.body!, alive, piece => {
-      raw += piece
-      show(answer, raw)
-    })
+    await lerStreamConcierge(
+      response.body!,
+      () => silence.heard(),
+      piece => {
+        raw += piece
+        show(answer, raw)
+      },
+    )
     if (!spoken(raw).trim()) throw new Error('')
   } catch (error) {
     if (stop.aborted) {
@@ -97,7 +94,7 @@ export const pedirAoBackend = async (talk: Talk, request: Request, stop = talk.e
       raw = ''
     }
   }
-  clearTimeout(timer)
+  silence.end()
   answer.isStreaming = false
   if (spoken(raw).trim()) talk.historico.push({ role: 'assistant', content: spoken(raw) })
   else talk.historico = talk.historico.filter(one => one !== asked)

@@ -1,6 +1,7 @@
 import type { InferInput } from 'valibot'
 import { type UploadLine, type UploadProgress, type UploadResult, uploadDocument } from '../../common/knowledge'
 import { offline, refusalText } from '../account/ask'
+import { newSilence } from '../account/silence'
 import { askCloud } from '../chat/client'
 import type { ModelRequest } from '../chat/request'
 import { t } from '../kernel/language'
@@ -8,9 +9,8 @@ import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { skillsDiretivaParaAnalise } from '../skills/prompt'
 
-/** How long the service may take for the whole document to arrive, and then between two lines of its answer; in ms. */
+/** How long the service may take for the whole document to arrive, in ms. */
 const ARRIVAL = 300_000
-const SILENCE = 45_000
 
 const silent = () => new Error(t('A análise parou de responder. Tente de novo.'))
 
@@ -56,8 +56,8 @@ export const upload = async (
   request: ModelRequest,
   { signal, tell }: { signal: AbortSignal; tell: (progress: UploadProgress) => void },
 ): Promise<UploadResult> => {
-  const quiet = new AbortController()
-  let waiting = setTimeout(() => quiet.abort(silent()), ARRIVAL)
+  const quiet = newSilence(silent)
+  quiet.heard(ARRIVAL)
   try {
     const lang = (services.coop?.hostLang() ?? state.i18nLang) as InferInput<typeof uploadDocument.body>['lang']
     const skillsTexto = skillsDiretivaParaAnalise('analise') || undefined
@@ -65,8 +65,7 @@ export const upload = async (
     const answer = await askCloud(uploadDocument, asked, request, AbortSignal.any([signal, quiet.signal]))
     if (!answer.headers.get('Content-Type')?.includes('ndjson')) return await wholeAnswer(answer, body.scope)
     for await (const text of linesOf(answer.body!)) {
-      clearTimeout(waiting)
-      waiting = setTimeout(() => quiet.abort(silent()), SILENCE)
+      quiet.heard()
       const line = parsed(text)
       if (!line) continue
       if ('error' in line) throw new Error(refusalText(line))
@@ -74,7 +73,7 @@ export const upload = async (
       tell(line)
     }
   } finally {
-    clearTimeout(waiting)
+    quiet.end()
   }
   throw incomplete()
 }

@@ -36,6 +36,10 @@ const TODAY = `select coalesce(sum(messages), 0) as "all", coalesce(sum(steps), 
   coalesce(sum(iif(api = ?3, images, 0)), 0) as images
   from usage where day = ?1 and uid = ?2`
 
+/** The columns that count. */
+const COUNTED = ['messages', 'tokens', 'images', 'steps', 'asides'] as const
+const countsIn = (used: Partial<Used>) => COUNTED.map(name => used[name] ?? 0)
+
 const LIMITS = ['steps', 'asides', 'all', 'messages', 'tokens', 'images'] as const
 const ENDLESS = Number.MAX_SAFE_INTEGER
 
@@ -90,18 +94,15 @@ export const openUsage = async (store: Store, now = Date.now) => {
      */
     async take(uid: string, api: string, more: Partial<Used>, most: Today): Promise<Place | keyof Today> {
       const day = dayOf(now())
-      const { messages = 0, tokens = 0, images = 0, steps = 0, asides = 0 } = more
-      const grows = { messages, tokens, images, steps, asides, all: messages }
+      const grows = { ...more, all: more.messages }
       const limits = LIMITS.map(name => (grows[name] && most[name]) || ENDLESS)
       const [{ rowsAffected }, { rows }] = await write(
         {
-          sql: `insert into usage (day, uid, api, messages, tokens, images, steps, asides)
+          sql: `insert into usage (day, uid, api, ${COUNTED.join(', ')})
             select ?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8 from (${TODAY}) today
               where ${LIMITS.map((name, at) => `today."${name}" < ?${at + 9}`).join(' and ')}
-            on conflict do update set messages = messages + excluded.messages, tokens = tokens + excluded.tokens,
-              images = images + excluded.images, steps = steps + excluded.steps,
-              asides = asides + excluded.asides`,
-          args: [day, uid, api, messages, tokens, images, steps, asides, ...limits],
+            on conflict do update set ${COUNTED.map(name => `${name} = ${name} + excluded.${name}`).join(', ')}`,
+          args: [day, uid, api, ...countsIn(more), ...limits],
         },
         { sql: TODAY, args: [day, uid, api] },
       )
@@ -111,12 +112,12 @@ export const openUsage = async (store: Store, now = Date.now) => {
     },
 
     /** Corrects what was counted before, in the day in which that was. Nobody has to wait for it. */
-    correct({ uid, day, api }: Place, { messages = 0, tokens = 0, images = 0, steps = 0, asides = 0 }: Partial<Used>) {
+    correct({ uid, day, api }: Place, more: Partial<Used>) {
       const written = write({
         sql: `update usage set messages = messages + ?4, tokens = max(tokens + ?5, 0), images = images + ?6, steps = steps + ?7,
           asides = asides + ?8
           where day = ?1 and uid = ?2 and api = ?3`,
-        args: [day, uid, api, messages, tokens, images, steps, asides],
+        args: [day, uid, api, ...countsIn(more)],
       })
         .catch(error => report('[service] Usage', error))
         .finally(() => underWay.delete(written))

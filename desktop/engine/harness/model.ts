@@ -139,7 +139,8 @@ const newReading = (turn: OfTurn, tell: (event: EngineEvent) => void) => {
       }
       delta.tool_calls?.forEach(take)
     },
-    soFar({ reasoning, content } = reply) {
+    soFar() {
+      const { reasoning, content } = reply
       return [...(reasoning ? [thinks(reasoning)] : []), ...(content ? [speaks(content)] : [])]
     },
     end() {

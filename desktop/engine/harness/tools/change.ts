@@ -6,7 +6,7 @@ const AROUND = 3
 /** Where each line stands that comes only once. */
 const placesOf = (lines: string[]) => {
   const places = new Map<string, number>()
-  lines.forEach((line, at) => places.set(line, places.has(line) ? -1 : at))
+  for (const [at, line] of lines.entries()) places.set(line, places.has(line) ? -1 : at)
   return places
 }
 
