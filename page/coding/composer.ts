@@ -91,10 +91,9 @@ const menu = newMenu('#codeEnvioMenu')
 const codeAlternarSteerInteligente = (project: CodeProjectState) => {
   const isOn = (state.codeSteerInteligente = !state.codeSteerInteligente)
   menu.toggle(false)
-  const texto = () =>
-    isOn
-      ? t('Steer inteligente ativado — o agente vai avaliar a prioridade da mensagem.')
-      : t('Steer direto ativado — a mensagem será enviada imediatamente.')
+  const texto = isOn
+    ? 'Steer inteligente ativado — o agente vai avaliar a prioridade da mensagem.'
+    : 'Steer direto ativado — a mensagem será enviada imediatamente.'
   project.mensagens.push({ tipo: 'aviso', texto })
   redraw()
 }

@@ -8,6 +8,7 @@ import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { permissionCard, questionCard } from './cards'
 import { fillCodePrompt } from './composer'
+import { saidIn } from './error'
 import { workingIndicator } from './indicator'
 import type { CodeMessage, Speech, ToolLine } from './message'
 import { type CodeProjectState, isBusy, type Prompt } from './project'
@@ -50,9 +51,9 @@ const codeMsgHtml = (project: CodeProjectState, message: CodeMessage) => {
     case 'pergunta':
       return questionCard(project, message)
     case 'aviso':
-      return html`<p class="note">${icon('rotate-cw')}<span>${message.texto()}</span></p>`
+      return html`<p class="note">${icon('rotate-cw')}<span>${saidIn(message)}</span></p>`
     case 'erro':
-      return html`<div class="trouble">${icon('circle-alert')}<span>${message.texto()}</span></div>`
+      return html`<div class="trouble">${icon('circle-alert')}<span>${saidIn(message)}</span></div>`
   }
 }
 

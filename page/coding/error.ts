@@ -1,6 +1,7 @@
 import type { EngineError } from '../../common/coding'
 import { t } from '../kernel/language'
 import { saidBy } from './engine'
+import type { Notice } from './message'
 
 /** What goes wrong with a model's API, by how the APIs and the service say it. The first that fits explains it. */
 const CODE_ERROS: [RegExp, string][] = [
@@ -34,12 +35,16 @@ const CODE_ERROS: [RegExp, string][] = [
   ],
 ]
 
-/** A failure of a model's API in words that help, with its own for whoever looks into it. */
-const codeErroLegivel = (error: EngineError) => {
-  const own = saidBy(error).trim() || t('erro desconhecido')
-  const known = CODE_ERROS.find(([pattern]) => pattern.test(error.message))
-  return known ? `${t(known[1])}\n\n(${own})` : t('Falhou: {motivo}', { motivo: own })
+/** Why a turn failed, in words that help: those of a model's API stand there too, for whoever looks into it. */
+export const trouble = ({ message, words }: EngineError): Notice => {
+  const known = CODE_ERROS.find(([pattern]) => pattern.test(message))
+  return { tipo: 'erro', texto: known?.[1] ?? 'Falhou: {motivo}', motivo: { message, words } }
 }
 
-/** Why a turn failed, in the person's language. */
-export const trouble = (error: EngineError) => ({ tipo: 'erro' as const, texto: () => codeErroLegivel(error) })
+/** What a notice says, in the person's language. */
+export const saidIn = ({ texto, valores, motivo }: Notice) => {
+  if (!motivo) return t(texto, valores)
+  const own = saidBy(motivo).trim() || t('erro desconhecido')
+  const text = t(texto, { ...valores, motivo: own })
+  return texto.includes('{motivo}') ? text : `${text}\n\n(${own})`
+}

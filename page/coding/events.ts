@@ -1,8 +1,6 @@
 import type { EngineEvent, EngineSession } from '../../common/coding'
 import { updateStreamingBubble } from '../chat/live'
-import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
-import { saidBy } from './engine'
 import { trouble } from './error'
 import { isOpen, type Speech, type ToolLine } from './message'
 import type { CodeProjectState } from './project'
@@ -109,9 +107,10 @@ export const takeEvent = (project: CodeProjectState, { type, data }: EngineEvent
       break
     case 'session.next.retried': {
       const n = ++project.retentativas
-      const why = () => data.error.message && ` — ${saidBy(data.error)}`
-      const texto = () => t('A API recusou; tentando de novo ({n}ª)', { n }) + why()
-      mensagens.push({ tipo: 'aviso', texto })
+      const texto = 'A API recusou; tentando de novo ({n}ª)'
+      const { message, words } = data.error
+      const why = message && { texto: `${texto} — {motivo}`, motivo: { message, words } }
+      mensagens.push({ tipo: 'aviso', texto, valores: { n }, ...why })
       break
     }
     case 'session.error':

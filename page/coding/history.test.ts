@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { EngineMessage, TrajectoryEntry } from '../../common/coding'
+import { saidIn } from './error'
 import { historyOf } from './history'
 import type { CodeMessage } from './message'
 
@@ -10,7 +11,7 @@ const message = (type: EngineMessage['type'], text: string, more = {}): EngineMe
 })
 const shown = (one: CodeMessage) => {
   if (one.tipo === 'pedido') return one.texto
-  return one.tipo === 'erro' ? one.texto() : 'content' in one && one.content
+  return one.tipo === 'erro' ? saidIn(one) : 'content' in one && one.content
 }
 
 /** A long answer that begins as another one does. */

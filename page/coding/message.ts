@@ -1,4 +1,4 @@
-import type { EnginePermissionRequest, EngineQuestion } from '../../common/coding'
+import type { EngineError, EnginePermissionRequest, EngineQuestion } from '../../common/coding'
 
 /** A tool at work: what the agent does, in a verb, and to what. */
 export interface ToolLine {
@@ -46,13 +46,20 @@ export interface Speech {
   isStreaming: boolean
 }
 
-/** The program's own words in a conversation, in the language that the person reads now. */
-interface Notice {
+/** The program's own words in a conversation. They are translated when they are drawn. */
+export interface Notice {
   tipo: 'erro' | 'aviso'
-  texto: () => string
+  texto: string
+  /** What fills the places of the text. */
+  valores?: Record<string, string | number>
+  /** Why something failed: it stands at `{motivo}`, or below a text without that place. */
+  motivo?: EngineError
 }
 
-/** What stands in a project's conversation. Entries are changed in place, and each object is drawn in its own place. */
+/**
+ * What stands in a project's conversation: plain data, which the device keeps. Entries are changed in place, field by field,
+ * and each object is drawn in its own place.
+ */
 export type CodeMessage = { tipo: 'pedido'; texto: string } | Notice | Speech | ToolLine | PermissionCard | QuestionCard
 
 /** Whether the agent still waits for an answer to it. */

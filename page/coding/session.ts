@@ -83,7 +83,7 @@ const begin = async (project: CodeProjectState) => {
   for (const { follow } of sessionStarts.rows) await follow(project, id)
   if (isGone(project)) return
   if (project.mensagens.length) {
-    project.mensagens.push({ tipo: 'aviso', texto: () => t('Sessão nova: o agente não se lembra do que está acima.') })
+    project.mensagens.push({ tipo: 'aviso', texto: 'Sessão nova: o agente não se lembra do que está acima.' })
   }
   Object.assign(project, { sessionId: id, modeloId: modelo, turno: 0, ended: 0 })
   tellReady(project)

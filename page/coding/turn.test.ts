@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { EngineEvent } from '../../common/coding'
 import { setLanguage } from '../kernel/language'
+import { saidIn } from './error'
 import { takeEvent } from './events'
 import { type CodeProjectState, newProject } from './project'
 import { contextBlock, wordsIn } from './prompt-text'
@@ -35,7 +36,7 @@ const open = () => Object.assign(newProject('/a'), { sessionId: 's' })
 /** The program's latest words in the conversation. */
 const lastSaid = ({ mensagens }: CodeProjectState) => {
   const last = mensagens.at(-1)!
-  return last.tipo === 'erro' || last.tipo === 'aviso' ? last.texto() : ''
+  return last.tipo === 'erro' || last.tipo === 'aviso' ? saidIn(last) : ''
 }
 /** All that was asked has been answered. */
 const quiet = () => new Promise(done => setTimeout(done))

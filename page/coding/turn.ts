@@ -35,8 +35,8 @@ const withContext = async (project: CodeProjectState, { shown, sent }: Prompt) =
   const [context] = await Promise.all([contextFor(shown, abort.signal), engineIsTold()])
   if (context) {
     const nome = codeBase()!.name
-    const texto = () => t('Base "{nome}" consultada — contexto injetado no prompt.', { nome })
-    project.mensagens.push({ tipo: 'aviso', texto })
+    const texto = 'Base "{nome}" consultada — contexto injetado no prompt.'
+    project.mensagens.push({ tipo: 'aviso', texto, valores: { nome } })
   }
   return context + sent
 }

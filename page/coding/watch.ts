@@ -2,7 +2,7 @@ import type { EngineMessage, TrajectoryEntry } from '../../common/coding'
 import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { askEngine } from './engine'
-import { trouble } from './error'
+import { saidIn, trouble } from './error'
 import { catchUp } from './events'
 import { historyOf, stepsOf, textOf } from './history'
 import type { CodeMessage } from './message'
@@ -36,7 +36,7 @@ const complete = (project: CodeProjectState, messages: EngineMessage[], steps: T
   }
   const { error } = messages.at(-1) ?? {}
   const why = error && trouble(error)
-  if (why && !turn.some(one => one.tipo === 'erro' && one.texto() === why.texto())) mensagens.push(why)
+  if (why && !turn.some(one => one.tipo === 'erro' && saidIn(one) === saidIn(why))) mensagens.push(why)
 }
 
 /**

@@ -1,10 +1,12 @@
 import { Text, Transaction } from '@codemirror/state'
 import { EditorView, lineNumbers } from '@codemirror/view'
-import { GONE, type ProjectFile } from '../../../common/coding'
+import { type EngineError, GONE, type ProjectFile } from '../../../common/coding'
 import { sure } from '../../kernel/dialog'
 import { t } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
 import { askEngine, saidBy } from '../engine'
+import { saidIn } from '../error'
+import type { Notice } from '../message'
 import type { CodeProjectState } from '../project'
 import { codeNomeCurto } from '../recents'
 import type { CodeViewerTab } from '../viewer-tab'
@@ -141,8 +143,10 @@ export const codeSalvarArquivo = async (project: CodeProjectState, tab: FileTab,
     compare(tab)
     filesChanged(project)
   } catch (error) {
-    tab.erro = () => t('Erro ao salvar: ') + saidBy(error as Error)
-    project.mensagens.push({ tipo: 'erro', texto: tab.erro })
+    const { message, words } = error as EngineError
+    const failed: Notice = { tipo: 'erro', texto: 'Erro ao salvar: {motivo}', motivo: { message, words } }
+    tab.erro = () => saidIn(failed)
+    project.mensagens.push(failed)
   } finally {
     tab.salvando = false
     redraw()

@@ -45,7 +45,7 @@ const newWatched = ({ live, at, selfId, onEnd }: Room) => {
       status: 'pending',
     }
     live.push(at('code/suggestions'), suggestion).catch(() => {
-      project.mensagens.push({ tipo: 'erro', texto: () => t('A mensagem não foi enviada.') })
+      project.mensagens.push({ tipo: 'erro', texto: 'A mensagem não foi enviada.' })
       redraw()
     })
   }
