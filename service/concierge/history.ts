@@ -29,9 +29,15 @@ const inTurns = (entries: ConciergeEntry[]) => {
 const filesIn = (text: string) => text.split(PASTED).slice(1)
 const lengthOf = (texts: string[]) => texts.reduce((sum, { length }) => sum + length, 0)
 
+/** Where the person's last words begin. */
+const questionIn = (entries: ConciergeEntry[]) => entries.findLastIndex(({ role }) => role === 'assistant') + 1
+
+/** The characters of what the person said last, with the files that they pasted. */
+export const questionLength = (entries: ConciergeEntry[]) => lengthOf(entries.slice(questionIn(entries)).map(textOf))
+
 /** Where what the person said last is too long by itself, each file pasted into it gives up the same share. */
 const withShorterFiles = (entries: ConciergeEntry[], characters: number): ConciergeEntry[] => {
-  const first = entries.findLastIndex(({ role }) => role === 'assistant') + 1
+  const first = questionIn(entries)
   const texts = entries.slice(first).map(textOf)
   const excess = lengthOf(texts) - characters
   if (excess <= 0) return entries

@@ -24,12 +24,15 @@ import { askApi } from '../models/relay'
 import { spend } from '../models/spending'
 import { keepAlive, whileWaited } from '../models/waiting'
 import { demonstrateConcierge } from './demonstration'
-import { fitted, type Room } from './history'
+import { fitted, questionLength, type Room } from './history'
 import { openImageBanks } from './images'
 import { systemPrompt } from './prompt'
 
 /** The whole conversation comes with every question. */
 const LIMIT = 48 * 1024 * 1024
+
+/** Characters of one question: a hundred pasted files, of which a model gets the beginnings. */
+const LONGEST_QUESTION = 2_000_000
 
 /** Nobody knows how much a model takes before it complains: then it is asked again with less. */
 const ROOMS: Room[] = [
@@ -80,6 +83,7 @@ export const addConcierge = (app: Hono, backend: Backend, models: Models) => {
 
   post(app, backend, askConcierge, { limit: LIMIT, guests: true }, async (request, caller, context) => {
     const { historico, contexto } = request
+    if (questionLength(historico) > LONGEST_QUESTION) throw new Refusal(413, 'O pedido é grande demais.')
     const hasPictures = historico.some(entry => picturesOf(entry))
     const { api, choice } = await apiFor(models, caller, hasPictures)
     const { provider } = api
