@@ -201,7 +201,10 @@ test('a wrong setting, a taken port and a folder that cannot be written end the 
       /^Velmora can't start\. Another Velmora .*\n$/,
     ],
     [{ PORT: '0', VELMORA_DATA: join(folder, 'b'), DATABASE_URL: 'segredo' }, /^(?!.*segredo).*DATABASE_URL.*\n$/],
-    [{ PORT: '0', VELMORA_DATA: damaged }, /^Velmora can't start\. The database .*malformed.*\n$/],
+    [
+      { PORT: '0', VELMORA_DATA: damaged },
+      /^Velmora can't start\. The database .* is damaged.* with Velmora stopped.*\n$/,
+    ],
     [{ PORT: '0', VELMORA_DATA: join(folder, 'c'), ...hosted }, /^(?!.*segredo).*FIREBASE_SERVICE_ACCOUNT.*\n$/],
     [{ PORT: '0', VELMORA_DATA: '/etc/hostname/x' }, /^Velmora can't start\. The data folder \/etc\/hostname\/x.*\n$/],
     [{ MODEL_API_X: '{"baseUrl":"https://a.com","apikey":"segredo"}' }, /^(?!.*segredo).*MODEL_API_X.* apikey\..*\n$/],

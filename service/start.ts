@@ -45,7 +45,7 @@ import { servePage } from './page'
 import { addPublishing } from './publishing'
 import { openSearch } from './search'
 import { type Settings, SetupError } from './settings'
-import { claimFolder, openStore } from './store'
+import { claimFolder, closeStore, openStore } from './store'
 import { addTasks } from './tasks'
 
 export interface Service {
@@ -264,7 +264,7 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
       await access.close()
       people.close()
       presence.close()
-      store.close()
+      await closeStore(store)
       claim?.close()
     },
   }

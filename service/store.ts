@@ -12,6 +12,34 @@ import { SetupError } from './settings'
  */
 export type Store = Client
 
+/** `user_version` of a database that was closed in order. While one is open, it is another: so it is in copies made then. */
+const SOUND = 1
+
+const damaged = (file: string) =>
+  new SetupError(
+    `The database ${file} is damaged, which happens when it is copied while Velmora runs. Copy the whole data folder again ` +
+      'with Velmora stopped, or go back to an older copy. If there is none, the sqlite3 program of sqlite.org saves what ' +
+      'can still be read with its command .recover.',
+  )
+
+/** Looks through the whole database, unless it was closed in order. */
+const check = async (store: Store, file: string) => {
+  const [{ user_version: state }] = (await store.execute('pragma user_version')).rows
+  if (state !== SOUND) {
+    const [{ integrity_check: found }] = (await store.execute('pragma integrity_check(1)')).rows
+    if (found !== 'ok') throw damaged(file)
+  }
+  await store.execute('pragma user_version = 0')
+  // Into the file itself: a copy may lack what still lies beside it.
+  await store.execute('pragma wal_checkpoint(truncate)')
+}
+
+/** Closes a database in a file, after the last write. */
+export const closeStore = async (store: Store) => {
+  if (store.protocol === 'file') await store.execute(`pragma user_version = ${SOUND}`)
+  store.close()
+}
+
 export const openStore = async (dataFolder: string, server?: { url: string; token?: string }): Promise<Store> => {
   if (server) {
     try {
@@ -32,8 +60,11 @@ export const openStore = async (dataFolder: string, server?: { url: string; toke
     await store.execute('pragma journal_mode = wal')
     await store.execute('pragma synchronous = full')
     await store.batch([], 'write')
+    await check(store, file)
     return store
   } catch (error) {
+    if (error instanceof SetupError) throw error
+    if (/^SQLITE_(CORRUPT|NOTADB)/.test((error as LibsqlError).code)) throw damaged(file)
     throw new SetupError(`The database ${file} can't be used (${(error as Error).message}).`)
   }
 }
