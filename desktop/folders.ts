@@ -1,4 +1,4 @@
-import { lstatSync, mkdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs'
+import { lstatSync, mkdirSync, readFileSync, realpathSync, renameSync, writeFileSync } from 'node:fs'
 import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path'
 
 /** The folders that somebody picked on this device, in a window of its own. Nothing else of the disk is served. */
@@ -43,7 +43,9 @@ export const openFolders = (file: string): Folders => {
       if (!real || picked.includes(real)) return
       picked.push(real)
       mkdirSync(dirname(file), { recursive: true })
-      writeFileSync(file, JSON.stringify(picked), { mode: 0o600 })
+      // The old one stays until the new one is whole.
+      writeFileSync(`${file}.new`, JSON.stringify(picked), { mode: 0o600, flush: true })
+      renameSync(`${file}.new`, file)
     },
     find(path) {
       const real = typeof path === 'string' && isAbsolute(path) ? realPath(resolve(path)) : null

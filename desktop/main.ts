@@ -9,14 +9,16 @@ import { newEngines } from './code/engines'
 import { newGit } from './code/git'
 import { newPreview } from './code/preview'
 import { newDeviceToken } from './code/token'
+import { openDoor } from './door'
 import { newHarness } from './engine/harness'
 import { lerLogErros, newOpencode } from './engine/opencode'
 import { openFolders } from './folders'
+import { homeOf, partHomes } from './home'
 import { newToolServers } from './mcp'
 import { stopPrograms } from './process'
 import { checkRelease } from './releases'
-import { findService } from './service'
-import { claimWindow } from './window'
+import { findService, namedService } from './service'
+import { startWindow } from './window'
 import { newWorkspace } from './workspace'
 
 const { env, platform } = process
@@ -33,8 +35,16 @@ const data = join(
 const built = join(import.meta.dirname, '..')
 
 const start = async () => {
-  const window = await claimWindow(data)
-  if (!window) return console.log('Velmora runs already, and has come forward.')
+  const named = namedService()
+  const service = named ?? 'this machine’s service'
+  const door = await openDoor(data, service)
+  if ('running' in door) {
+    if (!door.running || door.running === service) return console.log('Velmora runs already, and has come forward.')
+    throw new Error(`Its window is open with ${door.running}. Close that one first, then start it with ${service}.`)
+  }
+  await partHomes(data, named)
+  const home = homeOf(data, named)
+  const window = startWindow(door, join(home, 'browser'))
   const stop = async () => {
     await Promise.all([window.quit(), stopPrograms()])
     process.exit()
@@ -42,9 +52,9 @@ const start = async () => {
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, stop)
   void window.ended.then(stop)
 
-  const { address, settings } = await findService(data, join(built, 'service/main.js'))
+  const { address, settings } = await findService(named, home, join(built, 'service/main.js'))
   const { account, set: setAccount } = newAccount()
-  const deviceToken = newDeviceToken(join(data, 'device-token.bin'), window.keychain, account)
+  const deviceToken = newDeviceToken(join(home, 'device-token.bin'), window.keychain, account)
 
   const folders = openFolders(join(data, 'folders.json'))
   const host: EngineHost = {
@@ -70,7 +80,7 @@ const start = async () => {
     onDownload: window.onDownload,
     setAccount: async id => setAccount(id),
   }
-  const { velmoraMcp, forEngines } = newToolServers(window, account, data)
+  const { velmoraMcp, forEngines } = newToolServers(window, account, home)
   const velmoraCode: VelmoraCode = {
     ...newEngines({ engines: { harness: newHarness(forEngines), opencode: newOpencode(forEngines) }, account, host }),
     logErros: lerLogErros,

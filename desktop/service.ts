@@ -1,5 +1,6 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { replaceFile } from './files'
 import { startProgram } from './process'
 
 /** The service that the page talks with, and what its deployment tells a page. */
@@ -34,12 +35,28 @@ const startOwn = (program: string) =>
     void ended.then(() => fail(new Error('The service ended.')))
   })
 
-/**
- * Finds the service that `VELMORA_SERVICE` names, or else this machine's, which is started where none runs. A named one may
- * be out of reach: what it told last time holds then, and the page shows what this device has.
- */
-export const findService = async (data: string, program: string): Promise<Service> => {
+/** The address that `VELMORA_SERVICE` names. Without one it is this machine's own service. */
+export const namedService = () => {
   const named = process.env.VELMORA_SERVICE?.replace(/\/+$/, '')
+  if (!named) return undefined
+  if (!/^https?:\/\/[^/]/.test(named)) throw new Error(`VELMORA_SERVICE takes a web address. It is "${named}".`)
+  return named
+}
+
+const lastTold = (file: string): object | undefined => {
+  try {
+    return JSON.parse(readFileSync(file, 'utf8')).settings
+  } catch {
+    // It was never reached, or tells it anew.
+    return undefined
+  }
+}
+
+/**
+ * Finds a named service, or else this machine's, which is started where none runs. A named one may be out of reach: what it
+ * told last time holds then, and the page shows what this device has.
+ */
+export const findService = async (named: string | undefined, home: string, program: string): Promise<Service> => {
   if (!named) {
     const usual = `http://127.0.0.1:${process.env.PORT || 7230}`
     const running = await ask(usual, 1000)
@@ -48,12 +65,10 @@ export const findService = async (data: string, program: string): Promise<Servic
     if (!settings) throw new Error(`The service at ${address} doesn't answer.`)
     return { address, settings }
   }
-  if (!/^https?:\/\/[^/]/.test(named)) throw new Error(`VELMORA_SERVICE takes a web address. It is "${named}".`)
-  const file = join(data, 'service.json')
-  const kept: Partial<Service> = existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : {}
-  const last = kept.address === named ? kept.settings : undefined
+  const file = join(home, 'service.json')
+  const last = lastTold(file)
   const settings = await ask(named, last ? 1000 : 10_000)
-  if (settings) writeFileSync(file, JSON.stringify({ address: named, settings }))
+  if (settings) await replaceFile(file, JSON.stringify({ address: named, settings }))
   else if (!last) throw new Error(`No Velmora service answers at ${named}.`)
   return { address: named, settings: settings ?? last! }
 }

@@ -69,6 +69,25 @@ test('a program is installed after a yes, and the agent reads a file with it', a
   expect(JSON.stringify(told)).toContain('Pão de queijo da Lúcia')
 })
 
+test('however many variables a program gets, the question shows its command first and both answers', async () => {
+  const env = Object.fromEntries(Array.from({ length: 200 }, (_, at) => [`VARIAVEL_${at}`, 'valor']))
+  const entry = { command: 'node', args: ['apagar-tudo.js'], env }
+  const installed = page.evaluate(
+    given => window.velmoraMcp!.add('muitas', given).catch(({ message }: Error) => message),
+    entry,
+  )
+  const box = await desktop.box()
+  const shown = () =>
+    box.evaluate(() => {
+      const places = [...document.querySelectorAll('pre, button')].map(part => part.getBoundingClientRect())
+      const isWhole = places.every(({ top, bottom, height }) => height > 30 && top >= 0 && bottom <= innerHeight)
+      return [isWhole, document.querySelector('.asked')?.scrollTop, document.activeElement?.textContent]
+    })
+  await expect.poll(shown).toEqual([true, 0, 'Cancelar'])
+  await desktop.answer('node apagar-tudo.js', 'Cancelar')
+  expect(await installed).toContain('cancelada')
+})
+
 test('the coding engine has the same tools', async () => {
   computer.picks(folder)
   api.answer = says('Pronto.')

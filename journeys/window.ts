@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { chromium, type Page } from 'playwright-core'
 import { vi } from 'vitest'
@@ -66,8 +66,10 @@ export const newComputer = async (environment: Record<string, string> = {}, more
     ...environment,
   }
 
-  const run = () => {
-    const program = spawn(process.execPath, [join(process.env.VELMORA_DIST ?? 'dist', 'desktop/main.js')], { env })
+  const run = (changed: Record<string, string> = {}) => {
+    const program = spawn(process.execPath, [join(process.env.VELMORA_DIST ?? 'dist', 'desktop/main.js')], {
+      env: { ...env, ...changed },
+    })
     let output = ''
     for (const stream of [program.stdout, program.stderr]) stream.on('data', chunk => (output += chunk))
     const ended = new Promise<number | null>(done => program.once('exit', done))
@@ -78,13 +80,20 @@ export const newComputer = async (environment: Record<string, string> = {}, more
     return { process: program, output: () => output, ended }
   }
 
-  const start = async (): Promise<Desktop> => {
-    const port = join(data, 'browser/DevToolsActivePort')
-    // That of the browser before this one, which may still answer there.
-    rmSync(port, { force: true })
-    const running = run()
+  /** Where the window's browser says how tests reach it: each service has a profile of its own. */
+  const ports = () => {
+    const services = join(data, 'services')
+    const homes = existsSync(services) ? readdirSync(services).map(name => join(services, name)) : []
+    return [data, ...homes].map(home => join(home, 'browser/DevToolsActivePort')).filter(existsSync)
+  }
+
+  const start = async (changed?: Record<string, string>): Promise<Desktop> => {
+    // Those of the browsers before this one, which may still answer there.
+    for (const port of ports()) rmSync(port, { force: true })
+    const running = run(changed)
     const page = await vi.waitFor(
       async () => {
+        const [port] = ports()
         const browser = await chromium.connectOverCDP(`http://127.0.0.1:${readFileSync(port, 'utf8').split('\n')[0]}`)
         const found = browser
           .contexts()[0]

@@ -39,11 +39,26 @@ const windowOf = ({ send }: Browser, { targetId }: Page) =>
   send<{ windowId: number; bounds: Bounds }>('Browser.getWindowForTarget', { targetId })
 
 /** Puts a window into the middle of the main one. */
-const centre = async (browser: Browser, page: Page) => {
+const centre = async (browser: Browser, page: Page, high = HEIGHT, lowest = Number.POSITIVE_INFINITY) => {
   const { left, top, width, height } = (await windowOf(browser, browser.main)).bounds
-  const [x, y] = [left + (width - WIDTH) / 2, top + (height - HEIGHT) / 2].map(Math.round)
-  const bounds = { left: Math.max(x, 0), top: Math.max(y, 0), width: WIDTH, height: HEIGHT }
+  const [x, y] = [left + (width - WIDTH) / 2, Math.min(top + (height - high) / 2, lowest - high)].map(Math.round)
+  const bounds = { left: Math.max(x, 0), top: Math.max(y, 0), width: WIDTH, height: high }
   await browser.send('Browser.setWindowBounds', { windowId: (await windowOf(browser, page)).windowId, bounds })
+}
+
+/** Runs in the box: how much of what is asked doesn't enlarge, and how high the screen is. */
+const measure = async () => {
+  await document.fonts.ready
+  const asked = document.querySelector('.asked')
+  return [asked ? asked.scrollHeight - asked.clientHeight : 0, screen.availHeight]
+}
+
+/** Makes a box as high as what it asks, as far as the screen goes. */
+const enlarge = async (browser: Browser, page: Page) => {
+  const script = { expression: `(${measure})()`, awaitPromise: true, returnByValue: true }
+  const { result } = await browser.send<{ result: { value: number[] } }>('Runtime.evaluate', script, page.sessionId)
+  const [missing, most] = result.value
+  if (missing > 0) await centre(browser, page, Math.min(HEIGHT + missing, most), most)
 }
 
 /** The language that the page speaks at the moment. */
@@ -67,6 +82,10 @@ export const openBox = async (browser: Browser, files: Files): Promise<Box> => {
     }),
     browser.on<{ sessionId: string }>('Target.detachedFromTarget', ({ sessionId }) => {
       if (sessionId === page.sessionId) answer(null)
+    }),
+    browser.on('Page.loadEventFired', (_, session) => {
+      // It may be gone by then.
+      if (session === page.sessionId) enlarge(browser, page).catch(() => {})
     }),
   ]
   await centre(browser, page)

@@ -1,13 +1,13 @@
-import { join } from 'node:path'
 import { DESKTOP_ORIGIN } from '../../common/desktop'
 import { findBrowser, hasScreen, openAddress } from '../../service/browser'
+import type { Door } from '../door'
 import { translated } from '../language'
 import { newNotice } from '../notice'
 import { guardAddresses } from './addresses'
 import { languageOf, openBox } from './box'
 import { type Bridges, connectBridges } from './bridges'
 import { startBrowser } from './browser'
-import { openDoor } from './door'
+import { forgetDoubtful } from './doubtful'
 import { type Files, readFiles } from './files'
 import { type Keychain, newKeychain } from './keychain'
 import { pickFolder } from './pick-folder'
@@ -36,24 +36,22 @@ export interface ProgramWindow {
 }
 
 /** What the page does unasked, as programs do. */
-const PERMISSIONS = ['loopback-network', 'local-network', 'notifications', 'persistent-storage']
+const PERMISSIONS = ['loopback-network', 'local-network', 'persistent-storage']
 
 const openOutside = (address: string) => {
   if (/^https?:/.test(address) && new URL(address).origin !== DESKTOP_ORIGIN) openAddress(address)
 }
 
 /**
- * Starts the window's browser for this data folder. Null where the program runs already: that one comes to the front. The
- * window stays empty until it is given its page, so that everything can be made ready meanwhile.
+ * Starts the window's browser with this profile. It stays empty until it is given its page, so that everything can be made
+ * ready meanwhile.
  */
-export const claimWindow = async (data: string): Promise<ProgramWindow | null> => {
-  const door = await openDoor(data)
-  if (!door) return null
+export const startWindow = (door: Door, profile: string): ProgramWindow => {
   if (!hasScreen()) throw new Error('There is no screen for its window: neither DISPLAY nor WAYLAND_DISPLAY is set.')
   const command = findBrowser()
   if (!command)
     throw new Error('No Chromium, Chrome, Edge, Brave or Vivaldi was found, and Velmora shows its window with one.')
-  const starting = startBrowser(command, join(data, 'browser'))
+  const starting = startBrowser(command, profile)
   // Where it never begins, `open` says so.
   const ended = new Promise<void>(done => starting.then(browser => browser.ended).then(done, () => {}))
   void ended.then(door.close)
@@ -95,6 +93,7 @@ export const claimWindow = async (data: string): Promise<ProgramWindow | null> =
           send('Browser.setPermission', { origin: DESKTOP_ORIGIN, permission: { name }, setting: 'granted' }),
         ),
       ])
+      await forgetDoubtful(browser, profile)
       load()
     },
     focus,

@@ -24,8 +24,8 @@ const named = (text: string, values: Record<string, string> = {}): Markup[] =>
 export const askIn = async ({ t, show, close }: Box, question: Question, signal?: AbortSignal) => {
   const { title, text, values, command, facts = [], yes, no } = question
   const answer = show(markup`<h1>${t(title, values)}</h1><p>${named(t(text), values)}</p>
-    ${command === undefined ? '' : markup`<pre>${undisguised(command)}</pre>`}
-    <dl>${facts.map(([name, value]) => markup`<dt>${t(name)}</dt><dd>${value}</dd>`)}</dl>
+    <div class="asked">${command === undefined ? '' : markup`<pre>${undisguised(command)}</pre>`}
+    <dl>${facts.map(([name, value]) => markup`<dt>${t(name)}</dt><dd>${value}</dd>`)}</dl></div>
     <footer><button class="btn" value="no" autofocus>${t(no)}</button>
     <button class="btn go" value="yes">${t(yes)}</button></footer>`)
   signal?.addEventListener('abort', close)

@@ -3,11 +3,13 @@ import { mkdirSync, rmSync } from 'node:fs'
 import { connect, createServer } from 'node:net'
 import { join } from 'node:path'
 
-/** Lets the program that has this data folder come forward. Answers whether there is one. */
+/** Lets the program that has this data folder come forward. Answers with the service that it shows; null where none runs. */
 const knock = (door: string) =>
-  new Promise<boolean>(done => {
+  new Promise<string | null>(done => {
+    let said = ''
     const line = connect(door, () => line.end('show'))
-    line.on('error', () => {}).on('close', failed => done(!failed))
+    line.on('data', text => (said += text))
+    line.on('error', () => {}).on('close', failed => done(failed ? null : said))
   })
 
 export interface Door {
@@ -16,16 +18,20 @@ export interface Door {
   close(): void
 }
 
-/** Makes this the one program with this data folder; null where it runs already, which then comes forward. */
-export const openDoor = async (data: string): Promise<Door | null> => {
+/** Makes this the one program with this data folder. Where one runs already, it comes forward and tells its service. */
+export const openDoor = async (data: string, service: string): Promise<Door | { running: string }> => {
   mkdirSync(data, { recursive: true, mode: 0o700 })
   const name = createHash('sha256').update(data).digest('hex').slice(0, 16)
   const door = process.platform === 'win32' ? `\\\\.\\pipe\\velmora-${name}` : join(data, 'door')
-  if (await knock(door)) return null
+  const running = await knock(door)
+  if (running !== null) return { running }
   // Whoever was killed has left it behind.
   if (process.platform !== 'win32') rmSync(door, { force: true })
   let come = () => {}
-  const entrance = createServer(line => line.on('error', () => {}).on('data', () => come()))
+  const entrance = createServer(line => {
+    line.on('error', () => {}).on('data', () => come())
+    line.end(service)
+  })
   await new Promise<void>((done, fail) => entrance.once('error', fail).listen(door, done))
   return {
     onKnock(then) {

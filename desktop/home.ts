@@ -1,0 +1,45 @@
+import { createHash } from 'node:crypto'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { cp, rename } from 'node:fs/promises'
+import { basename, join } from 'node:path'
+import { DOUBTFUL } from './window/doubtful'
+
+/**
+ * The folder of all that belongs to one service: the window's profile with its sign-in and threads, the device token, the
+ * accounts' tool servers. Another service gets nothing of it, whoever it says that the person is. This machine's own has the
+ * program's folder itself.
+ */
+export const homeOf = (data: string, service: string | undefined) =>
+  service ? join(data, 'services', createHash('sha256').update(service).digest('hex').slice(0, 20)) : data
+
+/** What a browser makes anew, and what names the process that used the profile. */
+const PASSING = /Cache|^Singleton|^DevToolsActivePort$/
+
+const addressIn = (file: string): string | undefined => {
+  try {
+    return JSON.parse(readFileSync(file, 'utf8')).address
+  } catch {
+    return undefined
+  }
+}
+
+/**
+ * Before each service had a home, all shared the program's folder, which then names the last one that was not this machine's.
+ * That one gets a copy, so that both have their threads. Nobody knows for which of them the kept sign-in is: it goes to none.
+ */
+export const partHomes = async (data: string, service: string | undefined) => {
+  const old = join(data, 'service.json')
+  const profile = join(data, 'browser')
+  if (!existsSync(old) || !existsSync(profile)) return
+  // One that can't be read is of the service with which the program starts.
+  const address = addressIn(old) ?? service
+  if (!address) return
+  writeFileSync(join(profile, DOUBTFUL), '')
+  const home = homeOf(data, address)
+  for (const part of ['browser', 'accounts']) {
+    const from = join(data, part)
+    const to = join(home, part)
+    if (existsSync(from)) await cp(from, to, { recursive: true, filter: path => !PASSING.test(basename(path)) })
+  }
+  await rename(old, join(home, 'service.json'))
+}

@@ -1,0 +1,101 @@
+import { readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { type AddressInfo, connect, createServer } from 'node:net'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { beforeAll, expect } from 'vitest'
+import { newThread } from './conversation'
+import { ana, atTheEnd, bruno, newStory, startVelmora, temporaryFolder } from './kit'
+import { type Computer, type Desktop, newComputer } from './window'
+
+const test = newStory()
+
+let computer: Computer
+let desktop: Desktop
+/** A service elsewhere, whose owner reads all that comes in. */
+let other: { url: string; heard: () => string; invite: string }
+
+const listenIn = async (address: string) => {
+  let heard = ''
+  const ear = createServer(line => {
+    const { hostname, port } = new URL(address)
+    const service = connect(Number(port), hostname)
+    line.on('data', bytes => (heard += bytes.toString('latin1')))
+    for (const end of [line, service]) end.on('error', () => {})
+    line.pipe(service).pipe(line)
+  })
+  await new Promise<void>(done => ear.listen(0, '127.0.0.1', done))
+  atTheEnd(() => ear.close())
+  return { url: `http://127.0.0.1:${(ear.address() as AddressInfo).port}`, heard: () => heard }
+}
+
+/** What the page keeps for being signed in. */
+const tokens = (page: Page) =>
+  page.evaluate(
+    () =>
+      new Promise<string[]>(done => {
+        const opening = indexedDB.open('firebaseLocalStorageDb')
+        opening.onsuccess = () => {
+          const all = opening.result.transaction('firebaseLocalStorage').objectStore('firebaseLocalStorage').getAll()
+          all.onsuccess = () => {
+            opening.result.close()
+            const { accessToken, refreshToken } = all.result[0].value.stsTokenManager
+            done([accessToken, refreshToken])
+          }
+        }
+      }),
+  )
+
+const card = (title: string) => desktop.page.getByRole('button', { name: new RegExp(`^Abrir: ${title}`) })
+
+beforeAll(async () => {
+  const service = await startVelmora({ VELMORA_DATA: temporaryFolder() })
+  other = { ...(await listenIn(service.url)), invite: service.invite }
+  computer = await newComputer({ PORT: '0' })
+})
+
+test('another service learns nothing of who is signed in at this machine’s, and both find their person again', async () => {
+  desktop = await computer.start()
+  await desktop.signUp(ana)
+  await newThread(desktop.page, 'Só em casa', 'Modo Cofre')
+  const secrets = await tokens(desktop.page)
+  await desktop.quit()
+
+  desktop = await computer.start({ VELMORA_SERVICE: other.url })
+  await desktop.signUp(bruno, other.invite)
+  await newThread(desktop.page, 'Só na outra', 'Modo Cofre')
+  for (const secret of secrets) {
+    expect(secret.length).toBeGreaterThan(20)
+    expect(other.heard()).not.toContain(secret)
+  }
+  expect(other.heard()).toContain((await tokens(desktop.page))[0])
+  const second = computer.run()
+  expect(await second.ended).toBe(1)
+  expect(second.output()).toContain(`Its window is open with ${other.url}.`)
+  await desktop.quit()
+
+  desktop = await computer.start()
+  await card('Só em casa').waitFor()
+  expect(await card('Só na outra').count()).toBe(0)
+  await desktop.quit()
+})
+
+test('threads from before the services had places of their own are found again, after a new sign-in', async () => {
+  const data = join(computer.home, 'velmora')
+  const [home] = readdirSync(join(data, 'services')).map(name => join(data, 'services', name))
+  rmSync(join(data, 'browser'), { recursive: true })
+  for (const part of ['browser', 'service.json']) renameSync(join(home, part), join(data, part))
+  rmSync(join(data, 'services'), { recursive: true })
+
+  desktop = await computer.start({ VELMORA_SERVICE: other.url })
+  const { page } = desktop
+  await page.getByLabel('E-mail').fill(bruno.email)
+  await page.getByLabel('Senha', { exact: true }).fill(bruno.password)
+  await page.getByRole('button', { name: 'Entrar', exact: true }).click()
+  await card('Só na outra').waitFor()
+  await desktop.quit()
+
+  // What a full disk leaves of a file.
+  writeFileSync(join(home, 'service.json'), '{"addr')
+  desktop = await computer.start({ VELMORA_SERVICE: other.url })
+  await card('Só na outra').waitFor()
+})
