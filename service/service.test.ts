@@ -115,7 +115,8 @@ test('whoever guesses codes runs out of tries, and nobody else does', async () =
     return (await fetch(service.url + path, { method: 'POST', headers, body: JSON.stringify({ code }) })).status
   }
   // Whoever has a right one may show it as often as they like.
-  await Promise.all(Array.from({ length: 150 }, () => guess('/invite-check', service.invite!)))
+  const shown = await Promise.all(Array.from({ length: 150 }, () => guess('/invite-check', service.invite!)))
+  expect(new Set(shown)).toEqual(new Set([200]))
   const tries = await Promise.all(
     Array.from({ length: 150 }, (_, at) => guess(at % 2 ? '/invite-check' : '/coop/room-check', `ABCD${at}`)),
   )

@@ -17,8 +17,10 @@ export const openAttempts = async (store: Store): Promise<TryCode> => {
   await store.execute(
     'create table if not exists code_attempts (network text primary key, restored_at integer not null) strict',
   )
-  return async (context, look) => {
-    const network = networkOf(context.req.header(ADDRESS) ?? '')
+  /** The latest look of each network. Who was right gets the try back before the next one is counted. */
+  const lines = new Map<string, Promise<unknown>>()
+
+  const tryOnce = async <Found>(network: string, look: () => Promise<Found | null>) => {
     const now = Date.now()
     const [, { rowsAffected }] = await store.batch(
       [
@@ -38,5 +40,17 @@ export const openAttempts = async (store: Store): Promise<TryCode> => {
       await store.execute({ sql, args: [network] })
     }
     return found
+  }
+
+  return async (context, look) => {
+    const network = networkOf(context.req.header(ADDRESS) ?? '')
+    const before = lines.get(network)
+    const found = Promise.resolve(before?.catch(() => {})).then(() => tryOnce(network, look))
+    lines.set(network, found)
+    try {
+      return await found
+    } finally {
+      if (lines.get(network) === found) lines.delete(network)
+    }
   }
 }

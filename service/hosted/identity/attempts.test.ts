@@ -41,6 +41,21 @@ test('an address that tries many accounts is stopped; right passwords cost it no
   expect(sprayed.filter(Boolean)).toHaveLength(100)
 })
 
+test('a company signs up from one address, and strangers from theirs a few', () => {
+  const attempts = openAttempts(
+    () => 0,
+    uid => uid.startsWith('invited'),
+  )
+  const signUps = (kind: string) =>
+    Array.from({ length: 1000 }, (_, i) => {
+      const isAllowed = attempts.ofSignUp('192.0.2.1')
+      if (isAllowed) attempts.signedUp(`${kind} ${i}`, '192.0.2.1')
+      return isAllowed
+    }).filter(Boolean).length
+  expect([signUps('invited'), signUps('stranger'), signUps('invited')]).toEqual([1000, 100, 0])
+  expect(allowed(attempts, 1, () => '192.0.2.1')).toBe(1)
+})
+
 test.each([
   ['2001:db8:1:2::1', '2001:db8:1:2:ffff:1:2:3', true],
   ['2001:db8::1', '2001:db8:0:0:5::', true],

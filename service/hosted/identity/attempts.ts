@@ -11,6 +11,7 @@ const limits = {
   guesser: { tries: 10, each: 60_000 },
   account: { tries: 50, each: 30_000 },
   address: { tries: 100, each: 20_000 },
+  newcomer: { tries: 100, each: 20_000 },
 }
 
 /**
@@ -19,11 +20,13 @@ const limits = {
  */
 const room = 100_000
 
-export const openAttempts = (now: () => number) => {
+export const openAttempts = (now: () => number, isMember: (uid: string) => boolean = () => false) => {
   /** For each key, when all its tries will be back. */
   const restored = new Map<string, number>()
   /** Pairs of account and address that signed in. */
   const trusted = new Map<string, true>()
+  /** The accounts that each network made, until they are let in: those by invitation don't count. */
+  const newcomers = new Map<string, string[]>()
 
   const keep = <T>(map: Map<string, T>, key: string, value: T) => {
     map.delete(key)
@@ -47,11 +50,30 @@ export const openAttempts = (now: () => number) => {
     return true
   }
 
+  const giveBack = (limit: keyof typeof limits, key: string) => {
+    const time = restored.get(`${limit} ${key}`)
+    if (time) restored.set(`${limit} ${key}`, time - limits[limit].each)
+  }
+
   return {
-    /** Before work that anybody may ask for, such as a new account. False: too many, refuse it. */
+    /** Before work that anybody may ask for. False: too many, refuse it. */
     ofAddress: (address: string) => use([['address', networkOf(address)]]),
 
-    /** Before a password is looked at. False: too many, refuse it unseen. */
+    /** Before a new account. */
+    ofSignUp: (address: string) => {
+      const network = networkOf(address)
+      const made = newcomers.get(network) ?? []
+      const outside = made.filter(uid => !isMember(uid))
+      for (let letIn = made.length - outside.length; letIn > 0; letIn--) giveBack('newcomer', network)
+      keep(newcomers, network, outside.slice(-limits.newcomer.tries))
+      return use([['newcomer', network]])
+    },
+    signedUp: (uid: string, address: string) => newcomers.get(networkOf(address))?.push(uid),
+
+    /**
+     * Right before a password is looked at. False: too many, refuse it unseen. Of many colleagues who come at once from one
+     * address, each so gets the try back before it is missing to the others.
+     */
     ofSignIn: (email: string, address: string) => {
       const network = networkOf(address)
       const pair = `${email} ${network}`
@@ -68,8 +90,7 @@ export const openAttempts = (now: () => number) => {
       const pair = `${email} ${network}`
       restored.delete(`guesser ${pair}`)
       restored.delete(`account ${email}`)
-      const time = restored.get(`address ${network}`)
-      if (time) restored.set(`address ${network}`, time - limits.address.each)
+      giveBack('address', network)
       keep(trusted, pair, true)
     },
   }

@@ -3,11 +3,13 @@ import { type Context, Hono } from 'hono'
 import { bodyLimit } from 'hono/body-limit'
 import { HTTPException } from 'hono/http-exception'
 import * as v from 'valibot'
+import { networkOf } from '../../caller'
 import { report } from '../../log'
 import type { Store } from '../../store'
 import { type Account, openAccounts } from './accounts'
 import { openAttempts } from './attempts'
 import { passwordMatches, sealPassword } from './passwords'
+import { openQueue } from './queue'
 import { type IdentityOf, lifetime, openTokens } from './tokens'
 
 export { hostedVerifier, type IdentityOf } from './tokens'
@@ -36,6 +38,8 @@ const refusal = (message: string, status: 400 | 413 = 400) => new HTTPException(
 
 const answerError = (c: Context, status: 400 | 413, message: string) =>
   c.json({ error: { code: status, message, errors: [{ message, domain: 'global', reason: 'invalid' }] } }, status)
+
+const tooMany = () => refusal('TOO_MANY_ATTEMPTS_TRY_LATER')
 
 const text = (longest: number) => v.pipe(v.string(), v.maxLength(longest))
 
@@ -94,7 +98,8 @@ export const openIdentity = async ({
 }): Promise<Identity> => {
   const accounts = await openAccounts(store)
   const tokens = openTokens(secretFolder, projectId, now)
-  const attempts = openAttempts(now)
+  const attempts = openAttempts(now, isMember)
+  const queue = openQueue()
 
   const seconds = () => Math.floor(now() / 1000)
 
@@ -126,9 +131,13 @@ export const openIdentity = async ({
     if (seconds() - signedInAt > recent) throw refusal('CREDENTIAL_TOO_OLD_LOGIN_AGAIN')
   }
 
-  const limitAddress = (address: string) => {
-    if (!attempts.ofAddress(address)) throw refusal('TOO_MANY_ATTEMPTS_TRY_LATER')
+  const allow = (isAllowed: boolean) => {
+    if (!isAllowed) throw tooMany()
   }
+
+  /** Work on a password waits for its turn. Only then are tries counted: until then it isn't known who was right before. */
+  const inTurn = <T>(email: string, address: string, work: () => Promise<T>) =>
+    queue([networkOf(address), email], tooMany(), work)
 
   /** Anybody can sign up with an address that isn't theirs. Without an invitation they don't keep it from its owner. */
   const freeEmail = async (email: string, uid?: string) => {
@@ -156,19 +165,22 @@ export const openIdentity = async ({
         if (holder?.email) throw refusal('OPERATION_NOT_ALLOWED')
         // Somebody without credentials, who may add them to the same account later.
         if (!holder && typed === undefined && !password) {
-          limitAddress(address)
+          allow(attempts.ofSignUp(address))
           return startSession(await accounts.add('', '', now()), seconds())
         }
         const email = emailFrom(typed ?? '')
         checkNewPassword(password)
-        limitAddress(address)
-        const sealed = await sealPassword(password)
+        const sealed = await inTurn(email, address, async () => {
+          allow(attempts.ofSignUp(address))
+          return sealPassword(password)
+        })
         await freeEmail(email)
         const account = await (holder
           ? accounts.change(holder, { email, password: sealed })
           : accounts.add(email, sealed, now())
         ).catch(emailTaken)
         if (!account) throw refusal('TOKEN_EXPIRED')
+        attempts.signedUp(account.uid, address)
         return startSession(account, seconds())
       }),
     ],
@@ -177,11 +189,14 @@ export const openIdentity = async ({
       call(credentials, async ({ email: typed, password }, address) => {
         const email = emailFrom(typed)
         if (!password) throw refusal('MISSING_PASSWORD')
-        if (!attempts.ofSignIn(email, address)) throw refusal('TOO_MANY_ATTEMPTS_TRY_LATER')
-        const account = await accounts.byEmail(email)
-        const right = await passwordMatches(password, account?.password)
-        if (!account || !right) throw refusal('INVALID_LOGIN_CREDENTIALS')
-        attempts.signedIn(email, address)
+        const account = await inTurn(email, address, async () => {
+          allow(attempts.ofSignIn(email, address))
+          const found = await accounts.byEmail(email)
+          const right = await passwordMatches(password, found?.password)
+          if (!found || !right) throw refusal('INVALID_LOGIN_CREDENTIALS')
+          attempts.signedIn(email, address)
+          return found
+        })
         if (isDisabled(account.uid)) throw refusal('USER_DISABLED')
         return { ...(await startSession(account, seconds())), registered: true }
       }),
@@ -217,14 +232,14 @@ export const openIdentity = async ({
           if (!account.email) throw refusal('OPERATION_NOT_ALLOWED')
           requireRecent(claims.auth_time)
           if (password !== undefined) checkNewPassword(password)
-          limitAddress(address)
+          allow(attempts.ofAddress(address))
         }
         const newEmail = email === undefined ? undefined : emailFrom(email)
         if (newEmail) await freeEmail(newEmail, account.uid)
         const changed = await accounts
           .change(account, {
             email: newEmail,
-            password: password === undefined ? undefined : await sealPassword(password),
+            password: password && (await inTurn(account.email, address, () => sealPassword(password))),
             name: displayName === null ? '' : displayName,
             photo: photoUrl === null ? '' : photoUrl,
           })
