@@ -9,7 +9,7 @@ import { accountState, state } from '../kernel/state'
 import { pieces } from '../kernel/table'
 import { codePlaces } from './places'
 import { type CodeProjectState, isBusy } from './project'
-import { sendCode, steer } from './turn'
+import { next, sendCode, steer } from './turn'
 
 declare module '../kernel/state' {
   interface State {
@@ -47,8 +47,13 @@ const taken = (project: CodeProjectState) => {
 /** Whether a text can go somewhere: to the agent, or to the colleague whose project this is. */
 const isReady = ({ sessionId, suggest }: CodeProjectState) => !!(suggest || sessionId)
 
+/** Whether there is something to send: a text, or what waits since a turn failed. */
+const hasPrompt = (project: CodeProjectState) =>
+  isReady(project) && !!(project.texto.trim() || (!isBusy(project) && project.fila.length))
+
 const codeEnviar = (project: CodeProjectState) => {
-  if (!project.texto.trim() || !isReady(project)) return
+  if (!hasPrompt(project)) return
+  if (!project.texto.trim()) return void next(project)
   const text = taken(project)
   if (!project.suggest) return void sendCode(project, text)
   project.suggest(text)
@@ -162,7 +167,7 @@ export const composer = (project: CodeProjectState) => {
           id="codeSendBtn"
           title="Enviar"
           aria-label="Enviar"
-          ?disabled=${!isReady(project) || !project.texto.trim()}
+          ?disabled=${!hasPrompt(project)}
           @click=${() => codeEnviar(project)}
         >${icon('arrow-up')}</button>
       </div>

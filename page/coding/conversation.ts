@@ -10,8 +10,8 @@ import { permissionCard, questionCard } from './cards'
 import { fillCodePrompt } from './composer'
 import { saidIn } from './error'
 import { workingIndicator } from './indicator'
-import type { CodeMessage, Speech, ToolLine } from './message'
-import { type CodeProjectState, isBusy, type Prompt } from './project'
+import type { CodeMessage, Prompt, Speech, ToolLine } from './message'
+import { type CodeProjectState, isBusy } from './project'
 
 const STATES = { rodando: 'loader-circle', feito: 'check', falhou: 'triangle-alert' }
 

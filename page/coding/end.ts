@@ -4,6 +4,7 @@ import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { projectEnds } from './moments'
 import { activeProject, isBusy } from './project'
+import { forgetProject } from './record'
 import { stopEngine } from './session'
 import { codeRenderStatus } from './status'
 import { sessionLost, stopTurn } from './turn'
@@ -26,6 +27,7 @@ export const codeEncerrar = async () => {
   sessionLost(project)
   state.codeProjetos.delete(project.pasta)
   state.codePasta = ''
+  void forgetProject(project)
   for (const { follow } of projectEnds.rows) void follow(project)
   if (state.codeProjetos.size) {
     return codeRenderStatus(() => t('Projeto encerrado. O outro projeto continua trabalhando.'))

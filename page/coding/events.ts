@@ -22,11 +22,13 @@ const speechOf = ({ mensagens }: CodeProjectState, tipo: Speech['tipo'], textID:
 
 type Piece = Extract<EngineEvent, { data: { delta: string } }>['data']
 
+/** By which a speech is known. */
+export const keyOf = (piece: Piece) =>
+  `${piece.assistantMessageID}:${'textID' in piece ? piece.textID : piece.reasoningID}`
+
 /** What a piece goes on with. */
 const speechWith = (project: CodeProjectState, piece: Piece) =>
-  'textID' in piece
-    ? speechOf(project, 'fala', `${piece.assistantMessageID}:${piece.textID}`)
-    : speechOf(project, 'pensamento', `${piece.assistantMessageID}:${piece.reasoningID}`)
+  speechOf(project, 'textID' in piece ? 'fala' : 'pensamento', keyOf(piece))
 
 const add = (speech: Speech, delta: string) => updateStreamingBubble(speech, speech.content + delta)
 

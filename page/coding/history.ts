@@ -1,9 +1,9 @@
-import { type EngineMessage, STEP_TEXT, type TrajectoryEntry } from '../../common/coding'
+import { type EngineMessage, type EngineSession, STEP_TEXT, type TrajectoryEntry } from '../../common/coding'
 import { state } from '../kernel/state'
 import { askEngine } from './engine'
-import { trouble } from './error'
+import { saidIn, trouble } from './error'
+import { keyOf } from './events'
 import type { CodeMessage } from './message'
-import { wordsIn } from './prompt-text'
 import { newToolLine } from './tool-line'
 
 /** The steps of a session, which only our own engine keeps. */
@@ -12,7 +12,7 @@ export const stepsOf = async (session: string): Promise<TrajectoryEntry[]> => {
   return (await askEngine('GET /api/trajectory', { session }).catch(() => null))?.entradas ?? []
 }
 
-export const textOf = ({ content }: EngineMessage) => content.map(({ text }) => text).join('')
+const textOf = ({ content }: EngineMessage) => content.map(({ text }) => text).join('')
 
 const said = (key: string | number, content: string): CodeMessage => ({
   tipo: 'fala',
@@ -34,32 +34,61 @@ const newReading = (texts: string[]) => {
   }
 }
 
-/** The conversation as the engine has it. Only the trajectory knows the tools, and only the messages have all of a long text. */
-export const historyOf = (messages: EngineMessage[], steps: TrajectoryEntry[], folder: string): CodeMessage[] => {
-  const texts = messages.map(textOf)
-  if (!steps.length) {
-    return messages.flatMap(({ type, error }, at) => {
-      const shown: CodeMessage[] = []
-      if (texts[at].trim()) {
-        shown.push(type === 'user' ? { tipo: 'pedido', texto: wordsIn(texts[at]) } : said(at, texts[at]))
-      }
-      if (error) shown.push(trouble(error))
-      return shown
-    })
-  }
+/** What the agent is saying just now: it comes by itself. */
+const sayingOf = ({ saying }: EngineSession) =>
+  saying.flatMap(({ data }) => ('textID' in data && 'delta' in data ? data : []))
+
+/** What the latest turn has come to. Only the trajectory knows the tools, and only the messages have all of a long text. */
+const latestOf = (session: EngineSession, messages: EngineMessage[], steps: TrajectoryEntry[]): CodeMessage[] => {
+  const texts = messages.slice(messages.findLastIndex(({ type }) => type === 'user') + 1).map(textOf)
   const whole = newReading(texts)
   const shownOf = (step: TrajectoryEntry): CodeMessage[] => {
-    if (step.tipo === 'input') return [{ tipo: 'pedido', texto: wordsIn(whole(step.texto)) }]
     if (step.tipo === 'assistant') return [said(step.n, whole(step.texto))]
     if (step.tipo !== 'tool') return []
     const input = (step.args ?? {}) as Record<string, unknown>
     const call = { callID: `antes:${step.n}`, tool: step.nome, title: '', input, args: input }
-    return [{ ...newToolLine(call, folder), estado: step.status === 'ok' ? 'feito' : 'falhou' }]
+    return [{ ...newToolLine(call, session.dir), estado: step.status === 'ok' ? 'feito' : 'falhou' }]
   }
-  // The last message of each turn says why it failed.
-  const ends = messages.filter((_, at) => messages[at + 1]?.type !== 'assistant')
-  return steps.flatMap((step, at) => {
-    const error = steps[at + 1]?.turno !== step.turno && ends[step.turno - 1]?.error
-    return [...shownOf(step), ...(error ? [trouble(error)] : [])]
-  })
+  const isOver = (text: string) => text.trim() && !sayingOf(session).some(({ delta }) => delta.startsWith(text))
+  const done = steps.length
+    ? steps.filter(({ turno }) => turno === steps.at(-1)!.turno).flatMap(shownOf)
+    : texts.filter(isOver).map((text, at) => said(at, text))
+  const { error } = messages.at(-1) ?? {}
+  return error ? [...done, trouble(error)] : done
+}
+
+/** What an engine has of a conversation. The rest of it, only the page has heard. */
+const isEngines = ({ tipo }: CodeMessage) => tipo === 'fala' || tipo === 'ferramenta' || tipo === 'erro'
+
+const isSame = (one: CodeMessage, done: CodeMessage) => {
+  // One that has ended without the page's hearing so may lack any part of its text.
+  if (one.tipo === 'fala' && done.tipo === 'fala') return one.isStreaming || one.content.trim() === done.content.trim()
+  if (one.tipo === 'ferramenta' && done.tipo === 'ferramenta') return one.acao === done.acao && one.alvo === done.alvo
+  return one.tipo === 'erro' && done.tipo === 'erro' && saidIn(one) === saidIn(done)
+}
+
+/** Adds to a conversation what the page missed of its latest turn. All that it has heard stays. */
+export const addMissed = (
+  mensagens: CodeMessage[],
+  session: EngineSession,
+  messages: EngineMessage[],
+  steps: TrajectoryEntry[],
+) => {
+  const saying = new Set(sayingOf(session).map(keyOf))
+  let at = mensagens.findLastIndex(({ tipo }) => tipo === 'pedido') + 1
+  for (const done of latestOf(session, messages, steps)) {
+    const found = mensagens.findIndex(
+      (one, place) => place >= at && isSame(one, done) && !('textID' in one && saying.has(one.textID)),
+    )
+    if (found < 0) {
+      while (mensagens[at] && !isEngines(mensagens[at])) at++
+      mensagens.splice(at, 0, done)
+    } else {
+      at = found
+      const one = mensagens[at]
+      if (one.tipo === 'ferramenta') Object.assign(one, done, { callId: one.callId })
+      if (one.tipo === 'fala') Object.assign(one, done, { textID: one.textID })
+    }
+    at++
+  }
 }

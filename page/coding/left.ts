@@ -1,14 +1,10 @@
-import type { Prompt } from './project'
-
 const KEY = 'vx_resume_code'
 
-/** What only the page knew when it was left. */
+/** Where the person was when the page was left. */
 export interface Left {
   /** The coding screen showed. */
   shown: boolean
   pasta: string
-  /** By the folder of each open project: what was typed there. */
-  typed: Record<string, { texto: string; fila: Prompt[] }>
 }
 
 /** Reads it once: nobody else finds it. */

@@ -1,5 +1,20 @@
 import type { EngineError, EnginePermissionRequest, EngineQuestion } from '../../common/coding'
 
+/** What the person reads of a prompt, and what the agent gets. */
+export interface Prompt {
+  shown: string
+  sent: string
+  /** It interrupted the agent. */
+  steers?: true
+}
+
+interface Asked {
+  tipo: 'pedido'
+  texto: string
+  /** Absent once the engine has it. */
+  prompt?: Prompt
+}
+
 /** A tool at work: what the agent does, in a verb, and to what. */
 export interface ToolLine {
   tipo: 'ferramenta'
@@ -60,7 +75,7 @@ export interface Notice {
  * What stands in a project's conversation: plain data, which the device keeps. Entries are changed in place, field by field,
  * and each object is drawn in its own place.
  */
-export type CodeMessage = { tipo: 'pedido'; texto: string } | Notice | Speech | ToolLine | PermissionCard | QuestionCard
+export type CodeMessage = Asked | Notice | Speech | ToolLine | PermissionCard | QuestionCard
 
 /** Whether the agent still waits for an answer to it. */
 export const isOpen = (message: CodeMessage): message is (PermissionCard | QuestionCard) & { respondida?: undefined } =>

@@ -1,16 +1,40 @@
+import { t } from '../kernel/language'
 import { state } from '../kernel/state'
 import { focusPrompt } from './composer'
 import { projectReturns } from './moments'
 import { newProject } from './project'
 import { codeGuardarRecente } from './recents'
+import { readProject } from './record'
 import { codeIniciarSessao } from './session'
+import { codeRenderStatus } from './status'
+import { sessionLost } from './turn'
+
+/** The project of a folder, with all that was said and written there; null if this device can't tell. */
+const projectIn = async (pasta: string) => {
+  const { codeProjetos: open } = state
+  if (open.has(pasta)) return open.get(pasta)!
+  try {
+    const project = (await readProject(pasta)) ?? newProject(pasta)
+    sessionLost(project)
+    // Somebody was quicker.
+    if (!open.has(pasta)) open.set(pasta, project)
+    return open.get(pasta)!
+  } catch (error) {
+    console.error('[Velmora] A conversa não foi lida:', error)
+    return null
+  }
+}
 
 /** Shows a project, and begins it where it hasn't. All others go on. */
 export const codeAbrirPasta = async (pasta: string) => {
-  const project = state.codeProjetos.get(pasta) ?? newProject(pasta)
-  state.codeProjetos.set(pasta, project)
   state.codePasta = pasta
   state.codeAssistido = null
+  const project = await projectIn(pasta)
+  if (!project) {
+    return codeRenderStatus(() => t('Não consegui ler a conversa deste projeto neste aparelho. Tente de novo.'), 'erro')
+  }
+  // Its account may have left meanwhile.
+  if (state.codeProjetos.get(pasta) !== project) return
   focusPrompt()
   if (project.sessionId) {
     for (const { follow } of projectReturns.rows) void follow(project)

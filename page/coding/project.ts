@@ -1,6 +1,6 @@
 import type { ChangedFile } from '../../common/desktop'
 import { accountState, state } from '../kernel/state'
-import { type CodeMessage, isOpen } from './message'
+import { type CodeMessage, isOpen, type Prompt } from './message'
 import type { CodeViewerTab } from './viewer-tab'
 
 /**
@@ -52,14 +52,6 @@ export interface CodeStatus {
   /** In the language that the person reads now. */
   text: () => string
   tone?: 'ok' | 'erro' | 'aviso' | 'carregando'
-}
-
-/** What the person reads of a prompt, and what the agent gets. */
-export interface Prompt {
-  shown: string
-  sent: string
-  /** It interrupted the agent. */
-  steers?: true
 }
 
 declare module '../kernel/state' {

@@ -5,6 +5,7 @@ import { codeAbrirPasta } from './open'
 import { codePlaces } from './places'
 import { activeProject, isBusy, waitsForPerson } from './project'
 import { codeEsquecerRecente, codeLerRecentes, codeNomeCurto } from './recents'
+import { forgetProject } from './record'
 
 const mark = (folder: string) => {
   const project = state.codeProjetos.get(folder)
@@ -20,7 +21,9 @@ const hasBegun = (folder: string) => {
 }
 
 const takeOff = (folder: string) => {
+  const project = state.codeProjetos.get(folder)
   state.codeProjetos.delete(folder)
+  if (project) void forgetProject(project)
   if (state.codePasta === folder) state.codePasta = ''
   codeEsquecerRecente(folder)
 }

@@ -1,4 +1,4 @@
-import type { Prompt } from './project'
+import type { Prompt } from './message'
 
 /** What the agent reads of a prompt besides the person's own words. Only this file knows its form. */
 

@@ -82,9 +82,9 @@ const begin = async (project: CodeProjectState) => {
   if (!id) throw failure('O motor não devolveu uma sessão.')
   for (const { follow } of sessionStarts.rows) await follow(project, id)
   if (isGone(project)) return
-  if (project.mensagens.length) {
-    project.mensagens.push({ tipo: 'aviso', texto: 'Sessão nova: o agente não se lembra do que está acima.' })
-  }
+  const texto = 'Sessão nova: o agente não se lembra do que está acima.'
+  const last = project.mensagens.at(-1)
+  if (last && !('texto' in last && last.texto === texto)) project.mensagens.push({ tipo: 'aviso', texto })
   Object.assign(project, { sessionId: id, modeloId: modelo, turno: 0, ended: 0 })
   tellReady(project)
 }

@@ -4,15 +4,22 @@ import { askEngine, engineIsTold } from './engine'
 import { trouble } from './error'
 import { closeTurn } from './events'
 import { codeBase, contextFor } from './knowledge'
+import type { CodeMessage, Prompt } from './message'
 import { turnEnds } from './moments'
-import { type CodeProjectState, isBusy, type Prompt } from './project'
+import { type CodeProjectState, isBusy } from './project'
 import { steering } from './prompt-text'
 import { codeRenderStatus } from './status'
 
+/** Whether the latest turn ended with a failure. */
+const hasFailed = ({ mensagens }: CodeProjectState) =>
+  mensagens.findLast(({ tipo }) => tipo !== 'aviso')?.tipo === 'erro'
+
+/** The engine is free. What waits goes on, unless it would probably fail as well: then the person decides. */
 const finish = (project: CodeProjectState) => {
+  const goesOn = isStopping(project) || !hasFailed(project)
   closeTurn(project)
   for (const { follow } of turnEnds.rows) void follow(project)
-  void next(project)
+  if (goesOn) void next(project)
   redraw()
 }
 
@@ -27,6 +34,19 @@ export const next = (project: CodeProjectState) => {
 const preparations = new WeakMap<CodeProjectState, AbortController>()
 
 const isStopping = ({ phase }: CodeProjectState) => phase === 'stopping'
+
+/** Takes a prompt out of the conversation that the engine never had. */
+const withdraw = ({ mensagens }: CodeProjectState) => {
+  const at = mensagens.findLastIndex(one => one.tipo === 'pedido' && one.prompt)
+  const [message] = at < 0 ? [] : mensagens.splice(at, 1)
+  return message?.tipo === 'pedido' ? message.prompt : undefined
+}
+
+/** Gives the person back what the engine never had, where they write. */
+const giveBack = (project: CodeProjectState) => {
+  const prompt = withdraw(project)
+  if (prompt) project.texto = [prompt.shown, project.texto].filter(Boolean).join('\n\n')
+}
 
 /** What goes to the agent: the prompt, behind what the knowledge base says of it. */
 const withContext = async (project: CodeProjectState, { shown, sent }: Prompt) => {
@@ -45,16 +65,21 @@ const withContext = async (project: CodeProjectState, { shown, sent }: Prompt) =
 const startTurn = async (project: CodeProjectState, prompt: Prompt) => {
   const id = project.sessionId!
   const now = Date.now()
-  project.mensagens.push({ tipo: 'pedido', texto: prompt.shown })
+  const asked: CodeMessage = { tipo: 'pedido', texto: prompt.shown, prompt }
+  project.mensagens.push(asked)
   Object.assign(project, { phase: 'preparing', retentativas: 0, turnoInicio: now, ultimoEvento: now })
   redraw()
   const text = await withContext(project, prompt)
   // Its session may have ended meanwhile.
   if (project.sessionId !== id) return
-  if (isStopping(project)) return finish(project)
+  if (isStopping(project)) {
+    giveBack(project)
+    return finish(project)
+  }
   try {
     const { turno } = await askEngine('POST /api/session/{id}/prompt', { id }, { prompt: { text } })
     if (project.sessionId !== id) return
+    asked.prompt = undefined
     project.turno = turno
     project.ultimoEvento = Date.now()
     // Stopped while the engine was taking it: it is told again, now that there is something to stop.
@@ -65,6 +90,7 @@ const startTurn = async (project: CodeProjectState, prompt: Prompt) => {
   } catch (error) {
     if (project.sessionId !== id) return
     project.mensagens.push(trouble(error as Error))
+    giveBack(project)
     // What waits stays where it is: the engine takes nothing now.
     project.phase = 'idle'
     void checkSession(project)
@@ -92,11 +118,23 @@ export const stopTurn = (project: CodeProjectState) => {
   redraw()
 }
 
-/** Sends a text, or keeps it until all that was sent before it is done. */
+/** Sends a text, or keeps it until the agent is free and all that was sent before it is done. */
 export const sendCode = (project: CodeProjectState, text: string) => {
-  project.fila.push({ shown: text, sent: text })
+  const prompt = { shown: text, sent: text }
+  if (!isBusy(project)) return startTurn(project, prompt)
+  project.fila.push(prompt)
   redraw()
-  return next(project)
+}
+
+/** Goes on where the page was left. The engine has begun so many turns. */
+export const resumeTurn = (project: CodeProjectState, turno: number) => {
+  const prompt = withdraw(project)
+  // It was on its way to the engine, which may have taken it at the last moment.
+  const isTaken = turno > project.turno
+  if (prompt && isTaken) project.mensagens.push({ tipo: 'pedido', texto: prompt.shown })
+  project.turno = turno
+  project.phase = turno > project.ended ? 'running' : 'idle'
+  if (prompt && !isTaken) void startTurn(project, prompt)
 }
 
 /** Interrupts the agent. A text comes next then, before all that waits; `weighed` has the agent think about it first. */
@@ -112,6 +150,7 @@ export const steer = (project: CodeProjectState, text: string, weighed: boolean)
 /** The engine is gone, and the session with it. The conversation stays, with all that waits. */
 export const sessionLost = (project: CodeProjectState) => {
   project.sessionId = null
+  giveBack(project)
   if (isBusy(project)) closeTurn(project)
 }
 

@@ -92,8 +92,9 @@ const eraseHere = async () => {
   await dropThreads(threads)
   // Records that nobody could read have no thread in memory.
   const { keys } = await storage.list(`${storageKey('pendrel-threads')}/`)
+  const { keys: projects } = await storage.list(`${storageKey('pendrel-code')}/`)
   const documents = [storageKey('pendrel-settings'), storageKey('pendrel-folders')]
-  await Promise.all([...keys, ...keys.map(stepsKey), ...documents].map(storage.delete))
+  await Promise.all([...keys, ...keys.map(stepsKey), ...projects, ...documents].map(storage.delete))
   await Promise.all([...files].map(fileStorage.delete))
   const { providers, imageProviders } = state.localSettings
   state.localSettings = { providers, imageProviders }

@@ -12,7 +12,7 @@ declare module '../kernel/state' {
 accountState(() => ({ loadedFor: null }))
 
 /** Where the signed-in account keeps a document of this kind on this device. */
-export const storageKey = (base: 'pendrel-threads' | 'pendrel-settings' | 'pendrel-folders') =>
+export const storageKey = (base: 'pendrel-threads' | 'pendrel-settings' | 'pendrel-folders' | 'pendrel-code') =>
   `${base}:${state.currentUser?.userId ?? ''}`
 
 const windows = 'BroadcastChannel' in globalThis ? new BroadcastChannel('velmora') : null
