@@ -91,20 +91,43 @@ test('what a knowledge base says stands before the person’s words, which can b
   expect(lastSaid(project)).toBe('Base "Marca" consultada — contexto injetado no prompt.')
 })
 
-test('a turn that was stopped before the engine had it never begins', async () => {
+test('a prompt that was stopped before the engine had it is where it was written', async () => {
   const project = open()
   void sendCode(project, 'um')
+  project.texto = 'dois'
   stopTurn(project)
   await quiet()
   expect(asked).toEqual([])
-  expect(project.phase).toBe('idle')
+  expect(project).toMatchObject({ phase: 'idle', mensagens: [], texto: 'um\n\ndois' })
+})
+
+test('after a turn that failed, what waits waits for the person', async () => {
+  const project = open()
+  const fail = (turno: number) =>
+    takeEvent(project, { type: 'session.error', data: { sessionID: 's', turno, error: { message: '429' } } })
+  void sendCode(project, 'um')
+  await quiet()
+  for (const text of ['dois', 'três']) void sendCode(project, text)
+  fail(1)
+  turnEnded(project, 1)
+  await quiet()
+  expect(asked).toEqual(['um'])
+  // What they write now comes first, and one that they stop holds nothing up.
+  void sendCode(project, 'de novo')
+  await quiet()
+  stopTurn(project)
+  fail(2)
+  turnEnded(project, 2)
+  await quiet()
+  expect(asked).toEqual(['um', 'de novo', 'stop', 'dois'])
+  expect(project.fila).toMatchObject([{ shown: 'três' }])
 })
 
 test('a refused prompt says why and leaves nothing running', async () => {
   const project = open()
   refuses = true
   await sendCode(project, 'um')
-  expect(project.phase).toBe('idle')
+  expect(project).toMatchObject({ phase: 'idle', texto: 'um' })
   expect(lastSaid(project)).toContain('ainda está')
   await quiet()
   expect(project.sessionId).toBe('s')
