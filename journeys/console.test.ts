@@ -36,6 +36,8 @@ test('an organisation gets its administrator, who invites a member by their addr
   await founder.getByRole('button', { name: 'Definir admin' }).click()
   await founder.getByRole('dialog').getByRole('textbox').fill(bruno.email)
   await founder.getByRole('button', { name: 'Salvar', exact: true }).click()
+  // Nothing tells whose address it is but people.
+  await founder.getByRole('button', { name: 'Sim, é ela' }).click()
   await founder.getByText('Feito. Usuário definido como Admin de empresa.').waitFor()
   await founder.getByRole('button', { name: 'OK' }).click()
 
@@ -89,6 +91,7 @@ test('an organisation gets its administrator, who invites a member by their addr
   for (const place of [founder, founder.getByRole('dialog')]) {
     await place.getByRole('button', { name: 'Promover a SuperAdmin' }).click()
   }
+  await founder.getByRole('button', { name: 'Sim, é ela' }).click()
   await founder.getByText('Feito.').waitFor()
   await manager.getByRole('navigation').getByRole('button', { name: 'Convites' }).click()
   await manager.getByLabel('Código', { exact: true }).fill('AURORA')

@@ -92,20 +92,21 @@ test('an account without an accepted invitation has no role, and a bad code give
   expect((await call('/claim-invite', { code: 'VELHO' }, other.token)).body.role).toBe('domestic')
 })
 
-test('a code for one address lets one account in, and an administrator who was removed stays so', async () => {
-  await service.backend.live.update({
-    'invites/DA-CHEFE': { active: true, role: 'orgadmin', orgId: 'padaria', email: 'gerente@exemplo.com' },
-  })
-  const claim = ({ token }: { token: string }) => call('/claim-invite', { code: 'DA-CHEFE' }, token)
-  const first = await newAccount('gerente')
-  expect((await call('/invite-check', { code: 'da-chefe' })).body).toEqual({ valid: true })
-  expect((await claim(first)).body.role).toBe('orgadmin')
-  await service.backend.members.setRole(first.uid, 'domestic', null)
+test.each([
+  ['for one address', 'PARA-UM', { role: 'member', email: 'para-um@exemplo.com' }],
+  ['for administrators', 'PARA-CHEFE', { role: 'orgadmin' }],
+])('a code %s lets one account in, and who was removed does not come back with it', async (_, code, invite) => {
+  await service.backend.live.update({ [`invites/${code}`]: { active: true, orgId: 'livraria', ...invite } })
+  const claim = ({ token }: { token: string }) => call('/claim-invite', { code }, token)
+  const first = await newAccount(code.toLowerCase())
+  expect((await call('/invite-check', { code: code.toLowerCase() })).body).toEqual({ valid: true })
+  expect((await claim(first)).body.role).toBe(invite.role)
+  await service.backend.members.setDisabled(first.uid, true)
   const update = '/identitytoolkit.googleapis.com/v1/accounts:update?key=x'
-  await call(update, { idToken: first.token, email: 'gerente-2@exemplo.com', returnSecureToken: true })
-  const again = await newAccount('gerente')
+  await call(update, { idToken: first.token, email: `${code}-2@exemplo.com`, returnSecureToken: true })
+  const again = await newAccount(code.toLowerCase())
   expect(again.uid).not.toBe(first.uid)
-  expect((await call('/invite-check', { code: 'DA-CHEFE' })).body).toEqual({ valid: false })
+  expect((await call('/invite-check', { code })).body).toEqual({ valid: false })
   expect((await claim(again)).status).toBe(403)
 })
 
@@ -228,11 +229,13 @@ test('a wrong setting, a taken port and a folder that cannot be written end the 
 test('the console knows everybody who joined before there was one', async () => {
   const people = [await newAccount('antiga'), await newAccount('chefe')]
   await service.backend.live.update({
-    'invites/ANTIGO': { active: true, role: 'orgadmin', orgId: 'padaria' },
+    'invites/ANTIGO': { active: true, role: 'member', orgId: 'padaria' },
+    'invites/CHEFIA': { active: true, role: 'orgadmin', orgId: 'padaria' },
     [`users/${people[0].uid}/profile/name`]: 'Antiga',
   })
-  for (const { token } of people) await call('/claim-invite', { code: 'ANTIGO' }, token)
-  await service.backend.store.execute('alter table profiles drop column first_email')
+  for (const [at, code] of ['ANTIGO', 'CHEFIA'].entries()) await call('/claim-invite', { code }, people[at].token)
+  await service.backend.store.execute(`alter table profiles add column first_email text not null default ''`)
+  await service.backend.store.execute('alter table members drop column own_email')
   await service.close()
   service = await startService(readSettings({ VELMORA_DATA: folder, PORT: '0' }), join(folder, 'page'))
 

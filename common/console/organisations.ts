@@ -5,7 +5,7 @@ import { ROLES, type Role } from '../invites'
 import type { ModelProvider } from '../models'
 import { type Refused, route } from '../route'
 import { TASK_CREDENTIALS, TaskAccount, type TaskProvider } from '../tasks'
-import { Email, Id, Scope } from './scope'
+import { Id, type MaybeUnsure, Named, Scope } from './scope'
 
 export interface Organisation {
   orgId: string
@@ -24,9 +24,9 @@ export const createOrganisation = route(
   v.object({ name: v.pipe(text(120), v.minLength(1, 'Digite o nome da empresa.')) }),
 ).answers<{ orgId: string }>()
 /** `manteveSuperadmin`: the account runs the platform as before, and now this organisation too. */
-export const setOrganisationAdmin = route('/admin/org-set-admin', v.object({ orgId: Id, email: Email })).answers<{
-  manteveSuperadmin: boolean
-}>()
+export const setOrganisationAdmin = route('/admin/org-set-admin', v.object({ orgId: Id, ...Named })).answers<
+  MaybeUnsure & { manteveSuperadmin?: boolean }
+>()
 export const setCeiling = route('/admin/org-set-ceiling', v.object({ orgId: Id, ceiling: Grants })).answers()
 export const setOrganisationFeatures = route(
   '/admin/org-set-features',

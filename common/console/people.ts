@@ -2,7 +2,7 @@ import * as v from 'valibot'
 import { Grants, Switches } from '../access'
 import { Code, ROLES, type Role } from '../invites'
 import { route } from '../route'
-import { Email, Id } from './scope'
+import { Email, Id, type MaybeUnsure, Named } from './scope'
 
 /** An account, as those who run the platform or its organisation see it. */
 export interface MemberEntry {
@@ -44,7 +44,7 @@ export const setUserRole = route(
   v.object({ uid: Id, role: v.picklist(ROLES), orgId: v.nullish(Id, null) }),
 ).answers()
 export const disableUser = route('/admin/user-disable', v.object({ uid: Id, disabled: v.boolean() })).answers()
-export const addSuperadmin = route('/admin/superadmin-add', v.object({ email: Email })).answers()
+export const addSuperadmin = route('/admin/superadmin-add', v.object(Named)).answers<MaybeUnsure>()
 
 export interface InviteEntry {
   code: string

@@ -16,3 +16,11 @@ export const Email = v.pipe(
   v.maxLength(254),
   v.regex(/^[^\s@]+@[^\s@.]+(\.[^\s@.]+)+$/, 'Digite um e-mail completo.'),
 )
+
+/** Somebody who is named by their address. `isSure`: whoever names them knows that the account is theirs. */
+export const Named = { email: Email, isSure: v.optional(v.boolean(), false) }
+
+/** Nothing confirms that the address is of whoever has the account: nothing was changed, and only people can tell. */
+export interface MaybeUnsure {
+  unsure?: true
+}

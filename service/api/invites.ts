@@ -13,9 +13,17 @@ export interface Invite {
   orgId?: string | null
   /** Works for this address only, and once. */
   email?: string | null
+  /** Whoever runs the platform made it for that address: who brings it is the person whom they mean by the address. */
+  vouched?: boolean
   /** Whoever uses it first, on a platform that nobody runs yet, becomes its SuperAdmin. */
   founding?: boolean
 }
+
+/**
+ * Whether a code lets in one account alone. One that makes administrators would bring back those who were locked out, under
+ * another address.
+ */
+const worksOnce = ({ email, role }: Invite) => !!email || role === 'orgadmin'
 
 const invalid = () => new Refusal(403, 'Código de convite inválido. Peça um convite ao administrador.')
 
@@ -39,7 +47,7 @@ export const addInvites = async (app: Hono, backend: Backend) => {
     const stored = await live.get(`invites/${code}`)
     const invite: Invite | null = stored === true ? {} : (stored as Invite | null)
     if (!invite || invite.active === false) return null
-    return invite.email && (await members.cameWith(code)) ? null : invite
+    return worksOnce(invite) && (await members.cameWith(code)) ? null : invite
   }
 
   postForAll(app, checkInvite, async ({ code }, c) => c.json({ valid: !!(await tryCode(c, () => find(code))) }))
@@ -57,7 +65,9 @@ export const addInvites = async (app: Hono, backend: Backend) => {
       role,
       orgId: invite.orgId ?? null,
       founding: !!invite.founding,
-      once: !!invite.email,
+      once: worksOnce(invite),
+      email: caller.email,
+      vouched: !!invite.email && invite.vouched,
     })
     if (!member) throw invalid()
     // From now on they may store more than a profile.

@@ -29,10 +29,19 @@ export interface Members {
   /**
    * Takes an account in with the role of its code. The first one to use a founding code becomes SuperAdmin. Who was a
    * member already stays what he was, and `joined` is false. Null: the code works once, and somebody else was faster.
+   * `email` is the address that they had then, and `vouched` says that it is known to be theirs.
    */
   join(
     uid: string,
-    invite: { code: string; role: Role; orgId: string | null; founding?: boolean; once?: boolean },
+    invite: {
+      code: string
+      role: Role
+      orgId: string | null
+      founding?: boolean
+      once?: boolean
+      email?: string
+      vouched?: boolean
+    },
   ): Promise<{ member: Member | null; joined: boolean }>
   /** Both answer false, and change nothing, when the platform would be left without a SuperAdmin. */
   setRole(uid: string, role: Role, orgId: string | null): Promise<boolean>
@@ -54,6 +63,12 @@ export const openMembers = async (store: Store): Promise<Members> => {
     ],
     'write',
   )
+  const { rows: columns } = await store.execute(`select name from pragma_table_info('members')`)
+  for (const column of ['first_email', 'own_email']) {
+    if (columns.some(({ name }) => name === column)) continue
+    // Of older members nobody knows them. Another copy of the service may be adding the column in this very moment.
+    await store.execute(`alter table members add column ${column} text`).catch(() => {})
+  }
   const get = async (uid: string): Promise<Member | null> => {
     const { rows } = await store.execute({
       sql: `select role, org_id as orgId, gone.uid as gone from members left join disabled_members gone using (uid)
@@ -82,14 +97,24 @@ export const openMembers = async (store: Store): Promise<Members> => {
     async cameWith(code) {
       return (await store.execute({ sql: 'select 1 from members where code = ?', args: [code] })).rows.length > 0
     },
-    async join(uid, { code, role, orgId, founding, once }) {
+    async join(uid, { code, role, orgId, founding, once, email, vouched }) {
       // One statement: of two accounts that come at the same moment, one becomes SuperAdmin, or uses the code up.
       const { rowsAffected } = await store.execute({
-        sql: `insert into members (uid, role, org_id, code, joined_at)
+        sql: `insert into members (uid, role, org_id, code, joined_at, first_email, own_email)
           select ?1, case when ?2 and not exists (select 1 from members where role = 'superadmin') then 'superadmin' else ?3 end,
-            ?4, ?5, ?6 where not ?7 or not exists (select 1 from members where code = ?5)
+            ?4, ?5, ?6, ?8, iif(?9, ?8, null) where not ?7 or not exists (select 1 from members where code = ?5)
           on conflict (uid) do nothing`,
-        args: [uid, Number(!!founding), role, orgId, code, Date.now(), Number(!!once)],
+        args: [
+          uid,
+          Number(!!founding),
+          role,
+          orgId,
+          code,
+          Date.now(),
+          Number(!!once),
+          email?.toLowerCase() ?? '',
+          Number(!!vouched),
+        ],
       })
       const member = await get(uid)
       if (member) known.add(uid)

@@ -70,16 +70,15 @@ export const tellRoles = async ({ live, store }: Pick<Backend, 'live' | 'store'>
 
 /** What the service itself knows of its members, so that nobody ever has to look through everybody's data for a list. */
 export const openPeople = async (store: Store) => {
-  // An older version's table knows no first address. `catchUp` fills the new one.
+  // An older version's table has another form. `catchUp` fills the new one.
   const { rows: columns } = await store.execute(`select name from pragma_table_info('profiles')`)
-  const isOld = columns.length > 0 && !columns.some(({ name }) => name === 'first_email')
+  const isOld = columns.some(({ name }) => name === 'first_email')
   await store.batch(
     [
       ...(isOld ? ['drop table profiles'] : []),
       `create table if not exists profiles (
         uid text primary key, name text not null, email text not null, marks text not null, threads integer not null,
-        devices text not null, -- when each was there last
-        first_email text not null -- people change theirs to any that is free
+        devices text not null -- when each was there last
       ) strict`,
       'create index if not exists profile_emails on profiles (email)',
     ],
@@ -90,7 +89,7 @@ export const openPeople = async (store: Store) => {
 
   const describe = async (
     backend: Backend,
-    { uid, email = '', name: identityName = '' }: Pick<Caller, 'uid' | 'email' | 'name'>,
+    { uid, email = '', name: identityName = '', token }: Pick<Caller, 'uid' | 'email' | 'name' | 'token'>,
   ): Promise<InStatement[]> => {
     const { live } = backend
     const [profile, devices, threads] = await Promise.all([
@@ -103,13 +102,15 @@ export const openPeople = async (store: Store) => {
     const times = Object.values(v.parse(v.fallback(Devices, {}), devices)).map(({ lastSeen }) => lastSeen)
     const latest = times.sort((one, other) => other - one).slice(0, MOST_DEVICES)
     const address = email.toLowerCase()
+    const isConfirmed = token.email_verified === true && address
     return [
+      ...(isConfirmed ? [{ sql: 'update members set own_email = ? where uid = ?', args: [address, uid] }] : []),
       // An address is one account's at a time: whoever had it before has another by now.
       { sql: `update profiles set email = '' where email = ? and email <> '' and uid <> ?`, args: [address, uid] },
       {
-        sql: `insert into profiles values (?, ?, ?, ?, ?, ?, ?) on conflict (uid) do update set name = excluded.name,
+        sql: `insert into profiles values (?, ?, ?, ?, ?, ?) on conflict (uid) do update set name = excluded.name,
           email = iif(excluded.email = '', email, excluded.email), marks = excluded.marks, threads = excluded.threads,
-          devices = excluded.devices, first_email = iif(first_email = '', excluded.email, first_email)`,
+          devices = excluded.devices`,
         args: [
           uid,
           name || identityName.slice(0, 200),
@@ -117,7 +118,6 @@ export const openPeople = async (store: Store) => {
           JSON.stringify(marks),
           threads.length,
           JSON.stringify(latest),
-          address,
         ],
       },
     ]
@@ -157,17 +157,21 @@ export const openPeople = async (store: Store) => {
       while (uids.length) {
         const some = uids.splice(0, AT_ONCE)
         const described = await Promise.all(
-          some.map(async uid => describe(backend, { uid, email: await emailOf(uid) })),
+          some.map(async uid => describe(backend, { uid, email: await emailOf(uid), token: {} })),
         )
         await store.batch(described.flat(), 'write')
       }
     },
-    /** The member to whom an address belongs. Who took it over later may be anybody, and gets no power by it. */
-    async byEmail(email: string): Promise<string> {
-      const sql = 'select uid, first_email from profiles join members using (uid) where email = ?'
+    /**
+     * The member whom somebody means by an address, to give them power. People sign up with any address that is free, and
+     * change theirs to any. Null: nothing confirms that it is theirs, and whoever names them has to be sure.
+     */
+    async byEmail(email: string, isSure: boolean): Promise<string | null> {
+      const sql = 'select uid, role, first_email, own_email from profiles join members using (uid) where email = ?'
       const [row] = (await store.execute({ sql, args: [email] })).rows
       if (!row) throw new Refusal(404, 'Ninguém tem uma conta com este e-mail. A pessoa precisa criar a conta antes.')
-      if (row.first_email === email) return String(row.uid)
+      if (row.own_email === email || row.role === 'superadmin') return String(row.uid)
+      if ((row.first_email ?? email) === email) return isSure ? String(row.uid) : null
       throw new Refusal(
         409,
         'Esta conta entrou com outro e-mail e trocou para este. Veja na aba Usuários de quem ela é, e mude o papel ali.',

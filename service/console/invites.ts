@@ -39,7 +39,12 @@ export const addInviteList = (app: Hono, backend: Backend) => {
       sql: 'insert into invites (code, role, org_id, email, created_at) values (?, ?, ?, ?, ?) on conflict do nothing',
       args: [code, role, orgId, email ?? null, Date.now()],
     })
-    const invite: Invite = { active: true, role, ...(orgId && { orgId }), ...(email && { email }) }
+    const invite: Invite = {
+      active: true,
+      role,
+      ...(orgId && { orgId }),
+      ...(email && { email, vouched: runsPlatform(admin) }),
+    }
     const write = () => live.transact(`invites/${code}`, old => (old === null ? invite : undefined))
     if (rowsAffected && (await write()).committed) return { code }
     // One that an older version made stands only in the live database.

@@ -38,9 +38,10 @@ export const addOrganisations = (app: Hono, backend: Backend, models: Models) =>
     orgId: await organisations.create(name),
   }))
 
-  postForAdmins(app, backend, setOrganisationAdmin, { only: 'superadmin' }, async ({ orgId, email }, admin) => {
+  postForAdmins(app, backend, setOrganisationAdmin, { only: 'superadmin' }, async ({ orgId, email, isSure }, admin) => {
     await findOrganisation(backend, admin, orgId)
-    const uid = await people.byEmail(email)
+    const uid = await people.byEmail(email, isSure)
+    if (!uid) return { unsure: true }
     const manteveSuperadmin = (await members.get(uid))!.role === 'superadmin'
     await changeRole(backend, uid, manteveSuperadmin ? 'superadmin' : 'orgadmin', orgId)
     await organisations.change(orgId, { adminUid: uid })

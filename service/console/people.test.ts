@@ -1,3 +1,5 @@
+import { initializeApp } from 'firebase/app'
+import { connectAuthEmulator, createUserWithEmailAndPassword, getAuth, updateEmail } from 'firebase/auth'
 import { expect, test } from 'vitest'
 import type { InviteEntry, MemberEntry } from '../../common/console/people'
 import { says, startScriptedApi } from '../../journeys/scripted-api'
@@ -274,16 +276,69 @@ test('who was named runs an organisation, and a SuperAdmin stays one', async () 
   for (const { uid } of [ana, boss]) expect(await members.get(uid)).toEqual({ uid, role: 'superadmin', orgId })
 })
 
-test('who takes over an address gets no power that is meant for its owner', async () => {
-  const { uid, call } = await newPerson()
-  await call('/admin/bootstrap')
-  const { backend } = service
-  await backend.people.look(backend, { uid, email: 'Colega@exemplo.com', token: {}, member: null }, 0)
-  for (const path of ['superadmin-add', 'org-set-admin']) {
-    expect((await boss.call(`/admin/${path}`, { email: 'colega@exemplo.com', orgId })).status).toBe(409)
+test('nobody gets the power that is meant for somebody else by having their address', async () => {
+  const auth = getAuth(initializeApp({ apiKey: 'x' }))
+  connectAuthEmulator(auth, service.url, { disableWarnings: true })
+  const claim = async (code: string) => {
+    const authorization = `Bearer ${await auth.currentUser!.getIdToken()}`
+    const headers = { 'content-type': 'application/json', authorization }
+    const body = JSON.stringify({ code })
+    expect((await fetch(`${service.url}/claim-invite`, { method: 'POST', headers, body })).status).toBe(200)
+    await fetch(`${service.url}/admin/bootstrap`, { method: 'POST', headers, body: '{}' })
   }
-  // Who is looked at without an address keeps the one that is known.
-  await backend.people.look(backend, { uid, token: {}, member: null }, 0)
-  expect((await listed()).find(one => one.uid === uid)!.email).toBe('colega@exemplo.com')
-  expect((await members.get(uid))!.role).toBe('domestic')
+  const codeFor = async (email: string, admin: typeof boss) =>
+    (await admin.call('/admin/invite-create', { email, role: 'member', orgId })).body.code
+  await boss.call('/admin/invite-create', { code: 'TODOS', role: 'member', orgId })
+  const meant = 'diretora@exemplo.com'
+  const come = (email: string) => createUserWithEmailAndPassword(auth, email, 'uma senha boa')
+
+  // Where only people can tell, the service changes nothing before they do.
+  const attempts: [what: string, come: () => Promise<unknown>, told: number | string][] = [
+    [
+      'takes it over before the service has looked',
+      async () => {
+        const code = await codeFor('membro@exemplo.com', boss)
+        const { user } = await come('membro@exemplo.com')
+        const headers = { 'content-type': 'application/json', authorization: `Bearer ${await user.getIdToken()}` }
+        await fetch(`${service.url}/claim-invite`, { method: 'POST', headers, body: JSON.stringify({ code }) })
+        await updateEmail(user, meant)
+        await claim(code)
+      },
+      409,
+    ],
+    ['signs up with it by a code for everybody', () => come(meant).then(() => claim('TODOS')), 'unsure'],
+    [
+      'was invited there by somebody who runs less',
+      async () => {
+        const code = await codeFor(meant, chief)
+        await come(meant)
+        await claim(code)
+      },
+      'unsure',
+    ],
+    [
+      'is the one',
+      async () => {
+        const code = await codeFor(meant, boss)
+        await come(meant)
+        await claim(code)
+      },
+      'done',
+    ],
+  ]
+  for (const [what, act, told] of attempts) {
+    await act()
+    for (const path of ['superadmin-add', 'org-set-admin']) {
+      const { status, body } = await boss.call(`/admin/${path}`, { email: meant, orgId })
+      expect(status === 200 ? (body.unsure ? 'unsure' : 'done') : status, `${what}: ${path}`).toBe(told)
+    }
+    const { uid } = auth.currentUser!
+    expect((await members.get(uid))!.role, what).toBe(told === 'done' ? 'superadmin' : 'member')
+    await updateEmail(auth.currentUser!, `${uid.toLowerCase()}@exemplo.com`)
+    await service.backend.people.look(
+      service.backend,
+      { uid, email: auth.currentUser!.email!, token: {}, member: null },
+      0,
+    )
+  }
 })

@@ -120,7 +120,10 @@ export const addPeople = (app: Hono, backend: Backend) => {
     await (disabled ? presence.end(uid) : presence.letIn(uid)).finally(() => tellRole(backend, uid))
   })
 
-  postForAdmins(app, backend, addSuperadmin, { only: 'superadmin' }, async ({ email }) => {
-    await promote(await people.byEmail(email))
+  postForAdmins(app, backend, addSuperadmin, { only: 'superadmin' }, async ({ email, isSure }) => {
+    const uid = await people.byEmail(email, isSure)
+    if (!uid) return { unsure: true }
+    await promote(uid)
+    return {}
   })
 }

@@ -12,20 +12,20 @@ const text = (value: unknown) => (typeof value === 'string' ? value.slice(0, 200
 export const addColleagues = (app: Hono, backend: Backend) => {
   const { store, live, members } = backend
 
-  const named = async (uid: string): Promise<Colleague> => {
-    const [nome, email] = await Promise.all(
-      ['name', 'email'].map(async field => text(await live.get(`users/${uid}/profile/${field}`, 1000))),
-    )
+  /** The address is the one that they sign in with: in their profile, people may write anybody's. */
+  const named = async ({ uid, email }: { uid: string; email: string }): Promise<Colleague> => {
+    const nome = text(await live.get(`users/${uid}/profile/name`, 1000))
     return { uid, nome: nome || email, ...(email && { email }) }
   }
 
   post(app, backend, listColleagues, {}, async (_, { uid, member }) => {
     const empresa = member?.orgId ?? null
     const { rows } = await store.execute({
-      sql: 'select uid from members where org_id = ? and uid <> ? order by joined_at limit ?',
+      sql: `select uid, coalesce(email, '') as email from members left join profiles using (uid)
+        where org_id = ? and uid <> ? order by joined_at limit ?`,
       args: [empresa, uid, MOST],
     })
-    const membros = await Promise.all(rows.map(row => named(String(row.uid))))
+    const membros = await Promise.all(rows.map(row => named(row as unknown as Parameters<typeof named>[0])))
     return { empresa, membros: membros.sort((one, other) => one.nome.localeCompare(other.nome)) }
   })
 

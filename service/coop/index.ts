@@ -34,7 +34,7 @@ export const addRooms = (app: Hono, backend: Backend) => {
     if (!email || !(await guests.knows(uid))) {
       throw new Refusal(403, 'Abra o link de convite novamente para criar sua conta.')
     }
-    await members.join(uid, { code: 'guest', role: 'domestic', orgId: null })
+    await members.join(uid, { code: 'guest', role: 'domestic', orgId: null, email })
     await tellRole(backend, uid)
   })
 }

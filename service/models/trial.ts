@@ -64,7 +64,7 @@ export const startTrial = async (environment: Record<string, string> = {}) => {
     const { post, call } = callsOf(idToken)
     const code = role === 'superadmin' ? service.invite : `CONVITE-${number}`
     if (code !== service.invite)
-      await service.backend.live.update({ [`invites/${code}`]: { active: true, role, orgId } })
+      await service.backend.live.update({ [`invites/${code}`]: { active: true, role, orgId, email, vouched: true } })
     await call('/claim-invite', { code })
     return { uid, email, post, call }
   }

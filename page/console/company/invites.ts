@@ -78,6 +78,10 @@ const form = () => {
   </form>`
 }
 
+/** One for an address, or for administrators, works once. */
+const statusOf = ({ role, uses, active, email }: InviteEntry) =>
+  !active ? t('revogado') : uses && (email || role === 'orgadmin') ? t('usado') : t('ativo')
+
 const row = (invite: InviteEntry) => {
   const { code, role, orgId, uses, active, email } = invite
   return html`<tr class=${active ? '' : 'off'}>
@@ -85,7 +89,7 @@ const row = (invite: InviteEntry) => {
     <td class="role muted">${t(papelLabel(role))}</td>
     <td class="company"><span class="cut">${orgId ? organisationName(orgId) : '—'}</span></td>
     <td class="usage">${uses || 0} <span class="faint">uso(s)</span></td>
-    <td class="status"><span class="state ${active ? '' : 'off'}">${active ? t('ativo') : t('revogado')}</span></td>
+    <td class="status"><span class="state ${active ? '' : 'off'}">${statusOf(invite)}</span></td>
     <td class="does">
       <button class="btn small quiet ${active ? 'ends' : ''}" @click=${() => setActive(invite, !active)}>
         ${active ? t('Revogar') : t('Reativar')}

@@ -1,4 +1,5 @@
 import { disableUser, type MemberEntry, setUserRole } from '../../../common/console/people'
+import type { MaybeUnsure } from '../../../common/console/scope'
 import type { Role } from '../../../common/invites'
 import { sure, tell } from '../../kernel/dialog'
 import { t } from '../../kernel/language'
@@ -19,6 +20,20 @@ export const surePromoted = (email: string) =>
     t('Promover {email} a SuperAdmin? Essa pessoa passa a controlar a plataforma inteira.', { email }),
     t('Promover a SuperAdmin'),
   )
+
+/** Gives something to whom an address belongs; where nothing confirms that it is theirs, only once the person is sure. */
+export const giveByAddress = async <Answer extends MaybeUnsure>(
+  email: string,
+  give: (isSure: boolean) => Promise<Answer>,
+): Promise<Answer | null> => {
+  const answer = await give(false)
+  if (!answer.unsure) return answer
+  const question = t(
+    'A conta com o e-mail {email} é mesmo da pessoa que você quer?\n\nEla entrou com um código que outras pessoas também podem ter, e ninguém confirmou o e-mail. Na dúvida, pergunte a ela antes.',
+    { email },
+  )
+  return (await sure(question, t('Sim, é ela'))) ? give(true) : null
+}
 
 /** The organisation that goes with a new role; undefined when the person thinks better of it. */
 const organisationFor = async ({ orgId, email, name }: MemberEntry, role: Role): Promise<string | null | undefined> => {

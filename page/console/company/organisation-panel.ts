@@ -12,6 +12,7 @@ import { state } from '../../kernel/state'
 import { openOrganisationApps } from '../system/task-apps'
 import { verComo } from './frame'
 import { limitsOf, members, organisations } from './lists'
+import { giveByAddress } from './member-changes'
 import { organisationPeople } from './organisation-people'
 import { choiceBar, closePanel, openPanel, panelView } from './panel'
 import { quotaForm } from './quotas'
@@ -29,10 +30,11 @@ const adminSetOrgAdmin = async ({ orgId, name }: Organisation) => {
   const email = (await vxPrompt(`${question}\n\n${hint}`, state.currentUser?.email))?.trim()
   if (!email) return
   await attempt(async () => {
-    const { manteveSuperadmin } = await change(setOrganisationAdmin, { orgId, email })
+    const done = await giveByAddress(email, isSure => change(setOrganisationAdmin, { orgId, email, isSure }))
+    if (!done) return
     void Promise.all([organisations.load(), members.load()])
     await tell(
-      manteveSuperadmin
+      done.manteveSuperadmin
         ? t('Feito. A conta continua SuperAdmin e agora administra esta empresa.')
         : t('Feito. Usuário definido como Admin de empresa.'),
     )

@@ -5,7 +5,7 @@ import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html } from '../../kernel/markup'
 import { openAdminConsole } from '../company/frame'
-import { surePromoted } from '../company/member-changes'
+import { giveByAddress, surePromoted } from '../company/member-changes'
 import { attempt, change } from '../company/source'
 import { platformParts } from '../company/tabs'
 
@@ -15,9 +15,11 @@ const promote = async (event: SubmitEvent) => {
   const email = field.value.trim()
   if (!email) return tell(t('Digite o e-mail.'))
   if (!(await surePromoted(email))) return
-  if (!(await attempt(() => change(addSuperadmin, { email })))) return
-  field.value = ''
-  await tell(t('Feito. {email} agora é SuperAdmin.', { email }))
+  await attempt(async () => {
+    if (!(await giveByAddress(email, isSure => change(addSuperadmin, { email, isSure })))) return
+    field.value = ''
+    await tell(t('Feito. {email} agora é SuperAdmin.', { email }))
+  })
 }
 
 const replayWizard = async () => (await import('../../onboarding/wizard')).openWizard(true)
