@@ -122,6 +122,37 @@ test('threads are put into a new folder, and the person steers while it is being
   }
 })
 
+test('somebody types on without a pause while it makes, opens and names threads', async () => {
+  const page = await come()
+  await newThread(page, 'Feira')
+  await toGrid(page)
+  inThread = asked =>
+    says(asked.question.includes('"titulo"') ? '{"titulo": "Horta", "descricao": "x", "tags": []}' : 'Plante alface.')(
+      asked,
+    )
+  plans(
+    '[[ACAO:nova-thread]]\n[[ACAO:enviar-prompt::O que planto?]]',
+    asked => says(`[[ACAO:abrir-thread::${idOf(asked, 'Feira')}]]\n[[ACAO:abrir-config]]`)(asked),
+    'Tudo aberto.',
+  )
+  await request(page, 'Comece uma horta, e abra a feira')
+  let typed = ''
+  const isOver = panel(page).getByText('Tudo aberto.').waitFor()
+  let types = true
+  void isOver.finally(() => (types = false))
+  for (let at = 0; types; at++) {
+    const letter = 'depois disso conte quantas são '[at % 31]
+    typed += letter
+    await page.keyboard.type(letter)
+  }
+  await isOver
+  expect(await box(page).inputValue()).toBe(typed)
+  await page.getByRole('dialog', { name: 'Configurações' }).getByRole('button', { name: 'Fechar' }).first().click()
+  expect(await promptBox(page).inputValue()).toBe('')
+  await toGrid(page)
+  await page.getByLabel('Horta', { exact: true }).waitFor()
+})
+
 test('it finds what was said in other threads, and reads nothing of a private one', async () => {
   const page = await come()
   inThread = says('Decidimos: o plano anual custa 240 reais.')

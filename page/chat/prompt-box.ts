@@ -1,5 +1,6 @@
 import './prompt-box.css'
 import { live } from 'lit-html/directives/live.js'
+import { leadFocus } from '../kernel/focus'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw, redrawNow } from '../kernel/markup'
@@ -40,7 +41,7 @@ const FILE_ID = /([fp]id#[a-z0-9]{5})/i
 /** Who opens a thread goes on writing in it. On a phone, the keyboard would cover what they came to read. */
 onThreadChange(thread => {
   if (!thread || !matchMedia('(hover: hover)').matches) return
-  redraw(() => state.view === 'chat' && promptField()?.focus({ preventScroll: true }))
+  redraw(() => state.view === 'chat' && leadFocus(promptField(), { preventScroll: true }))
 })
 
 let typing: ReturnType<typeof setTimeout> | undefined

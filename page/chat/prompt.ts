@@ -1,3 +1,4 @@
+import { leadFocus } from '../kernel/focus'
 import { redraw, redrawNow } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { newTable, type Row } from '../kernel/table'
@@ -56,8 +57,7 @@ export const fillPrompt = (text: string, how: 'add' | 'replace', thread = active
   state.promptText = now
   redrawNow()
   const field = promptField()
-  field?.focus()
-  field?.setSelectionRange(state.promptText.length, state.promptText.length)
+  if (leadFocus(field)) field!.setSelectionRange(state.promptText.length, state.promptText.length)
 }
 
 /** The thread's prompt was taken: nothing of it stays in the box, only what was typed since it was sent. */

@@ -1,6 +1,7 @@
 import './composer.css'
 import { live } from 'lit-html/directives/live.js'
 import type { FillPrompt } from '../chat/prompt'
+import { leadFocus } from '../kernel/focus'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
@@ -20,7 +21,7 @@ declare module '../kernel/state' {
 accountState(() => ({ codeSteerInteligente: true }))
 
 const promptBox = () => document.getElementById('codePrompt') as HTMLTextAreaElement | null
-export const focusPrompt = () => redraw(() => promptBox()?.focus())
+export const focusPrompt = () => redraw(() => leadFocus(promptBox()))
 
 /** Puts a text where the person writes, for them to go on with. What stands there stays below it. */
 export const fillCode = (project: CodeProjectState, text: string) => {

@@ -1,6 +1,7 @@
 import { REPORT } from '../../common/concierge'
 import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
+import { restOfTyping } from '../kernel/typing'
 import { pause } from './act'
 import { pedirAoBackend } from './ask'
 import { performUnasked } from './perform'
@@ -29,6 +30,8 @@ const carryOut = async (talk: Talk, chain: Chain, { aim }: Request, cards: Actio
   const reports: string[] = []
   for (const [at, card] of cards.entries()) {
     if (at) await pause(BREATH)
+    // It may show another thread in the place of the one that somebody writes in.
+    await restOfTyping('concInput')
     if (stop.aborted || chain.steers.length) break
     chain.doing = { id: card.id, place: cards.length > 1 ? ` (${at + 1}/${cards.length})` : '' }
     reports.push(await performUnasked(card, { talk, aim, waiting: stop }))

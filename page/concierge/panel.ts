@@ -1,6 +1,7 @@
 import './panel.css'
 import { ref } from 'lit-html/directives/ref.js'
 import { onAccount } from '../account/lifetime'
+import { leadFocus } from '../kernel/focus'
 import { frame } from '../kernel/frame'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
@@ -75,7 +76,8 @@ const paste = (event: ClipboardEvent, talk: Talk) => {
 const goOn = (element?: Element) => {
   queueMicrotask(() => {
     const isFree = !document.activeElement || document.activeElement.matches('body, #concOverlay')
-    if (element?.isConnected && isFree && matchMedia('(hover: hover)').matches) field()?.focus({ preventScroll: true })
+    if (element?.isConnected && isFree && matchMedia('(hover: hover)').matches)
+      leadFocus(field(), { preventScroll: true })
   })
 }
 

@@ -17,8 +17,8 @@ const NUDGE_PROMESSA = `${SYSTEM} Sua última resposta prometeu executar uma aç
 /** Has the model answer a request, and does what it asks for. Gives back what came too late for that. */
 const attend = async (talk: Talk, request: Request): Promise<Request[]> => {
   talk.offers = false
-  // Whoever closed it meanwhile waits for this answer.
-  state.concierge.isShown = true
+  // Whoever closed it meanwhile waits for this answer, and does something else.
+  if (!state.concierge.isShown) Object.assign(state.concierge, { isShown: true, floats: true })
   talk.stop = new AbortController()
   const stop = AbortSignal.any([talk.end.signal, talk.stop.signal])
   let answer = await pedirAoBackend(talk, request, stop)

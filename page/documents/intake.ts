@@ -1,5 +1,6 @@
 import './drop.css'
 import { promptField } from '../chat/prompt'
+import { leadFocus } from '../kernel/focus'
 import { icon } from '../kernel/icon'
 import { html } from '../kernel/markup'
 import { state } from '../kernel/state'
@@ -14,7 +15,7 @@ export const receberArquivosNaBarra = (files: File[]) => {
   if (!files.length) return
   const thread = activeThread() ?? beginOpenChat()
   stage(thread, addFiles(thread, files))
-  promptField()?.focus()
+  leadFocus(promptField())
 }
 
 /** Lets the person choose files of their device; none when they leave without. */

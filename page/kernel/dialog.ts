@@ -49,8 +49,11 @@ const show = (element?: Element) => {
   const dialog = element as HTMLDialogElement | undefined
   queueMicrotask(() => {
     if (!dialog?.isConnected || dialog.open) return
+    // What stands beside the dialogs came along into this one, and maybe somebody who writes there.
+    const focused = document.activeElement as HTMLElement
     dialog.showModal()
     raiseToast()
+    if (dialog.contains(focused)) return focused.focus({ preventScroll: true })
     const first = dialog.querySelector<HTMLInputElement>('[autofocus]')
     first?.focus()
     first?.select?.()

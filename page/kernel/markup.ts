@@ -1,4 +1,5 @@
 import { html as litHtml, render, type TemplateResult } from 'lit-html'
+import { whileTyping } from './focus'
 import { onLanguage, wordFor } from './language'
 import { state } from './state'
 import { mapTexts } from './texts'
@@ -50,7 +51,10 @@ export const setScreen = (host: HTMLElement, view: () => unknown) => {
 
 export const redrawNow = () => {
   waiting = false
-  if (root) render(root.view(), root.host, { renderBefore: root.end })
+  if (root) {
+    const { host, end, view } = root
+    whileTyping(() => render(view(), host, { renderBefore: end }))
+  }
   for (const then of after.splice(0)) then()
 }
 

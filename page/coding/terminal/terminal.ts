@@ -1,6 +1,7 @@
 import './terminal.css'
 import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { leadFocus } from '../../kernel/focus'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
@@ -62,7 +63,7 @@ onTermEnd(({ codigo }) => {
   const isAtStart = term.pieces.at(-1)?.texto.endsWith('\n')
   write(`${isAtStart ? '' : '\n'}[${says}]\n`, codigo === 0 ? 'fim' : 'erro')
   // The field was disabled, and lost the focus to nobody.
-  redraw(() => document.activeElement === document.body && field()?.focus())
+  redraw(() => document.activeElement === document.body && leadFocus(field()))
   const project = state.codeProjetos.get(term.pasta)
   if (project) filesChanged(project)
 })

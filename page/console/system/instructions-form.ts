@@ -7,6 +7,7 @@ import {
   suggestInstructions,
 } from '../../../common/console/organisations'
 import { ask, refusalText } from '../../account/ask'
+import { leadFocus } from '../../kernel/focus'
 import { t } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
 import { accountState, state } from '../../kernel/state'
@@ -102,7 +103,7 @@ export const sugerirInstrucoes = (form: InstructionsForm, nome: string, perfil: 
     form.texto = answer.rascunho
     form.unsaved.text = true
     if (instructions().value === form) {
-      redraw(() => document.querySelector<HTMLElement>('#instructionsText')?.focus())
+      redraw(() => leadFocus(document.querySelector<HTMLElement>('#instructionsText')))
     }
     return {
       text: answer.leuOSite

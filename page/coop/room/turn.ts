@@ -1,5 +1,6 @@
 import { promptField } from '../../chat/prompt'
 import { promptGates } from '../../chat/send'
+import { leadFocus } from '../../kernel/focus'
 import { t } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
@@ -134,7 +135,7 @@ const keepFocus = () => {
   redraw(() => {
     if (!wasWriting || promptField()?.disabled) return
     wasWriting = false
-    if (document.activeElement === document.body) promptField()?.focus()
+    if (document.activeElement === document.body) leadFocus(promptField())
   })
 }
 
