@@ -112,7 +112,8 @@ export type EngineEvent =
   | Told<'session.next.text.delta', TextPart & { delta: string }>
   | Told<'session.next.text.ended', TextPart & { text: string }>
   | Told<'session.next.tool.called', OfTurn & ToolCall>
-  | Told<'session.next.tool.success', OfTurn & { callID: string }>
+  /** `code` is that of a command which ended with another one than 0: the tool has done its work, the command hasn't. */
+  | Told<'session.next.tool.success', OfTurn & { callID: string; code?: number }>
   | Told<'session.next.tool.failed', OfTurn & { callID: string; error: EngineError }>
   | Told<'session.next.permission.asked', EnginePermissionRequest>
   /** The agent may no longer do what it asked for, so the engine has refused it. */
@@ -129,6 +130,7 @@ export type EngineEvent =
   | Told<'device-token.refused', { sessionID?: undefined }>
 
 export interface ToolCall {
+  /** No two calls ever have the same, whatever their models call them. */
   callID: string
   tool: string
   title: string
@@ -189,6 +191,10 @@ export type TrajectoryEntry = { turno: number; n: number } & (
       fim: number
       status: 'ok' | 'erro' | 'recusado'
       resumo: string
+      /** The code of a command that ended with another one than 0. */
+      code?: number
+      /** Why it failed, for people. */
+      words?: Words
     }
 )
 

@@ -71,6 +71,30 @@ test('an agent asks before it writes a file and before it runs a command', async
   ])
 })
 
+test('every step of the agent shows, and what failed says why, also after a reload', async () => {
+  plans.Teste = [
+    calls(['run_command', { command: 'npm test' }]),
+    calls(['edit_file', { filePath: 'preço.txt', oldText: '15', newText: '20' }]),
+    calls(['read_file', { filePath: 'preço.txt' }]),
+    says('Um teste falhou.'),
+  ]
+  await open('testes', { 'package.json': '{"scripts":{"test":"exit 7"}}', 'preço.txt': 'R$ 10' })
+  await ask('Teste')
+  await button('Permitir uma vez').click()
+  await said('Um teste falhou.').waitFor()
+  const steps = () => page.locator('.step').evaluateAll(all => all.map(one => [one.className, one.textContent]))
+  const shown = [
+    ['step falhou', expect.stringMatching(/Rodando\s*npm test\s*saiu com código 7/)],
+    ['step falhou', expect.stringMatching(/Editando\s*preço.txt\s*O trecho a trocar não está no arquivo\./)],
+    ['step feito', expect.stringMatching(/Lendo\s*preço.txt/)],
+  ]
+  expect(await steps()).toEqual(shown)
+  await page.reload()
+  await said('Um teste falhou.').waitFor()
+  expect(await steps()).toEqual(shown)
+  await project('loja').click()
+})
+
 test('an agent in the background calls the person, and goes on with their answer', async () => {
   plans.Escolha = [calls(['ask_user', { question: 'Qual cor?', options: ['Azul', 'Verde'] }]), says('Fica azul.')]
   // The person is elsewhere by then.

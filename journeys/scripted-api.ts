@@ -59,18 +59,17 @@ export const later = (answer: (asked: Asked) => unknown) => {
   return Object.assign((asked: Asked) => gate.opened.then(() => answer(asked)), { now: gate.open })
 }
 
-/** Calls tools, all at once, as a model that streams does. */
+/** Calls tools, all at once, as a model that streams does. Its ids begin anew in each reply, as those of many do. */
 export const calls =
   (...wanted: [name: string, given: object | string][]) =>
   (asked: Asked) => {
     const tool_calls = wanted.map(([name, given], index) => {
       const written = typeof given === 'string' ? given : JSON.stringify(given)
-      return { index, id: `call_${++called}`, type: 'function', function: { name, arguments: written } }
+      return { index, id: `call_${index}`, type: 'function', function: { name, arguments: written } }
     })
     asked.raw(`data: ${JSON.stringify({ choices: [{ index: 0, delta: { tool_calls } }] })}\n\n`)
     asked.end('tool_calls')
   }
-let called = 0
 
 const receive = (path: string, headers: IncomingHttpHeaders, body: Asked['body'], response: ServerResponse): Asked => {
   const whole = { content: '', reasoning_content: '' }

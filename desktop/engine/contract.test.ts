@@ -212,6 +212,19 @@ describe.each(kinds)('$name', { timeout: 60_000 }, ({ make, write, run, ask: que
     expect(types()).not.toContain('session.next.permission.asked')
   })
 
+  test('each call is told by itself, whatever its model calls it, and a command that failed with its code', async () => {
+    await setAccess('full')
+    script = ['exit 3', 'echo um', 'exit 4'].map(command => calls(run(command)))
+    await prompt('Rode três comandos')
+    await next('session.idle')
+    const told = events.flatMap(({ type, data }) => (type === 'session.next.tool.called' ? data.callID : []))
+    expect(new Set(told).size).toBe(3)
+    expect(events.filter(({ type }) => type === 'session.next.tool.success').map(({ data }) => data)).toEqual(
+      [3, undefined, 4].map((code, at) => ({ sessionID: session, turno: 1, callID: told[at], ...(code && { code }) })),
+    )
+    await setAccess('workspace')
+  })
+
   test('an agent whose question is left to it goes on', async () => {
     script = [calls(question('Qual cor?')), says('Fica azul.')]
     await prompt('Escolha uma cor')

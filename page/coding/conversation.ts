@@ -8,6 +8,7 @@ import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { permissionCard, questionCard } from './cards'
 import { fillCodePrompt } from './composer'
+import { saidBy } from './engine'
 import { saidIn } from './error'
 import { workingIndicator } from './indicator'
 import type { CodeMessage, Prompt, Speech, ToolLine } from './message'
@@ -15,9 +16,13 @@ import { type CodeProjectState, isBusy } from './project'
 
 const STATES = { rodando: 'loader-circle', feito: 'check', falhou: 'triangle-alert' }
 
-const toolLine = ({ estado, acao, alvo }: ToolLine) => html`<div class="step ${estado}">
-  ${icon(STATES[estado], estado === 'rodando' ? 'ic-spin' : '')}<b>${t(acao)}</b>${alvo ? html`<code class="cut">${alvo}</code>` : nothing}
-</div>`
+const toolLine = ({ estado, acao, alvo, codigo, erro }: ToolLine) => {
+  const why = codigo ? t('saiu com código {codigo}', { codigo }) : erro ? saidBy(erro) : ''
+  return html`<div class="step ${estado}">
+    ${icon(STATES[estado], estado === 'rodando' ? 'ic-spin' : '')}<b>${t(acao)}</b>${alvo ? html`<code class="cut">${alvo}</code>` : nothing}
+    ${why ? html`<span class="why cut" title=${why}>${why}</span>` : nothing}
+  </div>`
+}
 
 /** The person's own choice wins over what unfolds and folds by itself. */
 const toggled = new WeakMap<Speech, boolean>()

@@ -4,7 +4,7 @@ import { redraw } from '../kernel/markup'
 import { trouble } from './error'
 import { isOpen, type Speech, type ToolLine } from './message'
 import type { CodeProjectState } from './project'
-import { newToolLine } from './tool-line'
+import { endOf, newToolLine } from './tool-line'
 
 /** Signs that the agent gets on. An API that refuses again and again is none. */
 const CODE_EV_PROGRESSO = /^session\.next\.(text|reasoning|tool)\./
@@ -77,15 +77,18 @@ export const takeEvent = (project: CodeProjectState, { type, data }: EngineEvent
       project.pensando = false
       complete(project, 'pensamento', `${data.assistantMessageID}:${data.reasoningID}`, data.text)
       break
-    case 'session.next.tool.called':
-      if (!lineOf(project, data.callID)) mensagens.push(newToolLine(data, project.pasta))
-      break
-    case 'session.next.tool.success':
-    case 'session.next.tool.failed': {
+    case 'session.next.tool.called': {
       const line = lineOf(project, data.callID)
-      if (line) line.estado = type.endsWith('failed') ? 'falhou' : 'feito'
+      // One that is told again is at work again.
+      if (line)
+        Object.assign(line, { estado: 'rodando', codigo: undefined, erro: undefined } satisfies Partial<ToolLine>)
+      else mensagens.push(newToolLine(data, project.pasta))
       break
     }
+    case 'session.next.tool.success':
+    case 'session.next.tool.failed':
+      Object.assign(lineOf(project, data.callID) ?? {}, endOf(data))
+      break
     case 'session.next.permission.asked':
       if (!mensagens.some(one => one.tipo === 'permissao' && one.pedido.id === data.id)) {
         mensagens.push({ tipo: 'permissao', pedido: data })

@@ -4,7 +4,7 @@ import { askEngine } from './engine'
 import { saidIn, trouble } from './error'
 import { keyOf } from './events'
 import type { CodeMessage } from './message'
-import { newToolLine } from './tool-line'
+import { endOf, newToolLine } from './tool-line'
 
 /** The steps of a session, which only our own engine keeps. */
 export const stepsOf = async (session: string): Promise<TrajectoryEntry[]> => {
@@ -47,7 +47,9 @@ const latestOf = (session: EngineSession, messages: EngineMessage[], steps: Traj
     if (step.tipo !== 'tool') return []
     const input = (step.args ?? {}) as Record<string, unknown>
     const call = { callID: `antes:${step.n}`, tool: step.nome, title: '', input, args: input }
-    return [{ ...newToolLine(call, session.dir), estado: step.status === 'ok' ? 'feito' : 'falhou' }]
+    const { code, status, resumo: message, words } = step
+    const end = endOf({ code, error: status === 'ok' ? undefined : { message, words } })
+    return [{ ...newToolLine(call, session.dir), ...end }]
   }
   const isOver = (text: string) => text.trim() && !sayingOf(session).some(({ delta }) => delta.startsWith(text))
   const done = steps.length

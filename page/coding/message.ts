@@ -27,6 +27,10 @@ export interface ToolLine {
   arquivo: string | null
   /** It changes that file. */
   escreve: boolean
+  /** What a command ended with that failed. */
+  codigo?: number
+  /** Why it failed otherwise. */
+  erro?: EngineError
 }
 
 /** The agent waits until somebody allows or refuses something. */

@@ -1,4 +1,4 @@
-import type { ToolCall } from '../../common/coding'
+import type { EngineError, ToolCall } from '../../common/coding'
 import type { ToolLine } from './message'
 
 /** What the agent does with a tool, by the names of both engines. */
@@ -62,3 +62,11 @@ export const newToolLine = ({ callID, tool, input }: ToolCall, folder: string): 
     escreve: /write|edit|patch|create/i.test(tool),
   }
 }
+
+/** What becomes of it. A command that ends with another code than 0 has failed, though its tool has done its work. */
+export const endOf = (end: { code?: number; error?: EngineError }) =>
+  ({
+    estado: end.code || end.error ? 'falhou' : 'feito',
+    codigo: end.code,
+    erro: end.error,
+  }) satisfies Partial<ToolLine>

@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util'
-import type { EngineEvent } from '../../../common/coding'
+import type { EngineError, EngineEvent, Words } from '../../../common/coding'
 import { beginning, filled } from '../../../common/text'
 import type { ToolServers } from '../servers'
 import { newId, type ToolCall, turnOf, waitForPerson } from './session'
@@ -10,6 +10,7 @@ import { type Arguments, type Asking, type Job, problemIn, type Tool } from './t
 export const BUDGET = 240_000
 
 export const INTERRUPTED = 'Interrompido pela pessoa.'
+const REFUSED: EngineError = { message: 'recusado pela pessoa' }
 
 /** A call's arguments; null when they are no record. */
 export const argumentsOf = ({ function: { arguments: written } }: ToolCall): Arguments | null => {
@@ -19,6 +20,12 @@ export const argumentsOf = ({ function: { arguments: written } }: ToolCall): Arg
   } catch {
     return null
   }
+}
+
+/** Why a tool failed. People aren't told of system calls. */
+const reasonOf = (error: NodeJS.ErrnoException & EngineError): EngineError => {
+  const { code, message, words } = error
+  return { message, words: code === 'ENOENT' ? { text: 'Não existe nesta pasta.' } : words }
 }
 
 /**
@@ -63,29 +70,31 @@ export const callTool = async (
   if (signal.aborted) return INTERRUPTED
   const { name } = call.function
   const given = argumentsOf(call)
-  const turn = { ...turnOf(session), callID: call.id }
+  // Many APIs begin their ids anew in each reply.
+  const turn = { ...turnOf(session), callID: newId('call') }
   const args = given ?? {}
   const called: EngineEvent = {
     type: 'session.next.tool.called',
     data: { ...turn, tool: name, title: name, input: args, args },
   }
   tell(called)
-  const failed = (message: string): EngineEvent => ({
-    type: 'session.next.tool.failed',
-    data: { ...turn, error: { message } },
-  })
+  const failed = (error: EngineError): EngineEvent => ({ type: 'session.next.tool.failed', data: { ...turn, error } })
 
   const toolNow = () => toolsFor(settings, servers, models.isLocal).get(name)
   const tool = toolNow()
   if (!tool) {
     const text = `Ferramenta desconhecida: ${name}. Use apenas as ferramentas disponíveis.`
-    tell(failed(text))
+    tell(failed({ message: text, words: { text: 'Ferramenta desconhecida.' } }))
     return text
   }
-  const note = (status: 'ok' | 'erro' | 'recusado', resumo: string, inicio = Date.now()) =>
+  const note = (
+    status: 'ok' | 'erro' | 'recusado',
+    resumo: string,
+    more: { inicio?: number; code?: number; words?: Words } = {},
+  ) =>
     session.trajectory.add(session.turno, {
-      ...{ tipo: 'tool', nome: name, args, inicio, fim: Date.now(), status },
-      resumo: beginning(resumo, 400),
+      ...{ tipo: 'tool', nome: name, args, inicio: Date.now(), fim: Date.now(), status },
+      ...{ resumo: beginning(resumo, 400), ...more },
     })
   const fitted = (result: string) => {
     if (room.left <= 0)
@@ -109,25 +118,27 @@ export const callTool = async (
     if (problem) throw new Error(`${problem}, e nada foi executado.`)
     // Settings may change while the person is asked.
     if (!(await isAllowed(tool, given, job)) || !toolNow()) {
-      note('recusado', '')
-      tell(failed('recusado pela pessoa'))
+      note('recusado', '', { words: { text: REFUSED.message } })
+      tell(failed(REFUSED))
       return 'O usuário RECUSOU executar esta ferramenta. Continue a tarefa sem ela, sem repetir a mesma chamada.'
     }
-    const began = Date.now()
+    const inicio = Date.now()
     const result = await tool.run(given, job)
+    const { text, code = 0 } = typeof result === 'string' ? { text: result } : result
     if (signal.aborted) {
-      note('erro', result, began)
-      tell(failed(INTERRUPTED))
+      note('erro', text, { inicio, words: { text: INTERRUPTED } })
+      tell(failed({ message: INTERRUPTED }))
     } else {
-      note('ok', result, began)
-      tell({ type: 'session.next.tool.success', data: turn })
+      const ended = code ? { code } : {}
+      note('ok', text, { inicio, ...ended })
+      tell({ type: 'session.next.tool.success', data: { ...turn, ...ended } })
     }
-    return fitted(result)
+    return fitted(text)
   } catch (error) {
-    const { message } = signal.aborted ? { message: INTERRUPTED } : (error as Error)
-    note('erro', message)
-    tell(failed(message))
-    return signal.aborted ? INTERRUPTED : fitted(`A ferramenta falhou: ${message}`)
+    const reason = signal.aborted ? { message: INTERRUPTED } : reasonOf(error as Error)
+    note('erro', reason.message, { words: reason.words })
+    tell(failed(reason))
+    return signal.aborted ? INTERRUPTED : fitted(`A ferramenta falhou: ${reason.message}`)
   } finally {
     session.calling = null
   }

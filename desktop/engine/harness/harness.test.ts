@@ -99,6 +99,46 @@ test('whoever is asked about a write sees what the file loses', async () => {
   ])
 })
 
+test('nobody is asked about an edit that can’t be done', async () => {
+  writeFileSync(join(folder, 'lista.txt'), 'um\num\n')
+  const edit = (filePath: string, oldText: string) => calls(['edit_file', { filePath, oldText, newText: 'x' }])
+  script = [edit('lista.txt', 'dois'), edit('lista.txt', 'um'), edit('nada.txt', 'um')]
+  await turn('Edite')
+  const told = events.flatMap(event => (event.type === 'session.next.tool.failed' ? event.data.error.words : []))
+  expect(told).toEqual([
+    { text: 'O trecho a trocar não está no arquivo.' },
+    { text: 'O trecho a trocar aparece {n} vezes no arquivo.', values: { n: 2 } },
+    { text: 'Não existe nesta pasta.' },
+  ])
+})
+
+test('a thought ends where the model begins to speak', async () => {
+  script = [
+    asked => {
+      asked.think('Preciso ver.')
+      asked.say('Vejo já. ')
+      asked.think('Ou melhor não.')
+      says('Pronto.')(asked)
+    },
+  ]
+  await turn('Pense')
+  const told = events.flatMap(({ type, data }) => {
+    const text = 'text' in data ? data.text : 'delta' in data ? data.delta : ''
+    return /(reasoning|text)\./.test(type) ? `${type.replace('session.next.', '')} ${text}`.trim() : []
+  })
+  expect(told).toEqual([
+    'reasoning.started',
+    'reasoning.delta Preciso ver.',
+    'reasoning.ended Preciso ver.',
+    'text.delta Vejo já.',
+    'reasoning.started',
+    'reasoning.delta Ou melhor não.',
+    'reasoning.ended Ou melhor não.',
+    'text.delta Pronto.',
+    'text.ended Vejo já. Pronto.',
+  ])
+})
+
 test('whoever changes a file while they are asked about it is asked again', async () => {
   const place = join(folder, 'nota.txt')
   writeFileSync(place, 'um')

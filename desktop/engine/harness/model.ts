@@ -11,8 +11,7 @@ const MOST_CALLS = 200
 /** What a model said and wants done. */
 export interface Reply {
   content: string
-  reasoning: string
-  /** The same, of vendors that want to have it back. */
+  /** What led to it, of vendors that want to have it back. */
   reasoning_content: string
   tool_calls: ToolCall[]
   /** It had more to say than it may at once: its last call may be cut. */
@@ -86,15 +85,27 @@ const newReading = (turn: OfTurn, tell: (event: EngineEvent) => void) => {
   const began = performance.now()
   const part = { ...turn, assistantMessageID: `hmsg-${++calls}` }
   const text = { ...part, textID: 't0' }
-  const thought = { ...part, reasoningID: 'r0' }
-  const thinks = (delta: string): EngineEvent => ({
-    type: 'session.next.reasoning.delta',
-    data: { ...thought, delta },
-  })
   const speaks = (delta: string): EngineEvent => ({ type: 'session.next.text.delta', data: { ...text, delta } })
   const reply: Reply = {
-    ...{ content: '', reasoning: '', reasoning_content: '', tool_calls: [] },
+    ...{ content: '', reasoning_content: '', tool_calls: [] },
     ...{ isFull: false, usage: null, ttft: null },
+  }
+
+  /** What it thinks, in pieces: it may speak in between. Only the last one may still grow. */
+  const thoughts: string[] = []
+  let isThinking = false
+  const thinks = (delta: string, at = thoughts.length - 1): EngineEvent => ({
+    type: 'session.next.reasoning.delta',
+    data: { ...part, reasoningID: `r${at}`, delta },
+  })
+  const ended = (text: string, at: number): EngineEvent => ({
+    type: 'session.next.reasoning.ended',
+    data: { ...part, reasoningID: `r${at}`, text },
+  })
+  const endThought = () => {
+    if (!isThinking) return
+    isThinking = false
+    tell(ended(thoughts.at(-1)!, thoughts.length - 1))
   }
 
   /** Calls by the numbers that the API gives them, which may be any. */
@@ -128,11 +139,16 @@ const newReading = (turn: OfTurn, tell: (event: EngineEvent) => void) => {
       const reasoning = delta.reasoning_content ?? delta.reasoning
       if (reasoning || delta.content) reply.ttft ??= Math.round(performance.now() - began)
       if (reasoning) {
-        if (!reply.reasoning) tell({ type: 'session.next.reasoning.started', data: turn })
-        reply.reasoning += reasoning
+        if (!isThinking) {
+          isThinking = true
+          thoughts.push('')
+          tell({ type: 'session.next.reasoning.started', data: turn })
+        }
+        thoughts.push(thoughts.pop() + reasoning)
         reply.reasoning_content += delta.reasoning_content ?? ''
         tell(thinks(reasoning))
       }
+      if (delta.content || delta.tool_calls?.length) endThought()
       if (delta.content) {
         reply.content += delta.content
         tell(speaks(delta.content))
@@ -140,12 +156,14 @@ const newReading = (turn: OfTurn, tell: (event: EngineEvent) => void) => {
       delta.tool_calls?.forEach(take)
     },
     soFar() {
-      const { reasoning, content } = reply
-      return [...(reasoning ? [thinks(reasoning)] : []), ...(content ? [speaks(content)] : [])]
+      const { content } = reply
+      const last = isThinking ? thoughts.length - 1 : -1
+      const thought = thoughts.map((text, at) => (at === last ? thinks : ended)(text, at))
+      return [...thought, ...(content ? [speaks(content)] : [])]
     },
     end() {
-      const { reasoning, content } = reply
-      if (reasoning) tell({ type: 'session.next.reasoning.ended', data: { ...thought, text: reasoning } })
+      const { content } = reply
+      endThought()
       if (content) tell({ type: 'session.next.text.ended', data: { ...text, text: content } })
     },
   }

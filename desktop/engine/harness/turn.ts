@@ -65,7 +65,13 @@ const work = async (session: Session, engine: Engine, signal: AbortSignal) => {
   }
 
   const callAll = async (reply: Reply) => {
-    const calls = reply.tool_calls.map(call => ({ ...call, id: call.id || newId('call') }))
+    const ids = new Set<string>()
+    const calls = reply.tool_calls.map(call => {
+      // Each result names its call.
+      const id = call.id && !ids.has(call.id) ? call.id : newId('call')
+      ids.add(id)
+      return { ...call, id }
+    })
     history.push({
       role: 'assistant',
       content: reply.content,

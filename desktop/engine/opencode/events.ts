@@ -9,8 +9,13 @@ interface Part {
   synthetic?: boolean
   time?: { end?: number }
   tool?: string
-  callID?: string
-  state?: { status: 'pending' | 'running' | 'completed' | 'error'; input?: Record<string, unknown>; error?: string }
+  state?: {
+    status: 'pending' | 'running' | 'completed' | 'error'
+    input?: Record<string, unknown>
+    error?: string
+    /** Of a command. */
+    metadata?: { exit?: number | null }
+  }
 }
 
 /** What the outside program says of a session, as far as it matters here. */
@@ -58,8 +63,9 @@ const takeText = (session: OutsideSession, part: Part, tell: Tell) => {
   if (part.time?.end) endPart(session, part.id, tell, part.text)
 }
 
-const takeTool = (session: OutsideSession, { tool = '', callID = '', state }: Part, tell: Tell) => {
-  const { status, input = {}, error } = state ?? {}
+/** A call has the id of its part: those of the models may begin anew in each reply. */
+const takeTool = (session: OutsideSession, { tool = '', id: callID, state }: Part, tell: Tell) => {
+  const { status, input = {}, error, metadata } = state ?? {}
   if (status === 'pending') return
   const call = { ...turnOf(session), callID }
   if (status === 'running') {
@@ -67,7 +73,8 @@ const takeTool = (session: OutsideSession, { tool = '', callID = '', state }: Pa
     session.calls.add(callID)
     tell({ type: 'session.next.tool.called', data: { ...call, tool, title: tool, input, args: input } })
   } else if (session.calls.delete(callID)) {
-    if (status === 'completed') tell({ type: 'session.next.tool.success', data: call })
+    const code = metadata?.exit
+    if (status === 'completed') tell({ type: 'session.next.tool.success', data: { ...call, ...(code && { code }) } })
     else tell({ type: 'session.next.tool.failed', data: { ...call, error: { message: error ?? '' } } })
   }
 }

@@ -39,8 +39,10 @@ export const forColleagues = (event: EngineEvent): EngineEvent | null => {
         data: { ...turn, callID: text(data.callID), tool: text(data.tool), title: text(data.title), input, args: {} },
       }
     }
-    case 'session.next.tool.success':
-      return { type, data: { ...turn, callID: text(data.callID) } }
+    case 'session.next.tool.success': {
+      const code = Number(data.code)
+      return { type, data: { ...turn, callID: text(data.callID), ...(code && { code }) } }
+    }
     case 'session.next.tool.failed':
       return { type, data: { ...turn, callID: text(data.callID), error: { message: '' } } }
     case 'session.next.permission.asked':

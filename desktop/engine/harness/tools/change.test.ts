@@ -19,4 +19,10 @@ test.each([
     'A\n1\n2\n3\n4\n5\n6\n7\n',
     '-a\n+A\n 1\n 2\n 3\n@@ … @@\n 5\n 6\n 7\n-b',
   ],
+  [
+    'changes around lines that are all the same',
+    `a\n${'}\n'.repeat(400)}b\n`,
+    `A\n${'}\n'.repeat(400)}B\n`,
+    '-a\n+A\n }\n }\n }\n@@ … @@\n }\n }\n }\n-b\n+B',
+  ],
 ])('%s', (_, before, after, change) => expect(changeOf(before, after)).toBe(change))

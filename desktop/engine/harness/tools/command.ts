@@ -40,7 +40,7 @@ export const runCommand = nativeTool<{ command: string }>({
     const timer = setTimeout(stop, seconds * 1000, `[comando estourou o tempo de ${seconds}s e foi encerrado]`)
     const interrupt = () => stop('[comando interrompido pela pessoa]')
     signal.addEventListener('abort', interrupt)
-    const { code, error } = await program.ended
+    const { code: own, error } = await program.ended
     clearTimeout(timer)
     signal.removeEventListener('abort', interrupt)
 
@@ -48,6 +48,7 @@ export const runCommand = nativeTool<{ command: string }>({
     const all = [said, complained && (said ? `\n[stderr]\n${complained}` : complained), error?.message].filter(Boolean)
     const whole = `${all.join('')}${end && `\n${end}`}`
     const shown = whole.length > LONGEST ? `${beginning(whole, LONGEST)}\n[saída truncada]` : whole
-    return `exit code ${end ? 1 : (code ?? 1)}\n${shown.trim() || '(sem saída)'}`
+    const code = end ? 1 : (own ?? 1)
+    return { code, text: `exit code ${code}\n${shown.trim() || '(sem saída)'}` }
   },
 })

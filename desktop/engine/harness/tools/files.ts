@@ -3,7 +3,7 @@ import type { ProjectFile, Words } from '../../../../common/coding'
 import { beginning } from '../../../../common/text'
 import { listFolder, placeIn, readText, readWhole, writeWhole } from '../../project'
 import { changeOf } from './change'
-import { LONGEST, nativeTool, text } from './tool'
+import { failure, LONGEST, nativeTool, text } from './tool'
 
 const LINES = 4000
 
@@ -77,7 +77,35 @@ export const writeFile = nativeTool<{ filePath: string; content: string }>({
 /** Files with the line ends of Windows have them also where a model writes simple ones. */
 const withLineEnds = (text: string) => text.replaceAll(/\r?\n/g, '\r\n')
 
-export const editFile = nativeTool<{ filePath: string; oldText: string; newText: string }>({
+interface Edit {
+  filePath: string
+  oldText: string
+  newText: string
+}
+
+/** What a file becomes by an edit. It fails where it isn't clear what to change. */
+const edited = async (project: string, { filePath, oldText, newText }: Edit) => {
+  if (!oldText) throw new Error('oldText vazio.')
+  const before = await readWhole(project, filePath)
+  const isWindows = !before.includes(oldText) && before.includes('\r\n')
+  const [old, next] = isWindows ? [oldText, newText].map(withLineEnds) : [oldText, newText]
+  const parts = before.split(old)
+  const n = parts.length - 1
+  if (!n) {
+    throw failure(`Trecho não encontrado em ${filePath} — releia o arquivo e copie o texto exato.`, {
+      text: 'O trecho a trocar não está no arquivo.',
+    })
+  }
+  if (n > 1) {
+    throw failure(`Trecho aparece ${n} vezes em ${filePath} — inclua mais contexto para ficar único.`, {
+      text: 'O trecho a trocar aparece {n} vezes no arquivo.',
+      values: { n },
+    })
+  }
+  return parts.join(next)
+}
+
+export const editFile = nativeTool<Edit>({
   name: 'edit_file',
   plugin: 'file-tools',
   description: 'Troca um trecho EXATO de um arquivo (oldText -> newText). oldText precisa aparecer exatamente uma vez.',
@@ -90,25 +118,19 @@ export const editFile = nativeTool<{ filePath: string; oldText: string; newText:
     },
     required: ['filePath', 'oldText', 'newText'],
   },
-  asks: ({ filePath, oldText, newText }) => ({
-    words: { text: 'Editar o arquivo {alvo}', values: { alvo: filePath } },
-    target: filePath,
-    change: changeOf(oldText, newText),
-  }),
-  async run({ filePath, oldText, newText }, { session }) {
-    if (!oldText) throw new Error('oldText vazio.')
-    const before = await readWhole(session.dir, filePath)
-    const isWindows = !before.includes(oldText) && before.includes('\r\n')
-    const [old, next] = isWindows ? [oldText, newText].map(withLineEnds) : [oldText, newText]
-    const parts = before.split(old)
-    if (parts.length === 1)
-      throw new Error(`Trecho não encontrado em ${filePath} — releia o arquivo e copie o texto exato.`)
-    if (parts.length > 2) {
-      throw new Error(
-        `Trecho aparece ${parts.length - 1} vezes em ${filePath} — inclua mais contexto para ficar único.`,
-      )
+  async asks(given, { session }) {
+    // Nobody is asked about what can't be done.
+    await edited(session.dir, given)
+    const { filePath, oldText, newText } = given
+    return {
+      words: { text: 'Editar o arquivo {alvo}', values: { alvo: filePath } },
+      target: filePath,
+      change: changeOf(oldText, newText),
     }
-    await writeWhole(session.dir, filePath, parts.join(next))
+  },
+  async run(given, { session }) {
+    const { filePath } = given
+    await writeWhole(session.dir, filePath, await edited(session.dir, given))
     return `OK: trecho substituído em ${filePath}.`
   },
 })

@@ -24,7 +24,10 @@ export type Asking = { words: Words; target: string } & Pick<EnginePermissionReq
 
 export type Arguments = Record<string, unknown>
 
-/** Something that a model can do. Its result is a text for the model; a failure becomes one. */
+/** The text that the model reads, and of a command the code that it ended with. */
+export type Result = string | { text: string; code: number }
+
+/** Something that a model can do. A failure becomes a text for the model too. */
 export interface Tool<Given = Arguments> {
   name: string
   description: string
@@ -36,7 +39,7 @@ export interface Tool<Given = Arguments> {
   pattern: string
   /** The same, so that no server can pass its tool off as another one by its name. */
   key: string
-  run(given: Given, job: Job): Promise<string>
+  run(given: Given, job: Job): Promise<Result>
 }
 
 /** One of the engine's own. */
@@ -61,6 +64,9 @@ export const problemIn = (tool: Tool, given: Arguments) => {
   )
   return wrong ? `o argumento ${wrong[0]} não é um texto` : ''
 }
+
+/** What the model reads of a failure, and what people do. */
+export const failure = (message: string, words: Words) => Object.assign(new Error(message), { words })
 
 /** The most that a tool gives back, in characters. */
 export const LONGEST = 40_000

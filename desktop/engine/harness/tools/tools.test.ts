@@ -34,7 +34,8 @@ const tools = toolsFor(settings, NO_SERVERS, false)
 const run = async (name: string, given: object) => {
   const job = { session: newSession(project, 'm'), settings, signal: new AbortController().signal } as Job
   try {
-    return await tools.get(name)!.run({ ...given }, job)
+    const result = await tools.get(name)!.run({ ...given }, job)
+    return typeof result === 'string' ? result : result.text
   } catch (error) {
     return `! ${(error as Error).message}`
   }
