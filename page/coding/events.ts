@@ -112,9 +112,12 @@ export const takeEvent = (project: CodeProjectState, { type, data }: EngineEvent
       break
     case 'session.next.retried': {
       const n = ++project.retentativas
-      const texto = 'A API recusou; tentando de novo ({n}ª)'
       const { message, words } = data.error
-      const why = message && { texto: `${texto} — {motivo}`, motivo: { message, words } }
+      const texto = 'A API recusou; tentando de novo ({n}ª)'
+      const why = message && {
+        texto: 'A API recusou; tentando de novo ({n}ª) — {motivo}',
+        motivo: { message, words },
+      }
       mensagens.push({ tipo: 'aviso', texto, valores: { n }, ...why })
       break
     }
