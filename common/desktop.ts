@@ -18,6 +18,8 @@ export interface VelmoraDesktop {
   checkUpdate(): Promise<UpdateInfo>
   /** Tells the path at which a download was kept. */
   onDownload(listen: (path: string) => void): void
+  /** Whether this machine's service has ended since then (`Date.now()`). It answers when that is there again. */
+  serviceCameBack(since: number): Promise<boolean>
   /** Says who is signed in, or null. What somebody started here ends when they leave, and their device token goes. */
   setAccount(id: string | null): Promise<void>
 }

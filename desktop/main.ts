@@ -15,7 +15,7 @@ import { lerLogErros, newOpencode } from './engine/opencode'
 import { openFolders } from './folders'
 import { homeOf, partHomes } from './home'
 import { newToolServers } from './mcp'
-import { stopPrograms } from './process'
+import { guardPrograms, stopPrograms } from './process'
 import { checkRelease } from './releases'
 import { findService, namedService } from './service'
 import { startWindow } from './window'
@@ -42,17 +42,24 @@ const start = async () => {
     if (!door.running || door.running === service) return console.log('Velmora runs already, and has come forward.')
     throw new Error(`Its window is open with ${door.running}. Close that one first, then start it with ${service}.`)
   }
+  guardPrograms(join(import.meta.dirname, 'guard.js'))
   await partHomes(data, named)
   const home = homeOf(data, named)
   const window = startWindow(door, join(home, 'browser'))
+  const ending = new AbortController()
   const stop = async () => {
+    ending.abort()
     await Promise.all([window.quit(), stopPrograms()])
     process.exit()
   }
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, stop)
   void window.ended.then(stop)
 
-  const { address, settings } = await findService(named, home, join(built, 'service/main.js'))
+  const { address, settings, cameBack } = await findService(named, {
+    home,
+    program: join(built, 'service/main.js'),
+    ending: ending.signal,
+  })
   const { account, set: setAccount } = newAccount()
   const deviceToken = newDeviceToken(join(home, 'device-token.bin'), window.keychain, account)
 
@@ -78,6 +85,7 @@ const start = async () => {
     version,
     checkUpdate: () => checkRelease(env.VELMORA_RELEASES, version),
     onDownload: window.onDownload,
+    serviceCameBack: cameBack,
     setAccount: async id => setAccount(id),
   }
   const { velmoraMcp, forEngines } = newToolServers(window, account, home)

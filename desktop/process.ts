@@ -1,4 +1,4 @@
-import type { ChildProcess, SpawnOptions } from 'node:child_process'
+import type { ChildProcess, SpawnOptions, StdioOptions } from 'node:child_process'
 import type { Writable } from 'node:stream'
 import spawn from 'cross-spawn'
 import { withoutSettings } from '../service/settings'
@@ -44,7 +44,7 @@ const signal = (leader: number, name: NodeJS.Signals | 0) => {
   }
 }
 
-const endTree = async (leader: number) => {
+export const endTree = async (leader: number) => {
   if (process.platform === 'win32') {
     const killer = spawn('taskkill', ['/pid', `${leader}`, '/t', '/f'], { stdio: 'ignore', windowsHide: true })
     await new Promise(done => killer.once('error', done).once('exit', done))
@@ -60,6 +60,17 @@ const endTree = async (leader: number) => {
 const closed = (child: ChildProcess) => new Promise<unknown>(done => child.once('close', done))
 
 const running = new Set<Program>()
+
+let tellGuard = () => {}
+
+/** Has somebody else end all programs if this one is killed and can't. `guard` is the built file of that name. */
+export const guardPrograms = (guard: string) => {
+  // In a group of its own: Ctrl+C is for all of this one.
+  const stdio: StdioOptions = ['pipe', 'ignore', 'ignore']
+  const { stdin } = spawn(process.execPath, [guard], { stdio, detached: true, windowsHide: true }).on('error', () => {})
+  stdin?.on('error', () => {})
+  tellGuard = () => stdin?.write(`${JSON.stringify([...running].map(({ pid }) => pid).filter(Boolean))}\n`)
+}
 
 /**
  * Starts a program in a group of its own, so that it ends with everything that it starts. `command` is the program itself:
@@ -100,6 +111,7 @@ export const startProgram = (command: string, args: string[], options: Options =
       // Who has left the group may hold the output open.
       await Promise.race([allOutput, wait(500)])
       running.delete(program)
+      tellGuard()
       return end
     }),
     stop() {
@@ -108,6 +120,7 @@ export const startProgram = (command: string, args: string[], options: Options =
     },
   }
   running.add(program)
+  tellGuard()
   return program
 }
 

@@ -1,12 +1,14 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { replaceFile } from './files'
-import { startProgram } from './process'
+import { keepUp, startOwn } from './own-service'
 
 /** The service that the page talks with, and what its deployment tells a page. */
 export interface Service {
   address: string
   settings: object
+  /** Whether it has ended since then, and is there again. It waits for that. */
+  cameBack(since: number): Promise<boolean>
 }
 
 const ask = async (address: string, patience: number): Promise<object | null> => {
@@ -17,23 +19,6 @@ const ask = async (address: string, patience: number): Promise<object | null> =>
     return null
   }
 }
-
-/** Starts this machine's own service as `npm start` does, with the same settings, for as long as the program runs. */
-const startOwn = (program: string) =>
-  new Promise<string>((done, fail) => {
-    let said = ''
-    const { ended } = startProgram(process.execPath, [program], {
-      env: { ...process.env, VELMORA_OPEN: '0' },
-      onOutput(text) {
-        process.stdout.write(text)
-        said += text
-        const address = said.match(/Velmora is at (\S+)/)?.[1]
-        if (address) done(address)
-      },
-      onError: text => void process.stderr.write(text),
-    })
-    void ended.then(() => fail(new Error('The service ended.')))
-  })
 
 /** The address that `VELMORA_SERVICE` names. Without one it is this machine's own service. */
 export const namedService = () => {
@@ -56,19 +41,22 @@ const lastTold = (file: string): object | undefined => {
  * Finds a named service, or else this machine's, which is started where none runs. A named one may be out of reach: what it
  * told last time holds then, and the page shows what this device has.
  */
-export const findService = async (named: string | undefined, home: string, program: string): Promise<Service> => {
+export const findService = async (
+  named: string | undefined,
+  { home, program, ending }: { home: string; program: string; ending: AbortSignal },
+): Promise<Service> => {
   if (!named) {
     const usual = `http://127.0.0.1:${process.env.PORT || 7230}`
     const running = await ask(usual, 1000)
     const address = running ? usual : await startOwn(program)
     const settings = running ?? (await ask(address, 10_000))
     if (!settings) throw new Error(`The service at ${address} doesn't answer.`)
-    return { address, settings }
+    return { address, settings, cameBack: keepUp(address, program, ending) }
   }
   const file = join(home, 'service.json')
   const last = lastTold(file)
   const settings = await ask(named, last ? 1000 : 10_000)
   if (settings) await replaceFile(file, JSON.stringify({ address: named, settings }))
   else if (!last) throw new Error(`No Velmora service answers at ${named}.`)
-  return { address: named, settings: settings ?? last! }
+  return { address: named, settings: settings ?? last!, cameBack: async () => false }
 }

@@ -266,6 +266,33 @@ test('a newer version is told until the person puts it aside, and an end leaves 
   expect(await desktop.page.locator('#desktopUpdateBar').count()).toBe(0)
 })
 
+/** The service that the program has started. */
+const service = () => Number(`${spawnSync('pgrep', ['-P', `${desktop.process.pid}`, '-f', 'service/main.js']).stdout}`)
+
+test('a reply comes whole although the service was killed in its middle', async () => {
+  page = desktop.page
+  api.answer = asked => (asked.body.stream ? asked.say('Era uma vez ') : says('Resumo.')(asked))
+  await newThread(page, 'Contos')
+  await send(page, 'Conte uma história')
+  await conversation(page).getByText('Era uma vez').waitFor()
+  sequence('Era uma vez um gato.')
+  process.kill(service(), 'SIGKILL')
+  await conversation(page).getByText('Era uma vez um gato.').waitFor()
+  await replyEnds(page)
+  expect(await conversation(page).innerText()).not.toContain('Erro')
+})
+
+test('when the program is killed, what it has started ends too', async () => {
+  await page.evaluate(([folder, nap]) => window.velmoraCode!.termRun(nap, folder), [project, NAP])
+  await expect.poll(() => runningWith(NAP)).toContain('sleep')
+  const left = service()
+  desktop.process.kill('SIGKILL')
+  await expect.poll(() => runningWith(NAP) + runningWith(computer.home)).toBe('')
+  await expect.poll(() => existsSync(`/proc/${left}`)).toBe(false)
+  desktop = await computer.start()
+  await desktop.page.getByRole('button', { name: /^Abrir: Contos/ }).waitFor()
+})
+
 test('with a service elsewhere the program has its threads, and without a network what this device keeps', async () => {
   const service = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   const away = await newComputer({ VELMORA_SERVICE: `${service.url}/` })

@@ -4,6 +4,7 @@ import type { Route } from '../../common/route'
 import { withoutThoughts } from '../../common/thoughts'
 import { fetchRoute, offline } from '../account/ask'
 import { fbAuthAvailable } from '../account/hosted'
+import { edition } from '../account/settings'
 import { newSilence } from '../account/silence'
 import { t } from '../kernel/language'
 import { services } from '../kernel/services'
@@ -109,6 +110,25 @@ const ask = async (
   return askCloud(chat, body, request, signal)
 }
 
+/**
+ * The desktop starts its machine's service again when that has ended. What a model was asked through it, and could not answer
+ * any more, is then asked once more.
+ */
+export const onceMore = async <Answer>(
+  { channel }: ModelRequest,
+  signal: AbortSignal,
+  asking: () => Promise<Answer>,
+): Promise<Answer> => {
+  const begin = Date.now()
+  try {
+    return await asking()
+  } catch (error) {
+    const mayBeLost = channel === 'cloud' && !signal.aborted && edition.isDesktop
+    if (!mayBeLost || !(await window.velmoraDesktop!.serviceCameBack(begin)) || signal.aborted) throw error
+    return asking()
+  }
+}
+
 /** What this device's own knowledge graph adds to a question for the local server. */
 const localKnowledge = async ({ thread, channel }: ModelRequest, messages: ApiMessage[]): Promise<ApiMessage[]> => {
   const question = messages.findLast(message => message.role === 'user')?.content
@@ -141,13 +161,17 @@ export const callLocalLLMStream = async (
   try {
     const [system, ...rest] = framed(messages, request)
     const list = [system, ...(await localKnowledge(request, messages)), ...rest]
-    const answer = await ask(request, list, { stream: true }, AbortSignal.any([signal, session.signal, silence.signal]))
-    alive()
+    const end = AbortSignal.any([signal, session.signal, silence.signal])
     const grew = (what: 'text' | 'reasoning') => {
       if (what === 'text') onChunk(reply.text)
       else onReasoning?.(reply.reasoning)
     }
-    await readStream(answer.body!, reply, grew, alive)
+    await onceMore(request, end, async () => {
+      Object.assign(reply, newReply())
+      const answer = await ask(request, list, { stream: true }, end)
+      alive()
+      await readStream(answer.body!, reply, grew, alive)
+    })
   } catch (error) {
     if (silence.signal.aborted) throw cutOff()
     if (!signal.aborted || !reply.text.trim()) throw error
@@ -159,8 +183,8 @@ export const callLocalLLMStream = async (
 
 /** Asks with these messages alone, and waits for the whole answer. */
 export const askPlainly = async (messages: ApiMessage[], request: ModelRequest, signal: AbortSignal, aside = true) => {
-  const answer = await ask(request, messages, { aside }, AbortSignal.any([signal, session.signal]))
-  const { choices } = await answer.json()
+  const end = AbortSignal.any([signal, session.signal])
+  const { choices } = await onceMore(request, end, async () => (await ask(request, messages, { aside }, end)).json())
   return withoutThoughts(choices?.[0]?.message?.content ?? '')
 }
 

@@ -1,6 +1,6 @@
 import { type Completion, callsNone, completeWithTools, type Tool, type Turn } from '../../common/completions'
 import { t } from '../kernel/language'
-import { askCloud, askOwnServer } from './client'
+import { askCloud, askOwnServer, onceMore } from './client'
 import type { RequestError } from './errors'
 import type { ModelRequest } from './request'
 
@@ -17,7 +17,7 @@ interface Options {
   maxTokens?: number
 }
 
-/** Asks for the next turn of a conversation in which the model may call tools. Nothing is framed, cut or asked for twice. */
+/** Asks for the next turn of a conversation in which the model may call tools. Nothing is framed or cut. */
 export const llmCompletionsOnce = async (
   messages: Turn[],
   tools: Tool[],
@@ -26,16 +26,18 @@ export const llmCompletionsOnce = async (
 ): Promise<AgentTurn> => {
   const { provider, model, temperature, channel } = request
   const rest = { messages, temperature, max_tokens: maxTokens, tools: tools.length ? tools : undefined }
-  const ask = () =>
-    channel === 'local'
-      ? askOwnServer({ stream: false, model, ...rest }, request, signal)
-      : askCloud(completeWithTools, { provider, model: model || undefined, ...rest }, request, signal)
-  const answer = await ask().catch((error: RequestError) => {
+  const ask = async (): Promise<Completion> => {
+    const answer =
+      channel === 'local'
+        ? await askOwnServer({ stream: false, model, ...rest }, request, signal)
+        : await askCloud(completeWithTools, { provider, model: model || undefined, ...rest }, request, signal)
+    return answer.json()
+  }
+  const { choices, usage } = await onceMore(request, signal, ask).catch((error: RequestError) => {
     if (error.status !== 400 || !tools.length || !callsNone(error.message, tools)) throw error
     const unable = new Error(t('Este modelo não suporta chamada de ferramentas.'))
     throw Object.assign(unable, { code: 'AGENT_SEM_SUPORTE_TOOLS' } satisfies Partial<RequestError>)
   })
-  const { choices, usage }: Completion = await answer.json()
   const { message, finish_reason } = choices?.[0] ?? {}
   return {
     message: message ?? { role: 'assistant', content: '' },

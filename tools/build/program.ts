@@ -3,10 +3,11 @@ import { defineConfig } from 'vite'
 
 const root = resolve(import.meta.dirname, '../..')
 
-/** The programs for Node, with the files that they begin with. What reads documents runs in threads of its own. */
+/** The programs for Node, with the files that they begin with. What reads documents runs in threads of its own, and what
+ * outlives the desktop as a process. */
 const PROGRAMS: Record<string, string[]> = {
   service: ['main.ts', 'knowledge/reader.ts'],
-  desktop: ['main.ts'],
+  desktop: ['main.ts', 'guard.ts'],
 }
 
 /**
