@@ -104,6 +104,8 @@ export const wordsOf = (question: string): string[] => {
 }
 
 const HAN = /\p{Script=Han}+/gu
+/** Most texts have none, which a comparison tells much faster. */
+const FIRST_HAN = '\u2e80'
 
 /** Chinese has no blanks, and most of its words have two characters: any two side by side may be one. */
 export const pairsOf = (characters: string) => Array.from(characters.slice(1), (second, at) => characters[at] + second)
@@ -121,7 +123,7 @@ export const topicsOf = (question: string) => {
 /** Every word of a text as the index writes it, each time that it comes. */
 export const allWords = (text: string) =>
   (fold(text).match(/\p{Script=Han}+|(?:(?!\p{Script=Han})[\p{L}\p{N}\p{Co}])+/gu) ?? []).flatMap(word =>
-    word.match(HAN) ? [...word, ...pairsOf(word)] : word,
+    word >= FIRST_HAN && word.match(HAN) ? [...word, ...pairsOf(word)] : word,
   )
 
 /**

@@ -29,6 +29,11 @@ export type AskModel = (messages: ModelMessage[]) => Promise<string>
 
 const LANGUAGE = { pt: 'português', en: 'inglês', es: 'espanhol', ru: 'russo', zh: 'chinês' }
 
+const others = (lang: Wishes['lang']) =>
+  Object.values(LANGUAGE)
+    .filter(name => name !== LANGUAGE[lang])
+    .join(', ')
+
 const TYPES = ['conceito', 'pessoa', 'processo', 'produto', 'tech'] as const
 
 const Text = v.pipe(v.string(), v.trim(), v.minLength(1))
@@ -97,7 +102,7 @@ const instructions = ({ lang, directives }: Wishes): ModelMessage => ({
 "nodes": [{"id": "slug", "label": "nome", "type": "${TYPES.join('|')}", "summary": "uma frase"}],
 "edges": [{"source": "slug", "target": "slug", "relation": "verbo curto"}],
 "perguntas": {"1": "palavras com que alguém perguntaria pelo trecho 1", "2": "…"}}
-Em "nodes" entram os conceitos, pessoas, processos, produtos e tecnologias importantes; em "edges", as relações entre eles. Em "perguntas", dê para cada trecho de dez a trinta palavras do dia a dia, separadas por vírgulas: sinônimos, nomes populares e situações que o texto não cita, mas responde. Escreva "resumo", "summary" e "perguntas" em ${LANGUAGE[lang]}, seja qual for a língua do texto.`,
+Em "nodes" entram os conceitos, pessoas, processos, produtos e tecnologias importantes; em "edges", as relações entre eles. Em "perguntas", dê para cada trecho de dez a vinte palavras do dia a dia, separadas por vírgulas: sinônimos, nomes populares e situações que o texto não cita, mas responde. Escreva-as em ${LANGUAGE[lang]} e, depois, as cinco mais importantes também em ${others(lang)}: quem pergunta pode falar qualquer uma dessas línguas. Escreva "resumo" e "summary" em ${LANGUAGE[lang]}, seja qual for a língua do texto.`,
     directives,
   ]
     .filter(Boolean)

@@ -1,7 +1,7 @@
 import { type Language, languagesOf, mostLikely, shareOf } from '../language'
 import type { Store } from '../store'
 import { allWords, fold, formsOf, termOf, withoutPoliteness } from '../words'
-import { rangeOf } from './tables'
+import { countPassages } from './ranking'
 
 /** What a message asks, behind those that it goes on with. */
 export interface Asked {
@@ -29,33 +29,12 @@ const MARKS: Record<Language, string> = {
   chinese: '的',
 }
 
-/** How many passages of some bases there are, how many in this language, and how many have each of these words. */
-const count = async (store: Store, bases: number[], language: Language, words: string[]) => {
-  const terms = [`"${MARKS[language]}"`, ...words.map(termOf)]
-  const counted = await store.batch(
-    bases.flatMap(base => {
-      const [first, last] = rangeOf(base)
-      return [
-        // As many as were ever written. To count those that are left, the database would read them all.
-        { sql: 'select max(id) - ? as n from passages where id between ? and ?', args: [first, first, last] },
-        ...terms.map(term => ({
-          sql: 'select count(*) as n from passage_words where passage_words match ? and rowid between ? and ?',
-          args: [term, first, last],
-        })),
-      ]
-    }),
-    'read',
-  )
-  const sums = Array<number>(terms.length + 1).fill(0)
-  for (const [at, { rows }] of counted.entries()) sums[at % sums.length] += Number(rows[0].n)
-  const [all, alike, ...having] = sums
-  return { all, alike, having }
-}
-
-/** Words of a passage, more or less. */
-const LENGTH = 250
+/** Words of a full passage. */
+const LENGTH = 400
+/** Passages that say something about a question, more or less. */
+const SAYING = 10
 /** Short passages often lack the mark of their language. */
-const FEWEST = 5
+const FEWEST = 7
 
 /** How a message begins that wants something made: it seldom needs what documents say. Without accents, as `fold` writes. */
 const MAKES = new RegExp(
@@ -69,37 +48,33 @@ const MAKES = new RegExp(
   ].join('|')})(?!\\p{L})|^(?:写|翻译|推荐|编|画|帮我|生成|讲)`,
   'u',
 )
-/** People ask their documents about their own affairs, and a model about the world. */
-const OURS = new RegExp(
-  `(?<!\\p{L})(?:${[
-    'eu|me|meus?|minhas?|posso|podemos|preciso|devo|tenho|recebo|pago|faco|estou|vou|i|my|we|our|mis?|puedo|tengo',
-    'я|мне|мы|нам|мо[ияеию]|могу',
-  ].join('|')})(?!\\p{L})|我`,
-  'u',
-)
 
-/** Logarithms of how much less or more likely a passage is then to answer a message. */
-const MADE = -3
-const OUR = 1.5
+/** Logarithms of how much less likely a passage is then to answer a message. */
+const MADE = -4
 const FOREIGN = -3
+/** The analysis expected the question in this language. */
+const EXPECTED = -1
 /** For each further time that a passage has a word, up to so many. */
 const AGAIN = 0.5
 const TIMES = 3
-/** Words of a chapter. A shorter one tells no more: a passage has several, and one of them may well share a word. */
+/** Words of a part. A shorter one tells no more: of many headings, one may well share a word. */
 const SHORTEST = 50
 /** What counts for less: it is about the messages before. */
-const BEFORE = 0.4
+export const BEFORE = 0.6
 
 /**
- * Tells of a passage how much more likely it answers a message than shares these words with it by chance, as a logarithm.
+ * Tells whether a passage rather answers a message than shares words with it by chance.
  *
- * A passage that answers has each of the words or lacks it, one as likely as the other. One that doesn't has a word as
- * often as its language or its base does; the more passages there are, the more likely one of them has them all the same.
+ * One that doesn't answer has a word as often as its language or its base does. The more words a message has, and the more
+ * passages there are, the more likely one of them shares some all the same.
  */
 export const judge = async (store: Store, bases: number[], { questions, own, before }: Asked) => {
   const likely = languagesOf(questions.join('\n'))
   const language = mostLikely(likely)
-  const { all, alike, having } = await count(store, bases, language, [...own, ...before])
+  const {
+    all,
+    having: [alike, ...having],
+  } = await countPassages(store, bases, [`"${MARKS[language]}"`, ...[...own, ...before].map(termOf)])
   const words = [...own, ...before].map((word, at) => {
     const isForm = formsOf(word)
     // The passage that is judged is no witness.
@@ -114,22 +89,23 @@ export const judge = async (store: Store, bases: number[], { questions, own, bef
       return { times, tells: times && -Math.log(1 - (1 - share) ** Math.max(SHORTEST, its.length)) }
     })
   }
-  const asked = withoutPoliteness(fold(questions.at(-1)!))
-  const kind = MAKES.test(asked) ? MADE : OURS.test(asked) ? OUR : 0
-  const start = kind - Math.log(Math.max(FEWEST, alike))
+  const isMade = MAKES.test(withoutPoliteness(fold(questions.at(-1)!)))
+  const start = (isMade ? MADE : 0) - Math.log(Math.max(FEWEST, alike) / SAYING)
 
-  return (passage: Passage) => {
-    const about = read([passage.name, passage.heads, passage.words].join('\n'))
-    // Words that stand together tell more than those of different chapters.
-    const chapters = passage.text.split(/\n(?=#{1,6} )/).map(read)
-    const worths = chapters.map(chapter =>
-      words.reduce((sum, { counts }, at) => {
-        const tells = Math.max(about[at].tells, chapter[at].tells)
-        const times = chapters.reduce((all, one) => all + one[at].times, about[at].times)
-        return sum + counts * (tells && tells + AGAIN * Math.min(TIMES, times - 1)) - counts * Math.LN2
-      }, start),
-    )
-    const its = mostLikely(languagesOf(passage.text.slice(0, 300)))
-    return Math.max(...worths) + Math.max(FOREIGN, likely[its] - likely[language])
+  return ({ name, heads, text, words: asked }: Passage) => {
+    const parts = [`${name}\n${heads}`, asked, text].map(read)
+    const tells = words.map((_, at) => Math.max(...parts.map(part => part[at].tells)))
+    // A message that names several things, none of which the passage has, isn't about the ones before either.
+    if (own.length > 1 && !own.some((_, at) => tells[at])) return false
+    const worth = words.reduce((sum, { counts }, at) => {
+      const again = Math.min(
+        TIMES,
+        parts.reduce((times, part) => times + part[at].times, -1),
+      )
+      return sum + counts * (tells[at] && tells[at] + AGAIN * again) - counts
+    }, start)
+    const its = mostLikely(languagesOf(text.slice(0, 300)))
+    const foreign = parts[1].some(({ times }) => times) ? EXPECTED : FOREIGN
+    return worth + Math.max(foreign, likely[its] - likely[language]) > 0
   }
 }

@@ -44,6 +44,7 @@ test.each([
   ['words without their accents', ['QUANDO ABRE A QUADRA DE TENIS?'], 'quadra'],
   ['other forms of a word', ['como reservo uma quadra?'], 'quadra'],
   ['a follow-up question', ['quanto custa a piscina?', 'e no inverno?'], 'piscina'],
+  ['one with words of its own', ['quanto custa a piscina?', 'abrem todo dia no inverno?'], 'piscina'],
   ['a change of subject', ['quanto custa a piscina?', 'e a biblioteca?'], 'inverno'],
   ['a slip of the fingers', ['horário da bibiloteca'], 'inverno'],
   ['Chinese', ['图书馆几点开门'], '图书馆'],

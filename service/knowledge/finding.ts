@@ -1,7 +1,8 @@
 import { isUsual } from '../language'
 import type { Store } from '../store'
-import { fold, nearbyWords, termOf, topicsOf, wordsOf } from '../words'
-import { judge } from './chance'
+import { nearbyWords, termOf, topicsOf, wordsOf } from '../words'
+import { BEFORE, judge } from './chance'
+import { countPassages, likeliest, rank } from './ranking'
 import { rangeOf } from './tables'
 
 /** A passage that answers a question, with the document that it stands in. */
@@ -53,34 +54,30 @@ const topicsFor = async (store: Store, question: string): Promise<string[]> => {
 
 /** How many passages are looked at; the budget of an answer takes fewer. */
 const MOST = 12
-/** Logarithm of how much less likely the other passages may be to answer it. */
-const FAR = 4
+/** What is worth less than this part of the best passage is there by chance. */
+const WORTH = 0.5
 
 const FOUND = `select p.id, p.base, d.id as doc, d.name, p.heads, p.text, p.words from passages p
   join knowledge_docs d on d.id = p.doc where d.ready and`
 
-/** The passages in which the index finds most of these terms, in no order. */
-const search = async (store: Store, bases: number[], terms: string[]): Promise<Found[]> => {
-  const ranked = await store.batch(
-    bases.map(base => ({
-      sql: `select rowid as id, rank from passage_words where passage_words match ? and rowid between ? and ?
-        order by rank limit ${MOST}`,
-      args: [terms.join(' OR '), ...rangeOf(base)],
-    })),
-    'read',
-  )
-  // The better a passage, the further is its rank below zero.
-  const all = ranked.flatMap(({ rows }) => rows as unknown as { id: number; rank: number }[])
-  const ids = all
-    .sort((a, b) => a.rank - b.rank)
-    .slice(0, MOST)
-    .map(({ id }) => id)
+/** The passages of some bases that say most of these words, each of which counts so much, the best first. */
+const search = async (store: Store, bases: number[], words: Map<string, number>): Promise<Found[]> => {
+  const { all, having } = await countPassages(store, bases, [...words.keys()].map(termOf))
+  const sought = [...words]
+    .map(([word, counts], at) => ({
+      word,
+      worth: counts * Math.log(1 + (all - having[at] + 0.5) / (having[at] + 0.5)),
+    }))
+    .filter((_, at) => having[at])
+  if (!sought.length) return []
+  const ids = await likeliest(store, bases, sought, MOST)
   const { rows } = await store.execute({ sql: `${FOUND} p.id in (${ids.map(() => '?').join()})`, args: ids })
-  return rows as unknown as Found[]
+  const ranked = rank(rows as unknown as Found[], sought)
+  return ranked
+    .slice(0, MOST)
+    .filter(({ worth }) => worth >= ranked[0].worth * WORTH)
+    .map(({ passage }) => passage)
 }
-
-/** How a question begins that is about the one before: "and in winter?" */
-const GOES_ON = /^[^\p{L}\p{N}]*(?:(?:e|mas|entao|and|but|so|then|y|pero|entonces|а|и|но|тогда) |那)/u
 
 /**
  * The passages of some bases that say most about the last question, the best first. The questions before it say what "and
@@ -89,21 +86,14 @@ const GOES_ON = /^[^\p{L}\p{N}]*(?:(?:e|mas|entao|and|but|so|then|y|pero|entonce
 export const findPassages = async (store: Store, bases: number[], questions: string[]): Promise<Found[]> => {
   const last = questions.at(-1) ?? ''
   const own = await topicsFor(store, last)
-  // What names several things is about them, unless it says that it goes on.
-  const goesOn = own.length < 2 || GOES_ON.test(fold(last))
-  const earlier = goesOn ? questions.slice(-3, -1) : []
-  const before = [...new Set(earlier.flatMap(topicsOf))].filter(word => !own.includes(word))
-  const topics = [...before, ...own]
-  // What stands twice counts double: the last question's own topics, which keeps up with a change of subject.
-  const found =
-    topics.length && bases.length ? await search(store, bases, [...topics, ...wordsOf(last)].map(termOf)) : []
-  if (!found.length) return []
-  const worthOf = await judge(store, bases, { questions: [...earlier, last], own, before })
-  const judged = found.map(passage => ({ passage, worth: worthOf(passage) })).sort((a, b) => b.worth - a.worth)
-  const [best] = judged
-  // Then the message rather is about something else.
-  if (best.worth < 0) return []
-  return judged.filter(({ worth }) => worth >= best.worth - FAR).map(({ passage }) => passage)
+  const before = [...new Set(questions.slice(0, -1).flatMap(topicsOf))].filter(word => !own.includes(word))
+  if (!(before.length + own.length) || !bases.length) return []
+  const counts = (words: string[], much: number) => words.map((word): [string, number] => [word, much])
+  const words = new Map([...counts(wordsOf(last), 1), ...counts(before, BEFORE), ...counts(own, 2)])
+  const found = await search(store, bases, words)
+  const answers = await judge(store, bases, { questions, own, before })
+  // When none does, the message rather is about something else.
+  return found.some(answers) ? found : []
 }
 
 /** A base of so many passages isn't read whole. */

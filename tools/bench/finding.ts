@@ -101,29 +101,37 @@ const speed = async (store: Store) => {
   const paragraphs = [...own, ...crowd].flatMap(({ text }) => text.split('\n\n').filter(one => one.length > 80))
   let seed = 1
   const random = (below: number) => (seed = (seed * 48271) % 2147483647) % below
-  const began = performance.now()
-  for (let at = 0; at < 500; at++) {
-    let text = ''
-    while (text.length < 20 * 2500) text += `${paragraphs[random(paragraphs.length)]}\n\n`
-    await add(store, 'project:large', { name: `Documento ${at}`, text })
+  const fill = async (owner: `project:${string}`, documents: number, pages: number) => {
+    for (let at = 0; at < documents; at++) {
+      let text = ''
+      while (text.length < pages * 2500) text += `${paragraphs[random(paragraphs.length)]}\n\n`
+      await add(store, owner, { name: `Documento ${at}`, text })
+    }
   }
+  const began = performance.now()
+  await fill('project:large', 500, 20)
   const base = (await baseOf(store, 'project:large'))!
   console.log(`\n500 documents of 20 pages, indexed in ${((performance.now() - began) / 1000).toFixed(0)} s`)
   console.log('| a question takes | median | worst |\n| --- | ---: | ---: |')
-  const ways: [string, (asked: string[]) => Promise<unknown>][] = [
-    ['full-text search as it comes', asked => plainly(store, base, asked.at(-1)!)],
-    ['all that is added to a reply', asked => knowledgeFor(store, ['project:large'], asked)],
-  ]
-  for (const [name, find] of ways) {
-    const times: number[] = []
-    for (const { asked } of questions) {
-      const start = performance.now()
-      await find(asked)
-      times.push(performance.now() - start)
+  const measure = async (where: string) => {
+    const ways: [string, (asked: string[]) => Promise<unknown>][] = [
+      ['full-text search as it comes', asked => plainly(store, base, asked.at(-1)!)],
+      ['all that is added to a reply', asked => knowledgeFor(store, ['project:large'], asked)],
+    ]
+    for (const [name, find] of ways) {
+      const times: number[] = []
+      for (const { asked } of questions) {
+        const start = performance.now()
+        await find(asked)
+        times.push(performance.now() - start)
+      }
+      times.sort((a, b) => a - b)
+      console.log(`| ${name}${where} | ${times[times.length >> 1].toFixed(1)} ms | ${times.at(-1)!.toFixed(1)} ms |`)
     }
-    times.sort((a, b) => a - b)
-    console.log(`| ${name} | ${times[times.length >> 1].toFixed(1)} ms | ${times.at(-1)!.toFixed(1)} ms |`)
   }
+  await measure('')
+  await fill('project:others', 5000, 5)
+  await measure(', beside 5,000 documents of others')
 }
 
 /** How often the passage that answers a question is found, and how long it takes in a large base. */
