@@ -10,8 +10,11 @@ export const checkRoom = route('/coop/room-check', v.object({ code: Code })).ans
   title?: string
 }>()
 
-/** Lets an account without an invitation ask the models, while the host of this room is there. */
-export const enterAsGuest = route('/coop/guest-enter', v.object({ code: Code })).answers()
+/**
+ * Lets an account without an invitation ask the models in this room, as the guest of whoever leads it. The answer names the
+ * participant whose guest it is: while that one is there, it may ask. A member is nobody's.
+ */
+export const enterAsGuest = route('/coop/guest-enter', v.object({ code: Code })).answers<{ host?: string }>()
 
 /** Makes a guest who has an e-mail and a password by now a member. */
 export const becomeMember = route('/coop/guest-upgrade', v.object({})).answers()

@@ -73,6 +73,10 @@ const secondLeads = async () => {
   await host.getByRole('button', { name: 'Gerenciar sessão' }).click()
   await host.getByRole('button', { name: 'Passar a liderança para Bruno Melo' }).click()
   await host.getByRole('button', { name: 'Passar a liderança', exact: true }).click()
+  // Nobody leads who hasn't agreed.
+  await second.getByText('quer passar a liderança desta sessão para você.').waitFor()
+  await host.getByText('(ainda não respondeu)').waitFor()
+  await second.getByRole('button', { name: 'Aceitar' }).click()
   await second.getByText('Você agora é o anfitrião desta sessão.').waitFor()
   await host.getByRole('button', { name: 'Fechar' }).last().click()
 }
@@ -241,13 +245,15 @@ test('a new answer reaches everybody in its turn, and what somebody asks alone s
   await second.goto(`${service.url}/?coop=${code}`)
   await reads(second, 'Azul.')
 
+  // Whoever asked has it answered anew, and nobody else.
+  expect(await second.getByRole('button', { name: 'Nova resposta' }).count()).toBe(0)
   const anew = heldAnswer()
-  await second.getByRole('button', { name: 'Nova resposta' }).click()
+  await host.getByRole('button', { name: 'Nova resposta' }).click()
   const { say, end } = await anew
-  await host.getByText('está enviando uma solicitação à IA. Aguarde a vez.').waitFor()
+  await second.getByText('está enviando uma solicitação à IA. Aguarde a vez.').waitFor()
   say('Verde.')
   end()
-  await reads(host, 'Verde.')
+  await reads(second, 'Verde.')
   for (const page of [host, second]) await expect.poll(() => said(page)).toEqual(['Que cor?', 'Verde.'])
 
   // The session goes on, and is a click away, while its person looks at another thread.
@@ -270,4 +276,38 @@ test('a new answer reaches everybody in its turn, and what somebody asks alone s
   await send(second, 'E agora?')
   await reads(host, 'Para todos.')
   expect(await said(host)).toEqual(['Que cor?', 'Verde.', 'E agora?', 'Para todos.'])
+  await leave(host)
+})
+
+test('the host takes a turn back that somebody keeps, and that somebody out of the room', async () => {
+  await newThread(host, 'Prazos')
+  const code = await openRoom()
+  await second.goto(`${service.url}/?coop=${code}`)
+  await second.getByText('Você entrou na sala').waitFor()
+  const kept = heldAnswer()
+  await send(second, 'Quando?')
+  const { say, end } = await kept
+  await expect.poll(() => promptBox(host).isDisabled()).toBe(true)
+  await host.getByRole('button', { name: 'Gerenciar sessão' }).click()
+  await host.getByRole('button', { name: 'Liberar a vez' }).click()
+  await host.getByRole('button', { name: 'Fechar' }).last().click()
+  await expect.poll(() => promptBox(host).isEnabled()).toBe(true)
+  api.answer = says('Na sexta.')
+  await send(host, 'E até quando?')
+  await reads(second, 'Na sexta.')
+  say('Amanhã.')
+  end()
+  await reads(host, 'Amanhã.')
+  await replyEnds(second)
+
+  await host.getByRole('button', { name: 'Gerenciar sessão' }).click()
+  await host.getByRole('button', { name: 'Remover Bruno Melo da sala' }).click()
+  await host.getByRole('button', { name: 'Remover', exact: true }).click()
+  await second.getByText('O anfitrião tirou você desta sala.').waitFor()
+  await host.getByText('(1/6)').waitFor()
+  await second.getByRole('button', { name: 'Reentrar na sala' }).click()
+  await second.getByText('O anfitrião tirou você desta sala.').waitFor()
+  expect(await host.getByText('(1/6)').count()).toBe(1)
+  await host.getByRole('button', { name: 'Fechar' }).last().click()
+  await leave(host)
 })

@@ -9,42 +9,65 @@ export interface Guests {
   knows(uid: string): Promise<boolean>
   /** The same by heart, for the embedded live database, which has no other copy of the service beside it. */
   has(uid: string): boolean
-  enter(uid: string, code: string): Promise<void>
+  /**
+   * Lets somebody who is in a room ask the models there, and answers whose guest they are. Who leads the room lets them in,
+   * and they stay that one's guest whoever leads it later, unless that is a colleague. Null: nobody lets them in now.
+   */
+  enter(uid: string, code: string, rooms: Rooms): Promise<Member | null>
   /** What a guest may do now: use the models as their host does, while both are in the room. Nothing else is theirs. */
   get(uid: string, rooms: Rooms): Promise<Member | null>
 }
 
-/**
- * Who leads a room, if they are there and may bring guests; a guest can't let in others. With a `guest`, only while the
- * others see that one there too.
- */
-export const hostOf = async ({ live, members }: Rooms, code: string, guest?: string): Promise<Member | null> => {
-  const host = await live.get(`rooms/${code}/meta/host`)
-  if (typeof host !== 'string' || !/^u_[\w-]+$/.test(host)) return null
-  const people = guest ? [host, `u_${guest}`] : [host]
-  const online = await Promise.all(people.map(one => live.get(`rooms/${code}/participants/${one}/online`)))
-  if (!online.every(isThere => isThere === true)) return null
-  const member = await members.get(host.slice(2))
+const isIn = async ({ live }: Rooms, code: string, uid: string) =>
+  (await live.get(`rooms/${code}/participants/u_${uid}/online`)) === true
+
+/** A member, while they are in a room. Guests can't let in others. */
+const memberIn = async (rooms: Rooms, code: string, uid: string): Promise<Member | null> => {
+  const member = (await isIn(rooms, code, uid)) ? await rooms.members.get(uid) : null
   return member && !member.disabled ? member : null
 }
 
+/** Who leads a room, if they are there and may bring guests. */
+export const hostOf = async (rooms: Rooms, code: string): Promise<Member | null> => {
+  const host = await rooms.live.get(`rooms/${code}/meta/host`)
+  return typeof host === 'string' && /^u_[\w-]+$/.test(host) ? memberIn(rooms, code, host.slice(2)) : null
+}
+
+const areColleagues = (one: Member, other: Member) => !!one.orgId && one.orgId === other.orgId
+
 export const openGuests = async (store: Store): Promise<Guests> => {
-  await store.execute('create table if not exists guests (uid text primary key, room text not null) strict')
+  await store.execute('create table if not exists guests (uid text primary key, room text not null, host text) strict')
+  const { rows: columns } = await store.execute(`select name from pragma_table_info('guests')`)
+  if (!columns.some(({ name }) => name === 'host')) {
+    // Those of an older version are let in anew when their page comes back. Another copy may be adding it right now.
+    await store.execute('alter table guests add column host text').catch(() => {})
+  }
   const known = new Set((await store.execute('select uid from guests')).rows.map(({ uid }) => uid))
+  /** Where somebody is a guest, and whose. */
+  const placeOf = async (uid: string) => {
+    const { rows } = await store.execute({ sql: 'select room, host from guests where uid = ?', args: [uid] })
+    return rows[0] as unknown as { room: string; host: string | null } | undefined
+  }
   return {
     has: uid => known.has(uid),
-    async knows(uid) {
-      const { rows } = await store.execute({ sql: 'select 1 from guests where uid = ?', args: [uid] })
-      return rows.length > 0
-    },
-    async enter(uid, code) {
-      await store.execute({ sql: 'insert or replace into guests values (?, ?)', args: [uid, code] })
+    knows: async uid => !!(await placeOf(uid)),
+    async enter(uid, code, rooms) {
+      const leader = (await isIn(rooms, code, uid)) ? await hostOf(rooms, code) : null
+      if (!leader) return null
+      const before = await placeOf(uid)
+      const first = before?.room === code && before.host ? await rooms.members.get(before.host) : null
+      if (first && first.uid !== leader.uid && !areColleagues(first, leader)) return memberIn(rooms, code, first.uid)
+      await store.execute({
+        sql: 'insert or replace into guests (uid, room, host) values (?, ?, ?)',
+        args: [uid, code, leader.uid],
+      })
       known.add(uid)
+      return leader
     },
     async get(uid, rooms) {
-      const { rows } = await store.execute({ sql: 'select room from guests where uid = ?', args: [uid] })
-      const host = rows.length ? await hostOf(rooms, String(rows[0].room), uid) : null
-      return host && { uid, role: 'domestic', orgId: null, host }
+      const { room, host } = (await placeOf(uid)) ?? {}
+      const member = room && host && (await isIn(rooms, room, uid)) ? await memberIn(rooms, room, host) : null
+      return member && { uid, role: 'domestic', orgId: null, host: member }
     },
   }
 }

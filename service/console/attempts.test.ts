@@ -78,7 +78,7 @@ await boss.call('/admin/invite-create', { code: 'PADARIA-1', role: 'member', org
 
 const visitor = await newPerson('none')
 await backend.store.execute({ sql: 'delete from members where uid = ?', args: [visitor.uid] })
-await backend.guests.enter(visitor.uid, 'SALA')
+await backend.store.execute({ sql: `insert into guests (uid, room) values (?, 'SALA')`, args: [visitor.uid] })
 
 const filled = (body: object) =>
   JSON.parse(

@@ -64,6 +64,40 @@ test('a guest asks the models while a member leads the room and both are there, 
   expect((await call('/coop/guest-enter', { code: 'ABCD' }, caio.token)).status).toBe(403)
 })
 
+test('a guest stays with who let them in, whoever leads the room later, and moves on to a colleague only', async () => {
+  const { live, access } = service.backend
+  const [rui, bia, davi] = [await newPerson(), await newPerson('member', 'bolos'), await newPerson('member', 'bolos')]
+  const caio = await newGuest()
+  const people = Object.assign({}, ...[rui, bia, davi].map(({ uid }) => room(uid).participants))
+  const opened = room(rui.uid, caio)
+  await live.update({ 'rooms/HOST': { ...opened, participants: { ...opened.participants, ...people } } })
+  const enter = async () => (await call('/coop/guest-enter', { code: 'HOST' }, caio.token)).body.host
+  const payers = async () => {
+    await access.usage.written()
+    const { rows } = await service.backend.store.execute('select uid, messages from usage')
+    return Object.fromEntries(rows.map(({ uid, messages }) => [uid, messages]))
+  }
+  expect(await enter()).toBe(`u_${rui.uid}`)
+
+  // Bia of a company leads now: her guests are those who come from now on.
+  await live.update({ 'rooms/HOST/meta/host': `u_${bia.uid}` })
+  expect([await enter(), await asks(caio.token)]).toEqual([`u_${rui.uid}`, 200])
+  expect(await payers()).toMatchObject({ [rui.uid]: 1 })
+  expect(await payers()).not.toHaveProperty(bia.uid)
+  await live.update({ [`rooms/HOST/participants/u_${rui.uid}/online`]: false })
+  expect([await enter(), await asks(caio.token)]).toEqual([undefined, 403])
+
+  const eva = await newGuest()
+  await live.update({ [`rooms/HOST/participants/u_${eva.uid}`]: { name: 'Eva', color: '#000', online: true } })
+  const evaEnters = async () => (await call('/coop/guest-enter', { code: 'HOST' }, eva.token)).body.host
+  expect(await evaEnters()).toBe(`u_${bia.uid}`)
+  await live.update({ 'rooms/HOST/meta/host': `u_${davi.uid}` })
+  expect([await evaEnters(), await asks(eva.token)]).toEqual([`u_${davi.uid}`, 200])
+  // Who was removed from the room asks nothing more.
+  await live.update({ [`rooms/HOST/participants/u_${eva.uid}`]: null })
+  expect(await asks(eva.token)).toBe(403)
+})
+
 test('a guest spends as the host, under the limits and switches of both the host and their company', async () => {
   const { live, access } = service.backend
   const [bia, caio] = [await newPerson('member', 'padaria'), await newGuest()]

@@ -18,15 +18,16 @@ export const addRooms = (app: Hono, backend: Backend) => {
   })
 
   post(app, backend, enterAsGuest, { open: true }, async ({ code }, { uid, member }) => {
-    if (member) return
-    if (!(await hostOf(backend, code, uid))) {
+    if (member) return {}
+    const host = await guests.enter(uid, code, backend)
+    if (!host) {
       throw new Refusal(
         403,
         'O anfitrião não está na sala agora. Convidados só podem entrar enquanto ele estiver online.',
       )
     }
-    await guests.enter(uid, code)
     await tellRole(backend, uid)
+    return { host: `u_${host.uid}` }
   })
 
   post(app, backend, becomeMember, { open: true }, async (_, { uid, email, member }) => {

@@ -11,9 +11,12 @@ import { showBanner } from './banner'
 import { roomToJoin } from './tab'
 import { coopGuestOpenUpgrade } from './upgrade'
 
-/** Whether a member leads the room and is there. A guest who was made the host lets in nobody. */
+/** The participant whose guest this person is, once the service has said so: who let them in, whoever leads the room now. */
+let ownHost: string | undefined
+
+/** Whether that member is there. A guest who was made the host lets in nobody. */
 const isInvited = ({ isOver, meta }: Session) => {
-  const host = coopParticipant(meta.host)
+  const host = coopParticipant(ownHost ?? meta.host)
   return !isOver && !!host?.online && !host.guest
 }
 
@@ -41,12 +44,8 @@ export const coopGuestBloqueiaPrompt = () => {
 let entering = Promise.resolve()
 
 const enter = async (code: string) => {
-  try {
-    await ask(enterAsGuest, { code })
-    await services.models?.invalidateUserFeatures()
-  } catch (error) {
-    coopToast((error as Error).message)
-  }
+  ownHost = (await ask(enterAsGuest, { code })).host
+  await services.models?.invalidateUserFeatures()
 }
 
 promptGates.add({
@@ -62,21 +61,33 @@ promptGates.add({
 const begin = (session: CoopSession, { code, live, at, onEnd }: Room) => {
   if (!state.currentUser?.guest) return
   roomToJoin.set(code)
+  ownHost = undefined
   let before: boolean | undefined
+  /** Who was asked to let them in after their own host had left: a colleague of that one does. */
+  let other: string | undefined
   const follow = () => {
+    const { host } = session.meta
     // The room's description comes before its people.
-    if (!session.isOver && !coopParticipant(session.meta.host)) return
+    if (!session.isOver && !coopParticipant(host)) return
     const now = isInvited(session)
+    if (now) other = undefined
     if (now === before || !state.currentUser?.guest) return
-    if (now) entering = enter(code)
+    if (!now && !session.isOver && host !== ownHost && host !== other && coopParticipant(host)?.online) {
+      other = host
+      entering = enter(code).catch(() => {}) // Then they may only read, which they are told now.
+      return void entering.then(follow)
+    }
+    if (now) entering = enter(code).catch(error => coopToast(error.message))
     if (now && before === false) coopToast(t('O anfitrião voltou — você pode promptar de novo.'))
     if (!now) {
       coopToast(
-        session.isOver
-          ? t(
-              'O anfitrião encerrou a sessão CO-OP. Você pode continuar lendo, mas para promptar crie sua conta gratuita.',
-            )
-          : t('O anfitrião saiu da sala. Você pode continuar lendo, mas para promptar crie sua conta gratuita.'),
+        session.isRemoved
+          ? t('O anfitrião tirou você desta sala.')
+          : session.isOver
+            ? t(
+                'O anfitrião encerrou a sessão CO-OP. Você pode continuar lendo, mas para promptar crie sua conta gratuita.',
+              )
+            : t('O anfitrião saiu da sala. Você pode continuar lendo, mas para promptar crie sua conta gratuita.'),
       )
       coopGuestConviteConta()
     }

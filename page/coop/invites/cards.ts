@@ -7,6 +7,7 @@ import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { accountState, state } from '../../kernel/state'
 import { coopJoinRoomSmart } from '../room/control'
+import { leadQuestion } from '../room/hosting'
 
 declare module '../../kernel/state' {
   interface State {
@@ -69,7 +70,8 @@ const card = ([room, { deNome, titulo }]: [string, Invitation]) => {
 
 export const coopInvites = () => {
   const invites = Object.entries(state.coopInvites)
-  return invites.length && !state.gate.shown
-    ? html`<div class="coop-invite-stack" id="coopInviteStack" role="status">${invites.map(card)}</div>`
+  const question = leadQuestion()
+  return (invites.length || question !== nothing) && !state.gate.shown
+    ? html`<div class="coop-invite-stack" id="coopInviteStack" role="status">${question}${invites.map(card)}</div>`
     : nothing
 }

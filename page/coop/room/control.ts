@@ -12,7 +12,8 @@ import { bringThread } from '../../threads/load'
 import { continueThread, makeThread } from '../../threads/open'
 import { addThread, saveThread, storeThread } from '../../threads/store'
 import { activeThread, dateText, getThreadKind, type Thread } from '../../threads/thread'
-import { coopGenRoomId, findRoom, leaveRoom, type Room, soon, standIn } from './room'
+import { freeColors } from './colors'
+import { coopGenRoomId, findRoom, leaveRoom, type Room, soon, standIn, wasRemoved } from './room'
 import {
   COOP_COLORS,
   coopEffectiveKind,
@@ -198,20 +199,22 @@ const refuse = (text: string) => {
 }
 
 /** Looks whether the room takes this person, and tells them if not. */
-const placeIn = async ({ live, at, code, selfId }: Room) => {
+const placeIn = async (room: Room) => {
+  const { live, at, code, selfId } = room
   const [meta, people]: [RoomMeta | null, Record<string, Partial<Participant>> | null] = await soon(
     Promise.all([live.get(at('meta')), live.get(at('participants'))]).then(([meta, all]) => [meta.val(), all.val()]),
   )
   if (!meta?.host) return refuse(t('Sala não encontrada: ') + code)
+  if (await wasRemoved(room)) return refuse(t('O anfitrião tirou você desta sala.'))
   const others = { ...people }
-  const isKnown = selfId in others
   delete others[selfId]
   if (state.currentUser?.guest && !others[meta.host]?.online) {
     return refuse(t('O anfitrião não está na sala agora. Convidados só podem entrar enquanto ele estiver online.'))
   }
-  const count = Object.keys(others).length
-  if (!isKnown && count >= MOST_PARTICIPANTS) return refuse(t('A sala está cheia (6 participantes).'))
-  return { meta, color: COOP_COLORS[count % COOP_COLORS.length], isHost: meta.host === selfId }
+  const isHost = meta.host === selfId
+  const there = Object.values(others).filter(({ online }) => online)
+  if (!isHost && there.length >= MOST_PARTICIPANTS) return refuse(t('A sala está cheia (6 participantes).'))
+  return { meta, color: freeColors(others)[0] ?? COOP_COLORS[0], isHost }
 }
 
 /** Whether somebody watches a coding agent in this room. A browser has no screen for it, and joins to talk. */

@@ -11,7 +11,7 @@ import { newTable, type Piece, pieces } from '../../kernel/table'
 import { continueThread } from '../../threads/open'
 import { activeThread, type Thread } from '../../threads/thread'
 import { coopEndSession, coopJoinRoomSmart, coopReopenSession, coopStartSession } from './control'
-import { coopRealtimeTransferHost } from './people'
+import { askToLead, removeFromRoom, takeTurnBack } from './hosting'
 import {
   coopInviteLink,
   coopIsHost,
@@ -20,6 +20,7 @@ import {
   isLeader,
   MOST_PARTICIPANTS,
   type Participant,
+  peopleThere,
   type Session,
 } from './session'
 import { simulation } from './simulated'
@@ -87,7 +88,7 @@ const before = () => {
 let copied = ''
 
 const copy = async (id: string, text: string) => {
-  if ((state.coopSession?.participants.length ?? 0) >= MOST_PARTICIPANTS) {
+  if (state.coopSession && peopleThere(state.coopSession).length >= MOST_PARTICIPANTS) {
     return coopToast(t('A sala está cheia (6 participantes).'))
   }
   document.querySelector<HTMLInputElement>(`#${id}`)?.select()
@@ -114,28 +115,47 @@ const handOver = async (session: Session, { id, name }: Participant) => {
   })
   if (!(await sure(text, t('Passar a liderança'))) || state.coopSession !== session) return
   if (!coopIsHost()) return coopToast(t('Só o anfitrião pode passar a liderança.'))
-  await coopRealtimeTransferHost(session, id).catch(error =>
-    coopToast(t('Não consegui passar a liderança: {erro}', { erro: error.message })),
+  await askToLead(session, id).then(
+    () => coopToast(t('Perguntamos a {nome}. A liderança passa quando a resposta for sim.', { nome: name })),
+    error => coopToast(t('Não consegui passar a liderança: {erro}', { erro: error.message })),
   )
+}
+
+/** Does what only the host may. By then they may have handed the session over. */
+const asHost = (work: Promise<unknown>) =>
+  work.catch(error => coopToast(t('Não foi possível: {erro}', { erro: error.message })))
+
+const remove = async (session: Session, { id, name }: Participant) => {
+  const text = t('Remover {nome} da sala?\n\nEssa pessoa não volta com a mesma conta enquanto esta sala existir.', {
+    nome: name,
+  })
+  if ((await sure(text, t('Remover'), true)) && state.coopSession === session) await asHost(removeFromRoom(session, id))
 }
 
 const person = (session: Session, participant: Participant) => {
   const { id, name, online, guest } = participant
   const isHost = isLeader(session, participant)
-  const label = t('Passar a liderança para {nome}', { nome: name })
+  const mayManage = coopIsHost() && !isHost && id !== session.selfId && !session.simulated
+  const action = (picture: string, label: string, act: () => unknown) =>
+    html`<button class="icon" title=${label} aria-label=${label} @click=${act}>${icon(picture)}</button>`
   return html`<li>
     ${coopFace(participant)}
     <span class="grow coop-who">
       <span class="cut">${name}</span>
       ${isHost ? html`<small class="faint">(anfitrião)</small>` : guest ? html`<small class="faint">(convidado)</small>` : nothing}
+      ${session.meta.next === id ? html`<small class="faint">(ainda não respondeu)</small>` : nothing}
     </span>
     ${
-      coopIsHost() && !isHost && !guest && id !== session.selfId && !session.simulated
-        ? html`<button class="icon" title=${label} aria-label=${label} @click=${() => handOver(session, participant)}>
-            ${icon('crown')}
-          </button>`
+      mayManage && online && session.turnHolder === id
+        ? html`<button class="btn small" @click=${() => asHost(takeTurnBack(session))}>Liberar a vez</button>`
         : nothing
     }
+    ${
+      mayManage && !guest
+        ? action('crown', t('Passar a liderança para {nome}', { nome: name }), () => handOver(session, participant))
+        : nothing
+    }
+    ${mayManage ? action('user-minus', t('Remover {nome} da sala', { nome: name }), () => remove(session, participant)) : nothing}
     <small class="faint">${online ? t('Online') : t('Offline')}</small>
   </li>`
 }
@@ -168,7 +188,7 @@ const during = (session: Session) => html`
         )}
         ${session.room ? pieces(inviteWays) : nothing}`
   }
-  <h3><span>Participantes</span> (${session.participants.length}/${MOST_PARTICIPANTS})</h3>
+  <h3><span>Participantes</span> (${session.simulated ? session.participants.length : peopleThere(session).length}/${MOST_PARTICIPANTS})</h3>
   <ul>${session.participants.map(participant => person(session, participant))}</ul>
   ${session.simulated ? simulation(session) : nothing}`
 

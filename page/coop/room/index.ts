@@ -7,11 +7,11 @@ import type { Thread } from '../../threads/thread'
 import { roomToJoin } from '../guests/tab'
 import { coopEndSession, coopJoinRoomSmart, leaveSession, nowMember } from './control'
 import './edge'
-import { coopSay, publishMessages } from './messages'
+import { coopSay, publishMessages, tagOwn } from './messages'
 import './people'
 import { mayRunPlan, planChanged, planSharing } from './plans'
 import './presence'
-import { coopIsActive, coopSelf, isOnThread } from './session'
+import { coopIsActive, isOnThread } from './session'
 import './talk'
 import { coopCanRequest, coopClaimTurn, coopHoldsUp, coopReleaseTurn } from './turn'
 import { coopPublishTyping } from './typing'
@@ -27,9 +27,9 @@ const coop = {
   coopReleaseTurn,
   coopPublishTyping,
   nowMember,
-  /** Whether this person may put a new answer in the place of this one: a guest only where they have asked themselves. */
-  mayAnswerAgain: (thread: Thread, { coopReplyTo }: ChatMessage) =>
-    !coopIsActive(thread) || !coopSelf()?.guest || coopReplyTo === state.coopSession!.selfId,
+  /** Whether this person may put a new answer in the place of this one: only where they have asked themselves. */
+  mayAnswerAgain: (thread: Thread, { coopReplyTo, coopAuthor }: ChatMessage) =>
+    !coopIsActive(thread) || [undefined, state.coopSession!.selfId].includes(coopReplyTo ?? coopAuthor),
   coopSay,
   coopParticipants: () => state.coopSession?.participants ?? [],
   /** The language that the replies of the open thread's room come in. */
@@ -37,7 +37,7 @@ const coop = {
   /** A plan was made in a thread: in a room, everybody gets its card. */
   planMade(thread: Thread, message: ChatMessage) {
     const { coopSession: session } = state
-    if (isOnThread(session) && session.thread === thread) void publishMessages(session, [message])
+    if (isOnThread(session) && session.thread === thread) void publishMessages(session, [tagOwn(message, session)])
     planChanged(message, true)
   },
   planChanged,

@@ -7,7 +7,7 @@ import type { Thread } from '../../threads/thread'
 import { bringInOrder, followMessages, places } from './arriving'
 import { coopEstruturaToDb } from './plans'
 import { isShared, recordOf } from './record'
-import { soon } from './room'
+import { freeTurn, soon } from './room'
 import {
   COOP_COLORS,
   type CoopSession,
@@ -26,7 +26,7 @@ export const coopTagOutgoing = (message: ChatMessage, session = state.coopSessio
 }
 
 /** Names them as the one who said it, or whom it answers. */
-const tagOwn = (message: ChatMessage, session: CoopSession) => {
+export const tagOwn = (message: ChatMessage, session: CoopSession) => {
   if (message.role === 'user') coopTagOutgoing(message, session)
   else if (!message.coopReplyTo) {
     Object.assign(message, { coopReplyTo: session.selfId, coopReplyColor: coopSelf()?.color || COOP_COLORS[0] })
@@ -82,7 +82,7 @@ export const leadsThread = ({ thread }: CoopSession) => coopIsHost() && !thread.
 
 /** What this person said in the session, and what it was answered. */
 const ownIn = ({ thread, selfId }: CoopSession) =>
-  thread.messages.filter(({ coopAuthor, coopReplyTo }) => coopAuthor === selfId || coopReplyTo === selfId)
+  thread.messages.filter(({ role, coopAuthor, coopReplyTo }) => (role === 'ai' ? coopReplyTo : coopAuthor) === selfId)
 
 /**
  * Brings what the room lacks: the host what the conversation already held, and everybody what a lost connection or a closed
@@ -91,13 +91,22 @@ const ownIn = ({ thread, selfId }: CoopSession) =>
 export const bring = (session: CoopSession) =>
   publishMessages(session, leadsThread(session) ? session.thread.messages : ownIn(session))
 
-/** Everybody gets the new answer in the place of the old one. */
+/**
+ * Everybody gets the new answer in the place of the old one. The room takes it from who has the turn, which a lost connection
+ * may have freed.
+ */
 const bringAnew = (session: CoopSession, message: ChatMessage, key: string) => {
-  const { live, at } = session.room!
+  const room = session.room!
+  const { live, at, selfId } = room
   const { ts, ...record } = recordOf(message, session)
+  const fields = Object.entries({ failure: null, ...record, changedTs: ts })
   live
-    .update(at(`messages/${key}`), { failure: null, ...record, changedTs: ts })
+    .update(at(), {
+      turn: { holder: selfId, ts },
+      ...Object.fromEntries(fields.map(([name, value]) => [`messages/${key}/${name}`, value])),
+    })
     .catch(error => console.warn('[coop] publish msg falhou:', error.message))
+  live.set(at('turn'), freeTurn(room)).catch(() => {}) // Somebody else has it by now.
 }
 
 /** Brings what came of asking in the room. `before` is what its thread said until then. */

@@ -6,8 +6,9 @@ import { state } from '../../kernel/state'
 import { same } from '../../threads/changes'
 import { checkLocalServerOnline } from '../../threads/kind'
 import { saveThread } from '../../threads/store'
+import { type Entries, ownColor } from './colors'
 import { coopApplyGuestKind, coopEndSession } from './control'
-import { leaveRoom, type Room } from './room'
+import { leaveRoom, type Room, wasRemoved } from './room'
 import { COOP_COLORS, coopParticipant, type Participant, type RoomMeta, roomParts, type Session } from './session'
 
 const participant = (id: string, entry: Record<string, unknown>): Participant => ({
@@ -21,39 +22,30 @@ const participant = (id: string, entry: Record<string, unknown>): Participant =>
   guest: entry.guest === true,
 })
 
-/** The host has removed the room. What is said later under its code is for those who are there then. */
-const roomIsOver = (session: Session, room: Room) => {
+/**
+ * The host has removed the room, or this person from it. What is said later under its code is for those who are there then.
+ */
+const roomIsOver = (session: Session, room: Room, isRemoved = false) => {
   if (session.isOver) return
   session.isOver = true
+  session.isRemoved = isRemoved
   if (state.currentUser?.guest) {
     session.participants = session.participants.map(one => ({ ...one, online: false }))
     void leaveRoom(room, 'gone')
     return redraw()
   }
   coopEndSession()
-  coopToast(t('O anfitrião encerrou a sessão CO-OP.'))
-}
-
-type Entries = Record<string, Record<string, unknown>>
-
-/**
- * The colour by which the others know somebody. Those who came at the same moment took the same one: the first of them keeps
- * it, and each other takes another that is free.
- */
-export const ownColor = (people: Entries, selfId: string) => {
-  const { color } = people[selfId]
-  const alike = Object.keys(people)
-    .filter(id => people[id].color === color)
-    .sort((one, other) => Number(people[one].ts) - Number(people[other].ts) || (one < other ? -1 : 1))
-  const free = COOP_COLORS.filter(one => Object.values(people).every(person => person.color !== one))
-  return free[alike.indexOf(selfId) - 1] ?? color
+  coopToast(isRemoved ? t('O anfitrião tirou você desta sala.') : t('O anfitrião encerrou a sessão CO-OP.'))
 }
 
 const followPeople = (session: Session, room: Room, people: Entries | null) => {
   // An empty room is one that was removed, which its description tells.
   if (!people) return
-  // It was opened again while this person was cut off, who has no place in it.
-  if (!people[session.selfId]) return roomIsOver(session, room)
+  if (!people[session.selfId]) {
+    // Or it was opened again while this person was cut off, who has no place in it.
+    const end = (isRemoved?: boolean) => roomIsOver(session, room, isRemoved)
+    return void wasRemoved(room).then(end, () => end())
+  }
   const color = ownColor(people, session.selfId)
   if (color !== people[session.selfId].color) {
     // Whoever comes or goes next has it tried again.
@@ -73,7 +65,7 @@ const followPeople = (session: Session, room: Room, people: Entries | null) => {
 const followMeta = (session: Session, room: Room, meta: RoomMeta | null) => {
   if (!meta?.host) return roomIsOver(session, room)
   const { live, at } = room
-  const before = session.meta.host
+  const { host: before, next } = session.meta
   session.meta = meta
   const isMine = meta.host === session.selfId
   if (isMine && meta.hostLang !== state.i18nLang) void live.set(at('meta/hostLang'), state.i18nLang)
@@ -85,6 +77,9 @@ const followMeta = (session: Session, room: Room, meta: RoomMeta | null) => {
             nome: coopParticipant(meta.host)?.name || t('outro participante'),
           }),
     )
+  }
+  if (isMine && before === meta.host && next && !meta.next && coopParticipant(next)) {
+    coopToast(t('{nome} prefere não liderar agora.', { nome: coopParticipant(next)!.name }))
   }
   redraw()
 }
@@ -107,14 +102,3 @@ roomParts.add({
     coopPublishLocalMode(room).catch(() => {}) // Then the others go on as if there were none.
   },
 })
-
-/** Makes somebody else the host, in one write, so that nobody ever sees two. */
-export const coopRealtimeTransferHost = async ({ meta, selfId, room }: Session, id: string) => {
-  const { live, at } = room!
-  const former = meta.host ?? selfId
-  await live.update(at(), {
-    'meta/host': id,
-    [`participants/${id}/isHost`]: true,
-    ...(former !== id && { [`participants/${former}/isHost`]: false }),
-  })
-}

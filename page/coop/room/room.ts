@@ -47,6 +47,17 @@ export const findRoom = async (code: string, selfId: string): Promise<Room | nul
   return { code, selfId, live, at, connection, online: false, ended: false, onBack: [], onEnd: [] }
 }
 
+/** A turn that nobody has. `byHost`: the host took it back from somebody who may still wait for an answer. */
+export const freeTurn = ({ live, selfId }: Room, byHost = false) => ({
+  holder: null,
+  ts: live.serverTimestamp(),
+  ...(byHost && { freedBy: selfId }),
+})
+
+/** Whether the host has taken this person out of the room. */
+export const wasRemoved = async ({ live, at, selfId }: Room) =>
+  (await soon(live.get(at(`removed/${selfId}`)))).val() === true
+
 const ownOnline = ({ at, selfId }: Room) => at(`participants/${selfId}/online`)
 const ownTyping = ({ at, selfId }: Room) => at(`typing/${selfId}`)
 

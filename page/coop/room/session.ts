@@ -26,6 +26,8 @@ export interface Participant {
 export interface RoomMeta {
   /** Who leads it; the participants' own marks only mirror this. */
   host?: string
+  /** Whom the host has asked to lead it from now on. */
+  next?: string
   hostLang?: string
   threadKind?: ThreadKind
   threadTitle?: string
@@ -60,6 +62,8 @@ export interface Session {
   typing: Record<string, { name?: string; color?: string; text?: string; ts?: number }>
   /** The host has removed the room. A temporary guest still reads here, everybody else has left it. */
   isOver?: boolean
+  /** Because the host has taken this person out of the room. */
+  isRemoved?: boolean
 }
 
 export interface CoopSession extends Session {
@@ -99,6 +103,9 @@ export const coopIsActive = (thread: Thread | null | undefined = activeThread())
 
 export const coopParticipant = (id?: string | null) =>
   state.coopSession?.participants.find(participant => participant.id === id)
+
+/** Those who are there. Only they take up a place. */
+export const peopleThere = ({ participants }: Session) => participants.filter(({ online }) => online)
 
 export const coopSelf = () => coopParticipant(state.coopSession?.selfId)
 

@@ -7,7 +7,7 @@ import { coopToast } from '../../kernel/notice'
 import { state } from '../../kernel/state'
 import type { Thread } from '../../threads/thread'
 import { bring, bringAnswers, coopTagOutgoing, leadsThread } from './messages'
-import { type Room, soon } from './room'
+import { freeTurn, type Room, soon } from './room'
 import { type CoopSession, coopParticipant, isOnThread, sessionParts } from './session'
 
 /** Who asks the model now. Whoever has gone holds up nobody. */
@@ -34,8 +34,6 @@ let asked: { code?: string; before: Map<string, string | undefined> } | null = n
 
 const isAskedIn = (session: CoopSession) => !!asked && asked.code === session.room?.code
 
-const free = ({ live }: Room) => ({ holder: null, ts: live.serverTimestamp() })
-
 /** The room refuses it when somebody else has the turn by now, and that is right. */
 const ignore = () => {}
 
@@ -53,13 +51,13 @@ const take = async (room: Room) => {
   )
   const answer = await soon(asked).catch(error => {
     // It may still come, to somebody who no longer waits for it.
-    void asked.then(({ committed }) => (committed ? live.set(turn, free(room)) : undefined)).catch(ignore)
+    void asked.then(({ committed }) => (committed ? live.set(turn, freeTurn(room)) : undefined)).catch(ignore)
     if (!/permission/i.test(error.message)) throw error
   })
   if (!answer?.committed) return false
   held = room
   // Armed only now: before, it would free the turn of somebody else.
-  live.onDisconnect(turn).set(free(room)).catch(ignore)
+  live.onDisconnect(turn).set(freeTurn(room)).catch(ignore)
   return true
 }
 
@@ -110,7 +108,7 @@ const giveBack = () => {
   if (!held) return
   const { live, at } = held
   live.onDisconnect(at('turn')).cancel().catch(ignore)
-  live.set(at('turn'), free(held)).catch(ignore)
+  live.set(at('turn'), freeTurn(held)).catch(ignore)
   held = null
 }
 
@@ -155,9 +153,11 @@ sessionParts.add({
     }
     onEnd.push(
       live.onValue(at('turn'), turn => {
-        session.turnHolder = turn.val()?.holder ?? null
+        const { holder = null, freedBy } = turn.val() ?? {}
+        session.turnHolder = holder
         keepFocus()
-        if (!session.turnHolder && room.online) keepTurn()
+        // What the host has taken back is for the others: the answer that still arrives here is brought when it is whole.
+        if (!holder && !freedBy && room.online) keepTurn()
       }),
       giveBack,
     )

@@ -635,7 +635,8 @@ test('a room counts as part of whoever began it', async () => {
 
   // A guest takes up nothing of their own there, even when they lead by now.
   await enter(bia, 'bia', 'ANAS')
-  await client.set(ana('rooms/ANAS/meta/host'), 'u_bia')
+  await client.set(ana('rooms/ANAS/meta/next'), 'u_bia')
+  await client.update(bia('rooms/ANAS/meta'), { host: 'u_bia', next: null })
   for (let lines = 0; lines < 8; lines++) await say(bia, 'bia', 'ANAS')
   await expect(client.set(ana('users/ana/x'), 'x'.repeat(10_000))).rejects.toMatchObject({ code: 'QUOTA_EXCEEDED' })
   await say(bia, 'bia', 'ANAS')
@@ -772,8 +773,10 @@ test('a room is its members’, and the host’s', async () => {
   const chat = (by: string) => ({ by: `u_${by}`, byName: 'Eu', text: 'Oi', ts: now })
   const turn = (by: string | null) => ({ holder: by && `u_${by}`, ts: now })
   const card = (by: string, more = {}) => ({ owner: 'u_ana', resumo: 'Plano', updatedBy: `u_${by}`, ts: now, ...more })
-  const handOver = (from: string, to: string) => ({
+  /** Whoever was asked to lead does so from now on. */
+  const accept = (from: string, to: string) => ({
     'meta/host': `u_${to}`,
+    'meta/next': null,
     [`participants/u_${to}/isHost`]: true,
     [`participants/u_${from}/isHost`]: false,
   })
@@ -802,12 +805,23 @@ test('a room is its members’, and the host’s', async () => {
     ['eva', 'participants/u_eva', entry, false],
     ['eva', 'participants/u_eva', { ...entry, guest: true }, true],
     ['eva', 'participants/u_eva/guest', false, false],
-    ['caio', '', handOver('caio', 'gil'), false],
-    ['ana', '', handOver('caio', 'ana'), false],
-    ['caio', '', handOver('caio', 'rui'), false],
-    ['caio', '', handOver('caio', 'ana'), true],
+    // Nobody leads who hasn't agreed, or wasn't asked; and no guest.
+    ['caio', '', accept('caio', 'ana'), false],
+    ['caio', 'meta/host', 'u_ana', false],
+    ['caio', 'meta/next', 'u_gil', false],
+    ['caio', 'meta/next', 'u_rui', false],
+    ['ana', 'meta/next', 'u_ana', false],
+    ['ana', '', accept('caio', 'ana'), false],
+    ['caio', 'meta/next', 'u_bia', true],
+    ['ana', '', accept('caio', 'ana'), false],
+    ['ana', 'meta/next', null, false],
+    ['bia', 'meta/next', null, true],
+    ['bia', '', accept('caio', 'bia'), false],
+    ['caio', 'meta/next', 'u_ana', true],
+    ['ana', 'meta', { host: 'u_ana', threadTitle: 'Meu' }, false],
+    ['ana', 'meta/host', 'u_ana', false],
+    ['ana', '', accept('caio', 'ana'), true],
     ['caio', 'participants/u_caio/online', false, true],
-    ['caio', '', handOver('ana', 'caio'), false],
     ['caio', '', null, false],
     ['caio', 'code/session', { title: 'x' }, false],
     ['bia', 'meta/host', 'u_bia', false],
@@ -827,21 +841,31 @@ test('a room is its members’, and the host’s', async () => {
     ['bia', 'messages/m2/coopAuthor', 'u_bia', false],
     ['bia', 'messages/m2', message('bia', { quoted: true, coopName: 'Ana' }), false],
     ['ana', 'messages/m2', message('ana', { quoted: true, coopName: 'Davi' }), true],
-    // A reply can be asked for anew, by guests only their own.
-    ['ana', 'messages/r1', reply('ana'), true],
-    ['gil', 'messages/r1', reply('gil'), false],
+    // Only who asked brings a model's answer, and has another in its place, which takes the turn.
+    ['bia', 'messages/r1', reply('bia'), true],
+    ['bia', 'messages/r1', reply('bia', { content: 'Melhor' }), false],
+    ['bia', 'turn', turn('bia'), true],
     ['bia', 'messages/r1', reply('bia', { role: 'user' }), false],
     ['bia', 'messages/r1', reply('bia', { mid: 'x' }), false],
+    ['bia', 'messages/r1', reply('bia', { coopReplyTo: 'u_ana' }), false],
     ['bia', 'messages/r1', reply('bia', { content: 'Melhor' }), true],
-    ['gil', 'messages/r2', reply('gil'), true],
-    ['gil', 'messages/r2', reply('gil', { content: 'Melhor' }), true],
-    ['eva', 'messages/r1', reply('eva'), false],
-    ['eva', 'messages/r3', message('eva'), true],
-    // Nor does a guest bring what a model has told somebody else, or nobody.
-    ['gil', 'messages/r4', reply('gil', { coopReplyTo: 'u_ana' }), false],
-    ['gil', 'messages/r4', reply('gil', { coopReplyTo: null }), false],
-    ['gil', 'messages/r4', reply('gil', { coopReplyColor: null }), false],
-    ['bia', 'messages/r4', reply('bia', { coopReplyTo: null, coopReplyColor: null }), true],
+    ['bia', 'turn', turn(null), true],
+    ['ana', 'messages/r2', reply('ana'), true],
+    ['ana', 'messages/r3', reply('ana', { coopReplyTo: null }), true],
+    ['gil', 'messages/r4', reply('gil'), true],
+    ...['bia', 'gil', 'ana'].flatMap((who): [string, string, unknown, boolean][] => [
+      [who, 'turn', turn(who), true],
+      ...['r1', 'r2', 'r3', 'r4']
+        .filter(at => !{ bia: ['r1'], gil: ['r4'], ana: ['r2', 'r3'] }[who]!.includes(at))
+        .map((at): [string, string, unknown, boolean] => [who, `messages/${at}`, reply(who), false]),
+      [who, 'turn', turn(null), true],
+    ]),
+    ['eva', 'messages/r5', message('eva'), true],
+    // Nobody but the host, who brings what was said earlier, has a model say something to somebody else, or to nobody.
+    ['gil', 'messages/r6', reply('gil', { coopReplyTo: 'u_ana' }), false],
+    ['bia', 'messages/r6', reply('bia', { coopReplyTo: 'u_ana' }), false],
+    ['bia', 'messages/r6', reply('bia', { coopReplyTo: null }), false],
+    ['ana', 'messages/r6', reply('ana', { coopReplyTo: 'u_bia' }), true],
     ['rui', 'chat/l1', chat('rui'), false],
     ['bia', 'chat/l1', chat('ana'), false],
     ['bia', 'chat/l1', { ...chat('bia'), ts: 1 }, false],
@@ -849,13 +873,21 @@ test('a room is its members’, and the host’s', async () => {
     ['rui', 'turn', turn('rui'), false],
     ['bia', 'turn', turn('ana'), false],
     ['bia', 'turn', turn('bia'), true],
+    // The host frees a turn that somebody doesn't give back; the others wait until that one has gone.
     ['ana', 'turn', turn('ana'), false],
-    ['ana', 'turn', turn(null), false],
+    ['gil', 'turn', turn(null), false],
+    ['ana', 'turn', { ...turn(null), freedBy: 'u_ana' }, true],
+    ['bia', 'turn', { ...turn('bia'), freedBy: 'u_ana' }, false],
+    ['bia', 'turn', turn('bia'), true],
     ['bia', 'participants/u_bia/online', false, true],
-    ['ana', 'turn', turn('ana'), true],
-    ['ana', 'turn', turn(null), true],
+    ['gil', 'turn', turn('gil'), true],
+    ['gil', 'turn', turn(null), true],
     ['rui', 'estruturas/c1', card('rui'), false],
     ['bia', 'estruturas/c1', card('bia', { passos: Array(13).fill('x') }), false],
+    // A plan stays with whoever had it made: they alone carry it out.
+    ['bia', 'estruturas/c1', card('bia'), false],
+    ['ana', 'estruturas/c1', card('ana'), true],
+    ['bia', 'estruturas/c1', card('bia', { owner: 'u_bia' }), false],
     ['bia', 'estruturas/c1', card('bia', { ramos: [{ nome: 'Um', detalhe: 'x' }], passos: Array(12).fill('x') }), true],
     // What a coding agent does is told in no room that isn't for it.
     ['ana', 'code/events/e1', { type: 'x' }, false],
@@ -869,6 +901,15 @@ test('a room is its members’, and the host’s', async () => {
     ['bia', 'code/suggestions/s1/status', 'sent', false],
     ['ana', 'code/suggestions/s1/status', 'sent', true],
     ['ana', 'whatever', 1, false],
+    // Whom the host has removed does not come back, and nobody else removes anybody.
+    ['bia', 'participants/u_gil', null, false],
+    ['bia', 'removed/u_gil', true, false],
+    ['ana', 'removed/u_ana', true, false],
+    ['ana', '', { 'participants/u_gil': null, 'typing/u_gil': null, 'removed/u_gil': true }, true],
+    ['gil', 'participants/u_gil', { ...entry, guest: true }, false],
+    ['gil', 'removed/u_gil', null, false],
+    ['gil', 'turn', turn('gil'), false],
+    ['gil', 'messages/r7', message('gil'), false],
     ['ana', '', null, true],
     // Nothing begins a removed room again but whoever used its code first, who may also take the lead back.
     ['bia', 'participants/u_bia/online', false, false],
@@ -876,7 +917,9 @@ test('a room is its members’, and the host’s', async () => {
     ['ana', '/', opened('ana', 'SALA2345'), false],
     ['caio', '/', opened('caio', 'SALA2345'), true],
     ['bia', 'participants/u_bia', entry, true],
-    ['caio', 'meta/host', 'u_bia', true],
+    ['caio', 'participants/u_caio', entry, true],
+    ['caio', 'meta/next', 'u_bia', true],
+    ['bia', '', accept('caio', 'bia'), true],
     ['caio', 'meta/host', 'u_caio', true],
     ['caio', '', null, true],
   ]

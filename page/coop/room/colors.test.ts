@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { ownColor } from './people'
+import { ownColor } from './colors'
 import { COOP_COLORS } from './session'
 
 const [host, first, second, third] = COOP_COLORS
