@@ -115,6 +115,11 @@ test('a picture that never came leaves room for another, and no more than that',
   answer = ({ body }) => [200, { output: { task_id: 'abc-2', task_status: body ? 'PENDING' : 'FAILED' } }]
   expect(await ask()).toBe(200)
   expect(await ask()).toBe(429)
+  // Another API knows nothing of it, least of all one's own.
+  const own = { id: 'minha', baseUrl: url, protocol: 'wan-dashscope', kind: 'image', models: ['pintor-1'] }
+  expect((await person.call('/me/llm-save', own)).status).toBe(200)
+  expect((await person.call('/image-status', { task_id: 'abc-2', provider: 'minha' })).body.status).toBe('FAILED')
+  expect(await ask()).toBe(429)
   await person.call('/image-status', { task_id: 'abc-2', provider: 'wan' })
   answer = () => [500, {}]
   expect(await ask()).toBe(424)

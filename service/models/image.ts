@@ -35,6 +35,9 @@ export const addImages = async (app: Hono, backend: Backend, models: Models) => 
     return first.id
   }
 
+  /** Each API has ids of its own, and only the one that took a task can tell that nothing comes of it. */
+  const taskOf = ({ uid }: Caller, provider: string, id: string) => `${uid} ${provider} ${id}`
+
   const remember = (task: string, place: Place) =>
     store.batch(
       [
@@ -65,7 +68,7 @@ export const addImages = async (app: Hono, backend: Backend, models: Models) => 
         if (api.demonstration) return await keep(caller, await paint(prompt, size))
         const made = await askForPicture(api, { prompt, size, model }, { silence, signal })
         if ('bytes' in made) return await keep(caller, made.bytes)
-        await remember(`${caller.uid} ${made.task}`, expense.place)
+        await remember(taskOf(caller, provider, made.task), expense.place)
         return { task_id: made.task, provider }
       } catch (error) {
         if (!signal.aborted) expense.giveBack()
@@ -79,7 +82,7 @@ export const addImages = async (app: Hono, backend: Backend, models: Models) => 
     if (api.demonstration) return { status: 'FAILED' }
     return whileWaited(context, async signal => {
       const seen = await lookAtTask(api, task_id, { silence, signal })
-      const task = `${caller.uid} ${task_id}`
+      const task = taskOf(caller, provider, task_id)
       if ('bytes' in seen) {
         await forget(task)
         return { status: 'SUCCEEDED', ...(await keep(caller, seen.bytes)) }
