@@ -67,9 +67,13 @@ const choose = (thread: Thread, kind: ThreadKind, event: MouseEvent) => {
   if (!event.detail) redraw(() => promptField()?.focus())
 }
 
+/** The chat of the start screen asks nobody: its first prompt makes a Synced thread. */
+export const asksForKind = (thread: Thread) =>
+  needsKind(thread) && !(thread === state.openChat && state.view === 'grid')
+
 /** Stands below the messages of a new thread until the person chose. */
 export const threadKindChooser = (thread: Thread) => {
-  if (!needsKind(thread)) return nothing
+  if (!asksForKind(thread)) return nothing
   // A click leaves the focus in the prompt box.
   return html`<section
     class="line thread-kind-chooser"

@@ -9,7 +9,7 @@ import { beginOpenChat } from '../threads/open'
 import { saveThread } from '../threads/store'
 import { activeThread, dateText, type Thread } from '../threads/thread'
 import { stoppedEarly } from './errors'
-import { exigirEscolhaDeTipo } from './kind-chooser'
+import { asksForKind, exigirEscolhaDeTipo } from './kind-chooser'
 import { clearPrompt, hasPrompt, type Prompt, promptParts } from './prompt'
 import { requestAIResponse } from './reply'
 import { followEnd } from './shown'
@@ -26,7 +26,16 @@ export const promptGates = newTable<
   Row & { keeps(prompt: Prompt): Kept | false | undefined | Promise<Kept | false | undefined> }
 >()
 
-promptGates.add({ name: 'kind', order: 40, keeps: ({ thread }) => needsKind(thread) && exigirEscolhaDeTipo(thread) })
+promptGates.add({
+  name: 'kind',
+  order: 40,
+  keeps({ thread }) {
+    if (!needsKind(thread)) return false
+    if (asksForKind(thread)) return exigirEscolhaDeTipo(thread)
+    thread.kind = 'sync'
+    return false
+  },
+})
 
 /** The ways that a prompt can take, once it stands in its thread. The first one that takes it gets it. */
 export const promptRoutes = newTable<

@@ -4,22 +4,26 @@ import { t } from '../kernel/language'
 import { state } from '../kernel/state'
 import { onlineServers } from '../mcp/servers/bridge'
 import { skillsTodas } from '../skills/store'
-import { listedThreads } from '../threads/cards'
+import { isWhole, type Listed, listedThreads } from '../threads/cards'
 import { folderById, folderDisplayName } from '../threads/folder'
+import { needsKind } from '../threads/kind'
 import type { Thread } from '../threads/thread'
+
+/** Nothing of a Vault thread is told, nor of one whose person has yet to choose whether it is one. */
+const isTold = (one: Listed) => (one.kind ? one.kind !== 'cofre' : isWhole(one) && !needsKind(one))
 
 const opened = (thread: Thread): ConciergeSnapshot['threadAberta'] => {
   const { search, tracker } = fixRequest(thread)
-  const t = thread.kind === 'cofre' ? '' : thread.title.slice(0, 70)
+  const t = isTold(thread) ? thread.title.slice(0, 70) : ''
   return { i: String(thread.id), t, m: !!thread.mcpAgentOn, b: search, k: tracker }
 }
 
-/** Where the person is and what they have, as it stands now. Nothing of a Vault thread is in it but the number of an open one. */
+/** Where the person is and what they have, as it stands now. Of a private thread that is open, its number is in it. */
 export const snapshotContexto = (thread: Thread | undefined): ConciergeSnapshot => ({
   vista: thread ? 'thread' : 'principal',
   threadAberta: thread ? opened(thread) : null,
   threads: listedThreads()
-    .filter(({ kind }) => kind !== 'cofre')
+    .filter(isTold)
     // On a new device they arrive in another order.
     .sort((one, other) => one.id - other.id)
     .slice(-60)

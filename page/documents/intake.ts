@@ -13,7 +13,7 @@ import { stage } from './staged'
 /** Files that are to go with the next prompt of the open thread, which keeps them. Without a thread, they begin one. */
 export const receberArquivosNaBarra = (files: File[]) => {
   if (!files.length) return
-  const thread = activeThread() ?? beginOpenChat()
+  const thread = activeThread() ?? beginOpenChat('files')
   stage(thread, addFiles(thread, files))
   leadFocus(promptField())
 }

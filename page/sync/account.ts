@@ -7,6 +7,7 @@ import { state } from '../kernel/state'
 import { clockOf, same } from '../threads/changes'
 import type { Folder } from '../threads/folder'
 import type { Thread } from '../threads/thread'
+import { isVirginThread } from '../threads/virgin'
 import { followWipes, readDeletions, recallWipe, rememberDeletion, wipe } from './deletions'
 import { followFolders, mergeFolders } from './folders'
 import { bringAll, bringMissing, followThreads } from './following'
@@ -24,7 +25,10 @@ declare module '../kernel/services' {
       syncStop(): void
       threadChanged(thread: Thread): void
       foldersChanged(): void
-      /** Removes a deleted thread from the cloud and tells the other devices; remembered until it is confirmed. */
+      /**
+       * Removes a thread from the cloud and tells the other devices, which drop it: it was deleted here, or is this device's
+       * alone from now on. Remembered until it is confirmed.
+       */
       removeThreadFromSync(thread: Thread): Promise<void>
       removeFolderFromSync(id: string): Promise<void>
       /** Whether the account's cloud copy can be reached now. */
@@ -158,7 +162,7 @@ services.sync = {
     const { syncId: id, updatedTs } = thread
     session?.changed.delete(thread)
     // One that was never used is taken up by nobody, and another device may hold a draft for it.
-    if (!id || !isSyncable({ ...thread, kind: thread.kind && 'sync' })) return
+    if (!id || isVirginThread({ ...thread, id: 0 })) return
     const messages = Object.fromEntries(thread.messages.map(message => [message.mid, clockOf(message)]))
     await remove({ kind: 'threads', id, at: Math.max(now(), updatedTs), messages })
   },

@@ -135,7 +135,7 @@ const play = async (seed: number) => {
     answer,
     call,
     begin(window) {
-      const thread = window.wholeThread({ id: window.newId(), title: `thread ${step}` })
+      const thread = window.wholeThread({ id: window.newId(), title: `thread ${step}`, kind: 'sync' })
       window.addThread(thread)
       return send(window, thread)
     },

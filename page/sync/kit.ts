@@ -156,6 +156,7 @@ export const openWindow = async (browser: Browser, uid: string) => {
   const { loadData } = await import('../threads/load')
   const threads = await import('../threads/thread')
   const messages = await import('../threads/message')
+  const { setThreadKind } = await import('../threads/kind')
   await import('./account')
 
   const signIn = async () => {
@@ -176,6 +177,7 @@ export const openWindow = async (browser: Browser, uid: string) => {
     ...folders,
     ...threads,
     ...messages,
+    setThreadKind,
     /** While they are shut, what other windows of this browser say waits. */
     ears,
     online: true,

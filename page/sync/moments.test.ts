@@ -1,6 +1,18 @@
 import { expect, test, vi } from 'vitest'
 import { giveVersions } from '../../service/hosted/versions'
-import { begin, growing, newBrowser, openWindow, pause, prepare, remove, say, settle, textsOf } from './kit'
+import {
+  begin,
+  growing,
+  newBrowser,
+  openWindow,
+  pause,
+  prepare,
+  remove,
+  say,
+  settle,
+  textsOf,
+  type Window,
+} from './kit'
 import { cloud } from './kit-cloud'
 
 /**
@@ -563,4 +575,40 @@ test('a folder whose icon has an old name in the cloud leaves two windows at res
   expect(other.state.folders.at(-1)).toMatchObject({ name: 'old', icon: 'gamepad-2' })
   await one.close()
   await other.close()
+})
+
+test('before its kind is chosen a thread stays here, and what earlier programs sent of it goes with the choice', async () => {
+  const browser = newBrowser('desk')
+  const [desk, other] = [await openWindow(browser, 'unchosen'), await openWindow(browser, 'unchosen')]
+  const phone = await openWindow(newBrowser('phone'), 'unchosen')
+  const windows = [desk, other, phone]
+  const attachments = [{ name: 'segredo.txt', type: 'text/plain', fid: 'f1', content: 'segredo' }]
+  const inCloud = async () => JSON.stringify(await cloud.live.get('users/unchosen/threads'))
+
+  const thread = desk.wholeThread({ id: desk.newId(), title: 'Nova Thread', attachments })
+  desk.addThread(thread)
+  await desk.saveThread(thread)
+  const said = desk.wholeThread({ id: desk.newId(), title: 'chosen', kind: 'sync' })
+  desk.addThread(said)
+  await say(desk, said, 'first')
+  await vi.waitFor(() => expect(phone.state.threads).toHaveLength(1), 15_000)
+  expect(await inCloud()).not.toContain('segredo')
+  desk.setThreadKind(thread, 'cofre')
+
+  const sentTs = Date.now()
+  const old = { title: 'old', sentTs, updatedTs: sentTs, attachments }
+  await cloud.live.update({ 'users/unchosen/threads/vx_old': old, 'users/unchosen/versions/vx_old': sentTs })
+  const named = ({ state }: Window) => state.threads.find(({ title }) => title === 'old')
+  await vi.waitFor(() => expect(windows.every(named)).toBe(true), 15_000)
+  desk.setThreadKind(named(desk)!, 'cofre')
+  await settle(windows)
+  expect(await inCloud()).not.toContain('segredo')
+  expect(windows.map(one => named(one)?.kind)).toEqual(['cofre', 'cofre', undefined])
+
+  // Once something was said in it, the other devices keep what they have.
+  desk.setThreadKind(said, 'cofre')
+  await say(desk, said, 'private')
+  await settle(windows)
+  expect(phone.state.threads.map(textsOf)).toEqual([['first']])
+  for (const window of windows) await window.close()
 })

@@ -3,17 +3,17 @@ import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { printOf } from '../threads/changes'
 import { joinThreads } from '../threads/join'
+import { needsKind } from '../threads/kind'
 import { storeThreads } from '../threads/store'
 import { getThreadKind, type Thread, wholeThread } from '../threads/thread'
-import { isVirginThread } from '../threads/virgin'
 import { changedHere, takeThreads, threadOf } from './incoming'
 import { toCloud } from './record'
 import { notStored, type Session } from './session'
 
-/** Whether a thread goes to the cloud. What was only typed does not count: other devices don't have it. */
+/** Whether a thread goes to the cloud. Until its person has chosen that, nothing of it does: neither files nor a name. */
 export const isSyncable = (thread: Thread) =>
   getThreadKind(thread) !== 'cofre' &&
-  !isVirginThread({ ...thread, id: 0 }) &&
+  !needsKind(thread) &&
   // A guest's copy of somebody else's room goes up with the save that ends the session.
   !(thread.coopGuest && services.coop?.coopIsActive(thread))
 

@@ -44,6 +44,9 @@ onCatalogo(() => activeThread() && applyThreadKind())
 /** What a private branch says of itself, for as long as it is one. */
 export const aboutBranch = () => ({ desc: t('Ramo privado — fica só neste aparelho'), tag: t('privado') })
 
+/** Whether neither a model nor a base of the service has had anything of a thread. */
+const isUntold = ({ messages }: Thread) => !messages.some(({ role, analysis }) => role === 'user' || analysis)
+
 export const nowPrivate = () => t('Modo Cofre ativado: IA local e privada. Nada sai deste aparelho.')
 
 export const setThreadKind = (thread: Thread, kind: ThreadKind) => {
@@ -56,15 +59,24 @@ export const setThreadKind = (thread: Thread, kind: ThreadKind) => {
     if (thread.desc === desc) thread.desc = ''
     thread.tags = thread.tags.filter(one => one !== tag)
   }
+  const isTakenBack = kind === 'cofre' && isUntold(thread)
+  // An analysis may be under way.
+  if (isTakenBack && thread.kind) void services.knowledge?.forgetThread(thread)
   thread.kind = kind
   // Pictures are only made in the cloud.
   if (kind === 'cofre' && thread.mode === 'imagem') thread.mode = 'texto'
-  void saveThread(thread)
+  const stored = saveThread(thread)
   applyThreadKind()
   if (kind === 'sync') return coopToast(t('Thread Sincronizada: usando a IA na nuvem.'))
-  // The cloud's copy is not taken back: other devices of the person work with it.
+  if (isTakenBack) {
+    // Another window that hears of the removal first finds on the device that the thread stays.
+    void stored.then(() => {
+      if (thread.kind === 'cofre') void services.sync?.removeThreadFromSync(thread)
+    })
+  }
+  // Once something was said in it, the cloud's copy stays: other devices of the person work with it.
   coopToast(
-    thread.sentTs
+    thread.sentTs && !isTakenBack
       ? `${nowPrivate()} ${t('O que já foi sincronizado continua na sua conta e nos seus outros aparelhos.')}`
       : nowPrivate(),
   )

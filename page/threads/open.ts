@@ -114,13 +114,14 @@ export const openNewThread = (folderId?: string | null) => {
 
 /**
  * Makes the thread of a prompt that was written while none is open, as everything is chosen for it. It is a Synced one, unless
- * the person took their own server where they could have had the cloud. The screen stays.
+ * the person took their own server where they could have had the cloud. The screen stays. Where files begin it, its first
+ * prompt makes it a Synced one: until then they stay here.
  */
-export const beginOpenChat = () => {
+export const beginOpenChat = (begunBy: 'prompt' | 'files' = 'prompt') => {
   const { promptText, currentMode: mode, trackerEnabled: tracker } = state
   const { imageAspectRatio: imageRatio, imageResolution: imageRes } = state
   const isPrivate = getCurrentProvider()?.provider === 'local' && !!cloudProviderId()
-  const kind = isPrivate ? 'cofre' : 'sync'
+  const kind = isPrivate ? 'cofre' : begunBy === 'prompt' ? 'sync' : undefined
   const folder = folderById(state.currentFolder)?.id ?? null
   if (isPrivate) coopToast(nowPrivate())
   state.openChat = begin({ kind, folder, mode, tracker, imageRatio, imageRes })

@@ -7,7 +7,7 @@ import { coopToast } from '../../kernel/notice'
 import { coopSafeUrl } from '../../kernel/person'
 import { state } from '../../kernel/state'
 import { listedThreads } from '../../threads/cards'
-import { applyThreadKind } from '../../threads/kind'
+import { applyThreadKind, needsKind } from '../../threads/kind'
 import { bringThread } from '../../threads/load'
 import { continueThread, makeThread } from '../../threads/open'
 import { addThread, saveThread, storeThread } from '../../threads/store'
@@ -105,6 +105,8 @@ export const coopStartSession = async (code?: string, thread = activeThread()): 
     )
   }
   leaveSession()
+  // Whoever shares a thread has chosen that it is no Vault one.
+  if (needsKind(thread)) thread.kind = 'sync'
   const session = newSession(thread, { isHost: true })
   session.simulated = !coopRealtimeAvailable()
   state.coopSession = session
