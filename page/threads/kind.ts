@@ -63,6 +63,7 @@ export const setThreadKind = (thread: Thread, kind: ThreadKind) => {
   // An analysis may be under way.
   if (isTakenBack && thread.kind) void services.knowledge?.forgetThread(thread)
   thread.kind = kind
+  delete thread.mcpTrusted
   // Pictures are only made in the cloud.
   if (kind === 'cofre' && thread.mode === 'imagem') thread.mode = 'texto'
   const stored = saveThread(thread)

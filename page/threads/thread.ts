@@ -120,7 +120,8 @@ export interface Thread {
   coopMembers?: { name: string; color: string; avatar?: string | null; online?: boolean }[]
   coopBannerHidden?: boolean
   mcpAgentOn?: boolean
-  mcpTrust?: 'manual' | 'auto'
+  /** Tool servers that run unasked here, by their prints, as the person allowed while the thread was of that kind. */
+  mcpTrusted?: { kind: ThreadKind; servers: string[] }
   onbSeed?: boolean
   /**
    * Which version of it the cloud has, as far as this device knows: the time of its sending, or one more than the version

@@ -5,10 +5,11 @@ import { redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
 import { services } from '../../kernel/services'
 import { state } from '../../kernel/state'
+import { printOf } from '../../threads/changes'
 import type { ChatMessage } from '../../threads/message'
 import { continueThread } from '../../threads/open'
 import { saveThread, storeMessages } from '../../threads/store'
-import type { Thread } from '../../threads/thread'
+import { getThreadKind, type Thread } from '../../threads/thread'
 import { velmoraMcp } from '../servers/bridge'
 import type { McpPreCallQuestion } from './questions'
 import type { Target } from './tools'
@@ -69,24 +70,31 @@ export const decision = ({ mid }: McpToolCard, step: Step, { thread, signal }: T
 /** The person's answer to what a card asks. */
 export const mcpAgentDecidir = (card: McpToolCard, yes: boolean) => stepOf(card)?.decide?.(yes)
 
-/** Lets the thread's calls run unasked from here on. */
-export const trustThread = (thread: Thread) => {
-  thread.mcpTrust = 'auto'
+/** Tells a server from another one that has come under its name. */
+const printOfServer = (name: string) => {
+  const { url, command, args } = state.mcpServers.find(({ nome }) => nome === name) ?? {}
+  return printOf([name, url, command, args])
+}
+
+/** The servers that run unasked in a thread as it is now. What was allowed in a Synced thread says nothing of a Vault one. */
+const trustedIn = ({ mcpTrusted, kind = 'sync' }: Thread) => (mcpTrusted?.kind === kind ? mcpTrusted.servers : [])
+
+/** Lets the thread's calls to one server run unasked from here on. */
+export const trustServer = (thread: Thread, { servidor }: Target) => {
+  const servers = [...new Set([...trustedIn(thread), printOfServer(servidor)])]
+  thread.mcpTrusted = { kind: getThreadKind(thread), servers }
   void saveThread(thread)
 }
 
 /** In a room others write too, and what they write could lead the person's own tools: each call is asked about there. */
 export const canBeTrusted = (thread: Thread) => !services.coop?.coopIsActive(thread)
 
-/**
- * Whether the thread's calls run unasked, as it stands now: whoever switches Auto MCP off is asked again at once. In a
- * Vault thread the person has read first that a tool's server sees its arguments.
- */
-export const isTrusted = (thread: Thread) => {
-  const { mcpAgentOn, mcpTrust, kind, messages } = thread
-  if (!mcpAgentOn || mcpTrust !== 'auto' || !canBeTrusted(thread)) return false
-  return kind !== 'cofre' || messages.some(({ cofre, status }) => cofre && status === 'aprovado')
-}
+/** Whether any call of the thread may run unasked. */
+export const trustsSome = (thread: Thread) => canBeTrusted(thread) && trustedIn(thread).length > 0
+
+/** Whether the thread's calls to a server run unasked, as it stands now: whoever switches Auto MCP off is asked again at once. */
+export const isTrusted = (thread: Thread, { servidor }: Target) =>
+  !!thread.mcpAgentOn && canBeTrusted(thread) && trustedIn(thread).includes(printOfServer(servidor))
 
 /** Somebody may switch a server off because of what goes on right now. */
 const isOff = ({ servidor }: McpToolCard) =>

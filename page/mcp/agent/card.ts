@@ -7,8 +7,8 @@ import { html, nothing, redraw } from '../../kernel/markup'
 import { state } from '../../kernel/state'
 import { isWrittenElsewhere, watch } from '../../threads/elsewhere'
 import type { ChatMessage } from '../../threads/message'
-import type { Thread } from '../../threads/thread'
-import { canBeTrusted, type McpToolCard, mcpAgentDecidir, signIn, stepOf, trustThread } from './calls'
+import { getThreadKind, type Thread } from '../../threads/thread'
+import { canBeTrusted, isTrusted, type McpToolCard, mcpAgentDecidir, signIn, stepOf, trustServer } from './calls'
 import { mcpImagensDe } from './images'
 import { DISCARDED_RESULT } from './loop'
 import { madePicture } from './pictures'
@@ -65,13 +65,13 @@ const question = (card: McpToolCard, asked: McpPreCallQuestion) => {
 const approval = (thread: Thread, card: McpToolCard) => html`<footer>
   <button class="btn small go" @click=${(event: MouseEvent) => decide(thread, card, true, event)}>${icon('check')}<span>Aprovar</span></button>
   ${
-    thread.mcpTrust === 'auto' || !canBeTrusted(thread)
+    isTrusted(thread, card) || !canBeTrusted(thread)
       ? nothing
       : html`<button
           class="btn small"
-          title="Grava confiança automática nesta thread (revogável)"
+          title=${t('Confia em {servidor} nesta thread, até você revogar isso ou trocar o tipo dela', card)}
           @click=${(event: MouseEvent) => {
-            if (event.detail < 2) trustThread(thread)
+            if (event.detail < 2) trustServer(thread, card)
             decide(thread, card, true, event)
           }}
         >${icon('zap')}<span>Aprovar p/ esta thread</span></button>`
@@ -149,11 +149,11 @@ const CHANGED = 'Esta ferramenta mudou a própria descrição desde a última ve
 
 /** A question that waits for the person, with all that it is about. */
 const open = (thread: Thread, card: McpToolCard) => {
-  const { servidor, tool, cofre, mudou, perguntas = [] } = card
+  const { servidor, tool, mudou, perguntas = [] } = card
   return html`<header>${icon('plug')}<span title=${servidor}><strong>MCP</strong> ${servidor}</span>${stateLine(card)}</header>
     <div class="chat-card-body">
       <div class="chat-card-part mcp-tool">${icon('wrench')}<span>${tool}</span></div>
-      ${cofre ? note('shield-half', t(LEAVES, { servidor })) : nothing}
+      ${getThreadKind(thread) === 'cofre' ? note('shield-half', t(LEAVES, { servidor })) : nothing}
       ${mudou ? note('triangle-alert', t(CHANGED)) : nothing}
       <div class="mcp-output">${output(card)}</div>
       ${perguntas.map(asked => question(card, asked))}
@@ -198,7 +198,7 @@ export const renderMcpCard = (message: ChatMessage, at: number, thread: Thread) 
   // A long result is not read again for every redraw.
   const { is, says } = stepOf(card) ?? {}
   const { sel, erro, resultado } = card
-  const around = [thread.mcpTrust, state.i18nLang, isWrittenElsewhere(card)]
+  const around = [thread.mcpTrusted, thread.kind, state.i18nLang, isWrittenElsewhere(card)]
   return html`<section class="chat-card mcp-card ${status}" data-message-index=${at}>
     ${guard([status, is, says, sel, erro, resultado, ...around], () => (status === 'pendente' ? open(thread, card) : settled(thread, card)))}
   </section>`

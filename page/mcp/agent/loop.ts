@@ -190,7 +190,7 @@ export const mcpAgentTurn = async (
       ...(target ?? { servidor: '?', tool: name }),
       nomeFn: name,
       args: args ?? {},
-      status: isTrusted(thread) && !perguntas.length && !mudou ? 'auto' : 'pendente',
+      status: target && isTrusted(thread, target) && !perguntas.length && !mudou ? 'auto' : 'pendente',
       ts: Date.now(),
       ...(versao && { versao }),
       ...(mudou && { mudou }),

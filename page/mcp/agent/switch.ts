@@ -8,7 +8,7 @@ import { state } from '../../kernel/state'
 import { saveThread } from '../../threads/store'
 import { activeThread, type Thread } from '../../threads/thread'
 import { hasTools } from '../servers/bridge'
-import { canBeTrusted } from './calls'
+import { trustsSome } from './calls'
 import { leftOut, mcpAgentDisponivel } from './tools'
 
 /** Whether the answers of a thread may use tools. */
@@ -32,7 +32,7 @@ const mcpAgentAlternar = () => {
 const mcpAgentRevogar = () => {
   const thread = activeThread()
   if (!thread) return
-  thread.mcpTrust = 'manual'
+  delete thread.mcpTrusted
   void saveThread(thread)
   redraw()
   coopToast(t('Confiança automática revogada: as chamadas voltam a pedir confirmação.'))
@@ -64,7 +64,7 @@ export const agentSwitch = () => {
       aria-label=${label}
       aria-pressed=${on}
       @click=${mcpAgentAlternar}
-    >${icon('bot')}</button>${thread.mcpTrust === 'auto' && canBeTrusted(thread) ? trustBadge() : nothing}`
+    >${icon('bot')}</button>${trustsSome(thread) ? trustBadge() : nothing}`
 }
 
 const inMenu = (when: () => boolean) => () => isPhone() && hasTools() && when()
@@ -92,6 +92,9 @@ export const agentActions = [
     icon: 'shield-half',
     label: 'Revogar confiança automática',
     act: mcpAgentRevogar,
-    when: inMenu(() => activeThread()?.mcpTrust === 'auto'),
+    when: inMenu(() => {
+      const thread = activeThread()
+      return !!thread && trustsSome(thread)
+    }),
   },
 ]
