@@ -161,6 +161,8 @@ test('two windows of one browser show the same', async () => {
 
 test('a private thread stays here when it is deleted elsewhere, and comes back under a name of its own', async () => {
   await newThread(desk, 'Contas')
+  await send(desk, 'Quanto devo?')
+  await replyEnds(desk)
   await back(desk)
   await openThread(phone, 'Contas')
   await phone.locator('.thread-kind-badge').click()

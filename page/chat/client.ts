@@ -92,6 +92,8 @@ const ask = async (
     const body = { model, stream, enable_thinking: (stream && tracker) || undefined, temperature, messages }
     return askOwnServer(body, request, signal)
   }
+  // Where others read the answer, it draws on no base that only this person reads.
+  const learner = services.coop?.othersRead(thread) ? null : thread
   const body = {
     stream,
     aside,
@@ -102,8 +104,8 @@ const ask = async (
     ...(stream && {
       tracker,
       search,
-      threadId: thread ? (thread.bornId ?? thread.id) : undefined,
-      projectId: (thread && services.knowledge?.kbActiveProjectId(thread)) ?? undefined,
+      threadId: learner ? (learner.bornId ?? learner.id) : undefined,
+      projectId: (learner && services.knowledge?.kbActiveProjectId(learner)) ?? undefined,
     }),
     messages,
   }
@@ -132,7 +134,7 @@ export const onceMore = async <Answer>(
 /** What this device's own knowledge graph adds to a question for the local server. */
 const localKnowledge = async ({ thread, channel }: ModelRequest, messages: ApiMessage[]): Promise<ApiMessage[]> => {
   const question = messages.findLast(message => message.role === 'user')?.content
-  if (channel !== 'local' || !thread || !question) return []
+  if (channel !== 'local' || !thread || !question || services.coop?.othersRead(thread)) return []
   // The answer is worth having without it.
   const content = await services.knowledge?.consultarGrafoLocal(thread, question).catch(() => '')
   return content ? [{ role: 'system', content }] : []

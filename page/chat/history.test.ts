@@ -17,6 +17,7 @@ afterEach(() => {
 const room = (people: number) => {
   services.coop = {
     coopIsActive: () => true,
+    heard: (_: Thread, messages: ChatMessage[]) => messages,
     coopParticipants: () => Array.from({ length: people }, (_, id) => ({ id: `${id}`, name: `P${id}`, color: '#000' })),
   } as unknown as typeof services.coop
 }

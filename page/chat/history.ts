@@ -3,6 +3,7 @@ import { state } from '../kernel/state'
 import { newTable, type Row } from '../kernel/table'
 import type { ChatMessage } from '../threads/message'
 import type { Thread } from '../threads/thread'
+import { memoryOf } from './transcript'
 
 /** A message as models read it. */
 export interface ApiMessage {
@@ -54,10 +55,16 @@ const apiMessage = (message: ChatMessage, signed: (text: string) => string): Api
  * What goes to the model inside of the last prompt and is never stored with it: data from elsewhere, which the person
  * hands over and nobody instructs with.
  */
-export const enclosures = newTable<Row & { text(thread: Thread, prompt: ChatMessage): string | undefined }>()
+export const enclosures = newTable<
+  Row & { text(thread: Thread, prompt: ChatMessage, messages: ChatMessage[]): string | undefined }
+>()
 
-/** A conversation as a model reads it: without cards, signed by its people, and no longer than the budget. */
-export const construirApiMessagesChat = (thread: Thread, messages = thread.messages): ApiMessage[] => {
+/**
+ * A conversation as a model reads it: without cards, signed by its people, and no longer than the budget. In a room it is what
+ * the room knows.
+ */
+export const construirApiMessagesChat = (thread: Thread, all = thread.messages): ApiMessage[] => {
+  const messages = services.coop?.heard(thread, all) ?? all
   const room = services.coop?.coopIsActive(thread) && services.coop.coopParticipants().length >= 2
   const owner = room ? thread.userContext?.name || state.currentUser?.name || 'Dono da thread' : ''
   const prompt = messages.findLast(({ role }) => role === 'user')
@@ -66,7 +73,7 @@ export const construirApiMessagesChat = (thread: Thread, messages = thread.messa
     .map(message => {
       const name = message.coopName || owner
       const told = apiMessage(message, text => (name ? `[${name}] ${text}` : text))
-      const data = message === prompt ? enclosures.rows.map(({ text }) => text(thread, message)) : []
+      const data = message === prompt ? enclosures.rows.map(({ text }) => text(thread, message, messages)) : []
       return { ...told, content: [...data, told.content].filter(Boolean).join('\n\n') }
     })
     // Several APIs refuse an empty turn.
@@ -84,7 +91,7 @@ export const construirApiMessagesChat = (thread: Thread, messages = thread.messa
   }
   if (!cut) return history
 
-  const summary = thread.autoResumo?.texto?.trim()
+  const summary = memoryOf(thread)
   if (!summary) void services.naming?.atualizarResumoThread(thread)
   history.splice(Math.max(0, history.findIndex(isTurn)), 0, {
     role: 'system',

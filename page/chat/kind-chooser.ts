@@ -7,7 +7,7 @@ import { html, nothing, redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
 import { deviceState, state } from '../kernel/state'
-import { checkLocalServerOnline, needsKind, setThreadKind } from '../threads/kind'
+import { checkLocalServerOnline, needsKind, providerFor, setThreadKind } from '../threads/kind'
 import { activeThread, getThreadKind, type Thread, type ThreadKind } from '../threads/thread'
 import { promptField } from './prompt'
 
@@ -125,10 +125,29 @@ export const mayAsk = (thread: Thread) => {
   return !needsKind(thread) && !services.guests?.coopGuestBloqueiaPrompt()
 }
 
+const tellShared = (thread: Thread) =>
+  tell(
+    t(
+      'Esta thread está compartilhada numa sala: o que se escreve nela passa pelo servidor da Velmora e chega a todos os participantes.\n\nCada pergunta vai, com a conversa da sala, para a IA de quem pergunta. As suas vão para: {ia}.\n\nFicam de fora o que você escreveu sozinho na sua cópia, a base de conhecimento e a pasta do projeto.',
+      { ia: providerFor(thread)?.name ?? t('nenhuma IA') },
+    ),
+  )
+
+/** In a room, people read first that it is one, and whose model answers them there. */
+const sharedBadge = (thread: Thread) => {
+  const isLocal = providerFor(thread)?.provider === 'local'
+  return html`<button
+    class="chip accent thread-kind-badge kind-shared"
+    title="Compartilhada: todos na sala leem o que se escreve aqui. Clique para saber mais."
+    @click=${() => tellShared(thread)}
+  >${icon('users')}<span>${isLocal ? t('Compartilhada · sua IA local') : t('Compartilhada · sua IA na nuvem')}</span></button>`
+}
+
 /** The kind of the open thread; a click changes it. */
 export const threadKindBadge = () => {
   const thread = activeThread()
   if (!thread || needsKind(thread)) return nothing
+  if (services.coop?.othersRead(thread)) return sharedBadge(thread)
   return getThreadKind(thread) === 'cofre'
     ? html`<button
         class="chip thread-kind-badge kind-cofre"

@@ -139,7 +139,9 @@ export const requestNewResponse = async (message: ChatMessage, thread: Thread) =
     const { mid, role, coopReplyTo, coopReplyColor } = message
     // The new answer is a later version of the old one.
     const changedTs = clockOf(message)
-    replaceFields(message, { mid, role, content: '', changedTs, ...(coopReplyTo && { coopReplyTo, coopReplyColor }) })
+    // Asked for alone, it is no room's any more.
+    const asker = services.coop?.coopIsActive(thread) && coopReplyTo && { coopReplyTo, coopReplyColor }
+    replaceFields(message, { mid, role, content: '', changedTs, ...asker })
     // It begins where the old one did: often far above its end, where the person asked for it.
     if (message !== thread.messages.at(-1)) redraw(() => goTo(thread, message))
     if (!(await write(turn, history, message, old))) return null

@@ -20,6 +20,7 @@ const behind = (thread: Partial<Thread> | null) => {
 const people = (...names: string[]) => {
   services.coop = {
     coopIsActive: () => true,
+    othersRead: () => true,
     hostLang: () => 'es',
     coopParticipants: () => names.map(name => ({ id: name, name: name.replace('*', ''), guest: name.endsWith('*') })),
   } as unknown as typeof services.coop
@@ -77,9 +78,10 @@ test('a thread without anything of its own adds no block', () => {
   expect(behind({ userContext: { name: '', context: ' ' } })).toBe('')
 })
 
-test('in a room the model is told who speaks, and whose the personal context is', () => {
+test('in a room the model is told who speaks, and nothing that only one of them reads', () => {
   const thread = (coopName?: string) => ({
-    userContext: { name: 'Ana', context: '' },
+    userContext: { name: 'Ana', context: 'Sou designer.' },
+    autoResumo: { texto: 'Falamos a sós.', em: 1 },
     messages: [newMessage({ role: 'user', content: 'Oi', coopName })],
   })
   people('Ana', 'Beto*')
@@ -89,6 +91,7 @@ test('in a room the model is told who speaks, and whose the personal context is'
   expect(text).toContain('ATENÇÃO: quem está falando agora é Beto')
   expect(text).toContain('Trabalham juntos nesta thread: Ana, Beto (convidado sem conta).')
   expect(text).toContain('Beto é convidado temporário')
+  expect(text).not.toMatch(/designer|a sós/)
   expect(getSystemPromptForMode(request(thread('Ana')))).not.toMatch(/ATENÇÃO|temporário/)
   people('Ana')
   expect(getSystemPromptForMode(request(thread('Ana')))).not.toContain('CO-OP')

@@ -6,6 +6,7 @@ import type { ApiMessage } from './history'
 import { modeConfig } from './prompts'
 import { i18nAiDirective } from './reply-language'
 import type { ModelRequest } from './request'
+import { memoryOf } from './transcript'
 
 /** The people of the room that runs on a thread; none outside of one. */
 const roomOf = (thread: Thread | null) =>
@@ -21,8 +22,9 @@ const coopFalanteAtual = (thread: Thread | null) =>
 const getActiveThreadContextBlock = (thread: Thread | null) => {
   const { name = '', context = '' } = thread?.userContext ?? state.currentUser ?? {}
   const room = (roomOf(thread)?.length ?? 0) >= 2
-  const summary = thread?.autoResumo?.texto?.trim()
-  const directive = (thread?.directive ?? context ?? '').trim()
+  const summary = memoryOf(thread)
+  // What somebody tells of themselves is for their own answers; an instruction for this thread is for all of it.
+  const directive = (thread?.directive ?? (services.coop?.othersRead(thread) ? '' : context) ?? '').trim()
   const parts = [
     name && `${room ? 'Nome de quem criou esta thread' : 'Nome da pessoa'}: ${name}`,
     summary && `Resumo automático da conversa até aqui:\n${summary}`,

@@ -1,4 +1,5 @@
 import { plainText } from '../content/plain'
+import { services } from '../kernel/services'
 import { type ChatMessage, hasFailed } from '../threads/message'
 import type { Thread } from '../threads/thread'
 
@@ -17,6 +18,16 @@ export const saidIn = (thread: Thread) =>
       !hasFailed(message) &&
       /\S/.test(wordsOf(message)),
   )
+
+/** The same for a model. Where others read its answer, it is told no more than what they have read. */
+export const heardIn = (thread: Thread) => {
+  const said = saidIn(thread)
+  return services.coop?.heard(thread, said) ?? said
+}
+
+/** What was summed up of a thread, which may hold more than the others in its room have read. */
+export const memoryOf = (thread: Thread | null) =>
+  services.coop?.othersRead(thread) ? '' : (thread?.autoResumo?.texto?.trim() ?? '')
 
 /** Messages as lines that name who speaks, each no longer than this. */
 export const transcript = (messages: ChatMessage[], longest: number, assistant = 'Assistente') =>

@@ -6,7 +6,7 @@ import { html, redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { archiveThread, favourThread, pinThread } from '../threads/actions'
 import { abrirVinculo, corDoPar } from '../threads/branch'
-import { countOf, countText, dateOf, type Listed, listedThreads, shownCode } from '../threads/cards'
+import { countOf, countText, dateOf, isWhole, type Listed, listedThreads, shownCode } from '../threads/cards'
 import { continueThread } from '../threads/open'
 import { aboutField, folderField, titleField } from './card-fields'
 import { linesOf, moreLines } from './card-lines'
@@ -64,8 +64,12 @@ const leaving = async (event: Event, act: () => unknown) => {
   })
 }
 
-const kindBadge = ({ kind }: Listed) => {
+const kindBadge = (one: Listed) => {
+  const { kind } = one
   if (!kind) return ''
+  if (isWhole(one) && services.coop?.othersRead(one)) {
+    return html`<span class="kind" role="img" title="Compartilhada numa sala" aria-label="Compartilhada numa sala">${icon('users')}</span>`
+  }
   return kind === 'cofre'
     ? html`<span class="kind" title="Modo Cofre: IA local, fica só neste aparelho">${icon('lock')}<span>Cofre</span></span>`
     : html`<span class="kind" role="img" title="Sincronizada: IA na nuvem" aria-label="Sincronizada">${icon('cloud')}</span>`

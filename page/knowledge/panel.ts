@@ -2,6 +2,7 @@ import './panel.css'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
+import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { needsKind } from '../threads/kind'
 import { activeThread, type Thread } from '../threads/thread'
@@ -52,6 +53,11 @@ const detail = (thread: Thread) => {
   if (staysHere(thread)) return ownKnowledge(thread)
   const base = chosenBase(thread)
   return html`
+    ${
+      services.coop?.othersRead(thread)
+        ? html`<p class="kb-hint">${icon('users')}<span>Numa sala, as respostas não usam esta base: nem todos ali podem lê-la.</span></p>`
+        : nothing
+    }
     ${chooser(thread)}
     ${state.kbFailure ? problem(t('Não foi possível carregar os projetos: ') + state.kbFailure, loadProjects) : nothing}
     ${baseView(base, status => panelFacts(status, base.scope === 'project'))}`

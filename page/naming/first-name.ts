@@ -1,4 +1,4 @@
-import { saidIn, transcript } from '../chat/transcript'
+import { heardIn, transcript } from '../chat/transcript'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
@@ -21,7 +21,7 @@ const busy = new WeakSet<Thread>()
 
 /** Gives a thread the title, description and tags that it lacks. A failure changes nothing, and the next answer tries again. */
 export const maybeUpdateThreadDescription = async (thread: Thread) => {
-  const said = saidIn(thread)
+  const said = heardIn(thread)
   const unnamed = isUnnamed(thread)
   if ((!unnamed && thread.desc.trim()) || !hasTime(thread)) return
   if (busy.has(thread) || tried.get(thread) === said.length || !said.some(({ role }) => role === 'user')) return

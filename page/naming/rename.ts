@@ -1,10 +1,11 @@
 import { callLocalLLM } from '../chat/client'
 import type { Prompt } from '../chat/prompt'
 import { sayCommand } from '../chat/send'
-import { saidIn, transcript } from '../chat/transcript'
+import { heardIn, transcript } from '../chat/transcript'
 import { takeTurn } from '../chat/turn'
 import { writeWhole } from '../chat/whole'
 import { t } from '../kernel/language'
+import { services } from '../kernel/services'
 import { same } from '../threads/changes'
 import { addLog } from '../threads/log'
 import type { Thread } from '../threads/thread'
@@ -14,7 +15,7 @@ const question = (thread: Thread, request: string) =>
   `A pessoa pediu: "${request}"\n\nLeia a conversa INTEIRA, não só o começo, e crie novos metadados para o assunto dela como um todo. Se a pessoa disse um nome, use exatamente esse.\n${META_FORM(
     'título curto e específico, de no máximo 6 palavras',
     '3 a 6 tags curtas em minúsculas, sem #',
-  )}\n\n=== Conversa ===\n${transcript(saidIn(thread).slice(0, -1), 1200).slice(-9000)}\n=== Fim ===`
+  )}\n\n=== Conversa ===\n${transcript(heardIn(thread).slice(0, -1), 1200).slice(-9000)}\n=== Fim ===`
 
 /** Gives a thread new names. What the person changed there since they asked, when it `was` so, stands. */
 const rename = (thread: Thread, { title, desc, tags }: Meta, was: Thread) => {
@@ -22,12 +23,14 @@ const rename = (thread: Thread, { title, desc, tags }: Meta, was: Thread) => {
   if (title && thread.title === was.title) thread.title = title
   if (desc && thread.desc === was.desc) thread.desc = desc
   if (tags.length && same(thread.tags, was.tags)) thread.tags = tags
+  // What a member's copy was called before is nothing for the others in its room.
+  const told = services.coop?.othersRead(thread) ? { title, desc, tags } : thread
   return [
     t('Thread atualizada com base na conversa inteira!'),
     [
-      `**${t('Nome:')}** ${thread.title}`,
-      `**${t('Tags:')}** ${thread.tags.join(', ') || '—'}`,
-      `**${t('Descrição:')}** ${thread.desc || '—'}`,
+      `**${t('Nome:')}** ${told.title || '—'}`,
+      `**${t('Tags:')}** ${told.tags.join(', ') || '—'}`,
+      `**${t('Descrição:')}** ${told.desc || '—'}`,
     ].join('\n'),
     t('Se quiser diferente, é só pedir de novo com mais detalhes (ex.: "renomeia a thread focando em X").'),
   ].join('\n\n')

@@ -3,7 +3,7 @@ import type { Prompt } from '../chat/prompt'
 import { sendWords } from '../chat/send'
 import { followEnd, standStill } from '../chat/shown'
 import { showStatus } from '../chat/status'
-import { saidIn, transcript } from '../chat/transcript'
+import { heardIn, transcript } from '../chat/transcript'
 import { tell } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
@@ -88,14 +88,14 @@ const view = ({ options, text }: Panel) => {
 
 const question = (thread: Thread) =>
   `Sugira 5 formas concretas e distintas de eu continuar a conversa abaixo, específicas para o assunto dela, nunca genéricas.\nResponda SOMENTE com uma lista JSON válida, sem Markdown e sem nenhum texto antes ou depois, nesta forma:\n[{"titulo": "título curto, de 3 a 6 palavras", "descricao": "o que esse caminho faria, em uma frase", "prompt": "a mensagem exata que eu enviaria para segui-lo"}]\n\nConversa:\n${transcript(
-    saidIn(thread).slice(-12),
+    heardIn(thread).slice(-12),
     1200,
   )}`
 
 /** Offers ways to go on with a thread; `move` says what the list does as they come. */
 const offer = async (thread: Thread, move: (thread: Thread) => void) => {
   if (state.answering) return
-  if (!saidIn(thread).some(({ role }) => role === 'user')) {
+  if (!heardIn(thread).some(({ role }) => role === 'user')) {
     return tell(t('Converse um pouco na thread antes de pedir insights — preciso de contexto para sugerir caminhos.'))
   }
   closePanel()

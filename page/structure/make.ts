@@ -68,7 +68,8 @@ export const makingLine = () => {
 /** Has the model of a turn plan what was said before a message, as fields of that message. */
 const planFor = async (turn: Turn, message: ChatMessage) => {
   const { messages } = turn.thread
-  const before = messages.slice(0, messages.indexOf(message))
+  const all = messages.slice(0, messages.indexOf(message))
+  const before = services.coop?.heard(turn.thread, all) ?? all
   const late = AbortSignal.timeout(LONGEST)
   const plan = await gerarEstrutura(turn, before, AbortSignal.any([turn.signal, late])).catch(({ message }: Error) => {
     turn.signal.throwIfAborted()
@@ -96,6 +97,8 @@ const make = (thread: Thread, message: ChatMessage) =>
       const moving = setInterval(redraw, PHASE)
       const isMade = await turn.write(message, () => planFor(turn, message), old).finally(() => clearInterval(moving))
       if (isMade) {
+        // Made alone, it is no room's any more.
+        if (!services.coop?.coopIsActive(thread)) delete message.coopReplyTo
         services.coop?.planMade(thread, message)
         addLog(thread, 'comment', 'Estrutura gerada (Modo Estrutura)')
       }

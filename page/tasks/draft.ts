@@ -1,6 +1,6 @@
 import { callLocalLLM } from '../chat/client'
 import { fixRequest } from '../chat/request'
-import { saidIn, transcript } from '../chat/transcript'
+import { heardIn, transcript } from '../chat/transcript'
 import { jsonIn } from '../content/json-answer'
 import type { Thread } from '../threads/thread'
 
@@ -44,7 +44,7 @@ ${
 }
 
 === Conversa ===
-${transcript(saidIn(thread).slice(-24), 1500, 'Wendric')}
+${transcript(heardIn(thread).slice(-24), 1500, 'Wendric')}
 === Fim da conversa ===
 
 Responda SOMENTE com JSON válido, sem Markdown em volta, exatamente nesta forma:

@@ -1,6 +1,8 @@
+import { services } from '../kernel/services'
 import type { Thread } from '../threads/thread'
 import { listingOf } from './folder'
-import { nameOf, tidy } from './paths'
+import { isInside, nameOf, pathIn, tidy } from './paths'
+import type { PathRef } from './references'
 
 /** How much of the list goes with each prompt, in characters. */
 const MOST = 20_000
@@ -27,7 +29,19 @@ export const getChatFolderContext = (thread: Thread) => {
   return `\n📁 **Pasta vinculada:** \`${thread.folderPath}\`\nArquivos:\n${lines.join('\n')}\n\nPara ler um arquivo, use [READ:caminho]. Código em blocos Markdown pode ser aplicado com o botão "Aplicar".`
 }
 
+/** What the last prompt names of the folder. */
+const namedPaths = ({ messages }: Thread) => {
+  const prompt = messages.findLast(({ role, isWorkspaceContext }) => role === 'user' && !isWorkspaceContext)
+  return ((prompt?.pathRefs ?? []) as PathRef[]).map(({ path }) => path)
+}
+
+/** Whether a model may read a place of the folder: where others read its answers, the prompt has to name it. */
+export const mayRead = (thread: Thread, place: string) =>
+  !services.coop?.othersRead(thread) ||
+  namedPaths(thread).some(path => isInside(pathIn(thread.folderPath!, path), place))
+
 export const folderBriefing = (thread: Thread) => {
+  if (services.coop?.othersRead(thread)) return namedPaths(thread).length ? CHAT_FOLDER_SYSTEM_PROMPT : ''
   const context = getChatFolderContext(thread)
   return context && CHAT_FOLDER_SYSTEM_PROMPT + context
 }

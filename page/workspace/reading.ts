@@ -3,6 +3,7 @@ import type { Turn } from '../chat/turn'
 import { t } from '../kernel/language'
 import { type ChatMessage, newMessage } from '../threads/message'
 import type { Thread } from '../threads/thread'
+import { mayRead } from './context'
 import { notice } from './notice'
 import { isInside, pathIn } from './paths'
 
@@ -44,9 +45,10 @@ export const processChatAICmd = async ({ thread, signal }: Turn, reply: ChatMess
   const room = BUDGET - since.reduce((sum, { content = '' }) => sum + content.length, 0)
   if (since.filter(one => one.isWorkspaceContext).length >= MOST_READS || room <= 0) return false
   const place = pathIn(folderPath, path)
-  const file = isInside(folderPath, place)
-    ? await window.workspace.readFile(place, folderPath)
-    : { type: 'error' as const, error: 'isto fica fora da pasta vinculada.' }
+  const refusal = !isInside(folderPath, place)
+    ? 'isto fica fora da pasta vinculada.'
+    : !mayRead(thread, place) && 'numa sala, a IA só lê os arquivos que a pergunta indica.'
+  const file = refusal ? { type: 'error' as const, error: refusal } : await window.workspace.readFile(place, folderPath)
   if (signal.aborted) return false
   if (file.type === 'text') {
     thread.messages.push(

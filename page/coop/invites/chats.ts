@@ -113,8 +113,9 @@ export const chatShareSettings = () => html`<div id="chatShareHost">
 </div>`
 
 const chatShareDadosConvite = () => {
-  const { room, thread } = state.coopSession!
-  const title = thread?.title.slice(0, 80) ?? ''
+  const { room, thread, meta } = state.coopSession!
+  // A member may call their copy as they like.
+  const title = (thread?.coopGuest ? meta.threadTitle : thread?.title)?.slice(0, 80) ?? ''
   return {
     titulo: title || 'Velmora',
     texto: [

@@ -18,8 +18,8 @@ interface Place {
 const byPlace = (one: Place, other: Place) =>
   one.ts - other.ts || (one.key === other.key ? 0 : one.key < other.key ? -1 : 1)
 
-/** Where the messages of the running session stand in its room, by their `mid`. */
-export const places = new Map<string, Place>()
+/** Where the messages of the running session stand in its room, by their `mid`, and what they say there. */
+export const places = new Map<string, Place & { text: string }>()
 
 /** Brings the room's messages into the order that they have there, and answers whether they had another. */
 const inOrder = (thread: Thread) => {
@@ -64,7 +64,7 @@ const takeIn = ({ thread, selfId }: CoopSession, arrived: Arrived[]) => {
     const known = places.get(mid)
     // Two may have brought the same one, or somebody passes theirs off as another: the first one stands.
     if (known && known.key !== place.key && byPlace(known, place) < 0) continue
-    places.set(mid, place)
+    places.set(mid, { ...place, text: message.content ?? '' })
     const held = here.get(mid)
     if (held ? !isOutdated(held, sent, selfId) : thread.removed?.[mid]) continue
     if (held) replaceFields(held, { ...message, ...(held.inactive && { inactive: true }) })

@@ -7,6 +7,7 @@ import type { Thread } from '../../threads/thread'
 import { roomToJoin } from '../guests/tab'
 import { coopEndSession, coopJoinRoomSmart, leaveSession, nowMember } from './control'
 import './edge'
+import { heard, othersRead } from './heard'
 import { coopSay, publishMessages, tagOwn } from './messages'
 import './people'
 import { mayRunPlan, planChanged, planSharing } from './plans'
@@ -31,6 +32,8 @@ const coop = {
   mayAnswerAgain: (thread: Thread, { coopReplyTo, coopAuthor }: ChatMessage) =>
     !coopIsActive(thread) || [undefined, state.coopSession!.selfId].includes(coopReplyTo ?? coopAuthor),
   coopSay,
+  othersRead,
+  heard,
   coopParticipants: () => state.coopSession?.participants ?? [],
   /** The language that the replies of the open thread's room come in. */
   hostLang: () => (coopIsActive() ? state.coopSession?.meta.hostLang : undefined),

@@ -47,8 +47,9 @@ export const publishMessages = async (session: CoopSession, messages: ChatMessag
     const records: Record<string, object> = {}
     for (const message of fresh.slice(first, first + AT_ONCE)) {
       const key = live.push(at('messages')).key!
-      places.set(message.mid, { key, ts: now() })
-      records[`messages/${key}`] = recordOf(message, session)
+      const record = recordOf(message, session)
+      places.set(message.mid, { key, ts: now(), text: record.content ?? '' })
+      records[`messages/${key}`] = record
       if (!message.estrutura) continue
       // Whoever asked for it in a room may run it.
       const card = coopEstruturaToDb(planOf(message), session)

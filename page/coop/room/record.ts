@@ -36,7 +36,7 @@ const LONGEST = 20_000
 const text = (value: unknown, longest: number) => (typeof value === 'string' ? value.slice(0, longest) : '')
 
 /** What people can read of a message, with the names of the files that went with it. */
-const readable = (message: ChatMessage) => {
+export const readable = (message: ChatMessage) => {
   const files = message.attachedFiles ?? (message.fileRef ? [message.fileRef] : [])
   // Where nothing was said with them, the other words are for the model.
   const words = files.length && !message.isHtml ? message.content : wordsOf(message)

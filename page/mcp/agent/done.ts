@@ -1,7 +1,6 @@
 import { END_OF_DATA } from '../../../common/chat'
 import { beginning } from '../../../common/text'
 import { type ChatMessage, hasFailed } from '../../threads/message'
-import type { Thread } from '../../threads/thread'
 import type { McpToolCard } from './calls'
 
 /** Characters of results that a model reads again. */
@@ -14,7 +13,7 @@ const hasRun = ({ role, status, inactive }: ChatMessage) =>
  * What tools have done for a prompt whose answer then broke off, or is asked for once more: no meeting is made twice. Whole
  * answers tell themselves what was done for them.
  */
-export const doneFor = ({ messages }: Pick<Thread, 'messages'>, prompt: ChatMessage) => {
+export const doneFor = (messages: ChatMessage[], prompt: ChatMessage) => {
   const at = messages.indexOf(prompt)
   const last = messages.findLastIndex((one, place) => place < at && one.role === 'ai' && !hasFailed(one))
   const next = messages.findIndex((one, place) => place > at && one.role === 'user')

@@ -40,6 +40,6 @@ messageKinds.add(
   { ...card, name: 'mcp-widget', draws: ({ role }) => role === 'mcp-widget', view: renderMcpWidget },
   { name: 'agent', draws: isAtWork, view: progress },
 )
-enclosures.add({ name: 'mcp-agent', text: doneFor })
+enclosures.add({ name: 'mcp-agent', text: (_, prompt, messages) => doneFor(messages, prompt) })
 promptTools.add({ name: 'mcp-agent', order: 7, view: agentSwitch })
 threadActions.add(...agentActions)

@@ -162,6 +162,7 @@ test.each<[string, Partial<Thread>]>([
 test('in a room, where others write too, each call is asked about however trusted the thread is', async () => {
   services.coop = {
     coopIsActive: () => true,
+    othersRead: () => true,
     coopParticipants: () => [],
     hostLang: () => 'pt',
   } as unknown as typeof services.coop
