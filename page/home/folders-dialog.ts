@@ -1,8 +1,9 @@
 import './folders.css'
+import { fbAuthAvailable } from '../account/hosted'
 import { openDialog, tell } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
-import { html, redraw } from '../kernel/markup'
+import { html, nothing, redraw } from '../kernel/markup'
 import { createFolder } from '../threads/actions'
 import { FOLDER_ICONS } from '../threads/folder'
 
@@ -35,6 +36,11 @@ export const openFolderModal = () => {
           >${icon(name)}</button>`,
         )}
       </div>
+      ${
+        fbAuthAvailable()
+          ? html`<p class="faint">O nome vai para a sua conta, e o Concierge o lê, mesmo que a pasta só tenha threads em Modo Cofre.</p>`
+          : nothing
+      }
     </form>`,
     footer: () => html`
       <button class="btn" @click=${() => closeFolderModal()}>Cancelar</button>

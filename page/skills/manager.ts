@@ -1,4 +1,5 @@
 import './manager.css'
+import { fbAuthAvailable } from '../account/hosted'
 import { openDialog, tell } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
@@ -6,7 +7,7 @@ import { html, nothing, redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { accountState, state } from '../kernel/state'
 import { openThreadContextModal } from '../naming/directive'
-import { activeThread } from '../threads/thread'
+import { activeThread, getThreadKind } from '../threads/thread'
 import type { Skill } from './catalogue'
 import { importSkills, skillsExportar } from './file'
 import {
@@ -127,6 +128,12 @@ const save = async (event: Event, skill: Skill | null) => {
   coopToast(t('Skill "{nome}" salva.', { nome: text.nome }))
 }
 
+/** Whoever writes one beside a Vault thread may have that thread's words in mind. */
+const leaves = () =>
+  fbAuthAvailable() && getThreadKind(activeThread()) === 'cofre'
+    ? html`<p class="faint">A thread aberta é Modo Cofre, mas uma skill vai para a sua conta e para a IA das suas outras threads.</p>`
+    : nothing
+
 const editor = (skill: Skill | null) => html`<form id="skillsEditor" @submit=${(event: Event) => save(event, skill)}>
   <label><span>Nome</span>
     <input class="field" name="nome" data-first autocomplete="off" placeholder="Ex.: Tom executivo" .defaultValue=${skill?.nome ?? ''} />
@@ -156,6 +163,7 @@ const editor = (skill: Skill | null) => html`<form id="skillsEditor" @submit=${(
       .defaultValue=${skill?.instrucoes ?? ''}
     ></textarea>
   </label>
+  ${leaves()}
 </form>`
 
 const extraEditor = (id: string) => html`<form
@@ -176,6 +184,7 @@ const extraEditor = (id: string) => html`<form
       .defaultValue=${state._skillsExtras[id] ?? ''}
     ></textarea>
   </label>
+  ${leaves()}
 </form>`
 
 const listButtons = () => html`
