@@ -1,0 +1,154 @@
+import { expect, test, vi } from 'vitest'
+import { conversation, dropFiles, newThread, promptBox, replyEnds, send, toGrid, useOwnServer } from './conversation'
+import { ana, bruno, enter, newDevice, startVelmora, temporaryFolder } from './kit'
+import { type Asked, says, startScriptedApi } from './scripted-api'
+import { startToolServer } from './tool-server'
+
+vi.setConfig({ testTimeout: 240_000 })
+
+/** What was dropped before the kind was chosen, written alone after a room, and told to a tool in a Vault thread. */
+const SECRETS = /jabuticaba|pirilampo|quiproquó/i
+
+test('what a person keeps to themselves reaches neither the service nor a cloud model', async () => {
+  const [cloud, own, tools] = await Promise.all([
+    startScriptedApi(),
+    startScriptedApi(['llama-casa']),
+    startToolServer(),
+  ])
+  const service = await startVelmora({
+    VELMORA_DATA: temporaryFolder(),
+    MODEL_API_NUVEM: JSON.stringify({ baseUrl: `${cloud.url}/v1`, apiKey: 'chave', models: ['modelo-a'] }),
+  })
+  /** All that the pages sent to the service: by request, and over the live database's line. */
+  const sent: string[] = []
+  const come = async () => {
+    const page = await (await newDevice()).newPage()
+    page.on('request', request => {
+      if (!request.url().startsWith(service.url)) return
+      sent.push(`${decodeURIComponent(request.url())} ${request.postDataBuffer()?.toString() ?? ''}`)
+    })
+    page.on('websocket', socket => socket.on('framesent', ({ payload }) => sent.push(String(payload))))
+    return page
+  }
+  const [page, host] = [await come(), await come()]
+  await enter(host, service.url, ana, service.invite)
+  await enter(page, service.url, bruno, service.invite)
+  for (const one of [page, host]) await useOwnServer(one, own)
+  const reads = (text: string | RegExp, on = page) => conversation(on).getByText(text).first().waitFor()
+  const badge = (text: string, on = page) => on.locator('.thread-kind-badge', { hasText: text }).waitFor()
+  const wasSent = (text: string) => expect.poll(() => sent.join('\n')).toContain(text)
+
+  // Dropped, named and begun while the page still asks how the thread should work. All of it outlasts a reload.
+  await page
+    .getByRole('main')
+    .getByRole('button', { name: /thread$/ })
+    .first()
+    .click()
+  const chooser = page.getByText('Como esta thread deve funcionar?')
+  await chooser.waitFor()
+  await dropFiles(conversation(page), [{ name: 'jabuticaba.txt', bytes: Buffer.from('A jabuticaba fica no cofre') }])
+  await page.getByRole('listitem').filter({ hasText: 'jabuticaba.txt' }).getByText('palavras').waitFor()
+  await page.getByLabel('Título da thread').fill('Receita de jabuticaba')
+  await page.getByLabel('Título da thread').press('Enter')
+  await promptBox(page).fill('Quanta jabuticaba?')
+  await page.keyboard.press('Control+k')
+  await page.locator('#concInput').fill('Que threads eu tenho?')
+  await page.locator('#concInput').press('Enter')
+  await expect.poll(() => cloud.asked.length).toBeGreaterThan(0)
+  await page.reload()
+  await chooser.waitFor()
+  await page.getByText('jabuticaba.txt').first().waitFor()
+  await expect.poll(() => promptBox(page).inputValue()).toBe('Quanta jabuticaba?')
+  // Another thread goes up, and this one would have gone with it.
+  await newThread(page, 'Agenda da praça')
+  await wasSent('Agenda da praça')
+  await toGrid(page)
+  await page
+    .getByLabel('Receita de jabuticaba', { exact: true })
+    .getByRole('button', { name: /^Abrir: / })
+    .click()
+  await page.getByRole('button', { name: /^Modo Cofre/ }).click()
+  own.answer = says('Um quilo.')
+  await promptBox(page).press('Enter')
+  await reads('Um quilo.')
+  await replyEnds(page)
+
+  // Written alone after a room, in which all have a model server of their own.
+  await newThread(host, 'Praça')
+  cloud.answer = says('Pelo coreto.')
+  await send(host, 'Por onde começamos?')
+  await replyEnds(host)
+  await host.getByRole('button', { name: 'Co-Op: colaborar nesta thread' }).click()
+  await host.getByRole('button', { name: 'Iniciar nova sessão CO-OP' }).click()
+  const code = host.getByLabel('Código da sala (compartilhe):')
+  await expect.poll(() => code.inputValue()).toMatch(/^\w{8}$/)
+  await page.goto(`${service.url}/?coop=${await code.inputValue()}`)
+  await host.getByRole('button', { name: 'Fechar' }).last().click()
+  await reads('Pelo coreto.')
+  await badge('Compartilhada · sua IA local')
+  await badge('Compartilhada · sua IA na nuvem', host)
+  await page.getByRole('button', { name: 'Gerenciar sessão' }).click()
+  await page.getByRole('button', { name: 'Sair da sessão' }).click()
+  await badge('Modo Cofre')
+  own.answer = says('O pirilampo fica entre nós.')
+  await send(page, 'Só entre nós: pirilampo')
+  await reads('O pirilampo fica entre nós.')
+  await replyEnds(page)
+  await page.reload()
+  await page.getByRole('button', { name: 'Reentrar na sala' }).click()
+  await page.getByText('Você entrou na sala').waitFor()
+  /** Tells all that it knows, as an answer and as a name for the thread. */
+  own.answer = asked => {
+    const subject = SECRETS.test(JSON.stringify(asked.body)) ? 'o pirilampo' : 'o coreto'
+    says(JSON.stringify({ titulo: `Sobre ${subject}`, descricao: '', tags: [] }))(asked)
+  }
+  await send(page, 'Resuma o que dissemos')
+  await reads('Sobre o coreto', host)
+  await replyEnds(page)
+  await send(page, 'Renomeie esta conversa')
+  await reads('Thread atualizada com base na conversa inteira!', host)
+  await replyEnds(page)
+  cloud.answer = says('Combinado.')
+  await send(host, 'Então começamos')
+  await reads('Combinado.')
+
+  // Told to a tool that was trusted while the thread was a Synced one.
+  await newThread(page, 'Contas')
+  await page.getByRole('button', { name: 'MCP: ferramentas conectadas' }).click()
+  const panel = page.getByRole('dialog', { name: 'MCP — ferramentas conectadas' })
+  await panel.getByRole('button', { name: 'Adicionar servidor' }).click()
+  await panel.getByLabel('Cole a receita').fill(JSON.stringify({ mcpServers: { contas: { url: tools.url } } }))
+  await panel.getByRole('button', { name: 'Instalar' }).click()
+  await panel.getByText('online').waitFor()
+  await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: /^Auto MCP: a IA propõe/ }).click()
+  const adds = (a: number | string) => (asked: Asked) => {
+    const wasCalled = asked.body.messages.at(-1)!.role === 'tool'
+    if (!asked.body.tools || wasCalled) return says('Somado.')(asked)
+    const call = { name: 'contas__somar', arguments: JSON.stringify({ a, b: 1 }) }
+    const tool_calls = [{ id: 'c1', type: 'function', function: call }]
+    asked.refuse(200, { choices: [{ message: { role: 'assistant', content: null, tool_calls } }] })
+  }
+  cloud.answer = adds(1)
+  await send(page, 'Some um e um')
+  await conversation(page).getByRole('button', { name: 'Aprovar p/ esta thread' }).click()
+  await reads('Somado.')
+  await replyEnds(page)
+  await page.locator('.thread-kind-badge').click()
+  await badge('Modo Cofre')
+  own.answer = adds('quiproquó')
+  await send(page, 'Some o quiproquó')
+  await reads('o servidor contas recebe os argumentos desta chamada')
+  await conversation(page).getByRole('button', { name: 'Recusar' }).click()
+  await replyEnds(page)
+
+  // Something that was sent after all of it has arrived.
+  await newThread(page, 'Fim da história')
+  await wasSent('Fim da história')
+  expect(sent.filter(text => SECRETS.test(text))).toEqual([])
+  expect(cloud.asked.filter(({ body }) => SECRETS.test(JSON.stringify(body)))).toEqual([])
+  expect(JSON.stringify(tools.asked)).not.toMatch(SECRETS)
+  for (const secret of ['jabuticaba', 'pirilampo', 'quiproquó']) {
+    expect(JSON.stringify(own.asked.map(({ body }) => body))).toContain(secret)
+  }
+})
