@@ -161,6 +161,7 @@ test('two windows of one browser show the same', async () => {
 
 test('a private thread stays here when it is deleted elsewhere, and comes back under a name of its own', async () => {
   await newThread(desk, 'Contas')
+  api.answer = says('Dez reais.')
   await send(desk, 'Quanto devo?')
   await replyEnds(desk)
   await back(desk)
