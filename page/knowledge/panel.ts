@@ -53,11 +53,6 @@ const detail = (thread: Thread) => {
   if (staysHere(thread)) return ownKnowledge(thread)
   const base = chosenBase(thread)
   return html`
-    ${
-      services.coop?.othersRead(thread)
-        ? html`<p class="kb-hint">${icon('users')}<span>Numa sala, as respostas não usam esta base: nem todos ali podem lê-la.</span></p>`
-        : nothing
-    }
     ${chooser(thread)}
     ${state.kbFailure ? problem(t('Não foi possível carregar os projetos: ') + state.kbFailure, loadProjects) : nothing}
     ${baseView(base, status => panelFacts(status, base.scope === 'project'))}`
@@ -70,6 +65,13 @@ export const knowledgePanel = () => {
     ${
       thread
         ? html`${detail(thread)}
+            ${
+              services.coop?.othersRead(thread)
+                ? html`<p class="kb-hint">${icon('users')}
+                    <span>Numa sala, as respostas não usam esta base: nem todos ali podem lê-la.</span>
+                  </p>`
+                : nothing
+            }
             <p class="kb-hint">${icon('paperclip')}
               <span>Para adicionar documentos, anexe um arquivo em "Arquivos da Thread" e escolha esta base como destino.</span>
             </p>`
