@@ -10,6 +10,7 @@ import { accountState, state } from '../kernel/state'
 import { pieces } from '../kernel/table'
 import { codePlaces } from './places'
 import { type CodeProjectState, isBusy } from './project'
+import { codeIniciarSessao } from './session'
 import { next, sendCode, steer } from './turn'
 
 declare module '../kernel/state' {
@@ -45,15 +46,13 @@ const taken = (project: CodeProjectState) => {
   return text
 }
 
-/** Whether a text can go somewhere: to the agent, or to the colleague whose project this is. */
-const isReady = ({ sessionId, suggest }: CodeProjectState) => !!(suggest || sessionId)
-
 /** Whether there is something to send: a text, or what waits since a turn failed. */
-const hasPrompt = (project: CodeProjectState) =>
-  isReady(project) && !!(project.texto.trim() || (!isBusy(project) && project.fila.length))
+const hasPrompt = (project: CodeProjectState) => !!project.texto.trim() || (!isBusy(project) && project.fila.length > 0)
 
-const codeEnviar = (project: CodeProjectState) => {
+const codeEnviar = async (project: CodeProjectState) => {
   if (!hasPrompt(project)) return
+  // Without a session, nothing leaves the box.
+  if (!project.suggest && !project.sessionId && !(await codeIniciarSessao(project))) return
   if (!project.texto.trim()) return void next(project)
   const text = taken(project)
   if (!project.suggest) return void sendCode(project, text)
@@ -150,7 +149,6 @@ export const composer = (project: CodeProjectState) => {
           dir="auto"
           placeholder=${placeholder}
           aria-label=${placeholder}
-          ?disabled=${!isReady(project)}
           .value=${live(project.texto)}
           @input=${({ target }: Event) => {
             project.texto = (target as HTMLTextAreaElement).value

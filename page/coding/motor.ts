@@ -9,8 +9,8 @@ declare module '../kernel/state' {
     /** The engine that runs, with the API that it was started with: all sessions are its own. Null while none runs. */
     codeMotor: { id: EngineId; provedor: CodeProvider } | null
     /**
-     * The private channel: the agent talks to the model server of the person's own network, and nothing leaves it. It is the
-     * engine's, so all projects share it.
+     * The private channel: the agent talks to the model server of the person's own network, and nothing leaves it. It is that
+     * of the engine which runs, or else of the next one: an engine talks to one server only.
      */
     codeUsandoLocal: boolean
   }
@@ -35,6 +35,16 @@ export const codeAcessoSalvo = (motor = codeMotorEscolhido()): AccessMode => {
   return saved === 'readonly' || saved === 'full' ? saved : 'workspace'
 }
 export const chooseAccess = (mode: AccessMode) => keep(`${ACESSO}_${codeMotorEscolhido()}`, mode)
+
+const CANAL = 'vx_code_canal'
+
+/** Whether a folder's agent works on the private channel. One where none has worked yet goes along with the others. */
+export const worksPrivately = (folder = '') => {
+  const saved = kept(`${CANAL}:${folder}`)
+  return saved ? saved === 'local' : state.codeUsandoLocal
+}
+export const chooseChannel = (folder: string, isLocal: boolean) =>
+  keep(`${CANAL}:${folder}`, isLocal ? 'local' : 'cloud')
 
 const ACCESS = { readonly: 'Read Only', workspace: 'Workspace Write', full: 'Full access' }
 export const codeAcessoRotulo = (mode: AccessMode) => ACCESS[mode]

@@ -5,7 +5,7 @@ import { projectReturns } from './moments'
 import { newProject } from './project'
 import { codeGuardarRecente } from './recents'
 import { readProject } from './record'
-import { codeIniciarSessao } from './session'
+import { codeIniciarSessao, needsOther } from './session'
 import { codeRenderStatus } from './status'
 import { sessionLost } from './turn'
 
@@ -25,6 +25,8 @@ const projectIn = async (pasta: string) => {
   }
 }
 
+const hasSessions = () => [...state.codeProjetos.values()].some(({ sessionId }) => sessionId)
+
 /** Shows a project, and begins it where it hasn't. All others go on. */
 export const codeAbrirPasta = async (pasta: string) => {
   state.codePasta = pasta
@@ -36,7 +38,14 @@ export const codeAbrirPasta = async (pasta: string) => {
   // Its account may have left meanwhile.
   if (state.codeProjetos.get(pasta) !== project) return
   focusPrompt()
-  if (project.sessionId) {
+  // Whoever only looks at it ends no other project's session: its own begins with the next prompt.
+  const waits = !project.sessionId && project.mensagens.length > 0 && needsOther(project) && hasSessions()
+  if (waits) {
+    const text = () =>
+      t('Este projeto usa outro canal: ele começa com o próximo pedido, e os outros projetos terão sessões novas.')
+    codeRenderStatus(text, 'aviso', project)
+  }
+  if (waits || project.sessionId) {
     for (const { follow } of projectReturns.rows) void follow(project)
     return
   }

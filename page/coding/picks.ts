@@ -4,7 +4,7 @@ import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { chooseBase, codeBase } from './knowledge'
-import { cloudProvider, codeEscolherModelo, localProvider, modelIds } from './motor'
+import { cloudProvider, codeEscolherModelo, localProvider, modelIds, worksPrivately } from './motor'
 import { codePlaces } from './places'
 import { activeProject } from './project'
 import { codeRenderStatus } from './status'
@@ -22,7 +22,8 @@ codePlaces.picks.add({
   name: 'knowledge',
   order: 10,
   view() {
-    const { codeBases: bases, codeUsandoLocal: isPrivate } = state
+    const { codeBases: bases } = state
+    const isPrivate = worksPrivately(activeProject()?.pasta)
     if (!bases.length) return nothing
     const chosen = codeBase()?.id ?? ''
     return html`<label
@@ -52,14 +53,16 @@ codePlaces.picks.add({
 
 /** All models that can be chosen, those of the private channel last. */
 export const modelChoices = () => {
-  const { codeMotor: runs, codeUsandoLocal: isPrivate } = state
+  const { codeMotor: runs, codeUsandoLocal: runsPrivately } = state
   // What an engine was started with holds until it ends.
-  const cloud = runs && !isPrivate ? runs.provedor : cloudProvider()
-  const local = runs && isPrivate ? runs.provedor : localProvider()
+  const cloud = runs && !runsPrivately ? runs.provedor : cloudProvider()
+  const local = runs && runsPrivately ? runs.provedor : localProvider()
+  const locals = local ? modelIds(local) : []
+  // It may not have said yet what it has, or be gone from the settings: whoever works there can still leave it.
+  if (!locals.length && (local || worksPrivately(activeProject()?.pasta))) locals.push('')
   return [
     ...(cloud ? modelIds(cloud) : []).map(id => ({ id, isLocal: false })),
-    // It may not have said yet what it has.
-    ...(local ? (modelIds(local).length ? modelIds(local) : ['']) : []).map(id => ({ id, isLocal: true })),
+    ...locals.map(id => ({ id, isLocal: true })),
   ]
 }
 
@@ -67,12 +70,14 @@ codePlaces.picks.add({
   name: 'model',
   order: 20,
   view() {
-    const { codeUsandoLocal: isPrivate } = state
+    const project = activeProject()
+    const isPrivate = worksPrivately(project?.pasta)
     const choices = modelChoices()
     // One is no choice.
     if (choices.length < 2) return nothing
-    const provider = state.codeMotor?.provedor ?? (isPrivate ? localProvider() : cloudProvider())
-    const chosen = activeProject()?.modeloId ?? (provider && codeEscolherModelo(provider))
+    const runs = state.codeUsandoLocal === isPrivate ? state.codeMotor?.provedor : undefined
+    const provider = runs ?? (isPrivate ? localProvider() : cloudProvider())
+    const chosen = (project?.sessionId && project.modeloId) || (provider && codeEscolherModelo(provider)) || ''
     return html`<label class="pick" title="Modelo usado pelo agente">
       ${icon(isPrivate ? 'shield-half' : 'cpu')}
       <select

@@ -6,86 +6,94 @@ import type { CodeMessage } from './message'
 import { type CodeProjectState, newProject } from './project'
 
 /**
- * What this device keeps of a project until the person ends it, whichever engine it works with: one small record with these
- * fields, and one for each message. So a step costs the same in a long conversation as in a short one.
+ * What this device keeps of a project until the person ends it, whichever engine it works with: a head with these fields and
+ * the number of its messages, and behind it each message. So a step costs the same in a long conversation as in a short one.
  */
-type Head = Pick<CodeProjectState, (typeof FIELDS)[number]>
 const FIELDS = [
   ...(['texto', 'fila', 'sessionId', 'modeloId', 'modeloPedido'] as const),
   ...(['turno', 'ended', 'turnoInicio', 'retentativas'] as const),
 ]
+type Head = Pick<CodeProjectState, (typeof FIELDS)[number]> & { length: number }
 
-/** Where a project stands on the device, and what was last written there. */
+/** Where a project stands on the device, and what stands there. */
 interface Home {
   key: string
   head: string
-  /** The fields of each message: one that changes gets new values. */
+  /** The values of each message's fields. A message that changes has others. */
   messages: unknown[][]
 }
 const homes = new WeakMap<CodeProjectState, Home>()
 
-/** The messages stand behind the head, in their order. */
-const placeOf = (key: string, at: number) => `${key}${`${at}`.padStart(8, '0')}`
-
-const newHome = ({ pasta }: CodeProjectState): Home => ({
-  key: `${storageKey('pendrel-code')}/${pasta}\n`,
-  head: '',
-  messages: [],
-})
-
-/** Writes down what has changed in a project. */
-const keepProject = (project: CodeProjectState) => {
-  const home = homes.get(project) ?? newHome(project)
+const homeOf = (project: CodeProjectState) => {
+  const home = homes.get(project) ?? {
+    key: `${storageKey('pendrel-code')}/${project.pasta}\n`,
+    head: '',
+    messages: [],
+  }
   homes.set(project, home)
-  const { key, messages } = home
-  const set = (place: string, value: string, forget: () => void) =>
-    storage.set(place, value).catch(error => {
-      forget()
-      failed(error)
-    })
+  return home
+}
+
+const placeOf = ({ key }: Home, at: number) => `${key}${`${at}`.padStart(8, '0')}`
+
+/** What isn't written yet, by its place. */
+const unwritten = new Map<string, string>()
+
+const noteChanges = (project: CodeProjectState) => {
+  const home = homeOf(project)
   project.mensagens.forEach((message, at) => {
     const fields = Object.values(message)
-    const before = messages[at]
+    const before = home.messages[at]
     if (before?.length === fields.length && fields.every((value, field) => value === before[field])) return
-    messages[at] = fields
-    void set(placeOf(key, at), JSON.stringify(message), () => (messages[at] = []))
+    home.messages[at] = fields
+    unwritten.set(placeOf(home, at), JSON.stringify(message))
   })
-  const gone = messages.splice(project.mensagens.length)
-  gone.forEach((_, at) => void storage.delete(placeOf(key, project.mensagens.length + at)))
-  const head = JSON.stringify(Object.fromEntries(FIELDS.map(field => [field, project[field]])))
-  if (head === home.head) return
+  const fields = FIELDS.map(field => [field, project[field]])
+  const head = JSON.stringify(Object.fromEntries([...fields, ['length', project.mensagens.length]]))
+  if (head !== home.head) unwritten.set(home.key, head)
   home.head = head
-  void set(key, head, () => (home.head = ''))
 }
+
+/** What has changed in all projects. Nothing that changes one has to say so. */
+const takeChanges = () => {
+  for (const project of state.codeProjetos.values()) noteChanges(project)
+  const records = [...unwritten].map(([key, value]) => ({ key, value }))
+  unwritten.clear()
+  return records
+}
+
+const keepProjects = async () => {
+  const records = takeChanges()
+  if (!records.length) return
+  try {
+    await storage.put(records)
+  } catch (error) {
+    // The next time, unless it is out of date by then.
+    for (const { key, value } of records) if (!unwritten.has(key)) unwritten.set(key, value)
+    failed(error)
+  }
+}
+setInterval(keepProjects, 1000)
+addEventListener('pagehide', () => storage.putNow(takeChanges()))
+onAccount({ name: 'code-record', order: 70, end: keepProjects })
 
 /** The project of a folder as it was left here. */
 export const readProject = async (pasta: string): Promise<CodeProjectState | null> => {
   const project = newProject(pasta)
-  const home = newHome(project)
-  const { key } = home
-  const [head, ...records] = await storage.all(key)
-  if (head?.key !== key) return null
-  const messages = records.map(({ key, value }) => parsed<CodeMessage>(key, value)).filter(one => !!one)
-  Object.assign(project, parsed<Head>(key, head.value), { mensagens: messages })
-  // With one missing, all of them are written anew at their places.
-  const isWhole = !records.length || records.at(-1)!.key === placeOf(key, messages.length - 1)
-  home.messages = isWhole ? messages.map(message => Object.values(message)) : records.map(() => [])
-  homes.set(project, home)
-  return project
+  const home = homeOf(project)
+  const [first, ...rest] = await storage.all(home.key)
+  const head = first?.key === home.key && parsed<Head>(first.key, first.value)
+  if (!head) return null
+  const { length, ...fields } = head
+  const messages = rest.map(({ key, value }) => parsed<CodeMessage>(key, value))
+  home.messages = messages.map(message => Object.values(message ?? {}))
+  return Object.assign(project, fields, { mensagens: messages.slice(0, length).filter(one => !!one) })
 }
 
 /** The person has ended it. */
 export const forgetProject = async (project: CodeProjectState) => {
-  const { key, messages } = homes.get(project) ?? newHome(project)
-  homes.delete(project)
-  const places = [key, ...messages.map((_, at) => placeOf(key, at))]
+  const home = homeOf(project)
+  const places = [home.key, ...home.messages.map((_, at) => placeOf(home, at))]
+  for (const place of places) unwritten.delete(place)
   await storage.change(places, () => places.map(() => null))
 }
-
-/** Nothing that changes a project has to say so. */
-const keepAll = () => {
-  for (const project of state.codeProjetos.values()) keepProject(project)
-}
-setInterval(keepAll, 1000)
-addEventListener('pagehide', keepAll)
-onAccount({ name: 'code-record', order: 70, end: keepAll })

@@ -102,7 +102,7 @@ const bar = (project: CodeProjectState) => {
     ${pieces(codePlaces.bar)}
     <span class="status cut ${tone}" id="codeStatus" role="status" title=${text}>${text}</span>
     ${
-      project.sessionId || project.suggest || tone === 'carregando'
+      project.sessionId || project.suggest || tone === 'carregando' || tone === 'aviso'
         ? nothing
         : html`<button class="btn small" @click=${() => codeIniciarSessao(project)}>Tentar novamente</button>`
     }

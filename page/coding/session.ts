@@ -9,14 +9,16 @@ import { ensureDeviceToken } from './device'
 import { askEngine, saidBy } from './engine'
 import { sessionStarts } from './moments'
 import {
+  chooseChannel,
   cloudProvider,
   codeAcessoSalvo,
   codeEscolherModelo,
   codeMotorEscolhido,
   codeMotorRotulo,
   localProvider,
+  worksPrivately,
 } from './motor'
-import type { CodeProjectState } from './project'
+import { type CodeProjectState, codeHaTrabalhoEmVoo } from './project'
 import { codeRenderStatus } from './status'
 import { sessionLost } from './turn'
 
@@ -34,6 +36,7 @@ const findCloud = async (): Promise<CodeProvider> => {
 
 const findLocal = async (): Promise<CodeProvider> => {
   const url = normalizarLocalUrl(state.LOCAL_LLM_URL)
+  if (!url) throw failure('Servidor local não configurado. Defina o endereço em Configurações → Servidor local.')
   // What it had last time will do, if it is busy now.
   await refreshLocalLlmCatalog(url, () => true).catch(() => {})
   const provedor = localProvider()
@@ -69,11 +72,33 @@ const startEngine = async (project: CodeProjectState, say: (text: () => string) 
   state.codeMotor = { id, provedor }
 }
 
+const endEngine = async () => {
+  // A project may have begun on it before its turn came.
+  codeInvalidarSessoes()
+  // It may be gone already.
+  await window.velmoraCode!.stop().catch(() => {})
+}
+
+/** While an agent works, the engine of another channel can't take the place of its own. */
+export const CHANNEL_BUSY =
+  'Há um projeto trabalhando — não troco de canal no meio do trabalho. Aguarde o agente terminar (ou encerre o turno) e tente de novo.'
+
+/** Whether a project needs an engine of another channel than the one that runs. */
+export const needsOther = ({ pasta }: CodeProjectState) =>
+  !!state.codeMotor && worksPrivately(pasta) !== state.codeUsandoLocal
+
 /** Makes the project's session, on the engine that runs or on one that it starts. */
 const begin = async (project: CodeProjectState) => {
   if (project.sessionId || isGone(project)) return
   const say = (text: () => string) => codeRenderStatus(text, 'carregando', project)
-  if (!state.codeMotor) await startEngine(project, say)
+  if (needsOther(project)) {
+    if (codeHaTrabalhoEmVoo()) throw failure(CHANNEL_BUSY)
+    await endEngine()
+  }
+  if (!state.codeMotor) {
+    state.codeUsandoLocal = worksPrivately(project.pasta)
+    await startEngine(project, say)
+  }
   if (isGone(project) || !state.codeMotor) return
   const { id: motor, provedor } = state.codeMotor
   const modelo = codeEscolherModelo(provedor, motor)
@@ -86,6 +111,7 @@ const begin = async (project: CodeProjectState) => {
   const last = project.mensagens.at(-1)
   if (last && !('texto' in last && last.texto === texto)) project.mensagens.push({ tipo: 'aviso', texto })
   Object.assign(project, { sessionId: id, modeloId: modelo, turno: 0, ended: 0 })
+  chooseChannel(project.pasta, state.codeUsandoLocal)
   tellReady(project)
 }
 
@@ -93,9 +119,9 @@ const begin = async (project: CodeProjectState) => {
 export const tellReady = (project: CodeProjectState) => {
   const { id, provedor } = state.codeMotor!
   const said = { api: provedor.label || provedor.id, modelo: project.modeloId, motor: codeMotorRotulo(id) }
-  const isPrivate = state.codeUsandoLocal
+  const isLocal = state.codeUsandoLocal
   const text = () =>
-    isPrivate
+    isLocal
       ? t('Canal privado — {api} · {modelo} · motor {motor}', said)
       : t('Pronto — {api} · {modelo} · motor {motor}', said)
   codeRenderStatus(text, 'ok', project)
@@ -132,10 +158,5 @@ export const codeInvalidarSessoes = () => {
 export const stopEngine = () => {
   // Nobody speaks to it any more, while it ends.
   codeInvalidarSessoes()
-  return inOrder(async () => {
-    // It may be gone already.
-    await window.velmoraCode!.stop().catch(() => {})
-    // A project may have begun on it before its turn came.
-    codeInvalidarSessoes()
-  })
+  return inOrder(endEngine)
 }

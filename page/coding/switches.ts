@@ -6,6 +6,7 @@ import { saidBy, tellEngine } from './engine'
 import { turnEnds } from './moments'
 import {
   chooseAccess,
+  chooseChannel,
   chooseModel,
   chooseMotor,
   codeAcessoRotulo,
@@ -14,7 +15,7 @@ import {
   codeMotorRotulo,
 } from './motor'
 import { activeProject, type CodeProjectState, codeHaTrabalhoEmVoo } from './project'
-import { codeIniciarSessao, stopEngine } from './session'
+import { CHANNEL_BUSY, codeIniciarSessao, stopEngine } from './session'
 import { codeRenderStatus } from './status'
 
 /** Ends the engine, and begins the project that shows on the next one. Nobody may be working. */
@@ -47,18 +48,13 @@ turnEnds.add({
 /** Chooses the agent's model, and with it the channel: an engine talks to one server only. */
 export const codeTrocarModelo = async (id: string, isLocal: boolean) => {
   const project = activeProject()
-  const changesChannel = isLocal !== state.codeUsandoLocal
-  if (changesChannel && state.codeMotor && codeHaTrabalhoEmVoo()) {
-    const text = () =>
-      t(
-        'Há um projeto trabalhando — não troco de canal no meio do trabalho. Aguarde o agente terminar (ou encerre o turno) e tente de novo.',
-      )
-    return codeRenderStatus(text, 'aviso')
-  }
+  const changesChannel = !!state.codeMotor && isLocal !== state.codeUsandoLocal
+  if (changesChannel && codeHaTrabalhoEmVoo()) return codeRenderStatus(() => t(CHANNEL_BUSY), 'aviso')
   chooseModel(id, isLocal)
+  if (project) chooseChannel(project.pasta, isLocal)
   state.codeUsandoLocal = isLocal
   redraw()
-  if (changesChannel && state.codeMotor) return restart(() => t('Trocando de canal...'))
+  if (changesChannel) return restart(() => t('Trocando de canal...'))
   if (project?.sessionId) return changeModel(project, id)
   // Perhaps it didn't begin because of the model before.
   if (project) await codeIniciarSessao(project)

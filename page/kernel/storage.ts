@@ -89,21 +89,34 @@ const beginning = (prefix: string) => IDBKeyRange.bound(prefix, `${prefix}\uffff
 /** The page's small values. When the browser database refuses, they go to local storage until it opens again. */
 export const storage = {
   async set(key: string, value: unknown) {
+    await storage.put([{ key, value: String(value) }])
+    return { key, value }
+  },
+  /** Sets several at once. */
+  async put(records: KvRecord[]) {
     try {
       const transaction = (await open()).transaction('kv', 'readwrite')
-      transaction.objectStore('kv').put({ key, value: String(value) })
+      for (const record of records) transaction.objectStore('kv').put(record)
       // It ends on disk even if the window closes now.
       transaction.commit()
       await stored(transaction)
-      forget(key)
+      for (const { key } of records) forget(key)
     } catch (error) {
       try {
-        localStorage.setItem(key, String(value))
+        for (const { key, value } of records) localStorage.setItem(key, value)
       } catch {
         throw error
       }
     }
-    return { key, value }
+  },
+  /** The same while the page is being left: what would have to wait in the database for another write is lost there. */
+  putNow(records: KvRecord[]) {
+    try {
+      for (const { key, value } of records) localStorage.setItem(key, value)
+    } catch {
+      // It may be full, or hold only small values.
+      void storage.put(records)
+    }
   },
   /**
    * Replaces the values of some keys by what `change` makes of them, with no other window's write in between. Null deletes

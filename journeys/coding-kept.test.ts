@@ -1,0 +1,110 @@
+import type { Page } from 'playwright-core'
+import { beforeAll, expect } from 'vitest'
+import { type Coder, modelsOf, OURS, type Step, startCoder, startPlannedModel } from './coder'
+import { ana, newGate, newStory } from './kit'
+import { type ScriptedApi, says, startScriptedApi } from './scripted-api'
+
+const test = newStory()
+
+let api: ScriptedApi
+/** The model server of the person's own network. */
+let local: ScriptedApi
+let plans: Record<string, Step[]>
+let coder: Coder
+let page: Page
+
+beforeAll(async () => {
+  const model = await startPlannedModel()
+  ;({ api, plans } = model)
+  local = await startScriptedApi()
+  local.answer = says('Fica em casa.')
+  coder = await startCoder(ana, modelsOf(api))
+  page = coder.page
+  await page.evaluate(url => localStorage.setItem('velmora-local-llm-url', url), local.url)
+  await page.reload()
+  await page.getByRole('button', { name: OURS }).click()
+})
+
+const project = (name: string) => page.locator('#codeRecentes').getByRole('button', { name }).first()
+const said = (text: string) => page.locator('.said', { hasText: text })
+const draft = () => page.locator('#codePrompt').inputValue()
+const asked = () => page.locator('.asked').allInnerTexts()
+const ask = async (text: string) => {
+  await page.locator('#codePrompt').fill(text)
+  await page.keyboard.press('Enter')
+  await page.locator('.asked', { hasText: text }).last().waitFor()
+}
+const idle = () => page.locator('#codeTrabalhando').waitFor({ state: 'detached' })
+
+test('conversations, drafts and queues outlast another channel, a reload and the end of the program', async () => {
+  await coder.open('loja')
+  plans.Pinte = [says('Pintei a loja.')]
+  await ask('Pinte')
+  await said('Pintei a loja.').waitFor()
+  await idle()
+  await coder.open('escola')
+  plans.Estude = [says('Estudei.')]
+  await ask('Estude')
+  await said('Estudei.').waitFor()
+  await idle()
+  await page.locator('#codePrompt').fill('Rascunho da escola')
+
+  await project('loja').click()
+  await page.locator('#codeModelo').selectOption('Servidor local (modelo-a)')
+  await page.getByText('Canal privado — Servidor local · modelo-a').waitFor()
+  await page.reload()
+  await said('Pintei a loja.').waitFor()
+  await page.getByText('Sessão nova').waitFor()
+  // Whoever looks at the other one ends nothing here.
+  await project('escola').click()
+  await said('Estudei.').waitFor()
+  await page.getByText('Este projeto usa outro canal').waitFor()
+  expect(await draft()).toBe('Rascunho da escola')
+  await project('loja').click()
+
+  local.answer = ({ say }) => say('Estou no')
+  await ask('Guarde')
+  await said('Estou no').waitFor()
+  for (const text of ['Um', 'Dois']) await ask(text)
+  await page.locator('#codePrompt').fill('Rascunho da loja')
+  await page.close({ runBeforeUnload: true })
+  await coder.desktop.ended
+
+  coder.desktop = await coder.computer.start()
+  page = coder.desktop.page
+  await page.getByRole('button', { name: OURS }).click()
+  await project('loja').click()
+  await page.getByText('Canal privado — Servidor local · modelo-a').waitFor()
+  await page.getByText('2 na fila').waitFor()
+  expect(await asked()).toEqual(['Pinte', 'Guarde', '[na fila] Um', '[na fila] Dois'])
+  expect(await said('Estou no').count()).toBe(1)
+  expect(await draft()).toBe('Rascunho da loja')
+
+  const before = api.asked.length
+  local.answer = says('Fica em casa.')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => local.asked.at(-1)!.question).toBe('Dois')
+  await idle()
+  expect(api.asked.length).toBe(before)
+  await project('escola').click()
+  await page.getByText('Este projeto usa outro canal').waitFor()
+  expect(await draft()).toBe('Rascunho da escola')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => api.asked.at(-1)!.question).toBe('Rascunho da escola')
+  await idle()
+})
+
+test('after a refused request, what waits is sent when the person says so', async () => {
+  const refusal = newGate()
+  plans.Tente = [({ refuse }) => refusal.opened.then(() => refuse(429, {}))]
+  await ask('Tente')
+  for (const text of ['Três', 'Quatro']) await ask(text)
+  refusal.open()
+  await page.locator('.trouble', { hasText: '429' }).waitFor()
+  await page.reload()
+  await page.getByText('2 na fila').waitFor()
+  expect(api.asked.at(-1)!.question).toBe('Tente')
+  delete plans.Tente
+  await page.getByTitle('Enviar', { exact: true }).click()
+  await expect.poll(() => api.asked.at(-1)!.question).toBe('Quatro')
+})
