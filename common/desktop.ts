@@ -8,6 +8,12 @@ export const DESKTOP_ORIGIN = 'http://velmora.localhost'
  * browser there are none. Whatever fails is rejected with a text in Portuguese that the page shows.
  */
 
+/** Why another command can't begin: the page may not know of the one that runs. */
+export const COMMAND_RUNS = 'Já existe um comando rodando. Pare ele antes.'
+
+/** How the words begin that tell of an engine's end. Its exit code may follow. */
+export const ENGINE_ENDED = 'o motor de código encerrou'
+
 /** A newer version, where there is one. */
 export type UpdateInfo = { tem: false } | { tem: true; versao: string; url: string }
 

@@ -33,12 +33,16 @@ const run = (command, args, options) => {
   if (status !== 0) process.exit(1)
 }
 
-/** Installs the packages when some are missing: npm notes there what it has installed. */
-export const install = () => {
-  if (age(at('node_modules/.package-lock.json')) >= age(at('package-lock.json'))) return
+/** Installs the packages when some are missing: those that build and run Velmora, and for checks the others too. */
+export const install = ({ checks = false } = {}) => {
+  const hasChecks = existsSync(at('node_modules/vitest'))
+  // npm notes there what it has installed.
+  const isNew = age(at('node_modules/.package-lock.json')) >= age(at('package-lock.json'))
+  if (isNew && (hasChecks || !checks)) return
   console.log('Installing packages…')
+  const all = checks || hasChecks ? '' : '--omit=dev'
   // On Windows npm is a script, which only a shell can run.
-  run('npm ci --no-audit --no-fund --loglevel=error', [], { shell: true })
+  run(`npm ci ${all} --no-audit --no-fund --loglevel=error`, [], { shell: true })
 }
 
 /** Builds the page and the two programs where their source has changed. */
@@ -55,3 +59,6 @@ export const build = () => {
   for (const program of ['service', 'desktop']) vite('tools/build/program.ts', '--mode', program)
   writeFileSync(mark, made)
 }
+
+/** Journeys try what was built, so the test runner calls this before them. */
+export { build as setup }

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { build, install, root } from './ready.mjs'
 
 process.chdir(root)
-install()
+install({ checks: true })
 
 let passed = 0
 let failed = 0

@@ -1,3 +1,4 @@
+import { linesIn, textIn } from '../lines'
 import { McpFailure } from './failure'
 
 /** The most that one answer may hold: 10 MB and what stands around them. Streams that never end come to it too. */
@@ -8,38 +9,20 @@ const DEEPEST = 100
 const MOST_VALUES = 200_000
 
 async function* pieces(body: ReadableStream<Uint8Array> | null) {
-  if (!body) return
-  const reader = body.getReader()
-  const decoder = new TextDecoder()
   let size = 0
-  try {
-    for (;;) {
-      const { done, value } = await reader.read()
-      if (done) break
-      size += value.length
-      if (size > LARGEST) throw new McpFailure('tooMuch')
-      yield decoder.decode(value, { stream: true })
-    }
-  } finally {
-    // Nobody waits for what is left, and the server learns that it may stop.
-    void reader.cancel().catch(() => {})
+  for await (const piece of body ? textIn(body) : []) {
+    size += piece.length
+    if (size > LARGEST) throw new McpFailure('tooMuch')
+    yield piece
   }
 }
 
-/** Each line is put together once, however small the pieces are that it comes in. */
 async function* lines(body: ReadableStream<Uint8Array> | null) {
-  let begun: string[] = []
   let count = 0
-  for await (const piece of pieces(body)) {
-    const [end, ...next] = piece.split('\n')
-    begun.push(end)
-    for (const line of next) {
-      if (++count > MOST_VALUES) throw new McpFailure('tooMuch')
-      yield begun.join('')
-      begun = [line]
-    }
+  for await (const line of linesIn(pieces(body))) {
+    if (++count > MOST_VALUES) throw new McpFailure('tooMuch')
+    yield line
   }
-  yield begun.join('')
 }
 
 const checkForm = (text: string) => {

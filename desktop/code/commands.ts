@@ -1,4 +1,4 @@
-import type { TerminalChunk, TerminalEnd, VelmoraCode } from '../../common/desktop'
+import { COMMAND_RUNS, type TerminalChunk, type TerminalEnd, type VelmoraCode } from '../../common/desktop'
 import type { Account } from '../account'
 import type { Folders } from '../folders'
 import { newNotice } from '../notice'
@@ -69,7 +69,7 @@ export const newCommands = (
       if (!comando?.trim()) throw new Error('Comando vazio.')
       const cwd = folders.find(pasta)
       if (!cwd) throw new Error('Abra uma pasta de projeto antes.')
-      if (current) throw new Error('Já existe um comando rodando. Pare ele antes.')
+      if (current) throw new Error(COMMAND_RUNS)
       const id = ++last
       const { add, flush } = gatherer((canal, texto) => chunks.tell({ id, canal, texto }))
       const [shell, words] = shellFor(comando)

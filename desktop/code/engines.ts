@@ -1,5 +1,5 @@
 import type { CodeEngine, CodeStartConfig, EngineEvent, EngineHost, EngineId } from '../../common/coding'
-import type { VelmoraCode } from '../../common/desktop'
+import { ENGINE_ENDED, type VelmoraCode } from '../../common/desktop'
 import type { Account } from '../account'
 import { findOpencode } from '../engine/opencode'
 import { newNotice } from '../notice'
@@ -22,7 +22,7 @@ export const newEngines = ({ engines, account, host }: Options): EngineCalls => 
   /** The chosen one, unless only the other runs. */
   const active = () => (!engines[chosen].status().ativo && other().status().ativo ? other() : engines[chosen])
 
-  engines.opencode.onMorte(code => errors.tell(`o motor de código encerrou${code === null ? '' : ` (código ${code})`}`))
+  engines.opencode.onMorte(code => errors.tell(`${ENGINE_ENDED}${code === null ? '' : ` (código ${code})`}`))
 
   const stop = async () => {
     await Promise.all(Object.values(engines).map(engine => engine.stop()))

@@ -1,5 +1,4 @@
 import { createServer, type ServerResponse } from 'node:http'
-import { McpFailure } from '../../common/mcp/failure'
 import type { Keeper } from '../../common/mcp/kept'
 import { beginLogin, completeLogin } from '../../common/mcp/signing-in'
 
@@ -91,7 +90,3 @@ export const signIn = (
   last = mine.catch(() => {})
   return mine
 }
-
-/** Whether a server wants a sign-in, and what it says about that. */
-export const wantsLogin = (error: unknown) =>
-  error instanceof McpFailure && error.reason === 'login' ? (error.details.challenge ?? '') : null

@@ -41,10 +41,10 @@ const cases: [name: string, stream: string, expected: Partial<Reply> & { failure
   ],
   [
     'lines that nobody knows',
-    `: keep-alive\r\n\r\nevent: message\ndata:{"choices":[{"delta":{"content":"sem espaço"}}]}\ndata: {"choices":[{"delta":\n` +
+    `: keep-alive\r\n\r\nevent: message\ndata:{"choices":[{"delta":{"content":"sem espaço, "}}]}\ndata: {"choices":[{"delta":\n` +
       `data: null\ndata: 5\ndata: {"choices":[]}\ndata: {"usage":{}}\ndata: {"velmora_sources":[]}\n${delta({ content: '' })}` +
       `${delta({ content: 'ok' }).replace('\n', '\r\n')}${END}`,
-    { text: 'ok', sources: null },
+    { text: 'sem espaço, ok', sources: null },
   ],
   ['an end without its line feed', delta({ content: 'ok' }) + END.trim(), { text: 'ok' }],
   [

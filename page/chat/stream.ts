@@ -1,4 +1,5 @@
 import { type Cut, cutBy } from '../../common/cut'
+import { dataOf, linesIn, textIn } from '../../common/lines'
 import { THINKS, THOUGHT } from '../../common/thoughts'
 import { t } from '../kernel/language'
 import type { ChatMessage } from '../threads/message'
@@ -28,7 +29,6 @@ interface Line {
   values?: Record<string, string | number>
 }
 
-const PREFIX = 'data: '
 const LAST = '[DONE]'
 
 export const cutOff = () => new Error(t('A resposta foi cortada no meio'))
@@ -76,13 +76,10 @@ export const readStream = async (
 
   /** Answers whether it was a whole line. */
   const take = (line: string) => {
-    const payload = line.trim()
-    if (!payload.startsWith(PREFIX)) return true
-    if (payload.slice(PREFIX.length) === LAST) {
-      isComplete = true
-      return true
-    }
-    const record = parsed(payload.slice(PREFIX.length))
+    const payload = dataOf(line)
+    if (payload === LAST) isComplete = true
+    if (!payload || payload === LAST) return true
+    const record = parsed(payload)
     if (record?.error) {
       const { error, values } = record
       const text = typeof error === 'string' ? t(error, values) : error.message
@@ -102,19 +99,13 @@ export const readStream = async (
     return !!record
   }
 
-  const reader = body.getReader()
-  const decoder = new TextDecoder()
-  let rest = ''
-  for (;;) {
-    const { done, value } = await reader.read().catch(error => {
-      throw error.name === 'AbortError' ? error : cutOff()
-    })
-    if (done) break
-    heard()
-    const lines = (rest + decoder.decode(value, { stream: true })).split('\n')
-    rest = lines.pop()!
-    for (const line of lines) take(line)
+  const pieces = async function* () {
+    for await (const piece of textIn(body, error => (error.name === 'AbortError' ? error : cutOff()))) {
+      heard()
+      yield piece
+    }
   }
-  const isWhole = take(rest)
+  let isWhole = true
+  for await (const line of linesIn(pieces())) isWhole = take(line)
   if (!isComplete && !(isWhole && reply.text)) throw cutOff()
 }

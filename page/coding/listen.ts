@@ -1,4 +1,5 @@
 import type { EngineEvent } from '../../common/coding'
+import { ENGINE_ENDED } from '../../common/desktop'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
@@ -63,10 +64,8 @@ const codeAoEvento = (event: EngineEvent) => {
   if (!event.type.endsWith('.delta')) redraw()
 }
 
-const DIED = 'o motor de código encerrou'
-
 const codeAoErro = async (text: string) => {
-  const motivo = () => (text.startsWith(DIED) ? t(DIED) + text.slice(DIED.length) : t(text))
+  const motivo = () => (text.startsWith(ENGINE_ENDED) ? t(ENGINE_ENDED) + text.slice(ENGINE_ENDED.length) : t(text))
   codeRenderStatus(() => t('Erro no motor: {motivo}', { motivo: motivo() }), 'erro')
   if (state.codeMotor && !(await window.velmoraCode!.status()).ativo) codeInvalidarSessoes()
 }

@@ -1,28 +1,20 @@
-import { keep, kept } from '../kernel/kept'
 import { redraw } from '../kernel/markup'
+import { latest } from './latest'
 
-const RECENTS = 'vx_code_recentes'
-const MOST = 10
+const recents = latest('vx_code_recentes', 10)
 
 /** The folders that were opened on this device, the latest first. */
-export const codeLerRecentes = (): string[] => {
-  try {
-    const list = JSON.parse(kept(RECENTS) ?? '[]')
-    return Array.isArray(list) ? list.filter(one => typeof one === 'string') : []
-  } catch {
-    return []
-  }
-}
+export const codeLerRecentes = recents.all
 
-const store = (list: string[]) => {
-  keep(RECENTS, JSON.stringify(list.slice(0, MOST)))
+export const codeGuardarRecente = (folder: string) => {
+  recents.add(folder)
   redraw()
 }
 
-export const codeGuardarRecente = (folder: string) =>
-  store([folder, ...codeLerRecentes().filter(one => one !== folder)])
-
-export const codeEsquecerRecente = (folder: string) => store(codeLerRecentes().filter(one => one !== folder))
+export const codeEsquecerRecente = (folder: string) => {
+  recents.remove(folder)
+  redraw()
+}
 
 /** A folder's own name. */
 export const codeNomeCurto = (path: string) => path.split(/[\\/]/).filter(Boolean).at(-1) ?? path

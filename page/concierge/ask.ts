@@ -1,4 +1,5 @@
 import { askConcierge, type ConciergeEntry, type ConciergeLine, withPictures } from '../../common/concierge'
+import { dataOf } from '../../common/lines'
 import { THINKS, THOUGHT, withoutThoughts } from '../../common/thoughts'
 import { fetchRoute, refusalText } from '../account/ask'
 import { newSilence } from '../account/silence'
@@ -32,7 +33,7 @@ export const lerStreamConcierge = async (
 ) => {
   for await (const line of linesOf(body)) {
     alive()
-    const said = line.startsWith('data:') ? parsed(line.slice(5)) : null
+    const said = parsed(dataOf(line))
     if (said?.t === 'erro') throw new Error(refusalText(said) ?? said.msg)
     if (said?.t === 'done') return
     if (said?.t === 'delta' && said.txt) grew(said.txt)

@@ -1,5 +1,6 @@
 import type { InferInput } from 'valibot'
 import { type UploadLine, type UploadProgress, type UploadResult, uploadDocument } from '../../common/knowledge'
+import { linesIn, textIn } from '../../common/lines'
 import { offline, refusalText } from '../account/ask'
 import { newSilence } from '../account/silence'
 import { askCloud } from '../chat/client'
@@ -24,27 +25,22 @@ const parsed = (line: string): UploadLine | null => {
 }
 
 /** An answer that comes line by line, as soon as each is there. */
-export async function* linesOf(body: ReadableStream<Uint8Array>) {
-  const reader = body.pipeThrough(new TextDecoderStream() as ReadableWritablePair<string, Uint8Array>).getReader()
-  let rest = ''
-  for (;;) {
-    const { done, value } = await reader.read().catch(error => {
-      // What browsers say of a connection that broke is in their own words.
-      throw error instanceof TypeError ? offline() : error
-    })
-    if (done) break
-    const lines = (rest + value).split('\n')
-    rest = lines.pop()!
-    yield* lines
-  }
-  yield rest
-}
+export const linesOf = (body: ReadableStream<Uint8Array>) =>
+  linesIn(textIn(body, error => (error instanceof TypeError ? offline() : error)))
 
 const incomplete = () => new Error(t('Resposta incompleta do servidor.'))
 
 /** An answer in one object, which needn't say more than what it found. */
 const wholeAnswer = async (answer: Response, scope: UploadResult['scope']): Promise<UploadResult> => ({
-  ...{ fim: true, key: '', nodes: 0, edges: 0, resumo: '', md: '', scope, charsTotal: 0, charsAnalyzed: 0 },
+  fim: true,
+  key: '',
+  nodes: 0,
+  edges: 0,
+  resumo: '',
+  md: '',
+  scope,
+  charsTotal: 0,
+  charsAnalyzed: 0,
   visao: { nodes: [], edges: [] },
   // Something in between may answer in the service's place.
   ...(await answer.json().catch(() => Promise.reject(incomplete()))),

@@ -2,7 +2,7 @@ import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
-import { state } from '../kernel/state'
+import { accountState, state } from '../kernel/state'
 import { cloudProviderId, getCurrentProvider, getProviderById, onCatalogo } from '../models/providers'
 import type { Provider } from '../models/settings'
 import { newMessage } from './message'
@@ -14,15 +14,20 @@ import { activeThread, getThreadKind, type Thread, type ThreadKind } from './thr
 export const needsKind = (thread?: Thread | null) =>
   !!thread && !thread.kind && !thread.messages.some(message => message.role === 'user')
 
-/** What was selected before a Vault thread took the selection to this device's own server. */
-let cloudChoice = { id: '', model: '' }
+declare module '../kernel/state' {
+  interface State {
+    /** What was selected before a Vault thread took the selection to this device's own server. */
+    cloudChoice: { id: string; model: string }
+  }
+}
+accountState(() => ({ cloudChoice: { id: '', model: '' } }))
 
 /** The provider that requests of a thread go to: a Vault thread has this device's own, whatever is selected. */
 export const providerFor = (thread?: Thread | null): Provider | null => {
   if (getThreadKind(thread) === 'cofre') return getProviderById('prov_local')
   const current = getCurrentProvider()
   if (current && current.provider !== 'local') return current
-  return getProviderById(cloudChoice.id) ?? getProviderById(cloudProviderId()) ?? current
+  return getProviderById(state.cloudChoice.id) ?? getProviderById(cloudProviderId()) ?? current
 }
 
 /** Brings mode and selection in line with the open thread. */
@@ -31,9 +36,9 @@ export const applyThreadKind = () => {
   const provider = providerFor(activeThread())
   const current = getCurrentProvider()
   if (provider && provider !== current) {
-    if (current && provider.provider === 'local') cloudChoice = { id: current.id, model: state.currentModelId }
+    if (current && provider.provider === 'local') state.cloudChoice = { id: current.id, model: state.currentModelId }
     state.currentProviderId = provider.id
-    state.currentModelId = provider.id === cloudChoice.id ? cloudChoice.model : ''
+    state.currentModelId = provider.id === state.cloudChoice.id ? state.cloudChoice.model : ''
   }
   redraw()
 }

@@ -61,8 +61,16 @@ const unsplash = (termo: string, key: string): Bank => ({
 const commons = (termo: string, contact: string): Bank => ({
   name: 'Wikimedia Commons',
   address: `https://commons.wikimedia.org/w/api.php?${query({
-    ...{ action: 'query', format: 'json', formatversion: 2, generator: 'search', gsrnamespace: 6, gsrlimit: MOST },
-    ...{ gsrsearch: `${termo} filetype:bitmap`, prop: 'imageinfo', iiprop: 'url', iiurlwidth: 960 },
+    action: 'query',
+    format: 'json',
+    formatversion: 2,
+    generator: 'search',
+    gsrnamespace: 6,
+    gsrlimit: MOST,
+    gsrsearch: `${termo} filetype:bitmap`,
+    prop: 'imageinfo',
+    iiprop: 'url',
+    iiurlwidth: 960,
   })}`,
   headers: { 'User-Agent': `Velmora/${version}${contact && ` (${contact})`}` },
   answer: v.pipe(

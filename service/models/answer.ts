@@ -2,6 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Readable } from 'node:stream'
 import type { Completion, Tool, Turn } from '../../common/completions'
 import { cutBy } from '../../common/cut'
+import { dataOf, newLines } from '../../common/lines'
 import { withoutThoughts } from '../../common/thoughts'
 import { Refusal } from '../api/refusal'
 import { readJson } from '../json'
@@ -81,14 +82,14 @@ export const saidIn = ({ choices }: Completion): string => withoutThoughts(words
 
 /** Turns what an API streams into the lines of another form, chunk by chunk. */
 const newTranslation = (form: Form, key?: string) => {
-  let rest = ''
+  const lines = newLines()
   let spoke = false
   let complete = false
   let bytes = 0
   let usage: Completion['usage']
   const translate = (heard: string) => {
     // An API that doesn't stream answers whole, without the mark of a stream's lines.
-    const payload = heard.startsWith('data:') ? heard.slice(5).trim() : heard.startsWith('{') ? heard : ''
+    const payload = dataOf(heard) || (heard.startsWith('{') ? heard : '')
     if (payload === '[DONE]') complete = true
     const piece = payload ? read(payload) : null
     if (piece?.error) throw refusalOf(400, complaintIn(payload, key))
@@ -110,11 +111,8 @@ const newTranslation = (form: Form, key?: string) => {
   return {
     /** Writes what a chunk says; where it ends in a refusal, also the words before that. */
     take(chunk: string, write: (text: string) => void) {
-      // What has no end yet isn't looked through again: a long line may come in a million pieces.
-      const heard = chunk.split('\n')
-      heard[0] = rest + heard[0]
-      rest = heard.pop()!
-      if (rest.length > 4 * 1024 * 1024) throw nonsense()
+      const heard = lines.add(chunk)
+      if (lines.waiting() > 4 * 1024 * 1024) throw nonsense()
       let text = ''
       try {
         for (const one of heard) text += translate(one)

@@ -32,8 +32,13 @@ const results = v.pipe(
   v.object({
     results: v.array(
       v.object({
-        ...{ title: Text, url: Text, content: Text, snippet: Text, description: Text },
-        ...{ published_date: Text, published_at: Text },
+        title: Text,
+        url: Text,
+        content: Text,
+        snippet: Text,
+        description: Text,
+        published_date: Text,
+        published_at: Text,
       }),
     ),
   }),

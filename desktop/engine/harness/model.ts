@@ -1,5 +1,6 @@
 import type { IncomingMessage } from 'node:http'
 import type { CodeProvider, EngineError, EngineEvent, OfTurn } from '../../../common/coding'
+import { dataOf, linesIn } from '../../../common/lines'
 import { type Models, piecesOf, readText } from '../models'
 import { type Session, type ToolCall, turnOf } from './session'
 import type { HarnessSettings } from './settings'
@@ -170,20 +171,11 @@ const newReading = (turn: OfTurn, tell: (event: EngineEvent) => void) => {
 }
 
 const read = async (answer: IncomingMessage, take: (chunk: Chunk) => void) => {
-  const line = (heard: string) => {
-    const chunk = parsed(heard.trim().replace(/^data:/, ''))
+  for await (const line of linesIn(piecesOf(answer))) {
+    // A server that doesn't stream answers whole.
+    const chunk = parsed(dataOf(line) || line)
     if (chunk) take(chunk)
   }
-  let begun = ''
-  for await (const piece of piecesOf(answer)) {
-    const [end, ...lines] = piece.split('\n')
-    begun += end
-    for (const next of lines) {
-      line(begun)
-      begun = next
-    }
-  }
-  line(begun)
 }
 
 interface Asking {

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { AccessMode, CodeStartConfig, EngineError, EngineEvent } from '../../../common/coding'
+import { ENGINE_ENDED } from '../../../common/desktop'
 import { LEFT_TO_IT } from '../harness/tools/question'
 import type { Models } from '../models'
 import type { ToolServers } from '../servers'
@@ -126,7 +127,7 @@ export const runOpencode = async (
   void program.ended.then(({ code }) => {
     if (over.signal.aborted) return
     over.abort()
-    endAll({ message: 'o motor de código encerrou' })
+    endAll({ message: ENGINE_ENDED })
     bridge?.close()
     died(code)
   })

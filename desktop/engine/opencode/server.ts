@@ -1,4 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
+import { dataOf, linesIn, textIn } from '../../../common/lines'
 import type { Said } from './events'
 
 /** One event of the outside program. */
@@ -39,12 +40,7 @@ export const newClient = (port: number, password: string) => {
       const { ok, status, body } = await fetch(`${address}/global/event`, { headers, signal })
       if (!ok || !body) throw new Error(`não consegui abrir o fluxo de eventos (${status})`)
       const read = async () => {
-        let rest = ''
-        for await (const piece of body.pipeThrough(new TextDecoderStream())) {
-          const lines = (rest + piece).split('\n')
-          rest = lines.pop()!
-          for (const line of lines) if (line.startsWith('data:')) hear(JSON.parse(line.slice(5)).payload)
-        }
+        for await (const line of linesIn(textIn(body))) if (dataOf(line)) hear(JSON.parse(dataOf(line)).payload)
       }
       read()
         .catch(() => {})

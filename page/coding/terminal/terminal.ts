@@ -1,3 +1,4 @@
+import { COMMAND_RUNS } from '../../../common/desktop'
 import './terminal.css'
 import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
@@ -8,11 +9,11 @@ import { html, nothing, redraw } from '../../kernel/markup'
 import { accountState, state } from '../../kernel/state'
 import { saidBy } from '../engine'
 import { filesChanged } from '../files/change'
+import { latest } from '../latest'
 import { projectEnds } from '../moments'
 import { codePlaces } from '../places'
 import { activeProject } from '../project'
 import { codeNomeCurto } from '../recents'
-import { readHistory, remember } from './history'
 import { codeTermEscrever, inLines, type Piece } from './output'
 
 /** Runs one command at a time, in the folder of the project that shows. */
@@ -68,20 +69,20 @@ onTermEnd(({ codigo }) => {
   if (project) filesChanged(project)
 })
 
-/** What the shell says where a command runs that this page doesn't know of. */
-const BUSY = 'Já existe um comando rodando. Pare ele antes.'
+/** The commands that were run on this device. */
+const commands = latest('vx_code_term_hist', 50)
 
 const codeTermRodar = async () => {
   const { codeTerm: term } = state
   const command = term.comando.trim()
   if (!command || term.rodando) return
-  remember(command)
+  commands.add(command)
   Object.assign(term, { comando: '', historico: -1, rodando: true, pasta: activeProject()?.pasta ?? '' })
   write(`$ ${command}\n`, 'cmd')
   try {
     await termRun(command, term.pasta)
   } catch (error) {
-    term.rodando = (error as Error).message === BUSY
+    term.rodando = (error as Error).message === COMMAND_RUNS
     write(`[${saidBy(error as Error)}]\n`, 'erro')
   }
 }
@@ -90,7 +91,7 @@ const codeTermKey = (event: KeyboardEvent) => {
   const { key } = event
   if (event.isComposing) return
   const { codeTerm: term } = state
-  const history = readHistory()
+  const history = commands.all()
   if (key === 'Enter') void codeTermRodar()
   else if ((key === 'ArrowUp' || key === 'ArrowDown') && history.length) {
     term.historico = Math.max(-1, Math.min(history.length - 1, term.historico + (key === 'ArrowUp' ? 1 : -1)))

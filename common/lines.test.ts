@@ -1,0 +1,14 @@
+import { expect, test } from 'vitest'
+import { dataOf, linesIn } from './lines'
+
+test('a stream is read the same in whatever pieces it comes', async () => {
+  const stream = ': oi\r\n\r\ndata: {"a":1}\r\ndata:{"a":2}\n\ndata:  [DONE]\nid: 7\ndata: fim'
+  for (const size of [1, 2, 7, 1000]) {
+    const pieces = async function* () {
+      for (let at = 0; at < stream.length; at += size) yield stream.slice(at, at + size)
+    }
+    const said: string[] = []
+    for await (const line of linesIn(pieces())) if (dataOf(line)) said.push(dataOf(line))
+    expect(said).toEqual(['{"a":1}', '{"a":2}', '[DONE]', 'fim'])
+  }
+})

@@ -1,0 +1,47 @@
+import { availableParallelism } from 'node:os'
+import { defineConfig, mergeConfig } from 'vitest/config'
+import { LongestFirst } from './tools/longest-first.ts'
+import build from './vite.config.ts'
+
+const journeys = {
+  globalSetup: 'tools/ready.mjs',
+  // After the others: browsers want the machine for themselves.
+  sequence: { groupOrder: 1 },
+  testTimeout: 300_000,
+  // The page draws in its next frame, so what it shows is waited for.
+  expect: { poll: { timeout: 30_000 } },
+  hookTimeout: 120_000,
+  // A browser mostly waits.
+  maxWorkers: Math.max(4, Math.floor(availableParallelism() * 0.75)),
+}
+
+export default mergeConfig(
+  build,
+  defineConfig({
+    test: {
+      root: import.meta.dirname,
+      sequence: { sequencer: LongestFirst },
+      onConsoleLog: log => !log.includes('Lit is in dev mode'),
+      projects: [
+        {
+          extends: true,
+          test: { name: 'unit', include: ['{common,page,service,desktop,tools}/**/*.test.ts'], testTimeout: 90_000 },
+        },
+        {
+          extends: true,
+          test: { ...journeys, name: 'journeys', include: ['journeys/**/*.test.ts'], exclude: ['journeys/copies/**'] },
+        },
+        {
+          extends: true,
+          test: {
+            ...journeys,
+            name: 'copies',
+            // What the copies of the service have to agree on, and what shows it to people.
+            include: ['journeys/copies/*.test.ts', 'journeys/{rooms,guests,sync,console,limits}.test.ts'],
+            env: { VELMORA_COPIES: '2' },
+          },
+        },
+      ],
+    },
+  }),
+)
