@@ -115,6 +115,14 @@ test('whoever guesses codes runs out of tries, and nobody else does', async () =
     const headers = { 'content-type': 'application/json', 'x-forwarded-for': address }
     return (await fetch(service.url + path, { method: 'POST', headers, body: JSON.stringify({ code }) })).status
   }
+  // A foreign page can send this type without asking, and uses up nothing.
+  const plain = {
+    method: 'POST',
+    headers: { 'content-type': 'text/plain', 'x-forwarded-for': '203.0.113.7' },
+    body: '{"code":"X"}',
+  }
+  const foreign = await Promise.all(Array.from({ length: 101 }, () => fetch(`${service.url}/invite-check`, plain)))
+  expect(new Set(foreign.map(({ status }) => status))).toEqual(new Set([400]))
   // Whoever has a right one may show it as often as they like.
   const shown = await Promise.all(Array.from({ length: 150 }, () => guess('/invite-check', service.invite!)))
   expect(new Set(shown)).toEqual(new Set([200]))

@@ -124,7 +124,12 @@ export const postForAll = <Body extends v.GenericSchema>(
   app: Hono,
   { path, body }: Route<Body>,
   handle: (input: v.InferOutput<Body>, context: Context) => Promise<Response>,
-) => app.post(path, limited(1024), async c => handle(await readBody(c, body), c))
+) =>
+  app.post(path, limited(1024), async c => {
+    // A page of another origin can send other types without asking the browser first, and use up a network's tries.
+    if (!c.req.header('content-type')?.startsWith('application/json')) throw unclear
+    return handle(await readBody(c, body), c)
+  })
 
 /** What a person hears of a failure. The service's own faults are logged, without the request's content. */
 export const refusalOf = (error: unknown, what: string): Refusal => {

@@ -71,7 +71,8 @@ test('a company tells of itself', async () => {
 test('a draft is written from the profile and the site, five times a day, whatever fails not counted', async () => {
   // The standard AI's model may be gone since it was chosen.
   await boss.call('/admin/aimodos-save', { texto: { p: 'x', m: 'sumiu' } })
-  const draft = async (more = {}) => (await chief.call('/admin/org-profile-suggest', { ...profile, ...more })).body
+  const draft = async (more = {}, admin = boss) =>
+    (await admin.call('/admin/org-profile-suggest', { ...profile, orgId: ours, ...more })).body
   outside.fails = true
   expect(await draft()).toMatchObject({ ok: false, error: expect.stringContaining('problemas') })
   outside.fails = false
@@ -82,7 +83,8 @@ test('a draft is written from the profile and the site, five times a day, whatev
     false,
     true,
   ])
-  expect(await draft({ site: 'http://127.0.0.1:1' })).toMatchObject({ ok: true, leuOSite: false })
+  // What stands in the service's own network is nothing for a company's administrator.
+  expect(await draft({}, chief)).toMatchObject({ ok: true, leuOSite: false })
   // A site may talk the model into silence, which costs as much.
   outside.says = ' '
   expect(await draft()).toMatchObject({ ok: false, error: expect.stringContaining('não escreveu nada') })

@@ -11,7 +11,7 @@ import { dayOf } from '../access/usage'
 import { Refusal } from '../api/refusal'
 import { type Backend, orRefused } from '../api/route'
 import type { Models } from '../models/offer'
-import { findOrganisation, organisationOf, postForAdmins } from './admin'
+import { findOrganisation, organisationOf, postForAdmins, runsPlatform } from './admin'
 import { draftInstructions } from './draft'
 
 type Owner = `org:${string}` | 'platform'
@@ -78,13 +78,14 @@ export const addInstructions = async (app: Hono, backend: Backend, models: Model
       })
       if (!rowsAffected)
         throw new Refusal(429, 'Os {n} rascunhos de hoje já foram usados. Amanhã há mais.', { n: DRAFTS })
-      const draft = await draftInstructions(models, profile, settings.MODEL_SILENCE_SECONDS * 1000).catch(
-        async error => {
-          const sql = 'update instruction_drafts set taken = taken - 1 where owner = ? and day = ?'
-          await store.execute({ sql, args })
-          throw error
-        },
-      )
+      const draft = await draftInstructions(models, profile, {
+        silence: settings.MODEL_SILENCE_SECONDS * 1000,
+        isOperator: runsPlatform(admin),
+      }).catch(async error => {
+        const sql = 'update instruction_drafts set taken = taken - 1 where owner = ? and day = ?'
+        await store.execute({ sql, args })
+        throw error
+      })
       // The platform has paid for this one too.
       if (!draft.rascunho) throw new Refusal(424, 'A IA não escreveu nada. Tente de novo em instantes.')
       return draft

@@ -8,7 +8,6 @@ import { type Backend, type Caller, post, refusalOf } from '../api/route'
 import { readCompletion, saidIn } from '../models/answer'
 import { modelFor } from '../models/choices'
 import type { Models } from '../models/offer'
-import { openOutside } from '../models/outside'
 import { askApi } from '../models/relay'
 import { spend } from '../models/spending'
 import type { AskModel } from './analysis'
@@ -69,7 +68,6 @@ const keyOf = (name: string, content: string | Uint8Array) =>
 const encoder = new TextEncoder()
 
 export const addUpload = (app: Hono, backend: Backend, projects: Projects, models: Models) => {
-  const outside = openOutside(false)
   const underWay = new Map<string, number>()
 
   const ownerOf = async (caller: Caller, { scope, threadId, projectId }: Upload): Promise<BaseOwner | null> => {
@@ -89,7 +87,7 @@ export const addUpload = (app: Hono, backend: Backend, projects: Projects, model
     const analyst = await analystOf(backend, models, caller, signal)
     tell({ fase: 'abrindo' })
     const file = url
-      ? await fetchPage(outside, url, signal)
+      ? await fetchPage(models.pages, url, signal)
       : { bytes: new Uint8Array(Buffer.from(content, 'base64')), type: mimeType }
     const size = file.bytes.length
     const key = url ? keyOf('', url) : keyOf(name, file.bytes)

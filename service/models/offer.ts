@@ -7,7 +7,7 @@ import type { Store } from '../store'
 import { listModels } from './catalogue'
 import { type ChoiceBook, openChoices } from './choices'
 import { openKeyBox } from './keys'
-import { type Outside, openOutside } from './outside'
+import { ONLY_PUBLIC, type Outside, openOutside } from './outside'
 import { type Owner, openRegistry, type Registry, type UsableApi } from './registry'
 
 /** An API to ask, or one that the service only plays. */
@@ -19,6 +19,8 @@ export interface Models {
   choices: ChoiceBook
   /** The way to addresses that people type. */
   outside: Outside
+  /** The way to the pages that people name, which are public, whatever model servers may be added. */
+  pages: Outside
   /** What somebody may use now, the one to begin with marked; empty only for who may use nothing. */
   offered(caller: Caller): Promise<ModelProvider[]>
   /** What there is for the people of an organisation, or with none for the platform's, whether they may use it or not. */
@@ -98,6 +100,7 @@ const watchOllama = (outside: Outside, host: string) => {
 export const openModels = async (settings: Settings, store: Store, access: Access): Promise<Models> => {
   const operator = openOutside(true)
   const strict = openOutside(false)
+  const pages = openOutside(false, ONLY_PUBLIC)
   // Whether private addresses are allowed can end while the service runs.
   const people: Outside = (address, request) => (settings.privateModels ? operator : strict)(address, request)
   const registry = await openRegistry({
@@ -167,6 +170,7 @@ export const openModels = async (settings: Settings, store: Store, access: Acces
     registry,
     choices,
     outside: people,
+    pages,
     offered,
     async stock(orgId) {
       const anybody: Member = { uid: '', role: orgId ? 'member' : 'superadmin', orgId }
@@ -190,6 +194,7 @@ export const openModels = async (settings: Settings, store: Store, access: Acces
     },
     async close() {
       strict.close()
+      pages.close()
       operator.close()
       await registry.close()
     },

@@ -65,11 +65,10 @@ export type Outside = (address: string, request: OutsideRequest) => Promise<http
 const CONNECTING = 15_000
 const MOST_NOTICES = 1000
 
-const forbidden = () =>
-  new Refusal(
-    400,
-    'Este endereço fica numa rede interna, e este serviço só chama endereços públicos. Quem o inicia pode permitir a rede privada com MODEL_PRIVATE=1.',
-  )
+/** What the operator may reach beside public addresses changes nothing for a page, or for what is nobody's server. */
+export const ONLY_PUBLIC = 'Este endereço fica numa rede interna que este serviço não chama.'
+const MAY_ALLOW =
+  'Este endereço fica numa rede interna, e este serviço só chama endereços públicos. Quem o inicia pode permitir a rede privada com MODEL_PRIVATE=1.'
 
 export const nonsense = () =>
   new Refusal(424, 'A API respondeu algo que não é uma conversa. Confira o endereço dela em Configurações → IA.')
@@ -109,7 +108,11 @@ export const readText = async (answer: http.IncomingMessage, limit = 4 * 1024 * 
  * and the connection goes to the very address that was checked. Each way keeps connections of its own, so that none that
  * a stricter one would refuse is ever shared.
  */
-export const openOutside = (allowPrivate: boolean): Outside & { close(): void } => {
+export const openOutside = (
+  allowPrivate: boolean,
+  says = allowPrivate ? ONLY_PUBLIC : MAY_ALLOW,
+): Outside & { close(): void } => {
+  const forbidden = () => new Refusal(400, says)
   const allows = (address: string) => reachOf(address) === 'public' || (allowPrivate && reachOf(address) === 'private')
   const agents = { 'http:': new http.Agent({ keepAlive: true }), 'https:': new https.Agent({ keepAlive: true }) }
 
