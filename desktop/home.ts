@@ -1,8 +1,9 @@
 import { createHash } from 'node:crypto'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { cp, rename } from 'node:fs/promises'
-import { basename, join } from 'node:path'
+import { join } from 'node:path'
 import { DOUBTFUL } from './window/doubtful'
+import { copyProfile } from './window/profile'
 
 /**
  * The folder of all that belongs to one service: the window's profile with its sign-in and threads, the device token, the
@@ -11,9 +12,6 @@ import { DOUBTFUL } from './window/doubtful'
  */
 export const homeOf = (data: string, service: string | undefined) =>
   service ? join(data, 'services', createHash('sha256').update(service).digest('hex').slice(0, 20)) : data
-
-/** What a browser makes anew, and what names the process that used the profile. */
-const PASSING = /Cache|^Singleton|^DevToolsActivePort$/
 
 const addressIn = (file: string): string | undefined => {
   try {
@@ -36,10 +34,8 @@ export const partHomes = async (data: string, service: string | undefined) => {
   if (!address) return
   writeFileSync(join(profile, DOUBTFUL), '')
   const home = homeOf(data, address)
-  for (const part of ['browser', 'accounts']) {
-    const from = join(data, part)
-    const to = join(home, part)
-    if (existsSync(from)) await cp(from, to, { recursive: true, filter: path => !PASSING.test(basename(path)) })
-  }
+  await copyProfile(profile, join(home, 'browser'))
+  const accounts = join(data, 'accounts')
+  if (existsSync(accounts)) await cp(accounts, join(home, 'accounts'), { recursive: true })
   await rename(old, join(home, 'service.json'))
 }

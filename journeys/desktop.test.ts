@@ -311,6 +311,27 @@ test('with a service elsewhere the program has its threads, and without a networ
   await alone.page.getByLabel('De longe', { exact: true }).waitFor()
 })
 
+test('the window comes with a browser that can show it, wherever that may write', async () => {
+  const names = 'chromium chromium-browser google-chrome google-chrome-stable microsoft-edge brave-browser vivaldi'
+  const broken = Object.fromEntries(names.split(' ').map(name => [name, 'exit 1']))
+  const closed = 'case "$*" in *"$HOME"/.config/*) exit 21; esac'
+  const picky = await newComputer(
+    { PORT: '0', XDG_CONFIG_HOME: '' },
+    { ...broken, 'google-chrome': `${closed}; exec browser "$@"` },
+  )
+  const first = await picky.start()
+  await first.signUp(ana)
+  await newThread(first.page, 'Fica aqui', 'Modo Cofre')
+  await first.quit()
+  const second = await picky.start()
+  await second.page.getByRole('button', { name: /^Abrir: Fica aqui/ }).waitFor()
+
+  const without = await newComputer({ PORT: '0' }, broken)
+  const { ended, output } = without.run()
+  expect(await ended).toBe(1)
+  expect(output()).toMatch(/Tried: \S+\/chromium, .+\/vivaldi\./)
+})
+
 test('a start that can’t succeed says why in one line', async () => {
   for (const [address, problem] of [
     ['http://127.0.0.1:1', 'No Velmora service answers at http://127.0.0.1:1.'],

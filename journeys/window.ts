@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { chromium, type Page } from 'playwright-core'
 import { vi } from 'vitest'
@@ -47,13 +47,20 @@ export const newComputer = async (environment: Record<string, string> = {}, more
   mkdirSync(programs)
   const script = (name: string, text: string) =>
     writeFileSync(join(programs, name), `#!/bin/sh\n${text}\n`, { mode: 0o755 })
-  // The port is for the test alone.
-  script('chromium', `exec '${findBrowser()}' --remote-debugging-port=0 --accept-lang=pt-BR "$@"`)
+  const profile = join(home, 'profile')
+  // The port is for the test alone, which learns here where the browser will write it.
+  script(
+    'browser',
+    `case "$*" in *--remote-debugging-pipe*) for word; do case "$word" in --user-data-dir=*)
+      rm -f "\${word#*=}/DevToolsActivePort"; echo "\${word#*=}" >'${profile}'
+    esac; done; esac
+    exec '${findBrowser()}' --remote-debugging-port=0 --accept-lang=pt-BR "$@"`,
+  )
+  script('chromium', 'exec browser "$@"')
   script('xdg-open', `echo "$1" >>'${home}/outside'`)
   // In the place of the system's own dialog, which no test can press.
   script('zenity', `cat '${home}/picked' || exit 127`)
   for (const [name, text] of Object.entries(more)) script(name, text)
-  const data = join(home, 'velmora')
   const env = {
     ...process.env,
     DISPLAY: await screen,
@@ -80,21 +87,14 @@ export const newComputer = async (environment: Record<string, string> = {}, more
     return { process: program, output: () => output, ended }
   }
 
-  /** Where the window's browser says how tests reach it: each service has a profile of its own. */
-  const ports = () => {
-    const services = join(data, 'services')
-    const homes = existsSync(services) ? readdirSync(services).map(name => join(services, name)) : []
-    return [data, ...homes].map(home => join(home, 'browser/DevToolsActivePort')).filter(existsSync)
-  }
-
   const start = async (changed?: Record<string, string>): Promise<Desktop> => {
-    // Those of the browsers before this one, which may still answer there.
-    for (const port of ports()) rmSync(port, { force: true })
+    // That of the browser before this one, which may still answer there.
+    rmSync(profile, { force: true })
     const running = run(changed)
     const page = await vi.waitFor(
       async () => {
-        const [port] = ports()
-        const browser = await chromium.connectOverCDP(`http://127.0.0.1:${readFileSync(port, 'utf8').split('\n')[0]}`)
+        const port = readFileSync(join(readFileSync(profile, 'utf8').trim(), 'DevToolsActivePort'), 'utf8')
+        const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port.split('\n')[0]}`)
         const found = browser
           .contexts()[0]
           .pages()

@@ -42,8 +42,10 @@ export const findProgram = (command: string) => {
 /** Whether there is anything to show a window on. */
 export const hasScreen = () => process.platform !== 'linux' || !!(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
 
-/** The first browser of this machine that can show a window without tabs. */
-export const findBrowser = () => (BROWSERS[process.platform] ?? []).map(findProgram).find(path => path !== undefined)
+/** The browsers of this machine that can show a window without tabs. */
+export const findBrowsers = () => (BROWSERS[process.platform] ?? []).map(findProgram).filter(path => path !== undefined)
+
+export const findBrowser = (): string | undefined => findBrowsers()[0]
 
 const DEFAULT: Record<string, string[]> = {
   darwin: ['open'],

@@ -12,6 +12,8 @@ export interface Page {
 }
 
 export interface Browser extends Pipe {
+  /** The folder of its profile. */
+  profile: string
   /** The program's own window. */
   main: Page
   /** Opens another one, empty as the first, in which nothing has run yet. */
@@ -39,15 +41,16 @@ const FLAGS = `--remote-debugging-pipe --class=Velmora --no-first-run --no-defau
 /** Chromium runs for root only without its sandbox, and would warn of that on every page. */
 const FOR_ROOT = process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []
 
-/** How long a browser may take to end by itself, in ms. */
+/** How long a browser may take to end by itself, and to show its window, in ms. */
 const PATIENCE = 4000
+const SLOWEST = 60_000
 
 /** Starts a browser with a profile of the program's own, and with one window. */
 export const startBrowser = async (command: string, profile: string): Promise<Browser> => {
   mkdirSync(join(profile, 'Default'), { recursive: true, mode: 0o700 })
-  const preferences = join(profile, 'Default/Preferences')
-  const isFirstStart = !existsSync(preferences)
-  if (isFirstStart) writeFileSync(preferences, JSON.stringify(PREFERENCES))
+  // What the browser itself writes as soon as it runs.
+  const isFirstStart = !existsSync(join(profile, 'Local State'))
+  if (isFirstStart) writeFileSync(join(profile, 'Default/Preferences'), JSON.stringify(PREFERENCES))
 
   const expected = new Map<string, (page: Page) => void>()
   let windows = 0
@@ -61,6 +64,8 @@ export const startBrowser = async (command: string, profile: string): Promise<Br
   }
   // From then on it has the size and place that the person gave it, as far as the screen has them.
   const { opened, child } = open(...FLAGS, ...(isFirstStart ? ['--window-size=1440,960'] : []))
+  // One that has never come to its window doesn't notice by itself.
+  process.once('exit', () => child.kill())
   const ended = new Promise<void>(done => child.once('exit', () => done()).once('error', () => done()))
   const pipe = openPipe(child.stdio[3] as Writable, child.stdio[4] as Readable)
   const { send, trySend, on } = pipe
@@ -87,13 +92,18 @@ export const startBrowser = async (command: string, profile: string): Promise<Br
   )
   const filter = [{ type: 'page' }]
   const attach = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter }
-  await send('Target.setAutoAttach', attach).catch(() => {
-    throw new Error(`${command} ended before it showed a window.`)
-  })
+  // One that waits for something, such as a click on its own complaint, counts as ended.
+  const late = setTimeout(() => child.kill('SIGKILL'), SLOWEST)
+  const failed = ended.then(() => Promise.reject(new Error(`${command} ended before it showed a window.`)))
+  failed.catch(() => {})
+  const main = await Promise.race([send('Target.setAutoAttach', attach).then(() => opened), failed]).finally(() =>
+    clearTimeout(late),
+  )
 
   return {
     ...pipe,
-    main: await opened,
+    profile,
+    main,
     open: () => open().opened,
     isForeign: targetId => foreign.has(targetId),
     closeForeign,

@@ -15,7 +15,7 @@ const forget = () => {
 }
 
 /** Has the page begin once without the sign-in that its profile holds. The threads stay. */
-export const forgetDoubtful = async ({ send, trySend, on, main }: Browser, profile: string) => {
+export const forgetDoubtful = async ({ send, trySend, on, main, profile }: Browser) => {
   const mark = join(profile, DOUBTFUL)
   if (!existsSync(mark)) return
   const script = await send<object>(

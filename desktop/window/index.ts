@@ -1,16 +1,17 @@
 import { DESKTOP_ORIGIN } from '../../common/desktop'
-import { findBrowser, hasScreen, openAddress } from '../../service/browser'
+import { hasScreen, openAddress } from '../../service/browser'
 import type { Door } from '../door'
 import { translated } from '../language'
 import { newNotice } from '../notice'
 import { guardAddresses } from './addresses'
 import { languageOf, openBox } from './box'
 import { type Bridges, connectBridges } from './bridges'
-import { startBrowser } from './browser'
+import type { Browser } from './browser'
 import { forgetDoubtful } from './doubtful'
 import { type Files, readFiles } from './files'
 import { type Keychain, newKeychain } from './keychain'
 import { pickFolder } from './pick-folder'
+import { startAnyBrowser } from './profile'
 import { askIn, type Question } from './question'
 
 export type { Keychain, Question }
@@ -48,12 +49,14 @@ const openOutside = (address: string) => {
  */
 export const startWindow = (door: Door, profile: string): ProgramWindow => {
   if (!hasScreen()) throw new Error('There is no screen for its window: neither DISPLAY nor WAYLAND_DISPLAY is set.')
-  const command = findBrowser()
-  if (!command)
-    throw new Error('No Chromium, Chrome, Edge, Brave or Vivaldi was found, and Velmora shows its window with one.')
-  const starting = startBrowser(command, profile)
+  const starting = startAnyBrowser(profile)
   // Where it never begins, `open` says so.
-  const ended = new Promise<void>(done => starting.then(browser => browser.ended).then(done, () => {}))
+  let running: Browser | undefined
+  const begun = starting.then(browser => {
+    running = browser
+    return browser.ended
+  })
+  const ended = new Promise<void>(done => begun.then(done, () => {}))
   void ended.then(door.close)
   const downloads = newNotice<string>()
   let files: Files = new Map()
@@ -93,7 +96,7 @@ export const startWindow = (door: Door, profile: string): ProgramWindow => {
           send('Browser.setPermission', { origin: DESKTOP_ORIGIN, permission: { name }, setting: 'granted' }),
         ),
       ])
-      await forgetDoubtful(browser, profile)
+      await forgetDoubtful(browser)
       load()
     },
     focus,
@@ -110,6 +113,7 @@ export const startWindow = (door: Door, profile: string): ProgramWindow => {
     openOutside,
     keychain: newKeychain(),
     ended,
-    quit: async () => (await starting).quit(),
+    // One that is still starting ends with this program.
+    quit: async () => running?.quit(),
   }
 }
