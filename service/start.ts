@@ -47,6 +47,7 @@ import { openSearch } from './search'
 import { type Settings, SetupError } from './settings'
 import { claimFolder, closeStore, openStore } from './store'
 import { addTasks } from './tasks'
+import { type GuestAccounts, keepTidy } from './tidy'
 
 export interface Service {
   url: string
@@ -54,6 +55,8 @@ export interface Service {
   invite: string | null
   /** The parts that tests look into. */
   backend: Backend
+  /** Removes what nobody sees any more, as it does by itself once a day. */
+  tidy(): Promise<void>
   /** The addresses of all its routes. */
   routes: string[]
   close(): Promise<void>
@@ -154,10 +157,12 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
   let verify: Backend['verify']
   let oldestSession: OldestSession
   let places: Parameters<typeof openPresence>[0]
+  let guestAccounts: GuestAccounts
   if (project) {
     const ask = openServiceAccount(settings.FIREBASE_SERVICE_ACCOUNT!)
     const { setDisabled, ...accounts } = remoteAccounts(project.projectId, ask)
     oldestSession = accounts.oldestSession
+    guestAccounts = accounts
     verify = hostedVerifier(project.projectId)
     live = remoteDatabase(project.databaseURL, ask)
     places = [{ end: uid => setDisabled(uid, true), letIn: uid => setDisabled(uid, false) }]
@@ -171,6 +176,7 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
     })
     verify = identity.verify
     oldestSession = identity.oldestSession
+    guestAccounts = identity
     // Anybody may sign up: who has no invitation yet gets room for a profile, and a room's guest for one with a photo.
     const quotaOf = (part: string) => {
       if (part.startsWith('rooms/')) return ROOM_QUOTA
@@ -214,6 +220,7 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
   }
   await tellRoles(backend).catch(cantUse)
   await people.catchUp(backend, async uid => identity?.emailOf(uid)).catch(cantUse)
+  const tidying = keepTidy(backend, guestAccounts)
   const models = await openModels(settings, store, access)
   const page = servePage(pageFolder, settings)
   const app = newApi()
@@ -254,9 +261,11 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
     url: `http://${host.includes(':') ? `[${host}]` : host}:${address.port}`,
     invite,
     backend,
+    tidy: tidying.tidy,
     routes: app.routes.map(({ path }) => path),
     async close() {
       const closed = new Promise(done => server.close(done))
+      await tidying.close()
       await database?.close()
       server.closeAllConnections()
       await closed

@@ -14,6 +14,8 @@ export interface Guests {
    * and they stay that one's guest whoever leads it later, unless that is a colleague. Null: nobody lets them in now.
    */
   enter(uid: string, code: string, rooms: Rooms): Promise<Member | null>
+  /** Their account is gone. */
+  forget(uid: string): Promise<void>
   /** What a guest may do now: use the models as their host does, while both are in the room. Nothing else is theirs. */
   get(uid: string, rooms: Rooms): Promise<Member | null>
 }
@@ -63,6 +65,10 @@ export const openGuests = async (store: Store): Promise<Guests> => {
       })
       known.add(uid)
       return leader
+    },
+    async forget(uid) {
+      await store.execute({ sql: 'delete from guests where uid = ?', args: [uid] })
+      known.delete(uid)
     },
     async get(uid, rooms) {
       const { room, host } = (await placeOf(uid)) ?? {}

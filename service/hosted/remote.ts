@@ -1,6 +1,8 @@
 import type { LiveDatabase } from './database'
 import type { AskProject } from './service-account'
 
+const MOST_LOOKED_UP = 100
+
 /** The accounts of a real hosted project. */
 export const remoteAccounts = (projectId: string, ask: AskProject) => {
   const call = async (name: string, body: object) => {
@@ -20,6 +22,21 @@ export const remoteAccounts = (projectId: string, ask: AskProject) => {
       const { users: [user] = [] } = await call('lookup', { localId: [uid] })
       return user && !user.disabled ? Number(user.validSince ?? 0) : Number.POSITIVE_INFINITY
     },
+    /** Those among some accounts that have no e-mail, and that nobody has used since then. */
+    async unused(since: number, among: string[]) {
+      type User = { localId: string; email?: string; createdAt?: string; lastLoginAt?: string; lastRefreshAt?: string }
+      const found: string[] = []
+      for (let first = 0; first < among.length; first += MOST_LOOKED_UP) {
+        const { users = [] } = await call('lookup', { localId: among.slice(first, first + MOST_LOOKED_UP) })
+        for (const { localId, email, createdAt, lastLoginAt, lastRefreshAt } of users as User[]) {
+          const used = [Number(createdAt), Number(lastLoginAt ?? 0), Date.parse(lastRefreshAt ?? '1970-01-01')]
+          // Where the project doesn't tell, it stays.
+          if (!email && used.every(time => time < since)) found.push(localId)
+        }
+      }
+      return found
+    },
+    remove: (uid: string) => call('delete', { localId: uid }),
   }
 }
 

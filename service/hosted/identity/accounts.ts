@@ -82,6 +82,13 @@ export const openAccounts = async (store: Store) => {
         'write',
       ),
 
+    /** Those without credentials that nobody has used since then. */
+    unused: async (since: number) => {
+      const sql = `select uid from identity_accounts made where password = '' and createdAt < ?1
+        and not exists (select 1 from identity_sessions where uid = made.uid and usedAt >= ?1) limit 1000`
+      return (await store.execute({ sql, args: [since] })).rows.map(({ uid }) => String(uid))
+    },
+
     endSessions: (uid: string) =>
       store.execute({ sql: 'update identity_accounts set generation = generation + 1 where uid = ?', args: [uid] }),
 

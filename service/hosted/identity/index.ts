@@ -28,6 +28,9 @@ export interface Identity {
   endSessions(uid: string): Promise<unknown>
   /** The generation of an account's sessions that holds; none does of a deleted one. */
   oldestSession(uid: string): Promise<number>
+  /** The accounts without credentials that nobody has used since then. */
+  unused(since: number): Promise<string[]>
+  remove(uid: string): Promise<unknown>
 }
 
 /** Seconds after the password was given in which e-mail and password may be changed and the account deleted. */
@@ -316,6 +319,8 @@ export const openIdentity = async ({
     routes,
     emailOf: async uid => (await accounts.byUid(uid))?.email,
     endSessions: accounts.endSessions,
+    unused: accounts.unused,
+    remove: accounts.remove,
     oldestSession: async uid => (await accounts.byUid(uid))?.generation ?? Number.POSITIVE_INFINITY,
     verify: async idToken => {
       const holder = await holderOf(idToken)
