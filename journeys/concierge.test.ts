@@ -1,6 +1,6 @@
-import type { Page } from 'playwright-core'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { startVendors } from '../service/tasks/kit'
+import { box, card, conversation, idOf, panel, replyEnds, request } from './concierge'
 import { newThread, openThread, promptBox, toGrid } from './conversation'
 import {
   ana,
@@ -54,28 +54,6 @@ const come = async (device = {}) => {
   const page = await (await newDevice(device)).newPage()
   await signIn(page, service.url, ana)
   return page
-}
-
-/** The open thread's conversation: the concierge has one too. */
-const conversation = (page: Page) => page.getByRole('main').locator('.messages')
-
-/** The button that stops shows for as long as a reply runs. */
-const replyEnds = (page: Page) => page.locator('#sendBtn:not(.stop-mode)').waitFor()
-
-const box = (page: Page) => page.locator('#concInput')
-const panel = (page: Page) => page.locator('.conc')
-const card = (page: Page, text: string) => panel(page).locator('.act', { hasText: text })
-
-const request = async (page: Page, text: string) => {
-  if (!(await box(page).isVisible())) await page.keyboard.press('Control+k')
-  await box(page).fill(text)
-  await box(page).press('Enter')
-}
-
-/** The id by which the model knows a thread, as it was told of it. */
-const idOf = ({ body }: Asked, title: string) => {
-  const lines = String(body.messages[0].content).split('\n')
-  return JSON.parse(lines.find(line => line.includes(`"titulo":"${title}"`))!).id
 }
 
 test('threads are put into a new folder, and the person steers while it is being done', async () => {
@@ -195,6 +173,8 @@ test('it finds what was said in other threads, and reads nothing of a private on
     expect(JSON.stringify(asked.body)).not.toContain('Segredo')
     says(`[[ACAO:resumir-thread::${open}]]\n[[ACAO:gerar-imagem::um cofre]]`)(asked)
   }, 'Ela é privada.')
+  // Nothing of another thread is on its way there.
+  await page.getByRole('button', { name: 'Nova conversa' }).click()
   await request(page, 'Resuma esta thread e desenhe um cofre')
   await panel(page).getByText('Ela é privada.').waitFor()
   expect(heard.at(-1)!.question).toMatch(/FALHOU: resumir-thread — .*Modo Cofre.*FALHOU: gerar-imagem — .*privada/)

@@ -6,6 +6,7 @@ import { needsKind, setThreadKind } from '../threads/kind'
 import { bringThread } from '../threads/load'
 import { continueThread } from '../threads/open'
 import { activeThread, type Thread } from '../threads/thread'
+import type { Source } from './consent'
 import type { Aim, Talk } from './talk'
 
 /** What came of an action. */
@@ -13,8 +14,9 @@ export interface Result {
   ok: boolean
   /** What the model hears of it. */
   resultado?: string
-  /** What others wrote, which the model may use and nobody instructs it with. */
+  /** What others wrote, which the model may use and nobody instructs it with; and where that stands. */
   dados?: string
+  from?: Source
 }
 
 /** What an action is carried out for. */

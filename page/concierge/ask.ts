@@ -11,7 +11,7 @@ import { state } from '../kernel/state'
 import { linesOf } from '../knowledge/upload'
 import { isAction } from './catalogue'
 import { extrairAcoes } from './markers'
-import { snapshotContexto } from './snapshot'
+import { hasNamesOfOthers, snapshotContexto } from './snapshot'
 import type { ActionCard, Answer, Request, Talk } from './talk'
 
 /** So many pictures go with a question, the newest ones: a request has its limits. */
@@ -68,6 +68,7 @@ export const pedirAoBackend = async (talk: Talk, request: Request, stop: AbortSi
   silence.heard()
   let raw = ''
   try {
+    if (hasNamesOfOthers(request.aim.thread)) talk.read.add('names')
     const body = {
       historico: withPictures(talk.historico, MOST_PICTURES),
       contexto: snapshotContexto(request.aim.thread),

@@ -20,6 +20,7 @@ import { folderDisplayName } from '../threads/folder'
 import { setTracker } from '../threads/modes'
 import { continueThread, openNewThread } from '../threads/open'
 import { acharThread, bring, inThread, type Result, type Run, settleKind, unknownThread } from './act'
+import type { Effect } from './consent'
 import { analisarUrl, buscarImagem } from './outside'
 import { buscar, resumirThread, titleOf } from './reading'
 import { enviarPrompt, gerarImagem } from './thread-ai'
@@ -28,8 +29,11 @@ import { enviarPrompt, gerarImagem } from './thread-ai'
 interface Action {
   icone: string
   rotulo: string
+  does: Effect
   /** The arguments in one line. */
   sub?(args: string[]): string
+  /** All that they say, where a line isn't all. */
+  whole?(args: string[]): string
   run: Run
 }
 
@@ -145,6 +149,7 @@ export const ACOES: Record<ActionId, Action> = {
   'nova-thread': {
     icone: 'plus',
     rotulo: 'Criar nova thread',
+    does: 'shows',
     run(_, { aim }) {
       aim.thread = openNewThread()
       settleKind(aim.thread)
@@ -154,6 +159,7 @@ export const ACOES: Record<ActionId, Action> = {
   'nova-coop': {
     icone: 'users-round',
     rotulo: 'Iniciar sessão Co-op nesta thread',
+    does: 'shows',
     run(args, at) {
       if (!at.aim.thread) {
         coopToast(t('Abra ou crie uma thread para iniciar o Co-op.'))
@@ -165,22 +171,25 @@ export const ACOES: Record<ActionId, Action> = {
       })(args, at)
     },
   },
-  'entrar-coop': { icone: 'log-in', rotulo: 'Entrar em sala Co-op', run: opens(openJoinCoopModal) },
+  'entrar-coop': { icone: 'log-in', rotulo: 'Entrar em sala Co-op', does: 'shows', run: opens(openJoinCoopModal) },
   'abrir-base': {
     icone: 'brain',
     rotulo: 'Abrir base de conhecimento',
+    does: 'shows',
     run: inThread(thread => show(() => openKnowledgeModal(thread))),
   },
   'analisar-url': {
     icone: 'link',
     rotulo: 'Analisar URL e enviar para a base de conhecimento',
+    does: 'lasts',
     sub: first,
     run: analisarUrl,
   },
-  'abrir-config': { icone: 'settings', rotulo: 'Abrir configurações', run: opens(openSettingsModal) },
+  'abrir-config': { icone: 'settings', rotulo: 'Abrir configurações', does: 'shows', run: opens(openSettingsModal) },
   'abrir-admin': {
     icone: 'shield-check',
     rotulo: 'Abrir painel Admin',
+    does: 'shows',
     run() {
       if (mayOpenConsole()) {
         void openAdminConsole()
@@ -193,6 +202,7 @@ export const ACOES: Record<ActionId, Action> = {
   'ver-threads': {
     icone: 'layout-grid',
     rotulo: 'Ver todas as threads',
+    does: 'shows',
     run(_, { aim }) {
       setFilter('active')
       aim.thread = undefined
@@ -202,6 +212,7 @@ export const ACOES: Record<ActionId, Action> = {
   'abrir-thread': {
     icone: 'message-square',
     rotulo: 'Abrir thread',
+    does: 'shows',
     sub: ([id]) => titleOf(id),
     async run([id], { aim, signal }) {
       const thread = await acharThread(id)
@@ -216,6 +227,7 @@ export const ACOES: Record<ActionId, Action> = {
   'modo-estrutura': {
     icone: 'list-tree',
     rotulo: 'Ativar Modo Estrutura',
+    does: 'arranges',
     run: inThread(thread => {
       bring(thread)
       setEstruturaMode(true)
@@ -225,16 +237,18 @@ export const ACOES: Record<ActionId, Action> = {
   'gerar-insights': {
     icone: 'wand-sparkles',
     rotulo: 'Gerar insights da conversa',
+    does: 'shows',
     run: inThread(thread => {
       bring(thread)
       void generateInsights(thread)
       return true
     }),
   },
-  buscar: { icone: 'search', rotulo: 'Localizar item existente (busca)', sub: first, run: buscar },
+  buscar: { icone: 'search', rotulo: 'Localizar item existente (busca)', does: 'shows', sub: first, run: buscar },
   'criar-pasta': {
     icone: 'folder-plus',
     rotulo: 'Criar pasta',
+    does: 'keeps',
     sub: first,
     run([nome = '']) {
       if (!nome) return false
@@ -245,24 +259,28 @@ export const ACOES: Record<ActionId, Action> = {
   'mover-thread': {
     icone: 'folder-input',
     rotulo: 'Mover thread para pasta',
+    does: 'arranges',
     sub: ([id = '', place = '']) => `${titleOf(id) || id} → ${folderDisplayName(acharPasta(place)) || place}`,
     run: moverThread,
   },
   'adicionar-tag': {
     icone: 'tag',
     rotulo: 'Adicionar tag',
+    does: 'keeps',
     sub: ([id = '', tag = '']) => `${titleOf(id) || id} +${tag}`,
     run: adicionarTag,
   },
   'remover-tag': {
     icone: 'tag',
     rotulo: 'Remover tag',
+    does: 'arranges',
     sub: ([id = '', tag = '']) => `${titleOf(id) || id} −${tag}`,
     run: removerTag,
   },
   'usar-prompt': {
     icone: 'pen-line',
     rotulo: 'Usar este prompt no chat',
+    does: 'drafts',
     sub: first,
     run: inThread((thread, [texto = '']) => {
       if (!texto) return false
@@ -271,21 +289,53 @@ export const ACOES: Record<ActionId, Action> = {
       return true
     }),
   },
-  'enviar-prompt': { icone: 'send', rotulo: 'Enviar prompt no chat e acompanhar', sub: first, run: enviarPrompt },
-  'gerar-imagem': { icone: 'image', rotulo: 'Gerar imagem no chat da thread', sub: first, run: gerarImagem },
+  'enviar-prompt': {
+    icone: 'send',
+    rotulo: 'Enviar prompt no chat e acompanhar',
+    does: 'sends',
+    sub: first,
+    run: enviarPrompt,
+  },
+  'gerar-imagem': {
+    icone: 'image',
+    rotulo: 'Gerar imagem no chat da thread',
+    does: 'sends',
+    sub: first,
+    run: gerarImagem,
+  },
   'buscar-imagem': {
     icone: 'image',
     rotulo: 'Buscar imagens em bancos gratuitos (Pexels/Unsplash)',
+    does: 'searches',
     sub: first,
     run: buscarImagem,
   },
-  'abrir-skills': { icone: 'wand-sparkles', rotulo: 'Abrir menu de Skills', run: opens(skillsAbrirModal) },
-  'ativar-skill': { icone: 'toggle-right', rotulo: 'Ativar skill', sub: skillName, run: switchSkill(true) },
-  'desativar-skill': { icone: 'toggle-left', rotulo: 'Desativar skill', sub: skillName, run: switchSkill(false) },
+  'abrir-skills': {
+    icone: 'wand-sparkles',
+    rotulo: 'Abrir menu de Skills',
+    does: 'shows',
+    run: opens(skillsAbrirModal),
+  },
+  'ativar-skill': {
+    icone: 'toggle-right',
+    rotulo: 'Ativar skill',
+    does: 'keeps',
+    sub: skillName,
+    run: switchSkill(true),
+  },
+  'desativar-skill': {
+    icone: 'toggle-left',
+    rotulo: 'Desativar skill',
+    does: 'keeps',
+    sub: skillName,
+    run: switchSkill(false),
+  },
   'criar-skill': {
     icone: 'plus',
     rotulo: 'Criar skill personalizada',
+    does: 'lasts',
     sub: first,
+    whole: ([nome, descricao, ...instrucoes]) => [nome, descricao, instrucoes.join('::')].filter(Boolean).join('\n\n'),
     run([nome = '', descricao = '', ...instrucoes]) {
       const skill = skillsCriarProgramatica(nome, descricao, 'ambos', instrucoes.join('::'))
       return skill ? { ok: true, resultado: `${t('Skill criada e ativa')}: "${skill.nome}".` } : false
@@ -294,13 +344,24 @@ export const ACOES: Record<ActionId, Action> = {
   'resumir-thread': {
     icone: 'book-open-text',
     rotulo: 'Ler conteúdo de outra thread',
+    does: 'shows',
     sub: ([id]) => titleOf(id),
     run: resumirThread,
   },
-  'ligar-mcp-agent': { icone: 'bot', rotulo: 'Ativar Auto MCP na thread', run: switchAgent(true) },
-  'desligar-mcp-agent': { icone: 'bot', rotulo: 'Desativar Auto MCP na thread', run: switchAgent(false) },
-  'ligar-tracker': { icone: 'network', rotulo: 'Ligar Tracker na thread', run: switchTracker(true) },
-  'desligar-tracker': { icone: 'network', rotulo: 'Desligar Tracker na thread', run: switchTracker(false) },
+  'ligar-mcp-agent': { icone: 'bot', rotulo: 'Ativar Auto MCP na thread', does: 'connects', run: switchAgent(true) },
+  'desligar-mcp-agent': {
+    icone: 'bot',
+    rotulo: 'Desativar Auto MCP na thread',
+    does: 'arranges',
+    run: switchAgent(false),
+  },
+  'ligar-tracker': { icone: 'network', rotulo: 'Ligar Tracker na thread', does: 'arranges', run: switchTracker(true) },
+  'desligar-tracker': {
+    icone: 'network',
+    rotulo: 'Desligar Tracker na thread',
+    does: 'arranges',
+    run: switchTracker(false),
+  },
 }
 
 export const isAction = (id: string): id is ActionId => Object.hasOwn(ACOES, id)

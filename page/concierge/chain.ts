@@ -4,6 +4,7 @@ import { state } from '../kernel/state'
 import { restOfTyping } from '../kernel/typing'
 import { pause } from './act'
 import { pedirAoBackend } from './ask'
+import { holdBack } from './held'
 import { performUnasked } from './perform'
 import { type ActionCard, type Chain, type Request, say, type Talk } from './talk'
 
@@ -26,15 +27,21 @@ const reportOf = (lines: string[], request: string | null) => {
 }
 
 /** Carries out the actions of an answer, one after the other, until the person wants something else. */
-const carryOut = async (talk: Talk, chain: Chain, { aim }: Request, cards: ActionCard[], stop: AbortSignal) => {
+const carryOut = async (talk: Talk, chain: Chain, request: Request, cards: ActionCard[], stop: AbortSignal) => {
   const reports: string[] = []
   for (const [at, card] of cards.entries()) {
     if (at) await pause(BREATH)
     // It may show another thread in the place of the one that somebody writes in.
     await restOfTyping('concInput')
     if (stop.aborted || chain.steers.length) break
+    if (holdBack(card, talk, request)) {
+      reports.push(
+        `AGUARDA: ${card.id} — a conversa leu palavras de outros; a pessoa precisa clicar em Executar no cartão.`,
+      )
+      continue
+    }
     chain.doing = { id: card.id, place: cards.length > 1 ? ` (${at + 1}/${cards.length})` : '' }
-    reports.push(await performUnasked(card, { talk, aim, waiting: stop }))
+    reports.push(await performUnasked(card, { talk, aim: request.aim, waiting: stop }))
   }
   return reports
 }

@@ -7,12 +7,53 @@ import type { List } from '../chat/shown'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
+import { services } from '../kernel/services'
 import { state } from '../kernel/state'
+import type { Thread } from '../threads/thread'
 import { ACOES } from './catalogue'
+import { IN_THREAD } from './consent'
 import { enviarImagemParaThread } from './outside'
-import { executarAcao } from './perform'
-import { enviarConcierge, tryAgain } from './send'
+import { mustBeSeen, whereOf } from './perform'
+import { clickAction, enviarConcierge, tryAgain } from './send'
 import { type ActionCard, type Answer, type Gallery, type Line, say, type Talk } from './talk'
+
+/** Who hears of it when this is done in a thread. */
+const hearers = (thread: Thread) => {
+  const { coop } = services
+  const people = coop?.coopIsActive(thread)
+    ? coop.coopParticipants().filter(({ id }) => id !== state.coopSession?.selfId)
+    : []
+  const names = people.map(({ name }) => name).join(', ')
+  return [
+    coop?.coopIsActive(thread) &&
+      (names ? t('Lido também por: {nomes}', { nomes: names }) : t('Quem entrar na sala lê também')),
+    thread.mcpAgentOn && t('A IA desta thread pode usar ferramentas'),
+  ].filter(Boolean)
+}
+
+/** Where an action would happen, as far as that matters. */
+const placeOf = (card: ActionCard): string => {
+  const thread = whereOf(card)
+  if (!thread || !IN_THREAD.has(ACOES[card.id].does)) return ''
+  return [t('Na thread "{titulo}"', { titulo: thread.title }), ...hearers(thread)].join(' · ')
+}
+
+/** What waits for a click, all of it: what would go where, and why it waits. */
+const question = (card: ActionCard) => {
+  const { icone, rotulo, sub, whole = sub } = ACOES[card.id]
+  const text = whole?.(card.args)
+  const place = placeOf(card)
+  return html`<section class="act asks" aria-label=${t(rotulo)}>
+    ${icon(icone)}
+    <div class="grow">
+      ${t(rotulo)}
+      ${place ? html`<small>${place}</small>` : nothing}
+      ${text ? html`<p dir="auto" tabindex="0">${text}</p>` : nothing}
+      <small class="why">Espera por você: o Concierge leu palavras de outros, e elas podem ter pedido isto.</small>
+    </div>
+    ${stateOf(card)}
+  </section>`
+}
 
 /** The arguments of an action in one line. */
 export const summaryOf = ({ id, args }: ActionCard, longest: number) => (ACOES[id].sub?.(args) ?? '').slice(0, longest)
@@ -21,10 +62,11 @@ const stateOf = (card: ActionCard) => {
   if (card.status === 'rodando')
     return html`<span class="runs">${icon('loader-circle', 'ic-spin')}<span>Executando</span></span>`
   if (card.status === 'feita') return html`<span class="ok">${icon('check')}<span>Concluído</span></span>`
-  return html`<button class="btn small go" @click=${() => executarAcao(card)}>Executar</button>`
+  return html`<button class="btn small go" @click=${() => clickAction(card)}>Executar</button>`
 }
 
 const cardAcao = (card: ActionCard) => {
+  if (card.status === 'proposta' && mustBeSeen(card, state.concierge.talk)) return question(card)
   const { icone, rotulo } = ACOES[card.id]
   const summary = summaryOf(card, 90)
   return html`<div class="act" title=${summary || nothing}>
@@ -77,7 +119,12 @@ const traits = (line: Line): unknown[] => {
   if (line.role === 'user' || line.role === 'notice') return [line.content]
   if (line.role === 'images') return [line.sent.size]
   const { isStreaming, content, failure, actions } = line
-  return [isStreaming, isStreaming ? !content : content, failure, ...actions.map(({ status }) => status)]
+  return [
+    isStreaming,
+    isStreaming ? !content : content,
+    failure,
+    ...actions.flatMap(card => [card.status, mustBeSeen(card, state.concierge.talk) && placeOf(card)]),
+  ]
 }
 
 const PROXIMOS_PASSOS = [

@@ -71,7 +71,7 @@ const blockOf = ({ name, text, truncado }: Extract<Pasted, { tipo: 'texto' }>) =
 export const juntarColadosAoConteudo = (texto: string, files: Pasted[]): ConciergeEntry['content'] => {
   const texts = files.flatMap(file => (file.tipo === 'texto' ? blockOf(file) : [])).join('\n\n')
   const pictures = files.flatMap(file => (file.tipo === 'imagem' ? file.base64 : []))
-  const whole = [texto, texts].filter(Boolean).join('\n\n')
+  const whole = [withoutActions(texto), texts].filter(Boolean).join('\n\n')
   if (!pictures.length) return whole
   const seen = pictures.map(url => ({ type: 'image_url' as const, image_url: { url } }))
   const said = whole ? [{ type: 'text' as const, text: whole }] : []

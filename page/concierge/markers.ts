@@ -21,7 +21,7 @@ export const extrairAcoes = (raw: string): { texto: string; acoes: Marked[] } =>
 }
 
 /** What others wrote can't ask for actions, also when the model repeats it. */
-export const withoutActions = (text: string) => text.replace(/\[(?=\[\s*ACAO)/gi, '')
+export const withoutActions = (text: string) => text.replace(/\[+(?=\[\s*ACAO)/gi, '')
 
 const OPENERS = "vou|irei|deixa eu|deixa-me|i will|i'll|voy a"
 const DEEDS =

@@ -54,7 +54,7 @@ export const analisarUrl = inThread(async (thread, [texto = '', destino], { sign
   const resultado = t(LEARNT[found.scope])
   // A Vault thread keeps for itself what it reads.
   const resumo = thread.kind !== 'cofre' && 'resumo' in found ? String(found.resumo).slice(0, 1800) : ''
-  return { ok: true, resultado, ...(resumo && { dados: resumo }) }
+  return { ok: true, resultado, ...(resumo && { dados: resumo, from: thread.id }) }
 })
 
 export const buscarImagem: Run = async ([termo = ''], { talk, aim, signal }): Promise<Result | boolean> => {

@@ -11,7 +11,7 @@ import { ACOES } from './catalogue'
 import { interromperCadeia } from './chain'
 import { conciergeLines, summaryOf } from './conversation'
 import { colarArquivosNoConcierge, type Pasted } from './files'
-import { executarAcao } from './perform'
+import { executarAcao, mustBeSeen } from './perform'
 import { enviarConcierge } from './send'
 import { type ActionCard, renewTalk, type Talk } from './talk'
 
@@ -64,10 +64,17 @@ const key = (event: KeyboardEvent) => {
   send(event)
 }
 
+const FEW_WORDS = 5
+
 const paste = (event: ClipboardEvent, talk: Talk) => {
   const items = [...(event.clipboardData?.items ?? [])].filter(({ kind }) => kind === 'file')
   const files = items.flatMap(item => item.getAsFile() ?? [])
-  if (!files.length) return
+  if (!files.length) {
+    const text = event.clipboardData?.getData('text/plain').replaceAll('\r\n', '\n').trim() ?? ''
+    // A name or an address is what the person is after, and no text of somebody else's.
+    if (text.split(/\s+/).length > FEW_WORDS) talk.copied.push(text)
+    return
+  }
   event.preventDefault()
   void colarArquivosNoConcierge(talk, files)
 }
@@ -133,10 +140,12 @@ const empty = (talk: Talk) => html`<div class="conc new">
 </div>`
 
 /** The actions of the conversation, each once, as it was last asked for. */
-const acoesSessao = ({ lines }: Talk) => {
+const acoesSessao = (talk: Talk) => {
+  const { lines } = talk
   const actions = new Map<string, ActionCard>()
   for (const line of lines) if (line.role === 'ai') for (const card of line.actions) actions.set(card.id, card)
-  return [...actions.values()]
+  // Their cards show what would go where.
+  return [...actions.values()].filter(card => !mustBeSeen(card, talk))
 }
 
 const railAction = (card: ActionCard) => {

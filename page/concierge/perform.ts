@@ -5,12 +5,15 @@ import { state } from '../kernel/state'
 import { activeThread } from '../threads/thread'
 import type { At, Result } from './act'
 import { ACOES } from './catalogue'
+import { needsClick } from './consent'
 import { withoutActions } from './markers'
-import { addressOf } from './outside'
 import type { ActionCard, Talk } from './talk'
 
 /** How long an action may take, in ms. What it would still do after that is left undone. */
 const LONGEST = 300_000
+
+/** The thread that an action is about once the person clicks it: the one that was meant, or else the open one. */
+export const whereOf = ({ waits }: ActionCard) => (waits ? waits.aim.thread : activeThread())
 
 /** Carries out an action, and shows on its card how that goes. */
 const perform = async (card: ActionCard, at: Omit<At, 'signal'>): Promise<Result> => {
@@ -28,14 +31,14 @@ const perform = async (card: ActionCard, at: Omit<At, 'signal'>): Promise<Result
     result = { ok: false, resultado }
   }
   card.status = result.ok ? 'feita' : 'proposta'
-  if (result.dados) at.talk.hasOutside = true
+  if (result.dados) at.talk.read.add(result.from ?? 'elsewhere')
   redraw()
   return result
 }
 
-/** What stays when the concierge is closed: after words of others, the person says themselves that they want it. */
-const waitsForPerson = ({ id, args: [text = ''] }: ActionCard, { hasOutside, addresses }: Talk) =>
-  hasOutside && (id === 'criar-skill' || (id === 'analisar-url' && !addresses.has(addressOf(text) ?? '')))
+/** Whether the person has to see all of an action before it happens in this thread. */
+export const mustBeSeen = (card: ActionCard, talk: Talk, thread = whereOf(card)) =>
+  needsClick(ACOES[card.id].does, card, talk, thread)
 
 /** As much of a result as the conversation keeps. */
 const cut = (text: string) => text.slice(0, 2000)
@@ -45,21 +48,17 @@ export const performUnasked = async (card: ActionCard, at: Omit<At, 'signal'>): 
   if (card.status === 'feita') return `OK: ${card.id} — a pessoa já clicou em Executar no cartão.`
   if (card.status === 'rodando')
     return `EM ANDAMENTO: ${card.id} — a pessoa já clicou em Executar no cartão; não repita.`
-  if (waitsForPerson(card, at.talk)) {
-    return `AGUARDA: ${card.id} — a conversa leu textos de fora; a pessoa precisa clicar em Executar no cartão.`
-  }
+  card.isAllowed = false
   const { ok, resultado, dados } = await perform(card, at)
-  const said = [resultado && cut(resultado), dados && `DADOS: ${JSON.stringify(withoutActions(cut(dados)))}`].filter(
-    Boolean,
-  )
-  return [`${ok ? 'OK' : 'FALHOU'}: ${card.id}`, ...said].join(' — ')
+  const said = [resultado && cut(resultado), dados && `DADOS: ${JSON.stringify(cut(dados))}`].filter(Boolean)
+  return withoutActions([`${ok ? 'OK' : 'FALHOU'}: ${card.id}`, ...said].join(' — '))
 }
 
-/** The person clicks an action: it happens in the thread that is open, and the page shows behind the concierge. */
+/** The person clicks an action: it happens, and the page shows behind the concierge. */
 export const executarAcao = async (card: ActionCard) => {
   const { talk } = state.concierge
   if (card.status === 'rodando') return
-  const { ok, resultado } = await perform(card, { talk, aim: { thread: activeThread() }, waiting: talk.end.signal })
+  const { ok, resultado } = await perform(card, { talk, aim: { thread: whereOf(card) }, waiting: talk.end.signal })
   if (talk.end.signal.aborted) return
   if (ok) state.concierge.floats = true
   else coopToast(resultado || t('Não deu certo: falta algo nesta ação. Peça de novo, com mais detalhes.'))

@@ -46,7 +46,7 @@ export const resumirThread: Run = async ([id, about = '']): Promise<Result> => {
   const dados = digest(thread, about)
   const title = JSON.stringify(thread.title)
   return dados
-    ? { ok: true, resultado: `Conteúdo da thread ${title}`, dados }
+    ? { ok: true, resultado: `Conteúdo da thread ${title}`, dados, from: thread.id }
     : { ok: true, resultado: `A thread ${title} existe mas ainda não tem conteúdo.` }
 }
 
@@ -66,6 +66,7 @@ export const buscar: Run = ([texto = ''], { aim }) => {
     ok: true,
     resultado: `${found.length} thread(s)`,
     dados: found.slice(0, FOUND).map(inShort).join('\n'),
+    from: 'names',
   }
 }
 

@@ -10,7 +10,8 @@ import { runChain } from './chain'
 import { juntarColadosAoConteudo } from './files'
 import { promessaSemAcao } from './markers'
 import { addressOf } from './outside'
-import type { Answer, Request, Talk } from './talk'
+import { executarAcao } from './perform'
+import type { ActionCard, Answer, Request, Talk } from './talk'
 
 const NUDGE_PROMESSA = `${SYSTEM} Sua última resposta prometeu executar uma ação, mas não trouxe nenhum marcador de ação, então nada foi executado: texto sozinho não executa nada. Envie a resposta de novo agora com os marcadores da ação prometida, por exemplo [[ACAO:ligar-tracker]], [[ACAO:enviar-prompt::texto]] ou [[ACAO:buscar-imagem::termo]]. Se não for agir, explique o caminho manual sem prometer nada.`
 
@@ -21,6 +22,8 @@ const attend = async (talk: Talk, request: Request): Promise<Request[]> => {
   if (!state.concierge.isShown) Object.assign(state.concierge, { isShown: true, floats: true })
   talk.stop = new AbortController()
   const stop = AbortSignal.any([talk.end.signal, talk.stop.signal])
+  const { first, ...asked } = request
+  if (first) return runChain(talk, asked, first, stop)
   let answer = await pedirAoBackend(talk, request, stop)
   const isPromise = answer.failure === undefined && !answer.actions.length && promessaSemAcao(answer.content)
   if (isPromise && !stop.aborted) answer = await pedirAoBackend(talk, { ...request, content: NUDGE_PROMESSA }, stop)
@@ -55,6 +58,7 @@ const takeIn = (talk: Talk, request: Request) => {
 export const enviarConcierge = (texto: string): boolean => {
   const { talk } = state.concierge
   if (!(texto || talk.colados.length) || services.guests?.coopGuestBloqueiaPrompt()) return false
+  const copied = talk.copied.splice(0).join('\n')
   const files = talk.colados.splice(0)
   const content = juntarColadosAoConteudo(texto, files)
   const names = files.map(({ name }) => name).join(', ')
@@ -63,14 +67,22 @@ export const enviarConcierge = (texto: string): boolean => {
   talk.offers = false
   for (const word of texto.split(/[\s"'<>()]+/)) {
     const address = addressOf(word.replace(/[.,;:!?]+$/, ''))
-    if (address) talk.addresses.add(address)
+    if (address && !copied.includes(word)) talk.addresses.add(address)
   }
-  if (files.length) talk.hasOutside = true
+  if (files.length || copied) talk.read.add('elsewhere')
   const request: Request = { texto, content, aim: { thread: activeThread() } }
   if (talk.chain && !talk.stop.signal.aborted) talk.chain.steers.push(request)
   else takeIn(talk, request)
   redraw()
   return true
+}
+
+/** The person clicks an action. Where it waited for that, what it is a part of goes on with it. */
+export const clickAction = (card: ActionCard) => {
+  const { talk } = state.concierge
+  if (!card.waits || card.status !== 'proposta' || talk.isBusy) return void executarAcao(card)
+  card.isAllowed = true
+  takeIn(talk, card.waits)
 }
 
 /** Asks once more what had no answer. */

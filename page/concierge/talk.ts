@@ -1,6 +1,7 @@
 import type { ActionId, ConciergeEntry, ConciergeImage } from '../../common/concierge'
 import { accountState, state } from '../kernel/state'
 import type { Thread } from '../threads/thread'
+import type { Source } from './consent'
 import type { Pasted } from './files'
 
 /** The thread that a request is about: the one that was open when it was made, or that its actions opened since. */
@@ -15,6 +16,8 @@ export interface Request {
   /** The same as the model reads it, with what they pasted. */
   content: ConciergeEntry['content']
   aim: Aim
+  /** Actions that are its next step. Otherwise the model is asked. */
+  first?: ActionCard[]
 }
 
 /** An action that the model asked for. */
@@ -22,6 +25,10 @@ export interface ActionCard {
   id: ActionId
   args: string[]
   status: 'proposta' | 'rodando' | 'feita'
+  /** It waits for the person's click: then it goes on with what it is a part of, in the thread that was meant. */
+  waits?: Request
+  /** They have clicked it. */
+  isAllowed?: boolean
 }
 
 /** What the concierge says. */
@@ -71,6 +78,8 @@ export interface Talk {
   /** What stands in the text box, and what was pasted into it. */
   typed: string
   colados: Pasted[]
+  /** Texts that were pasted into the words of the next request: others may have written them. */
+  copied: string[]
   /** Requests that wait for the end of others. */
   filaPedidos: Request[]
   isBusy: boolean
@@ -81,8 +90,8 @@ export interface Talk {
   offers: boolean
   /** Web addresses that the person wrote. */
   addresses: Set<string>
-  /** It has read what others wrote: from then on, lasting actions wait for the person. */
-  hasOutside: boolean
+  /** Where it has read what others wrote. */
+  read: Set<Source>
   end: AbortController
 }
 
@@ -91,13 +100,14 @@ const newTalk = (): Talk => ({
   lines: [],
   typed: '',
   colados: [],
+  copied: [],
   filaPedidos: [],
   isBusy: false,
   stop: new AbortController(),
   chain: null,
   offers: false,
   addresses: new Set(),
-  hasOutside: false,
+  read: new Set(),
   end: new AbortController(),
 })
 

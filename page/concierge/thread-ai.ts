@@ -67,7 +67,7 @@ export const enviarPrompt = inThread(async (thread, [texto = ''], at): Promise<R
   if (outcome?.reason !== undefined) return { ok: false, resultado: outcome.reason }
   const dados = outcome?.reply && withoutMarkers(wordsOf(outcome.reply)).trim().slice(0, 1200)
   return dados
-    ? { ok: true, resultado: t('A IA da thread respondeu'), dados }
+    ? { ok: true, resultado: t('A IA da thread respondeu'), dados, from: thread.id }
     : { ok: true, resultado: t('Prompt enviado ao chat.') }
 })
 

@@ -44,7 +44,7 @@ const change = async (id: number, edit: (thread: Thread) => void): Promise<Threa
 export const updateThread = (id: number, field: 'title' | 'desc', text: string) =>
   change(id, thread => {
     if (field === 'desc') thread.desc = text
-    else thread.title = text.trim() || thread.title
+    else if (text.trim()) thread.title = thread.givenTitle = text.trim()
   })
 
 /** `known` are the tags that were seen when it was decided: those that came meanwhile stay. */

@@ -49,6 +49,7 @@ export const privateCopy = (origin: Thread): Thread => {
   const { desc, tag } = aboutBranch()
   return makeThread({
     title: origin.title || 'Thread',
+    givenTitle: origin.givenTitle,
     desc,
     tags: [tag],
     messages: origin.messages.map(copyOf),

@@ -6,7 +6,20 @@ import { ready } from './device'
 import { type LogEntry, type Thread, threadById, threadDateMs } from './thread'
 
 type Shown =
-  | ('id' | 'title' | 'desc' | 'tags' | 'fav' | 'pinned' | 'archived' | 'folder' | 'kind' | 'code' | 'updatedAt')
+  | (
+      | 'id'
+      | 'title'
+      | 'givenTitle'
+      | 'desc'
+      | 'tags'
+      | 'fav'
+      | 'pinned'
+      | 'archived'
+      | 'folder'
+      | 'kind'
+      | 'code'
+      | 'updatedAt'
+    )
   | ('lastDownloaded' | 'branchOf' | 'privateBranch' | 'coopRoom' | 'coopMembers')
 
 /**
@@ -24,10 +37,11 @@ export interface Card extends Pick<Thread, Shown> {
 
 const cardOf = (thread: Thread): Card => {
   const { id, title, desc, tags, fav, pinned, archived, folder, kind, code, updatedAt, lastDownloaded } = thread
-  const { branchOf, privateBranch, coopRoom, coopMembers, messages, logs } = thread
+  const { givenTitle, branchOf, privateBranch, coopRoom, coopMembers, messages, logs } = thread
   return {
     id,
     title,
+    givenTitle,
     desc,
     tags,
     fav,

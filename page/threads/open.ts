@@ -35,10 +35,12 @@ export const snapshotUserContext = (): Thread['userContext'] =>
 /** A thread as all begin. It belongs to the account once `addThread` took it. */
 export const makeThread = (fields: Partial<Thread> = {}): Thread => {
   const id = newId()
+  const { title = t('Nova Thread') } = fields
   return wholeThread({
     id,
     bornId: id,
-    title: t('Nova Thread'),
+    title,
+    givenTitle: title,
     rating: 0,
     fav: false,
     pinned: false,

@@ -68,6 +68,8 @@ export interface Thread {
   /** The `id` it was made with. It travels: what the service keeps for a thread is found by it on every device. */
   bornId?: number
   title: string
+  /** The title that the person or the program gave it last. Where `title` is another one, a model or somebody else did. */
+  givenTitle?: string
   desc: string
   tags: string[]
   rating: number

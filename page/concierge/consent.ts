@@ -1,0 +1,60 @@
+import { services } from '../kernel/services'
+import { isDefaultThreadTitle, type Thread } from '../threads/thread'
+import type { Marked } from './markers'
+import { addressOf } from './outside'
+import type { Talk } from './talk'
+
+/**
+ * What an action does, for good or ill. None publishes a thread, shares one or invites people: for that, windows open in which
+ * the person does it.
+ *
+ * - `shows`: it opens, reads or looks for something of the person's own.
+ * - `arranges`: it changes what the person sees in its place, and changes back there; no word gets anywhere.
+ * - `keeps`: it leaves a name or a choice that stays.
+ * - `searches`: its words go to a search on the web.
+ * - `drafts`: its words stand in a prompt box, where a room reads along as soon as the person types.
+ * - `sends`: its words go into a thread, to its model and to whoever else is there.
+ * - `connects`: it lets a thread use tools.
+ * - `lasts`: all models go by it from then on.
+ */
+export type Effect = 'shows' | 'arranges' | 'keeps' | 'searches' | 'drafts' | 'sends' | 'connects' | 'lasts'
+
+/** Where words stood that the person didn't write: in a thread, by its id, among the names of their things, or elsewhere. */
+export type Source = number | 'names' | 'elsewhere'
+
+/** Whether others than a thread's own model hear what is said there: people in its room, and the servers of its tools. */
+export const isHeard = (thread?: Thread) => !!thread && (!!services.coop?.coopIsActive(thread) || !!thread.mcpAgentOn)
+
+/** These happen in a thread, or change what can happen there. */
+export const IN_THREAD = new Set<Effect>(['drafts', 'sends', 'connects'])
+
+type Rule = (read: Source[], thread?: Thread) => boolean
+
+const never: Rule = () => false
+const afterAny: Rule = read => read.length > 0
+// Names are with every question. The little that fits into them can do no harm here.
+const afterTexts: Rule = read => read.some(source => source !== 'names')
+
+const RULES: Record<Effect, Rule> = {
+  shows: never,
+  arranges: never,
+  keeps: afterTexts,
+  searches: afterTexts,
+  drafts: (read, thread) => isHeard(thread) && read.length > 0,
+  // A thread may hear again what was read in it, but nobody else.
+  sends: (read, thread) =>
+    isHeard(thread) ? read.length > 0 : read.some(source => source !== 'names' && source !== thread?.id),
+  connects: afterAny,
+  lasts: afterAny,
+}
+
+/**
+ * Whether an action waits for the person's click, since somebody else's words may be why the model wants it. A page whose
+ * address the person wrote is one that they asked for.
+ */
+export const needsClick = (effect: Effect, { id, args }: Marked, { read, addresses }: Talk, thread?: Thread) =>
+  RULES[effect]([...read], thread) && !(id === 'analisar-url' && addresses.has(addressOf(args[0] ?? '') ?? ''))
+
+/** Whether the person or the program named a thread. Others are called as a model or somebody else wants. */
+export const isOwnName = ({ title, givenTitle, tags }: Pick<Thread, 'title' | 'givenTitle' | 'tags'>) =>
+  (title === givenTitle || isDefaultThreadTitle(title)) && !tags.some(tag => /\s/.test(tag))
