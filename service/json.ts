@@ -25,12 +25,14 @@ export const holdsMore = (json: string, most: number): boolean => {
 /** More than any answer of a service outside has. */
 const MOST = 100_000
 
-/** What others answered; undefined for what is no JSON, or has values without end. */
-export const readJson = (text: string): unknown => {
-  if (holdsMore(text, MOST)) return undefined
+/** Undefined for what is no JSON. */
+export const parsed = (text: string): unknown => {
   try {
     return JSON.parse(text)
   } catch {
     return undefined
   }
 }
+
+/** What others answered; undefined for what is no JSON, or has values without end. */
+export const readJson = (text: string): unknown => (holdsMore(text, MOST) ? undefined : parsed(text))

@@ -1,37 +1,97 @@
-/** Who makes this program keep something in memory that isn't dealt with yet. */
-export interface Holder {
-  /** The network that it comes from. */
-  network: string
+import { AsyncLocalStorage } from 'node:async_hooks'
+
+/** What this program keeps in memory for one request or connection and hasn't dealt with yet, in bytes that really came. */
+export interface Share {
+  /** Adds to it, or takes from it. */
+  hold(size: number): void
+  /** Gives back all that came so far. */
+  letGo(): void
+  /** From now on it counts for an account that was let in; null: for its network again. */
+  belongTo(account: string | null): void
+  end(): void
+}
+
+interface Part {
   size: number
+  /** Ends what it is held for. */
   drop(): void
 }
 
-const MOST = { network: 256 * 1024 * 1024, all: 768 * 1024 * 1024 }
+/** A network of people who have shown no account yet, or an account. */
+interface Owner {
+  kind: 'strangers' | 'accounts'
+  size: number
+  parts: Set<Part>
+}
 
-/** Counts what is unfinished. Where it becomes too much, who holds most of it is dropped. */
+const MB = 1024 * 1024
+/** For one account, for all accounts, and for all strangers, who so never take the place of those who were let in. */
+const MOST = { account: 256 * MB, accounts: 768 * MB, strangers: 256 * MB }
+
+/** About what a connection takes by itself. */
+const CONNECTION = 16 * 1024
+
+const largest = <T extends { size: number }>(among: T[]) => among.reduce((a, b) => (b.size > a.size ? b : a))
+
+/** Counts what is unfinished. Where it becomes too much, who holds most of it loses the largest part. */
 export const watchMemory = (most = MOST) => {
-  const holders = new Set<Holder>()
-  const sums = new Map<string, number>()
-  let all = 0
+  const owners = new Map<string, Owner>()
+  const sums = { accounts: 0, strangers: 0 }
 
-  const dropLargest = (among: Holder[]) => among.reduce((a, b) => (b.size > a.size ? b : a)).drop()
-
-  return {
-    /** Adds to what somebody holds, or takes from it. */
-    hold(holder: Holder, size: number) {
-      const { network } = holder
-      const sum = (sums.get(network) ?? 0) + size
-      holder.size += size
-      all += size
-      if (sum) sums.set(network, sum)
-      else sums.delete(network)
-      if (holder.size) holders.add(holder)
-      else holders.delete(holder)
-      if (size < 0) return
-      if (sum > most.network) dropLargest([...holders].filter(one => one.network === network))
-      else if (all > most.all) dropLargest([...holders])
-    },
+  const makeRoom = (owner: Owner) => {
+    const { kind } = owner
+    if (sums[kind] > most[kind]) owner = largest([...owners.values()].filter(one => one.kind === kind))
+    else if (kind === 'strangers' || owner.size <= most.account) return
+    largest([...owner.parts]).drop()
   }
+
+  const open = (network: string, drop: () => void): Share => {
+    let name = network
+    let isOpen = true
+    const part: Part = {
+      size: 0,
+      drop() {
+        end()
+        drop()
+      },
+    }
+
+    const hold = (size: number) => {
+      if (!isOpen) return
+      const kind = name === network ? 'strangers' : 'accounts'
+      const owner = owners.get(name) ?? { kind, size: 0, parts: new Set() }
+      owners.set(name, owner)
+      part.size += size
+      owner.size += size
+      sums[kind] += size
+      if (part.size) owner.parts.add(part)
+      else owner.parts.delete(part)
+      if (!owner.parts.size) owners.delete(name)
+      if (size > 0) makeRoom(owner)
+    }
+    const end = () => {
+      hold(-part.size)
+      isOpen = false
+    }
+    hold(CONNECTION)
+
+    return {
+      hold,
+      letGo: () => hold(CONNECTION - part.size),
+      belongTo(account) {
+        const { size } = part
+        hold(-size)
+        name = account ?? network
+        hold(size)
+      },
+      end,
+    }
+  }
+
+  return { open }
 }
 
 export type Memory = ReturnType<typeof watchMemory>
+
+/** The share of the request that is being answered: whatever the answer gathers on its way counts for it. */
+export const answering = new AsyncLocalStorage<Share>()

@@ -33,7 +33,7 @@ import { openServiceAccount } from './hosted/service-account'
 import { giveVersions } from './hosted/versions'
 import { openKnowledge } from './knowledge'
 import { addToolServers } from './mcp'
-import { watchMemory } from './memory'
+import { answering, watchMemory } from './memory'
 import { addChat } from './models/chat'
 import { addCompletions } from './models/completions'
 import { addFeatures } from './models/features'
@@ -106,6 +106,9 @@ const allowDesktop = (request: IncomingMessage, response: ServerResponse) => {
   return true
 }
 
+/** Milliseconds without a byte after which a connection that has something to send, or to take, is given up. */
+const STANDSTILL = 30_000
+
 /** Starts everything: the page, the backend's routes, and the stand-ins for the hosted services, on one port. */
 export const startService = async (settings: Settings, pageFolder: string): Promise<Service> => {
   checkFolder(settings.data)
@@ -114,31 +117,30 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
     open = done
   })
   const memory = watchMemory()
-  /** What a request says that it brings stays in memory until it is answered. */
-  const holdWhile = (request: IncomingMessage, response: ServerResponse) => {
-    const holder = { network: networkOf(addressOf(request)), size: 0, drop: () => request.destroy() }
+  /** Counts each piece of a request as it comes, whatever it says of its size. */
+  const shareOf = (request: IncomingMessage, response: ServerResponse) => {
+    const share = memory.open(networkOf(addressOf(request)), () => request.destroy())
     const { push } = request
-    if (request.headers['transfer-encoding']) {
-      // It doesn't say how much: each piece is counted as it comes.
-      request.push = (piece, encoding) => {
-        memory.hold(holder, piece?.length ?? 0)
-        return push.call(request, piece, encoding)
-      }
-    } else memory.hold(holder, Number(request.headers['content-length'] ?? 0))
-    response.once('close', () => {
-      request.push = push
-      memory.hold(holder, -holder.size)
-    })
+    request.push = (piece, encoding) => {
+      share.hold(piece?.length ?? 0)
+      return push.call(request, piece, encoding)
+    }
+    response.once('close', share.end)
+    return share
   }
   const receive = receiveFor(settings)
   // A page that was left open may ask before everything is ready: it waits.
   const server = createServer(async (request, response) => {
+    // An answer may take minutes. But who stops in the middle of a request, or doesn't take what is there, is gone.
+    response.on('timeout', () => {
+      if (!request.complete || response.writableLength) request.destroy()
+    })
     if (allowDesktop(request, response)) return
     const answer = await opened
     receive(request)
-    holdWhile(request, response)
-    answer(request, response)
+    answering.run(shareOf(request, response), () => answer(request, response))
   })
+  server.timeout = STANDSTILL
   // The port first: a second start must not touch the data of the one that runs.
   await listen(server, settings)
   const project = settings.FIREBASE_CONFIG

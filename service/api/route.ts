@@ -6,8 +6,9 @@ import type { Route } from '../../common/route'
 import type { Access } from '../access'
 import type { LiveDatabase } from '../hosted/database'
 import type { IdentityOf } from '../hosted/identity'
-import { holdsMore } from '../json'
+import { holdsMore, parsed } from '../json'
 import { report } from '../log'
+import { answering } from '../memory'
 import type { Settings } from '../settings'
 import type { Store } from '../store'
 import type { TryCode } from './attempts'
@@ -81,8 +82,10 @@ const limited = (maxSize: number) => bodyLimit({ maxSize, onError: tooLarge })
 const MOST_VALUES = 500_000
 
 const readBody = async <Body extends v.GenericSchema>(c: Context, body: Body) => {
-  if (holdsMore(await c.req.text(), MOST_VALUES)) tooLarge()
-  const read = v.safeParse(body, await c.req.json().catch(() => undefined), { message: unclear.message })
+  // Not by `c.req`, which would keep it until the answer is done.
+  const text = await c.req.raw.text()
+  if (holdsMore(text, MOST_VALUES)) tooLarge()
+  const read = v.safeParse(body, parsed(text), { message: unclear.message })
   if (!read.success) throw new Refusal(400, read.issues[0].message)
   return read.output
 }
@@ -109,6 +112,7 @@ export const post = <R extends Route>(
       if (member?.host) backend.presence.answers(member.host.uid, (c.env as HttpBindings).outgoing)
       if (member?.disabled) throw new Refusal(403, 'Sua conta foi desativada. Fale com quem administra o Velmora.')
       if (!member && !open) throw new Refusal(403, notLetIn(await backend.guests.knows(uid), guests))
+      if (member) answering.getStore()?.belongTo(uid)
       c.set('caller', { ...identity, member })
       await next()
     },

@@ -18,7 +18,7 @@ import { type Form, passOn } from '../models/answer'
 import { modelOf, stale } from '../models/chat'
 import { modelFor } from '../models/choices'
 import { streamText } from '../models/demonstration'
-import { picturesOf, textOf } from '../models/message'
+import { letGo, picturesOf, textOf } from '../models/message'
 import type { Models } from '../models/offer'
 import { askApi } from '../models/relay'
 import { spend } from '../models/spending'
@@ -95,6 +95,7 @@ export const addConcierge = (app: Hono, backend: Backend, models: Models) => {
       system,
       ...fitted(historico, { characters, pictures: sees ? pictures : 0 }),
     ]
+    const begun = messagesIn(ROOMS[0])
     const { outgoing } = context.env as HttpBindings
 
     const answer = async (signal: AbortSignal, rooms = ROOMS): Promise<Readable> => {
@@ -102,7 +103,9 @@ export const addConcierge = (app: Hono, backend: Backend, models: Models) => {
       const messages = messagesIn(rooms[0])
       const ask = { model, messages, stream: true, tracker: false, search: false, temperature: 0.3 }
       try {
-        return await askApi(api, ask, { silence, signal })
+        const told = await askApi(api, ask, { silence, signal })
+        letGo(historico, messages, begun)
+        return told
       } catch (error) {
         if (!isTooLong((error as Error).message)) throw error
         const smaller = rooms.findIndex(room => !isDeepStrictEqual(messagesIn(room), messages))
@@ -115,7 +118,7 @@ export const addConcierge = (app: Hono, backend: Backend, models: Models) => {
     const key = api.demonstration ? undefined : api.key
     return whileWaited(context, signal =>
       keepAlive(outgoing, FORM, () =>
-        spend(begin, messagesIn(ROOMS[0]), signal, async () => passOn(await answer(signal), outgoing, key, [], FORM)),
+        spend(begin, begun, signal, async () => passOn(await answer(signal), outgoing, key, [], FORM)),
       ),
     )
   })

@@ -5,6 +5,7 @@ import type * as v from 'valibot'
 import { type UploadLine, type UploadProgress, uploadDocument } from '../../common/knowledge'
 import { Refusal } from '../api/refusal'
 import { type Backend, type Caller, post, refusalOf } from '../api/route'
+import { answering } from '../memory'
 import { readCompletion, saidIn } from '../models/answer'
 import { modelFor } from '../models/choices'
 import type { Models } from '../models/offer'
@@ -83,15 +84,18 @@ export const addUpload = (app: Hono, backend: Backend, projects: Projects, model
     signal: AbortSignal,
     tell: (progress: UploadProgress) => void,
   ): Promise<UploadLine> => {
-    const { scope, filename: name, mimeType, content = '', url, lang, skillsTexto, docMd, maxChunks } = upload
+    const { scope, filename: name, mimeType, url, lang, skillsTexto, docMd, maxChunks } = upload
     const analyst = await analystOf(backend, models, caller, signal)
     tell({ fase: 'abrindo' })
     const file = url
       ? await fetchPage(models.pages, url, signal)
-      : { bytes: new Uint8Array(Buffer.from(content, 'base64')), type: mimeType }
+      : { bytes: new Uint8Array(Buffer.from(upload.content ?? '', 'base64')), type: mimeType }
+    // The study of it may take minutes.
+    upload.content = undefined
     const size = file.bytes.length
     const key = url ? keyOf('', url) : keyOf(name, file.bytes)
     const { passages, words, chars } = await readText({ name, url, ...file }, signal)
+    answering.getStore()?.letGo()
     tell({ fase: 'texto', words, chars })
     const studied = await study(name, passages, analyst, {
       lang,

@@ -6,6 +6,7 @@ import { dataOf, newLines } from '../../common/lines'
 import { withoutThoughts } from '../../common/thoughts'
 import { Refusal } from '../api/refusal'
 import { readJson } from '../json'
+import { answering } from '../memory'
 import { complaintIn, refusalOf } from './complaint'
 import { nonsense, readText } from './outside'
 import type { Answered } from './spending'
@@ -69,7 +70,7 @@ const read = (json: string) => readJson(json) as Piece | null | undefined
 
 /** An answer that comes whole, with everything that the model put into it. */
 export const readCompletion = async (answer: IncomingMessage, key?: string, tools?: Tool[]): Promise<Completion> => {
-  const text = await readText(answer, 32 * 1024 * 1024)
+  const text = await readText(answer)
   const whole = read(text)
   if (whole?.error) throw refusalOf(400, complaintIn(text, key), tools)
   const { message, finish_reason } = whole?.choices?.[0] ?? {}
@@ -82,6 +83,7 @@ export const saidIn = ({ choices }: Completion): string => withoutThoughts(words
 
 /** Turns what an API streams into the lines of another form, chunk by chunk. */
 const newTranslation = (form: Form, key?: string) => {
+  const share = answering.getStore()
   const lines = newLines()
   let spoke = false
   let complete = false
@@ -111,7 +113,9 @@ const newTranslation = (form: Form, key?: string) => {
   return {
     /** Writes what a chunk says; where it ends in a refusal, also the words before that. */
     take(chunk: string, write: (text: string) => void) {
+      const before = lines.waiting()
       const heard = lines.add(chunk)
+      share?.hold(lines.waiting() - before)
       if (lines.waiting() > 4 * 1024 * 1024) throw nonsense()
       let text = ''
       try {

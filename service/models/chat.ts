@@ -8,7 +8,7 @@ import { type Backend, post } from '../api/route'
 import { forPage, passOn, readCompletion, saidIn } from './answer'
 import { demonstrateWhole, streamDemonstration } from './demonstration'
 import type { Knowledge, WebSearch } from './helpers'
-import { tellBefore } from './message'
+import { letGo, tellBefore } from './message'
 import type { Models } from './offer'
 import { askApi } from './relay'
 import { type Answered, spend } from './spending'
@@ -63,6 +63,7 @@ export const addChat = (app: Hono, backend: Backend, models: Models, knowledge: 
         const model = modelOf(api.provider, request.model)
         const max_tokens = isAside ? ASIDE : undefined
         const answer = await askApi(api, { ...request, search, messages, model, max_tokens }, { silence, signal })
+        letGo(request.messages, known.messages, messages)
         return request.stream ? passOn(answer, outgoing, api.key, told) : readCompletion(answer, api.key)
       }
       backend.people.lookLater(backend, caller)

@@ -6,6 +6,7 @@ import { type Backend, type Caller, post } from '../api/route'
 import { readCompletion } from './answer'
 import { modelOf, stale } from './chat'
 import { demonstrateTurn } from './demonstration'
+import { letGo } from './message'
 import type { Models } from './offer'
 import { askApi } from './relay'
 import { spend } from './spending'
@@ -37,7 +38,9 @@ export const addCompletions = (app: Hono, backend: Backend, models: Models) => {
     const answer = async (signal: AbortSignal) => {
       if (api.demonstration) return demonstrateTurn(request.messages, request.tools ?? [])
       const ask = { ...request, ...rest, model: modelOf(api.provider, request.model) }
-      return readCompletion(await askApi(api, ask, { silence, signal }), api.key, request.tools)
+      const told = await askApi(api, ask, { silence, signal })
+      letGo(messages)
+      return readCompletion(told, api.key, request.tools)
     }
     return whileWaited(context, signal =>
       spend(begin, messages, signal, () => answer(signal), { tools: request.tools }),

@@ -1,5 +1,6 @@
 import { END_OF_DATA, type ModelMessage } from '../../common/chat'
 import type { Turn } from '../../common/completions'
+import { answering } from '../memory'
 
 /** Whoever only calls tools says nothing. */
 export type Said = Pick<Turn, 'content'>
@@ -14,6 +15,12 @@ export const withoutData = (text: string) => text.split(END_OF_DATA).at(-1)!.tri
 
 export const picturesOf = ({ content }: Said) =>
   typeof content === 'string' ? 0 : (content ?? []).filter(({ type }) => type === 'image_url').length
+
+/** Lets go of a conversation that a model has by now: the answer may take minutes. */
+export const letGo = (...messages: Said[][]) => {
+  for (const list of messages) list.length = 0
+  answering.getStore()?.letGo()
+}
 
 /** Adds what is to be known for the last question right before it: what models keep of the turns before stays good. */
 export const tellBefore = (messages: ModelMessage[], content?: string): ModelMessage[] => {

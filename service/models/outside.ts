@@ -3,6 +3,7 @@ import * as http from 'node:http'
 import * as https from 'node:https'
 import { BlockList, isIP, type LookupFunction } from 'node:net'
 import { Refusal } from '../api/refusal'
+import { answering } from '../memory'
 
 const ranges = (...subnets: string[]) => {
   const list = new BlockList()
@@ -80,10 +81,14 @@ const unreachable = (error: NodeJS.ErrnoException) =>
     erro: error.code ?? error.message,
   })
 
-/** An answer's body as it comes. A connection that breaks fails in words that people read. */
+/** An answer's body as it comes, for who keeps it. A connection that breaks fails in words that people read. */
 export async function* bodyOf(answer: http.IncomingMessage): AsyncGenerator<Buffer> {
+  const share = answering.getStore()
   try {
-    yield* answer
+    for await (const piece of answer) {
+      share?.hold(piece.length)
+      yield piece
+    }
   } catch (error) {
     throw error instanceof Refusal ? error : new Refusal(424, 'A resposta da API parou no meio.')
   }

@@ -11,6 +11,7 @@ import { modelOf } from './chat'
 import { beginTurn, LIMIT } from './completions'
 import { demonstrateTurn, streamTurn } from './demonstration'
 import type { WebSearch } from './helpers'
+import { letGo } from './message'
 import type { Models } from './offer'
 import { askApi } from './relay'
 import { type Answered, spend } from './spending'
@@ -81,6 +82,7 @@ export const addPrograms = (app: Hono, backend: Backend, models: Models, web: We
       }
       const ask = { model, messages: messages as ModelMessage[], tools, own, stream: !!stream }
       const told = await askApi(api, { ...ask, tracker: false, search: false }, { silence, signal })
+      letGo(messages)
       return stream ? passOn(told, outgoing, api.key, [], FORM) : readCompletion(told, api.key, tools)
     }
     return whileWaited(context, async signal => {

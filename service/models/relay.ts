@@ -5,7 +5,7 @@ import type { Tool } from '../../common/completions'
 import type { ModelProvider } from '../../common/models'
 import { complaintIn, refusalOf } from './complaint'
 import { textOf } from './message'
-import { readText } from './outside'
+import { type OutsideRequest, readText } from './outside'
 import type { UsableApi } from './registry'
 
 /** What a conversation asks of a model, whatever API it goes to. */
@@ -125,8 +125,10 @@ export const askApi = async (
   const mended = new Set(learnt.get(name))
   for (const way of mended) way.mend(body)
   for (;;) {
-    const sent = JSON.stringify(body, withoutHalves)
-    const answer = await outside(provider.baseUrl, { method: 'POST', key, body: sent, silence, signal })
+    const request: OutsideRequest = { method: 'POST', key, body: JSON.stringify(body, withoutHalves), silence, signal }
+    const answer = await outside(provider.baseUrl, request)
+    // It isn't sent again, and the connection remembers it until the answer is done.
+    request.body = undefined
     const status = answer.statusCode!
     if (status >= 200 && status < 300) {
       if (mended.size) learnt.set(name, mended)

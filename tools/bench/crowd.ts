@@ -1,4 +1,5 @@
 import { once } from 'node:events'
+import { request } from 'node:http'
 import { Worker } from 'node:worker_threads'
 import { WebSocket } from 'ws'
 import { startService } from './service'
@@ -40,6 +41,107 @@ async function* on(socket: WebSocket) {
 const keys = (count: number, of: (i: number) => unknown) =>
   Object.fromEntries(Array.from({ length: count }, (_, i) => [`k${i}`, of(i)]))
 
+const SIGN_IN = '/identitytoolkit.googleapis.com/v1/accounts:signInWithPassword?key=x'
+const JSON_BODY = { 'content-type': 'application/json' }
+
+/** Somebody out there, in one of many networks. */
+const from = (network: number) => ({ 'x-forwarded-for': `203.0.113.${network}` })
+
+/** Opens many connections, a few at a time, and ends them all. */
+const openMany = async <T>(count: number, open: (i: number) => Promise<T>) => {
+  const all: T[] = []
+  for (let i = 0; i < count; i += 100)
+    all.push(...(await Promise.all(Array.from({ length: Math.min(100, count - i) }, (_, of) => open(i + of)))))
+  return all
+}
+
+/** What strangers do to everybody's service; each gives a function that ends it. */
+const strangers: Record<string, (url: string) => Promise<() => void>> = {
+  nobody: async () => () => {},
+  'strangers with 12,500 idle connections': async url => {
+    const sockets = await openMany(12_500, async i => {
+      const socket = new WebSocket(`${url.replace('http', 'ws')}/.ws?v=5`, { headers: from(i % 4) })
+      socket.on('error', () => {})
+      await Promise.race([once(socket, 'open'), once(socket, 'close')])
+      return socket
+    })
+    return () => {
+      for (const socket of sockets) socket.terminate()
+    }
+  },
+  'strangers with 1,000 requests that send nothing': async url => {
+    const requests = await openMany(1000, async i => {
+      // It is told to go on, and then doesn't.
+      const headers = { ...JSON_BODY, ...from(i % 4), 'content-length': 1_000_000, expect: '100-continue' }
+      const sent = request(`${url}/users.json`, { method: 'PUT', headers, agent: false })
+      sent.on('error', () => {}).flushHeaders()
+      await once(sent, 'continue')
+      return sent
+    })
+    return () => {
+      for (const sent of requests) sent.destroy()
+    }
+  },
+  'strangers with 3,000 wrong passwords': async url => {
+    const requests = await openMany(3000, async i => {
+      const sent = request(url + SIGN_IN, { method: 'POST', headers: { ...JSON_BODY, ...from(i % 30) }, agent: false })
+      sent.on('error', () => {}).end(JSON.stringify({ email: `p${i % 300}@exemplo.com`, password: 'errada' }))
+      await once(sent, 'finish')
+      return sent
+    })
+    return () => {
+      for (const sent of requests) sent.destroy()
+    }
+  },
+}
+type Service = Awaited<ReturnType<typeof startService>>
+
+/** What a signed-in person gets done meanwhile: the longest of three times each, or that it failed. */
+const workBeside = async ({ url, token, uid, account }: Service, live: Awaited<ReturnType<typeof speak>>) => {
+  const post = async (path: string, body: object) => {
+    const headers = { ...JSON_BODY, authorization: `Bearer ${token}` }
+    const answer = await fetch(url + path, { method: 'POST', headers, body: JSON.stringify(body) })
+    await answer.text()
+    if (!answer.ok) throw new Error(`${answer.status}`)
+  }
+  const messages = [{ role: 'user', content: 'palavra boa '.repeat(250_000) }]
+  const works = [
+    async () => {
+      if (!(await live.ask('p', { p: `users/${uid}/notes/a`, d: Date.now() }))) throw new Error('cut off')
+    },
+    () => post('/chat', { provider: 'demonstration', messages }),
+    () => post(SIGN_IN, account),
+  ]
+  return Promise.all(
+    works.map(async work => {
+      let longest = 0
+      for (let i = 0; i < 3; i++) {
+        const start = performance.now()
+        const failed = await work().then(() => '', String)
+        if (failed) return failed
+        longest = Math.max(longest, performance.now() - start)
+      }
+      return `${longest.toFixed(0)} ms`
+    }),
+  )
+}
+
+const measureStrangers = async () => {
+  console.log(`\n| beside a person | live connection | sending 3 MB | signing in |\n| --- | ---: | ---: | ---: |`)
+  for (const [name, come] of Object.entries(strangers)) {
+    const service = await startService({ VELMORA_PROXY: '1' })
+    try {
+      const live = await speak(service.url, service.token)
+      const leave = await come(service.url)
+      console.log(`| ${name} | ${(await workBeside(service, live)).join(' | ')} |`)
+      leave()
+      live.close()
+    } finally {
+      await service.stop()
+    }
+  }
+}
+
 /** How long the page waits while others keep the service busy, beside how long it waits alone. */
 export default async () => {
   const service = await startService()
@@ -77,4 +179,5 @@ export default async () => {
   } finally {
     await service.stop()
   }
+  await measureStrangers()
 }

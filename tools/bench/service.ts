@@ -25,6 +25,7 @@ export const startService = async (environment: Record<string, string> = {}) => 
     url,
     token: idToken as string,
     uid: localId as string,
+    account,
     async stop() {
       service.kill()
       await once(service, 'exit')

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import type { Duplex } from 'node:stream'
 import type { WebSocket } from 'ws'
 import { report } from '../../log'
 import type { Memory } from '../../memory'
@@ -40,7 +41,7 @@ type Body = Record<string, unknown>
  */
 export const connect = (
   socket: WebSocket,
-  { host, network }: { host: string; network: string },
+  { host, network, wire }: { host: string; network: string; wire: Duplex },
   welcome: Promise<void>,
   parts: Parts,
 ) => {
@@ -48,6 +49,7 @@ export const connect = (
   const session = randomUUID()
   const lane = newLane()
   const mine = new Map<string, Listener>()
+  const share = memory.open(network, () => socket.terminate())
   let auth: Auth = null
   /** What `auth` was read from. */
   let token = ''
@@ -59,7 +61,7 @@ export const connect = (
     listeners.remove(listener)
     mine.delete(id)
     listener.know([])
-    hold(-listener.size)
+    share.hold(-listener.size)
   }
 
   const idOf = ({ p, t }: Body) => `${t ?? ''}:${parsePath(p).join('/')}`
@@ -71,6 +73,8 @@ export const connect = (
   /** Signs the client out when its token ends, or soon after it was revoked by a new password or the account's end. */
   const watchToken = () => {
     clearTimeout(expiry)
+    // They may have been let in since the last look.
+    share.belongTo(requests.isLetIn(auth) ? auth!.uid : null)
     const watched = auth
     const end = Number(watched?.token.exp) * 1000
     if (!end) return
@@ -83,6 +87,7 @@ export const connect = (
         void turns.read(lane, async () => {
           if (auth !== watched) return
           auth = null
+          watchToken()
           send('{"t":"d","d":{"a":"ac","b":{"s":"expired_token","d":"The token has expired"}}}')
           await checkListeners()
         })
@@ -121,7 +126,7 @@ export const connect = (
       query,
       window: [],
       know(window) {
-        hold(sizeOf(window) - sizeOf(listener.window))
+        share.hold(sizeOf(window) - sizeOf(listener.window))
         listener.window = window
       },
       // What the client says of its query is kept twice.
@@ -152,7 +157,7 @@ export const connect = (
     forget(id)
     if (ending) return '{}'
     mine.set(id, listener)
-    hold(listener.size)
+    share.hold(listener.size)
     listener.know(window)
     listeners.add(listener)
     return '{}'
@@ -227,7 +232,7 @@ export const connect = (
     else socket.close()
   }
 
-  const { send, readAfter, hold } = talkOver(socket, network, memory, {
+  const { send, readAfter } = talkOver(socket, wire, share, {
     longest: () => requests.longest(auth),
     async heard(message) {
       let request: { t: string; d: { t?: string; r: number; a: string; b?: Body } } | null

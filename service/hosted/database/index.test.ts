@@ -533,7 +533,9 @@ test('a merge of many keys copies its thread once, and one of too many is refuse
 })
 
 test('strangers can say little, and what members leave unfinished is limited', async () => {
-  const { port, live } = await serve({ memory: watchMemory({ network: 3_000_000, all: 3_000_000 }) })
+  const { port, live } = await serve({
+    memory: watchMemory({ account: 3_000_000, accounts: 3_000_000, strangers: 3_000_000 }),
+  })
   const stranger = await speak(port)
   const long = 'x'.repeat(14_000_000)
   expect(await stranger.ask('p', { p: 'a', d: long })).toMatchObject({ s: 'permission_denied' })

@@ -113,7 +113,7 @@ export const openLiveDatabase = async (options: {
             const before = connections.get(new URLSearchParams(search).get('ls') ?? '')
             const connection = connect(
               client,
-              { host: hostOf(request), network: networkOf(addressOf(request)) },
+              { host: hostOf(request), network: networkOf(addressOf(request)), wire: socket },
               Promise.resolve(before?.end()),
               parts,
             )

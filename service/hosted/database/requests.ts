@@ -43,6 +43,9 @@ export const underRules = (rules: Rules, quotas: Quotas, now: () => number) => {
   /** The longest message that somebody may send. */
   const longest = (auth: Auth) => Math.min(LARGEST, Math.max(FEW, auth ? quotas.of(auth.uid) : 0))
 
+  /** Whether somebody may say more than strangers do. */
+  const isLetIn = (auth: Auth) => longest(auth) > FEW
+
   /** What the rules looked at to allow it; throws when they don't. */
   const allowRead = async (auth: Auth, path: Path, records: Records): Promise<Path[]> => {
     const seen: Path[] = []
@@ -92,5 +95,5 @@ export const underRules = (rules: Rules, quotas: Quotas, now: () => number) => {
 
   const tooLong = (auth: Auth) => (!auth ? denied() : longest(auth) < LARGEST ? full() : tooMuch())
 
-  return { allowRead, longest, tooLong, change }
+  return { allowRead, longest, isLetIn, tooLong, change }
 }

@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+import { answering } from '../../memory'
 import { type Parts, readNow } from './connection'
 import { contentOf, parseQuery, select } from './query'
 import { partsOf, type Wanted } from './requests'
@@ -68,6 +69,7 @@ export const answerRest = async (request: Request, parts: Parts): Promise<Respon
     const token = params.get('auth') ?? /^Bearer (.+)$/i.exec(request.headers.get('authorization') ?? '')?.[1]
     const auth = token ? await verify(token) : null
     if (token && !auth) throw new Refusal('invalid_token', 'The token is not valid or has expired')
+    if (requests.isLetIn(auth)) answering.getStore()?.belongTo(auth!.uid)
 
     if (request.method === 'GET') {
       const query = queryOf(params)

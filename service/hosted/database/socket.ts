@@ -1,6 +1,7 @@
+import type { Duplex } from 'node:stream'
 import type { WebSocket } from 'ws'
 import { report } from '../../log'
-import type { Holder, Memory } from '../../memory'
+import type { Share } from '../../memory'
 import { LARGEST } from './value'
 
 type Piece = string | Buffer
@@ -48,26 +49,34 @@ export interface Talk {
   closed(): void
 }
 
-/** Whole messages over one WebSocket from a network, with a limit on everything that waits. */
-export const talkOver = (
-  socket: WebSocket,
-  network: string,
-  memory: Memory,
-  { longest, heard, tooLong, closed }: Talk,
-) => {
+/** What comes before the content of a frame, at most. */
+const HEAD = 14
+
+/** Whole messages over one WebSocket, whose bytes come by `wire`, with a limit on everything that waits. */
+export const talkOver = (socket: WebSocket, wire: Duplex, share: Share, { longest, heard, tooLong, closed }: Talk) => {
   const waiting: (string | LongMessage)[] = []
   let waitingSize = 0
   let sending = false
   /** Whether the client has shown since the last ping that it is there. */
   let alive = true
 
-  const holder: Holder = { network, size: 0, drop: () => socket.terminate() }
-  // Half a frame waits where it isn't seen.
-  memory.hold(holder, FRAME)
+  /** What came of a frame that isn't whole yet: it waits where it isn't seen. */
+  let half = 0
+  // Before the socket itself reads them.
+  wire.prependListener('data', (bytes: Buffer) => {
+    half += bytes.length
+    share.hold(bytes.length)
+  })
+  const cameWhole = (frame: { length: number }) => {
+    alive = true
+    const size = Math.min(half, frame.length + HEAD)
+    half -= size
+    share.hold(-size)
+  }
 
   const wait = (size: number) => {
     waitingSize += size
-    memory.hold(holder, size)
+    share.hold(size)
   }
 
   const sendAll = async () => {
@@ -100,6 +109,8 @@ export const talkOver = (
   }
 
   let expected = 0
+  /** Whether a frame came since the last ping. */
+  let goesOn = false
   let parts: string[] = []
   let kept = 0
   let isCut = false
@@ -126,11 +137,11 @@ export const talkOver = (
   const take = async (message: string) => {
     const cost = message.length + 1000
     asked += cost
-    memory.hold(holder, cost)
+    share.hold(cost)
     if (asked > MOST_ASKED) socket.pause()
     await heard(message)
     asked -= cost
-    memory.hold(holder, -cost)
+    share.hold(-cost)
     readOn()
   }
 
@@ -138,16 +149,17 @@ export const talkOver = (
   const keep = (frame: string) => {
     parts.push(frame)
     kept += frame.length
-    memory.hold(holder, frame.length)
+    share.hold(frame.length)
   }
   const forget = () => {
-    memory.hold(holder, -kept)
+    share.hold(-kept)
     parts = []
     kept = 0
   }
 
   socket.on('message', data => {
-    alive = true
+    cameWhole(data as Buffer)
+    goesOn = true
     const frame = data.toString()
     if (!expected) {
       // A bare number is the count of frames to come; 0 only keeps the connection open.
@@ -173,27 +185,21 @@ export const talkOver = (
     else void take(message)
   })
 
-  // A client that vanished without a word is found out by its silence.
+  // A client that vanished without a word is found out by its silence, and one that stopped in the middle by the rest.
   const pulse = setInterval(() => {
-    if (!alive) return socket.terminate()
+    if (!alive || (expected && !goesOn && !socket.isPaused)) return socket.terminate()
     alive = false
+    goesOn = false
     socket.ping()
   }, 30_000)
   pulse.unref()
-  socket.on('pong', () => {
-    alive = true
-  })
+  socket.on('pong', cameWhole)
   socket.on('error', () => socket.terminate())
   socket.on('close', () => {
     clearInterval(pulse)
-    forget()
-    wait(-waitingSize)
-    memory.hold(holder, -FRAME)
+    share.end()
     closed()
   })
 
-  /** Counts what is kept for the client beside its messages. */
-  const hold = (size: number) => memory.hold(holder, size)
-
-  return { send, readAfter, hold }
+  return { send, readAfter }
 }

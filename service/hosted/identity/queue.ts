@@ -11,7 +11,8 @@ const MOST = 1000
 
 /**
  * Does slow work in rounds. In each, everybody has one turn, whoever they are by any of their names, such as a network and
- * an e-mail address: who asks for much waits for themselves. Who asks for the first time comes before the round goes on.
+ * an e-mail address: who asks for much waits for themselves. Who asks for the first time, or was right before, comes before
+ * the round goes on.
  */
 export const openQueue = (most = MOST) => {
   const waiting: Waiting[] = []
@@ -29,7 +30,7 @@ export const openQueue = (most = MOST) => {
     next.start()
   }
 
-  /** Fails with `refused` where too many wait, of which those of the last round go first. */
+  /** Fails with `refused` where too many wait, of whom those of the last round go first. `work` fails where they were wrong. */
   return async <T>(names: string[], refused: Error, work: () => Promise<T>): Promise<T> => {
     const before = Math.max(...names.map(name => latest.get(name) ?? Number.NEGATIVE_INFINITY))
     const own = before === Number.NEGATIVE_INFINITY ? round - 1 : Math.max(round, before + 1)
@@ -41,7 +42,9 @@ export const openQueue = (most = MOST) => {
       goOn()
     })
     try {
-      return await work()
+      const done = await work()
+      for (const name of names) if (latest.get(name) === own) latest.delete(name)
+      return done
     } finally {
       busy--
       goOn()

@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest'
+import { watchMemory } from './memory'
+
+const MB = 1024 * 1024
+
+test('strangers never take the place of who has an account, and who holds most loses most', () => {
+  const { open } = watchMemory({ account: 10 * MB, accounts: 25 * MB, strangers: 10 * MB })
+  const dropped: string[] = []
+  const come = (name: string, size: number, account?: string) => {
+    const share = open(name.split(' ')[0]!, () => dropped.push(name))
+    if (account) share.belongTo(account)
+    share.hold(size * MB)
+    return share
+  }
+  const ana = come('office ana', 9, 'ana')
+  come('office bia', 9, 'bia')
+  come('home caio', 1)
+  for (let i = 1; i <= 4; i++) come(`crowd ${i}`, 2.5)
+  expect(dropped).toEqual(['crowd 1'])
+
+  // Each colleague has room of their own.
+  come('office ana again', 2, 'ana')
+  expect(dropped.splice(0)).toEqual(['crowd 1', 'office ana'])
+  ana.hold(100 * MB)
+  come('office davi', 9, 'davi').letGo()
+  come('office davi again', 9, 'davi')
+  expect(dropped).toEqual([])
+  come('office eva', 6, 'eva')
+  expect(dropped).toEqual(['office davi again'])
+})
