@@ -222,6 +222,15 @@ test('whoever comes back to a room brings only what was said in it, and is told 
   }
   await comeBack()
 
+  // Whoever has opened the room may go on alone too.
+  await host.reload()
+  api.answer = says('Só você lê.')
+  await send(host, 'Só para a Ana')
+  await reads(host, 'Só você lê.')
+  await replyEnds(host)
+  await host.getByRole('button', { name: 'Reabrir coop' }).click()
+  await host.getByText('O que você escreveu sozinho desde então fica só com você.').waitFor()
+
   await secondLeads()
   await second.reload()
   api.answer = says('Fica entre nós.')
@@ -232,7 +241,8 @@ test('whoever comes back to a room brings only what was said in it, and is told 
   api.answer = says('Para todos.')
   await send(second, 'E agora?')
   await reads(host, 'Para todos.')
-  expect(await said(host)).toEqual(['E agora?', 'Para todos.'])
+  expect(await said(host)).toEqual(['Só para a Ana', 'Só você lê.', 'E agora?', 'Para todos.'])
+  expect(await said(second)).toEqual(['Só para mim', 'Fica entre nós.', 'E agora?', 'Para todos.'])
   await leave(host)
 })
 

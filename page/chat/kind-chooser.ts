@@ -125,22 +125,15 @@ export const mayAsk = (thread: Thread) => {
   return !needsKind(thread) && !services.guests?.coopGuestBloqueiaPrompt()
 }
 
-/** A member has a copy of the room's thread; the host's own thread is all of it in the room. */
 const tellShared = (thread: Thread) =>
   tell(
     [
       t('Esta thread está compartilhada numa sala.'),
-      thread.coopGuest
-        ? t('O que se escreve nela passa pelo servidor da Velmora e chega a todos os participantes.')
-        : t(
-            'A conversa inteira passa pelo servidor da Velmora e chega a todos os participantes, também o que você escrever nela em outra janela ou aparelho.',
-          ),
+      t('O que se escreve nela passa pelo servidor da Velmora e chega a todos os participantes.'),
       t('Cada pergunta vai, com a conversa da sala, para a IA de quem pergunta. As suas vão para: {ia}.', {
         ia: providerFor(thread)?.name ?? t('nenhuma IA'),
       }),
-      thread.coopGuest
-        ? t('Ficam de fora o que você escreveu sozinho na sua cópia, a base de conhecimento e a pasta do projeto.')
-        : t('Ficam de fora a base de conhecimento e a pasta do projeto.'),
+      t('Ficam de fora o que você escreve fora da sala, a base de conhecimento e a pasta do projeto.'),
     ].join('\n\n'),
   )
 

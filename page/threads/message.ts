@@ -79,8 +79,16 @@ export interface ChatMessage {
 
 const letters = () => Math.random().toString(36).slice(2, 10).padEnd(8, '0')
 
-export const newMessage = (fields: Omit<ChatMessage, 'mid'>): ChatMessage =>
-  ({ mid: Date.now().toString(36) + letters(), ...fields }) as ChatMessage
+const madeHere = new WeakSet<ChatMessage>()
+
+/** Whether this window made a message, and not another one that has the same thread open. */
+export const isMadeHere = (message: ChatMessage) => madeHere.has(message)
+
+export const newMessage = (fields: Omit<ChatMessage, 'mid'>) => {
+  const message = { mid: Date.now().toString(36) + letters(), ...fields } as ChatMessage
+  madeHere.add(message)
+  return message
+}
 
 /** Whether nothing of this answer ever came. */
 export const hasFailed = ({ failure, content }: Partial<ChatMessage>) => !!failure && failure === content

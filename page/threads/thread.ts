@@ -118,6 +118,8 @@ export interface Thread {
   skillsJaUsadas?: boolean
   skillsUsadasNomes?: string[]
   coopRoom?: string
+  /** When its person opened that room on it. */
+  coopSince?: number
   coopGuest?: boolean
   coopMembers?: { name: string; color: string; avatar?: string | null; online?: boolean }[]
   coopBannerHidden?: boolean

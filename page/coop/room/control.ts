@@ -29,6 +29,7 @@ import {
   type RoomMeta,
   roomParts,
   type Session,
+  saidTogether,
   sessionParts,
 } from './session'
 
@@ -96,8 +97,11 @@ const leaderOf = async ({ live, at }: Room) => {
   return host && (await soon(live.get(at(`participants/${host}/online`)))).val() ? host : null
 }
 
-/** Starts a session on a thread as its host; with a code, in the room that it had. */
-export const coopStartSession = async (code?: string, thread = activeThread()): Promise<unknown> => {
+/**
+ * Starts a session on a thread as its host, with all that it says. With a code, it goes on in the room that the thread had, and
+ * what its person has written alone since stays theirs.
+ */
+export const coopStartSession = async (code?: string, thread = activeThread(), isNew = !code): Promise<unknown> => {
   if (!thread) return tell(t('Abra uma thread antes de compartilhar.'))
   if (!coopThreadPodeSerCompartilhada(thread)) {
     return tell(
@@ -108,6 +112,9 @@ export const coopStartSession = async (code?: string, thread = activeThread()): 
   // Whoever shares a thread has chosen that it is no Vault one.
   if (needsKind(thread)) thread.kind = 'sync'
   const session = newSession(thread, { isHost: true })
+  if (isNew) delete thread.coopSince
+  const opened = saidTogether(thread)
+  session.opened = opened
   session.simulated = !coopRealtimeAvailable()
   state.coopSession = session
   redraw()
@@ -125,20 +132,24 @@ export const coopStartSession = async (code?: string, thread = activeThread()): 
     await enter(session, room)
     if (state.coopSession !== session) return
     thread.coopRoom = room.code
+    thread.coopSince ??= Date.now()
     // A copy of somebody else's thread that has a room of its own now is opened again by whoever opened it here.
     delete thread.coopGuest
     delete thread.coopBannerHidden
     void saveThread(thread)
+    const begun = code
+      ? t('Sessão reaberta. Código: {codigo}', { codigo: room.code })
+      : t('Sessão CO-OP criada. Código da sala: {codigo}', { codigo: room.code })
     coopToast(
-      code
-        ? t('Sessão reaberta. Código: {codigo}', { codigo: room.code })
-        : t('Sessão CO-OP criada. Código da sala: {codigo}', { codigo: room.code }),
+      [...opened.values()].includes(false)
+        ? `${begun}. ${t('O que você escreveu sozinho desde então fica só com você.')}`
+        : begun,
     )
   } catch (error) {
     if (state.coopSession !== session) return
     dropSession()
     // The code was somebody else's first: this thread gets one of its own.
-    if (code && /permission/i.test((error as Error).message)) return coopStartSession(undefined, thread)
+    if (code && /permission/i.test((error as Error).message)) return coopStartSession(undefined, thread, false)
     coopToast(t('Não consegui criar a sala CO-OP: {erro}', { erro: reasonOf(error) }))
   }
   redraw()

@@ -60,8 +60,16 @@ test('a host’s own thread is told as the others read it: files from before the
     says('r2', 'Conferido.'),
     says('p2', 'arquivo da pasta', { isWorkspaceContext: true }),
     says('p3', 'E agora?', own),
+    // Written in another window, it comes from the device.
+    { ...says('p4', 'Só entre nós') },
   ]
-  const isHost = { meta: { host: 'u_bia' } }
+  const isHost = {
+    meta: { host: 'u_bia' },
+    opened: new Map([
+      ['p1', true],
+      ['r2', true],
+    ]),
+  }
   expect(told(messages, { coopGuest: false, userContext: { name: 'Bia', context: '' } }, isHost)).toEqual([
     '[Bia] 📎 contas.txt\nConfira',
     'Conferido.',

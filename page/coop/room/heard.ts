@@ -2,7 +2,7 @@ import { state } from '../../kernel/state'
 import type { ChatMessage } from '../../threads/message'
 import type { Thread } from '../../threads/thread'
 import { places } from './arriving'
-import { leadsThread } from './messages'
+import { wasBrought } from './messages'
 import { isShared, readable } from './record'
 import { isOnThread } from './session'
 
@@ -23,14 +23,17 @@ export const othersRead = (thread: Thread | null) => !!sessionOf(thread)
 export const heard = (thread: Thread, messages: ChatMessage[]): ChatMessage[] => {
   const session = sessionOf(thread)
   if (!session) return messages
-  const leads = leadsThread(session)
   let isAskedThere = false
   return messages.flatMap(message => {
     const { mid, role, coopAuthor, coopReplyTo, coopName, failure } = message
     if (role === 'user' && !message.isWorkspaceContext) isAskedThere = coopAuthor === session.selfId
     if (isAskedThere && role !== 'ai') return message
     const place = places.get(mid)
-    if (message.inactive || !(place || coopAuthor || coopReplyTo || (leads && isShared(message)))) return []
+    if (
+      message.inactive ||
+      !(place || coopAuthor || coopReplyTo || (wasBrought(session, message) && isShared(message)))
+    )
+      return []
     // Everybody writes in the same plan.
     if (message.estrutura) return message
     return { mid, role, coopName, failure, content: place?.text ?? readable(message) }

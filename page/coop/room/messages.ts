@@ -2,7 +2,7 @@ import { promptFollowers } from '../../chat/send'
 import { now } from '../../kernel/clock'
 import { state } from '../../kernel/state'
 import { planOf, setPlan } from '../../structure/plan'
-import type { ChatMessage } from '../../threads/message'
+import { type ChatMessage, isMadeHere } from '../../threads/message'
 import type { Thread } from '../../threads/thread'
 import { bringInOrder, followMessages, places } from './arriving'
 import { coopEstruturaToDb } from './plans'
@@ -78,19 +78,23 @@ export const coopSay = (thread: Thread, message: ChatMessage) => {
 
 promptFollowers.add({ name: 'coop', order: 10, follow: ({ thread, message }) => coopSay(thread, message) })
 
-/** Whether this window brings the whole conversation: it is the host's own thread that the room works on. */
-export const leadsThread = ({ thread }: CoopSession) => coopIsHost() && !thread.coopGuest
+/** Whether the host's own thread shares this: what it held when they opened the room, and what came of their work in it. */
+export const wasBrought = ({ opened }: CoopSession, message: ChatMessage) =>
+  coopIsHost() && !!opened && (opened.get(message.mid) ?? isMadeHere(message))
 
-/** What this person said in the session, and what it was answered. */
-const ownIn = ({ thread, selfId }: CoopSession) =>
-  thread.messages.filter(({ role, coopAuthor, coopReplyTo }) => (role === 'ai' ? coopReplyTo : coopAuthor) === selfId)
+/** Whether this person said it in the session, or was answered so. */
+const isOwn = ({ selfId }: CoopSession, { role, coopAuthor, coopReplyTo }: ChatMessage) =>
+  (role === 'ai' ? coopReplyTo : coopAuthor) === selfId
 
 /**
  * Brings what the room lacks: the host what the conversation already held, and everybody what a lost connection or a closed
- * window kept from it. What a joiner wrote alone in their copy stays theirs, also once they lead the room.
+ * window kept from it. What somebody writes alone stays theirs, in another window too, and also once they lead the room.
  */
 export const bring = (session: CoopSession) =>
-  publishMessages(session, leadsThread(session) ? session.thread.messages : ownIn(session))
+  publishMessages(
+    session,
+    session.thread.messages.filter(message => wasBrought(session, message) || isOwn(session, message)),
+  )
 
 /**
  * Everybody gets the new answer in the place of the old one. The room takes it from who has the turn, which a lost connection
@@ -119,7 +123,7 @@ export const bringAnswers = (session: CoopSession, before: Map<string, string | 
     if (place) {
       const isNew = role === 'ai' && !message.estrutura && before.has(mid) && before.get(mid) !== content
       if (isNew && room && !room.ended) bringAnew(session, message, place.key)
-    } else if (!before.has(mid) && isShared(message)) tagOwn(message, session)
+    } else if (!before.has(mid) && isMadeHere(message) && isShared(message)) tagOwn(message, session)
   }
   void bring(session)
 }

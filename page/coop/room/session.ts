@@ -4,6 +4,7 @@ import { saidIn } from '../../chat/transcript'
 import { t } from '../../kernel/language'
 import { accountState, state } from '../../kernel/state'
 import { newTable, type Row } from '../../kernel/table'
+import type { ChatMessage } from '../../threads/message'
 import { activeThread, getThreadKind, type Thread, type ThreadKind } from '../../threads/thread'
 import type { Room } from './room'
 
@@ -60,6 +61,8 @@ export interface Session {
   chatLog: ChatLine[]
   /** What others are typing, by participant. */
   typing: Record<string, { name?: string; color?: string; text?: string; ts?: number }>
+  /** Where this window has opened the room on its own thread: which of the thread's messages belong there, by their `mid`. */
+  opened?: Map<string, boolean>
   /** The host has removed the room. A temporary guest still reads here, everybody else has left it. */
   isOver?: boolean
   /** Because the host has taken this person out of the room. */
@@ -124,6 +127,13 @@ export const isLeader = ({ meta }: Session, { id, isHost }: Participant) => (met
 
 /** Nothing of a Vault thread leaves this device, so it can't be shared. */
 export const coopThreadPodeSerCompartilhada = (thread?: Thread | null) => getThreadKind(thread) !== 'cofre'
+
+/** Which messages of a thread belong to everybody in its room: none that its person has written alone since that was opened. */
+export const saidTogether = ({ messages, coopSince = Number.POSITIVE_INFINITY }: Thread) => {
+  const isTogether = ({ ts = 0, coopAuthor, coopReplyTo }: ChatMessage) =>
+    ts < coopSince || !!(coopAuthor || coopReplyTo)
+  return new Map(messages.map(message => [message.mid, isTogether(message)]))
+}
 
 /** Whether a joiner's copy has what no room ever had: words that were written in it alone, or files. */
 export const hasOwnContent = (thread: Thread) =>

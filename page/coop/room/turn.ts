@@ -6,7 +6,7 @@ import { redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
 import { state } from '../../kernel/state'
 import type { Thread } from '../../threads/thread'
-import { bring, bringAnswers, coopTagOutgoing, leadsThread } from './messages'
+import { bring, bringAnswers, coopTagOutgoing } from './messages'
 import { freeTurn, type Room, soon } from './room'
 import { type CoopSession, coopParticipant, isOnThread, sessionParts } from './session'
 
@@ -97,7 +97,7 @@ export const coopReleaseTurn = () => {
   if (isOnThread(session)) {
     if (state.answering === session.thread) return
     if (isAskedIn(session)) bringAnswers(session, asked!.before)
-    else if (leadsThread(session)) void bring(session)
+    else void bring(session)
   }
   asked = null
   if (session?.simulated && session.turnHolder === session.selfId) session.turnHolder = null
@@ -147,7 +147,7 @@ sessionParts.add({
      * window of this person, while the answer still arrives in this one.
      */
     const keepTurn = () => {
-      if (state.answering !== session.thread || !(isAskedIn(session) || leadsThread(session))) return
+      if (state.answering !== session.thread || !(isAskedIn(session) || session.opened)) return
       // The answer may end before the room has given it.
       void take(room).then(coopReleaseTurn).catch(ignore)
     }
