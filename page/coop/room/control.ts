@@ -112,8 +112,8 @@ export const coopStartSession = async (code?: string, thread = activeThread(), i
   // Whoever shares a thread has chosen that it is no Vault one.
   if (needsKind(thread)) thread.kind = 'sync'
   const session = newSession(thread, { isHost: true })
-  if (isNew) delete thread.coopSince
-  const opened = saidTogether(thread)
+  const coopSince = isNew ? undefined : thread.coopSince
+  const opened = saidTogether({ ...thread, coopSince })
   session.opened = opened
   session.simulated = !coopRealtimeAvailable()
   state.coopSession = session
@@ -132,7 +132,7 @@ export const coopStartSession = async (code?: string, thread = activeThread(), i
     await enter(session, room)
     if (state.coopSession !== session) return
     thread.coopRoom = room.code
-    thread.coopSince ??= Date.now()
+    thread.coopSince = coopSince ?? Date.now()
     // A copy of somebody else's thread that has a room of its own now is opened again by whoever opened it here.
     delete thread.coopGuest
     delete thread.coopBannerHidden
