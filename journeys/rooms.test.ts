@@ -243,6 +243,17 @@ test('whoever comes back to a room brings only what was said in it, and is told 
   await reads(host, 'Para todos.')
   expect(await said(host)).toEqual(['Só para a Ana', 'Só você lê.', 'E agora?', 'Para todos.'])
   expect(await said(second)).toEqual(['Só para mim', 'Fica entre nós.', 'E agora?', 'Para todos.'])
+
+  // Nor does a model know of it whose answer all of them read, whatever it is asked for.
+  await replyEnds(second)
+  api.answer = says('{"titulo": "Nome para todos"}')
+  await send(second, 'Renomeie esta conversa')
+  await reads(host, 'Nome para todos')
+  for (const question of ['E agora?', 'Renomeie esta conversa']) {
+    const told = api.asked.filter(asked => asked.question.includes(question)).map(({ body }) => JSON.stringify(body))
+    expect(told).not.toEqual([])
+    expect(told.join()).not.toMatch(/Só para mim|entre nós/)
+  }
   await leave(host)
 })
 
