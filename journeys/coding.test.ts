@@ -95,6 +95,40 @@ test('every step of the agent shows, and what failed says why, also after a relo
   await project('loja').click()
 })
 
+test('whoever sends a prompt sees it with what the agent asks, wherever they were reading, and writes on once that is answered', async () => {
+  plans.Explique = [says(Array(80).fill('Um parágrafo.').join('\n\n'))]
+  plans.Pinte = [
+    calls(['run_command', { command: 'true' }]),
+    calls(['ask_user', { question: 'Qual cor?', options: ['Azul', 'Verde'] }]),
+    says('Pintei.'),
+  ]
+  await ask('Explique')
+  await said('Um parágrafo.').waitFor()
+  await idle()
+  const list = page.getByLabel('Conversa', { exact: true })
+  await list.hover()
+  await page.mouse.wheel(0, -1500)
+  await page.getByTitle('Ir para o fim da conversa').waitFor()
+  await ask('Pinte a porta')
+  const isInSight = (element: Element) => {
+    const [{ top, bottom }, place] = [element, element.closest('.messages')!].map(one => one.getBoundingClientRect())
+    return top >= place.top && bottom <= place.bottom
+  }
+  await expect.poll(() => page.locator('.asks-you').evaluate(isInSight)).toBe(true)
+  const status = page.locator('#codeStatus')
+  expect(await status.innerText()).toBe('Esperando a sua resposta')
+  const writes = () => page.locator('#codePrompt:focus').waitFor()
+  await button('Permitir uma vez').click()
+  await writes()
+  await button('Responder').click()
+  await status.getByText('Responda todas as perguntas antes de enviar.').waitFor()
+  await button('Azul').click()
+  await button('Responder').click()
+  await writes()
+  await said('Pintei.').waitFor()
+  await status.getByText('Pronto').waitFor()
+})
+
 test('an agent in the background calls the person, and goes on with their answer', async () => {
   plans.Escolha = [calls(['ask_user', { question: 'Qual cor?', options: ['Azul', 'Verde'] }]), says('Fica azul.')]
   // The person is elsewhere by then.

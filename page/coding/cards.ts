@@ -3,9 +3,11 @@ import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { answerPermission, answerQuestion } from './answers'
+import { focusPrompt } from './composer'
 import { saidBy } from './engine'
 import { isOpen, type PermissionCard, type QuestionCard } from './message'
 import type { CodeProjectState } from './project'
+import { tellReady } from './session'
 import { codeRenderStatus } from './status'
 import { codeConfiancaSet } from './trust'
 
@@ -13,12 +15,15 @@ type Reply = 'once' | 'always' | 'reject'
 
 const REPLIES: Record<Reply, string> = { once: 'Permitir uma vez', always: 'Sempre', reject: 'Recusar' }
 
-/** Until the engine has the answer, the card stays open. */
+/** Until the engine has the answer, the card stays open. Then the person goes on where they write. */
 const settle = async (project: CodeProjectState, answer: Promise<unknown>, failure: string, done: () => void) => {
   try {
     await answer
     done()
     project.ultimoEvento = Date.now()
+    // What was wrong with the answer before is settled too.
+    if (project.status.tone === 'erro') tellReady(project)
+    focusPrompt()
   } catch (error) {
     codeRenderStatus(() => t(failure) + saidBy(error as Error), 'erro', project)
   }
@@ -60,31 +65,46 @@ const countOf = (change: string) => {
   return html`<span class="count"><i class="plus">+${plus}</i> <i class="minus">−${minus}</i></span>`
 }
 
-const answered = (text: string) => html`<p class="answered"><span>Você respondeu:</span> <b>${text}</b></p>`
-const expired = html`<p class="answered">O turno terminou antes da resposta.</p>`
+const answered = (text: string) => html`<span>Você respondeu:</span> <b>${text}</b>`
+const expired = () => html`<span>O turno terminou antes da resposta.</span>`
+
+/** What is left of a card that asks nothing any more: as much as of any other step. */
+const closed = (picture: string, title: string, about: unknown, end: unknown) =>
+  html`<div class="settled">
+    ${icon(picture)}<b>${title}</b>${about}
+    <span class="end">${end}</span>
+  </div>`
 
 const permissionEnd = ({ respondida }: PermissionCard) => {
-  if (!respondida) return expired
-  if (respondida === 'acesso') return html`<p class="answered">Recusado: o agente não pode mais fazer isto.</p>`
+  if (!respondida) return expired()
+  if (respondida === 'acesso') return html`<span>Recusado: o agente não pode mais fazer isto.</span>`
   return answered(respondida === 'auto' ? t('aprovado (auto)') : t(REPLIES[respondida]))
 }
 
 export const permissionCard = (project: CodeProjectState, card: PermissionCard) => {
   const [title, target] = askedOf(card.pedido)
+  if (!isOpen(card)) {
+    const about = undisguised(target)
+    return closed(
+      'shield',
+      title,
+      about ? html`<code class="cut" title=${about}>${about}</code>` : nothing,
+      permissionEnd(card),
+    )
+  }
   const { change, replaces } = card.pedido
-  const asks = isOpen(card)
   const button = (reply: Reply, look = '') =>
     html`<button class="btn small ${look}" @click=${() => codeResponderPermissao(project, card, reply)}>${t(REPLIES[reply])}</button>`
-  return html`<section class="chat-card ${asks ? 'asks-you' : ''}">
-    <header>${icon('shield')}<strong>${title}</strong>${asks && change && !replaces ? countOf(change) : nothing}</header>
+  return html`<section class="chat-card asks-you">
+    <header>${icon('shield')}<strong>${title}</strong>${change && !replaces ? countOf(change) : nothing}</header>
     <div class="chat-card-body">
       ${target ? html`<pre>${undisguised(target)}</pre>` : nothing}
-      ${asks && replaces ? html`<p class="loses">${t(replaces.text, replaces.values)}</p>` : nothing}
-      ${asks && change ? changeView(change) : nothing} ${asks ? nothing : permissionEnd(card)}
+      ${replaces ? html`<p class="loses">${t(replaces.text, replaces.values)}</p>` : nothing}
+      ${change ? changeView(change) : nothing}
     </div>
     ${
       // On a colleague's project only they can answer.
-      asks && !project.suggest
+      !project.suggest
         ? html`<footer>
             ${button('once', 'go')} ${button('always')}
             <button
@@ -127,12 +147,15 @@ const codeRejeitarPergunta = (project: CodeProjectState, card: QuestionCard) =>
     card.respondida = ''
   })
 
+/** The heading of each question of our own engine, which the card has already. */
+const SAME = 'Pergunta do agente'
+
 const question = (project: CodeProjectState, card: QuestionCard, at: number) => {
   const { questions } = card.pedido
   const { header, question, options, multiple, custom } = questions[at]
   const chosen = card.escolhas[at]
   return html`
-    ${header && questions.length > 1 ? html`<h4>${header}</h4>` : nothing}
+    ${header && header !== SAME ? html`<h4>${header}</h4>` : nothing}
     <p>${question}</p>
     ${multiple ? html`<p class="faint">Pode marcar mais de uma.</p>` : nothing}
     ${options.map(
@@ -175,11 +198,7 @@ export const questionCard = (project: CodeProjectState, card: QuestionCard) => {
       }
     </section>`
   }
-  return html`<section class="chat-card">
-    <header>${icon('circle-help')}<strong>Pergunta do agente</strong></header>
-    <div class="chat-card-body">
-      ${card.pedido.questions.map(({ question }) => html`<p>${question}</p>`)}
-      ${card.respondida === undefined ? expired : answered(card.respondida || t('recusada'))}
-    </div>
-  </section>`
+  const asked = card.pedido.questions.map(({ question }) => question).join(' · ')
+  const end = card.respondida === undefined ? expired() : answered(card.respondida || t('recusada'))
+  return closed('circle-help', t('Pergunta do agente'), html`<span class="cut" title=${asked}>${asked}</span>`, end)
 }

@@ -8,6 +8,7 @@ import { html, nothing, redraw } from '../kernel/markup'
 import { newMenu } from '../kernel/menu'
 import { accountState, state } from '../kernel/state'
 import { pieces } from '../kernel/table'
+import { followEnd } from './lists'
 import { codePlaces } from './places'
 import { type CodeProjectState, isBusy } from './project'
 import { codeIniciarSessao } from './session'
@@ -53,6 +54,7 @@ const codeEnviar = async (project: CodeProjectState) => {
   if (!hasPrompt(project)) return
   // Without a session, nothing leaves the box.
   if (!project.suggest && !project.sessionId && !(await codeIniciarSessao(project))) return
+  followEnd(project)
   if (!project.texto.trim()) return void next(project)
   const text = taken(project)
   if (!project.suggest) return void sendCode(project, text)
@@ -110,7 +112,10 @@ const steering = (project: CodeProjectState) =>
           class="btn small"
           id="codeSteerBtn"
           title="Interromper agente e enviar agora"
-          @click=${() => steer(project, taken(project), state.codeSteerInteligente)}
+          @click=${() => {
+            followEnd(project)
+            void steer(project, taken(project), state.codeSteerInteligente)
+          }}
         >Steer</button>
         <div class="envio" id="codeEnvioMenu">
           <button class="icon" title="Opções" aria-label="Opções" aria-expanded=${menu.open} @click=${() => menu.toggle()}>

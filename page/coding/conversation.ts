@@ -2,7 +2,6 @@ import './conversation.css'
 import { ref } from 'lit-html/directives/ref.js'
 import { newList } from '../chat/list'
 import { catchUp, showIn } from '../chat/live'
-import type { List } from '../chat/shown'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
@@ -11,6 +10,7 @@ import { fillCodePrompt } from './composer'
 import { saidBy } from './engine'
 import { saidIn } from './error'
 import { workingIndicator } from './indicator'
+import { lists } from './lists'
 import type { CodeMessage, Prompt, Speech, ToolLine } from './message'
 import { type CodeProjectState, isBusy } from './project'
 
@@ -69,8 +69,6 @@ const traits = (message: CodeMessage) =>
 /** What waits for the end of the turn. */
 const queued = ({ shown }: Prompt) =>
   html`<div class="line"><div class="asked queued" dir="auto"><span>[na fila]</span> ${shown}</div></div>`
-
-const lists = new WeakMap<CodeProjectState, List<CodeMessage>>()
 
 export const codeMessages = (project: CodeProjectState) => {
   let list = lists.get(project)

@@ -53,10 +53,12 @@ const comeBack = async (code: VelmoraCode) => {
 
 if (code) onAccount({ name: 'code', order: 60, recall: () => comeBack(code), shown: () => comeBack(code) })
 
-/** How many projects wait for the person: a mark for those who look elsewhere. */
+/** How many projects wait for a person who looks elsewhere. */
 const waiting = () => {
   const count = services.code?.waiting() ?? 0
-  return count ? html`<em title=${t('{n} projeto(s) à sua espera', { n: count })}>${count}</em>` : nothing
+  return count
+    ? html`<em class="waits-count" title=${t('{n} projeto(s) à sua espera', { n: count })}>${count}</em>`
+    : nothing
 }
 
 const half = (motor: EngineId, picture: string, title: string, name: string, note: string) => html`<button
@@ -93,5 +95,6 @@ if (code) {
     view: () => (state.view === 'grid' && !isPhone() ? entrance() : nothing),
   })
   // A phone's bar has no room for it beside the search.
+  frame.menu.add({ name: 'code', view: () => (state.view === 'code' || isPhone() ? waiting() : nothing) })
   frame.sideFoot.add({ name: 'code', order: -10, view: () => (isPhone() ? entrance() : nothing) })
 }

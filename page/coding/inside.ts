@@ -23,8 +23,11 @@ export { codeRetomar } from './resume'
 export { codeSalaAberta } from './together/room'
 
 const code = {
-  /** How many projects wait for the person. */
-  waiting: () => [...state.codeProjetos.values()].filter(waitsForPerson).length,
+  /** How many projects wait for the person, beside the one that shows. */
+  waiting() {
+    const shown = state.view === 'code' ? activeProject() : undefined
+    return [...state.codeProjetos.values()].filter(one => one !== shown && waitsForPerson(one)).length
+  },
 
   /** Tells whoever works there what a change of the tool servers means for their agent. */
   codeAvisoMcpMudou() {

@@ -51,7 +51,7 @@ export interface CodeProjectState {
 export interface CodeStatus {
   /** In the language that the person reads now. */
   text: () => string
-  tone?: 'ok' | 'erro' | 'aviso' | 'carregando'
+  tone?: 'ok' | 'espera' | 'erro' | 'aviso' | 'carregando'
 }
 
 declare module '../kernel/state' {

@@ -1,7 +1,6 @@
 import './screen.css'
 import { toggleTheme } from '../kernel/appearance'
 import { icon } from '../kernel/icon'
-import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { screens, showScreen } from '../kernel/screen'
 import { accountState, state } from '../kernel/state'
@@ -13,6 +12,7 @@ import { codeTelaEntradaHtml, codeTelaProntaHtml } from './entry'
 import { codeEscolherPasta } from './open'
 import { codePlaces, projectViews } from './places'
 import { activeProject, type CodeProjectState, isBusy } from './project'
+import { codeNomeCurto } from './recents'
 import { codeIniciarSessao } from './session'
 import { statusOf } from './status'
 import { stopTurn } from './turn'
@@ -44,13 +44,20 @@ projectViews.add({
   },
 })
 
+/** Its own name stays in sight, wherever it lies. */
+const folderName = (pasta: string) => {
+  const name = codeNomeCurto(pasta)
+  const at = pasta.lastIndexOf(name)
+  return html`<span class="cut">${pasta.slice(0, at)}</span><b class="cut">${pasta.slice(at)}</b>`
+}
+
 const top = () => {
   const project = activeProject()
   return html`
     <h1>Código</h1>
     <small class="faint" id="codeVersaoLabel">${`v${window.velmoraDesktop?.version}`}</small>
     <button class="pick folder" title="Escolher pasta" @click=${codeEscolherPasta}>
-      ${icon('folder-open')}<span class="cut" id="codeFolderLabel">${project?.pasta ?? t('nenhuma pasta escolhida')}</span>
+      ${icon('folder-open')}<span id="codeFolderLabel">${project ? folderName(project.pasta) : html`<b class="cut">nenhuma pasta escolhida</b>`}</span>
     </button>
     ${pieces(codePlaces.marks)}
     <span class="grow"></span>

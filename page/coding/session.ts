@@ -18,7 +18,7 @@ import {
   localProvider,
   worksPrivately,
 } from './motor'
-import { type CodeProjectState, codeHaTrabalhoEmVoo } from './project'
+import { type CodeProjectState, codeHaTrabalhoEmVoo, isBusy, waitsForPerson } from './project'
 import { codeRenderStatus } from './status'
 import { sessionLost } from './turn'
 
@@ -115,16 +115,22 @@ const begin = async (project: CodeProjectState) => {
   tellReady(project)
 }
 
-/** Says what answers in a project. */
+/** Says how a project stands: what answers there, while nobody waits for anything else. */
 export const tellReady = (project: CodeProjectState) => {
   const { id, provedor } = state.codeMotor!
   const said = { api: provedor.label || provedor.id, modelo: project.modeloId, motor: codeMotorRotulo(id) }
-  const isLocal = state.codeUsandoLocal
-  const text = () =>
-    isLocal
-      ? t('Canal privado — {api} · {modelo} · motor {motor}', said)
-      : t('Pronto — {api} · {modelo} · motor {motor}', said)
-  codeRenderStatus(text, 'ok', project)
+  const isPrivate = state.codeUsandoLocal
+  project.status = {
+    text() {
+      if (waitsForPerson(project)) return t('Esperando a sua resposta')
+      if (isPrivate) return t('Canal privado — {api} · {modelo} · motor {motor}', said)
+      return isBusy(project) ? t('Trabalhando nesta pasta') : t('Pronto — {api} · {modelo} · motor {motor}', said)
+    },
+    get tone() {
+      return waitsForPerson(project) ? 'espera' : 'ok'
+    },
+  }
+  redraw()
 }
 
 let last: Promise<unknown> = Promise.resolve()

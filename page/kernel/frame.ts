@@ -25,6 +25,8 @@ export const frame = {
   side: newTable<Piece>(),
   sideFoot: newTable<Piece>(),
   corner: newTable<Piece>(),
+  /** Marks on the button that opens the sidebar where there is no room for it: something in there waits. */
+  menu: newTable<Piece>(),
   /** Over everything: the sign-in. While one of these draws something, the frame behind it rests. */
   cover: newTable<Piece>(),
   /** Above the frame, which goes on: what waits in a corner of the window. */
@@ -123,7 +125,9 @@ export const page = () => {
         }
       </nav>
       <header class="top" ?inert=${!!state.drawer}>
-        <button class="icon mobile-only" title="Abrir menu" aria-label="Abrir menu" @click=${openLeftDrawer}>${icon('menu')}</button>
+        <button class="icon mobile-only" title="Abrir menu" aria-label="Abrir menu" @click=${openLeftDrawer}>
+          ${icon('menu')}${pieces(frame.menu)}
+        </button>
         ${screen?.top()}
         <div class="row corner">
           ${

@@ -121,9 +121,8 @@ codePlaces.foot.add({
     const project = ownProject()
     if (!project) return nothing
     const { stats } = trajectoryOf(project)
-    // A figure stays together where the line has to break.
-    const line = stats ? hsStats(stats).replace(/(?<=\S) (?=\S)/g, '\xa0') : ''
-    return html`<p class="stats" id="hsStats">${line}</p>`
+    const line = stats ? hsStats(stats) : ''
+    return html`<p class="stats cut" id="hsStats" title=${line}>${line}</p>`
   },
 })
 
