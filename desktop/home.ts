@@ -11,7 +11,7 @@ import { copyProfile } from './window/profile'
  * program's folder itself.
  */
 export const homeOf = (data: string, service: string | undefined) =>
-  service ? join(data, 'services', createHash('sha256').update(service).digest('hex').slice(0, 20)) : data
+  service ? join(data, 'services', createHash('sha256').update(new URL(service).href).digest('hex').slice(0, 20)) : data
 
 const addressIn = (file: string): string | undefined => {
   try {

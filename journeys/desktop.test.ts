@@ -193,6 +193,7 @@ test('nothing but the program’s own page reaches this computer', async () => {
     }
   }
   expect(await preview.locator('h1').evaluate(reachUp)).toBe('SecurityError')
+  expect(await preview.locator('h1').evaluate(() => Notification.requestPermission())).not.toBe('granted')
   await preview.getByText('Pão').click()
   await expect.poll(desktop.outside).toEqual(['https://exemplo.com/p%C3%A3o'])
 

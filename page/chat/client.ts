@@ -125,8 +125,9 @@ export const onceMore = async <Answer>(
   try {
     return await asking()
   } catch (error) {
-    const mayBeLost = channel === 'cloud' && !signal.aborted && edition.isDesktop
-    if (!mayBeLost || !(await window.velmoraDesktop!.serviceCameBack(begin)) || signal.aborted) throw error
+    if (!edition.isDesktop || channel === 'local' || signal.aborted) throw error
+    const stopped = new Promise<never>((_, fail) => signal.addEventListener('abort', () => fail(signal.reason)))
+    if (!(await Promise.race([window.velmoraDesktop!.serviceCameBack(begin), stopped]))) throw error
     return asking()
   }
 }
