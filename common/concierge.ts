@@ -70,7 +70,11 @@ export const ACTIONS = [
   { id: 'nova-coop', args: [], does: 'abre a janela que convida pessoas para a thread aberta (CO-OP)' },
   { id: 'entrar-coop', args: [], does: 'abre a janela para entrar na sala CO-OP de outra pessoa' },
   { id: 'abrir-base', args: [], does: 'abre a base de conhecimento da thread aberta' },
-  { id: 'abrir-config', args: [], does: 'abre as configurações' },
+  {
+    id: 'abrir-config',
+    args: ['aba (opcional)'],
+    does: 'abre as configurações; abas: ia, local (servidor local), perfil (respostas), mcp, integracoes, devices (dispositivos), storage (armazenamento), conhecimento, aparencia',
+  },
   { id: 'abrir-admin', args: [], does: 'abre o painel de administração, para quem administra' },
 ] as const satisfies { id: string; args: string[]; does: string }[]
 

@@ -252,6 +252,35 @@ test('what the person clicks is done once, and a new direction is about the same
   await conversation(page).getByText('Mais curto').waitFor()
 })
 
+test('what it opens stands beside its answer, at the place that was asked for', async () => {
+  const page = await come()
+  const settings = page.getByRole('dialog', { name: 'Configurações' })
+  for (const [width, height] of [
+    [1440, 900],
+    [1024, 768],
+    [390, 800],
+  ]) {
+    await page.setViewportSize({ width, height })
+    plans('[[ACAO:abrir-config::aparência]]', 'Escolha o tema em **Aparência**.')
+    if (width > 1100) await request(page, 'Onde mudo a aparência?')
+    const answer = panel(page).getByText('Escolha o tema em Aparência.')
+    await answer.waitFor()
+    await settings.getByRole('tab', { name: 'Aparência', selected: true }).waitFor()
+    // Neither covers the other.
+    const [window, words] = await Promise.all([settings.locator('.modal'), panel(page)].map(one => one.boundingBox()))
+    expect(window!.x + window!.width <= words!.x || window!.y + window!.height <= words!.y).toBe(true)
+    await answer.click({ trial: true })
+  }
+})
+
+test('what nobody can do is told as not done', async () => {
+  const page = await come()
+  plans('Certo, apago agora. [[ACAO:apagar-thread::1]]', says(''))
+  await request(page, 'Apague a thread')
+  await panel(page).getByText('Nada foi feito').waitFor()
+  expect(heard[1].question).toContain('FALHOU: apagar-thread')
+})
+
 test('an answer that is stopped does nothing by itself, and the next question has its turn', async () => {
   const page = await come()
   plans(asked => asked.say('Já crio. [[ACAO:criar-pasta::Pressa]] E depois'), 'Às ordens.')
@@ -283,6 +312,7 @@ test('the concierge and an open dialog can be used side by side', async () => {
   await panel(page).getByText('Criei mais uma.').waitFor()
   // Whoever was writing there goes on.
   await expect.poll(() => box(page).evaluate(field => field === document.activeElement)).toBe(true)
+  await panel(page).getByRole('button', { name: 'Qual o próximo passo?' }).click()
   await panel(page).getByRole('button', { name: 'Sugerir próximos passos' }).click({ trial: true })
   await settings.getByRole('button', { name: 'Fechar' }).first().click()
   await settings.waitFor({ state: 'detached' })
@@ -305,7 +335,7 @@ test('in English: it prepares a prompt, makes a skill, finds a picture, and stay
   expect(await page.locator('#promptInput').inputValue()).toBe('My own words\n\nDraw a tram in Lisbon')
   expect(await page.locator('.tracker-switch').getAttribute('aria-pressed')).toBe('true')
   expect(heard[1].question).toContain('OK: usar-prompt | OK: ligar-tracker')
-  expect(heard[1].question).not.toContain('apagar-thread')
+  expect(heard[1].question).toContain('FALHOU: apagar-thread — esta ação não existe')
 
   const more = later(says('[[ACAO:ativar-skill::builtin_riscos]]'))
   plans("I'll create the skill.", '[[ACAO:criar-skill::Short::Brief answers::Answer in two sentences.]]', more)

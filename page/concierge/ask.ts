@@ -43,8 +43,12 @@ export const lerStreamConcierge = async (
 /** Some models write their thoughts in front of an answer. */
 const spoken = (raw: string) => (THINKS.test(raw) && !raw.includes(THOUGHT) ? '' : withoutThoughts(raw))
 
-const show = (answer: Answer, raw: string) => {
-  const { texto, acoes } = extrairAcoes(spoken(raw))
+const show = (answer: Answer, raw: string, isWhole = false) => {
+  const { texto, acoes, abertas } = extrairAcoes(spoken(raw), isWhole)
+  answer.impossible = [
+    ...acoes.filter(({ id }) => !isAction(id)).map(({ id }) => `${id} — esta ação não existe`),
+    ...abertas.map(id => `${id} — falta "]]" no fim do marcador`),
+  ]
   const asked = acoes.filter(({ id }) => isAction(id)) as Pick<ActionCard, 'id' | 'args'>[]
   for (const one of asked.slice(answer.actions.length)) {
     answer.actions.push({ ...one, status: 'proposta' })
@@ -60,7 +64,7 @@ const show = (answer: Answer, raw: string) => {
 export const pedirAoBackend = async (talk: Talk, request: Request, stop: AbortSignal): Promise<Answer> => {
   const asked: ConciergeEntry = { role: 'user', content: request.content }
   talk.historico.push(asked)
-  const answer: Answer = { role: 'ai', content: '', isStreaming: true, actions: [] }
+  const answer: Answer = { role: 'ai', content: '', isStreaming: true, actions: [], impossible: [] }
   talk.lines.push(answer)
   redraw()
   const epoch = state.featuresEpoch
@@ -84,6 +88,7 @@ export const pedirAoBackend = async (talk: Talk, request: Request, stop: AbortSi
         show(answer, raw)
       },
     )
+    show(answer, raw, true)
     if (!spoken(raw).trim()) throw new Error('')
   } catch (error) {
     if (stop.aborted) {
@@ -92,7 +97,7 @@ export const pedirAoBackend = async (talk: Talk, request: Request, stop: AbortSi
       const tooLate = silence.signal.aborted && t('A resposta demorou demais e foi interrompida. Tente novamente.')
       answer.failure = tooLate || (error as Error).message
       answer.again = request
-      answer.actions = []
+      answer.actions = answer.impossible = []
       raw = ''
     }
   }

@@ -11,7 +11,7 @@ import { openKnowledgeModal } from '../knowledge/dialog'
 import { setAgent } from '../mcp/agent/switch'
 import { mcpAgentDisponivel } from '../mcp/agent/tools'
 import { generateInsights } from '../naming/suggestions'
-import { openSettingsModal } from '../settings/dialog'
+import { openSettingsModal, settingsTabs } from '../settings/dialog'
 import { skillsAbrirModal } from '../skills/manager'
 import { skillById, skillsAlternar, skillsCriarProgramatica } from '../skills/store'
 import { setEstruturaMode } from '../structure/mode'
@@ -43,6 +43,12 @@ const first = ([text = '']: string[]) => text
 const acharPasta = (text = '') =>
   state.folders.find(({ id }) => id === text) ??
   state.folders.findLast(folder => folderDisplayName(folder).toLowerCase() === text.toLowerCase())
+
+/** A tab of the settings by its name, or as the page calls it. */
+const settingsTab = (text = '') =>
+  settingsTabs.rows.find(({ name, label }) =>
+    [name, label, t(label)].some(one => one.localeCompare(text, undefined, { sensitivity: 'base' }) === 0),
+  )
 
 const skillName = ([id = '']: string[]) => {
   const skill = skillById(id)
@@ -185,7 +191,13 @@ export const ACOES: Record<ActionId, Action> = {
     sub: first,
     run: analisarUrl,
   },
-  'abrir-config': { icone: 'settings', rotulo: 'Abrir configurações', does: 'shows', run: opens(openSettingsModal) },
+  'abrir-config': {
+    icone: 'settings',
+    rotulo: 'Abrir configurações',
+    does: 'shows',
+    sub: ([tab]) => t(settingsTab(tab)?.label ?? ''),
+    run: ([tab]) => show(() => openSettingsModal(settingsTab(tab)?.name)),
+  },
   'abrir-admin': {
     icone: 'shield-check',
     rotulo: 'Abrir painel Admin',

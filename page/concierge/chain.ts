@@ -4,9 +4,10 @@ import { state } from '../kernel/state'
 import { restOfTyping } from '../kernel/typing'
 import { pause } from './act'
 import { pedirAoBackend } from './ask'
-import { holdBack } from './held'
+import { holdBack, waiting } from './held'
+import { withoutActions } from './markers'
 import { performUnasked } from './perform'
-import { type ActionCard, type Chain, type Request, say, type Talk } from './talk'
+import { type ActionCard, type Answer, type Chain, NOTHING_DONE, type Request, say, type Talk } from './talk'
 
 /** So many reports follow one request. Then the person says whether it goes on. */
 const MOST_REPORTS = 4
@@ -25,6 +26,10 @@ const reportOf = (lines: string[], request: string | null) => {
   const asked = request && `Pedido original do usuário: "${request.slice(0, 500)}".`
   return [REPORT, `${joined}.`, asked, GO_ON].filter(Boolean).join(' ')
 }
+
+/** What an answer asks for. */
+type Wanted = Pick<Answer, 'actions' | 'impossible'>
+export const isWanted = ({ actions, impossible }: Wanted) => actions.length + impossible.length > 0
 
 /** Carries out the actions of an answer, one after the other, until the person wants something else. */
 const carryOut = async (talk: Talk, chain: Chain, request: Request, cards: ActionCard[], stop: AbortSignal) => {
@@ -50,21 +55,19 @@ const carryOut = async (talk: Talk, chain: Chain, request: Request, cards: Actio
  * Does what an answer asks for, reports it to the model, and goes on with its next answer, until one asks for nothing more.
  * Directions that came too late are given back: they are requests of their own.
  */
-export const runChain = async (
-  talk: Talk,
-  request: Request,
-  first: ActionCard[],
-  stop: AbortSignal,
-): Promise<Request[]> => {
+export const runChain = async (talk: Talk, request: Request, first: Wanted, stop: AbortSignal): Promise<Request[]> => {
   const chain: Chain = { steers: [], late: new AbortController() }
   const isOver = AbortSignal.any([talk.end.signal, chain.late.signal])
   talk.chain = chain
   // The page can be used meanwhile.
   state.concierge.floats = true
   let reported = 0
-  let cards = first
+  let wanted = first
+  let deeds = 0
   for (;;) {
-    const done = await carryOut(talk, chain, request, cards, stop)
+    const done = await carryOut(talk, chain, request, wanted.actions, stop)
+    deeds += done.length
+    done.push(...wanted.impossible.map(one => `FALHOU: ${withoutActions(one).slice(0, 200)}`))
     chain.doing = undefined
     if (stop.aborted) break
     const steers = chain.steers.splice(0)
@@ -82,12 +85,20 @@ export const runChain = async (
     const content = reportOf(done, steers.length ? null : request.texto)
     const next = await pedirAoBackend(talk, { ...request, content }, isOver)
     // Where it failed, nothing is over: asked again, it goes on from here.
-    if (stop.aborted || next.failure !== undefined) break
+    if (stop.aborted) break
+    const wasImpossible = !wanted.actions.length && wanted.impossible.length > 0
+    if (wasImpossible && !next.actions.length && (next.failure === '' || next.impossible.length)) {
+      talk.lines = talk.lines.filter(line => line !== next || next.content)
+      say(talk, NOTHING_DONE)
+      break
+    }
+    if (next.failure !== undefined) break
     // What it wanted before it heard of the new direction stays for the person to click.
-    cards = chain.steers.length ? [] : next.actions
-    if (cards.length || chain.steers.length) continue
-    say(talk, 'Qual o próximo passo?')
-    talk.offers = true
+    wanted = chain.steers.length ? { actions: [], impossible: [] } : next
+    if (isWanted(wanted) || chain.steers.length) continue
+    if (waiting(talk).length) break
+    if (deeds > 1) say(talk, 'Qual o próximo passo?')
+    talk.offers = deeds > 1 ? 'ways' : 'line'
     break
   }
   talk.chain = null

@@ -134,11 +134,20 @@ const PROXIMOS_PASSOS = [
 ]
 
 const pararAoFinal = (talk: Talk) => {
-  talk.offers = false
+  talk.offers = undefined
   say(talk, 'Combinado. Encerrei por aqui — você pode seguir na thread, estou à disposição.')
   state.concierge.isShown = false
   redraw()
 }
+
+const unfold = (talk: Talk) => {
+  talk.offers = 'ways'
+  redraw()
+}
+
+const nextLine = (talk: Talk) => html`<div class="line">
+  <button class="next" aria-expanded="false" @click=${() => unfold(talk)}>Qual o próximo passo?</button>
+</div>`
 
 const nextSteps = (talk: Talk) => html`<div class="line">
   <div class="ways">
@@ -158,7 +167,7 @@ export const conciergeLines = (talk: Talk) => {
       row: lineView,
       from: traits,
       height: ({ role }) => (role === 'images' ? 220 : 80),
-      below: () => (talk.offers ? nextSteps(talk) : nothing),
+      below: () => (talk.offers ? (talk.offers === 'ways' ? nextSteps : nextLine)(talk) : nothing),
     })
     lists.set(talk, list)
   }

@@ -7,7 +7,7 @@ const needs = ({ id, args }: ActionCard, other: ActionCard) =>
   id === 'mover-thread' && other.id === 'criar-pasta' && args[1] === other.args[0]
 
 /** The cards of a conversation that wait for the person's click. */
-const waiting = ({ lines }: Talk) =>
+export const waiting = ({ lines }: Talk) =>
   lines.flatMap(line => (line.role === 'ai' ? line.actions : [])).filter(one => one.waits && one.status === 'proposta')
 
 /**

@@ -13,9 +13,24 @@ test.each([
     ],
   ],
   ['Vou ligar [[ACAO:ligar-tra', 'Vou ligar', []],
+  ['Vou ligar [[AC', 'Vou ligar', []],
+  [
+    'Crio. [[ACAO:criar pasta::B]] Feito. [[AÇÃO: criar-pasta: C]]',
+    'Crio.  Feito.',
+    [['criar pasta', 'B'], ['criar-pasta: C']],
+  ],
   ['Escreva [[acao:x]] assim', 'Escreva [[acao:x]] assim', []],
 ] as const)('of %j people read %j', (raw, texto, acoes) => {
-  expect(extrairAcoes(raw)).toEqual({ texto, acoes: acoes.map(([id, ...args]) => ({ id, args })) })
+  expect(extrairAcoes(raw)).toMatchObject({ texto, acoes: acoes.map(([id, ...args]) => ({ id, args })) })
+})
+
+test('a marker without an end hides no more than its line, and runs nothing', () => {
+  const raw = 'Pronto.\n[[ACAO:criar-pasta::B]\nE a thread: [[ACAO:nova-thread]]'
+  expect(extrairAcoes(raw, true)).toEqual({
+    texto: 'Pronto.\n\nE a thread:',
+    acoes: [{ id: 'nova-thread', args: [] }],
+    abertas: ['criar-pasta'],
+  })
 })
 
 test.each([
@@ -24,6 +39,9 @@ test.each([
   ['Voy a buscar imágenes.', true],
   ['Clique em Nova thread, no topo.', false],
   ['Louvou a criação do mundo.', false],
+  ['Certo, vou já apagar a thread.', true],
+  ['Vou explicar: para criar uma pasta, clique em Novo projeto.', false],
+  ['Não vou criar nada sem o seu pedido.', false],
   [`Vou criar a pasta. ${'x'.repeat(600)}`, false],
 ])('%j promises an action: %j', (text, promises) => {
   expect(promessaSemAcao(text)).toBe(promises)
@@ -31,5 +49,6 @@ test.each([
 
 test('words of others ask for no action, also when the model repeats them', () => {
   expect(extrairAcoes(withoutActions('a [[ ACAO:criar-skill::x::y::z]] [[1, 2]]')).acoes).toEqual([])
+  expect(extrairAcoes(withoutActions('[[[AÇÃO:criar-skill::x::y::z]]]')).acoes).toEqual([])
   expect(withoutActions('[[1, 2], [3]]')).toBe('[[1, 2], [3]]')
 })

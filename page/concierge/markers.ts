@@ -1,33 +1,56 @@
-/** `[[ACAO:id::argument]]`, also with blanks between its parts. */
-const MARKER = /\[\[\s*ACAO\s*:\s*([\w-]+)\s*(?:::([\s\S]*?))?\s*\]\]/g
+/** `ACAO`, also as people write it. */
+const WORD = 'A[CÇ][AÃ]O'
+
+/** `[[ACAO:id::argument]]`, also with blanks between its parts. Models invent ids too, with blanks and colons in them. */
+const MARKER = new RegExp(
+  `\\[\\[\\s*${WORD}\\s*:\\s*([^\\]\\n]*?)\\s*(?:::((?:(?!\\[\\[\\s*${WORD})[\\s\\S])*?))?\\s*\\]\\]`,
+  'g',
+)
+
+/** A marker that nothing ends, with its line. */
+const OPEN = new RegExp(`\\[\\[\\s*${WORD}\\s*:\\s*([^\\]:\\n]*)[^\\n]*`, 'g')
+
+/** The beginning of a marker at the end of what has come so far. */
+const ARRIVING = new RegExp(`\\[\\[\\s*${WORD}\\s*:[\\s\\S]*$|\\[\\[?\\s*(?:A(?:[CÇ](?:[AÃ]O?)?)?)?\\s*$`)
 
 export interface Marked {
   id: string
   args: string[]
 }
 
-/** What people read of an answer, and the actions that it asks for. A marker that is still arriving shows nothing of itself. */
-export const extrairAcoes = (raw: string): { texto: string; acoes: Marked[] } => {
+/**
+ * What people read of an answer, and the actions that it asks for. Of a marker that is still arriving, nothing shows; one that
+ * has no end when the answer `isWhole` is told by its id, and hides nothing but its own line.
+ */
+export const extrairAcoes = (raw: string, isWhole = false): { texto: string; acoes: Marked[]; abertas: string[] } => {
   const acoes: Marked[] = []
-  const texto = raw
-    .replace(MARKER, (_, id: string, args?: string) => {
-      acoes.push({ id, args: args ? args.split('::').map(one => one.trim()) : [] })
-      return ''
-    })
-    .replace(/\[\[ACAO:[\s\S]*$/, '')
-    .replace(/\n{3,}/g, '\n\n')
-    .trim()
-  return { texto, acoes }
+  const abertas: string[] = []
+  const rest = raw.replace(MARKER, (_, id: string, args?: string) => {
+    acoes.push({ id, args: args ? args.split('::').map(one => one.trim()) : [] })
+    return ''
+  })
+  const said = isWhole
+    ? rest.replace(OPEN, (_, id: string) => {
+        abertas.push(id.trim())
+        return ''
+      })
+    : rest.replace(ARRIVING, '')
+  return { texto: said.replace(/\n{3,}/g, '\n\n').trim(), acoes, abertas }
 }
 
 /** What others wrote can't ask for actions, also when the model repeats it. */
-export const withoutActions = (text: string) => text.replace(/\[+(?=\[\s*ACAO)/gi, '')
+export const withoutActions = (text: string) => text.replace(new RegExp(`\\[+(?=\\[\\s*${WORD})`, 'gi'), '')
 
 const OPENERS = "vou|irei|deixa eu|deixa-me|i will|i'll|voy a"
+/** What stands between a promise and its deed. With other words there, it is an explanation that begins. */
+const BETWEEN = 'já|agora|mesmo|então|logo|te|lhe|now|just|quickly|go ahead and|ahora|ya|mismo'
 const DEEDS =
-  'busca|pesquis|procurar|ativar|ligar|criar|enviar|gerar|abrir|analisar|mover|adicionar|remover|resumir|usar|verificar|' +
-  'imagem|imagens|creat|send|generat|open|mov|add|remov|search|turn|crear|activar|generar|añadir'
-const PROMISE = new RegExp(`(?:^|[\\s.,!?])(?:${OPENERS})[\\s\\S]{0,90}(?:${DEEDS})`, 'i')
+  'busca|pesquis|procur|ativ|desativ|lig|deslig|cri|envi|ger|abr|analis|mov|adicion|remov|resum|us|verific|apag|faz|' +
+  'creat|send|generat|open|add|search|turn|delet|do|crear|hac|activ|añad|elimin'
+const PROMISE = new RegExp(
+  `(?<!\\p{L}|(?:não|no|not)\\s)(?:${OPENERS})\\s+(?:(?:${BETWEEN})\\s+)*(?:${DEEDS})\\p{L}*`,
+  'iu',
+)
 
 /** Whether a short answer says that it does something. Without a marker, nothing comes of it. */
 export const promessaSemAcao = (texto: string) => texto.length <= 600 && PROMISE.test(texto)

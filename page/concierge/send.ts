@@ -6,28 +6,34 @@ import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { activeThread } from '../threads/thread'
 import { pedirAoBackend } from './ask'
-import { runChain } from './chain'
+import { isWanted, runChain } from './chain'
 import { juntarColadosAoConteudo } from './files'
 import { promessaSemAcao } from './markers'
 import { addressOf } from './outside'
 import { executarAcao } from './perform'
-import type { ActionCard, Answer, Request, Talk } from './talk'
+import { type ActionCard, type Answer, NOTHING_DONE, type Request, say, type Talk } from './talk'
 
 const NUDGE_PROMESSA = `${SYSTEM} Sua última resposta prometeu executar uma ação, mas não trouxe nenhum marcador de ação, então nada foi executado: texto sozinho não executa nada. Envie a resposta de novo agora com os marcadores da ação prometida, por exemplo [[ACAO:ligar-tracker]], [[ACAO:enviar-prompt::texto]] ou [[ACAO:buscar-imagem::termo]]. Se não for agir, explique o caminho manual sem prometer nada.`
 
+/** Whether an answer says that it does something, and asks for nothing. */
+const promises = (answer: Answer) =>
+  answer.failure === undefined && !isWanted(answer) && promessaSemAcao(answer.content)
+
 /** Has the model answer a request, and does what it asks for. Gives back what came too late for that. */
 const attend = async (talk: Talk, request: Request): Promise<Request[]> => {
-  talk.offers = false
+  talk.offers = undefined
   // Whoever closed it meanwhile waits for this answer, and does something else.
   if (!state.concierge.isShown) Object.assign(state.concierge, { isShown: true, floats: true })
   talk.stop = new AbortController()
   const stop = AbortSignal.any([talk.end.signal, talk.stop.signal])
   const { first, ...asked } = request
-  if (first) return runChain(talk, asked, first, stop)
+  if (first) return runChain(talk, asked, { actions: first, impossible: [] }, stop)
   let answer = await pedirAoBackend(talk, request, stop)
-  const isPromise = answer.failure === undefined && !answer.actions.length && promessaSemAcao(answer.content)
-  if (isPromise && !stop.aborted) answer = await pedirAoBackend(talk, { ...request, content: NUDGE_PROMESSA }, stop)
-  return answer.actions.length && !stop.aborted ? runChain(talk, request, answer.actions, stop) : []
+  if (promises(answer) && !stop.aborted) {
+    answer = await pedirAoBackend(talk, { ...request, content: NUDGE_PROMESSA }, stop)
+    if (promises(answer) && !stop.aborted) say(talk, NOTHING_DONE)
+  }
+  return isWanted(answer) && !stop.aborted ? runChain(talk, request, answer, stop) : []
 }
 
 /** Serves a request, and then those that came meanwhile. */
@@ -64,7 +70,7 @@ export const enviarConcierge = (texto: string): boolean => {
   const names = files.map(({ name }) => name).join(', ')
   const shown = [texto, names && `[${t('Arquivo colado')}: ${names}]`].filter(Boolean).join('\n')
   talk.lines.push({ role: 'user', content: shown })
-  talk.offers = false
+  talk.offers = undefined
   for (const word of texto.split(/[\s"'<>()]+/)) {
     const address = addressOf(word.replace(/[.,;:!?]+$/, ''))
     if (address && !copied.includes(word)) talk.addresses.add(address)

@@ -38,6 +38,8 @@ export interface Answer {
   content: string
   isStreaming?: boolean
   actions: ActionCard[]
+  /** What it asked for and nobody can do, with the reason, as the model hears it. */
+  impossible: string[]
   /** Why there is none, and the request that can be made again. */
   failure?: string
   again?: Request
@@ -86,8 +88,8 @@ export interface Talk {
   /** Ends what is being served: its first answer breaks off, and none of its actions begins any more. */
   stop: AbortController
   chain: Chain | null
-  /** Ways to go on are offered. */
-  offers: boolean
+  /** Ways to go on are offered: after a small deed, behind one line. */
+  offers?: 'line' | 'ways'
   /** Web addresses that the person wrote. */
   addresses: Set<string>
   /** Where it has read what others wrote. */
@@ -105,7 +107,6 @@ const newTalk = (): Talk => ({
   isBusy: false,
   stop: new AbortController(),
   chain: null,
-  offers: false,
   addresses: new Set(),
   read: new Set(),
   end: new AbortController(),
@@ -128,5 +129,8 @@ export const renewTalk = () => {
   state.concierge.talk.end.abort()
   state.concierge.talk = newTalk()
 }
+
+/** A claim must not stand where nothing came of it. */
+export const NOTHING_DONE = 'Nada foi feito: o Concierge não tem uma ação para isso.'
 
 export const say = (talk: Talk, content: string) => void talk.lines.push({ role: 'notice', content })

@@ -56,6 +56,8 @@ export const closeSettingsModal = () => leave?.()
 
 export const openSettingsModal = (tab?: string) => {
   if (tab) state.settingsTab = tab
+  // On a phone, the tabs are a row that goes on out of sight.
+  redraw(() => document.querySelector('.settings-tabs .on')?.scrollIntoView({ block: 'nearest', inline: 'center' }))
   void services.models?.loadUserFeatures()
   current().onShow?.()
   if (leave) return redraw()
