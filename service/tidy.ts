@@ -27,7 +27,14 @@ export const keepTidy = ({ store, live, guests }: Backend, accounts: GuestAccoun
   /** When a room can be one that everybody left long ago. Until then, nobody has to look at it. */
   const due = new Map<string, number>()
 
-  const tidyUsage = () => store.execute({ sql: 'delete from usage where day < ?', args: [dayOf(now()) - SHOWN] })
+  const tidyUsage = () =>
+    store.batch(
+      [
+        { sql: 'delete from usage where day < ?', args: [dayOf(now()) - SHOWN] },
+        { sql: 'delete from agent_questions where asked_at < ?', args: [now() - DAY] },
+      ],
+      'write',
+    )
 
   const tidyRooms = async () => {
     for (const code of await live.names('rooms')) {

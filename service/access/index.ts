@@ -5,6 +5,7 @@ import { type Member, payerOf } from '../api/members'
 import { Refusal } from '../api/refusal'
 import type { Store } from '../store'
 import { type Organisations, openOrganisations } from './organisations'
+import { openQuestions } from './questions'
 import { combine, type Limits, type Rights } from './rights'
 import { openUsage, type Place, type Usage, type Used } from './usage'
 
@@ -28,9 +29,16 @@ export interface Access {
   rightsOf(person: Member): Promise<Rights>
   /**
    * Lets one request to an API through and counts it, in one go; refuses at a limit, with its name and when it ends.
-   * `question` is about how many tokens it sends.
+   * `question` is about how many tokens it sends, and `about` what the person asked last of an agent: a step that goes on from
+   * nothing that was counted counts itself.
    */
-  begin(person: Member, api: Pick<ModelProvider, 'id' | 'label'>, kind: Kind, question?: number): Promise<Expense>
+  begin(
+    person: Member,
+    api: Pick<ModelProvider, 'id' | 'label'>,
+    kind: Kind,
+    question?: number,
+    about?: string,
+  ): Promise<Expense>
   /** What was set for one person alone. */
   personal(uid: string): Promise<Limits>
   /** What is left out stays. */
@@ -71,6 +79,7 @@ const HOST_IS_DONE = 'O limite diário do anfitrião acabou. Ele recomeça em {h
 export const openAccess = async (store: Store, now = Date.now): Promise<Access> => {
   const organisations = await openOrganisations(store)
   const usage = await openUsage(store, now)
+  const questions = await openQuestions(store, now)
   await store.batch(
     [
       'create table if not exists personal_rights (uid text primary key, grants text not null, features text not null) strict',
@@ -122,14 +131,18 @@ export const openAccess = async (store: Store, now = Date.now): Promise<Access> 
     usage,
     rightsOf,
     personal,
-    async begin(person, { id, label }, kind, question = 0) {
+    async begin(person, { id, label }, kind, question = 0, about = undefined) {
       const { uid } = payerOf(person)
       const api = kind === 'picture' ? 'image' : id
-      const [{ quota }, all] = await Promise.all([rightsOf(person), dailyMessages()])
+      const [{ quota }, all, goesOn] = await Promise.all([
+        rightsOf(person),
+        dailyMessages(),
+        kind !== 'step' || about === undefined || questions.has(uid, about),
+      ])
       const { dailyMessages: messages, dailyTokens, dailyImages: images } = quota(api)
       const most = { steps: STEPS, asides: ASIDES, all, messages, tokens: dailyTokens, images }
       const tokens = kind === 'picture' ? 0 : question + ANSWER
-      let counted: keyof Used = COUNTED[kind]
+      let counted: keyof Used = goesOn ? COUNTED[kind] : 'messages'
       let taken = await usage.take(uid, api, { [counted]: 1, tokens }, most)
       if (taken === 'steps' || taken === 'asides') {
         // Nobody asks without end by calling it a title.
@@ -142,6 +155,7 @@ export const openAccess = async (store: Store, now = Date.now): Promise<Access> 
         throw new Refusal(429, DONE[taken as keyof typeof DONE], { n: most[taken], api: label || id, horas })
       }
       const place = taken
+      if (about !== undefined && counted === 'messages') await questions.add(uid, about)
       return {
         place,
         cost: spent => usage.correct(place, { tokens: spent - tokens }),

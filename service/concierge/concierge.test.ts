@@ -157,9 +157,12 @@ test('a failure comes in words, whether it was heard before the answer or within
 test('a report is a step of its question, and a question counts as a prompt', async () => {
   const bia = await newPerson()
   await boss.call('/admin/settings-save', { dailyMessages: 1 })
-  const post = async (text: string) =>
-    (await bia.post('/concierge/ask', { historico: [user(text)], contexto: null })).status
-  expect([await post('Oi'), await post(`${REPORT} OK: buscar.`), await post('Oi de novo')]).toEqual([200, 200, 429])
+  const post = async (...said: string[]) =>
+    (await bia.post('/concierge/ask', { historico: said.map(user), contexto: null })).status
+  const report = `${REPORT} OK: buscar.`
+  expect([await post('Oi'), await post('Oi', report), await post('Oi de novo')]).toEqual([200, 200, 429])
+  // Nor does a question pass for a report.
+  expect([await post(report), await post('Oi de novo', report)]).toEqual([429, 429])
   // Nor does anybody look for pictures without end.
   const searches = Array.from({ length: 40 }, () => bia.call('/concierge/image-search', { termo: 'gato' }))
   expect((await Promise.all(searches)).filter(({ status }) => status === 200)).toHaveLength(23)

@@ -50,11 +50,11 @@ const FORM: Form = {
   end: '\n',
 }
 
-/** What the page adds by itself counts as a step of the question before. */
-const kindOf = (historico: ConciergeEntry[]) => {
-  const last = textOf(historico.at(-1)!)
-  return [REPORT, SYSTEM].some(mark => last.startsWith(mark)) ? 'step' : 'prompt'
-}
+/** What the page adds by itself. */
+const isAdded = (entry: ConciergeEntry) => [REPORT, SYSTEM].some(mark => textOf(entry).startsWith(mark))
+
+const questionIn = (historico: ConciergeEntry[]) =>
+  textOf(historico.findLast(entry => entry.role === 'user' && !isAdded(entry)) ?? { content: '' })
 
 /** The API that was chosen for the concierge, or one that sees where there are pictures and that one doesn't. */
 const apiFor = async (models: Models, caller: Caller, hasPictures: boolean) => {
@@ -114,7 +114,10 @@ export const addConcierge = (app: Hono, backend: Backend, models: Models) => {
       }
     }
 
-    const begin = (tokens: number) => backend.access.begin(caller.member!, provider, kindOf(historico), tokens)
+    // What the page adds is a step of the question before.
+    const kind = isAdded(historico.at(-1)!) ? 'step' : 'prompt'
+    const begin = (tokens: number) =>
+      backend.access.begin(caller.member!, provider, kind, tokens, questionIn(historico))
     const key = api.demonstration ? undefined : api.key
     return whileWaited(context, signal =>
       keepAlive(outgoing, FORM, () =>

@@ -6,7 +6,7 @@ import { type Backend, type Caller, post } from '../api/route'
 import { readCompletion } from './answer'
 import { modelOf, stale } from './chat'
 import { demonstrateTurn } from './demonstration'
-import { letGo } from './message'
+import { letGo, textOf } from './message'
 import type { Models } from './offer'
 import { askApi } from './relay'
 import { spend } from './spending'
@@ -19,11 +19,13 @@ export const LIMIT = 48 * 1024 * 1024
 const kindOf = (messages: Turn[]) =>
   messages.findLast(({ role }) => role !== 'system')?.role === 'user' ? 'prompt' : 'step'
 
+const questionIn = (messages: Turn[]) => textOf(messages.findLast(({ role }) => role === 'user') ?? { content: '' })
+
 /** Lets a turn of an agent through on somebody's account. */
 export const beginTurn =
   ({ access }: Backend, { member }: Caller, api: ModelProvider, messages: Turn[]) =>
   (tokens: number) =>
-    access.begin(member!, api, kindOf(messages), tokens)
+    access.begin(member!, api, kindOf(messages), tokens, questionIn(messages))
 
 /** The turns of an agent: a model that calls tools, which the page carries out. */
 export const addCompletions = (app: Hono, backend: Backend, models: Models) => {

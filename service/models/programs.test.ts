@@ -135,6 +135,9 @@ test('no refusal looks like a revoked token, and none of ours like a moment’s 
   // What follows upon a tool's result is a step of the same prompt.
   const step = [...messages, { role: 'assistant', content: '' }, { role: 'tool', tool_call_id: 'c', content: '1' }]
   expect((await program.complete({ messages: step })).status).toBe(200)
+  // One that goes on from nothing is a question of its own.
+  const fresh = step.map(one => (one.role === 'user' ? { ...one, content: 'Outra pergunta' } : one))
+  expect((await program.complete({ messages: fresh })).status).toBe(402)
   // So are its searches, which nobody makes without end.
   const searches: number[] = []
   while (searches.at(-1) !== 402 && searches.length < 50)
