@@ -67,7 +67,9 @@ test('conversations, drafts and queues outlast another channel, a reload and the
   await said('Estou no').waitFor()
   for (const text of ['Um', 'Dois']) await ask(text)
   await page.locator('#codePrompt').fill('Rascunho da loja')
-  await page.close({ runBeforeUnload: true })
+  // An agent works there: the window asks before it closes.
+  const [question] = await Promise.all([page.waitForEvent('dialog'), page.close({ runBeforeUnload: true })])
+  await question.accept()
   await coder.desktop.ended
 
   coder.desktop = await coder.computer.start()
@@ -107,4 +109,25 @@ test('after a refused request, what waits is sent when the person says so', asyn
   delete plans.Tente
   await page.getByTitle('Enviar', { exact: true }).click()
   await expect.poll(() => api.asked.at(-1)!.question).toBe('Quatro')
+})
+
+test('a prompt that waits for a knowledge base outlasts a reload, and is given back when it is stopped', async () => {
+  const [listed] = await Promise.all([page.waitForRequest('**/projects/list'), page.reload()])
+  const headers = { 'content-type': 'application/json', authorization: listed.headers().authorization }
+  const body = JSON.stringify({ name: 'Marca' })
+  await fetch(listed.url().replace('list', 'create'), { method: 'POST', headers, body })
+  await page.reload()
+  await page.locator('#codeBase').selectOption('Base: Marca')
+  const knowledge = newGate()
+  await page.route('**/knowledge/query', route => knowledge.opened.then(() => route.continue().catch(() => {})))
+  await ask('De que cor?')
+  await Promise.all([page.waitForRequest('**/knowledge/query'), page.reload()])
+  await page.locator('.asked', { hasText: 'De que cor?' }).waitFor()
+  await page.locator('#codeInterruptBtn').click()
+  await idle()
+  expect(await draft()).toBe('De que cor?')
+  expect(await asked()).not.toContain('De que cor?')
+  knowledge.open()
+  await page.locator('#codePrompt').press('Enter')
+  await expect.poll(() => api.asked.at(-1)!.question).toBe('De que cor?')
 })

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
 import { type Coder, modelsOf, OUTSIDE, type Step, startCoder, startPlannedModel } from './coder'
-import { ana, bruno, logOut, newGate, newStory } from './kit'
+import { ana, bruno, newGate, newStory } from './kit'
 import { calls, later, type ScriptedApi, says } from './scripted-api'
 import type { Computer, Desktop } from './window'
 
@@ -419,7 +419,10 @@ test('a logout ends the agents, and the next account finds no word of them', asy
   await said('Continuo').waitFor()
   const [last] = api.asked.slice(-1)
   await leave()
-  await logOut(page)
+  await page.locator('.person .face').click()
+  await button('Sair').click()
+  await page.getByText('Há agentes trabalhando: loja.').waitFor()
+  await page.getByRole('dialog').getByRole('button', { name: 'Sair' }).click()
   await last.hungUp
   await desktop.signUp(bruno)
   await page.getByRole('button', { name: OURS }).click()

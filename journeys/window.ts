@@ -99,8 +99,10 @@ export const newComputer = async (environment: Record<string, string> = {}, more
           .contexts()[0]
           .pages()
           .find(one => one.url().startsWith(DESKTOP_ORIGIN))
-        if (!found) throw new Error(`No window came:\n${running.output()}`)
-        return found
+        if (found) return found
+        // A second line to it would answer the page's dialogs.
+        await browser.close()
+        throw new Error(`No window came:\n${running.output()}`)
       },
       { timeout: 60_000, interval: 100 },
     )

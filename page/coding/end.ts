@@ -1,13 +1,43 @@
+import { onAccount } from '../account/lifetime'
 import { sure } from '../kernel/dialog'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { projectEnds } from './moments'
 import { activeProject, isBusy } from './project'
+import { codeNomeCurto } from './recents'
 import { forgetProject } from './record'
 import { stopEngine } from './session'
 import { codeRenderStatus } from './status'
 import { sessionLost, stopTurn } from './turn'
+
+const working = () => [...state.codeProjetos.values()].filter(isBusy)
+
+onAccount({
+  name: 'code-agents',
+  order: 60,
+  mayEnd() {
+    const projetos = working().map(({ pasta }) => codeNomeCurto(pasta))
+    const question = t('Há agentes trabalhando: {projetos}. Sair encerra o trabalho deles. Sair mesmo assim?', {
+      projetos: projetos.join(', '),
+    })
+    return !projetos.length || sure(question, t('Sair'), true)
+  },
+})
+
+/** A reload ends no agent, and so nobody is asked about it. */
+let reloads = false
+addEventListener(
+  'keydown',
+  ({ key, ctrlKey, metaKey }) => {
+    reloads = key === 'F5' || ((ctrlKey || metaKey) && key.toLowerCase() === 'r')
+  },
+  true,
+)
+/** The browser asks before the window closes. */
+addEventListener('beforeunload', event => {
+  if (!reloads && working().length) event.preventDefault()
+})
 
 /** Ends the project that shows, and only what works for it. */
 export const codeEncerrar = async () => {

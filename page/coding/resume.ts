@@ -37,9 +37,11 @@ const providerOf = (isLocal: boolean): CodeProvider =>
 
 /** A page that comes back takes up the projects that its engine has gone on with. */
 export const codeRetomar = async (left: Left | null) => {
-  const { ativo, local, motor: id, sessions } = await window.velmoraCode!.status()
   // A page that came back before it had a network has taken them up already.
-  if (ativo && !state.codeMotor) {
+  if (state.codeMotor) return
+  const { ativo, local, motor: id, sessions } = await window.velmoraCode!.status()
+  const choices = loadChoices()
+  if (ativo) {
     const motor = {
       id,
       get provedor() {
@@ -50,12 +52,12 @@ export const codeRetomar = async (left: Left | null) => {
     state.codeMotor = motor
     await takeUp(sessions)
     // The network may take its time to say which models there are.
-    void loadChoices().then(() => {
+    void choices.then(() => {
       if (state.codeMotor !== motor || !motor.provedor.id) return
       for (const project of state.codeProjetos.values())
         if (project.sessionId && !project.status.text()) tellReady(project)
     })
-  } else if (!ativo) void loadChoices()
+  }
   if (left?.pasta && (left.shown || state.codeProjetos.has(left.pasta))) void codeAbrirPasta(left.pasta)
   if (left?.shown) showScreen('code')
   redraw()
