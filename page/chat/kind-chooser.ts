@@ -125,6 +125,12 @@ export const mayAsk = (thread: Thread) => {
   return !needsKind(thread) && !services.guests?.coopGuestBloqueiaPrompt()
 }
 
+/** Whose model answers this person in a room. A guest without an account has that of whoever let them in. */
+const ownModel = (thread: Thread) => {
+  if (providerFor(thread)?.provider === 'local') return t('Compartilhada · sua IA local')
+  return state.currentUser?.guest ? t('Compartilhada · IA do anfitrião') : t('Compartilhada · sua IA na nuvem')
+}
+
 const tellShared = (thread: Thread) =>
   tell(
     [
@@ -138,14 +144,11 @@ const tellShared = (thread: Thread) =>
   )
 
 /** In a room, people read first that it is one, and whose model answers them there. */
-const sharedBadge = (thread: Thread) => {
-  const isLocal = providerFor(thread)?.provider === 'local'
-  return html`<button
-    class="chip accent thread-kind-badge kind-shared"
-    title="Compartilhada: todos na sala leem o que se escreve aqui. Clique para saber mais."
-    @click=${() => tellShared(thread)}
-  >${icon('users')}<span>${isLocal ? t('Compartilhada · sua IA local') : t('Compartilhada · sua IA na nuvem')}</span></button>`
-}
+const sharedBadge = (thread: Thread) => html`<button
+  class="chip accent thread-kind-badge kind-shared"
+  title="Compartilhada: todos na sala leem o que se escreve aqui. Clique para saber mais."
+  @click=${() => tellShared(thread)}
+>${icon('users')}<span>${ownModel(thread)}</span></button>`
 
 /** The kind of the open thread; a click changes it. */
 export const threadKindBadge = () => {

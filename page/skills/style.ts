@@ -3,6 +3,7 @@ import { fixRequest } from '../chat/request'
 import { jsonIn } from '../content/json-answer'
 import { now } from '../kernel/clock'
 import { state } from '../kernel/state'
+import { needsKind } from '../threads/kind'
 import { getThreadKind, type Thread } from '../threads/thread'
 import { accountValue } from './account-value'
 import { STYLE_PRESETS } from './tones'
@@ -118,14 +119,14 @@ const styleRegenerateDirective = async () => {
   if (learnt && state.currentUser === user) change({ learnt, last: samples.at(-1)!.ts })
 }
 
-/** Learns from the stars that somebody gave to a reply. What is said in a Vault thread teaches nothing. */
+/** Learns from the stars that somebody gave to a reply. What stands in a Vault thread teaches nothing, nor before its kind was chosen. */
 export const styleRegisterRating = (rating: number, aiText: string, thread: Thread) => {
   const t = aiText
     .replace(/<[^>]*>/g, ' ')
     .replace(/\s+/g, ' ')
     .trim()
     .slice(0, 600)
-  if (!(rating >= 1 && rating <= 5) || !t || getThreadKind(thread) === 'cofre') return
+  if (!(rating >= 1 && rating <= 5) || !t || getThreadKind(thread) === 'cofre' || needsKind(thread)) return
   change({ rated: { r: Math.round(rating), t, ts: now() } })
   const { samples, sinceRegen } = state.styleProfile
   if (sinceRegen < STYLE_REGEN_EVERY || samples.length < STYLE_MIN_SAMPLES) return

@@ -6,7 +6,7 @@ import { t } from '../../kernel/language'
 import { html, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
 import { accountState, state } from '../../kernel/state'
-import { coopInviteLink } from '../room/session'
+import { coopInviteLink, hasAside } from '../room/session'
 
 declare module '../../kernel/state' {
   interface State {
@@ -113,9 +113,9 @@ export const chatShareSettings = () => html`<div id="chatShareHost">
 </div>`
 
 const chatShareDadosConvite = () => {
-  const { room, thread, meta } = state.coopSession!
-  // A member may call their copy as they like.
-  const title = (thread?.coopGuest ? meta.threadTitle : thread?.title)?.slice(0, 80) ?? ''
+  const session = state.coopSession!
+  const { room, thread, meta } = session
+  const title = (hasAside(session) ? meta.threadTitle : thread?.title)?.slice(0, 80) ?? ''
   return {
     titulo: title || 'Velmora',
     texto: [

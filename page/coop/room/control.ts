@@ -21,6 +21,7 @@ import {
   coopRealtimeAvailable,
   coopSelfIdProvavel,
   coopThreadPodeSerCompartilhada,
+  hasAside,
   hasOwnContent,
   isOnThread,
   MOST_PARTICIPANTS,
@@ -113,8 +114,7 @@ export const coopStartSession = async (code?: string, thread = activeThread(), i
   if (needsKind(thread)) thread.kind = 'sync'
   const session = newSession(thread, { isHost: true })
   const coopSince = isNew ? undefined : thread.coopSince
-  const opened = saidTogether({ ...thread, coopSince })
-  session.opened = opened
+  session.opened = saidTogether({ ...thread, coopSince })
   session.simulated = !coopRealtimeAvailable()
   state.coopSession = session
   redraw()
@@ -128,7 +128,8 @@ export const coopStartSession = async (code?: string, thread = activeThread(), i
     if (state.coopSession !== session) return
     // Somebody else leads it by now.
     if (code && leader && leader !== session.selfId) return await coopJoinSession(code)
-    await describe(session, room, thread.title || t('Sessão'), !!code)
+    const title = hasAside(session) ? (await soon(room.live.get(room.at('meta/threadTitle')))).val() : thread.title
+    await describe(session, room, title || t('Sessão'), !!code)
     await enter(session, room)
     if (state.coopSession !== session) return
     thread.coopRoom = room.code
@@ -140,11 +141,7 @@ export const coopStartSession = async (code?: string, thread = activeThread(), i
     const begun = code
       ? t('Sessão reaberta. Código: {codigo}', { codigo: room.code })
       : t('Sessão CO-OP criada. Código da sala: {codigo}', { codigo: room.code })
-    coopToast(
-      [...opened.values()].includes(false)
-        ? `${begun}. ${t('O que você escreveu sozinho desde então fica só com você.')}`
-        : begun,
-    )
+    coopToast(hasAside(session) ? `${begun}. ${t('O que você escreveu sozinho desde então fica só com você.')}` : begun)
   } catch (error) {
     if (state.coopSession !== session) return
     dropSession()

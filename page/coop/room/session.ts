@@ -135,6 +135,9 @@ export const saidTogether = ({ messages, coopSince = Number.POSITIVE_INFINITY }:
   return new Map(messages.map(message => [message.mid, isTogether(message)]))
 }
 
+/** Whether the thread here may hold what the others in its room have never read, and be called after that. */
+export const hasAside = ({ opened }: Session) => !opened || [...opened.values()].includes(false)
+
 /** Whether a joiner's copy has what no room ever had: words that were written in it alone, or files. */
 export const hasOwnContent = (thread: Thread) =>
   thread.attachments.length > 0 || saidIn(thread).some(({ coopAuthor, coopReplyTo }) => !coopAuthor && !coopReplyTo)
