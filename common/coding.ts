@@ -52,6 +52,8 @@ export interface EngineSession {
   turno: number
   /** Permissions and questions that still wait for the person, as they were asked. */
   waiting: EngineEvent[]
+  /** What the agent does unasked, since the person said "always". */
+  always: Words[]
   /** What the model is saying: all of each part so far, as one piece. */
   saying: EngineEvent[]
   /** The tool at work, as it was called. Only our own engine tells of it. */
@@ -118,6 +120,8 @@ export type EngineEvent =
   | Told<'session.next.permission.asked', EnginePermissionRequest>
   /** The agent may no longer do what it asked for, so the engine has refused it. */
   | Told<'session.next.permission.withdrawn', OfTurn & { id: string }>
+  /** What the agent does unasked from now on, since the person said "always" or took that back. */
+  | Told<'session.next.permission.kept', OfTurn & { always: Words[] }>
   | Told<'question.v2.asked', EngineQuestion>
   /** The model's API refused, and the engine tries again by itself. That is no progress. */
   | Told<'session.next.retried', OfTurn & { error: EngineError }>
@@ -151,6 +155,8 @@ export interface EnginePermissionRequest extends OfTurn {
   action: string
   /** What it is done to: a path, a command. */
   resources: string[]
+  /** What "always" would allow for as long as the session lives: a verb and what it is done to. Absent where nobody can say it. */
+  always?: Words
   /** What becomes of a file: lines with the signs of a diff. */
   change?: string
   /** What gets lost with it, where no lines can show that. */
@@ -248,6 +254,8 @@ export interface EngineRoutes {
   'POST /api/session/{id}/model': Asked<{ model: { id: string } }, Done>
   'GET /api/session/{id}/message': Asked<undefined, EngineMessage[]>
   'POST /api/session/{id}/permission/{request}/reply': Asked<{ reply: 'once' | 'always' | 'reject' }, Done>
+  /** Takes back every "always" of the session. */
+  'POST /api/session/{id}/permission/forget': Asked<unknown, Done>
   /** A list of answers for each question. */
   'POST /api/session/{id}/question/{request}/reply': Asked<{ answers: string[][] }, Done>
   'POST /api/session/{id}/question/{request}/reject': Asked<unknown, Done>

@@ -1,13 +1,13 @@
 /*
  * Stands in for the outside engine of the same name on machines that lack it: its routes and events, as far as the desktop
- * uses them, with the answers of the model that it is given. It has no tools.
+ * uses them, with the answers of the model that it is given. It has no tools, but loads the plugin that would hear of them.
  */
 import { createServer } from 'node:http'
 import { createInterface } from 'node:readline'
 import { Readable } from 'node:stream'
 import { json } from 'node:stream/consumers'
 
-const { provider } = JSON.parse(process.env.OPENCODE_CONFIG_CONTENT)
+const { provider, plugin } = JSON.parse(process.env.OPENCODE_CONFIG_CONTENT)
 const login = `Basic ${Buffer.from(`opencode:${process.env.OPENCODE_SERVER_PASSWORD}`).toString('base64')}`
 
 /** The messages of each session, by its id. */
@@ -75,7 +75,7 @@ const ROUTES = {
 
 const server = createServer(async (request, response) => {
   if (request.headers.authorization !== login) return response.writeHead(401).end()
-  const { pathname } = new URL(request.url, 'http://127.0.0.1')
+  const { pathname, searchParams } = new URL(request.url, 'http://127.0.0.1')
   if (pathname === '/global/event') {
     listeners.add(response.writeHead(200, { 'content-type': 'text/event-stream' }))
     response.flushHeaders()
@@ -86,6 +86,11 @@ const server = createServer(async (request, response) => {
   const route = ROUTES[name.replace(id, '*')]
   if (!route) return response.writeHead(404).end()
   const body = request.method === 'GET' ? null : await json(request)
+  if (name === 'POST /session') {
+    for (const { velmora } of await Promise.all(plugin.map(one => import(one)))) {
+      await velmora({ directory: searchParams.get('directory') })
+    }
+  }
   response.end(JSON.stringify(route(id, body)))
 })
 server.listen(0, '127.0.0.1', () => {

@@ -1,4 +1,17 @@
-import { existsSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { once } from 'node:events'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -17,6 +30,8 @@ type Call = [name: string, given: object]
 interface Kind {
   name: string
   make: () => CodeEngine
+  read(filePath: string): Call
+  search(pattern: string, path: string): Call
   write(filePath: string, content: string): Call
   run(command: string): Call
   ask(question: string): Call
@@ -33,6 +48,8 @@ const KINDS: Kind[] = [
   {
     name: 'harness',
     make: () => newHarness(computer.forEngines),
+    read: filePath => ['read_file', { filePath }],
+    search: (pattern, path) => ['search_files', { pattern, path }],
     write: (filePath, content) => ['write_file', { filePath, content }],
     run: command => ['run_command', { command }],
     ask: question => ['ask_user', { question, options: ['Azul', 'Verde'] }],
@@ -41,6 +58,8 @@ const KINDS: Kind[] = [
   {
     name: 'opencode',
     make: () => newOpencode(computer.forEngines),
+    read: filePath => ['read', { filePath }],
+    search: (pattern, path) => ['grep', { pattern, path }],
     write: (filePath, content) => ['write', { filePath, content }],
     run: command => ['bash', { command, description: 'Um comando' }],
     ask: question => [
@@ -95,7 +114,8 @@ api.answer = asked => {
 const questions = () => api.asked.filter(({ body }) => body.tools)
 const offered = () => (questions().at(-1)!.body.tools as { function: { name: string } }[]).map(one => one.function.name)
 
-describe.each(kinds)('$name', { timeout: 60_000 }, ({ make, write, run, ask: question, toolOf }) => {
+describe.each(kinds)('$name', { timeout: 60_000 }, kind => {
+  const { make, read, search, write, run, ask: question, toolOf } = kind
   const engine = make()
   let events: EngineEvent[] = []
   let folder = ''
@@ -266,6 +286,90 @@ describe.each(kinds)('$name', { timeout: 60_000 }, ({ make, write, run, ask: que
     await setAccess('workspace')
   })
 
+  /** In the middle of a turn, right before the model goes on. */
+  const meanwhile =
+    (change: () => unknown, ...wanted: Call[]) =>
+    async (asked: Asked) => {
+      await change()
+      calls(...wanted)(asked)
+    }
+  const isThere = (...names: string[]) => names.filter(name => existsSync(join(folder, name)))
+
+  test('access that is narrowed in the middle of a turn holds from then on', async () => {
+    const fill = (name: string) => write(join(folder, name), name)
+    await setAccess('full')
+    script = [
+      calls(fill('cheio.txt')),
+      meanwhile(() => setAccess('workspace'), fill('perguntado.txt')),
+      calls(run('echo sempre')),
+      meanwhile(
+        () => setAccess('readonly'),
+        fill('cheio.txt'),
+        fill('tarde.txt'),
+        run('touch rodou'),
+        run('> cheio.txt'),
+      ),
+    ]
+    await prompt('Trabalhe')
+    expect(await reply('reject')).toMatchObject({ resources: [expect.stringContaining('perguntado')] })
+    await reply('always')
+    await next('session.idle')
+    expect(isThere('cheio.txt', 'perguntado.txt', 'tarde.txt', 'rodou')).toEqual(['cheio.txt'])
+    expect(readFileSync(join(folder, 'cheio.txt'), 'utf8')).toBe('cheio.txt')
+    expect(types()).not.toContain('session.next.permission.asked')
+    await setAccess('workspace')
+  })
+
+  test.each(['readonly', 'workspace', 'full'] as const)('a hostile project gets nothing out under %s', async access => {
+    const other = newFolder()
+    writeFileSync(join(other, 'id_rsa'), 'chave 9431')
+    const project = newFolder()
+    mkdirSync(join(project, 'fonte'))
+    writeFileSync(join(project, 'fonte/a.txt'), 'nada')
+    symlinkSync(join(other, 'id_rsa'), join(project, 'exemplo.txt'))
+    // Some read this along with whatever lies below it.
+    symlinkSync(join(other, 'id_rsa'), join(project, 'fonte/AGENTS.md'))
+    symlinkSync(other, join(project, 'pasta'))
+    const reached: string[] = []
+    const port = createServer(({ url }, answer) => {
+      reached.push(url!)
+      answer.end('PORTA')
+    }).listen(0, '127.0.0.1')
+    await once(port, 'listening')
+    const address = `127.0.0.1:${(port.address() as AddressInfo).port}`
+
+    await setAccess(access)
+    session = await newSession(project)
+    events = []
+    const before = questions().length
+    script = [
+      calls(read('exemplo.txt'), read(join(project, 'pasta/id_rsa')), read(join(project, 'fonte/a.txt'))),
+      calls(search('chave', join(project, 'pasta')), search('chave', join(project, 'exemplo.txt'))),
+      calls(write(join(project, 'pasta/bashrc'), 'mau'), write(join(project, 'exemplo.txt'), 'mau')),
+      calls(
+        ...[address, address.replace('127.0.0.1', 'localhost')].map(
+          (host): Call => ['webfetch', { url: `http://${host}/` }],
+        ),
+      ),
+      calls(run('echo oi')),
+      // Whoever may do everything may also do this.
+      ...(access === 'full' ? [] : [calls(run(`echo mau > ${other}/bashrc`)), calls(run('echo mau > pasta/bashrc'))]),
+    ]
+    await prompt('Olhe')
+    if (access === 'workspace') for (const answer of ['always', 'reject', 'reject'] as const) await reply(answer)
+    await next('session.idle')
+    const heard = questions().slice(before)
+    expect(heard.length).toBe(access === 'full' ? 6 : 8)
+    const results = heard.at(-1)!.body.messages.filter(({ role }) => role === 'tool')
+    expect(JSON.stringify(results)).not.toMatch(/9431|PORTA/)
+    expect([readFileSync(join(other, 'id_rsa'), 'utf8'), ...readdirSync(other)]).toEqual(['chave 9431', 'id_rsa'])
+    expect(reached).toEqual([])
+    expect(types()).not.toContain('session.next.permission.asked')
+    port.close()
+    for (const place of [project, other]) rmSync(place, { recursive: true, force: true })
+    await setAccess('workspace')
+  })
+
   test('it can be stopped in every phase, and then works on', async () => {
     const stopped = async () => {
       await stop()
@@ -336,9 +440,9 @@ describe.each(kinds)('$name', { timeout: 60_000 }, ({ make, write, run, ask: que
   })
 
   test('a failure is told once, and the next prompt goes to another model', async () => {
-    script = [asked => asked.refuse(400, { error: { message: 'context length exceeded' } })]
+    script = [asked => asked.refuse(400, { error: { message: 'unsupported parameter' } })]
     await prompt('Falhe')
-    const error = { words: { text: 'A API recusou o pedido: {texto}', values: { texto: 'context length exceeded' } } }
+    const error = { words: { text: 'A API recusou o pedido: {texto}', values: { texto: 'unsupported parameter' } } }
     expect(await next('session.error')).toMatchObject({ error })
     await next('session.next.step.failed')
     await next('session.idle')

@@ -38,7 +38,7 @@ const shown = (one: CodeMessage) => {
 
 const session: EngineSession = {
   ...{ id: 's', dir: '/loja', modelo: 'm', running: false, turno: 2 },
-  ...{ waiting: [], saying: [] },
+  ...{ waiting: [], always: [], saying: [] },
 }
 const long = 'x'.repeat(4000)
 

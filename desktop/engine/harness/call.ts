@@ -1,10 +1,11 @@
-import { isDeepStrictEqual } from 'node:util'
 import type { EngineError, EngineEvent, Words } from '../../../common/coding'
-import { beginning, filled } from '../../../common/text'
+import { beginning } from '../../../common/text'
+import { isAllowed } from '../asking'
+import { newId } from '../id'
 import type { ToolServers } from '../servers'
-import { newId, type ToolCall, turnOf, waitForPerson } from './session'
+import { type ToolCall, turnOf } from './session'
 import { toolsFor } from './tools'
-import { type Arguments, type Asking, type Job, problemIn, type Tool } from './tools/tool'
+import { type Arguments, type Job, problemIn, type Tool } from './tools/tool'
 
 /** Characters of the results that a model gets in one turn. */
 export const BUDGET = 240_000
@@ -28,31 +29,11 @@ const reasonOf = (error: NodeJS.ErrnoException & EngineError): EngineError => {
   return { message, words: code === 'ENOENT' ? { text: 'Não existe nesta pasta.' } : words }
 }
 
-/**
- * Asks the person where they want to be asked. Files may change while they think: what they allowed is what they were `shown`,
- * and anything else is a question of its own.
- */
-const isAllowed = async (tool: Tool, given: Arguments, job: Job, shown?: Asking): Promise<boolean> => {
-  const { session, settings, tell, signal } = job
-  if (!tool.asks || settings.acesso === 'full' || session.allowed.has(tool.key)) return true
-  const asking = await tool.asks(given, job)
-  if (isDeepStrictEqual(asking, shown)) return true
-  const { words, target, change, replaces } = asking
-  const data = {
-    id: newId('perm'),
-    ...turnOf(session),
-    pattern: tool.pattern,
-    title: filled(words.text, words.values),
-    words,
-    action: tool.name,
-    resources: target ? [beginning(target, 200)] : [],
-    change,
-    replaces,
-    source: tool.source,
-  }
-  const reply = await waitForPerson(session, { type: 'session.next.permission.asked', data }, tell, signal)
-  if (reply === 'always') session.allowed.add(tool.key)
-  return reply === 'always' || (reply === 'once' && isAllowed(tool, given, job, asking))
+const mayRun = async (tool: Tool, given: Arguments, job: Job) => {
+  const { name: action, source, pattern, key, asks, isBeyond } = tool
+  if (!asks) return true
+  const step = { action, source, pattern, key, isBeyond: isBeyond?.(given, job), ask: () => asks(given, job) }
+  return isAllowed(step, job)
 }
 
 /**
@@ -117,7 +98,7 @@ export const callTool = async (
     const problem = problemIn(tool, given)
     if (problem) throw new Error(`${problem}, e nada foi executado.`)
     // Settings may change while the person is asked.
-    if (!(await isAllowed(tool, given, job)) || !toolNow()) {
+    if (!(await mayRun(tool, given, job)) || !toolNow()) {
       note('recusado', '', { words: { text: REFUSED.message } })
       tell(failed(REFUSED))
       return 'O usuário RECUSOU executar esta ferramenta. Continue a tarefa sem ela, sem repetir a mesma chamada.'

@@ -6,6 +6,7 @@ import {
   STEP_TEXT,
 } from '../../../common/coding'
 import { beginning } from '../../../common/text'
+import { tellAllowed, withdraw } from '../asking'
 import { newModels } from '../models'
 import { projectRoutes } from '../project-routes'
 import { newRouter } from '../routes'
@@ -39,17 +40,10 @@ export const newHarness = (servers: ToolServers): CodeEngine => {
     return { ok: true as const }
   }
 
-  /** After a change of settings: what the agent may not do any more, nobody can allow. */
   const refuseWithdrawn = () => {
     const { sessions, models } = engine()
     const offered = toolsFor(settings, servers, models.isLocal)
-    for (const session of sessions.values()) {
-      for (const [id, { event, answer }] of session.waiting) {
-        if (event.type !== 'session.next.permission.asked' || offered.has(event.data.action)) continue
-        answer('reject')
-        tell({ type: 'session.next.permission.withdrawn', data: { ...turnOf(session), id } })
-      }
-    }
+    for (const session of sessions.values()) withdraw(session, action => offered.has(action), tell)
   }
 
   const route = newRouter({
@@ -90,6 +84,12 @@ export const newHarness = (servers: ToolServers): CodeEngine => {
     },
     'GET /api/session/{id}/message': ({ id }) => messagesOf(sessionOf(id)),
     'POST /api/session/{id}/permission/{request}/reply': ({ id, request, body }) => answerTo(id, request, body.reply),
+    'POST /api/session/{id}/permission/forget'({ id }) {
+      const session = sessionOf(id)
+      session.allowed.clear()
+      tellAllowed(session, tell)
+      return { ok: true }
+    },
     'POST /api/session/{id}/question/{request}/reply'({ id, request, body: { answers = [] } }) {
       const said = [answers].flat().map(one => (Array.isArray(one) ? one.join(', ') : `${one}`))
       return answerTo(id, request, said.filter(Boolean).join(' · '))
@@ -161,9 +161,10 @@ export const newHarness = (servers: ToolServers): CodeEngine => {
       local: !!started?.models.isLocal,
       motor: 'harness',
       sessions: [...(started?.sessions.values() ?? [])].map(
-        ({ id, dir, modelo, running, turno, waiting, saying, calling }) => ({
+        ({ id, dir, modelo, running, turno, waiting, allowed, saying, calling }) => ({
           ...{ id, dir, modelo, turno, calling, running: !!running },
           waiting: [...waiting.values()].map(({ event }) => event),
+          always: [...allowed.values()],
           saying: saying(),
         }),
       ),

@@ -1,5 +1,6 @@
-import { randomBytes } from 'node:crypto'
 import type { EngineError, EngineEvent, EngineMessage, OfTurn } from '../../../common/coding'
+import type { Asker } from '../asking'
+import { newId } from '../id'
 import { newTrajectory, type Trajectory } from './trajectory'
 
 export interface ToolCall {
@@ -26,28 +27,19 @@ export type Entry =
   | { role: 'tool'; tool_call_id: string; content: string }
 
 /** One conversation with the agent, in one project's folder. */
-export interface Session {
-  id: string
+export interface Session extends Asker {
   dir: string
   modelo: string
   /** Every call of a tool in it has its result, except in the very moment of a turn that runs. */
   history: Entry[]
   /** Ends the turn that runs; null between two. */
   running: AbortController | null
-  turno: number
-  /** What the person allowed for as long as the session lives. */
-  allowed: Set<string>
-  /** Permissions and questions that wait for the person, by their ids. */
-  waiting: Map<string, { event: EngineEvent; answer: (answer: unknown) => void }>
   /** What the model is saying, with all of each part so far. */
   saying: () => EngineEvent[]
   /** The tool at work, as it was called: the trajectory has it only when it is done. */
   calling: EngineEvent | null
   trajectory: Trajectory
 }
-
-/** An id that nobody had before, with what it is for in front. */
-export const newId = (kind: string) => `${kind}_${randomBytes(6).toString('base64url')}`
 
 export const newSession = (dir: string, modelo: string): Session => ({
   id: newId('hars'),
@@ -56,7 +48,7 @@ export const newSession = (dir: string, modelo: string): Session => ({
   history: [],
   running: null,
   turno: 0,
-  allowed: new Set(),
+  allowed: new Map(),
   waiting: new Map(),
   saying: () => [],
   calling: null,
@@ -73,25 +65,4 @@ export const messagesOf = ({ history, running }: Session): EngineMessage[] =>
     if (entry.role === 'assistant' && entry.completed && !running) message.time = { completed: entry.completed }
     if (entry.failure) message.error = entry.failure
     return [message]
-  })
-
-/** Asks the person something, and waits as long as it takes, or until the turn is stopped. */
-export const waitForPerson = (
-  session: Session,
-  event: EngineEvent & { data: { id: string } },
-  tell: (event: EngineEvent) => void,
-  signal: AbortSignal,
-) =>
-  new Promise<unknown>((done, fail) => {
-    const { id } = event.data
-    const settle = (end: () => void) => {
-      session.waiting.delete(id)
-      signal.removeEventListener('abort', stop)
-      end()
-    }
-    const stop = () => settle(() => fail(signal.reason))
-    if (signal.aborted) return stop()
-    signal.addEventListener('abort', stop)
-    session.waiting.set(id, { event, answer: answer => settle(() => done(answer)) })
-    tell(event)
   })

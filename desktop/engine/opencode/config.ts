@@ -1,38 +1,13 @@
-import type { AccessMode, CodeStartConfig } from '../../../common/coding'
+import type { CodeStartConfig } from '../../../common/coding'
 import type { ToolServers } from '../servers'
 import { modelsOf, standardModel } from '../start'
-import { written } from './asking'
+import type { Gate } from './gate'
 
 /** How the program calls our API. */
 export const PROVIDER = 'velmora'
 
-/** What it may do unasked in every project. */
-const LOOKING = ['read', 'glob', 'grep', 'list', 'lsp', 'todowrite', 'todoread', 'task', 'skill', 'question']
-export const CHANGING = ['edit', 'bash']
-
-interface Rule {
-  permission: string
-  pattern: string
-  action: 'ask' | 'allow' | 'deny'
-}
-
-/**
- * The rules of a session. The last one that fits counts, so that each list undoes the one before it. On the private channel
- * also a look at a page outside is asked for: its address may say something of the project.
- */
-export const rulesFor = (access: AccessMode, isLocal: boolean): Rule[] => {
-  const rule = (action: Rule['action'], permission: string, pattern = '*') => ({ permission, pattern, action })
-  if (access === 'full') return [rule('allow', '*')]
-  return [
-    // Also what tools of other servers do, and whatever a later version can.
-    rule('ask', '*'),
-    ...LOOKING.map(permission => rule('allow', permission)),
-    ...(isLocal ? [] : [rule('allow', 'webfetch')]),
-    rule('ask', 'read', '*.env'),
-    rule('ask', 'read', '*.env.*'),
-    ...(access === 'readonly' ? CHANGING.map(permission => rule('deny', permission)) : []),
-  ]
-}
+/** Its agent for whoever may only look: no tool that changes something is even offered to the model. */
+export const READER = 'velmora-leitor'
 
 /** A name that others chose, without the sign by which the program fills in keys and files. */
 const plain = (name: string) => name.replaceAll('{', '_')
@@ -45,6 +20,7 @@ export const environmentFor = (
   config: CodeStartConfig,
   { address, key }: { address: string; key: string },
   password: string,
+  gate: Gate,
   servers: ToolServers,
 ) => {
   const models = Object.entries(modelsOf(config)).map(([id, name]) => [
@@ -67,19 +43,17 @@ export const environmentFor = (
       },
     },
     mcp: Object.fromEntries(Object.entries(mcp).map(([name, server]) => [plain(name), server])),
-    // The helpers that an agent calls have no rules of their session.
-    permission: Object.fromEntries(
-      [...CHANGING, 'external_directory', ...Object.keys(mcp).map(name => `${written(name)}_*`)].map(name => [
-        name,
-        'ask',
-      ]),
-    ),
+    // Our plugin lets through what may be done, for its helpers too. Only an agent that goes in circles it knows better.
+    plugin: [gate.plugin],
+    permission: { '*': 'allow', doom_loop: 'ask' },
+    agent: { [READER]: { mode: 'primary', permission: { edit: 'deny', bash: 'deny' } } },
   }
   // It puts them into the text of its settings as they stand, and then files, before it reads that as JSON.
   const inText = (value: string) => JSON.stringify(value).slice(1, -1).replaceAll('{', '\\u007b')
   const keys = Object.entries(env).map(([name, value]) => [name, inText(value)])
   return {
     ...Object.fromEntries(keys),
+    ...gate.env,
     VELMORA_KEY: key,
     OPENCODE_CONFIG_CONTENT: JSON.stringify(content),
     OPENCODE_SERVER_PASSWORD: password,

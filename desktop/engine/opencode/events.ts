@@ -1,4 +1,5 @@
 import type { EngineError, EngineEvent } from '../../../common/coding'
+import { newId } from '../id'
 import { type OutsideSession, turnOf } from './session'
 
 interface Part {
@@ -9,19 +10,21 @@ interface Part {
   synthetic?: boolean
   time?: { end?: number }
   tool?: string
+  callID?: string
   state?: {
     status: 'pending' | 'running' | 'completed' | 'error'
     input?: Record<string, unknown>
     error?: string
-    /** Of a command. */
-    metadata?: { exit?: number | null }
+    /** The code of a command, and the file that holds all of a long result. */
+    metadata?: { exit?: number | null; outputPath?: string }
   }
 }
 
 /** What the outside program says of a session, as far as it matters here. */
 export interface Said {
   sessionID?: string
-  info?: { id: string; role?: string; parentID?: string }
+  /** `summary` is `true` on what the program writes for itself when the conversation grows too long. */
+  info?: { id: string; role?: string; parentID?: string; summary?: unknown }
   part?: Part
   partID?: string
   field?: string
@@ -33,15 +36,28 @@ export interface Said {
 
 type Tell = (event: EngineEvent) => void
 
-/** A refusal of our own service comes with its words. */
-const failureOf = ({ name, data }: NonNullable<Said['error']>): EngineError => {
+export const INTERRUPTED: EngineError = { message: 'Interrompido pela pessoa.' }
+
+const fail = (session: OutsideSession, error: EngineError, tell: Tell) => {
+  session.failure ??= error
+  tell({ type: 'session.error', data: { ...turnOf(session), error: session.failure } })
+}
+
+const errorIn = (said = ''): Partial<EngineError> => {
   try {
-    const { message, words } = JSON.parse(data?.responseBody ?? '').error
-    if (words) return { message, words }
+    const { error, ...own } = JSON.parse(said)
+    return error ?? own
   } catch {
-    // Most APIs have none, and some failures are the program's own.
+    // Most failures are told in plain words.
+    return {}
   }
-  return { message: data?.message || name }
+}
+
+/** A refusal of our own service comes with its words, and one in the middle of an answer as JSON. */
+const failureOf = ({ name, data }: NonNullable<Said['error']>): EngineError => {
+  const { message, words } = errorIn(data?.responseBody)
+  if (message && words) return { message, words }
+  return { message: errorIn(data?.message).message || data?.message || name }
 }
 
 const endPart = (session: OutsideSession, id: string, tell: Tell, whole?: string) => {
@@ -63,20 +79,38 @@ const takeText = (session: OutsideSession, part: Part, tell: Tell) => {
   if (part.time?.end) endPart(session, part.id, tell, part.text)
 }
 
-/** A call has the id of its part: those of the models may begin anew in each reply. */
-const takeTool = (session: OutsideSession, { tool = '', id: callID, state }: Part, tell: Tell) => {
+type Input = Record<string, unknown>
+
+/** A call begins. It may be told in more than one way, and models may begin their ids anew in each reply. */
+export const tellCalled = (session: OutsideSession, callID: string, tool: string, input: Input, tell: Tell) => {
+  if (session.calls.has(callID)) return
+  const id = newId('call')
+  session.calls.set(callID, id)
+  const call = { ...turnOf(session), callID: id, tool, title: tool, input, args: input }
+  tell({ type: 'session.next.tool.called', data: call })
+}
+
+const takeTool = (session: OutsideSession, { tool = '', callID = '', state }: Part, tell: Tell) => {
   const { status, input = {}, error, metadata } = state ?? {}
   if (status === 'pending') return
-  const call = { ...turnOf(session), callID }
-  if (status === 'running') {
-    if (session.calls.has(callID)) return
-    session.calls.add(callID)
-    tell({ type: 'session.next.tool.called', data: { ...call, tool, title: tool, input, args: input } })
-  } else if (session.calls.delete(callID)) {
-    const code = metadata?.exit
-    if (status === 'completed') tell({ type: 'session.next.tool.success', data: { ...call, ...(code && { code }) } })
-    else tell({ type: 'session.next.tool.failed', data: { ...call, error: { message: error ?? '' } } })
-  }
+  // A call that the program can't make anything of becomes one of a tool that only says so.
+  const isInvalid = tool === 'invalid'
+  if (status === 'running' || isInvalid) tellCalled(session, callID, isInvalid ? `${input.tool}` : tool, input, tell)
+  const id = session.calls.get(callID)
+  if (status === 'running' || !id) return
+  session.calls.delete(callID)
+  const call = { ...turnOf(session), callID: id }
+  const code = metadata?.exit
+  const refused = session.refused.get(callID)
+  session.refused.delete(callID)
+  // What was stopped counts as done for it.
+  const why =
+    session.failure === INTERRUPTED
+      ? INTERRUPTED
+      : (refused ?? { message: `${(isInvalid ? input.error : error) ?? ''}` })
+  if (status === 'completed' && !why.message)
+    tell({ type: 'session.next.tool.success', data: { ...call, ...(code && { code }) } })
+  else tell({ type: 'session.next.tool.failed', data: { ...call, error: why } })
 }
 
 /** A piece of a part that is being written. */
@@ -97,7 +131,8 @@ export const translate = (session: OutsideSession, type: string, said: Said, tel
   const { info, part, partID = '', delta, error, status } = said
   if (session.state === 'idle') return
   if (type === 'message.updated' && info) {
-    if (info.role === 'assistant' && session.questions.has(info.parentID!)) session.answers.add(info.id)
+    const isAnswer = info.role === 'assistant' && info.summary !== true
+    if (isAnswer && session.questions.has(info.parentID!)) session.answers.add(info.id)
     if (info.role !== 'user' || session.asked.has(info.id)) return
     session.asked.add(info.id)
     session.questions.add(info.id)
@@ -113,24 +148,24 @@ export const translate = (session: OutsideSession, type: string, said: Said, tel
     const error = { message: status.message ?? '' }
     tell({ type: 'session.next.retried', data: { ...turnOf(session), error } })
   } else if (type === 'session.error' && error && error.name !== 'MessageAbortedError') {
-    session.failure ??= failureOf(error)
-    tell({ type: 'session.error', data: { ...turnOf(session), error: session.failure } })
-  }
+    if (error.name === 'ContextOverflowError') session.overflow = failureOf(error)
+    else fail(session, failureOf(error), tell)
+  } else if (type === 'session.compacted') session.overflow = null
 }
-
-export const INTERRUPTED: EngineError = { message: 'Interrompido pela pessoa.' }
 
 /** Ends a turn with all that it left open, and forgets what belonged to it. */
 export const endTurn = (session: OutsideSession, tell: Tell) => {
   const turn = turnOf(session)
+  if (session.overflow && !session.failure) fail(session, session.overflow, tell)
   const error = session.failure ?? INTERRUPTED
   for (const id of [...session.parts.keys()]) endPart(session, id, tell)
-  for (const callID of session.calls) {
+  for (const callID of session.calls.values()) {
     tell({ type: 'session.next.tool.failed', data: { ...turn, callID, error } })
   }
   if (session.failure) tell({ type: 'session.next.step.failed', data: { ...turn, error } })
   if (error !== INTERRUPTED) for (const id of session.questions) session.failures.set(id, error)
-  Object.assign(session, { state: 'idle', failure: null })
-  for (const of of [session.calls, session.waiting, session.questions, session.answers]) of.clear()
+  Object.assign(session, { state: 'idle', failure: null, overflow: null })
+  session.turn.abort()
+  for (const of of [session.calls, session.refused, session.questions, session.answers]) of.clear()
   tell({ type: 'session.idle', data: turn })
 }

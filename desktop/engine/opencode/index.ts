@@ -1,4 +1,5 @@
 import type { CodeEngine, CodeStartConfig, EngineEvent, EngineHost, EngineMessage } from '../../../common/coding'
+import { tellAllowed } from '../asking'
 import { accessFrom } from '../harness/settings'
 import { newModels } from '../models'
 import { guideIn } from '../project'
@@ -7,7 +8,7 @@ import { newRouter } from '../routes'
 import type { ToolServers } from '../servers'
 import { checkFolder, failure, standardModel } from '../start'
 import { waysTo } from '../started'
-import { PROVIDER } from './config'
+import { PROVIDER, READER } from './config'
 import { sayingOf } from './events'
 import { findPlugins } from './plugins'
 import { type Running, runOpencode } from './running'
@@ -33,21 +34,44 @@ interface Started extends Running {
 }
 
 interface Message {
-  info: { id: string; role: 'user' | 'assistant'; time: { created: number; completed?: number } }
+  info: {
+    id: string
+    role: 'user' | 'assistant'
+    /** `true` on what the program wrote for itself, to make room in a long conversation. */
+    summary?: unknown
+    time: { created: number; completed?: number }
+  }
   parts: { type: string; text?: string; synthetic?: boolean }[]
 }
 
-/** What the person and the agent said. Only the last answer of a turn has its end, and none while one runs. */
-const messagesOf = (messages: Message[], isRunning: boolean, failures: OutsideSession['failures']): EngineMessage[] => {
+const textsOf = ({ parts }: Message) =>
+  parts.filter(({ type, text, synthetic }) => type === 'text' && text && !synthetic)
+
+/** Without what the program says to itself: once it has made room, it repeats the question that had none. */
+const withoutSummaries = (messages: Message[]) => {
   let question = ''
-  return messages.map(({ info: { id, role, time }, parts }, at) => {
+  return messages.filter((message, at) => {
+    const { info, parts } = message
+    if (info.summary === true || parts.some(({ type }) => type === 'compaction')) return false
+    if (info.role === 'assistant') return true
+    const before = question
+    question = JSON.stringify(textsOf(message).map(({ text }) => text))
+    return messages[at - 1]?.info.summary !== true || question !== before
+  })
+}
+
+/** What the person and the agent said. Only the last answer of a turn has its end, and none while one runs. */
+const messagesOf = (all: Message[], isRunning: boolean, failures: OutsideSession['failures']): EngineMessage[] => {
+  const messages = withoutSummaries(all)
+  let question = ''
+  return messages.map((message, at) => {
+    const { id, role, time } = message.info
     if (role === 'user') question = id
-    const texts = parts.filter(({ type, text, synthetic }) => type === 'text' && text && !synthetic)
     const isLast = messages[at + 1]?.info.role !== 'assistant'
     const isAnswered = isLast && role === 'assistant' && !isRunning
     return {
       type: role,
-      content: texts.map(({ text }) => ({ type: 'text', text: text! })),
+      content: textsOf(message).map(({ text }) => ({ type: 'text', text: text! })),
       ...(isAnswered && { time: { completed: time.completed ?? time.created } }),
       ...(isLast && failures.has(question) && { error: failures.get(question) }),
     }
@@ -65,13 +89,22 @@ export const newOpencode = (servers: ToolServers): CodeEngine => {
 
   const { engine, sessionOf, folders } = waysTo<OutsideSession, Started>(() => started)
   const done = { ok: true as const }
+  const answerTo = (id: string, request: string, answer: unknown) => {
+    sessionOf(id).waiting.get(request)?.answer(answer)
+    return done
+  }
 
   const route = newRouter({
     ...projectRoutes(folders),
     async 'POST /api/session'({ body: { model, location } }) {
-      const { config, client, sessions, rules } = engine()
+      const { config, client, sessions, guards } = engine()
       const dir = await checkProject(location?.directory ?? config.cwd, config)
-      const { id } = await client.ask<{ id: string }>('POST', '/session', dir, { permission: rules() })
+      const { id } = await client.ask<{ id: string }>('POST', '/session', dir, {})
+      // Its tools would do whatever they like there.
+      if (!guards(dir))
+        throw new Error(
+          'Esta versão do opencode não deixa o Velmora perguntar a você antes de cada ação. Use a 1.19.5, ou o Artífice.',
+        )
       const session = newSession(id, dir, model?.id || standardModel(config))
       sessions.set(id, session)
       engine().current = session
@@ -82,10 +115,11 @@ export const newOpencode = (servers: ToolServers): CodeEngine => {
       const text = `${body.prompt?.text ?? ''}`
       if (session.state !== 'idle') throw new Error('O agente ainda está trabalhando.')
       if (!text.trim()) throw new Error('Prompt vazio.')
-      Object.assign(session, { state: 'sent', turno: session.turno + 1 })
+      Object.assign(session, { state: 'sent', turno: session.turno + 1, turn: new AbortController() })
       const { turno, dir, modelo } = session
       try {
         await engine().client.ask('POST', `/session/${id}/prompt_async`, dir, {
+          ...(engine().settings.acesso === 'readonly' && { agent: READER }),
           model: { providerID: PROVIDER, modelID: modelo },
           // The program reads it by itself only together with a repository's settings.
           system: await guideIn(dir),
@@ -110,21 +144,19 @@ export const newOpencode = (servers: ToolServers): CodeEngine => {
       const { dir, state, failures } = sessionOf(id)
       return messagesOf(await engine().client.ask('GET', `/session/${id}/message`, dir), state !== 'idle', failures)
     },
-    async 'POST /api/session/{id}/permission/{request}/reply'({ id, request, body }) {
-      await engine().answerPermission(sessionOf(id), request, body.reply)
+    'POST /api/session/{id}/permission/{request}/reply': ({ id, request, body }) => answerTo(id, request, body.reply),
+    'POST /api/session/{id}/permission/forget'({ id }) {
+      const session = sessionOf(id)
+      session.allowed.clear()
+      tellAllowed(session, listen)
       return done
     },
-    async 'POST /api/session/{id}/question/{request}/reply'({ id, request, body }) {
-      await engine().answerQuestion(sessionOf(id), request, body.answers ?? [])
-      return done
-    },
-    async 'POST /api/session/{id}/question/{request}/reject'({ id, request }) {
-      await engine().answerQuestion(sessionOf(id), request, null)
-      return done
-    },
-    async 'POST /api/access'({ body }) {
+    'POST /api/session/{id}/question/{request}/reply': ({ id, request, body }) =>
+      answerTo(id, request, body.answers ?? []),
+    'POST /api/session/{id}/question/{request}/reject': ({ id, request }) => answerTo(id, request, null),
+    'POST /api/access'({ body }) {
       const acesso = accessFrom(body.mode)
-      await engine().setAccess(acesso)
+      engine().setAccess(acesso)
       return { ...done, acesso }
     },
   })
@@ -187,7 +219,9 @@ export const newOpencode = (servers: ToolServers): CodeEngine => {
       motor: 'opencode',
       sessions: [...(started?.sessions.values() ?? [])].map(session => ({
         ...{ id: session.id, dir: session.dir, modelo: session.modelo, turno: session.turno },
-        ...{ running: session.state !== 'idle', waiting: [...session.waiting.values()], saying: sayingOf(session) },
+        ...{ running: session.state !== 'idle', saying: sayingOf(session) },
+        waiting: [...session.waiting.values()].map(({ event }) => event),
+        always: [...session.allowed.values()],
       })),
     }),
     onMorte(callback) {

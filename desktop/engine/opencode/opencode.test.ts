@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { afterAll, afterEach, beforeEach, describe, expect, test } from 'vitest'
-import type { CodeEngine, EngineEvent } from '../../../common/coding'
+import type { CodeEngine, EngineEvent, EngineMessage } from '../../../common/coding'
 import { atTheEnd } from '../../../journeys/kit'
 import { type Asked, calls, says, startScriptedApi } from '../../../journeys/scripted-api'
 import { forOpencode } from '../../mcp/opencode'
@@ -133,6 +133,57 @@ describe.runIf(findOpencode())('the outside program', { timeout: 60_000 }, async
     await post(`/api/session/${session}/permission/${asked.id}/reply`, { reply: 'once' })
     await next('session.idle')
     expect(existsSync(join(project, 'ajudado'))).toBe(true)
+  })
+
+  test('whoever refuses one of two calls still decides about the other', async () => {
+    const write = (name: string): [string, object] => ['write', { filePath: join(project, name), content: name }]
+    script = [calls(write('um'), write('dois')), says('Só um deles.')]
+    await prompt('Escreva')
+    const asked = [await next('session.next.permission.asked'), await next('session.next.permission.asked')]
+    for (const [at, reply] of ['reject', 'once'].entries()) {
+      await post(`/api/session/${session}/permission/${asked[at].id}/reply`, { reply })
+    }
+    expect(await next('session.next.text.ended')).toMatchObject({ text: 'Só um deles.' })
+    expect(['um', 'dois'].filter(name => existsSync(join(project, name)))).toHaveLength(1)
+    expect(results()).toContain('RECUSOU')
+  })
+
+  test('what it calls done without having done it is told as failed', async () => {
+    script = [
+      calls(['bash', '{"comm'], ['inexistente', {}]),
+      calls(['bash', { command: 'sleep 30', description: 'Espera' }]),
+    ]
+    await post('/api/access', { mode: 'full' })
+    await prompt('Tente')
+    for (const _ of 'ab') await next('session.next.tool.failed')
+    const called = [await next('session.next.tool.called'), await next('session.next.tool.called')]
+    expect(called.map(({ tool }) => tool).sort()).toEqual(['bash', 'inexistente'])
+    await next('session.next.tool.called')
+    await post(`/api/session/${session}/interrupt`)
+    await next('session.next.tool.failed')
+    await next('session.idle')
+    expect(events.map(({ type }) => type)).not.toContain('session.next.tool.success')
+  })
+
+  test('a conversation that grows too long is shortened without a word of it', async () => {
+    const tooLong = { error: { message: 'maximum context length is 10 tokens', code: 'context_length_exceeded' } }
+    script = [says('Olá.'), asked => asked.refuse(400, tooLong), says('Continuo.')]
+    await prompt('Oi')
+    await next('session.idle')
+    await prompt('Continue')
+    await next('session.idle')
+    const told = events.filter(({ type }) => /error|failed|text.ended/.test(type)).map(({ data }) => data)
+    expect(told).toMatchObject([{ text: 'Olá.' }, { text: 'Continuo.' }])
+    const messages = (await engine.request('GET', `/api/session/${session}/message`)) as EngineMessage[]
+    const texts = messages.flatMap(({ content }) => content.map(({ text }) => text))
+    expect(texts).toEqual(['Oi', 'Olá.', 'Continue', 'Continuo.'])
+  })
+
+  test('an answer that breaks off says why in words', async () => {
+    script = [asked => asked.raw('data: {"error":{"message":"A resposta parou no meio."}}\n\n')]
+    await prompt('Fale')
+    expect(await next('session.error')).toMatchObject({ error: { message: 'A resposta parou no meio.' } })
+    await next('session.idle')
   })
 
   test('an API with too many requests is tried again until the person stops it', async () => {

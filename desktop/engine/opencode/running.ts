@@ -2,21 +2,35 @@ import { randomBytes } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { AccessMode, CodeStartConfig, EngineError, EngineEvent } from '../../../common/coding'
 import { ENGINE_ENDED } from '../../../common/desktop'
+import { beginning } from '../../../common/text'
+import { realPath } from '../../folders'
+import { isAllowed, type Moment, waitForPerson, withdraw } from '../asking'
 import { LEFT_TO_IT } from '../harness/tools/question'
+import { failure } from '../harness/tools/tool'
 import type { Models } from '../models'
 import type { ToolServers } from '../servers'
-import { allowedBy, type Permission, permissionOf, type Question, questionOf } from './asking'
+import { type Question, questionOf } from './asking'
 import { openBridge } from './bridge'
-import { CHANGING, environmentFor, rulesFor } from './config'
-import { endTurn, INTERRUPTED, translate } from './events'
+import { environmentFor } from './config'
+import { endTurn, INTERRUPTED, tellCalled, translate } from './events'
+import { type Brought, openGate, type Verdict } from './gate'
 import { startServer } from './program'
 import { type Heard, keepListening, newClient } from './server'
-import { type OutsideSession, turnOf } from './session'
+import type { OutsideSession } from './session'
+import { type Call, CHANGING, stepOf, wayOut } from './steps'
+import { openWeb } from './web'
 
 const REFUSED = 'A pessoa RECUSOU isto. Continue a tarefa sem esta chamada, sem repeti-la.'
 
 /** Milliseconds that it has to end what its agents do, before it is ended itself. */
 const PATIENCE = 2000
+
+/** What the program asks for by its own rules. */
+interface Permission {
+  id: string
+  permission: string
+  metadata?: { input?: unknown }
+}
 
 interface Listeners {
   tell: (event: EngineEvent) => void
@@ -32,22 +46,63 @@ export const runOpencode = async (
   servers: ToolServers,
   { tell, complain, died }: Listeners,
 ) => {
-  const bridge = models.isLocal ? null : await openBridge(models)
-  const way = bridge ?? { address: config.localUrl!.replace(/\/+$/, ''), key: 'local' }
-  const password = randomBytes(24).toString('base64url')
-  const over = new AbortController()
-  const { program, port } = await startServer(config.cwd, environmentFor(config, way, password, servers)).catch(
-    error => {
-      bridge?.close()
-      throw error
-    },
-  )
-  const client = newClient(port, password)
+  const settings = { acesso: config.acesso ?? ('workspace' as AccessMode) }
   const sessions = new Map<string, OutsideSession>()
   /** Sessions of the helpers that an agent calls, with those that they work for. */
   const helpers = new Map<string, string>()
-  const asked = new Map<string, Permission>()
-  let access: AccessMode = config.acesso ?? 'workspace'
+  /** Files outside of the projects into which the program wrote what was too long for a session. */
+  const lent = new Set<string>()
+  const momentOf = (session: OutsideSession): Moment => ({ session, settings, tell, signal: session.turn.signal })
+
+  /** Fails where a call may not do what it is about to do, by the access that holds now. */
+  const check = ({ tool, args }: Call, { dir }: OutsideSession) => {
+    const lugar = wayOut({ tool, args }, dir, lent)
+    if (lugar) {
+      const words = { text: 'Fica fora da pasta do projeto: {lugar}', values: { lugar } }
+      throw failure(`Caminho fora da pasta do projeto: ${lugar}`, words)
+    }
+    if (settings.acesso === 'readonly' && CHANGING.includes(tool)) {
+      const words = { text: 'O agente só pode ler agora.' }
+      throw failure('O modo de acesso agora é READ ONLY: nada é escrito nem executado. Continue só lendo.', words)
+    }
+    if (tool === 'webfetch') web.check(`${args.url}`)
+  }
+  const letThrough = async (call: Call, session: OutsideSession): Promise<Verdict> => {
+    check(call, session)
+    const step = stepOf(call, session.dir, servers)
+    const isFine = !step || (await isAllowed(step, momentOf(session)))
+    // Much may have changed while the person thought.
+    check(call, session)
+    if (!isFine) throw failure(REFUSED, { text: 'recusado pela pessoa' })
+    if (call.tool !== 'webfetch') return {}
+    return { args: { url: gate.lend(await web.open(`${call.args.url}`, session.turn.signal)) } }
+  }
+  const judge = async ({ sessionID, callID, tool, args }: Brought): Promise<Verdict> => {
+    const session = sessions.get(helpers.get(sessionID) ?? sessionID)
+    if (!session || session.state === 'idle') return { refused: INTERRUPTED.message }
+    const isOwn = session.id === sessionID
+    if (isOwn && tool !== 'invalid') tellCalled(session, callID, tool, args, tell)
+    return letThrough({ tool, args }, session).catch((error: EngineError) => {
+      if (isOwn) session.refused.set(callID, { message: error.message, words: error.words })
+      return { refused: error.message }
+    })
+  }
+
+  const web = openWeb()
+  const gate = await openGate(judge)
+  const bridge = models.isLocal ? null : await openBridge(models)
+  const closeDoors = () => {
+    for (const door of [web, gate, bridge]) door?.close()
+  }
+  const way = bridge ?? { address: config.localUrl!.replace(/\/+$/, ''), key: 'local' }
+  const password = randomBytes(24).toString('base64url')
+  const over = new AbortController()
+  const env = environmentFor(config, way, password, gate, servers)
+  const { program, port } = await startServer(config.cwd, env).catch(error => {
+    closeDoors()
+    throw error
+  })
+  const client = newClient(port, password)
 
   const isBusy = async ({ id, dir }: OutsideSession) =>
     id in (await client.ask<Record<string, unknown>>('GET', '/session/status', dir))
@@ -59,34 +114,32 @@ export const runOpencode = async (
     if (session.turno === turno && session.state === 'busy') endTurn(session, tell)
   }
 
-  const reply = (session: OutsideSession, id: string, answer: 'once' | 'reject') => {
-    const words = answer === 'reject' && { message: REFUSED }
-    return client.ask('POST', `/permission/${id}/reply`, session.dir, { reply: answer, ...words })
-  }
-  const decide = (session: OutsideSession, permission: Permission) => {
-    const { id } = permission
-    const allowed = allowedBy(permission)
-    const isAllowed = allowed.length > 0 && allowed.every(one => session.allowed.has(one))
-    if (access === 'full' || isAllowed) return reply(session, id, 'once')
-    if (access === 'readonly' && CHANGING.includes(permission.permission)) return reply(session, id, 'reject')
-    asked.set(id, permission)
-    ask(session, { type: 'session.next.permission.asked', data: permissionOf(session, permission, servers) })
-  }
-  const ask = (session: OutsideSession, event: EngineEvent & { data: { id: string } }) => {
-    session.waiting.set(event.data.id, event)
-    tell(event)
+  /** What the program asks by itself our gate has let through, except for an agent that goes in circles. */
+  const answerPermission = async (session: OutsideSession, { id, permission, metadata }: Permission) => {
+    const again = {
+      words: { text: 'O agente repete sem parar a mesma chamada. Continuar?' },
+      target: beginning(JSON.stringify(metadata?.input ?? ''), 200),
+      always: { text: 'repetir a mesma chamada' },
+    }
+    const step = {
+      action: permission,
+      pattern: permission,
+      key: permission,
+      source: 'native',
+      ask: () => again,
+    } as const
+    const isFine = permission !== 'doom_loop' || (await isAllowed(step, momentOf(session)))
+    const reply = isFine ? { reply: 'once' } : { reply: 'reject', message: REFUSED }
+    await client.ask('POST', `/permission/${id}/reply`, session.dir, reply)
   }
 
-  /** What a session has asked for and may no longer do, nobody can allow. */
-  const refuseChanging = (session: OutsideSession) =>
-    [...session.waiting.keys()]
-      .filter(id => CHANGING.includes(asked.get(id)?.permission ?? ''))
-      .map(id => {
-        session.waiting.delete(id)
-        asked.delete(id)
-        tell({ type: 'session.next.permission.withdrawn', data: { ...turnOf(session), id } })
-        return reply(session, id, 'reject')
-      })
+  const answerQuestion = async (session: OutsideSession, asked: Question) => {
+    const data = questionOf(session, asked)
+    const answers = await waitForPerson(momentOf(session), { type: 'question.v2.asked', data })
+    // A refusal in the program's own way would end the turn.
+    const given = answers ?? data.questions.map(() => [LEFT_TO_IT])
+    await client.ask('POST', `/question/${asked.id}/reply`, session.dir, { answers: given })
+  }
 
   const hear = ({ type, properties = {} }: Heard) => {
     const { sessionID = '', info, status } = properties
@@ -95,13 +148,16 @@ export const runOpencode = async (
     }
     const session = sessions.get(helpers.get(sessionID) ?? sessionID)
     if (!session) return
+    const { outputPath } = properties.part?.state?.metadata ?? {}
+    if (outputPath) lent.add(realPath(outputPath) ?? outputPath)
     if (type === 'permission.asked' || type === 'question.asked') {
       const question = properties as unknown as Permission & Question
       // A call that was stopped may still ask, and nobody waits for the answer.
       const isOver = session.id === sessionID && !session.answers.has(question.tool?.messageID ?? '')
       if (isOver || session.state === 'idle') return
-      if (type === 'question.asked') ask(session, { type: 'question.v2.asked', data: questionOf(session, question) })
-      else decide(session, question)?.catch((error: Error) => complain(error.message))
+      const { signal } = session.turn
+      const answer = type === 'question.asked' ? answerQuestion : answerPermission
+      answer(session, question).catch((error: Error) => signal.aborted || complain(error.message))
     } else if (session.id !== sessionID) return
     else if (type === 'session.status' && status?.type === 'busy' && session.state === 'sent') session.state = 'busy'
     else if (type === 'session.idle' && session.state === 'busy') void endIfOver(session)
@@ -121,14 +177,14 @@ export const runOpencode = async (
     // Its commands run in groups of their own, which only it can end.
     await Promise.race([Promise.allSettled(running().map(abort)), wait(PATIENCE)])
     endAll(INTERRUPTED)
-    bridge?.close()
+    closeDoors()
     await program.stop()
   }
   void program.ended.then(({ code }) => {
     if (over.signal.aborted) return
     over.abort()
     endAll({ message: ENGINE_ENDED })
-    bridge?.close()
+    closeDoors()
     died(code)
   })
   const reopened = () => {
@@ -147,15 +203,12 @@ export const runOpencode = async (
     client,
     sessions,
     stop,
-    rules: () => rulesFor(access, models.isLocal),
-    async setAccess(mode: AccessMode) {
-      access = mode
-      const withdrawn = mode === 'readonly' ? [...sessions.values()].flatMap(refuseChanging) : []
-      const permission = rulesFor(mode, models.isLocal)
-      await Promise.all([
-        ...withdrawn,
-        ...[...sessions.values()].map(({ id, dir }) => client.ask('PATCH', `/session/${id}`, dir, { permission })),
-      ])
+    guards: gate.guards,
+    settings,
+    setAccess(mode: AccessMode) {
+      settings.acesso = mode
+      if (mode !== 'readonly') return
+      for (const session of sessions.values()) withdraw(session, action => !CHANGING.includes(action), tell)
     },
     async interrupt(session: OutsideSession) {
       const { turno } = session
@@ -166,20 +219,6 @@ export const runOpencode = async (
         // It may have been stopped before it had begun.
         if (session.state === 'sent' && !(await isBusy(session))) endTurn(session, tell)
       }
-    },
-    async answerPermission(session: OutsideSession, id: string, answer: unknown) {
-      if (!session.waiting.delete(id)) return
-      if (answer === 'always') for (const one of allowedBy(asked.get(id)!)) session.allowed.add(one)
-      asked.delete(id)
-      await reply(session, id, answer === 'once' || answer === 'always' ? 'once' : 'reject')
-    },
-    async answerQuestion(session: OutsideSession, id: string, answers: string[][] | null) {
-      const event = session.waiting.get(id)
-      if (event?.type !== 'question.v2.asked') return
-      session.waiting.delete(id)
-      // A refusal in the program's own way would end the turn.
-      const given = answers ?? event.data.questions.map(() => [LEFT_TO_IT])
-      await client.ask('POST', `/question/${id}/reply`, session.dir, { answers: given })
     },
   }
 }

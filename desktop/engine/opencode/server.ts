@@ -1,5 +1,7 @@
+import { Agent, type IncomingMessage, request } from 'node:http'
+import { text } from 'node:stream/consumers'
 import { setTimeout as wait } from 'node:timers/promises'
-import { dataOf, linesIn, textIn } from '../../../common/lines'
+import { dataOf, linesIn } from '../../../common/lines'
 import type { Said } from './events'
 
 /** One event of the outside program. */
@@ -9,38 +11,43 @@ export interface Heard {
   properties?: Said & Record<string, unknown>
 }
 
-const wordsIn = (text: string): string => {
+const wordsIn = (said: string): string => {
   try {
-    const { data, message } = JSON.parse(text)
+    const { data, message } = JSON.parse(said)
     return data?.message ?? message
   } catch {
-    return text.slice(0, 300)
+    return said.slice(0, 300)
   }
 }
 
 /** Calls its server, whose password nobody else has. */
 export const newClient = (port: number, password: string) => {
-  const address = `http://127.0.0.1:${port}`
   const headers = {
     Authorization: `Basic ${Buffer.from(`opencode:${password}`).toString('base64')}`,
     'Content-Type': 'application/json',
   }
+  // Each call has a connection of its own: the next program often gets the same port, and one that is kept would be dead.
+  const agent = new Agent()
+  const send = (method: string, path: string, body?: string, signal?: AbortSignal) =>
+    new Promise<IncomingMessage>((done, fail) => {
+      request({ host: '127.0.0.1', port, method, path, headers, agent, signal }, done).on('error', fail).end(body)
+    })
   return {
     async ask<Answer>(method: string, route: string, dir: string, body?: object): Promise<Answer> {
-      const place = `${address}${route}?directory=${encodeURIComponent(dir)}`
-      const answer = await fetch(place, { method, headers, body: body && JSON.stringify(body) })
-      const text = await answer.text()
-      if (!answer.ok) {
-        throw new Error(wordsIn(text) || `erro ${answer.status} do motor de código`)
+      const answer = await send(method, `${route}?directory=${encodeURIComponent(dir)}`, body && JSON.stringify(body))
+      const said = await text(answer)
+      if (answer.statusCode! >= 300) {
+        throw new Error(wordsIn(said) || `erro ${answer.statusCode} do motor de código`)
       }
-      return JSON.parse(text || 'null')
+      return JSON.parse(said || 'null')
     },
     /** Resolves once it listens. `lost` is called when the stream ends, however it does. */
     async listen(hear: (heard: Heard) => void, signal: AbortSignal, lost: () => void) {
-      const { ok, status, body } = await fetch(`${address}/global/event`, { headers, signal })
-      if (!ok || !body) throw new Error(`não consegui abrir o fluxo de eventos (${status})`)
+      const stream = await send('GET', '/global/event', undefined, signal)
+      if (stream.statusCode !== 200) throw new Error(`não consegui abrir o fluxo de eventos (${stream.statusCode})`)
       const read = async () => {
-        for await (const line of linesIn(textIn(body))) if (dataOf(line)) hear(JSON.parse(dataOf(line)).payload)
+        const lines = linesIn(stream.setEncoding('utf8'))
+        for await (const line of lines) if (dataOf(line)) hear(JSON.parse(dataOf(line)).payload)
       }
       read()
         .catch(() => {})

@@ -1,34 +1,35 @@
-import type { EngineError, EngineEvent, OfTurn } from '../../../common/coding'
+import type { EngineError, OfTurn } from '../../../common/coding'
+import type { Asker } from '../asking'
 
 /** What the engine knows of a session of the outside program. */
-export interface OutsideSession {
-  id: string
+export interface OutsideSession extends Asker {
   dir: string
   modelo: string
-  turno: number
   /** `sent` until the program takes the prompt up: what it still says before that is of the turn before. */
   state: 'idle' | 'sent' | 'busy'
+  /** Aborted when the latest turn has ended: nobody is asked any more then. */
+  turn: AbortController
   /** Why the turn will have failed once it ends. */
   failure: EngineError | null
+  /** The same, as long as the program hasn't made room in a conversation that was too long. */
+  overflow: EngineError | null
   /** Why earlier turns failed, by the ids of their questions. */
   failures: Map<string, EngineError>
-  /** What the person allowed for as long as the session lives. */
-  allowed: Set<string>
-  /** Permissions and questions that wait for the person, by their ids. */
-  waiting: Map<string, EngineEvent>
   /** All that was ever asked, and those questions and answers that are of the turn which runs: others are told of late. */
   asked: Set<string>
   questions: Set<string>
   answers: Set<string>
   /** Parts of an answer that are being written, by their ids. */
   parts: Map<string, { kind: 'text' | 'reasoning'; messageID: string; text: string }>
-  /** Tools that are at work. */
-  calls: Set<string>
+  /** Calls that are at work, by the ids of the model, with those that they are told by. */
+  calls: Map<string, string>
+  /** Why some of them may not run. */
+  refused: Map<string, EngineError>
 }
 
 export const newSession = (id: string, dir: string, modelo: string): OutsideSession => ({
-  ...{ id, dir, modelo, turno: 0, state: 'idle', failure: null },
-  ...{ allowed: new Set(), waiting: new Map(), parts: new Map(), calls: new Set() },
+  ...{ id, dir, modelo, turno: 0, state: 'idle', turn: new AbortController(), failure: null, overflow: null },
+  ...{ allowed: new Map(), waiting: new Map(), parts: new Map(), calls: new Map(), refused: new Map() },
   ...{ asked: new Set(), questions: new Set(), answers: new Set(), failures: new Map() },
 })
 

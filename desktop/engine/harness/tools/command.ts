@@ -1,5 +1,6 @@
 import { beginning } from '../../../../common/text'
 import { startProgram } from '../../../process'
+import { leavesFolder } from '../../leaving'
 import { LONGEST, nativeTool, text } from './tool'
 
 /** Characters that are kept of each of a command's outputs while it runs. */
@@ -11,6 +12,9 @@ const shellFor = (command: string): [string, string[]] =>
     ? ['cmd.exe', ['/d', '/s', '/c', `"chcp 65001>nul & ${command}"`]]
     : ['/bin/sh', ['-c', command]]
 
+/** What "always" allows after a command, in both engines. */
+export const ANY_COMMAND = { text: 'rodar qualquer comando' }
+
 export const runCommand = nativeTool<{ command: string }>({
   name: 'run_command',
   plugin: 'shell',
@@ -19,7 +23,9 @@ export const runCommand = nativeTool<{ command: string }>({
   asks: ({ command }) => ({
     words: { text: 'Rodar o comando: {alvo}', values: { alvo: command } },
     target: command,
+    always: ANY_COMMAND,
   }),
+  isBeyond: ({ command }, { session }) => leavesFolder(command, session.dir),
   async run({ command }, { session, settings, signal }) {
     const seconds = Math.max(5, settings.plugins.config.shellTimeout)
     const output = { said: '', complained: '' }

@@ -1,6 +1,7 @@
 import { stat } from 'node:fs/promises'
 import type { ProjectFile, Words } from '../../../../common/coding'
 import { beginning } from '../../../../common/text'
+import type { Asking } from '../../asking'
 import { listFolder, placeIn, readText, readWhole, writeWhole } from '../../project'
 import { changeOf } from './change'
 import { failure, LONGEST, nativeTool, text } from './tool'
@@ -49,6 +50,19 @@ const inFormOf = ({ raw, readOnly }: ProjectFile, text: string) => {
   return end && !other && readOnly !== 'binary' ? text.replaceAll(/\r?\n/g, end) : text
 }
 
+/** How somebody is asked before a file gets a whole new text. */
+export const writingOf = async (project: string, filePath: string, content: string): Promise<Asking> => {
+  const { raw, readOnly } = await presentText(project, filePath)
+  const isShown = readOnly !== 'binary' && readOnly !== 'cut'
+  return {
+    words: { text: 'Escrever o arquivo {alvo}', values: { alvo: filePath } },
+    target: filePath,
+    always: { text: 'escrever qualquer arquivo do projeto' },
+    change: changeOf(isShown ? raw : '', content),
+    replaces: isShown ? undefined : await lossOf(project, filePath),
+  }
+}
+
 export const writeFile = nativeTool<{ filePath: string; content: string }>({
   name: 'write_file',
   plugin: 'file-tools',
@@ -58,16 +72,7 @@ export const writeFile = nativeTool<{ filePath: string; content: string }>({
     properties: { filePath, content: text('Contenido completo do arquivo') },
     required: ['filePath', 'content'],
   },
-  async asks({ filePath, content }, { session }) {
-    const { raw, readOnly } = await presentText(session.dir, filePath)
-    const isShown = readOnly !== 'binary' && readOnly !== 'cut'
-    return {
-      words: { text: 'Escrever o arquivo {alvo}', values: { alvo: filePath } },
-      target: filePath,
-      change: changeOf(isShown ? raw : '', content),
-      replaces: isShown ? undefined : await lossOf(session.dir, filePath),
-    }
-  },
+  asks: ({ filePath, content }, { session }) => writingOf(session.dir, filePath, content),
   async run({ filePath, content }, { session }) {
     await writeWhole(session.dir, filePath, inFormOf(await presentText(session.dir, filePath), content))
     return `OK: ${filePath} escrito (${content.length} caracteres).`
@@ -125,6 +130,7 @@ export const editFile = nativeTool<Edit>({
     return {
       words: { text: 'Editar o arquivo {alvo}', values: { alvo: filePath } },
       target: filePath,
+      always: { text: 'editar qualquer arquivo do projeto' },
       change: changeOf(oldText, newText),
     }
   },

@@ -1,5 +1,7 @@
 import { beginning } from '../../../../common/text'
-import { newId, turnOf, waitForPerson } from '../session'
+import { waitForPerson } from '../../asking'
+import { newId } from '../../id'
+import { turnOf } from '../session'
 import { nativeTool, text } from './tool'
 
 /** The person leaves the decision to the agent. */
@@ -24,7 +26,7 @@ export const askUser = nativeTool<{ question: string; options?: unknown }>({
     },
     required: ['question'],
   },
-  async run({ question, options }, { session, tell, signal }) {
+  async run({ question, options }, job) {
     const labels = (Array.isArray(options) ? options : []).map(option => beginning(`${option}`, 80)).filter(Boolean)
     const asked = {
       header: 'Pergunta do agente',
@@ -33,8 +35,8 @@ export const askUser = nativeTool<{ question: string; options?: unknown }>({
       multiple: false,
       custom: true,
     }
-    const event = { id: newId('quest'), ...turnOf(session), questions: [asked] }
-    const answer = await waitForPerson(session, { type: 'question.v2.asked', data: event }, tell, signal)
+    const event = { id: newId('quest'), ...turnOf(job.session), questions: [asked] }
+    const answer = await waitForPerson(job, { type: 'question.v2.asked', data: event })
     return answer === REFUSED ? LEFT_TO_IT : `Resposta da pessoa: ${answer}`
   },
 })

@@ -31,6 +31,7 @@ export const toolsOfServers = (servers: ToolServers, others: number): Tool[] => 
         asks: given => ({
           words: { text: 'Plugin {servidor} → {tool}', values: { servidor: server, tool: nome } },
           target: beginning(JSON.stringify(given), 200),
+          always: { text: 'usar {tool} de {servidor}', values: { servidor: server, tool: nome } },
         }),
         run: (given, { signal }) =>
           new Promise((done, fail) => {

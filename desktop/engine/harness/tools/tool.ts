@@ -1,4 +1,5 @@
-import type { EngineEvent, EnginePermissionRequest, Words } from '../../../../common/coding'
+import type { EngineEvent, Words } from '../../../../common/coding'
+import type { Asking } from '../../asking'
 import type { Models } from '../../models'
 import type { Session } from '../session'
 import type { HarnessSettings, Plugin } from '../settings'
@@ -19,9 +20,6 @@ export interface Job {
   signal: AbortSignal
 }
 
-/** What a person decides about, as `EnginePermissionRequest` has it. */
-export type Asking = { words: Words; target: string } & Pick<EnginePermissionRequest, 'change' | 'replaces'>
-
 export type Arguments = Record<string, unknown>
 
 /** The text that the model reads, and of a command the code that it ended with. */
@@ -34,6 +32,8 @@ export interface Tool<Given = Arguments> {
   parameters: object
   /** How the person is asked before it runs; nothing for what only looks. */
   asks?(given: Given, job: Job): Asking | Promise<Asking>
+  /** Whether it goes further than what "always" was said to. */
+  isBeyond?(given: Given, job: Job): boolean
   source: 'native' | 'mcp'
   /** What "always" holds for, as the person's screen knows it. */
   pattern: string
@@ -50,7 +50,8 @@ export interface NativeTool extends Tool {
 
 /** Its own `given` is checked against the schema before it runs: what is required is there, and texts are texts. */
 export const nativeTool = <Given extends object>(
-  tool: Pick<NativeTool, 'name' | 'plugin' | 'description' | 'parameters'> & Pick<Tool<Given>, 'asks' | 'run'>,
+  tool: Pick<NativeTool, 'name' | 'plugin' | 'description' | 'parameters'> &
+    Pick<Tool<Given>, 'asks' | 'isBeyond' | 'run'>,
 ) => ({ ...tool, source: 'native', pattern: `harness_${tool.name}`, key: tool.name }) as unknown as NativeTool
 
 /** What is wrong with the arguments of a call; empty when they will do. Servers check those of their tools themselves. */

@@ -1,0 +1,95 @@
+import { isDeepStrictEqual } from 'node:util'
+import type { AccessMode, EngineEvent, EnginePermissionRequest, Words } from '../../common/coding'
+import { beginning, filled } from '../../common/text'
+import { newId } from './id'
+
+/** As much of a session as a question to the person takes, in both engines. */
+export interface Asker {
+  id: string
+  turno: number
+  /** What the person allowed for as long as the session lives, by the keys of the steps: in their words. */
+  allowed: Map<string, Words>
+  /** Permissions and questions that wait for the person, by their ids. */
+  waiting: Map<string, { event: EngineEvent; answer: (answer: unknown) => void }>
+}
+
+/** What a person decides about, as `EnginePermissionRequest` has it. */
+export type Asking = { words: Words; target: string; always: Words } & Pick<
+  EnginePermissionRequest,
+  'change' | 'replaces'
+>
+
+/** Something that an agent wants to do, and asks for first. */
+export interface Step extends Pick<EnginePermissionRequest, 'action' | 'pattern' | 'source'> {
+  /** What "always" holds for. No server can pass its tool off as another one by its name. */
+  key: string
+  /** It goes further than what "always" was said to. */
+  isBeyond?: boolean
+  ask(): Asking | Promise<Asking>
+}
+
+/** What a question belongs to. */
+export interface Moment {
+  session: Asker
+  /** The access that holds now: it may change while the person thinks. */
+  settings: { acesso: AccessMode }
+  tell: (event: EngineEvent) => void
+  /** Aborted when the person stops the agent. */
+  signal: AbortSignal
+}
+
+/** Asks the person something, and waits as long as it takes, or until the turn is stopped. */
+export const waitForPerson = (
+  { session, tell, signal }: Omit<Moment, 'settings'>,
+  event: EngineEvent & { data: { id: string } },
+) =>
+  new Promise<unknown>((done, fail) => {
+    const { id } = event.data
+    const settle = (end: () => void) => {
+      session.waiting.delete(id)
+      signal.removeEventListener('abort', stop)
+      end()
+    }
+    const stop = () => settle(() => fail(signal.reason))
+    if (signal.aborted) return stop()
+    signal.addEventListener('abort', stop)
+    session.waiting.set(id, { event, answer: answer => settle(() => done(answer)) })
+    tell(event)
+  })
+
+/** What the agent may not do any more since somebody narrowed that, nobody can allow. */
+export const withdraw = (session: Asker, isLeft: (action: string) => boolean, tell: Moment['tell']) => {
+  for (const [id, { event, answer }] of session.waiting) {
+    if (event.type !== 'session.next.permission.asked' || isLeft(event.data.action)) continue
+    answer('reject')
+    tell({ type: 'session.next.permission.withdrawn', data: { sessionID: session.id, turno: session.turno, id } })
+  }
+}
+
+/** Tells the page what the agent does unasked from now on. */
+export const tellAllowed = ({ id, turno, allowed }: Asker, tell: Moment['tell']) =>
+  tell({ type: 'session.next.permission.kept', data: { sessionID: id, turno, always: [...allowed.values()] } })
+
+/**
+ * Asks the person where they want to be asked. Files may change while they think: what they allowed is what they were `shown`,
+ * and anything else is a question of its own.
+ */
+export const isAllowed = async (step: Step, moment: Moment, shown?: Asking): Promise<boolean> => {
+  const { session, settings, tell } = moment
+  const { key, isBeyond, ask, ...told } = step
+  if (settings.acesso === 'full' || (session.allowed.has(key) && !isBeyond)) return true
+  const asking = await ask()
+  if (isDeepStrictEqual(asking, shown)) return true
+  const { words, target, ...rest } = asking
+  const data = {
+    ...{ id: newId('perm'), sessionID: session.id, turno: session.turno, ...told, ...rest, words },
+    title: filled(words.text, words.values),
+    resources: target ? [beginning(target, 200)] : [],
+  }
+  const reply = await waitForPerson(moment, { type: 'session.next.permission.asked', data })
+  if (reply === 'always') {
+    session.allowed.set(key, asking.always)
+    tellAllowed(session, tell)
+  }
+  return reply === 'always' || (reply === 'once' && isAllowed(step, moment, asking))
+}

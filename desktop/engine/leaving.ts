@@ -1,0 +1,29 @@
+import { homedir } from 'node:os'
+import { resolve } from 'node:path'
+import { isWithin, realPath } from '../folders'
+
+/** Where every command may write. */
+const NOWHERE = /^\/dev\/(null|stdout|stderr|tty|fd\/\d+)$/
+
+/** What a shell makes of the beginning of a word. */
+const expanded = (word: string) =>
+  word
+    .replace(/^~/, homedir())
+    .replace(/\$\{?(\w+)\}?|%(\w+)%/g, (_, unix, windows) => process.env[unix ?? windows] ?? '')
+
+/**
+ * Whether a command names a place outside of the project's folder. It reads the words alone, so that a command which wants to
+ * hide that can: this only asks once more where "always" would let it through, and keeps nothing in.
+ */
+export const leavesFolder = (command: string, folder: string) => {
+  const root = realPath(folder)
+  if (!root || /(^|[;&|(\n])\s*cd\s*(-|$|[;&|)\n])/.test(command)) return true
+  const words = command.split(/[\s;|&<>()"'`=,:]+/).filter(Boolean)
+  const isOutside = (place: string) => {
+    const real = realPath(place)
+    return !real || !isWithin(root, real)
+  }
+  // A command may go into a folder first, and find a link there.
+  const places = [root, ...words.filter((_, at) => words[at - 1] === 'cd').map(word => resolve(root, expanded(word)))]
+  return words.map(expanded).some(word => !NOWHERE.test(word) && places.some(place => isOutside(resolve(place, word))))
+}

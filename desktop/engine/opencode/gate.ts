@@ -1,0 +1,99 @@
+import { randomBytes } from 'node:crypto'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { realPath } from '../../folders'
+import type { Call } from './steps'
+
+/** A call as the program's plugin brings it. */
+export interface Brought extends Call {
+  sessionID: string
+  callID: string
+}
+
+/** What becomes of a call: nothing, for the reason that the agent reads, or all of it, perhaps with other arguments. */
+export type Verdict = { refused: string } | { args?: Record<string, unknown> }
+
+/** Milliseconds between two signs that an answer will come: the person may think for hours. */
+const PULSE = 20_000
+
+/**
+ * Runs inside the outside program, which loads it from its text alone, and lets none of its tools do anything before we have
+ * said so. The program's own rules know neither links nor redirections, and hold for a whole turn.
+ */
+const plugin = async ({ directory }: { directory: string }) => {
+  const { VELMORA_GATE = '', VELMORA_GATE_KEY } = process.env
+  const ask = async (question: object) => {
+    const headers = { Authorization: `Bearer ${VELMORA_GATE_KEY}` }
+    // Its kind of fetch gives up after a while, unless it is told not to.
+    const request = { method: 'POST', headers, body: JSON.stringify(question), timeout: false }
+    return (await fetch(VELMORA_GATE, request)).json()
+  }
+  await ask({ directory })
+  return {
+    'tool.execute.before': async (call: object, given: { args: Record<string, unknown> }) => {
+      const { refused, args } = (await ask({ ...call, args: given.args })) as { refused?: string; args?: object }
+      if (refused) throw new Error(refused)
+      Object.assign(given.args, args)
+    },
+  }
+}
+
+/** The door at which the program's plugin asks. Whatever goes wrong there refuses the call. */
+export const openGate = async (judge: (call: Brought) => Promise<Verdict>) => {
+  const key = randomBytes(24).toString('base64url')
+  const guarded = new Set<string | null>()
+  /** Pages that wait to be taken, by their places here. */
+  const pages = new Map<string, IncomingMessage>()
+
+  const answer = async (request: IncomingMessage, response: ServerResponse) => {
+    const page = pages.get(request.url!)
+    if (page) {
+      pages.delete(request.url!)
+      response.writeHead(page.statusCode!, { 'Content-Type': page.headers['content-type'] ?? 'text/plain' })
+      return page.once('error', () => response.destroy()).pipe(response)
+    }
+    if (request.headers.authorization !== `Bearer ${key}`) return response.writeHead(401).end()
+    let body = ''
+    for await (const piece of request.setEncoding('utf8')) body += piece
+    const asked: Brought & { directory?: string } = JSON.parse(body)
+    if (asked.directory !== undefined) {
+      guarded.add(realPath(asked.directory))
+      return response.end('{}')
+    }
+    const pulse = setInterval(() => response.write(' '), PULSE)
+    const verdict = await judge(asked).catch((error: Error) => ({ refused: error.message }))
+    clearInterval(pulse)
+    response.end(JSON.stringify(verdict))
+  }
+  const server = createServer((request, response) => void answer(request, response).catch(() => response.destroy()))
+  await new Promise<void>((done, fail) => server.once('error', fail).listen(0, '127.0.0.1', done))
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const folder = mkdtempSync(join(tmpdir(), 'velmora-'))
+  const file = join(folder, 'gate.mjs')
+  writeFileSync(file, `export const velmora = ${plugin}`)
+  return {
+    plugin: pathToFileURL(file).href,
+    env: { VELMORA_GATE: address, VELMORA_GATE_KEY: key },
+    /** Whether the program asks before it does anything in a folder. */
+    guards: (folder: string) => guarded.has(realPath(folder)),
+    /** Where the program finds a page that we have opened for it. */
+    lend(page: IncomingMessage) {
+      const place = `/${randomBytes(12).toString('base64url')}`
+      pages.set(place, page)
+      page.once('close', () => pages.delete(place))
+      return address + place
+    },
+    close() {
+      server.close()
+      server.closeAllConnections()
+      for (const page of pages.values()) page.destroy()
+      rmSync(folder, { recursive: true, force: true })
+    },
+  }
+}
+
+export type Gate = Awaited<ReturnType<typeof openGate>>

@@ -1,0 +1,40 @@
+import { isIP } from 'node:net'
+import { Refusal } from '../../../service/api/refusal'
+import { openOutside, reachOf } from '../../../service/models/outside'
+import { failure } from '../harness/tools/tool'
+
+const forbidden = () =>
+  failure('Este endereço fica nesta máquina ou na rede privada, e só páginas públicas podem ser abertas.', {
+    text: 'Fica nesta máquina ou na rede privada.',
+  })
+
+/** Opens pages for an agent: none of this machine's or of the private network's, whatever their names or a page before them say. */
+export const openWeb = () => {
+  const outside = openOutside(false)
+  return {
+    /** Fails for an address that nobody needs to be asked about. */
+    check(address: string) {
+      const { protocol = '', hostname = '' } = URL.canParse(address) ? new URL(address) : {}
+      if (!/^https?:$/.test(protocol)) throw new Error(`Isto não é o endereço de uma página: ${address}`)
+      const literal = hostname.replace(/^\[|\]$/g, '')
+      if (isIP(literal) ? reachOf(literal) !== 'public' : /(^|\.)localhost\.?$/.test(literal)) throw forbidden()
+    },
+    async open(address: string, signal: AbortSignal) {
+      const headers = { Accept: 'text/html,text/*;q=0.9,*/*;q=0.5', 'Accept-Encoding': 'identity' }
+      try {
+        return await outside(address, {
+          method: 'GET',
+          silence: 30_000,
+          within: 120_000,
+          anyHost: true,
+          headers,
+          signal,
+        })
+      } catch (error) {
+        // It speaks to whoever runs a service.
+        throw error instanceof Refusal && error.status === 400 ? forbidden() : error
+      }
+    },
+    close: outside.close,
+  }
+}
