@@ -54,9 +54,12 @@ test('nobody speaks for somebody else in a room, nor before them', async () => {
   ).toEqual(['Aqui', 'Ana: Um', 'Davi: Dois', 'Caio: Três'])
 })
 
-test('a later answer takes the place of the one that somebody holds, an earlier one does not', async () => {
-  const held = (changedTs: number) => [newMessage({ role: 'ai', content: 'Velha', mid: 'r', ts: 1, changedTs })]
+test('a later answer to the same person takes the place of the one that somebody holds, no other does', async () => {
+  const held = (changedTs: number, coopReplyTo = 'u_ana') => [
+    newMessage({ role: 'ai', content: 'Velha', mid: 'r', ts: 1, changedTs, coopReplyTo }),
+  ]
   const anew = { '-A': says('ana', 'Nova', 1, { role: 'ai', mid: 'r', changedTs: 5 }) }
   expect(await heard(anew, held(4))).toEqual(['Ana: Nova'])
   expect(await heard(anew, held(6))).toEqual(['Velha'])
+  expect(await heard(anew, held(4, 'u_caio'))).toEqual(['Velha'])
 })

@@ -49,9 +49,13 @@ export const bringInOrder = (thread: Thread) => {
 
 type Arrived = [place: Place, sent: RoomMessage]
 
-/** Whether somebody else had a model answer anew after this answer was written. */
+/** Whether somebody else, who had asked for this answer, had the model answer anew after it was written. */
 const isOutdated = (held: ChatMessage, { coopAuthor, changedTs = 0 }: RoomMessage, selfId: string) =>
-  held.role === 'ai' && !held.isStreaming && coopAuthor !== selfId && changedTs > clockOf(held)
+  held.role === 'ai' &&
+  !held.isStreaming &&
+  coopAuthor !== selfId &&
+  coopAuthor === (held.coopReplyTo ?? held.coopAuthor) &&
+  changedTs > clockOf(held)
 
 /** Puts what has arrived into the session's thread, whatever is open. What it holds already stays, unless it is outdated. */
 const takeIn = ({ thread, selfId }: CoopSession, arrived: Arrived[]) => {

@@ -89,7 +89,13 @@ const describe = (session: Session, { live, at, code }: Room, title: string, reo
     createdAt: time,
     ...(reopens && { reopenedAt: time }),
   }
-  return soon(live.update(at().root, { [`founders/${code}`]: selfId.replace(/^u_/, ''), [`rooms/${code}/meta`]: meta }))
+  const opened = {
+    [`founders/${code}`]: selfId.replace(/^u_/, ''),
+    [`rooms/${code}/meta`]: meta,
+    // Whoever led it meanwhile keeps nobody out of a room of their own.
+    [`rooms/${code}/removed/${selfId}`]: null,
+  }
+  return soon(live.update(at().root, opened))
 }
 
 /** Who leads a room and is there. */

@@ -96,11 +96,14 @@ export const bring = (session: CoopSession) =>
     session.thread.messages.filter(message => wasBrought(session, message) || isOwn(session, message)),
   )
 
+/** What could not be brought while somebody else had the turn. */
+const waiting = new Set<() => void>()
+
 /**
  * Everybody gets the new answer in the place of the old one. The room takes it from who has the turn, which a lost connection
  * may have freed.
  */
-const bringAnew = (session: CoopSession, message: ChatMessage, key: string) => {
+const bringAnew = (session: CoopSession, message: ChatMessage, key: string, again = true) => {
   const room = session.room!
   const { live, at, selfId } = room
   const { ts, ...record } = recordOf(message, session)
@@ -110,7 +113,10 @@ const bringAnew = (session: CoopSession, message: ChatMessage, key: string) => {
       turn: { holder: selfId, ts },
       ...Object.fromEntries(fields.map(([name, value]) => [`messages/${key}/${name}`, value])),
     })
-    .catch(error => console.warn('[coop] publish msg falhou:', error.message))
+    .catch(error => {
+      console.warn('[coop] publish msg falhou:', error.message)
+      if (again) waiting.add(() => bringAnew(session, message, key, false))
+    })
   live.set(at('turn'), freeTurn(room)).catch(() => {}) // Somebody else has it by now.
 }
 
@@ -133,7 +139,15 @@ sessionParts.add({
   order: 20,
   begin(session, room) {
     followMessages(session, room)
-    const { live, at } = room
+    const { live, at, onEnd } = room
+    waiting.clear()
+    onEnd.push(
+      live.onValue(at('turn/holder'), holder => {
+        if (holder.exists()) return
+        for (const bringIt of waiting) bringIt()
+        waiting.clear()
+      }),
+    )
     const told = new Promise<void>(done => void live.onValue(at('messages'), () => done(), { onlyOnce: true }))
     void soon(told).then(
       () => bring(session),

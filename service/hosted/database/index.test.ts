@@ -922,7 +922,11 @@ test('a room is its members’, and the host’s', async () => {
     ['caio', 'participants/u_caio', entry, true],
     ['caio', 'meta/next', 'u_bia', true],
     ['bia', '', accept('caio', 'bia'), true],
-    ['caio', 'meta/host', 'u_caio', true],
+    // Nor does whoever leads it meanwhile keep them out.
+    ['bia', '', { 'participants/u_caio': null, 'removed/u_caio': true }, true],
+    ['caio', 'participants/u_caio', entry, false],
+    ['caio', '', { 'meta/host': 'u_caio', 'removed/u_caio': null }, true],
+    ['caio', 'participants/u_caio', entry, true],
     ['caio', '', null, true],
   ]
   for (const [who, place, written, allowed] of attempts) {
