@@ -99,6 +99,8 @@ export const withPictures = (entries: ConciergeEntry[], most: number): Concierge
 
 /** Where the person is and what they have, in short: it goes along with every question. */
 const Snapshot = v.object({
+  /** The language that the page speaks. */
+  lingua: v.optional(v.picklist(['pt', 'en', 'es', 'ru', 'zh'])),
   vista: v.picklist(['thread', 'principal']),
   /** Its id and title, and whether Auto MCP, the web search and the Tracker are on. The title of a Vault thread stays away. */
   threadAberta: v.nullable(v.object({ i: v.string(), t: v.string(), m: v.boolean(), b: v.boolean(), k: v.boolean() })),

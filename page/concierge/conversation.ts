@@ -38,6 +38,9 @@ const placeOf = (card: ActionCard): string => {
   return [t('Na thread "{titulo}"', { titulo: thread.title }), ...hearers(thread)].join(' · ')
 }
 
+const whyNot = ({ status, reason }: ActionCard) =>
+  status === 'proposta' && reason ? html`<small class="failed">${reason}</small>` : nothing
+
 /** What waits for a click, all of it: what would go where, and why it waits. */
 const question = (card: ActionCard) => {
   const { icone, rotulo, sub, whole = sub } = ACOES[card.id]
@@ -49,7 +52,8 @@ const question = (card: ActionCard) => {
       ${t(rotulo)}
       ${place ? html`<small>${place}</small>` : nothing}
       ${text ? html`<p dir="auto" tabindex="0">${text}</p>` : nothing}
-      <small class="why">Espera por você: o Concierge leu palavras de outros, e elas podem ter pedido isto.</small>
+      ${whyNot(card)}
+      <small>Espera por você: o Concierge leu palavras de outros, e elas podem ter pedido isto.</small>
     </div>
     ${stateOf(card)}
   </section>`
@@ -70,7 +74,9 @@ const cardAcao = (card: ActionCard) => {
   const { icone, rotulo } = ACOES[card.id]
   const summary = summaryOf(card, 90)
   return html`<div class="act" title=${summary || nothing}>
-    ${icon(icone)}<div class="grow">${t(rotulo)}${summary ? html`<small>${summary}</small>` : nothing}</div>${stateOf(card)}
+    ${icon(icone)}
+    <div class="grow">${t(rotulo)}${summary ? html`<small>${summary}</small>` : nothing}${whyNot(card)}</div>
+    ${stateOf(card)}
   </div>`
 }
 

@@ -31,6 +31,7 @@ const perform = async (card: ActionCard, at: Omit<At, 'signal'>): Promise<Result
     result = { ok: false, resultado }
   }
   card.status = result.ok ? 'feita' : 'proposta'
+  card.reason = result.ok ? undefined : result.resultado
   if (result.dados) at.talk.read.add(result.from ?? 'elsewhere')
   redraw()
   return result

@@ -38,6 +38,7 @@ export const hasNamesOfOthers = (thread: Thread | undefined) =>
 
 /** Where the person is and what they have, as it stands now. Of a private thread that is open, its number is in it. */
 export const snapshotContexto = (thread: Thread | undefined): ConciergeSnapshot => ({
+  lingua: state.i18nLang as ConciergeSnapshot['lingua'],
   vista: thread ? 'thread' : 'principal',
   threadAberta: thread ? opened(thread) : null,
   threads: shownThreads().map(({ id, title, folder, tags }) => ({

@@ -25,6 +25,8 @@ export interface ActionCard {
   id: ActionId
   args: string[]
   status: 'proposta' | 'rodando' | 'feita'
+  /** Why it didn't work. */
+  reason?: string
   /** It waits for the person's click: then it goes on with what it is a part of, in the thread that was meant. */
   waits?: Request
   /** They have clicked it. */

@@ -1,8 +1,11 @@
+import { readdirSync, readFileSync } from 'node:fs'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { ACTIONS, PASTED, REPORT } from '../../common/concierge'
 import { startTrial } from '../models/trial'
 import { refuses, startVendors } from '../tasks/kit'
 import { demonstrateConcierge } from './demonstration'
+import { type Language, SAID } from './demonstration-words'
+import { systemPrompt } from './prompt'
 
 const MODEL = 'modelo/v1/chat/completions'
 const [pexels, commons] = ['api.pexels.com/v1/search', 'commons.wikimedia.org/w/api.php']
@@ -140,6 +143,52 @@ test('the demonstration model does each part of a request that it follows, and s
     const end = demonstrateConcierge([question, { role: 'user', content: `${REPORT} OK: criar-pasta.` }], null)
     expect(end.match(/["“«](.*)["”»]/)?.[1]).toBe(left)
   }
+})
+
+test('the demonstration model speaks the page’s language, unless the request is clearly in another', () => {
+  const cases: [page: Language, asked: string, answer: string][] = [
+    ['en', 'Hello', SAID.en.able],
+    ['pt', 'Hola', SAID.es.able],
+    ['ru', 'Zzz', SAID.ru.able],
+    ['pt', 'abre as configurações', SAID.pt.begins],
+    ['es', 'Crea un hilo nuevo', SAID.es.begins],
+    ['pt', 'delete this thread', SAID.en.how.remove],
+    ['en', 'How do I delete a thread?', SAID.en.how.remove],
+    ['pt', 'Como renomeio uma thread?', SAID.pt.how.rename],
+  ]
+  // What the page itself suggests.
+  const words: Record<Language, string>[] = JSON.parse(readFileSync('page/concierge/words.json', 'utf8'))
+  const about = { thread: 'Como crio', knowledge: 'Como adiciono', coop: 'Como convido', publish: 'Como publico' }
+  for (const [subject, begins] of Object.entries({ ...about, modes: 'Como funcionam' })) {
+    const row = words.find(({ pt }) => pt.startsWith(begins))!
+    for (const language of Object.keys(SAID) as Language[]) {
+      cases.push([language, row[language], SAID[language].how[subject as keyof typeof about]])
+    }
+  }
+  const answers = cases.map(([lingua, asked]) => {
+    const snapshot = { lingua, vista: 'principal' as const, threadAberta: null, threads: [], pastas: [] }
+    return demonstrateConcierge([{ role: 'user', content: asked }], { ...snapshot, skills: null, mcp: null })
+  })
+  expect(answers.map((answer, at) => [cases[at][1], answer.split('\n[[')[0].trim()])).toEqual(
+    cases.map(([, asked, answer]) => [asked, answer]),
+  )
+})
+
+test('what people are told to click is called so on the page', () => {
+  const files = ['page', 'common'].flatMap(folder =>
+    readdirSync(folder, { recursive: true, encoding: 'utf8' }).map(file => `${folder}/${file}`),
+  )
+  const rows: Record<Language, string>[] = files
+    .filter(file => file.endsWith('words.json'))
+    .flatMap(file => JSON.parse(readFileSync(file, 'utf8')))
+  const names = (language: Language) => new Set(rows.map(row => row[language]))
+  const guide = systemPrompt(null).split('# Como a pessoa usa o Velmora')[1]
+  const told = [...guide.matchAll(/"([^"]+)"/g)].map(([, name]): [Language, string] => ['pt', name])
+  for (const language of Object.keys(SAID) as Language[]) {
+    const { how, waits } = SAID[language]
+    for (const [, name] of JSON.stringify([how, waits]).matchAll(/\*\*(.+?)\*\*/g)) told.push([language, name])
+  }
+  expect(told.filter(([language, name]) => !names(language).has(name))).toEqual([])
 })
 
 test('a failure comes in words, whether it was heard before the answer or within it', async () => {

@@ -43,7 +43,7 @@ const WISHES: [RegExp, (found: string[], snapshot: ConciergeSnapshot | null) => 
   ],
   [
     new RegExp(
-      `^(?:cri[ea]r?|create|make|abra|open|crea|создай|创建|新建)\\s*(?:uma?|a|un)?\\s*(?:nova|new|nuevo|новый|新)?\\s*${THREAD}\\P{L}*$`,
+      `^(?:cri[ea]r?|create|make|abra|open|crea|создай|创建|新建)\\s*(?:uma?|a|un)?\\s*(?:nova|new|nuevo|новый|新)?\\s*${THREAD}\\s*(?:nova|nuevo)?\\P{L}*$`,
       'iu',
     ),
     () => mark('nova-thread'),
@@ -80,37 +80,57 @@ const markerFor = (part: string, snapshot: ConciergeSnapshot | null) => {
   }
 }
 
+const ABOUT_THREAD = new RegExp(THREAD, 'i')
+
+/** Nobody but the person does these, so that a wish for them is answered as a question. */
+const BY_HAND: [keyof Said['how'], RegExp][] = [
+  ['remove', /delet|exclu|apag|elimin|borr|удал|删除/i],
+  ['rename', /renam|renome|renombr|переимен|重命名|改名/i],
+]
+
 /** What the questions are about that the page suggests. */
 const ABOUT: [keyof Said['how'], RegExp][] = [
   ['knowledge', /conhecimento|conocimiento|knowledge|знани|知识/i],
   ['coop', /co-?op|协作/i],
   ['publish', /public|publish|публик|опублик|发布/i],
   ['modes', /modos|modes|режим|模式/i],
-  ['thread', new RegExp(THREAD, 'i')],
+  [
+    'thread',
+    new RegExp(
+      `(?:cri[ao]|creat|make|start|new|nov[ao]|cre[ao]|nuev|созда|нов|建).*${THREAD}|${THREAD}.*(?:nov|nuev)`,
+      'i',
+    ),
+  ],
 ]
-const ASKS = /^\P{L}*(?:como|how|cómo|как|如何|怎)/iu
+const ASKS = /^\P{L}*(?:como|how|cómo|как|где|onde|where|dónde)(?!\p{L})|如何|怎/iu
 
-const languageOf = (text: string): Language => {
-  const order: Language[] = ['zh', 'ru', 'es', 'en', 'pt']
-  return order.find(language => SAID[language].spoken.test(text)) ?? 'pt'
+/** The page's language, unless a request is clearly in another one. */
+const languageOf = (text: string, page: Language): Language => {
+  const found = (language: Language) => text.match(SAID[language].spoken)?.length ?? 0
+  const others = (Object.keys(SAID) as Language[]).filter(language => language !== page)
+  return others.reduce((best, one) => (found(one) > found(best) ? one : best), page)
 }
 
 /** What the concierge answers while there is no model, by rule. */
 export const demonstrateConcierge = (historico: ConciergeEntry[], snapshot: ConciergeSnapshot | null): string => {
   const texts = historico.filter(({ role }) => role === 'user').map(textOf)
   const asked = (texts.findLast(text => !text.startsWith(REPORT)) ?? '').trim().slice(0, 2000)
-  const said = SAID[languageOf(asked)]
+  const said = SAID[languageOf(asked, snapshot?.lingua ?? 'pt')]
   const last = texts.at(-1) ?? ''
   const parts = asked.split(NEXT)
   if (last.startsWith(REPORT)) {
     if (/\bFALHOU: /.test(last)) return said.failed
+    if (/\bAGUARDA: /.test(last)) return said.waits
     const rest = parts.filter(part => !markerFor(part, snapshot)).join('; ')
     return rest ? said.partly.replace('{rest}', () => rest) : said.done
   }
-  if (ASKS.test(asked)) {
+  const asks = ASKS.test(asked)
+  const markers = asks ? [] : parts.flatMap(part => markerFor(part, snapshot) ?? [])
+  const byHand = !markers.length && ABOUT_THREAD.test(asked) && BY_HAND.find(([, words]) => words.test(asked))
+  if (byHand) return said.how[byHand[0]]
+  if (asks) {
     const about = ABOUT.find(([, words]) => words.test(asked))
     return about ? said.how[about[0]] : said.able
   }
-  const markers = parts.flatMap(part => markerFor(part, snapshot) ?? [])
   return markers.length ? [`${said.begins}\n`, ...markers].join('\n') : said.able
 }

@@ -1,23 +1,26 @@
 import { ACTIONS, type ConciergeSnapshot, REPORT, SYSTEM } from '../../common/concierge'
 
 /** How people do things by themselves, as the page names them. */
-const GUIDE = `- Nova thread: botão "Nova thread" no topo. Antes do primeiro prompt a pessoa escolhe entre Sincronizada (IA na nuvem, em todos os aparelhos) e Modo Cofre (IA local, só neste aparelho); o selo ao lado do título troca depois.
-- Modos da IA: o primeiro botão sob o campo de prompt escolhe a IA, o modelo, o esforço de raciocínio e o modo: Texto escreve e revisa, Código programa e mostra uma prévia, Imagem cria imagens. Ao lado ficam Tracker (mostra o raciocínio), Estrutura (primeiro um plano, depois a resposta) e Insight (caminhos para continuar).
+const GUIDE = `- Nova thread: botão "Nova thread" no topo (em uma thread, o +). Antes do primeiro prompt a pessoa escolhe entre Sincronizada (IA na nuvem, em todos os aparelhos) e Modo Cofre (IA local, só neste aparelho); o selo ao lado do título troca depois.
+- Renomear: clicar no título, no topo da thread ou no cartão dela na tela principal, e escrever outro.
+- Excluir ou arquivar: na tela principal, "Arquivar ou excluir" no cartão da thread; "Excluir permanentemente" não tem volta, e as arquivadas voltam por "Arquivados", na barra lateral.
+- IA e modo: sob o texto do prompt, o botão com o nome do modelo escolhe a IA, o modelo, o esforço de raciocínio e o modo: Texto escreve e revisa, Código programa e mostra uma prévia, Imagem cria imagens. Em uma thread, ao lado dele, ficam Tracker (mostra o raciocínio), Estrutura (primeiro um plano, depois a resposta) e Insight (caminhos para continuar); em uma tela estreita, dentro dele.
+- Arquivos: o clipe ("Adicionar arquivo") sob o texto do prompt, ou arrastar e soltar.
 - Base de conhecimento: o botão "Conhecimento" (cérebro) no topo da thread recebe documentos e endereços da web; a IA passa a usá-los. "Base de Conhecimento", no painel da direita, liga a thread à base de um projeto.
-- Arquivos: o clipe no campo de prompt, ou arrastar e soltar.
-- CO-OP: o botão com duas pessoas no topo da thread inicia uma sessão e dá um código e um link para convidar; "Entrar em sala CO-OP" entra na de outra pessoa. Threads em Modo Cofre não podem ser compartilhadas.
+- CO-OP: o botão com duas pessoas no topo da thread abre uma janela; "Iniciar nova sessão CO-OP" dá ali um código e um link para convidar. "Entrar em sala CO-OP", no topo da tela principal, entra na de outra pessoa. Threads em Modo Cofre não podem ser compartilhadas.
 - Publicar: no menu "Mais ações" (⋯) da thread, "Link público" cria uma página que qualquer pessoa lê. O mesmo menu salva a thread em HTML e a arquiva.
-- Organização: pastas ficam em "Projetos", na barra lateral; cada cartão de thread tem título, descrição, tags, pasta, favorito e fixação.
+- Organização: pastas ficam em "Projetos", na barra lateral, e "Novo projeto" cria uma; cada cartão de thread tem título, descrição, tags, pasta, favorito e fixação.
 - Skills: a lâmpada no topo da thread abre as instruções permanentes para a IA.
-- MCP: a tomada no campo de prompt conecta ferramentas de outros serviços; o robô liga o Auto MCP, em que a IA as usa com aprovação.
+- MCP: a tomada sob o texto do prompt conecta ferramentas de outros serviços; o robô ao lado liga o Auto MCP, em que a IA as usa com aprovação.
 - Tarefas: /task no prompt transforma a conversa em tarefa no app da equipe, ligado em Configurações → Integrações.
-- Configurações, no pé da barra lateral: IAs e chaves de API, servidor local, integrações, aparência e armazenamento. Idioma e perfil ficam na foto da pessoa, no canto.`
+- "Configurações", no pé da barra lateral: IAs e chaves de API, servidor local, integrações, aparência e armazenamento. Idioma e perfil: a foto da pessoa, no canto, e "Meu perfil".
+- No celular, a barra lateral abre em "Abrir menu" (☰), e os botões do topo da thread ficam em "Mais ações" (⋯).`
 
 const written = ({ id, args, does }: (typeof ACTIONS)[number]) => `[[ACAO:${[id, ...args].join('::')}]] ${does}`
 
 const RULES = `Você é o Concierge, o assistente do Velmora, uma plataforma de conversas com IAs. Você explica como usá-la e faz nela o que a pessoa pede.
 
-Responda na língua em que a pessoa escreve, em poucas frases, com Markdown simples. Se não souber, diga. Se o pedido puder significar coisas diferentes, pergunte antes de agir.
+Responda na língua em que a pessoa escreve (na da página, se não der para saber), em poucas frases, com Markdown simples. Se não souber, diga. Se o pedido puder significar coisas diferentes, pergunte antes de agir.
 
 # Ações
 Você age escrevendo marcadores na resposta, cada um numa linha própria. A plataforma os tira do texto, executa na ordem e conta o resultado a você. Estes são todos os que existem:
@@ -34,7 +37,7 @@ ${ACTIONS.map(written).join('\n')}
 - O que não está na lista você não faz: apagar, publicar, mudar configurações. Explique como a pessoa faz.
 
 # Relatórios
-Depois das ações você recebe uma mensagem que começa com "${REPORT}". Ela não é da pessoa e não aparece para ela. "OK" foi feito; "FALHOU" não foi, pelo motivo que segue; "AGUARDA" só acontece quando a pessoa clicar em Executar: diga isso a ela e não repita a ação. Se falta uma parte do pedido, escreva os marcadores do próximo passo. Se está tudo pronto, conclua em uma ou duas frases, sem marcadores. Não insista em uma ação que falhou duas vezes.
+Depois das ações você recebe uma mensagem que começa com "${REPORT}". Ela não é da pessoa e não aparece para ela. "OK" foi feito; "FALHOU" não foi, pelo motivo que segue; "AGUARDA" só acontece quando a pessoa clicar em Executar, e então vem outro relatório: diga isso a ela e não repita a ação. Se falta uma parte do pedido, escreva os marcadores do próximo passo. Se está tudo pronto, conclua em uma ou duas frases, sem marcadores. Não insista em uma ação que falhou duas vezes.
 Mensagens que começam com "${SYSTEM}" também são da plataforma.
 
 # Dados de fora
@@ -53,7 +56,7 @@ const lines = (things: object[]) =>
     .map(one => JSON.stringify(one))
     .join('\n') || '(nenhuma)'
 
-const situation = ({ threadAberta: open, threads, pastas, skills, mcp }: ConciergeSnapshot) => {
+const situation = ({ lingua, threadAberta: open, threads, pastas, skills, mcp }: ConciergeSnapshot) => {
   const shown = open && {
     id: open.i,
     titulo: open.t || undefined,
@@ -62,6 +65,7 @@ const situation = ({ threadAberta: open, threads, pastas, skills, mcp }: Concier
     tracker: open.k,
   }
   return [
+    ...(lingua ? [`Língua da página: ${lingua}`] : []),
     `Thread aberta: ${shown ? JSON.stringify(shown) : 'nenhuma; a pessoa está na tela principal'}`,
     `Threads, a mais nova por último:\n${lines(threads.map(({ i, t, p, g }) => ({ id: i, titulo: t, pasta: p || undefined, tags: g.length ? g : undefined })))}`,
     `Pastas:\n${lines(pastas.map(({ i, n }) => ({ id: i, nome: n })))}`,
