@@ -33,6 +33,8 @@ export interface VelmoraDesktop {
 /** A piece of a command's output. */
 export interface TerminalChunk {
   id: number
+  /** The project's folder that it runs in. */
+  pasta: string
   canal: 'saida' | 'erro'
   texto: string
 }
@@ -40,6 +42,7 @@ export interface TerminalChunk {
 /** A command's end: its own code, -1 when it never began, -2 when it was ended. */
 export interface TerminalEnd {
   id: number
+  pasta: string
   codigo: number
 }
 

@@ -179,6 +179,22 @@ test('a command runs in the project, is stopped, and can be had again', async ()
   await page.locator('#codeTermInput').press('ArrowUp')
   await page.locator('#codeTermInput').press('ArrowUp')
   expect(await page.locator('#codeTermInput').inputValue()).toBe('cat preço.js; git checkout -q .')
+
+  // Each project has its own output.
+  const school = join(computer.home, 'escola')
+  mkdirSync(school)
+  computer.picks(school)
+  await page.getByTitle('Escolher pasta').click()
+  await page.getByText('Tudo pronto em').waitFor()
+  expect(await output.innerText()).toBe('')
+  await page.locator('#codeRecentes').getByRole('button', { name: 'loja' }).first().click()
+  await output.getByText('[interrompido]').waitFor()
+})
+
+test('whoever comes back to the window sees the files that other programs made', async () => {
+  put('de fora.txt', 'x')
+  await page.evaluate(() => dispatchEvent(new Event('focus')))
+  await leaf('de fora.txt').waitFor()
 })
 
 test('what becomes of an open file is told for as long as it holds, and a deleted one comes back only if somebody asks', async () => {

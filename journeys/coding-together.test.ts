@@ -1,6 +1,6 @@
 import { beforeAll, expect } from 'vitest'
 import { type Coder, modelsOf, OURS, startCoder, startPlannedModel } from './coder'
-import { ana, bruno, newStory, startVelmora, temporaryFolder } from './kit'
+import { ana, bruno, newGate, newStory, startVelmora, temporaryFolder } from './kit'
 import { type Asked, calls, says } from './scripted-api'
 
 const test = newStory()
@@ -63,6 +63,31 @@ test('a colleague watches the agent and suggests what to ask it, and no file’s
   // It stays here once the notice has passed.
   await host.page.locator('.code-suggestions').getByText('Guarde em outro lugar').click()
   expect(await host.page.locator('#codePrompt').inputValue()).toBe('Guarde em outro lugar')
+})
+
+test('each project’s question stands until that one is answered, and the host’s reload ends nothing', async () => {
+  const { page } = host
+  const watching = (text: string) => colleague.page.locator('#codeStatus').getByText(text).waitFor()
+  plans.Rode = [calls(['run_command', { command: 'true' }]), says('Rodei.')]
+  await host.ask('Rode')
+  const card = colleague.page.locator('.asks-you', { hasText: 'Rodar o comando' })
+  await card.waitFor()
+  await host.open('escola')
+  await host.ask('Oi')
+  await said(colleague, 'Pronto.').waitFor()
+  await host.idle()
+  expect(await card.count()).toBe(1)
+
+  // The network takes its time.
+  const network = newGate()
+  await page.route('**/bootstrap', route => network.opened.then(() => route.continue()))
+  await page.reload()
+  await watching('O anfitrião não está na sala agora.')
+  network.open()
+  await watching('Assistindo à sessão do anfitrião…')
+  await page.locator('#codeRecentes').getByRole('button', { name: 'loja' }).first().click()
+  await page.getByRole('button', { name: 'Permitir uma vez' }).click()
+  await said(colleague, 'Rodei.').waitFor()
 })
 
 test('whoever stops watching has their own project back, and so has everybody when the host ends it', async () => {

@@ -189,6 +189,10 @@ test('ending a project ends its agent, and no other', async () => {
   await button('Encerrar').click()
   await page.getByRole('dialog').getByRole('button', { name: 'Encerrar' }).click()
   await page.getByText('Projeto encerrado. O outro projeto continua trabalhando.').waitFor()
+  // The engine is its own as long as it works.
+  await leave()
+  await page.getByRole('button', { name: 'Código/Terminal' }).click()
+  await page.getByText('não troco de motor no meio do trabalho').waitFor()
   await school.hungUp
   shop.say(', e terminei.')
   shop.end()
@@ -379,6 +383,8 @@ test('the model changes at once, and the private channel reaches no service', as
   await page.reload()
   await model.selectOption('Servidor local (modelo-a)')
   await page.getByText('Canal privado — Servidor local · modelo-a').waitFor()
+  await page.locator('#codeCoopBtn').click()
+  await page.getByText('No canal privado nada é compartilhado').waitFor()
   await ask('Por onde?')
   await said('Pronto.').last().waitFor()
   expect([last().question, last().headers.authorization]).toEqual(['Por onde?', 'Bearer local'])

@@ -71,7 +71,7 @@ export const newCommands = (
       if (!cwd) throw new Error('Abra uma pasta de projeto antes.')
       if (current) throw new Error(COMMAND_RUNS)
       const id = ++last
-      const { add, flush } = gatherer((canal, texto) => chunks.tell({ id, canal, texto }))
+      const { add, flush } = gatherer((canal, texto) => chunks.tell({ id, pasta, canal, texto }))
       const [shell, words] = shellFor(comando)
       const program = startProgram(shell, words, {
         cwd,
@@ -85,7 +85,7 @@ export const newCommands = (
         if (error) add('erro', `não consegui iniciar: ${error.message}`)
         flush()
         current = undefined
-        ends.tell({ id, codigo: signal ? -2 : (code ?? -1) })
+        ends.tell({ id, pasta, codigo: signal ? -2 : (code ?? -1) })
       })
       return { id }
     },

@@ -55,6 +55,6 @@ services.code = code
 export const openCodeModule = async (motor: EngineId) => {
   showScreen('code')
   void loadChoices()
-  await codeTrocarMotorPara(motor)
-  if (!activeProject()) codeRenderStatus(() => t('Escolha a pasta do projeto para começar.'))
+  const isChosen = await codeTrocarMotorPara(motor)
+  if (isChosen && !activeProject()) codeRenderStatus(() => t('Escolha a pasta do projeto para começar.'))
 }

@@ -60,20 +60,22 @@ export const codeTrocarModelo = async (id: string, isLocal: boolean) => {
   if (project) await codeIniciarSessao(project)
 }
 
-/** Chooses the engine of the next start, or ends the one that runs and goes on with the other. */
+/** Chooses the engine of the next start, or ends the one that runs and goes on with the other. Answers whether it may. */
 export const codeTrocarMotorPara = async (id: EngineId) => {
-  if (id === codeMotorEscolhido()) return
+  if (id === codeMotorEscolhido()) return true
   if (state.codeMotor && codeHaTrabalhoEmVoo()) {
     const text = () =>
       t(
         'Há um projeto trabalhando — não troco de motor no meio do trabalho. Aguarde terminar (ou encerre) e tente de novo.',
       )
-    return codeRenderStatus(text, 'aviso')
+    codeRenderStatus(text, 'aviso')
+    return false
   }
   chooseMotor(id)
-  if (state.codeMotor) return restart(() => t('Trocando de motor...'))
   const motor = codeMotorRotulo()
-  codeRenderStatus(() => t('Motor: {motor} — vale para a próxima pasta aberta.', { motor }), 'ok')
+  if (state.codeMotor) await restart(() => t('Trocando de motor...'))
+  else codeRenderStatus(() => t('Motor: {motor} — vale para a próxima pasta aberta.', { motor }), 'ok')
+  return true
 }
 
 /** Chooses what the agent may do unasked. It holds at once, also within a turn. */

@@ -72,7 +72,12 @@ const limit = ({ name, nome, desc, label, min, max }: Limit) => html`<li class="
       min=${min}
       max=${max}
       .value=${`${hsPluginsEstado().config[name]}`}
-      @change=${({ target }: Event) => hsPluginConfig(name, (target as HTMLInputElement).value)}
+      @change=${({ target }: Event) => {
+        const field = target as HTMLInputElement
+        void hsPluginConfig(name, field.value)
+        // What was typed may be no limit at all.
+        field.value = `${hsPluginsEstado().config[name]}`
+      }}
     />
   </label>
 </li>`

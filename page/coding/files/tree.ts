@@ -103,8 +103,10 @@ sessionStarts.add({
 })
 filesChange.add({ name: 'tree', order: 10, follow: codeAtualizarArvore })
 
-/** While the agent works, what it makes and removes shows soon. */
-setInterval(() => {
+const readShown = (when = (_: CodeProjectState) => true) => {
   const project = activeProject()
-  if (state.view === 'code' && project?.sessionId && isBusy(project)) void codeAtualizarArvore(project)
-}, 3000)
+  if (state.view === 'code' && project?.sessionId && when(project)) void codeAtualizarArvore(project)
+}
+/** While the agent works, what it makes and removes shows soon; and what other programs do, once the person is back. */
+setInterval(() => readShown(isBusy), 3000)
+addEventListener('focus', () => readShown())

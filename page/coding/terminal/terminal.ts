@@ -19,12 +19,13 @@ import { codeTermEscrever, inLines, type Piece } from './output'
 /** Runs one command at a time, in the folder of the project that shows. */
 interface Terminal {
   isOpen: boolean
-  pieces: Piece[]
+  /** By the folders in which it came; an empty one while no project is open. */
+  saidas: Map<string, Piece[]>
   /** What is being typed, and which older command stands there; -1 for none. */
   comando: string
   historico: number
   rodando: boolean
-  /** Where the last command was run; empty before the first. */
+  /** Where the last command was run. */
   pasta: string
 }
 
@@ -34,7 +35,7 @@ declare module '../../kernel/state' {
   }
 }
 accountState(() => ({
-  codeTerm: { isOpen: false, pieces: [], comando: '', historico: -1, rodando: false, pasta: '' },
+  codeTerm: { isOpen: false, saidas: new Map(), comando: '', historico: -1, rodando: false, pasta: '' },
 }))
 
 const { termRun, termStop, onTermData, onTermEnd } = window.velmoraCode!
@@ -42,30 +43,35 @@ const { termRun, termStop, onTermData, onTermEnd } = window.velmoraCode!
 const output = () => document.getElementById('codeTermSaida')
 const field = () => document.getElementById('codeTermInput')
 
-/** Shows more. Whoever reads further up stays there. */
-const write = (texto: string, canal: Piece['canal']) => {
+const shownFolder = () => activeProject()?.pasta ?? ''
+const outputOf = (pasta: string) => state.codeTerm.saidas.get(pasta) ?? []
+
+/** Adds to what a folder's commands have said. Whoever reads further up stays there. */
+const write = (pasta: string, texto: string, canal: Piece['canal']) => {
   const area = output()
   const isAtEnd = !area || area.scrollHeight - area.scrollTop - area.clientHeight < 40
-  codeTermEscrever(state.codeTerm.pieces, texto, canal)
-  redraw(() => isAtEnd && output()?.scrollTo(0, Number.MAX_SAFE_INTEGER))
+  const pieces = outputOf(pasta)
+  codeTermEscrever(pieces, texto, canal)
+  state.codeTerm.saidas.set(pasta, pieces)
+  redraw(() => isAtEnd && pasta === shownFolder() && output()?.scrollTo(0, Number.MAX_SAFE_INTEGER))
 }
 
-onTermData(({ canal, texto }) => {
+onTermData(({ pasta, canal, texto }) => {
   // After a reload of the page it is the first that tells of a command.
-  state.codeTerm.rodando = true
-  write(texto, canal)
+  Object.assign(state.codeTerm, { rodando: true, pasta })
+  write(pasta, texto, canal)
 })
 
-onTermEnd(({ codigo }) => {
+onTermEnd(({ pasta, codigo }) => {
   const { codeTerm: term } = state
   term.rodando = false
   const says =
     codigo === 0 ? t('concluído') : codigo === -2 ? t('interrompido') : t('saiu com código {codigo}', { codigo })
-  const isAtStart = term.pieces.at(-1)?.texto.endsWith('\n')
-  write(`${isAtStart ? '' : '\n'}[${says}]\n`, codigo === 0 ? 'fim' : 'erro')
+  const isAtStart = outputOf(pasta).at(-1)?.texto.endsWith('\n')
+  write(pasta, `${isAtStart ? '' : '\n'}[${says}]\n`, codigo === 0 ? 'fim' : 'erro')
   // The field was disabled, and lost the focus to nobody.
   redraw(() => document.activeElement === document.body && leadFocus(field()))
-  const project = state.codeProjetos.get(term.pasta)
+  const project = state.codeProjetos.get(pasta)
   if (project) filesChanged(project)
 })
 
@@ -76,14 +82,15 @@ const codeTermRodar = async () => {
   const { codeTerm: term } = state
   const command = term.comando.trim()
   if (!command || term.rodando) return
+  const pasta = shownFolder()
   commands.add(command)
-  Object.assign(term, { comando: '', historico: -1, rodando: true, pasta: activeProject()?.pasta ?? '' })
-  write(`$ ${command}\n`, 'cmd')
+  Object.assign(term, { comando: '', historico: -1, rodando: true, pasta })
+  write(pasta, `$ ${command}\n`, 'cmd')
   try {
-    await termRun(command, term.pasta)
+    await termRun(command, pasta)
   } catch (error) {
     term.rodando = (error as Error).message === COMMAND_RUNS
-    write(`[${saidBy(error as Error)}]\n`, 'erro')
+    write(pasta, `[${saidBy(error as Error)}]\n`, 'erro')
   }
 }
 
@@ -111,7 +118,7 @@ const codeAlternarTerminal = () => {
 }
 
 const codeTermLimpar = () => {
-  state.codeTerm.pieces = []
+  state.codeTerm.saidas.delete(shownFolder())
   redraw(() => field()?.focus())
 }
 
@@ -125,8 +132,9 @@ const lines = (pieces: Piece[]) => {
 }
 
 const panel = () => {
-  const { pieces, comando, rodando, pasta } = state.codeTerm
-  const folder = rodando && pasta ? pasta : activeProject()?.pasta
+  const { comando, rodando, pasta } = state.codeTerm
+  const folder = shownFolder()
+  const isElsewhere = rodando && pasta !== folder
   return html`<section class="terminal" aria-label="Terminal">
     <header>
       ${icon('square-terminal')}<span>Terminal</span>
@@ -138,7 +146,7 @@ const panel = () => {
       }
       ${button('eraser', t('Limpar saída'), codeTermLimpar)} ${button('x', t('Fechar terminal'), codeAlternarTerminal)}
     </header>
-    <pre id="codeTermSaida" tabindex="0">${repeat(inLines(pieces), ([first]) => first, lines)}</pre>
+    <pre id="codeTermSaida" tabindex="0">${repeat(inLines(outputOf(folder)), ([first]) => first, lines)}</pre>
     <label>
       <span>$</span>
       <input
@@ -146,7 +154,11 @@ const panel = () => {
         autocomplete="off"
         autocapitalize="off"
         spellcheck="false"
-        placeholder="npm install, git status, npm test…"
+        placeholder=${
+          isElsewhere
+            ? t('Um comando ainda roda em {projeto}.', { projeto: codeNomeCurto(pasta) })
+            : 'npm install, git status, npm test…'
+        }
         aria-label="Terminal"
         ?disabled=${rodando}
         .value=${live(comando)}
@@ -182,5 +194,9 @@ codePlaces.tools.add({
 
 projectEnds.add({
   name: 'terminal',
-  follow: ({ pasta }) => state.codeTerm.rodando && state.codeTerm.pasta === pasta && termStop(),
+  follow({ pasta }) {
+    const { codeTerm: term } = state
+    term.saidas.delete(pasta)
+    if (term.rodando && term.pasta === pasta) return termStop()
+  },
 })

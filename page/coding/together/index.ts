@@ -1,4 +1,15 @@
-import { roomParts } from '../../coop/room/session'
+import { onAccount } from '../../account/lifetime'
+import { agentRoom } from '../../coop/guests/tab'
+import { coopJoinSession } from '../../coop/room/control'
+import { coopIsHost, coopSelfIdProvavel, roomParts } from '../../coop/room/session'
+import { state } from '../../kernel/state'
+
+/** A reload ends nothing for those who watch, nor for whoever does. */
+const leave = () => {
+  const { coopSession: session, codeAssistido: watched } = state
+  const isIn = session?.room && !session.thread && (watched || coopIsHost())
+  agentRoom.set(isIn ? `${session.selfId} ${session.room!.code}` : '')
+}
 
 /** Colleagues watch a coding agent in a room of its own, and suggest what to ask it. */
 if (window.velmoraCode) {
@@ -7,6 +18,16 @@ if (window.velmoraCode) {
     order: 20,
     async begin(session, room) {
       if (!session.thread) (await import('../inside')).codeSalaAberta(session, room)
+    },
+  })
+  addEventListener('pagehide', leave)
+  onAccount({
+    name: 'code-room',
+    order: 70,
+    shown() {
+      const [id, code] = agentRoom.get().split(' ')
+      agentRoom.set('')
+      if (code && id === coopSelfIdProvavel()) void coopJoinSession(code)
     },
   })
 }

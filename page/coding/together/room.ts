@@ -8,6 +8,7 @@ import { t } from '../../kernel/language'
 import { html, nothing } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
 import { state } from '../../kernel/state'
+import { worksPrivately } from '../motor'
 import { codePlaces } from '../places'
 import { codeNomeCurto } from '../recents'
 import { codeAnunciarSessaoCoop, dropSuggestion, followSuggestions, ownRoom, takeSuggestion } from './share'
@@ -21,10 +22,14 @@ export const codeSalaAberta = (session: Session, room: Room) => {
   else codeAssistirSessao()
 }
 
+const UNSEEN = 'No canal privado nada é compartilhado: colegas não veriam o que o agente faz.'
+const isUnseen = () => state.codeUsandoLocal || worksPrivately(state.codePasta)
+
 /** Opens a room for colleagues to watch the agent, or shows the one that is open. */
 const codeCoopConvidar = async () => {
   const { coopSession: session, codePasta: folder } = state
   if (session && !session.thread) return openShareModalSemThread()
+  if (isUnseen()) return coopToast(t(UNSEEN))
   if (session) {
     return coopToast(t('Você já está numa sessão CO-OP de chat. Encerre-a antes de iniciar uma de código.'))
   }
@@ -42,7 +47,7 @@ codePlaces.tools.add({
   view() {
     const { coopSession: session, codeAssistido: watched } = state
     if (watched) return nothing
-    const title = t('Convidar um colega para acompanhar esta sessão de código (CO-OP)')
+    const title = t(isUnseen() ? UNSEEN : 'Convidar um colega para acompanhar esta sessão de código (CO-OP)')
     return html`
       ${
         session && !session.thread && !coopIsHost()

@@ -6,7 +6,7 @@ import { redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
 import { showScreen } from '../../kernel/screen'
 import { state } from '../../kernel/state'
-import { closeTurn, takeEvent } from '../events'
+import { takeEvent } from '../events'
 import { isOpen } from '../message'
 import { activeProject, type CodeProjectState, newProject } from '../project'
 import { forColleagues } from './event'
@@ -18,9 +18,11 @@ const take = (project: CodeProjectState, sent: EngineEvent) => {
   // An agent that goes on has its answer.
   project.mensagens = project.mensagens.filter(one => !isOpen(one) || one.pedido.sessionID !== sessionID)
   takeEvent(project, event)
-  if (event.type === 'session.idle') closeTurn(project)
   redraw()
 }
+
+/** The room may not have said yet who is in it. */
+const isHostHere = () => coopParticipant(state.coopSession?.meta.host)?.online !== false
 
 /** A suggestion is at most so long. */
 const LONGEST = 4000
@@ -33,7 +35,10 @@ const newWatched = ({ live, at, selfId, onEnd }: Room) => {
     get pasta() {
       return coopParticipant(state.coopSession?.meta.host)?.name || t('Anfitrião')
     },
-    status: { text: () => t('Assistindo à sessão do anfitrião…'), tone: 'carregando' },
+    status: {
+      text: () => t(isHostHere() ? 'Assistindo à sessão do anfitrião…' : 'O anfitrião não está na sala agora.'),
+      tone: 'carregando',
+    },
   }
   project.suggest = text => {
     const byName = coopSelf()?.name || t('Convidado')

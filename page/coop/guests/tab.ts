@@ -1,4 +1,4 @@
-/** A value that a guest's browser tab keeps over a reload; empty where it has none, or storage is blocked. */
+/** A value that a tab of the browser keeps over a reload; empty where it has none, or storage is blocked. */
 const inTab = (key: string) => ({
   get() {
     try {
@@ -19,6 +19,9 @@ const inTab = (key: string) => ({
 
 /** The code of the room that the guest is in, to which a reload comes back. */
 export const roomToJoin = inTab('vx_guest_join')
+
+/** Who was in which room for a coding agent when the page was left: their id and its code. */
+export const agentRoom = inTab('vx_resume_sala')
 
 /** "1" once the guest has put the reminder of their temporary access away. */
 export const bannerOff = inTab('vx_guest_banner_off')
