@@ -3,13 +3,14 @@ import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing } from '../../kernel/markup'
 import { longList } from '../../kernel/near'
+import { state } from '../../kernel/state'
 import { codePlaces } from '../places'
-import { activeProject, type CodeProjectState } from '../project'
+import { activeProject, type CodeProjectState, isBusy } from '../project'
 import { codeNomeCurto } from '../recents'
 import { codeIconeArquivo } from './icons'
 import { codeAbrirArquivo } from './open'
 import { codeBuscarArvore, isSearching } from './search'
-import { codeAlternarPasta, type TreeRow, treeRows } from './tree'
+import { codeAlternarPasta, codeAtualizarArvore, type TreeRow, treeRows } from './tree'
 
 /** How high a row is, in px: `tree.css` says the same. */
 const HEIGHT = 26
@@ -85,3 +86,11 @@ codePlaces.side.add({
       </div>`
   },
 })
+
+const readShown = (when = (_: CodeProjectState) => true) => {
+  const project = activeProject()
+  if (state.view === 'code' && project?.sessionId && when(project)) void codeAtualizarArvore(project)
+}
+/** While the agent works, what it makes and removes shows soon; and what other programs do, once the person is back. */
+setInterval(() => readShown(isBusy), 3000)
+addEventListener('focus', () => readShown())

@@ -1,8 +1,7 @@
 import { redraw } from '../../kernel/markup'
-import { state } from '../../kernel/state'
 import { askEngine } from '../engine'
 import { sessionStarts } from '../moments'
-import { activeProject, type CodeProjectState, isBusy } from '../project'
+import type { CodeProjectState } from '../project'
 import { codeNomeCurto } from '../recents'
 import { filesChange } from './change'
 
@@ -102,11 +101,3 @@ sessionStarts.add({
   follow: project => void codeArvoreIniciar(project),
 })
 filesChange.add({ name: 'tree', order: 10, follow: codeAtualizarArvore })
-
-const readShown = (when = (_: CodeProjectState) => true) => {
-  const project = activeProject()
-  if (state.view === 'code' && project?.sessionId && when(project)) void codeAtualizarArvore(project)
-}
-/** While the agent works, what it makes and removes shows soon; and what other programs do, once the person is back. */
-setInterval(() => readShown(isBusy), 3000)
-addEventListener('focus', () => readShown())
