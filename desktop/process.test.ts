@@ -51,14 +51,17 @@ test('output arrives whole, also where a piece ends within a character', async (
 })
 
 test('a program ends with its children, however it ends', async () => {
-  const parent = (then: string) => `
+  const parent = (then: string, more = '') => `
     const { spawn } = require('node:child_process')
     const script = 'setInterval(() => {}, 1000); console.log(process.pid); process.send(0)'
-    const child = spawn(process.execPath, ['-e', script], { stdio: ['ignore', 'inherit', 'inherit', 'ipc'] })
+    const child = spawn(process.execPath, ['-e', script], { stdio: ['ignore', 'inherit', 'inherit', 'ipc']${more} })
     child.once('message', () => { ${then} })`
-  const stopped = await run(parent(''), program => void program.stop())
-  expect(stopped.signal).toBe('SIGTERM')
-  expect(lives(Number(stopped.written))).toBe(false)
+  // Also one that has a group of its own.
+  for (const more of ['', ', detached: true']) {
+    const stopped = await run(parent('', more), program => void program.stop())
+    expect(stopped.signal).toBe('SIGTERM')
+    expect(lives(Number(stopped.written))).toBe(false)
+  }
   const left = await run(parent('process.exit(0)'))
   expect(left.code).toBe(0)
   expect(lives(Number(left.written))).toBe(false)

@@ -1,5 +1,6 @@
 import type { ChildProcess, SpawnOptions, StdioOptions } from 'node:child_process'
 import type { Writable } from 'node:stream'
+import { text } from 'node:stream/consumers'
 import spawn from 'cross-spawn'
 import { withoutSettings } from '../service/settings'
 import { placeOf } from './place'
@@ -35,13 +36,31 @@ const PATIENCE = 4000
 
 const wait = (time: number) => new Promise(done => setTimeout(done, time))
 
-/** Sends a signal to a program's whole group. Answers whether anybody was there; 0 only asks. */
-const signal = (leader: number, name: NodeJS.Signals | 0) => {
+/** Sends a signal to a program, or with a minus to a whole group. Answers whether anybody was there; 0 only asks. */
+const signal = (id: number, name: NodeJS.Signals | 0) => {
   try {
-    return process.kill(-leader, name)
+    return process.kill(id, name)
   } catch {
     return false
   }
+}
+
+/** A program's group, with those that its children have made for themselves. Once it has ended, nobody knows them any more. */
+const groupsOf = async (leader: number) => {
+  if (!signal(leader, 0)) return [leader]
+  const groups = new Set([leader])
+  const ps = spawn('ps', ['-Ao', 'pid=,ppid=,pgid='], { stdio: ['ignore', 'pipe', 'ignore'] }).on('error', () => {})
+  // A system without it has at least the program's own group.
+  const rows = (await text(ps.stdout!).catch(() => '')).split('\n').map(row => row.trim().split(/\s+/).map(Number))
+  const family = new Set([leader])
+  for (const one of family) {
+    for (const [child, parent, group] of rows) {
+      if (parent !== one) continue
+      family.add(child)
+      groups.add(group)
+    }
+  }
+  return [...groups]
 }
 
 export const endTree = async (leader: number) => {
@@ -50,10 +69,11 @@ export const endTree = async (leader: number) => {
     await new Promise(done => killer.once('error', done).once('exit', done))
     return
   }
+  const groups = await groupsOf(leader)
   for (const name of ['SIGTERM', 'SIGKILL'] as const) {
-    signal(leader, name)
+    for (const group of groups) signal(-group, name)
     // Also one that is forced takes a moment to be gone.
-    for (let left = PATIENCE; signal(leader, 0) && left > 0; left -= 20) await wait(20)
+    for (let left = PATIENCE; groups.some(group => signal(-group, 0)) && left > 0; left -= 20) await wait(20)
   }
 }
 

@@ -22,9 +22,6 @@ import { openWeb } from './web'
 
 const REFUSED = 'A pessoa RECUSOU isto. Continue a tarefa sem esta chamada, sem repeti-la.'
 
-/** Milliseconds that it has to end what its agents do, before it is ended itself. */
-const PATIENCE = 2000
-
 /** What the program asks for by its own rules. */
 interface Permission {
   id: string
@@ -174,8 +171,6 @@ export const runOpencode = async (
   const abort = ({ id, dir }: OutsideSession) => client.ask('POST', `/session/${id}/abort`, dir)
   const stop = async () => {
     over.abort()
-    // Its commands run in groups of their own, which only it can end.
-    await Promise.race([Promise.allSettled(running().map(abort)), wait(PATIENCE)])
     endAll(INTERRUPTED)
     closeDoors()
     await program.stop()
