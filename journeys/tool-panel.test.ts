@@ -11,6 +11,8 @@ let api: ScriptedApi
 let tools: ToolServer
 let page: Page
 
+/** A line that is shown in pieces. */
+const LONG = 'х'.repeat(50_000)
 const STRANGE = `procurar "tudo" <img src=x onerror=alert(1)>`
 
 beforeAll(async () => {
@@ -20,7 +22,7 @@ beforeAll(async () => {
   tools.tools[STRANGE] = {
     description: 'Procura notas.',
     properties: { texto: { type: 'string' } },
-    run: ({ texto }) => [{ type: 'text', text: `Nota sobre ${texto}: a senha é girassol. ${'x'.repeat(50_000)}` }],
+    run: ({ texto }) => [{ type: 'text', text: `Nota sobre ${texto}: a senha é girassol. ${LONG}` }],
   }
   tools.tools.esperar = { description: 'Não acaba.', run: () => new Promise(() => {}) }
   const service = await startVelmora({
@@ -68,6 +70,11 @@ test('a pasted server is installed, its tool runs by hand, and the result goes w
   await server.getByLabel('Argumentos em JSON').fill('{"texto": "jardim"}')
   await server.getByRole('button', { name: 'Executar', exact: true }).click()
   await server.getByText('Nota sobre jardim').waitFor()
+  const copied = await server.getByLabel('Resultado').evaluate(result => {
+    getSelection()!.selectAllChildren(result)
+    return `${getSelection()}`
+  })
+  expect(copied).toBe(`Nota sobre jardim: a senha é girassol. ${LONG}`)
   await server.getByRole('button', { name: 'Usar resultado no chat' }).click()
 
   const attached = page.getByText('Resultado de ferramenta MCP anexado à próxima mensagem')

@@ -1,6 +1,7 @@
 import { undisguised } from '../../common/text'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
+import { longText } from '../kernel/long-text'
 import { html, nothing, redraw } from '../kernel/markup'
 import { answerPermission, answerQuestion } from './answers'
 import { focusPrompt } from './composer'
@@ -57,7 +58,7 @@ const KINDS: Record<string, string> = { '+': 'added', '-': 'deleted', '@': 'hunk
 const changeView = (change: string) =>
   html`<pre class="change scroller" tabindex="0" dir="ltr">${(
     undisguised(change).match(/([^\n])[^\n]*(?:\n\1[^\n]*)*/g) ?? []
-  ).map(piece => html`<span class=${KINDS[piece[0]] ?? ''}>${piece}</span>`)}</pre>`
+  ).map(piece => html`<span class=${KINDS[piece[0]] ?? ''}>${longText(piece)}</span>`)}</pre>`
 
 /** How many lines come and go: a long file shows only some at a time. */
 const countOf = (change: string) => {
@@ -98,7 +99,7 @@ export const permissionCard = (project: CodeProjectState, card: PermissionCard) 
   return html`<section class="chat-card asks-you">
     <header>${icon('shield')}<strong>${title}</strong>${change && !replaces ? countOf(change) : nothing}</header>
     <div class="chat-card-body">
-      ${target ? html`<pre>${undisguised(target)}</pre>` : nothing}
+      ${target ? html`<pre>${longText(undisguised(target))}</pre>` : nothing}
       ${replaces ? html`<p class="loses">${t(replaces.text, replaces.values)}</p>` : nothing}
       ${change ? changeView(change) : nothing}
     </div>

@@ -4,6 +4,7 @@ import { newList } from '../chat/list'
 import { catchUp, showIn } from '../chat/live'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
+import { longText } from '../kernel/long-text'
 import { html, nothing } from '../kernel/markup'
 import { permissionCard, questionCard } from './cards'
 import { fillCodePrompt } from './composer'
@@ -44,7 +45,7 @@ const thought = (speech: Speech) => html`<details
 const codeMsgHtml = (project: CodeProjectState, message: CodeMessage) => {
   switch (message.tipo) {
     case 'pedido':
-      return html`<div class="asked" dir="auto">${message.texto}</div>`
+      return html`<div class="asked" dir="auto">${longText(message.texto)}</div>`
     case 'fala':
       return html`<div class="said prose" ${ref(host => showIn(host, 'content', message))}></div>`
     case 'pensamento':
@@ -68,7 +69,7 @@ const traits = (message: CodeMessage) =>
 
 /** What waits for the end of the turn. */
 const queued = ({ shown }: Prompt) =>
-  html`<div class="line"><div class="asked queued" dir="auto"><span>[na fila]</span> ${shown}</div></div>`
+  html`<div class="line"><div class="asked queued" dir="auto"><span>[na fila]</span> ${longText(shown)}</div></div>`
 
 export const codeMessages = (project: CodeProjectState) => {
   let list = lists.get(project)

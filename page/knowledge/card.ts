@@ -6,6 +6,7 @@ import { ask } from '../account/ask'
 import { processAIContent } from '../content/content'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
+import { longText } from '../kernel/long-text'
 import { html, markupOf, nothing, redraw } from '../kernel/markup'
 import { accountState, state } from '../kernel/state'
 import { skillsAtivasNomes } from '../skills/prompt'
@@ -147,7 +148,7 @@ const transcript = (thread: Thread, docKey: string) => {
   }
   return html`<details class="kb-transcript" @toggle=${toggled}>
     <summary>${icon('chevron-right', 'turns')}<span>Ver conversa completa (.md)</span></summary>
-    <pre tabindex="0">${transcripts.get(docKey)}</pre>
+    <pre tabindex="0">${longText(transcripts.get(docKey))}</pre>
   </details>`
 }
 

@@ -3,6 +3,7 @@ import { wordsOf } from '../chat/transcript'
 import { openDialog, tell } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
+import { longText } from '../kernel/long-text'
 import { html, redraw } from '../kernel/markup'
 import { accountState, state } from '../kernel/state'
 import type { ChatMessage } from '../threads/message'
@@ -68,7 +69,7 @@ export const openTrackerView = (message: ChatMessage, thread: Thread) => {
       </div>
       ${
         state.trackerRaw
-          ? html`<pre>${reasoning}</pre>`
+          ? html`<pre>${longText(reasoning)}</pre>`
           : steps.length
             ? html`<ol>${questionNode(thread, question)} ${steps.map(node)}</ol>`
             : html`<p>Não foi possível estruturar o raciocínio.</p>`

@@ -5,6 +5,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { leadFocus } from '../../kernel/focus'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
+import { longText } from '../../kernel/long-text'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { accountState, state } from '../../kernel/state'
 import { saidBy } from '../engine'
@@ -128,7 +129,7 @@ const button = (name: string, label: string, act: () => unknown) =>
 /** Some lines of the output, which are laid out while they are in sight. */
 const lines = (pieces: Piece[]) => {
   const count = pieces.reduce((sum, { texto }) => sum + texto.split('\n').length - 1, 0)
-  return html`<div style="--lines: ${count}">${pieces.map(({ canal, texto }) => html`<span class=${canal}>${texto}</span>`)}</div>`
+  return html`<div style="--lines: ${count}">${pieces.map(({ canal, texto }) => html`<span class=${canal}>${longText(texto)}</span>`)}</div>`
 }
 
 const panel = () => {

@@ -3,6 +3,7 @@ import { guard } from 'lit-html/directives/guard.js'
 import { leadOn } from '../../chat/shown'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
+import { longText } from '../../kernel/long-text'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { state } from '../../kernel/state'
 import { isWrittenElsewhere, watch } from '../../threads/elsewhere'
@@ -132,7 +133,7 @@ const output = (card: McpToolCard) => {
   const { resultado, truncado } = card
   const given = argsText(card)
   return [
-    given === '{}' ? nothing : html`<span>argumentos</span><pre tabindex="0">${given}</pre>`,
+    given === '{}' ? nothing : html`<span>argumentos</span><pre tabindex="0">${longText(given)}</pre>`,
     resultado
       ? html`<span>${truncado ? t('resultado (truncado)') : t('resultado')}</span>
         <pre tabindex="0">${resultado === DISCARDED_RESULT ? t(resultado) : shortened(resultado)}</pre>`

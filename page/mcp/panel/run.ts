@@ -1,10 +1,10 @@
 import { readable } from '../../../common/mcp/result'
 import type { McpTool } from '../../../common/mcp/summary'
-import { beginning } from '../../../common/text'
 import { promptField } from '../../chat/prompt'
 import { closeAllDialogs } from '../../kernel/dialog'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
+import { longText } from '../../kernel/long-text'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
 import { accountState, state } from '../../kernel/state'
@@ -26,9 +26,6 @@ accountState(() => ({ openTool: null }))
 /** Names may hold anything, so no sign between them would tell them apart. */
 const keyOf = (server: string, tool: string) => JSON.stringify([server, tool])
 
-/** Characters of a result that the page keeps and shows. */
-const SHOWN = 200_000
-
 const mcpExecutar = async (run: Run, server: string, tool: string) => {
   if (run.going) return run.going.abort()
   const args = argumentsOf(run.args)
@@ -42,7 +39,7 @@ const mcpExecutar = async (run: Run, server: string, tool: string) => {
   redraw()
   try {
     const { text, pictures } = readable(await velmoraMcp.call(server, tool, args, going.signal))
-    run.result = beginning(text, SHOWN)
+    run.result = text
     run.pictures = pictures.map(({ type, data }) => `data:${type};base64,${data}`)
   } catch (error) {
     if (!going.signal.aborted) run.failure = `MCP: ${(error as Error).message}`
@@ -109,7 +106,7 @@ const place = (server: string, { nome, schema }: McpTool, run: Run) => {
     ${
       run.result === undefined
         ? nothing
-        : html`<pre tabindex="0" aria-label="Resultado">${run.result || t('(sem texto)')}</pre>
+        : html`<pre tabindex="0" aria-label="Resultado">${longText(run.result || t('(sem texto)'))}</pre>
             ${run.pictures?.map(address => html`<img src=${address} alt="imagem do resultado" />`)}`
     }
   </div>`
