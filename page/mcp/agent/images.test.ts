@@ -11,6 +11,11 @@ test.each<[unknown, string[]]>([
   ],
   [Array.from({ length: 10 }, (_, n) => at(`${n}.jpg`)), Array.from({ length: 8 }, (_, n) => at(`${n}.jpg`))],
   [`Aqui: ${at('a.png')}, e <${at('b.jpeg')}>.`, [at('a.png'), at('b.jpeg')]],
+  [
+    `![arte](${at('a.png?de=b&chave=c')}), ${at('ver?arquivo=b.png&largura=200')}.`,
+    [at('a.png?de=b&chave=c'), at('ver?arquivo=b.png&largura=200')],
+  ],
+  [`Achei: {"url":"https:\\/\\/arte.exemplo\\/a.png?de=b\\u0026chave=c", …`, [at('a.png?de=b&chave=c')]],
   ['javascript:alert(1).png', []],
   ['https://[.png', []],
 ])('of %j these pictures show', (result, found) => {

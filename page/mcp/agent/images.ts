@@ -1,8 +1,13 @@
 const MOST = 8
 const LONGEST = 2000
 
-const WHOLE = /^https?:\/\/\S+\.(png|jpe?g|webp|gif)([?#]\S*)?$/i
-const WITHIN = /https?:\/\/[^\s"'<>\\]{1,2000}?\.(?:png|jpe?g|webp|gif)(?:[?#][^\s"'<>\\]*)?/gi
+/** The picture's name may itself stand in a query, before other parts of it. */
+const WHOLE = /^https?:\/\/\S+\.(png|jpe?g|webp|gif)([?#&]\S*)?$/i
+/** The signs that end a sentence or close a bracket behind an address are none of it. */
+const WITHIN = /https?:\/\/[^\s"'<>\\]{1,2000}?\.(?:png|jpe?g|webp|gif)(?:[?#&][^\s"'<>\\]*[^\s"'<>\\.,;:!)\]}])?/gi
+
+/** JSON that was cut, or stands in a text, may write signs of an address in another way. */
+const unescaped = (text: string) => text.replace(/\\u0026/gi, '&').replaceAll('\\/', '/')
 
 /** The addresses of pictures that a tool's result names. */
 export const mcpImagensDe = (result: unknown): string[] => {
@@ -27,6 +32,6 @@ export const mcpImagensDe = (result: unknown): string[] => {
   } catch {
     // Plain text.
   }
-  if (!found.size) for (const [address] of result.matchAll(WITHIN)) add(address)
+  if (!found.size) for (const [address] of unescaped(result).matchAll(WITHIN)) add(address)
   return [...found]
 }
