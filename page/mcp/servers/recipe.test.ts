@@ -24,6 +24,13 @@ test.each([
   ],
   ['x mcp add -t http notas \\\n  https://n.exemplo/mcp', [cloud('notas', 'https://n.exemplo/mcp')]],
   ['{"servers":{"a":{"type":"http","url":"https://a.exemplo"}}}', [cloud('a', 'https://a.exemplo')]],
+  ['{"mcp":{"servers":{"a":{"url":"https://a.exemplo"}}}}', [cloud('a', 'https://a.exemplo')]],
+  ['```json\n{"a":{"url":"https://a.exemplo"}}\n```', [cloud('a', 'https://a.exemplo')]],
+  ['```\nx mcp add a -- npx pacote\n```', [program('a', 'npx', ['pacote'])]],
+  [
+    '"mcpServers": {"a": {"command": "npx", "args": ["-y", "a,]\\",}",\n],},\n},',
+    [program('a', 'npx', ['-y', 'a,]",}'])],
+  ],
   ['{"servers":{"url":"https://a.exemplo"}}', [cloud('servers', 'https://a.exemplo')]],
   ['x MCP add arquivos -- npx -y pacote', [program('arquivos', 'npx', ['-y', 'pacote'])]],
   ['x mcp add -e CHAVE=a=b arquivos npx --', [program('arquivos', 'npx', ['--'], { CHAVE: 'a=b' })]],

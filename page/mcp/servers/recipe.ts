@@ -101,22 +101,33 @@ const isServer = ({ command, url }: Json) => typeof command === 'string' || type
 
 /** The map of servers, which some recipes leave out around a single one, and others call by a shorter name. */
 const serversIn = (recipe: Json): Json => {
-  const { mcpServers, servers } = recipe
+  const { mcpServers, mcp, servers } = recipe
   if (isRecord(mcpServers)) return mcpServers
   if (isServer(recipe)) return { servidor: recipe }
+  if (isRecord(mcp) && isRecord(mcp.servers)) return mcp.servers
   return isRecord(servers) && !isServer(servers) ? servers : recipe
+}
+
+/** JSON as documentation shows it: with a comma after the last part, or as a piece of a file, without the braces around it. */
+const readJson = (text: string): unknown => {
+  const whole = text.startsWith('"') ? `{${text}}` : text
+  return JSON.parse(whole.replace(/("(?:\\.|[^"\\])*")|,(?=\s*[}\]])/g, '$1'))
 }
 
 /** Reads the servers out of what their documentation says: an address, an `mcp add` line, or JSON. */
 export const mcpParseJsonConfig = (recipe: string): RecipeEntry[] => {
   // A backslash goes on with a command in the next line.
-  const text = recipe.trim().replace(/\\\r?\n/g, ' ')
+  const text = recipe
+    .trim()
+    .replace(/^```[^\n]*\n(.*?)\s*```$/s, '$1')
+    .trim()
+    .replace(/\\\r?\n/g, ' ')
   if (!text) throw new Error(t('cole a receita do MCP (JSON, endereço https://... ou a linha "mcp add ...")'))
   if (/^https?:\/\/\S+$/i.test(text)) return [entryOfUrl(text)]
   if (!text.includes('\n') && /(^|\s)mcp\s+add(\s|$)/i.test(text)) return [entryOfLine(text)]
   let json: unknown
   try {
-    json = JSON.parse(text)
+    json = readJson(text)
   } catch {
     throw new Error(t('não reconheci como JSON, endereço https://... ou linha "mcp add ..."'))
   }
