@@ -17,6 +17,8 @@ export const REASONS = {
   tool: 'a ferramenta retornou erro',
   asks: 'a ferramenta pede uma resposta no meio do trabalho, e o Velmora não sabe dar',
   hidden: 'o provedor pediu login mas não expõe OAuth descobrível (metadados ausentes)',
+  misnamed:
+    'quem faz o login em {provedor} se apresenta com outro nome, ou com nenhum (issuer): por segurança, o Velmora não entra por ali',
   registration: 'registro do Velmora no provedor falhou (HTTP {status})',
   unregistered: 'provedor OAuth sem registro dinâmico de cliente (DCR)',
   exchange: 'troca do código pelo token falhou (HTTP {status})',

@@ -86,13 +86,14 @@ const isList = (value: unknown): value is string[] =>
 
 const withoutSlash = (address: unknown) => `${address}`.replace(/\/$/, '')
 
+/** Another one's description would lead the sign-in, and what comes of it, to that one. */
+const names = (sent: Sent, issuer: string) => withoutSlash(sent?.issuer) === withoutSlash(issuer)
+
 const providerOf =
   (issuer: string, scope: string | undefined) =>
   (sent: Sent): Provider | undefined => {
     const { authorization_endpoint: authorize, token_endpoint: token, registration_endpoint: register } = sent ?? {}
-    // Another one's description would lead the sign-in, and what comes of it, to that one.
-    if (withoutSlash(sent?.issuer) !== withoutSlash(issuer) || !isSafeAddress(authorize) || !isSafeAddress(token))
-      return
+    if (!names(sent, issuer) || !isSafeAddress(authorize) || !isSafeAddress(token)) return
     const scopes = new Set(scope?.split(' ').filter(Boolean))
     if (isList(sent.scopes_supported) && sent.scopes_supported.includes('offline_access')) scopes.add('offline_access')
     return {
@@ -113,11 +114,16 @@ export const findProvider = async (fetch: Fetch, server: string, challenge = '')
     return issuer && { issuer, scope: isList(sent.scopes_supported) ? sent.scopes_supported.join(' ') : undefined }
   })
   const own = urlOf(server)!.origin
+  let misnamed: string | undefined
   for (const issuer of new Set([described?.issuer ?? own, own])) {
-    const provider = await firstOf(fetch, issuerAddresses(issuer), providerOf(issuer, asked ?? described?.scope))
+    const use = providerOf(issuer, asked ?? described?.scope)
+    const provider = await firstOf(fetch, issuerAddresses(issuer), sent => {
+      if (sent?.authorization_endpoint && !names(sent, issuer)) misnamed ??= issuer
+      return use(sent)
+    })
     if (provider) return provider
   }
-  throw new McpFailure('hidden')
+  throw misnamed ? new McpFailure('misnamed', { values: { provedor: misnamed } }) : new McpFailure('hidden')
 }
 
 /** What travels here is secret, so no redirect may carry it on. */
