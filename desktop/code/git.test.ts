@@ -14,6 +14,7 @@ test('changes are told from the project on, which may lie within the repository'
     'app/ação.txt': 'um\ndois\n',
     'app/velho "nome".txt': 'uma linha que fica\noutra que fica\nmais uma\n',
     'app/sai.txt': 'x\n',
+    'app/[...nome].tsx': 'x\n',
   })
   git(project, 'init', '-q')
   git(project, 'add', '.')
@@ -24,12 +25,14 @@ test('changes are told from the project on, which may lie within the repository'
   put('app/ação.txt', 'um\ndois e meio\ntrês\nquatro\n')
   git(project, 'mv', 'app/velho "nome".txt', 'app/novo.txt')
   git(project, 'rm', '-q', 'app/sai.txt')
+  put('app/[...nome].tsx', 'y\n')
   put('app/src/nova página.html', '1\n2\n3\n4\n5\n')
   const { gitStatus, gitDiff } = newGit(folders)
   const app = join(project, 'app')
   expect(await gitStatus(app)).toEqual({
     ok: true,
     arquivos: [
+      { p: '[...nome].tsx', s: 'M', a: 1, d: 1 },
       { p: 'ação.txt', s: 'M', a: 3, d: 1 },
       { p: 'novo.txt', s: 'R', a: 0, d: 0 },
       { p: 'sai.txt', s: 'D', a: 0, d: 1 },
@@ -44,7 +47,9 @@ test('changes are told from the project on, which may lie within the repository'
     ok: true,
     diff: '--- /dev/null\n+++ b/src/nova página.html\n+1\n+2\n+3\n+4\n+5\n+',
   })
-  for (const path of ['', '../fora.txt', '/etc/passwd']) expect(await gitDiff(path, app)).toEqual({ ok: false })
+  expect(await gitDiff('[...nome].tsx', app)).toMatchObject({ diff: expect.stringContaining('\n-x\n+y\n') })
+  for (const path of ['', '../fora.txt', 'src/../../fora.txt', '/etc/passwd'])
+    expect(await gitDiff(path, app)).toEqual({ ok: false })
 })
 
 test('looking at a repository runs none of the programs that it names', async () => {

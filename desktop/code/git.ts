@@ -151,7 +151,7 @@ export const newGit = (folders: Folders): Pick<VelmoraCode, 'gitStatus' | 'gitDi
   async gitDiff(caminho, pasta) {
     const cwd = folders.find(pasta)
     const path = `${caminho ?? ''}`.replaceAll('\\', '/')
-    if (!cwd || !path || path.includes('..') || path.startsWith('/')) return { ok: false }
+    if (!cwd || !path || path.split('/').includes('..') || path.startsWith('/')) return { ok: false }
     const filters = await withoutFilters(cwd)
     if (!filters) return { ok: false }
     const status = await run(cwd, [...STATUS, '--branch', '--', path], filters)
