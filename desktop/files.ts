@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { constants } from 'node:fs'
-import { chmod, mkdir, open, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { access, chmod, mkdir, open, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { GONE } from '../common/coding'
 
@@ -38,11 +38,21 @@ export const readStart = async (path: string, length: number) => {
   }
 }
 
-/** Puts a text into the place of a file. The old one stays until the new one is whole. */
+/** Whether a file may be written. Who may do anything would write over protected ones, too. */
+const isWritable = async (path: string, mode: number) =>
+  (mode & 0o222) !== 0 &&
+  (await access(path, constants.W_OK).then(
+    () => true,
+    () => false,
+  ))
+
+/** Puts a text into the place of a file, unless that is protected. The old one stays until the new one is whole. */
 export const replaceFile = async (path: string, text: string) => {
   await mkdir(dirname(path), { recursive: true })
   const old = await stat(path).catch(() => null)
   if (old?.isDirectory()) throw Object.assign(new Error(), { code: 'EISDIR' })
+  // To take its place only the folder has to be writable.
+  if (old && !(await isWritable(path, old.mode))) throw new Error('este arquivo está protegido contra gravação.')
   const draft = join(dirname(path), `.${basename(path)}.${randomBytes(4).toString('hex')}`)
   try {
     await writeFile(draft, text, { flush: true })

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { MOST_ENTRIES } from '../common/desktop'
@@ -58,6 +58,10 @@ test('a file is replaced whole, and outside of the picked folders only once the 
   expect(readFileSync(join(project, 'b.sh'), 'utf8')).toBe('novo')
   expect(statSync(join(project, 'b.sh')).mode).toBe(mode)
   expect(readFileSync(join(project, 'nova/pasta/c.txt'), 'utf8')).toBe('olá')
+  chmodSync(join(project, 'a.sh'), 0o444)
+  const protects = { success: false, error: 'este arquivo está protegido contra gravação.' }
+  expect(await writeFile(join(project, 'a.sh'), 'novo')).toEqual(protects)
+  expect(readFileSync(join(project, 'a.sh'), 'utf8')).toBe('velho')
   expect(await writeFile(join(project, 'nova'), '')).toEqual({ success: false, error: 'isto é uma pasta.' })
   expect(readdirSync(project).sort()).toEqual(['a.sh', 'b.sh', 'nova'])
   expect(asked).toEqual([])

@@ -84,7 +84,7 @@ test('a linked folder is shown, read by the model and written to', async () => {
   await page.getByRole('button', { name: 'Salvar', exact: true }).click()
   await conversation(page).getByText('Alterações salvas em textos/título.md').waitFor()
   await panel.getByText('título.md').waitFor()
-  expect(readFileSync(join(project, 'textos/título.md'), 'utf8')).toBe('# Padaria da Lúcia')
+  expect(readFileSync(join(project, 'textos/título.md'), 'utf8')).toBe('# Padaria da Lúcia\n')
 })
 
 test('another folder that was picked is neither read from this thread nor written to without a question', async () => {

@@ -18,7 +18,9 @@ export const applyToFile = async (thread: Thread, code: string) => {
   if (!path) return
   const question = t('Salvar alterações em "{arquivo}"? O conteúdo atual será substituído.', { arquivo: path })
   if (!(await sure(question, t('Salvar')))) return
-  const { success, error } = await window.workspace.writeFile(pathIn(folderPath, path), code, folderPath)
+  // The last line of a block of code ends without a break, that of a file with one.
+  const text = code.replace(/\n?$/, '\n')
+  const { success, error } = await window.workspace.writeFile(pathIn(folderPath, path), text, folderPath)
   if (!success) return tell(t('Erro ao salvar: ') + t(error))
   const content = t('Alterações salvas em **{arquivo}**', { arquivo: path })
   thread.messages.push(notice(content))
