@@ -44,6 +44,8 @@ export interface TerminalEnd {
   id: number
   pasta: string
   codigo: number
+  /** What it had left running in the background was ended with it. */
+  hadLeft?: boolean
 }
 
 /** A changed file: modified, added, deleted or moved, with its added and deleted lines. */

@@ -63,7 +63,7 @@ test('a program ends with its children, however it ends', async () => {
     expect(lives(Number(stopped.written))).toBe(false)
   }
   const left = await run(parent('process.exit(0)'))
-  expect(left.code).toBe(0)
+  expect(left).toMatchObject({ code: 0, hadLeft: true })
   expect(lives(Number(left.written))).toBe(false)
 })
 

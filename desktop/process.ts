@@ -10,6 +10,8 @@ export interface End {
   code: number | null
   signal: string | null
   error?: Error
+  /** Something that it had left running was ended after it. */
+  hadLeft?: boolean
 }
 
 export interface Program {
@@ -126,7 +128,12 @@ export const startProgram = (command: string, args: string[], options: Options =
     input: child.stdin,
     ended: left.then(async end => {
       // What it left behind must not go on after it was reported ended. On Windows nobody knows any more what that was.
-      if (!ending && process.platform !== 'win32') await endAll()
+      if (!ending && pid && process.platform !== 'win32' && signal(-pid, 0)) {
+        // Some of it may just be ending by itself.
+        await wait(100)
+        end.hadLeft = !ending && signal(-pid, 0)
+        await endAll()
+      }
       await ending
       // Who has left the group may hold the output open.
       await Promise.race([allOutput, wait(500)])

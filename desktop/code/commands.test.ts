@@ -13,7 +13,11 @@ const newPanel = () => {
     output[canal] += texto
   })
   let ended = (_: number) => {}
-  commands.onTermEnd(({ codigo }) => ended(codigo))
+  let left: boolean | undefined
+  commands.onTermEnd(({ codigo, hadLeft }) => {
+    left = hadLeft
+    ended(codigo)
+  })
   const run = async (command: string) => {
     const end = new Promise<number>(done => {
       ended = done
@@ -21,7 +25,7 @@ const newPanel = () => {
     await commands.termRun(command, project)
     return end
   }
-  return { ...commands, output, run, leave: () => set('bruno') }
+  return { ...commands, output, run, hadLeft: () => left, leave: () => set('bruno') }
 }
 
 test('a command runs in its project, and tells both outputs and its end', async () => {
@@ -43,6 +47,14 @@ test('one command runs at a time, until it is stopped or its person leaves', asy
   const second = run('sleep 60')
   leave()
   expect(await second).toBe(-2)
+})
+
+test.skipIf(process.platform === 'win32')('whoever leaves a server behind hears that it was ended', async () => {
+  const { run, hadLeft } = newPanel()
+  expect(await run('sleep 60 & echo no ar')).toBe(0)
+  expect(hadLeft()).toBe(true)
+  expect(await run('sleep 0.01; echo fim')).toBe(0)
+  expect(hadLeft()).toBeFalsy()
 })
 
 test('of a flood only the latest arrives', async () => {

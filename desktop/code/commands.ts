@@ -81,11 +81,11 @@ export const newCommands = (
         onError: text => add('erro', text),
       })
       current = program
-      void program.ended.then(({ code, signal, error }) => {
+      void program.ended.then(({ code, signal, error, hadLeft }) => {
         if (error) add('erro', `não consegui iniciar: ${error.message}`)
         flush()
         current = undefined
-        ends.tell({ id, pasta, codigo: signal ? -2 : (code ?? -1) })
+        ends.tell({ id, pasta, codigo: signal ? -2 : (code ?? -1), hadLeft })
       })
       return { id }
     },

@@ -63,13 +63,17 @@ onTermData(({ pasta, canal, texto }) => {
   write(pasta, texto, canal)
 })
 
-onTermEnd(({ pasta, codigo }) => {
+const LEFT =
+  'O que ficou rodando em segundo plano foi encerrado com o comando. Para manter um servidor no ar, rode-o sem "&".'
+
+onTermEnd(({ pasta, codigo, hadLeft }) => {
   const { codeTerm: term } = state
   term.rodando = false
   const says =
     codigo === 0 ? t('concluído') : codigo === -2 ? t('interrompido') : t('saiu com código {codigo}', { codigo })
   const isAtStart = outputOf(pasta).at(-1)?.texto.endsWith('\n')
   write(pasta, `${isAtStart ? '' : '\n'}[${says}]\n`, codigo === 0 ? 'fim' : 'erro')
+  if (hadLeft) write(pasta, `[${t(LEFT)}]\n`, 'erro')
   // The field was disabled, and lost the focus to nobody.
   redraw(() => document.activeElement === document.body && leadFocus(field()))
   const project = state.codeProjetos.get(pasta)

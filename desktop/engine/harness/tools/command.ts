@@ -46,13 +46,14 @@ export const runCommand = nativeTool<{ command: string }>({
     const timer = setTimeout(stop, seconds * 1000, `[comando estourou o tempo de ${seconds}s e foi encerrado]`)
     const interrupt = () => stop('[comando interrompido pela pessoa]')
     signal.addEventListener('abort', interrupt)
-    const { code: own, error } = await program.ended
+    const { code: own, error, hadLeft } = await program.ended
     clearTimeout(timer)
     signal.removeEventListener('abort', interrupt)
 
+    const left = hadLeft && !end ? '\n[o que ficou em segundo plano foi encerrado com o comando]' : ''
     const { said, complained } = output
     const all = [said, complained && (said ? `\n[stderr]\n${complained}` : complained), error?.message].filter(Boolean)
-    const whole = `${all.join('')}${end && `\n${end}`}`
+    const whole = `${all.join('')}${end && `\n${end}`}${left}`
     const shown = whole.length > LONGEST ? `${beginning(whole, LONGEST)}\n[saída truncada]` : whole
     const code = end ? 1 : (own ?? 1)
     return { code, text: `exit code ${code}\n${shown.trim() || '(sem saída)'}` }
