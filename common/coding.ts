@@ -146,7 +146,10 @@ export interface ToolCall {
 /** The engine waits until somebody allows or refuses a tool. */
 export interface EnginePermissionRequest extends OfTurn {
   id: string
-  /** What "always" holds for. */
+  /**
+   * What "always" holds for. That of a server's tool are both their names as JSON, so that none passes for another one by its
+   * name.
+   */
   pattern: string
   title: string
   /** The title, to be translated. */
@@ -155,8 +158,10 @@ export interface EnginePermissionRequest extends OfTurn {
   action: string
   /** What it is done to: a path, a command. */
   resources: string[]
-  /** What "always" would allow for as long as the session lives: a verb and what it is done to. Absent where nobody can say it. */
+  /** What "always" would allow for as long as the session lives: a verb and what it is done to. Absent where it was said, and this goes further. */
   always?: Words
+  /** All that somebody else's tool gets, as JSON. */
+  given?: string
   /** What becomes of a file: lines with the signs of a diff. */
   change?: string
   /** What gets lost with it, where no lines can show that. */

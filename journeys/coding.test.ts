@@ -71,6 +71,35 @@ test('an agent asks before it writes a file and before it runs a command', async
   ])
 })
 
+test('whoever allows commands always reads how far that goes, and takes it back with one click', async () => {
+  plans.Rode = [
+    calls(['run_command', { command: 'echo um' }]),
+    calls(['run_command', { command: 'echo dois' }]),
+    calls(['run_command', { command: 'ls ..' }]),
+    says('Rodei.'),
+  ]
+  await open('sempre')
+  await ask('Rode os dois')
+  await page.getByText('“Sempre” deixa o agente rodar qualquer comando').waitFor()
+  // That is for the tools of servers.
+  expect(await button('Aprovar p/ esta pasta').count()).toBe(0)
+  await button('Sempre').click()
+  await page.getByText('Isto alcança algo fora da pasta').waitFor()
+  expect(await button('Sempre').count()).toBe(0)
+  await button('Recusar').click()
+  await said('Rodei.').waitFor()
+  await idle()
+  const unasked = page.getByRole('button', { name: 'Pode rodar qualquer comando' })
+  await unasked.waitFor()
+  await page.reload()
+  await unasked.click()
+  await unasked.waitFor({ state: 'detached' })
+  plans.Rode = [calls(['run_command', { command: 'echo três' }]), says('Não rodei.')]
+  await ask('Rode mais um')
+  await button('Recusar').click()
+  await idle()
+})
+
 test('every step of the agent shows, and what failed says why, also after a reload', async () => {
   plans.Teste = [
     calls(['run_command', { command: 'npm test' }]),

@@ -1,10 +1,11 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
-import { conversation, newThread, openThread, send } from './conversation'
+import { OURS, type Step } from './coder'
+import { conversation, newThread, openThread, send, toGrid } from './conversation'
 import { ana, logOut, newDevice, newStory, signIn } from './kit'
-import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
+import { type Asked, calls, type ScriptedApi, says, startScriptedApi } from './scripted-api'
 import { startToolServer, type ToolServer } from './tool-server'
 import { type Computer, type Desktop, newComputer } from './window'
 
@@ -88,19 +89,29 @@ test('however many variables a program gets, the question shows its command firs
   expect(await installed).toContain('cancelada')
 })
 
-test('the coding engine has the same tools', async () => {
+test('a coding agent has the same tools, and whoever approves one for its folder approves no other', async () => {
+  const path = join(folder, 'nota.txt')
+  const script: Step[] = [
+    ...['um', 'dois'].map(content => calls(['arquivos__write_file', { path, content }])),
+    calls(['arquivos__list_directory', { path: folder }]),
+  ]
+  api.answer = (asked: Asked) => ((asked.body.tools ? script.shift() : null) ?? says('Anotei.'))(asked)
   computer.picks(folder)
-  api.answer = says('Pronto.')
-  await page.evaluate(async localUrl => {
-    const code = window.velmoraCode!
-    const directory = (await code.pickFolder())!
-    const provedor = { id: 'local', label: 'Servidor local', models: ['modelo-a'] }
-    await code.start({ motor: 'harness', localUrl, provedor, cwd: directory })
-    const { id } = (await code.request('POST', '/api/session', { location: { directory } })) as { id: string }
-    await code.request('POST', `/api/session/${id}/prompt`, { prompt: { text: 'O que há aqui?' } })
-  }, api.url)
-  const asked = () => api.asked.findLast(({ question }) => question.includes('O que há aqui?'))
-  await expect.poll(() => JSON.stringify(asked()?.body.tools)).toContain('read_text_file')
+  await toGrid(page)
+  await page.getByRole('button', { name: OURS }).click()
+  await page.getByTitle('Escolher pasta').click()
+  await page.getByText('Tudo pronto em').waitFor()
+  await page.locator('#codePrompt').fill('Anote')
+  await page.keyboard.press('Enter')
+  await page.getByText('"content": "um"').waitFor()
+  await page.getByRole('button', { name: 'Aprovar p/ esta pasta' }).click()
+  await page.getByText('Plugin arquivos → list_directory').waitFor()
+  expect(readFileSync(path, 'utf8')).toBe('dois')
+  await page.getByTitle('Nesta pasta o agente usa sem perguntar: arquivos → write_file.').click()
+  await page.getByRole('button', { name: 'Recusar' }).click()
+  await page.getByText('Anotei.').waitFor()
+  await page.getByRole('banner').getByRole('button', { name: 'Fechar' }).click()
+  await openThread(page, 'Receitas')
 })
 
 const paste = async (recipe: string) => {

@@ -3,11 +3,17 @@ import type { AccessMode, EngineEvent, EnginePermissionRequest, Words } from '..
 import { beginning, filled } from '../../common/text'
 import { newId } from './id'
 
+/** The access that a page asks for. */
+export const accessFrom = (mode: unknown): AccessMode => (mode === 'readonly' || mode === 'full' ? mode : 'workspace')
+
+/** What an agent hears whose question the person has left to it. */
+export const LEFT_TO_IT = 'A pessoa preferiu não responder. Prossiga com a sua melhor avaliação.'
+
 /** As much of a session as a question to the person takes, in both engines. */
 export interface Asker {
   id: string
   turno: number
-  /** What the person allowed for as long as the session lives, by the keys of the steps: in their words. */
+  /** What the person allowed for as long as the session lives, by the patterns of the steps: in their words. */
   allowed: Map<string, Words>
   /** Permissions and questions that wait for the person, by their ids. */
   waiting: Map<string, { event: EngineEvent; answer: (answer: unknown) => void }>
@@ -16,13 +22,11 @@ export interface Asker {
 /** What a person decides about, as `EnginePermissionRequest` has it. */
 export type Asking = { words: Words; target: string; always: Words } & Pick<
   EnginePermissionRequest,
-  'change' | 'replaces'
+  'given' | 'change' | 'replaces'
 >
 
 /** Something that an agent wants to do, and asks for first. */
 export interface Step extends Pick<EnginePermissionRequest, 'action' | 'pattern' | 'source'> {
-  /** What "always" holds for. No server can pass its tool off as another one by its name. */
-  key: string
   /** It goes further than what "always" was said to. */
   isBeyond?: boolean
   ask(): Asking | Promise<Asking>
@@ -67,8 +71,15 @@ export const withdraw = (session: Asker, isLeft: (action: string) => boolean, te
 }
 
 /** Tells the page what the agent does unasked from now on. */
-export const tellAllowed = ({ id, turno, allowed }: Asker, tell: Moment['tell']) =>
+const tellAllowed = ({ id, turno, allowed }: Asker, tell: Moment['tell']) =>
   tell({ type: 'session.next.permission.kept', data: { sessionID: id, turno, always: [...allowed.values()] } })
+
+/** Takes back every "always". */
+export const askAgain = (session: Asker, tell: Moment['tell']) => {
+  if (!session.allowed.size) return
+  session.allowed.clear()
+  tellAllowed(session, tell)
+}
 
 /**
  * Asks the person where they want to be asked. Files may change while they think: what they allowed is what they were `shown`,
@@ -76,19 +87,26 @@ export const tellAllowed = ({ id, turno, allowed }: Asker, tell: Moment['tell'])
  */
 export const isAllowed = async (step: Step, moment: Moment, shown?: Asking): Promise<boolean> => {
   const { session, settings, tell } = moment
-  const { key, isBeyond, ask, ...told } = step
-  if (settings.acesso === 'full' || (session.allowed.has(key) && !isBeyond)) return true
+  const { isBeyond, ask, ...told } = step
+  const isKept = session.allowed.has(step.pattern)
+  if (settings.acesso === 'full' || (isKept && !isBeyond)) return true
   const asking = await ask()
   if (isDeepStrictEqual(asking, shown)) return true
-  const { words, target, ...rest } = asking
+  const { words, target, always, ...rest } = asking
   const data = {
-    ...{ id: newId('perm'), sessionID: session.id, turno: session.turno, ...told, ...rest, words },
+    ...told,
+    ...rest,
+    id: newId('perm'),
+    sessionID: session.id,
+    turno: session.turno,
+    words,
+    always: isKept ? undefined : always,
     title: filled(words.text, words.values),
     resources: target ? [beginning(target, 200)] : [],
   }
   const reply = await waitForPerson(moment, { type: 'session.next.permission.asked', data })
   if (reply === 'always') {
-    session.allowed.set(key, asking.always)
+    session.allowed.set(step.pattern, always)
     tellAllowed(session, tell)
   }
   return reply === 'always' || (reply === 'once' && isAllowed(step, moment, asking))

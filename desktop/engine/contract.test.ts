@@ -173,7 +173,11 @@ describe.each(kinds)('$name', { timeout: 60_000 }, kind => {
     script = [calls([toolOf('tudo', 'get-sum'), sum]), calls([toolOf('agenda', 'somar'), sum]), says('Deu 42.')]
     await prompt('Some')
     for (const server of ['tudo', 'agenda']) {
-      expect(await reply('once')).toMatchObject({ source: 'mcp', pattern: expect.stringContaining(server) })
+      expect(await reply('once')).toMatchObject({
+        source: 'mcp',
+        pattern: expect.stringContaining(server),
+        given: JSON.stringify(sum, null, 2),
+      })
     }
     await next('session.idle')
     const results = questions()
@@ -297,22 +301,28 @@ describe.each(kinds)('$name', { timeout: 60_000 }, kind => {
 
   test('access that is narrowed in the middle of a turn holds from then on', async () => {
     const fill = (name: string) => write(join(folder, name), name)
+    const sum: Call = [toolOf('tudo', 'get-sum'), { a: 20, b: 22 }]
     await setAccess('full')
     script = [
       calls(fill('cheio.txt')),
       meanwhile(() => setAccess('workspace'), fill('perguntado.txt')),
       calls(run('echo sempre')),
+      calls(sum),
       meanwhile(
         () => setAccess('readonly'),
         fill('cheio.txt'),
         fill('tarde.txt'),
         run('touch rodou'),
         run('> cheio.txt'),
+        sum,
       ),
     ]
     await prompt('Trabalhe')
     expect(await reply('reject')).toMatchObject({ resources: [expect.stringContaining('perguntado')] })
     await reply('always')
+    await reply('always')
+    // A server's tool may do anything, so that it asks anew.
+    expect(await reply('reject')).toMatchObject({ source: 'mcp' })
     await next('session.idle')
     expect(isThere('cheio.txt', 'perguntado.txt', 'tarde.txt', 'rodou')).toEqual(['cheio.txt'])
     expect(readFileSync(join(folder, 'cheio.txt'), 'utf8')).toBe('cheio.txt')

@@ -1,23 +1,22 @@
 import { statSync } from 'node:fs'
-import type { CodeProvider, CodeStartConfig, EngineHost, Words } from '../../common/coding'
-import { filled } from '../../common/text'
-
-/** A failure that the page tells in the person's language. */
-export const failure = (text: string, values: Words['values']) =>
-  Object.assign(new Error(filled(text, values)), { words: { text, values } satisfies Words })
+import type { CodeProvider, CodeStartConfig, EngineHost } from '../../common/coding'
+import { failure } from './failure'
 
 /** Fails for a folder that isn't there, or that nobody picked on this device. */
 export const checkFolder = (folder: unknown, { isPicked }: Pick<EngineHost, 'isPicked'>): string => {
   if (typeof folder !== 'string') throw new Error('Selecione uma pasta de trabalho válida.')
   const pasta = folder
   if (!statSync(folder, { throwIfNoEntry: false })?.isDirectory()) {
-    throw failure(
-      'A pasta {pasta} não existe mais. Tire-a da lista de projetos, ou escolha-a de novo onde ela está agora.',
-      { pasta },
-    )
+    throw failure({
+      text: 'A pasta {pasta} não existe mais. Tire-a da lista de projetos, ou escolha-a de novo onde ela está agora.',
+      values: { pasta },
+    })
   }
   if (!isPicked(folder)) {
-    throw failure('A pasta {pasta} ainda não foi escolhida neste computador. Escolha-a para abri-la.', { pasta })
+    throw failure({
+      text: 'A pasta {pasta} ainda não foi escolhida neste computador. Escolha-a para abri-la.',
+      values: { pasta },
+    })
   }
   return folder
 }

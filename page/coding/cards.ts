@@ -1,3 +1,4 @@
+import type { Words } from '../../common/coding'
 import { undisguised } from '../../common/text'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
@@ -10,7 +11,7 @@ import { isOpen, type PermissionCard, type QuestionCard } from './message'
 import type { CodeProjectState } from './project'
 import { tellReady } from './session'
 import { codeRenderStatus } from './status'
-import { codeConfiancaSet } from './trust'
+import { trustTool } from './trust'
 
 type Reply = 'once' | 'always' | 'reject'
 
@@ -36,18 +37,18 @@ const codeResponderPermissao = (project: CodeProjectState, card: PermissionCard,
     card.respondida = reply
   })
 
-/** From now on the calls of tool servers in this folder are approved by themselves; this one is, whatever it is. */
+/** Approves this call of a server's tool, and all to come in this folder. */
 const codeAprovarSessao = (project: CodeProjectState, card: PermissionCard) => {
-  codeConfiancaSet(project, 'auto')
+  trustTool(project, card.pedido)
   return codeResponderPermissao(project, card, 'once')
 }
 
 /** What is asked, and what it is about on lines of its own. */
-const askedOf = ({ words, title, action, resources }: PermissionCard['pedido']) => {
+const askedOf = ({ words, title, action, resources, given }: PermissionCard['pedido']) => {
   const { alvo, ...values } = words?.values ?? {}
   if (alvo === undefined) {
     const text = words ? t(words.text, values) : title || action || t('O agente quer executar uma ação')
-    return [text, resources.join(', ')]
+    return [text, given ?? resources.join(', ')]
   }
   return [t(words.text, { ...values, alvo: '' }).replace(/[\s:：]+$/, ''), `${alvo}`]
 }
@@ -82,6 +83,14 @@ const permissionEnd = ({ respondida }: PermissionCard) => {
   return answered(respondida === 'auto' ? t('aprovado (auto)') : t(REPLIES[respondida]))
 }
 
+/** How far "always" goes, or why somebody is asked who has said it. */
+const reachOf = (always?: Words) =>
+  always
+    ? t('“Sempre” deixa o agente {fazer} até o fim desta sessão, sem perguntar.', {
+        fazer: t(always.text, always.values),
+      })
+    : t('Isto alcança algo fora da pasta do projeto. Por isso o agente pergunta mesmo assim.')
+
 export const permissionCard = (project: CodeProjectState, card: PermissionCard) => {
   const [title, target] = askedOf(card.pedido)
   if (!isOpen(card)) {
@@ -93,7 +102,7 @@ export const permissionCard = (project: CodeProjectState, card: PermissionCard) 
       permissionEnd(card),
     )
   }
-  const { change, replaces } = card.pedido
+  const { change, replaces, always, source } = card.pedido
   const button = (reply: Reply, look = '') =>
     html`<button class="btn small ${look}" @click=${() => codeResponderPermissao(project, card, reply)}>${t(REPLIES[reply])}</button>`
   return html`<section class="chat-card asks-you">
@@ -107,13 +116,21 @@ export const permissionCard = (project: CodeProjectState, card: PermissionCard) 
       // On a colleague's project only they can answer.
       !project.suggest
         ? html`<footer>
-            ${button('once', 'go')} ${button('always')}
-            <button
-              class="btn small"
-              title="Aprova esta chamada e as próximas de MCP nesta pasta"
-              @click=${() => codeAprovarSessao(project, card)}
-            >Aprovar p/ esta pasta</button>
+            ${button('once', 'go')} ${always ? button('always') : nothing}
+            ${
+              source === 'mcp'
+                ? html`<button
+                    class="btn small"
+                    title="Aprova esta chamada e as próximas desta ferramenta nesta pasta"
+                    @click=${() => codeAprovarSessao(project, card)}
+                  >Aprovar p/ esta pasta</button>`
+                : nothing
+            }
             ${button('reject', 'quiet')}
+            <p class="reach">
+              ${reachOf(always)}
+              ${source === 'mcp' ? html`<span>“Aprovar p/ esta pasta” vale também nas próximas sessões.</span>` : nothing}
+            </p>
           </footer>`
         : nothing
     }

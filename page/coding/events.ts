@@ -99,6 +99,9 @@ export const takeEvent = (project: CodeProjectState, { type, data }: EngineEvent
       if (card?.tipo === 'permissao') card.respondida = 'acesso'
       break
     }
+    case 'session.next.permission.kept':
+      project.sempre = data.always
+      break
     case 'question.v2.asked':
       if (data.questions.length && !mensagens.some(one => one.tipo === 'pergunta' && one.pedido.id === data.id)) {
         const { questions } = data
@@ -128,7 +131,8 @@ export const takeEvent = (project: CodeProjectState, { type, data }: EngineEvent
 }
 
 /** Takes what a session is saying, doing and asking just now, whatever the page has heard of it already. */
-export const catchUp = (project: CodeProjectState, { saying, calling, waiting }: EngineSession) => {
+export const catchUp = (project: CodeProjectState, { saying, calling, waiting, always }: EngineSession) => {
+  project.sempre = always
   for (const event of [...saying, ...(calling ? [calling] : []), ...waiting]) {
     if ('delta' in event.data) {
       const speech = speechWith(project, event.data)

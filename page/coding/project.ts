@@ -1,3 +1,4 @@
+import type { Words } from '../../common/coding'
 import type { ChangedFile } from '../../common/desktop'
 import { accountState, state } from '../kernel/state'
 import { type CodeMessage, isOpen, type Prompt } from './message'
@@ -26,6 +27,8 @@ export interface CodeProjectState {
   /** What waits for the end of the turn, in its order. */
   fila: Prompt[]
   pensando: boolean
+  /** What its agent does unasked in this session, since the person said "always". */
+  sempre: Words[]
   /** How often the model's API has refused in this turn. */
   retentativas: number
   /** In ms; 0 before the first turn. */
@@ -77,6 +80,7 @@ export const newProject = (pasta: string): CodeProjectState => ({
   ended: 0,
   fila: [],
   pensando: false,
+  sempre: [],
   retentativas: 0,
   turnoInicio: 0,
   ultimoEvento: 0,

@@ -20,12 +20,13 @@ const unread = () => null
 const takeUp = async (sessions: EngineSession[]) => {
   const { codeProjetos: open } = state
   const projects = await Promise.all(sessions.map(({ dir }) => readProject(dir).catch(unread)))
-  for (const [at, { id, turno }] of sessions.entries()) {
+  for (const [at, { id, turno, always }] of sessions.entries()) {
     const project = projects[at]
     // One that was ended leaves its session behind, and so does one that has begun anew.
     if (project?.sessionId !== id) continue
     open.set(project.pasta, project)
     project.ultimoEvento = Date.now()
+    project.sempre = always
     resumeTurn(project, turno)
     void codeReconciliar(project)
   }

@@ -2,7 +2,7 @@ import type { AccessMode, EngineId } from '../../common/coding'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
-import { saidBy, tellEngine } from './engine'
+import { askEngine, saidBy, tellEngine } from './engine'
 import { turnEnds } from './moments'
 import {
   chooseAccess,
@@ -76,6 +76,16 @@ export const codeTrocarMotorPara = async (id: EngineId) => {
   if (state.codeMotor) await restart(() => t('Trocando de motor...'))
   else codeRenderStatus(() => t('Motor: {motor} — vale para a próxima pasta aberta.', { motor }), 'ok')
   return true
+}
+
+/** Takes back every "always" of a session. */
+export const codeVoltarAPerguntar = async (id: string) => {
+  try {
+    await askEngine('POST /api/session/{id}/permission/forget', { id })
+    codeRenderStatus(() => t('O agente volta a perguntar antes de cada ação.'), 'ok')
+  } catch (error) {
+    codeRenderStatus(() => saidBy(error as Error), 'erro')
+  }
 }
 
 /** Chooses what the agent may do unasked. It holds at once, also within a turn. */

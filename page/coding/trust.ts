@@ -1,23 +1,27 @@
 import type { EnginePermissionRequest } from '../../common/coding'
 import { icon } from '../kernel/icon'
-import { keep, kept } from '../kernel/kept'
+import { forget } from '../kernel/kept'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { answerPermission } from './answers'
 import { saidBy } from './engine'
+import { latest } from './latest'
 import { codePlaces } from './places'
 import { activeProject, type CodeProjectState } from './project'
 import { codeRenderStatus } from './status'
 
-/** Whether the calls of tool servers are approved by themselves in a folder. Files and commands always ask. */
 const keyOf = ({ pasta }: CodeProjectState) => `vx-code-trust:${pasta}`
-const isTrusted = (project: CodeProjectState) => kept(keyOf(project)) === 'auto'
-export const codeConfiancaSet = (project: CodeProjectState, nivel: 'auto' | 'manual') => keep(keyOf(project), nivel)
+
+/** The tools of servers that are approved by themselves in a folder, by their patterns. Files and commands always ask. */
+const trustedIn = (project: CodeProjectState) => latest(keyOf(project), 100)
+
+export const trustTool = (project: CodeProjectState, { pattern }: EnginePermissionRequest) =>
+  trustedIn(project).add(pattern)
 
 /** Approves what the person trusts in this folder, and answers whether it did. */
-export const approveTrusted = (project: CodeProjectState, { id, source }: EnginePermissionRequest) => {
+export const approveTrusted = (project: CodeProjectState, { id, source, pattern }: EnginePermissionRequest) => {
   const card = project.mensagens.findLast(one => one.tipo === 'permissao' && one.pedido.id === id)
-  if (source !== 'mcp' || !isTrusted(project) || card?.tipo !== 'permissao') return false
+  if (source !== 'mcp' || card?.tipo !== 'permissao' || !trustedIn(project).all().includes(pattern)) return false
   card.respondida = 'auto'
   answerPermission(card, 'once').catch(error => {
     // Nobody has answered it then.
@@ -28,7 +32,7 @@ export const approveTrusted = (project: CodeProjectState, { id, source }: Engine
 }
 
 const codeRevogarConfianca = (project: CodeProjectState) => {
-  codeConfiancaSet(project, 'manual')
+  forget(keyOf(project))
   const text = () => t('Aprovação automática das chamadas MCP revogada — voltamos a confirmar uma a uma.')
   codeRenderStatus(text, undefined, project)
 }
@@ -37,11 +41,21 @@ codePlaces.marks.add({
   name: 'trust',
   view() {
     const project = activeProject()
-    return project && isTrusted(project)
+    const names = project
+      ? trustedIn(project)
+          .all()
+          .map(pattern => JSON.parse(pattern).join(' → '))
+      : []
+    return project && names.length
       ? html`<button
           class="chip trust"
           id="codeTrustChip"
-          title="As chamadas MCP nesta pasta estão sendo aprovadas automaticamente — clique para voltar a confirmar uma a uma"
+          title=${t(
+            'Nesta pasta o agente usa sem perguntar: {ferramentas}. Clique para confirmar cada chamada de novo.',
+            {
+              ferramentas: names.join(', '),
+            },
+          )}
           @click=${() => codeRevogarConfianca(project)}
         >${icon('shield-check')}<span>MCP auto</span></button>`
       : nothing

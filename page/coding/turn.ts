@@ -150,6 +150,7 @@ export const steer = (project: CodeProjectState, text: string, weighed: boolean)
 /** The engine is gone, and the session with it. The conversation stays, with all that waits. */
 export const sessionLost = (project: CodeProjectState) => {
   project.sessionId = null
+  project.sempre = []
   giveBack(project)
   if (isBusy(project)) closeTurn(project)
 }

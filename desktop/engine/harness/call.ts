@@ -30,9 +30,9 @@ const reasonOf = (error: NodeJS.ErrnoException & EngineError): EngineError => {
 }
 
 const mayRun = async (tool: Tool, given: Arguments, job: Job) => {
-  const { name: action, source, pattern, key, asks, isBeyond } = tool
+  const { name: action, source, pattern, asks, isBeyond } = tool
   if (!asks) return true
-  const step = { action, source, pattern, key, isBeyond: isBeyond?.(given, job), ask: () => asks(given, job) }
+  const step = { action, source, pattern, isBeyond: isBeyond?.(given, job), ask: () => asks(given, job) }
   return isAllowed(step, job)
 }
 
@@ -74,8 +74,14 @@ export const callTool = async (
     more: { inicio?: number; code?: number; words?: Words } = {},
   ) =>
     session.trajectory.add(session.turno, {
-      ...{ tipo: 'tool', nome: name, args, inicio: Date.now(), fim: Date.now(), status },
-      ...{ resumo: beginning(resumo, 400), ...more },
+      tipo: 'tool',
+      nome: name,
+      args,
+      inicio: Date.now(),
+      fim: Date.now(),
+      status,
+      resumo: beginning(resumo, 400),
+      ...more,
     })
   const fitted = (result: string) => {
     if (room.left <= 0)

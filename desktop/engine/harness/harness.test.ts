@@ -220,7 +220,7 @@ test('tools of servers always ask, and none passes for one of the engine’s own
   expect(offered()).toEqual(expect.arrayContaining(['minha_agenda__ler', 'minha_agenda__ler_2', 'run_command']))
   expect(offered()).not.toContain('parado__nada')
   expect(asked).toMatchObject([
-    { pattern: 'harness_run_command', source: 'mcp', title: 'Plugin harness → run_command' },
+    { pattern: '["harness","run_command"]', source: 'mcp', title: 'Plugin harness → run_command' },
     { pattern: 'harness_run_command', source: 'native', title: 'Rodar o comando: touch criado' },
   ])
   expect(called).toEqual([['harness', 'run_command', { command: 'ls' }]])

@@ -6,7 +6,7 @@ import {
   STEP_TEXT,
 } from '../../../common/coding'
 import { beginning } from '../../../common/text'
-import { tellAllowed, withdraw } from '../asking'
+import { accessFrom, askAgain, withdraw } from '../asking'
 import { newModels } from '../models'
 import { projectRoutes } from '../project-routes'
 import { newRouter } from '../routes'
@@ -14,7 +14,7 @@ import type { ToolServers } from '../servers'
 import { checkFolder, standardModel } from '../start'
 import { waysTo } from '../started'
 import { messagesOf, newSession, type Session, turnOf } from './session'
-import { accessFrom, effortFrom, newSettings, PLUGINS, presetFrom, setPlugins } from './settings'
+import { effortFrom, newSettings, PLUGINS, presetFrom, setPlugins } from './settings'
 import { toolsFor } from './tools'
 import { REFUSED } from './tools/question'
 import { statsOf } from './trajectory'
@@ -85,9 +85,7 @@ export const newHarness = (servers: ToolServers): CodeEngine => {
     'GET /api/session/{id}/message': ({ id }) => messagesOf(sessionOf(id)),
     'POST /api/session/{id}/permission/{request}/reply': ({ id, request, body }) => answerTo(id, request, body.reply),
     'POST /api/session/{id}/permission/forget'({ id }) {
-      const session = sessionOf(id)
-      session.allowed.clear()
-      tellAllowed(session, tell)
+      askAgain(sessionOf(id), tell)
       return { ok: true }
     },
     'POST /api/session/{id}/question/{request}/reply'({ id, request, body: { answers = [] } }) {
@@ -105,6 +103,7 @@ export const newHarness = (servers: ToolServers): CodeEngine => {
     'POST /api/access'({ body }) {
       settings.acesso = accessFrom(body.mode)
       refuseWithdrawn()
+      if (settings.acesso === 'readonly') for (const session of engine().sessions.values()) askAgain(session, tell)
       return { ok: true, acesso: settings.acesso }
     },
     'POST /api/effort': ({ body }) => ({ ok: true, effort: (settings.esforco = effortFrom(body.effort)) }),
@@ -162,7 +161,12 @@ export const newHarness = (servers: ToolServers): CodeEngine => {
       motor: 'harness',
       sessions: [...(started?.sessions.values() ?? [])].map(
         ({ id, dir, modelo, running, turno, waiting, allowed, saying, calling }) => ({
-          ...{ id, dir, modelo, turno, calling, running: !!running },
+          id,
+          dir,
+          modelo,
+          turno,
+          calling,
+          running: !!running,
           waiting: [...waiting.values()].map(({ event }) => event),
           always: [...allowed.values()],
           saying: saying(),

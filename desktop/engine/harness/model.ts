@@ -88,8 +88,12 @@ const newReading = (turn: OfTurn, tell: (event: EngineEvent) => void) => {
   const text = { ...part, textID: 't0' }
   const speaks = (delta: string): EngineEvent => ({ type: 'session.next.text.delta', data: { ...text, delta } })
   const reply: Reply = {
-    ...{ content: '', reasoning_content: '', tool_calls: [] },
-    ...{ isFull: false, usage: null, ttft: null },
+    content: '',
+    reasoning_content: '',
+    tool_calls: [],
+    isFull: false,
+    usage: null,
+    ttft: null,
   }
 
   /** What it thinks, in pieces: it may speak in between. Only the last one may still grow. */

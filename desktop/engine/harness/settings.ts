@@ -28,8 +28,6 @@ export const newSettings = (): HarnessSettings => ({
 
 const MOST: EnginePlugins['config'] = { shellTimeout: 600, maxIter: 80, maxResults: 15 }
 
-export const accessFrom = (mode: unknown): AccessMode => (mode === 'readonly' || mode === 'full' ? mode : 'workspace')
-
 export const effortFrom = (effort: unknown): Effort => {
   const asked = `${effort}`.toLowerCase()
   return asked === 'low' || asked === 'medium' ? asked : 'high'

@@ -1,12 +1,12 @@
 import type { CodeEngine, CodeStartConfig, EngineEvent, EngineHost, EngineMessage } from '../../../common/coding'
-import { tellAllowed } from '../asking'
-import { accessFrom } from '../harness/settings'
+import { accessFrom, askAgain } from '../asking'
+import { failure } from '../failure'
 import { newModels } from '../models'
 import { guideIn } from '../project'
 import { projectRoutes } from '../project-routes'
 import { newRouter } from '../routes'
 import type { ToolServers } from '../servers'
-import { checkFolder, failure, standardModel } from '../start'
+import { checkFolder, standardModel } from '../start'
 import { waysTo } from '../started'
 import { PROVIDER, READER } from './config'
 import { sayingOf } from './events'
@@ -19,10 +19,10 @@ const checkProject = async (folder: unknown, host: Pick<EngineHost, 'isPicked'>)
   const project = checkFolder(folder, host)
   const lugar = await findPlugins(project)
   if (!lugar) return project
-  throw failure(
-    '{lugar} faria o opencode rodar programas sem perguntar a você. Use o Artífice nesta pasta, ou apague isso se não conhece.',
-    { lugar },
-  )
+  throw failure({
+    text: '{lugar} faria o opencode rodar programas sem perguntar a você. Use o Artífice nesta pasta, ou apague isso se não conhece.',
+    values: { lugar },
+  })
 }
 
 export { lerLogErros } from './log'
@@ -146,9 +146,7 @@ export const newOpencode = (servers: ToolServers): CodeEngine => {
     },
     'POST /api/session/{id}/permission/{request}/reply': ({ id, request, body }) => answerTo(id, request, body.reply),
     'POST /api/session/{id}/permission/forget'({ id }) {
-      const session = sessionOf(id)
-      session.allowed.clear()
-      tellAllowed(session, listen)
+      askAgain(sessionOf(id), listen)
       return done
     },
     'POST /api/session/{id}/question/{request}/reply': ({ id, request, body }) =>
@@ -218,8 +216,12 @@ export const newOpencode = (servers: ToolServers): CodeEngine => {
       local: !!started?.config.localUrl,
       motor: 'opencode',
       sessions: [...(started?.sessions.values() ?? [])].map(session => ({
-        ...{ id: session.id, dir: session.dir, modelo: session.modelo, turno: session.turno },
-        ...{ running: session.state !== 'idle', saying: sayingOf(session) },
+        id: session.id,
+        dir: session.dir,
+        modelo: session.modelo,
+        turno: session.turno,
+        running: session.state !== 'idle',
+        saying: sayingOf(session),
         waiting: [...session.waiting.values()].map(({ event }) => event),
         always: [...session.allowed.values()],
       })),

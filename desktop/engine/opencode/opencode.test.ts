@@ -98,7 +98,7 @@ describe.runIf(findOpencode())('the outside program', { timeout: 60_000 }, async
     expect(asked).toMatchObject({
       source: 'mcp',
       title: 'Plugin minha agenda → ler dia',
-      pattern: 'minha agenda_ler dia',
+      pattern: '["minha agenda","ler dia"]',
     })
     await post(`/api/session/${session}/permission/${asked.id}/reply`, { reply: 'once' })
     await next('session.idle')

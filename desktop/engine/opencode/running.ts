@@ -4,9 +4,8 @@ import type { AccessMode, CodeStartConfig, EngineError, EngineEvent } from '../.
 import { ENGINE_ENDED } from '../../../common/desktop'
 import { beginning } from '../../../common/text'
 import { realPath } from '../../folders'
-import { isAllowed, type Moment, waitForPerson, withdraw } from '../asking'
-import { LEFT_TO_IT } from '../harness/tools/question'
-import { failure } from '../harness/tools/tool'
+import { askAgain, isAllowed, LEFT_TO_IT, type Moment, waitForPerson, withdraw } from '../asking'
+import { failure } from '../failure'
 import type { Models } from '../models'
 import type { ToolServers } from '../servers'
 import { type Question, questionOf } from './asking'
@@ -21,6 +20,8 @@ import { type Call, CHANGING, stepOf, wayOut } from './steps'
 import { openWeb } from './web'
 
 const REFUSED = 'A pessoa RECUSOU isto. Continue a tarefa sem esta chamada, sem repeti-la.'
+
+const ONLY_READING = 'O modo de acesso agora é READ ONLY: nada é escrito nem executado. Continue só lendo.'
 
 /** What the program asks for by its own rules. */
 interface Permission {
@@ -56,11 +57,10 @@ export const runOpencode = async (
     const lugar = wayOut({ tool, args }, dir, lent)
     if (lugar) {
       const words = { text: 'Fica fora da pasta do projeto: {lugar}', values: { lugar } }
-      throw failure(`Caminho fora da pasta do projeto: ${lugar}`, words)
+      throw failure(words, `Caminho fora da pasta do projeto: ${lugar}`)
     }
     if (settings.acesso === 'readonly' && CHANGING.includes(tool)) {
-      const words = { text: 'O agente só pode ler agora.' }
-      throw failure('O modo de acesso agora é READ ONLY: nada é escrito nem executado. Continue só lendo.', words)
+      throw failure({ text: 'O agente só pode ler agora.' }, ONLY_READING)
     }
     if (tool === 'webfetch') web.check(`${args.url}`)
   }
@@ -70,7 +70,7 @@ export const runOpencode = async (
     const isFine = !step || (await isAllowed(step, momentOf(session)))
     // Much may have changed while the person thought.
     check(call, session)
-    if (!isFine) throw failure(REFUSED, { text: 'recusado pela pessoa' })
+    if (!isFine) throw failure({ text: 'recusado pela pessoa' }, REFUSED)
     if (call.tool !== 'webfetch') return {}
     return { args: { url: gate.lend(await web.open(`${call.args.url}`, session.turn.signal)) } }
   }
@@ -121,7 +121,6 @@ export const runOpencode = async (
     const step = {
       action: permission,
       pattern: permission,
-      key: permission,
       source: 'native',
       ask: () => again,
     } as const
@@ -203,7 +202,10 @@ export const runOpencode = async (
     setAccess(mode: AccessMode) {
       settings.acesso = mode
       if (mode !== 'readonly') return
-      for (const session of sessions.values()) withdraw(session, action => !CHANGING.includes(action), tell)
+      for (const session of sessions.values()) {
+        withdraw(session, action => !CHANGING.includes(action), tell)
+        askAgain(session, tell)
+      }
     },
     async interrupt(session: OutsideSession) {
       const { turno } = session

@@ -28,9 +28,23 @@ export interface OutsideSession extends Asker {
 }
 
 export const newSession = (id: string, dir: string, modelo: string): OutsideSession => ({
-  ...{ id, dir, modelo, turno: 0, state: 'idle', turn: new AbortController(), failure: null, overflow: null },
-  ...{ allowed: new Map(), waiting: new Map(), parts: new Map(), calls: new Map(), refused: new Map() },
-  ...{ asked: new Set(), questions: new Set(), answers: new Set(), failures: new Map() },
+  id,
+  dir,
+  modelo,
+  turno: 0,
+  allowed: new Map(),
+  waiting: new Map(),
+  state: 'idle',
+  turn: new AbortController(),
+  failure: null,
+  overflow: null,
+  failures: new Map(),
+  asked: new Set(),
+  questions: new Set(),
+  answers: new Set(),
+  parts: new Map(),
+  calls: new Map(),
+  refused: new Map(),
 })
 
 export const turnOf = ({ id, turno }: OutsideSession): OfTurn => ({ sessionID: id, turno })

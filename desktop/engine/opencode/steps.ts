@@ -1,12 +1,9 @@
 import { existsSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
-import type { Words } from '../../../common/coding'
-import { beginning } from '../../../common/text'
 import { isWithin, realPath } from '../../folders'
-import type { Asking, Step } from '../asking'
-import { changeOf } from '../harness/tools/change'
-import { ANY_COMMAND } from '../harness/tools/command'
-import { writingOf } from '../harness/tools/files'
+import type { Step } from '../asking'
+import { editCard, presentText, runCard, serverCard, toolCard, writeCard } from '../cards'
+import { changeOf } from '../change'
 import { leavesFolder } from '../leaving'
 import type { ToolServers } from '../servers'
 
@@ -59,71 +56,76 @@ export const wayOut = (call: Call, project: string, lent: Set<string>) => {
 /** As the program writes the names of servers and of their tools. */
 const written = (name: string) => name.replace(/[^\w-]/g, '_')
 
-const step = (tool: string, key: string, ask: Step['ask'], isBeyond?: boolean): Step => ({
-  ...{ action: tool, pattern: key, key, source: 'native', ask, isBeyond },
+const step = (tool: string, pattern: string, ask: Step['ask'], isBeyond?: boolean): Step => ({
+  action: tool,
+  pattern,
+  source: 'native',
+  ask,
+  isBeyond,
 })
 
-const editing = (filePath: string, change: string): Asking => ({
-  words: { text: 'Editar o arquivo {alvo}', values: { alvo: filePath } },
-  target: filePath,
-  always: { text: 'editar qualquer arquivo do projeto' },
-  change,
-})
+/** What an edit makes of a file. One that changes many places shows them all. */
+const editOf = async (args: Call['args'], project: string) => {
+  const [old, next] = [text(args.oldString), text(args.newString)]
+  if (!args.replaceAll || !old) return changeOf(old, next)
+  const { raw } = await presentText(project, text(args.filePath))
+  const changed = raw.split(old).join(next)
+  // The program also finds what is only nearly the same.
+  return changed === raw ? changeOf(old, next) : changeOf(raw, changed)
+}
+
+/** The server and the tool that a call means. Only what a server really has counts, since any name can look like one. */
+const toolOf = (name: string, servers: ToolServers) => {
+  const all = servers.resumo().flatMap(({ nome: server, tools }) => tools.map(({ nome }) => [server, nome]))
+  const found = all.filter(([server, tool]) => name === `${written(server)}_${written(tool)}`)
+  // Of two that are written alike, nobody knows which one it is.
+  return found.length === 1 ? found[0] : null
+}
 
 /** How the person is asked for a call; null for one that needs no asking. */
 export const stepOf = ({ tool, args }: Call, project: string, servers: ToolServers): Step | null => {
-  const asking = (words: Words, target: string, always: Words) => () => ({ words, target, always })
   const file = text(args.filePath)
   switch (tool) {
     case 'bash': {
       const command = text(args.command)
       const from = resolve(project, text(args.workdir))
-      const words = { text: 'Rodar o comando: {alvo}', values: { alvo: command } }
-      const isBeyond = leavesFolder(command, project) || leavesFolder(from, project)
-      return step(tool, tool, asking(words, command, ANY_COMMAND), isBeyond)
+      return step(tool, tool, () => runCard(command), leavesFolder(command, project) || leavesFolder(from, project))
     }
     case 'write':
-      return step(tool, tool, () => writingOf(project, file, text(args.content)))
+      return step(tool, tool, () => writeCard(project, file, text(args.content)))
     case 'edit':
-      return step(tool, 'edit', () => editing(file, changeOf(text(args.oldString), text(args.newString))))
+      return step(tool, tool, async () => editCard(file, await editOf(args, project)))
     case 'patch':
     case 'apply_patch': {
       const patch = text(args.patchText)
-      return step(tool, 'edit', () => editing(filesIn(patch).join(', '), patch))
+      return step(tool, 'edit', () => editCard(filesIn(patch).join(', '), patch))
     }
     case 'webfetch': {
       const url = text(args.url)
       const site = URL.canParse(url) ? new URL(url).host : url
-      const words = { text: 'Abrir o endereço {alvo}', values: { alvo: url } }
-      return step(
-        tool,
-        `${tool} ${site}`,
-        asking(words, url, { text: 'abrir qualquer página de {site}', values: { site } }),
-      )
+      return step(tool, `${tool} ${site}`, () => ({
+        words: { text: 'Abrir o endereço {alvo}', values: { alvo: url } },
+        target: url,
+        always: { text: 'abrir qualquer página de {site}', values: { site } },
+      }))
     }
     case 'read': {
       if (!/\.env(\.[^/\\]*)?$/.test(file)) return null
-      const words = { text: 'Ler o arquivo {alvo}', values: { alvo: file } }
-      return step(tool, tool, asking(words, file, { text: 'ler qualquer arquivo do projeto' }))
+      return step(tool, tool, () => ({
+        words: { text: 'Ler o arquivo {alvo}', values: { alvo: file } },
+        target: file,
+        always: { text: 'ler qualquer arquivo do projeto' },
+      }))
     }
   }
   if ([...LOOKING, ...HARMLESS].includes(tool)) return null
-  const target = beginning(JSON.stringify(args), 200)
-  // Only what a server really has counts, since any name can look like one.
-  for (const { nome: server, tools } of servers.resumo()) {
-    for (const { nome } of tools) {
-      if (tool !== `${written(server)}_${written(nome)}`) continue
-      const values = { servidor: server, tool: nome }
-      const ask = asking({ text: 'Plugin {servidor} → {tool}', values }, target, {
-        text: 'usar {tool} de {servidor}',
-        values,
-      })
-      return { ...step(tool, JSON.stringify([server, nome]), ask), pattern: `${server}_${nome}`, source: 'mcp' }
-    }
+  const found = toolOf(tool, servers)
+  if (!found) return step(tool, tool, () => toolCard(tool, args))
+  const [server, name] = found
+  return {
+    action: tool,
+    pattern: JSON.stringify(found),
+    source: 'mcp',
+    ask: () => serverCard(server, name, args),
   }
-  return step(
-    tool,
-    tool,
-    asking({ text: 'Executar {tool}', values: { tool } }, target, { text: 'usar {tool}', values: { tool } }),
-  )
 }

@@ -1,12 +1,10 @@
 import { isIP } from 'node:net'
 import { Refusal } from '../../../service/api/refusal'
 import { openOutside, reachOf } from '../../../service/models/outside'
-import { failure } from '../harness/tools/tool'
+import { failure } from '../failure'
 
-const forbidden = () =>
-  failure('Este endereço fica nesta máquina ou na rede privada, e só páginas públicas podem ser abertas.', {
-    text: 'Fica nesta máquina ou na rede privada.',
-  })
+const PRIVATE = 'Este endereço fica nesta máquina ou na rede privada, e só páginas públicas podem ser abertas.'
+const forbidden = () => failure({ text: 'Fica nesta máquina ou na rede privada.' }, PRIVATE)
 
 /** Opens pages for an agent: none of this machine's or of the private network's, whatever their names or a page before them say. */
 export const openWeb = () => {

@@ -9,7 +9,7 @@ import { codeAcessoRotulo, codeAcessoSalvo } from '../motor'
 import { modelChoices } from '../picks'
 import { codePlaces } from '../places'
 import { activeProject } from '../project'
-import { codeTrocarAcesso, codeTrocarModelo } from '../switches'
+import { codeTrocarAcesso, codeTrocarModelo, codeVoltarAPerguntar } from '../switches'
 import { newChooser } from './chooser'
 import { EFFORTS, hsEffortSalvo, hsTrocarEffort, tellEffort } from './effort'
 import { tellPlugins } from './plugins'
@@ -66,11 +66,26 @@ const modelAndEffort = newChooser('hsModelEffortChip', 'gauge', () => [
 
 const hasSession = () => !!activeProject()?.sessionId
 
+/** What "always" has added to the access. With all of it nobody is asked anyway. */
+const unasked = () => {
+  const { sempre = [], sessionId } = activeProject() ?? {}
+  if (!sempre.length || codeAcessoSalvo() === 'full') return nothing
+  const fazer = sempre.map(({ text, values }) => t(text, values)).join(', ')
+  return html`<button
+    class="pick unasked"
+    title=${t('O agente pode {fazer}, sem perguntar. Clique para que ele volte a perguntar.', { fazer })}
+    @click=${() => codeVoltarAPerguntar(sessionId!)}
+  >${icon('shield-off')}<span class="cut">${t('Pode {fazer}', { fazer })}</span>${icon('x')}</button>`
+}
+
 codePlaces.chips.add(
   {
     name: 'access',
     order: 10,
-    view: () => (hasSession() ? access(t('Modo de acesso do agente'), codeAcessoRotulo(codeAcessoSalvo())) : nothing),
+    view: () =>
+      hasSession()
+        ? html`${access(t('Modo de acesso do agente'), codeAcessoRotulo(codeAcessoSalvo()))} ${unasked()}`
+        : nothing,
   },
   {
     name: 'presets',

@@ -1,5 +1,6 @@
 import { beginning } from '../../../../common/text'
 import { startProgram } from '../../../process'
+import { runCard } from '../../cards'
 import { leavesFolder } from '../../leaving'
 import { LONGEST, nativeTool, text } from './tool'
 
@@ -12,19 +13,12 @@ const shellFor = (command: string): [string, string[]] =>
     ? ['cmd.exe', ['/d', '/s', '/c', `"chcp 65001>nul & ${command}"`]]
     : ['/bin/sh', ['-c', command]]
 
-/** What "always" allows after a command, in both engines. */
-export const ANY_COMMAND = { text: 'rodar qualquer comando' }
-
 export const runCommand = nativeTool<{ command: string }>({
   name: 'run_command',
   plugin: 'shell',
   description: 'Executa um comando de shell NA PASTA DO PROJETO (npm, git, build, testes). Use só quando necessário.',
   parameters: { type: 'object', properties: { command: text('Linha de comando completa') }, required: ['command'] },
-  asks: ({ command }) => ({
-    words: { text: 'Rodar o comando: {alvo}', values: { alvo: command } },
-    target: command,
-    always: ANY_COMMAND,
-  }),
+  asks: ({ command }) => runCard(command),
   isBeyond: ({ command }, { session }) => leavesFolder(command, session.dir),
   async run({ command }, { session, settings, signal }) {
     const seconds = Math.max(5, settings.plugins.config.shellTimeout)

@@ -1,10 +1,10 @@
-import { stat } from 'node:fs/promises'
-import type { ProjectFile, Words } from '../../../../common/coding'
+import type { ProjectFile } from '../../../../common/coding'
 import { beginning } from '../../../../common/text'
-import type { Asking } from '../../asking'
-import { listFolder, placeIn, readText, readWhole, writeWhole } from '../../project'
-import { changeOf } from './change'
-import { failure, LONGEST, nativeTool, text } from './tool'
+import { editCard, presentText, writeCard } from '../../cards'
+import { changeOf } from '../../change'
+import { failure } from '../../failure'
+import { listFolder, readText, readWhole, writeWhole } from '../../project'
+import { LONGEST, nativeTool, text } from './tool'
 
 const LINES = 4000
 
@@ -25,42 +25,10 @@ export const readFile = nativeTool<{ filePath: string }>({
   },
 })
 
-/** Characters of a file that a person sees go. */
-const SHOWN = 1024 * 1024
-
-/** What a file holds before it is written; nothing where there is none yet. */
-const presentText = (project: string, path: string): Promise<ProjectFile> =>
-  readText(project, path, SHOWN).catch(error => {
-    if (error.code === 'ENOENT') return { raw: '' }
-    throw error
-  })
-
-const lossOf = async (project: string, path: string): Promise<Words> => {
-  const kilobytes = Math.ceil((await stat(placeIn(project, path))).size / 1024)
-  const tamanho = kilobytes < 1024 ? `${kilobytes} KB` : `${Math.round(kilobytes / 1024)} MB`
-  return {
-    text: 'Substitui o que está no arquivo agora: {tamanho}, que não dá para mostrar aqui.',
-    values: { tamanho },
-  }
-}
-
 /** A text with the line ends that all of a file has: models write simple ones, also where those of Windows stand. */
 const inFormOf = ({ raw, readOnly }: ProjectFile, text: string) => {
   const [end, other] = new Set(raw.match(/\r?\n/g))
   return end && !other && readOnly !== 'binary' ? text.replaceAll(/\r?\n/g, end) : text
-}
-
-/** How somebody is asked before a file gets a whole new text. */
-export const writingOf = async (project: string, filePath: string, content: string): Promise<Asking> => {
-  const { raw, readOnly } = await presentText(project, filePath)
-  const isShown = readOnly !== 'binary' && readOnly !== 'cut'
-  return {
-    words: { text: 'Escrever o arquivo {alvo}', values: { alvo: filePath } },
-    target: filePath,
-    always: { text: 'escrever qualquer arquivo do projeto' },
-    change: changeOf(isShown ? raw : '', content),
-    replaces: isShown ? undefined : await lossOf(project, filePath),
-  }
 }
 
 export const writeFile = nativeTool<{ filePath: string; content: string }>({
@@ -72,7 +40,7 @@ export const writeFile = nativeTool<{ filePath: string; content: string }>({
     properties: { filePath, content: text('Contenido completo do arquivo') },
     required: ['filePath', 'content'],
   },
-  asks: ({ filePath, content }, { session }) => writingOf(session.dir, filePath, content),
+  asks: ({ filePath, content }, { session }) => writeCard(session.dir, filePath, content),
   async run({ filePath, content }, { session }) {
     await writeWhole(session.dir, filePath, inFormOf(await presentText(session.dir, filePath), content))
     return `OK: ${filePath} escrito (${content.length} caracteres).`
@@ -97,15 +65,16 @@ const edited = async (project: string, { filePath, oldText, newText }: Edit) => 
   const parts = before.split(old)
   const n = parts.length - 1
   if (!n) {
-    throw failure(`Trecho não encontrado em ${filePath} — releia o arquivo e copie o texto exato.`, {
-      text: 'O trecho a trocar não está no arquivo.',
-    })
+    throw failure(
+      { text: 'O trecho a trocar não está no arquivo.' },
+      `Trecho não encontrado em ${filePath} — releia o arquivo e copie o texto exato.`,
+    )
   }
   if (n > 1) {
-    throw failure(`Trecho aparece ${n} vezes em ${filePath} — inclua mais contexto para ficar único.`, {
-      text: 'O trecho a trocar aparece {n} vezes no arquivo.',
-      values: { n },
-    })
+    throw failure(
+      { text: 'O trecho a trocar aparece {n} vezes no arquivo.', values: { n } },
+      `Trecho aparece ${n} vezes em ${filePath} — inclua mais contexto para ficar único.`,
+    )
   }
   return parts.join(next)
 }
@@ -126,13 +95,7 @@ export const editFile = nativeTool<Edit>({
   async asks(given, { session }) {
     // Nobody is asked about what can't be done.
     await edited(session.dir, given)
-    const { filePath, oldText, newText } = given
-    return {
-      words: { text: 'Editar o arquivo {alvo}', values: { alvo: filePath } },
-      target: filePath,
-      always: { text: 'editar qualquer arquivo do projeto' },
-      change: changeOf(oldText, newText),
-    }
+    return editCard(given.filePath, changeOf(given.oldText, given.newText))
   },
   async run(given, { session }) {
     const { filePath } = given

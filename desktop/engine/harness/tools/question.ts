@@ -1,13 +1,11 @@
 import { beginning } from '../../../../common/text'
-import { waitForPerson } from '../../asking'
+import { LEFT_TO_IT, waitForPerson } from '../../asking'
 import { newId } from '../../id'
 import { turnOf } from '../session'
 import { nativeTool, text } from './tool'
 
 /** The person leaves the decision to the agent. */
 export const REFUSED = Symbol('refused')
-/** What the agent hears then. */
-export const LEFT_TO_IT = 'A pessoa preferiu não responder. Prossiga com a sua melhor avaliação.'
 
 export const askUser = nativeTool<{ question: string; options?: unknown }>({
   name: 'ask_user',

@@ -1,5 +1,5 @@
 import { heardOf } from '../../../../common/mcp/heard'
-import { beginning } from '../../../../common/text'
+import { serverCard } from '../../cards'
 import type { ToolServers } from '../../servers'
 import type { Tool } from './tool'
 
@@ -24,15 +24,10 @@ export const toolsOfServers = (servers: ToolServers, others: number): Tool[] => 
       return {
         name,
         source: 'mcp',
-        pattern: `${server}_${nome}`,
-        key: JSON.stringify([server, nome]),
+        pattern: JSON.stringify([server, nome]),
         description: description || `Ferramenta do servidor MCP ${server}`,
         parameters,
-        asks: given => ({
-          words: { text: 'Plugin {servidor} → {tool}', values: { servidor: server, tool: nome } },
-          target: beginning(JSON.stringify(given), 200),
-          always: { text: 'usar {tool} de {servidor}', values: { servidor: server, tool: nome } },
-        }),
+        asks: given => serverCard(server, nome, given),
         run: (given, { signal }) =>
           new Promise((done, fail) => {
             // The server may go on; nobody waits for it any more.

@@ -1,4 +1,4 @@
-import type { EngineEvent, Words } from '../../../../common/coding'
+import type { EngineEvent } from '../../../../common/coding'
 import type { Asking } from '../../asking'
 import type { Models } from '../../models'
 import type { Session } from '../session'
@@ -35,10 +35,8 @@ export interface Tool<Given = Arguments> {
   /** Whether it goes further than what "always" was said to. */
   isBeyond?(given: Given, job: Job): boolean
   source: 'native' | 'mcp'
-  /** What "always" holds for, as the person's screen knows it. */
+  /** What "always" holds for, as `EnginePermissionRequest` has it. */
   pattern: string
-  /** The same, so that no server can pass its tool off as another one by its name. */
-  key: string
   run(given: Given, job: Job): Promise<Result>
 }
 
@@ -52,7 +50,7 @@ export interface NativeTool extends Tool {
 export const nativeTool = <Given extends object>(
   tool: Pick<NativeTool, 'name' | 'plugin' | 'description' | 'parameters'> &
     Pick<Tool<Given>, 'asks' | 'isBeyond' | 'run'>,
-) => ({ ...tool, source: 'native', pattern: `harness_${tool.name}`, key: tool.name }) as unknown as NativeTool
+) => ({ ...tool, source: 'native', pattern: `harness_${tool.name}` }) as unknown as NativeTool
 
 /** What is wrong with the arguments of a call; empty when they will do. Servers check those of their tools themselves. */
 export const problemIn = (tool: Tool, given: Arguments) => {
@@ -65,9 +63,6 @@ export const problemIn = (tool: Tool, given: Arguments) => {
   )
   return wrong ? `o argumento ${wrong[0]} não é um texto` : ''
 }
-
-/** What the model reads of a failure, and what people do. */
-export const failure = (message: string, words: Words) => Object.assign(new Error(message), { words })
 
 /** The most that a tool gives back, in characters. */
 export const LONGEST = 40_000
