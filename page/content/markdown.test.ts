@@ -69,8 +69,14 @@ test.each([
   ],
   ['[1] [a](http://x)', '[1] <a href="http://x" target="_blank" rel="noopener noreferrer">a</a>'],
   ['[](http://x) [a](http:// x)', '[](http://x) [a](http:// x)'],
+  [
+    '([a](https://x.y/b_(c_(d))?e=(f)), g)',
+    '(<a href="https://x.y/b_(c_(d))?e=(f)" target="_blank" rel="noopener noreferrer">a</a>, g)',
+  ],
+  ['[a](http://x/(b) (c)', '<a href="http://x/(b" target="_blank" rel="noopener noreferrer">a</a> (c)'],
 ])('inside a line: %s', (text, html) => expect(mdInline(text)).toBe(html))
 
-test.each(['[', '](http', '`', '*', '**a', '~~', '| - ', '<!--'])('a line of nothing but %j does not hang', mark =>
-  expect(renderMarkdown(mark.repeat(60_000 / mark.length))).toBeTruthy(),
+test.each(['[', '](http', '[a](http://(', '[a](http://b()', '`', '*', '**a', '~~', '| - ', '<!--'])(
+  'a line of nothing but %j does not hang',
+  mark => expect(renderMarkdown(mark.repeat(60_000 / mark.length))).toBeTruthy(),
 )

@@ -14,25 +14,40 @@ export interface Block {
 
 export const blockHtml = ({ open, items, close }: Block) => open + items.join('') + close
 
+/**
+ * Where the web address ends that begins there: at the closing bracket that has no partner inside it. Where the pairs don't
+ * work out, that is the last one before a blank; -1 where there is none.
+ */
+const endOfAddress = (text: string, start: number) => {
+  const marks = /[\s()]/g
+  marks.lastIndex = start
+  let last = -1
+  // So deep no address goes, and a line of nothing but brackets is soon read.
+  for (let depth = 0; depth < 10; ) {
+    const found = marks.exec(text)
+    if (!found?.[0].trim()) break
+    if (found[0] === '(') depth++
+    else {
+      last = found.index
+      if (!depth--) break
+    }
+  }
+  return last
+}
+
 /** The `[text](address)` links of a line. Only web addresses become one; the rest stays text. */
 const withLinks = (text: string) => {
   let html = ''
   let done = 0
-  let end = 0
   for (let close = text.indexOf('](http'); close >= 0; close = text.indexOf('](http', close + 1)) {
-    // Each character is looked at once, however many brackets a line has.
-    if (end <= close) {
-      const rest = /[\s)]/g
-      rest.lastIndex = close + 2
-      end = rest.exec(text)?.index ?? -1
-      if (end < 0) break
-    }
     const open = text.indexOf(
       '[',
       Math.max(done, text.lastIndexOf(']', close - 1) + 1, text.lastIndexOf('\n', close) + 1),
     )
+    if (open < 0 || open > close - 2) continue
+    const end = endOfAddress(text, close + 2)
     const address = text.slice(close + 2, end)
-    if (open < 0 || open > close - 2 || text[end] !== ')' || !/^https?:\/\/./.test(address)) continue
+    if (end < 0 || !/^https?:\/\/./.test(address)) continue
     const words = text.slice(open + 1, close)
     html += `${text.slice(done, open)}<a href="${address}" target="_blank" rel="noopener noreferrer">${words}</a>`
     done = end + 1
