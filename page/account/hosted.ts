@@ -59,6 +59,9 @@ const start = async (): Promise<Hosted> => {
   live.forceWebSockets()
   keepCharactersWhole()
   const db = live.getDatabase(app, config.databaseURL)
+  // The longer the client was without a network, the longer it waits between two tries. One that began without any doesn't
+  // hear by itself that it is back.
+  addEventListener('online', () => live.goOnline(db))
   console.info('[Velmora] Firebase pronto.')
   return { app, auth, db, identity, live }
 }
