@@ -193,3 +193,55 @@ test('what one account had not sent yet waits for it, and never lands in the nex
   await card(desk, 'Contas da Ana').waitFor()
   await expect.poll(() => card(desk, 'Do Bruno').count()).toBe(0)
 })
+
+let far: Page
+
+test('a thread stands at the same place everywhere, though the clock of one device is a day fast', async () => {
+  const device = await newDevice({ serviceWorkers: 'allow' })
+  await device.clock.install({ time: Date.now() + 86_400_000 })
+  far = await device.newPage()
+  await signIn(far, velmora.url, ana)
+  const write = async (page: Page, title: string) => {
+    await newThread(page, title)
+    await send(page, 'Oi')
+    await replyEnds(page)
+    await back(page)
+    for (const one of [far, desk]) {
+      await expect.poll(() => one.getByRole('article').first().getAttribute('aria-label')).toBe(title)
+    }
+  }
+  await write(far, 'Longe')
+  await write(desk, 'Perto')
+})
+
+/** Whether the device could start the program and go on with it without a network. */
+const isKept = (page: Page) =>
+  page.evaluate(async () => {
+    const files = performance.getEntriesByType('resource').filter(({ name }) => name.includes('/assets/'))
+    const found = await Promise.all(['/', ...files.map(({ name }) => name)].map(name => caches.match(name)))
+    return found.every(Boolean)
+  })
+
+test('what was written without a network, and after a reload there, is everywhere as soon as it is back', async () => {
+  await expect.poll(() => isKept(far)).toBe(true)
+  await far.context().setOffline(true)
+  await openThread(far, 'Longe')
+  await send(far, 'Escrito no túnel')
+  await replyEnds(far)
+  await far.reload()
+  await send(far, 'Escrito mais tarde')
+  await replyEnds(far)
+
+  // The next try that the client makes by itself is minutes away.
+  let minutes = 0
+  let isTried = false
+  far.on('websocket', () => {
+    isTried = minutes > 10
+  })
+  for (; !isTried; minutes += 0.25) await far.clock.runFor(15_000)
+
+  await far.context().setOffline(false)
+  await openThread(desk, 'Longe')
+  await reads(desk, 'Escrito no túnel')
+  await reads(desk, 'Escrito mais tarde')
+})

@@ -1,3 +1,4 @@
+import { now } from '../kernel/clock'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
@@ -111,7 +112,7 @@ export const requestAIResponse = (thread: Thread, { directive, reply }: Asking =
   takeTurn(thread, async turn => {
     const { model, provider } = turn.request
     for (;;) {
-      const message = newMessage({ ...reply, role: 'ai', content: '', ts: Date.now() })
+      const message = newMessage({ ...reply, role: 'ai', content: '', ts: now() })
       if (!model) {
         await turn.write(message, () => Promise.reject(new Error(whyNoModel(provider))))
         return null

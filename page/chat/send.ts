@@ -1,3 +1,4 @@
+import { now } from '../kernel/clock'
 import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
@@ -123,7 +124,7 @@ const submit = async (prompt: Prompt, refused?: (reason: string) => void): Promi
 const promptFor = (thread: Thread, text: string, fields?: Partial<ChatMessage>): Prompt => ({
   thread,
   text,
-  message: newMessage({ ...fields, role: 'user', content: text, ts: Date.now() }),
+  message: newMessage({ ...fields, role: 'user', content: text, ts: now() }),
   isMade: !!fields,
 })
 

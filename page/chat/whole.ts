@@ -1,3 +1,4 @@
+import { now } from '../kernel/clock'
 import { newMessage } from '../threads/message'
 import { stoppedEarly, unlessClosing } from './errors'
 import type { Turn } from './turn'
@@ -7,7 +8,7 @@ import type { Turn } from './turn'
  * or by `failed` why it gave nothing. It answers no prompt, so that nobody can ask for it again.
  */
 export const writeWhole = (turn: Turn, work: () => Promise<string>, failed: (reason: string) => string) => {
-  const message = newMessage({ role: 'ai', content: '', ts: Date.now() })
+  const message = newMessage({ role: 'ai', content: '', ts: now() })
   const said = async () => {
     try {
       return await work()

@@ -2,6 +2,7 @@ import { type ConciergeImage, searchImages } from '../../common/concierge'
 import { ask } from '../account/ask'
 import { fixRequest } from '../chat/request'
 import { followEnd } from '../chat/shown'
+import { now } from '../kernel/clock'
 import { t } from '../kernel/language'
 import { html, markupOf, redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
@@ -103,7 +104,7 @@ export const enviarImagemParaThread = ({ sent }: Gallery, image: ConciergeImage)
   if (!thread || !state.threads.includes(thread)) {
     return coopToast(t('Abra ou crie uma thread antes de usar esta ação.'))
   }
-  const message = newMessage({ role: 'ai', isHtml: true, content: markupOf(stored(image)), ts: Date.now() })
+  const message = newMessage({ role: 'ai', isHtml: true, content: markupOf(stored(image)), ts: now() })
   thread.messages.push(message)
   services.coop?.coopSay(thread, message)
   followEnd(thread)

@@ -5,6 +5,7 @@ import { followEnd } from '../chat/shown'
 import { showStatus } from '../chat/status'
 import { type Turn, takeTurn, tellTaken } from '../chat/turn'
 import { noVision, resolverAlvoVision } from '../chat/vision'
+import { now } from '../kernel/clock'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
@@ -43,7 +44,7 @@ const showFile = (thread: Thread, file: ThreadAttachment) => {
   const message = newMessage({
     role: 'user',
     content: '',
-    ts: Date.now(),
+    ts: now(),
     promptText: `[Documento anexado para análise: "${name}"]`,
     attachedFiles: [{ name, type: lookOf(file).label, content, ...picture, ...(isPart(file) && { partly: true }) }],
     ...(picture.storageId && { imageRefs: [picture.storageId] }),
@@ -52,7 +53,7 @@ const showFile = (thread: Thread, file: ThreadAttachment) => {
 }
 
 const answer = (thread: Thread, content = '') => {
-  const message = newMessage({ role: 'ai', content, ts: Date.now() })
+  const message = newMessage({ role: 'ai', content, ts: now() })
   thread.messages.push(message)
   return message
 }

@@ -1,4 +1,5 @@
 import { REASONS } from '../../common/extract/document'
+import { now } from '../kernel/clock'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
@@ -38,7 +39,7 @@ const read = async (thread: Thread, fid: string, added?: File) => {
   const file = added ?? (await storedFile(record))
   if (!file) {
     // The device that has its bytes reads it; without a key nobody has, once whoever added it had the time to store it.
-    const left = parseLocaleDateMs(record.date) + STORING - Date.now()
+    const left = parseLocaleDateMs(record.date) + STORING - now()
     if (record.storageId) return
     if (left > 0 && left <= STORING) setTimeout(readInTurn, left, thread, fid)
     else changeFile(thread, fid, { extracting: false, extractError: REASONS.gone })

@@ -5,6 +5,7 @@ import { followEnd } from '../chat/shown'
 import { saidIn, transcript } from '../chat/transcript'
 import { takeTurn, tellTaken } from '../chat/turn'
 import { writeWhole } from '../chat/whole'
+import { now } from '../kernel/clock'
 import { tell } from '../kernel/dialog'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
@@ -73,7 +74,7 @@ export const importThreadKnowledge = async (source: Thread, target: Thread) => {
   if (!said.length) {
     const lines = [t('Thread **"{titulo}"** importada.', { titulo }), t('Não há mensagens para resumir.')]
     if (added.length) lines.push(t('Tags adicionadas: {tags}', { tags: added.join(', ') }))
-    target.messages.push(newMessage({ role: 'ai', content: lines.join('\n'), ts: Date.now() }))
+    target.messages.push(newMessage({ role: 'ai', content: lines.join('\n'), ts: now() }))
     addLog(target, 'import', 'Importou de "{titulo}" (sem conteúdo)', { titulo })
     redraw()
     return saveThread(target)

@@ -1,3 +1,4 @@
+import { now } from '../kernel/clock'
 import { fmtDateTime, i18nLocale, t } from '../kernel/language'
 
 /** Kept between the cards: making them takes longer than writing a hundred times. */
@@ -11,15 +12,15 @@ const writers = (locale: string) => ({
 let kept: ReturnType<typeof writers> | undefined
 
 /** A time as people say it: "hoje, 07:53", "ontem, 22:29", "28 de dez.", and with the year once that is another one. */
-export const shortTime = (time: number, present = Date.now()): string => {
+export const shortTime = (time: number, present = now()): string => {
   if (Number.isNaN(time)) return ''
   const locale = i18nLocale()
   if (kept?.locale !== locale) kept = writers(locale)
   const { clock, day, date, near } = kept
-  const [then, now] = [new Date(time), new Date(present)]
-  const days = Math.round((new Date(now).setHours(0, 0, 0, 0) - new Date(then).setHours(0, 0, 0, 0)) / 86_400_000)
+  const [then, today] = [new Date(time), new Date(present)]
+  const days = Math.round((new Date(today).setHours(0, 0, 0, 0) - new Date(then).setHours(0, 0, 0, 0)) / 86_400_000)
   if (days === 0 || days === 1) return `${near.format(-days, 'day')}, ${clock.format(then)}`
-  return (then.getFullYear() === now.getFullYear() ? day : date).format(then)
+  return (then.getFullYear() === today.getFullYear() ? day : date).format(then)
 }
 
 /** The same to the second, for who points at it. */

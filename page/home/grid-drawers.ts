@@ -1,3 +1,4 @@
+import { now } from '../kernel/clock'
 import { i18nLocale, t } from '../kernel/language'
 import { dateOf, type Listed } from '../threads/cards'
 
@@ -44,7 +45,7 @@ export const threadDateBucket = (time: number, present: number): Omit<Drawer, 't
   }
 }
 
-export const threadDrawers = (threads: Listed[], present = Date.now()): Drawer[] => {
+export const threadDrawers = (threads: Listed[], present = now()): Drawer[] => {
   const drawers = new Map<string, Drawer>()
   for (const thread of threads) {
     const bucket = threadDateBucket(dateOf(thread), present)

@@ -1,3 +1,4 @@
+import { now } from '../kernel/clock'
 import '../chat/card.css'
 import './card.css'
 import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
@@ -205,5 +206,5 @@ export const analysisMessage = (
     map: mapOf(visao),
   }
   const content = markupOf(cardView(analysis))
-  return newMessage({ role: 'ai', isHtml: true, isAnalysis: true, content, ts: Date.now(), analysis })
+  return newMessage({ role: 'ai', isHtml: true, isAnalysis: true, content, ts: now(), analysis })
 }

@@ -1,5 +1,6 @@
 import { transferKnowledge } from '../../common/knowledge'
 import { ask } from '../account/ask'
+import { now } from '../kernel/clock'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { newMessage } from '../threads/message'
@@ -9,7 +10,7 @@ import { knowledgeId, loadBase, ownBase } from './bases'
 
 /** Tells in a thread what became of an import. */
 export const tellImport = (thread: Thread, content: string) => {
-  thread.messages.push(newMessage({ role: 'ai', content, ts: Date.now() }))
+  thread.messages.push(newMessage({ role: 'ai', content, ts: now() }))
   void saveThread(thread)
   redraw()
 }

@@ -2,6 +2,7 @@ import type { WantedPicture } from '../../common/pictures'
 import type { Prompt } from '../chat/prompt'
 import { requestAIResponse } from '../chat/reply'
 import { type Turn, takeTurn } from '../chat/turn'
+import { now } from '../kernel/clock'
 import { t } from '../kernel/language'
 import { coopToast } from '../kernel/notice'
 import { getCurrentImageModel, getCurrentImageProvider } from '../models/providers'
@@ -40,7 +41,7 @@ export const requestImageGeneration = (prompt: Prompt) => {
     return requestAIResponse(thread, prompt)
   }
   const picture = wantedFor(thread, text)
-  const message = newMessage({ ...reply, role: 'ai', content: '', ts: Date.now(), picture })
+  const message = newMessage({ ...reply, role: 'ai', content: '', ts: now(), picture })
   return takeTurn(thread, turn => make(turn, message))
 }
 

@@ -3,6 +3,7 @@ import { type ApiMessage, construirApiMessagesChat } from '../chat/history'
 import { progressLine } from '../chat/progress'
 import type { Prompt } from '../chat/prompt'
 import { type Turn, takeTurn } from '../chat/turn'
+import { now } from '../kernel/clock'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
@@ -111,7 +112,7 @@ const make = (thread: Thread, message: ChatMessage) =>
 export const requestEstruturaResponse = ({ thread, text, reply }: Prompt) => {
   const prompt = parseEstruturaCommand(text)?.clean ?? text
   const estrutura = estruturaDeDados({ prompt })
-  return make(thread, newMessage({ ...reply, role: 'ai', isHtml: true, content: '', ts: Date.now(), estrutura }))
+  return make(thread, newMessage({ ...reply, role: 'ai', isHtml: true, content: '', ts: now(), estrutura }))
 }
 
 /** Asks for another plan in the place of this one. In a room, that is up to whoever may carry it out. */

@@ -6,6 +6,7 @@ import type { Prompt } from '../chat/prompt'
 import { sayCommand } from '../chat/send'
 import { showStatus } from '../chat/status'
 import type { Outcome } from '../chat/turn'
+import { now } from '../kernel/clock'
 import { kept } from '../kernel/kept'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
@@ -63,7 +64,7 @@ export const handleTaskCommand = async (prompt: Prompt, intent: string): Promise
   hide()
   // Deleted, or signed out.
   if (!state.threads.includes(thread)) return { reason: stoppedEarly() }
-  const answer = newMessage({ role: 'ai', ts: Date.now(), ...fields })
+  const answer = newMessage({ role: 'ai', ts: now(), ...fields })
   thread.messages.push(answer)
   shown?.(answer.mid)
   void saveThread(thread)

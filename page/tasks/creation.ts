@@ -1,5 +1,6 @@
 import { createTask } from '../../common/tasks'
 import { fetchRoute, refusalText } from '../account/ask'
+import { now } from '../kernel/clock'
 import { sure, tell } from '../kernel/dialog'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
@@ -58,7 +59,7 @@ const noteAsked = (flow: TaskFlow, asked: boolean) => {
 const replaceCard = (flow: TaskFlow, fields: Partial<ChatMessage>) => {
   const { thread, mid } = flow
   const card = cardOf(flow)
-  const next = newMessage({ role: 'ai', ts: Date.now(), ...fields })
+  const next = newMessage({ role: 'ai', ts: now(), ...fields })
   if (card) replaceFields(card, { ...next, mid })
   else thread.messages.push(next)
   void saveThread(thread)

@@ -1,3 +1,4 @@
+import { now } from '../kernel/clock'
 import { DEFAULT_TITLES, t } from '../kernel/language'
 import { accountState, state } from '../kernel/state'
 import type { ChatMessage } from './message'
@@ -188,7 +189,7 @@ export const newId = () => {
 const two = (number: number) => String(number).padStart(2, '0')
 
 /** Date and time with the day first, in every language: "30/12/2026, 14:05:09". */
-export const dateText = (time = Date.now()) => {
+export const dateText = (time = now()) => {
   const date = new Date(time)
   const day = `${two(date.getDate())}/${two(date.getMonth() + 1)}/${date.getFullYear()}`
   return `${day}, ${two(date.getHours())}:${two(date.getMinutes())}:${two(date.getSeconds())}`
@@ -226,7 +227,7 @@ export const wholeThread = (record: Partial<Thread>): Thread => {
   thread.folder ??= null
   thread.folderPath ??= null
   if (typeof thread.updatedTs !== 'number' || Number.isNaN(thread.updatedTs)) {
-    thread.updatedTs = parseLocaleDateMs(thread.updatedAt) || Date.now()
+    thread.updatedTs = parseLocaleDateMs(thread.updatedAt) || now()
   }
   return thread
 }

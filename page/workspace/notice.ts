@@ -1,10 +1,11 @@
 import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
 import { processAIContent } from '../content/content'
+import { now } from '../kernel/clock'
 import { html } from '../kernel/markup'
 import { type ChatMessage, newMessage } from '../threads/message'
 
 /** Something that the program did in the folder, told in the conversation. It answers no prompt. */
-export const notice = (content: string) => newMessage({ role: 'ai', content, isWorkspaceNotice: true, ts: Date.now() })
+export const notice = (content: string) => newMessage({ role: 'ai', content, isWorkspaceNotice: true, ts: now() })
 
 export const noticeKind = {
   name: 'workspace',

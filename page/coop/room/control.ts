@@ -1,5 +1,6 @@
 import { isRoomCode } from '../../../common/rooms'
 import { edition } from '../../account/settings'
+import { now } from '../../kernel/clock'
 import { tell } from '../../kernel/dialog'
 import { t } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
@@ -139,7 +140,7 @@ export const coopStartSession = async (code?: string, thread = activeThread(), i
     await enter(session, room)
     if (state.coopSession !== session) return
     thread.coopRoom = room.code
-    thread.coopSince = coopSince ?? Date.now()
+    thread.coopSince = coopSince ?? now()
     // A copy of somebody else's thread that has a room of its own now is opened again by whoever opened it here.
     delete thread.coopGuest
     delete thread.coopBannerHidden

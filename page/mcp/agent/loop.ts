@@ -9,6 +9,7 @@ import type { ApiMessage } from '../../chat/history'
 import { framed } from '../../chat/system-prompt'
 import type { Turn } from '../../chat/turn'
 import { withPictures } from '../../chat/vision'
+import { now } from '../../kernel/clock'
 import { t } from '../../kernel/language'
 import { coopToast } from '../../kernel/notice'
 import { printOf } from '../../threads/changes'
@@ -191,7 +192,7 @@ export const mcpAgentTurn = async (
       nomeFn: name,
       args: args ?? {},
       status: target && isTrusted(thread, target) && !perguntas.length && !mudou ? 'auto' : 'pendente',
-      ts: Date.now(),
+      ts: now(),
       ...(versao && { versao }),
       ...(mudou && { mudou }),
       ...(perguntas.length && { perguntas }),

@@ -1,4 +1,5 @@
 import { beginning } from '../../../common/text'
+import { now } from '../../kernel/clock'
 import { type ChatMessage, newMessage } from '../../threads/message'
 import type { McpToolCard } from './calls'
 import type { Target } from './tools'
@@ -38,5 +39,5 @@ export const uploadWidget = ({ servidor, tool, args }: McpToolCard) =>
     tool,
     rotulo: mcpWidgetRotuloDe(args),
     status: 'aberto',
-    ts: Date.now(),
+    ts: now(),
   }) as McpUploadWidget
