@@ -3,6 +3,7 @@ import { join, sep } from 'node:path'
 import { promisify } from 'node:util'
 import { brotliCompress, gzip } from 'node:zlib'
 import { headersOf, withSettings } from '../common/page-files'
+import { answering } from './memory'
 import type { Settings } from './settings'
 
 /** What the page needs to know of this deployment; page/account/settings.ts reads it. */
@@ -76,6 +77,8 @@ export const servePage = (folder: string, settings: Settings) => {
       body = await (file.packed[packing] ??= PACKINGS[packing](file.plain))
       headers.set('Content-Encoding', packing)
     }
-    return new Response(request.method === 'HEAD' ? null : new Uint8Array(body), { headers })
+    // Everybody gets the same bytes, which so take no more memory for many.
+    answering.getStore()?.end()
+    return new Response(request.method === 'HEAD' ? null : (body as Uint8Array<ArrayBuffer>), { headers })
   }
 }

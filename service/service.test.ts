@@ -68,6 +68,19 @@ test('what comes without saying how much it is counts as unfinished too', async 
   await expect(Promise.race(Array.from({ length: 7 }, send))).rejects.toThrow('fetch failed')
 })
 
+test('answers that wait for who asked count as well', async () => {
+  const { uid, token } = await newAccount('sem-pressa')
+  await call('/claim-invite', { code: service.invite }, token)
+  await service.backend.live.update({ [`users/${uid}/notes/long`]: 'x'.repeat(9_000_000) })
+  const ask = () => fetch(`${service.url}/users/${uid}/notes/long.json?auth=${token}`)
+  const takeAll = async () => {
+    const answers = await Promise.all(Array.from({ length: 32 }, ask))
+    await Promise.all(answers.map(answer => answer.text()))
+  }
+  await expect(takeAll()).rejects.toThrow(/fetch failed|terminated/)
+  expect((await (await ask()).text()).length).toBe(9_000_002)
+})
+
 test('an account without an accepted invitation has no role, and a bad code gives it none', async () => {
   const { token } = await newAccount('sem-convite')
   await service.backend.live.update({

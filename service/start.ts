@@ -109,6 +109,9 @@ const allowDesktop = (request: IncomingMessage, response: ServerResponse) => {
 /** Milliseconds without a byte after which a connection that has something to send, or to take, is given up. */
 const STANDSTILL = 30_000
 
+/** Bytes from which an answer counts while it waits for who asked. */
+const LONG = 64 * 1024
+
 /** Starts everything: the page, the backend's routes, and the stand-ins for the hosted services, on one port. */
 export const startService = async (settings: Settings, pageFolder: string): Promise<Service> => {
   checkFolder(settings.data)
@@ -117,13 +120,23 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
     open = done
   })
   const memory = watchMemory()
-  /** Counts each piece of a request as it comes, whatever it says of its size. */
+  /** Counts each piece of a request as it comes, whatever it says of its size, and an answer until it was taken. */
   const shareOf = (request: IncomingMessage, response: ServerResponse) => {
     const share = memory.open(networkOf(addressOf(request)), () => request.destroy())
     const { push } = request
     request.push = (piece, encoding) => {
       share.hold(piece?.length ?? 0)
       return push.call(request, piece, encoding)
+    }
+    const { end } = response
+    response.end = (...given: unknown[]) => {
+      const [whole, ...more] = given
+      if (!(typeof whole === 'string' || whole instanceof Uint8Array) || whole.length <= LONG)
+        return Reflect.apply(end, response, given)
+      // Text that waits takes four times as much as its bytes.
+      const bytes = typeof whole === 'string' ? Buffer.from(whole) : whole
+      share.hold(bytes.length)
+      return Reflect.apply(end, response, [bytes, ...more])
     }
     response.once('close', share.end)
     return share
