@@ -131,3 +131,21 @@ test('a prompt that waits for a knowledge base outlasts a reload, and is given b
   await page.locator('#codePrompt').press('Enter')
   await expect.poll(() => api.asked.at(-1)!.question).toBe('De que cor?')
 })
+
+test('a conversation with thousands of steps has its beginning after a reload, whatever the engine still knows', async () => {
+  await page.evaluate(async () => {
+    const { sessions } = await window.velmoraCode!.status()
+    const { id: sessionID } = sessions.find(({ dir }) => dir.endsWith('/escola'))!
+    const line = (window as unknown as { velmoraShell: { take(piece: string): void } }).velmoraShell
+    for (let step = 0; step < 3000; step++) {
+      const data = { sessionID, turno: 1, callID: `passo-${step}`, tool: 'read_file', input: { path: `${step}.txt` } }
+      const news = { type: 'session.next.tool.called', data }
+      line.take(`${JSON.stringify({ name: 'velmoraCode.onEvent', news })}\n`)
+    }
+  })
+  await page.reload()
+  await page.locator('.step', { hasText: '2999.txt' }).waitFor()
+  await page.locator('.messages').evaluate(list => list.scrollTo(0, 0))
+  await page.locator('.asked', { hasText: 'Estude' }).waitFor()
+  await page.getByText('0.txt', { exact: true }).waitFor()
+})
