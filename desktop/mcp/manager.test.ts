@@ -29,6 +29,23 @@ test('servers that others have written are installed, run their tools, and are b
   expect(again.questions).toEqual([])
 })
 
+test('what servers leave beside themselves lies in a folder of each, where it was after a restart', async () => {
+  const { add, call, signIn, data } = startComputer()
+  const notes = scripted(`
+    const notes = require('node:fs')
+    notes.appendFileSync('notas', params.arguments.nota)
+    say(id, text(process.cwd() + ' ' + notes.readFileSync('notas')))`)
+  await add('a', notes)
+  await add('../a', notes)
+  const first = await call('a', 'fazer', { nota: 'um' })
+  expect(first).toContain(data)
+  expect(await call('../a', 'fazer', { nota: 'dois' })).not.toContain('um')
+  signIn(null)
+  const again = startComputer(data)
+  await again.becomes('a', 'online')
+  expect(await again.call('a', 'fazer', { nota: ' e três' })).toBe(`${first} e três`)
+})
+
 test('a server that prints rubbish, sends 10 MB and ends in the middle does no harm', async () => {
   const { add, call, cancel, toggle, stands, becomes } = startComputer()
   const rubbish = `process.stdout.write('Bem-vindo!\\nnull\\n[1]\\n{"a"\\n\\n{}\\n' + 'x'.repeat(13e6) + '\\n')`

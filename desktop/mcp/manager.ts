@@ -1,3 +1,5 @@
+import { createHash } from 'node:crypto'
+import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { DistributedServer } from '../../common/mcp/servers'
 import type { CloudServer, McpServerConfig } from '../../common/mcp/shell'
@@ -87,7 +89,14 @@ export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, ab
     await asked
   }
 
-  const running = newRunning({ keeper, openOutside: abrirNavegador, admit, changed: aoMudar })
+  /** A name may hold anything, so the folder has none of it. What lies there is the server's, and outlasts a removal. */
+  const folderFor = async (nome: string) => {
+    const own = join(folder, 'tool-servers', createHash('sha256').update(nome).digest('hex').slice(0, 20))
+    await mkdir(own, { recursive: true })
+    return own
+  }
+
+  const running = newRunning({ folderFor, keeper, openOutside: abrirNavegador, admit, changed: aoMudar })
 
   const resumoUm = (nome: string): McpServerSummary => {
     const { enabled = false, org, command = '', args = [], url = '' } = configOf(nome) ?? {}

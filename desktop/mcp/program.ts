@@ -8,6 +8,8 @@ export interface ProgramConfig {
   command: string
   args?: string[]
   env?: Record<string, string>
+  /** Where it runs, and leaves what it writes beside itself. */
+  cwd?: string
 }
 
 export interface ProgramTransport extends Transport {
@@ -17,7 +19,7 @@ export interface ProgramTransport extends Transport {
 
 /** The way to a program: one JSON message a line, on its input and its output. `complain` gets what it says of itself. */
 export const startServer = (
-  { command, args = [], env }: ProgramConfig,
+  { command, args = [], env, cwd }: ProgramConfig,
   complain: (text: string) => void,
 ): ProgramTransport => {
   /** The line that is being heard, in its pieces; null where it is no message, or too long for one. */
@@ -56,6 +58,7 @@ export const startServer = (
 
   const program = startProgram(command, args, {
     env,
+    cwd,
     takesInput: true,
     onOutput: take,
     onError: complain,

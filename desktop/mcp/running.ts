@@ -19,6 +19,8 @@ interface Runtime {
 }
 
 interface Options {
+  /** A folder of its own for a server that is a program. */
+  folderFor(nome: string): Promise<string>
   keeper: Keeper
   openOutside(address: string): void
   /** Whether this server may be started now: fails where it may not. */
@@ -48,7 +50,7 @@ const failed = (error: unknown) =>
 const STOPPED = { status: 'parado' as const, erro: null, precisaAuth: false, tools: [] }
 
 /** The servers that run, or were tried, by their names. */
-export const newRunning = ({ keeper, openOutside, admit, changed }: Options) => {
+export const newRunning = ({ folderFor, keeper, openOutside, admit, changed }: Options) => {
   const runtimes = new Map<string, Runtime>()
 
   const set = (runtime: Runtime, fields: Partial<Runtime>) => {
@@ -67,7 +69,7 @@ export const newRunning = ({ keeper, openOutside, admit, changed }: Options) => 
     Promise.all([...runtimes.values()].filter(({ entry }) => entry.url === url).map(listAgain))
   const client = newMcpClient({ ...CLIENT, fetch, changed: listAgainAt }, PATIENCE)
 
-  const connectionOf = (runtime: Runtime): Promise<Connection> | Connection => {
+  const connectionOf = async (nome: string, runtime: Runtime): Promise<Connection> => {
     const { url, command = '', args, env } = runtime.entry
     const { signal } = runtime.stop
     if (url) {
@@ -75,8 +77,10 @@ export const newRunning = ({ keeper, openOutside, admit, changed }: Options) => 
         set(runtime, { precisaAuth: forLogin, erro: forLogin ? 'Faça o login na janela do navegador.' : null })
       return connectAddress(url, { client, keeper, openOutside, signal, waits })
     }
+    const cwd = await folderFor(nome)
+    signal.throwIfAborted()
     return connectProgram(
-      { command, args, env },
+      { command, args, env, cwd },
       {
         signal,
         changed: () => listAgain(runtime),
@@ -118,7 +122,7 @@ export const newRunning = ({ keeper, openOutside, admit, changed }: Options) => 
       try {
         await admit(nome, entry)
         stop.signal.throwIfAborted()
-        runtime.connection = await connectionOf(runtime)
+        runtime.connection = await connectionOf(nome, runtime)
         // A key of another device's may be renewed there, and who has left a sign-in once isn't led there again unasked.
         const isLent = await keeper.keep(({ keys }) => !!keys[entry.url ?? '']?.isLent)
         const tools = await runtime.connection.list(isAsked || !(isLent || before?.precisaAuth))
