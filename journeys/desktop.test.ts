@@ -61,6 +61,7 @@ test('a linked folder is shown, read by the model and written to', async () => {
   const panel = page.locator('#workspacePanelContent')
   await panel.getByText('início.md').waitFor()
   await conversation(page).getByText('2 arquivos/pastas encontrados').waitFor()
+  expect(await page.locator('#chatFolderBar').textContent()).toContain(project)
 
   sequence('Vou ver.\n[READ:textos\\início.md]', 'É a padaria da Lúcia:\n\n```md\n# Padaria da Lúcia\n```')
   await panel.getByLabel('Selecionar para o prompt: textos').check()
@@ -85,6 +86,22 @@ test('a linked folder is shown, read by the model and written to', async () => {
   await conversation(page).getByText('Alterações salvas em textos/título.md').waitFor()
   await panel.getByText('título.md').waitFor()
   expect(readFileSync(join(project, 'textos/título.md'), 'utf8')).toBe('# Padaria da Lúcia\n')
+})
+
+test('who lost the dialog behind the window has it anew with a click, and links one folder', async () => {
+  const picked = join(computer.home, 'picked')
+  rmSync(picked)
+  // Nobody answers there.
+  execFileSync('mkfifo', [picked])
+  const link = page.getByRole('button', { name: 'Trocar pasta' })
+  await link.click()
+  await expect.poll(() => runningWith(`cat ${picked}`)).not.toBe('')
+  rmSync(picked)
+  computer.picks(project)
+  await link.click()
+  const notices = conversation(page).getByText('Pasta vinculada: site')
+  await expect.poll(() => notices.count()).toBe(2)
+  expect(runningWith(`cat ${picked}`)).toBe('')
 })
 
 test('another folder that was picked is neither read from this thread nor written to without a question', async () => {
@@ -127,7 +144,12 @@ test('the person is asked in a window of the program before it writes elsewhere'
 test('a folder can be chosen where the system has no dialog for it', async () => {
   mkdirSync(join(computer.home, 'Receitas/Bolos'), { recursive: true })
   computer.picks(null)
-  const picked = page.evaluate(() => window.velmoraCode!.pickFolder())
+  const pick = () => page.evaluate(() => window.velmoraCode!.pickFolder())
+  const first = pick()
+  const lost = await desktop.box()
+  const picked = pick()
+  expect(await first).toBe(null)
+  await expect.poll(() => lost.isClosed()).toBe(true)
   const box = await desktop.box()
   await box.getByRole('button', { name: 'Receitas' }).click()
   await box.getByRole('button', { name: 'Bolos' }).click()
@@ -141,7 +163,7 @@ test('a command ends with its children, and a folder within a repository tells i
     ok: true,
     arquivos: [
       { p: 'textos/início.md', s: 'A', a: 1, d: 0 },
-      { p: 'textos/título.md', s: 'A', a: 1, d: 0 },
+      { p: 'textos/título.md', s: 'A', a: 2, d: 0 },
     ],
   })
   const end = await page.evaluate(

@@ -60,7 +60,7 @@ export const startWindow = (door: Door, profile: string): ProgramWindow => {
   void ended.then(door.close)
   const downloads = newNotice<string>()
   let files: Files = new Map()
-  let picking: Promise<string | null> | undefined
+  let picking = new AbortController()
 
   const focus = async () => {
     const { main, send } = await starting
@@ -103,11 +103,11 @@ export const startWindow = (door: Door, profile: string): ProgramWindow => {
     ask: async (question, signal) => askIn(await openBox(await starting, files), question, signal),
     async pickFolder() {
       const browser = await starting
-      // Who clicks twice sees one dialog.
-      picking ??= pickFolder(translated(await languageOf(browser)), () => openBox(browser, files)).finally(() => {
-        picking = undefined
-      })
-      return picking
+      const t = translated(await languageOf(browser))
+      // The system may have put the dialog behind the window: who asks again has it anew, in front, and alone gets the answer.
+      picking.abort()
+      picking = new AbortController()
+      return pickFolder(t, () => openBox(browser, files), picking.signal)
     },
     onDownload: downloads.on,
     openOutside,

@@ -21,11 +21,13 @@ const dialogs: Record<string, (title: string) => [string, ...string[]]> = {
 }
 
 /** The path that the system's dialog gave, null where the person cancelled it, and undefined where there is none. */
-const askSystem = async (title: string) => {
+const askSystem = async (title: string, signal: AbortSignal) => {
   const [program, ...words] = dialogs[process.platform](title)
   let said = ''
-  const { ended } = startProgram(program, words, { onOutput: text => (said += text) })
+  const { ended, stop } = startProgram(program, words, { onOutput: text => (said += text) })
+  signal.addEventListener('abort', stop)
   const { code } = await ended
+  if (signal.aborted) return null
   if (code === 0) return said.replace(/\r?\n$/, '') || null
   return code === 1 ? null : undefined
 }
@@ -57,8 +59,17 @@ const askIn = async ({ t, show, close }: Box): Promise<string | null> => {
   }
 }
 
-/** Lets the person choose a folder of this computer. */
-export const pickFolder = async (t: Box['t'], openBox: () => Promise<Box>): Promise<string | null> => {
-  const picked = await askSystem(t('Escolha uma pasta'))
-  return picked === undefined ? askIn(await openBox()) : picked
+/** Lets the person choose a folder of this computer. The signal takes the dialog away. */
+export const pickFolder = async (
+  t: Box['t'],
+  openBox: () => Promise<Box>,
+  signal: AbortSignal,
+): Promise<string | null> => {
+  const picked = await askSystem(t('Escolha uma pasta'), signal)
+  if (picked !== undefined) return picked
+  const box = await openBox()
+  const picking = askIn(box)
+  if (signal.aborted) box.close()
+  signal.addEventListener('abort', box.close)
+  return picking
 }
