@@ -15,7 +15,7 @@ import { threadActions, threadHeader } from './header'
 const assignThreadFolderFromChat = (folder?: Folder) => {
   const thread = activeThread()
   if (!thread) return
-  const name = folder ? folderDisplayName(folder) : t('Sem pasta')
+  const name = folder ? folderDisplayName(folder) : t('Sem projeto')
   void assignThreadToFolder(thread.id, folder?.id)
   coopToast(t('Thread movida para: {nome}', { nome: name }))
 }
@@ -33,7 +33,7 @@ const choices = (leave: () => void) => {
       assignThreadFolderFromChat(folder)
       leave()
     }}
-  >${drawing(folder)} <span class="cut">${folder ? folderDisplayName(folder) : t('Sem pasta')}</span></button>`
+  >${drawing(folder)} <span class="cut">${folder ? folderDisplayName(folder) : t('Sem projeto')}</span></button>`
   return html`<div class="menu">${entry()} ${state.folders.map(entry)}</div>`
 }
 
@@ -42,10 +42,10 @@ const folderMenu = () => {
   return html`<div class="thread-folder wide">
     <button
       class="btn quiet small"
-      title="Pasta/projeto desta thread"
+      title="Projeto desta thread"
       aria-expanded=${menu.open}
       @click=${() => menu.toggle()}
-    >${drawing(current)}<span class="cut">${current ? folderDisplayName(current) : t('Sem pasta')}</span></button>
+    >${drawing(current)}<span class="cut">${current ? folderDisplayName(current) : t('Sem projeto')}</span></button>
     ${menu.open ? choices(() => menu.toggle(false)) : ''}
   </div>`
 }
@@ -54,7 +54,7 @@ threadHeader.add({ name: 'folder', order: 60, view: folderMenu })
 /** A narrow bar has no room for the button. */
 const chooseFolder = () => {
   const close = openDialog({
-    title: t('Pasta/projeto desta thread'),
+    title: t('Projeto desta thread'),
     look: 'folder-choice',
     body: () => choices(() => close()),
   })
@@ -63,7 +63,7 @@ threadActions.add({
   name: 'folder',
   order: 45,
   icon: 'folder',
-  label: 'Pasta/projeto desta thread',
+  label: 'Projeto desta thread',
   act: chooseFolder,
   when: isMobileLayout,
 })

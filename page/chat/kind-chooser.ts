@@ -139,7 +139,7 @@ const tellShared = (thread: Thread) =>
       t('Cada pergunta vai, com a conversa da sala, para a IA de quem pergunta. As suas vão para: {ia}.', {
         ia: providerFor(thread)?.name ?? t('nenhuma IA'),
       }),
-      t('Ficam de fora o que você escreve fora da sala, a base de conhecimento e a pasta do projeto.'),
+      t('Ficam de fora o que você escreve fora da sala, a base de conhecimento e a pasta vinculada.'),
     ].join('\n\n'),
   )
 

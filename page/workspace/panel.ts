@@ -84,7 +84,7 @@ export const workspacePanel = () => {
   if (!thread || !(window.workspace || thread.folderPath)) return nothing
   const { folderPath } = thread
   return html`<section class="panel workspace" id="workspacePanelContent">
-    <h2>${icon('folder-tree')}<span>Pasta do projeto</span></h2>
+    <h2>${icon('folder-tree')}<span>Pasta vinculada</span></h2>
     ${
       folderPath
         ? html`<div class="workspace-folder">
