@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test, vi } from 'vitest'
-import { conversation, newThread, promptBox, replyEnds, send, toGrid } from './conversation'
+import { conversation, dropFiles, newThread, promptBox, replyEnds, send, toGrid } from './conversation'
 import {
   ana,
   bruno,
@@ -254,6 +254,33 @@ test('whoever comes back to a room brings only what was said in it, and is told 
     expect(told).not.toEqual([])
     expect(told.join()).not.toMatch(/Só para mim|entre nós/)
   }
+  await leave(host)
+})
+
+test('what a command or a document brings reaches everybody at once, in one order', async () => {
+  await newThread(host, 'Contas')
+  const code = await openRoom()
+  await second.goto(`${service.url}/?coop=${code}`)
+  await second.getByText('Você entrou na sala').waitFor()
+  await send(second, '/task')
+  await reads(host, 'Nenhum app de projetos conectado ainda.')
+  await dropFiles(second.getByRole('button', { name: /^Arraste PDFs/ }), [
+    { name: 'contas.txt', type: 'text/plain', bytes: Buffer.from('Contas: 1.200 euros em maio.') },
+  ])
+  const analysis = heldAnswer()
+  await second.getByRole('button', { name: 'Analisar com IA' }).click()
+  const { say, end } = await analysis
+  await reads(host, 'contas.txt')
+  say('Maio custou 1.200.')
+  end()
+  await reads(host, 'Maio custou 1.200.')
+  await replyEnds(second)
+  api.answer = says('Combinado.')
+  await send(host, 'Então seguimos')
+  await reads(second, 'Combinado.')
+  await replyEnds(host)
+  const order = /\/task.*Nenhum app.*contas\.txt.*Maio custou.*Então seguimos.*Combinado/s
+  for (const page of [host, second]) expect(await conversation(page).innerText()).toMatch(order)
   await leave(host)
 })
 

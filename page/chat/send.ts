@@ -7,7 +7,7 @@ import { needsKind } from '../threads/kind'
 import { addLog } from '../threads/log'
 import { type ChatMessage, newMessage } from '../threads/message'
 import { beginOpenChat } from '../threads/open'
-import { saveThread } from '../threads/store'
+import { sayIn } from '../threads/say'
 import { activeThread, dateText, type Thread } from '../threads/thread'
 import { stoppedEarly } from './errors'
 import { asksForKind, exigirEscolhaDeTipo } from './kind-chooser'
@@ -59,10 +59,8 @@ export const promptFollowers = newTable<Row & { follow(prompt: Prompt): unknown 
 
 /** Puts a command into its thread, where something else than a reply answers it. A room reads it too. */
 export const sayCommand = ({ thread, text, message, isTyped }: Prompt) => {
-  services.coop?.coopSay(thread, message)
-  thread.messages.push(message)
   followEnd(thread)
-  void saveThread(thread)
+  sayIn(thread, message)
   if (isTyped) clearPrompt(thread, text)
 }
 
@@ -110,11 +108,10 @@ const submit = async (prompt: Prompt, refused?: (reason: string) => void): Promi
   const summary = inShort(text || (message.attachedFiles ?? []).map(({ name }) => name).join(', '))
   thread.activities.push({ summary, timestamp: time, messageIndex: thread.messages.length })
   addLog(thread, 'prompt', 'Prompt enviado')
-  thread.messages.push(message)
   // Whoever sends something wants to see it, wherever they were reading.
   followEnd(thread)
   thread.updatedAt = time
-  void saveThread(thread)
+  sayIn(thread, message)
   if (isTyped) clearPrompt(thread, text)
   for (const { follow } of promptFollowers.rows) void follow(prompt)
   const way = prompt.route ? promptRoutes.get(prompt.route) : promptRoutes.rows.find(route => route.takes(prompt))

@@ -18,6 +18,7 @@ import {
   replaceFields,
 } from '../threads/message'
 import { continueThread } from '../threads/open'
+import { sayIn } from '../threads/say'
 import { onNewsOf, saveThread, storeMessages, storeThread } from '../threads/store'
 import { activeThread, getThreadKind, type Thread } from '../threads/thread'
 import { stopRequests } from './client'
@@ -156,9 +157,7 @@ const interrupted = (message: ChatMessage, old?: ChatMessage) => {
 const write =
   (mine: Running, { thread, signal, stands, open, close }: Omit<Turn, 'write'>): Turn['write'] =>
   async (message, work, old) => {
-    // A newer copy of the thread may come from elsewhere without it.
-    const stay = () => thread.messages.includes(message) || thread.messages.push(message)
-    stay()
+    if (!thread.messages.includes(message)) thread.messages.push(message)
     open(message, () => interrupted(message, old))
     void storeThread(thread)
     redraw()
@@ -170,7 +169,6 @@ const write =
     if (!stands()) return false
     close(message)
     Object.assign(message, fields)
-    stay()
     const isWhole = !failure && !(old && signal.aborted && !outgrows(message, old))
     if (isWhole) mine.outcome = { reply: message }
     else if (old && !outgrows(message, old)) {
@@ -181,6 +179,8 @@ const write =
       Object.assign(message, message.content?.trim() ? { failure } : failed(failure))
       mine.outcome = hasFailed(message) ? { reason: failure } : { reply: message }
     }
+    // A newer copy of the thread may have come from elsewhere without it.
+    sayIn(thread, message)
     return isWhole
   }
 

@@ -6,13 +6,12 @@ import { now } from '../kernel/clock'
 import { t } from '../kernel/language'
 import { html, markupOf, redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
-import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { knowledgeAnalisarUrl } from '../knowledge/actions'
 import { analysesOf, type Place } from '../knowledge/analysis'
 import { projectById } from '../knowledge/projects'
 import { newMessage } from '../threads/message'
-import { saveThread } from '../threads/store'
+import { sayIn } from '../threads/say'
 import { activeThread, type Thread } from '../threads/thread'
 import { inThread, type Result, type Run } from './act'
 import type { Gallery } from './talk'
@@ -105,11 +104,9 @@ export const enviarImagemParaThread = ({ sent }: Gallery, image: ConciergeImage)
     return coopToast(t('Abra ou crie uma thread antes de usar esta ação.'))
   }
   const message = newMessage({ role: 'ai', isHtml: true, content: markupOf(stored(image)), ts: now() })
-  thread.messages.push(message)
-  services.coop?.coopSay(thread, message)
   followEnd(thread)
-  void saveThread(thread)
   sent.add(image)
+  sayIn(thread, message)
   coopToast(t('Imagem e link enviados para o chat da thread.'))
   redraw()
 }

@@ -13,6 +13,7 @@ import { coopToast } from '../kernel/notice'
 import { state } from '../kernel/state'
 import { addLog } from '../threads/log'
 import { type ChatMessage, failed, newMessage } from '../threads/message'
+import { sayIn } from '../threads/say'
 import { saveThread } from '../threads/store'
 import type { Thread, ThreadAttachment } from '../threads/thread'
 import { untilRead } from './adding'
@@ -37,11 +38,11 @@ const textFor = async ({ signal }: Turn, file: ThreadAttachment) => {
   return read?.text || content
 }
 
-/** Puts a file into the conversation, where all later prompts find it. */
-const showFile = (thread: Thread, file: ThreadAttachment) => {
+/** A file as it stands in the conversation, where all later prompts find it. */
+const shownFile = (file: ThreadAttachment) => {
   const { name, content = null, storageId } = file
   const picture = isPicture(file) && storageId ? { storageId } : {}
-  const message = newMessage({
+  return newMessage({
     role: 'user',
     content: '',
     ts: now(),
@@ -49,14 +50,10 @@ const showFile = (thread: Thread, file: ThreadAttachment) => {
     attachedFiles: [{ name, type: lookOf(file).label, content, ...picture, ...(isPart(file) && { partly: true }) }],
     ...(picture.storageId && { imageRefs: [picture.storageId] }),
   })
-  thread.messages.push(message)
 }
 
-const answer = (thread: Thread, content = '') => {
-  const message = newMessage({ role: 'ai', content, ts: now() })
-  thread.messages.push(message)
-  return message
-}
+const answer = (content: string, fields?: Partial<ChatMessage>) =>
+  newMessage({ role: 'ai', content, ts: now(), ...fields })
 
 /** What a file that gave no text says about itself. */
 const nothingIn = ({ name, extractError }: ThreadAttachment) =>
@@ -70,15 +67,15 @@ const analyseOne = async (turn: Turn, file: ThreadAttachment, text: string | nul
   const { name } = file
   const isSeen = isPicture(file)
   if (isSeen ? file.extractError || !(await storedFile(file)) : !text) {
-    answer(thread, isSeen ? t('Não foi possível ler a imagem "{name}".', { name }) : nothingIn(file))
+    sayIn(thread, answer(isSeen ? t('Não foi possível ler a imagem "{name}".', { name }) : nothingIn(file)))
     return null
   }
-  showFile(thread, file)
+  sayIn(thread, shownFile(file))
   if (isSeen && !resolverAlvoVision(request)) {
-    Object.assign(answer(thread), failed(noVision(request)))
+    sayIn(thread, answer('', failed(noVision(request))))
     return null
   }
-  const message = answer(thread, `${t('**Análise: {name}**', { name })}\n\n`)
+  const message = answer(`${t('**Análise: {name}**', { name })}\n\n`)
   const question = isSeen
     ? `Analise esta imagem ("${name}") e descreva: o que aparece, texto visível, cores, estilo e qualquer detalhe relevante.`
     : `Analise e memorize as informações principais do arquivo "${name}":\n\n${text}`
@@ -130,6 +127,7 @@ export const analyseFiles = async (thread: Thread, ids: string[]) => {
 
 /** Writes what files say into the conversation. */
 export const copyFilesToChat = async (thread: Thread, ids: string[]) => {
+  const began = Date.now()
   const names: string[] = []
   for (const fid of ids) {
     await untilRead(fid)
@@ -137,11 +135,11 @@ export const copyFilesToChat = async (thread: Thread, ids: string[]) => {
     if (!file) continue
     const { name, content } = file
     if (!content) {
-      answer(thread, t('Sem conteúdo extraído de "{name}".', { name }))
+      sayIn(thread, answer(t('Sem conteúdo extraído de "{name}".', { name })), began)
       continue
     }
     const text = shortened(content, COPIED, Math.max(file.contentLength ?? 0, content.length)).text
-    answer(thread, `${t('**Conteúdo extraído: {name}**', { name })}\n\n${text}`)
+    sayIn(thread, answer(`${t('**Conteúdo extraído: {name}**', { name })}\n\n${text}`), began)
     changeFile(thread, fid, { analysisStatus: 'analyzed' })
     names.push(name)
   }

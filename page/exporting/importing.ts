@@ -13,6 +13,7 @@ import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { addLog } from '../threads/log'
 import { newMessage } from '../threads/message'
+import { sayIn } from '../threads/say'
 import { saveThread } from '../threads/store'
 import { getThreadKind, type Thread } from '../threads/thread'
 import { readSaved } from './saved'
@@ -74,10 +75,8 @@ export const importThreadKnowledge = async (source: Thread, target: Thread) => {
   if (!said.length) {
     const lines = [t('Thread **"{titulo}"** importada.', { titulo }), t('Não há mensagens para resumir.')]
     if (added.length) lines.push(t('Tags adicionadas: {tags}', { tags: added.join(', ') }))
-    target.messages.push(newMessage({ role: 'ai', content: lines.join('\n'), ts: now() }))
     addLog(target, 'import', 'Importou de "{titulo}" (sem conteúdo)', { titulo })
-    redraw()
-    return saveThread(target)
+    return void sayIn(target, newMessage({ role: 'ai', content: lines.join('\n'), ts: now() }))
   }
   if (services.knowledge?.hasCloudBase(target)) {
     const isLearnt = await services.knowledge.learnThread(source, target, said)

@@ -11,7 +11,7 @@ import { accountState, state } from '../kernel/state'
 import { arrayBufferToBase64 } from '../kernel/storage'
 import { allRead } from '../threads/load'
 import { addLog } from '../threads/log'
-import { saveThread } from '../threads/store'
+import { sayIn } from '../threads/say'
 import type { Thread } from '../threads/thread'
 import { type Base, knowledgeId, loadBase, ownBase, staysHere } from './bases'
 import { analysisMessage, partText } from './card'
@@ -163,7 +163,7 @@ const hear = (analysis: Analysis) => (progress: UploadProgress) => {
 
 /** Has the service analyse it, and leaves what was found in the thread. */
 const learnThere = async (analysis: Analysis) => {
-  const { thread, stop, place } = analysis
+  const { thread, stop, place, began } = analysis
   const { name, file, url, docMd, maxChunks, isAgreed, conversation } = analysis.source
   const content = file && arrayBufferToBase64(await file.arrayBuffer())
   const where = { ...place, ...(place.scope === 'thread' && { threadId: knowledgeId(thread!) }) }
@@ -178,13 +178,13 @@ const learnThere = async (analysis: Analysis) => {
   }
   const message = analysisMessage(found, { name, url, conversation: conversation?.title, ...project })
   const key = await analysis.kept
-  thread.messages.push(key ? { ...message, mid: messageOf(key) } : message)
   if (place.scope !== 'chat') {
     const destino = project ? (project.project ?? place.scope) : place.scope
     addLog(thread, 'file', 'Base de conhecimento ({destino}): {nome}', { destino, nome: name })
   }
-  void saveThread(thread)
-  if (conversation) await takeBase(thread, conversation.from)
+  if (key) message.mid = messageOf(key)
+  sayIn(thread, message, began)
+  if (conversation) await takeBase(thread, conversation.from, began)
   return found
 }
 
@@ -248,7 +248,7 @@ const run = async (analysis: Analysis): Promise<Found | null> => {
     if (base) void loadBase(base)
     markFile(analysis, 'analyzed')
   } else if (thread && source.conversation) {
-    tellImport(thread, t('Erro ao importar a thread: {erro}', { erro: analysis.failure! }))
+    tellImport(thread, t('Erro ao importar a thread: {erro}', { erro: analysis.failure! }), analysis.began)
     void giveUp(analysis)
   } else {
     markFile(analysis, 'stored')

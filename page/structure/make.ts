@@ -100,7 +100,7 @@ const make = (thread: Thread, message: ChatMessage) =>
       if (isMade) {
         // Made alone, it is no room's any more.
         if (!services.coop?.coopIsActive(thread)) delete message.coopReplyTo
-        services.coop?.planMade(thread, message)
+        services.coop?.planChanged(message, true)
         addLog(thread, 'comment', 'Estrutura gerada (Modo Estrutura)')
       }
       return null

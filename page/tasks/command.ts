@@ -9,10 +9,9 @@ import type { Outcome } from '../chat/turn'
 import { now } from '../kernel/clock'
 import { kept } from '../kernel/kept'
 import { t } from '../kernel/language'
-import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { type ChatMessage, newMessage } from '../threads/message'
-import { saveThread } from '../threads/store'
+import { sayIn } from '../threads/say'
 import type { Thread } from '../threads/thread'
 import { taskAppById } from './apps'
 import { taskGenerateDraft } from './draft'
@@ -65,9 +64,6 @@ export const handleTaskCommand = async (prompt: Prompt, intent: string): Promise
   // Deleted, or signed out.
   if (!state.threads.includes(thread)) return { reason: stoppedEarly() }
   const answer = newMessage({ role: 'ai', ts: now(), ...fields })
-  thread.messages.push(answer)
   shown?.(answer.mid)
-  void saveThread(thread)
-  redraw()
-  return { reply: answer }
+  return { reply: sayIn(thread, answer, began) }
 }

@@ -7,6 +7,7 @@ import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { addLog } from '../threads/log'
 import { type ChatMessage, newMessage, replaceFields } from '../threads/message'
+import { sayIn } from '../threads/say'
 import { saveThread } from '../threads/store'
 import { getThreadKind } from '../threads/thread'
 import { taskAppById } from './apps'
@@ -61,9 +62,7 @@ const replaceCard = (flow: TaskFlow, fields: Partial<ChatMessage>) => {
   const card = cardOf(flow)
   const next = newMessage({ role: 'ai', ts: now(), ...fields })
   if (card) replaceFields(card, { ...next, mid })
-  else thread.messages.push(next)
-  void saveThread(thread)
-  redraw()
+  sayIn(thread, card ?? next)
 }
 
 const end = (flow: TaskFlow) => {

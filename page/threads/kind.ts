@@ -7,6 +7,7 @@ import { cloudProviderId, getCurrentProvider, getProviderById, onCatalogo } from
 import type { Provider } from '../models/settings'
 import { newMessage } from './message'
 import { restoreThreadMode } from './modes'
+import { sayIn } from './say'
 import { saveThread } from './store'
 import { activeThread, getThreadKind, type Thread, type ThreadKind } from './thread'
 
@@ -102,9 +103,7 @@ export const checkLocalServerOnline = async (address = state.LOCAL_LLM_URL): Pro
 
 /** Tells in the thread that asked why nothing was sent. */
 export const notifyCofreBlocked = (thread: Thread, text: string) => {
-  thread.messages.push(newMessage({ role: 'ai', content: text, isCofreBlock: true }))
-  void saveThread(thread)
-  redraw()
+  sayIn(thread, newMessage({ role: 'ai', content: text, isCofreBlock: true }))
 }
 
 /** Why nothing of a Vault thread can be sent now, if so: the person's own server has to answer. */

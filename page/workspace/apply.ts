@@ -1,9 +1,8 @@
 import { codeOf } from '../chat/code-actions'
 import { sure, tell, vxPrompt } from '../kernel/dialog'
 import { t } from '../kernel/language'
-import { redraw } from '../kernel/markup'
 import { addLog } from '../threads/log'
-import { saveThread } from '../threads/store'
+import { sayIn } from '../threads/say'
 import { activeThread, type Thread } from '../threads/thread'
 import { loadChatFolderFiles } from './folder'
 import { notice } from './notice'
@@ -23,10 +22,8 @@ export const applyToFile = async (thread: Thread, code: string) => {
   const { success, error } = await window.workspace.writeFile(pathIn(folderPath, path), text, folderPath)
   if (!success) return tell(t('Erro ao salvar: ') + t(error))
   const content = t('Alterações salvas em **{arquivo}**', { arquivo: path })
-  thread.messages.push(notice(content))
   addLog(thread, 'file', 'Editado: {arquivo}', { arquivo: path })
-  void saveThread(thread)
-  redraw()
+  sayIn(thread, notice(content))
   void loadChatFolderFiles(thread)
 }
 

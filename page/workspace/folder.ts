@@ -5,6 +5,7 @@ import { redraw } from '../kernel/markup'
 import { accountState, state } from '../kernel/state'
 import { addLog } from '../threads/log'
 import { onThreadChange } from '../threads/open'
+import { sayIn } from '../threads/say'
 import { saveThread } from '../threads/store'
 import { activeThread, type Thread } from '../threads/thread'
 import { notice } from './notice'
@@ -62,9 +63,7 @@ export const selectChatFolder = async (thread: Thread) => {
     n: `${entries.length}${isCut ? '+' : ''}`,
   })
   const title = t('Pasta vinculada: {pasta}', { pasta: nameOf(folder) })
-  thread.messages.push(notice(`**${title}**\n\n${found}`))
-  void saveThread(thread)
-  redraw()
+  sayIn(thread, notice(`**${title}**\n\n${found}`))
 }
 
 export const clearThreadFolder = (thread: Thread) => {

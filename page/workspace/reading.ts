@@ -2,6 +2,7 @@ import { CHAT_HIST_ORCAMENTO } from '../chat/history'
 import type { Turn } from '../chat/turn'
 import { t } from '../kernel/language'
 import { type ChatMessage, newMessage } from '../threads/message'
+import { sayIn } from '../threads/say'
 import type { Thread } from '../threads/thread'
 import { mayRead } from './context'
 import { notice } from './notice'
@@ -51,15 +52,13 @@ export const processChatAICmd = async ({ thread, signal }: Turn, reply: ChatMess
   const file = refusal ? { type: 'error' as const, error: refusal } : await window.workspace.readFile(place, folderPath)
   if (signal.aborted) return false
   if (file.type === 'text') {
-    thread.messages.push(
-      createWorkspaceReadContextMessage(path, fenced(path, file.content.slice(0, Math.min(MOST, room)))),
-    )
+    sayIn(thread, createWorkspaceReadContextMessage(path, fenced(path, file.content.slice(0, Math.min(MOST, room)))))
     return true
   }
   const content =
     file.type === 'error'
       ? t('Erro ao ler **{arquivo}**: {erro}', { arquivo: path, erro: t(file.error) })
       : t('Arquivo **{arquivo}** é binário e não pode ser lido como texto.', { arquivo: path })
-  thread.messages.push(notice(content))
+  sayIn(thread, notice(content))
   return false
 }

@@ -53,6 +53,7 @@ const asks = (path: string, content = 'x'.repeat(50_000)) => {
     path.endsWith('.png') ? { type: 'binary' } : { type: 'text', content },
   )
   vi.stubGlobal('window', { workspace: { readFile } })
+  vi.stubGlobal('document', { hidden: true })
   const stop = new AbortController()
   const turn = { thread, signal: stop.signal } as Turn
   const reply = async (text = `[READ:${path}]`) => {

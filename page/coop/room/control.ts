@@ -42,6 +42,7 @@ const newSession = (thread: Thread | null, self: Partial<Participant> = {}): Ses
   return {
     thread,
     selfId,
+    began: Date.now(),
     room: null,
     simulated: false,
     meta: {},

@@ -8,13 +8,12 @@ import { roomToJoin } from '../guests/tab'
 import { coopEndSession, coopJoinRoomSmart, leaveSession, nowMember } from './control'
 import './edge'
 import { heard, othersRead } from './heard'
-import { coopSay, publishMessages, tagOwn } from './messages'
 import './people'
 import { mayRunPlan, planChanged, planSharing } from './plans'
 import './presence'
-import { coopIsActive, isOnThread } from './session'
+import { coopIsActive } from './session'
 import './talk'
-import { coopCanRequest, coopClaimTurn, coopHoldsUp, coopReleaseTurn } from './turn'
+import { coopCanRequest, coopClaimTurn, coopHoldsUp, coopReleaseTurn, coopSay } from './turn'
 import { coopPublishTyping } from './typing'
 
 const coop = {
@@ -37,12 +36,6 @@ const coop = {
   coopParticipants: () => state.coopSession?.participants ?? [],
   /** The language that the replies of the open thread's room come in. */
   hostLang: () => (coopIsActive() ? state.coopSession?.meta.hostLang : undefined),
-  /** A plan was made in a thread: in a room, everybody gets its card. */
-  planMade(thread: Thread, message: ChatMessage) {
-    const { coopSession: session } = state
-    if (isOnThread(session) && session.thread === thread) void publishMessages(session, [tagOwn(message, session)])
-    planChanged(message, true)
-  },
   planChanged,
   mayRunPlan,
   planSharing,

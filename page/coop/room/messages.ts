@@ -1,26 +1,21 @@
-import { promptFollowers } from '../../chat/send'
 import { now } from '../../kernel/clock'
-import { state } from '../../kernel/state'
 import { planOf, setPlan } from '../../structure/plan'
 import { type ChatMessage, isMadeHere } from '../../threads/message'
-import type { Thread } from '../../threads/thread'
 import { bringInOrder, followMessages, places } from './arriving'
 import { coopEstruturaToDb } from './plans'
-import { isShared, recordOf } from './record'
-import { freeTurn, soon } from './room'
+import { contentOf, isShared, recordOf } from './record'
+import { freeTurn } from './room'
 import {
   COOP_COLORS,
   type CoopSession,
   coopIsHost,
   coopSelf,
   coopThreadPodeSerCompartilhada,
-  isOnThread,
   sessionParts,
 } from './session'
-import { coopPublishTyping } from './typing'
 
 /** Names the person of this window as the author. */
-export const coopTagOutgoing = (message: ChatMessage, session = state.coopSession!) => {
+export const coopTagOutgoing = (message: ChatMessage, session: CoopSession) => {
   const { name = '', color = '', avatar = null } = coopSelf() ?? {}
   return Object.assign(message, { coopAuthor: session.selfId, coopName: name, coopColor: color, coopAvatar: avatar })
 }
@@ -38,7 +33,7 @@ export const tagOwn = (message: ChatMessage, session: CoopSession) => {
 const AT_ONCE = 100
 
 /** Puts messages of the session's thread into its room. Those that are there already stay as they are. */
-export const publishMessages = async (session: CoopSession, messages: ChatMessage[]) => {
+const publishMessages = async (session: CoopSession, messages: ChatMessage[]) => {
   const { room, thread } = session
   if (!room || room.ended || !(thread.coopGuest || coopThreadPodeSerCompartilhada(thread))) return
   const { live, at } = room
@@ -68,16 +63,6 @@ export const publishMessages = async (session: CoopSession, messages: ChatMessag
   bringInOrder(thread)
 }
 
-/** Says something of this person's in the session that runs on a thread, if one does. */
-export const coopSay = (thread: Thread, message: ChatMessage) => {
-  const { coopSession } = state
-  if (!isOnThread(coopSession) || coopSession.thread !== thread) return
-  coopPublishTyping('')
-  void publishMessages(coopSession, [tagOwn(message, coopSession)])
-}
-
-promptFollowers.add({ name: 'coop', order: 10, follow: ({ thread, message }) => coopSay(thread, message) })
-
 /** Whether the host's own thread shares this: what it held when they opened the room, and what came of their work in it. */
 export const wasBrought = ({ opened }: CoopSession, message: ChatMessage) =>
   coopIsHost() && !!opened && (opened.get(message.mid) ?? isMadeHere(message))
@@ -86,15 +71,18 @@ export const wasBrought = ({ opened }: CoopSession, message: ChatMessage) =>
 const isOwn = ({ selfId }: CoopSession, { role, coopAuthor, coopReplyTo }: ChatMessage) =>
   (role === 'ai' ? coopReplyTo : coopAuthor) === selfId
 
-/**
- * Brings what the room lacks: the host what the conversation already held, and everybody what a lost connection or a closed
- * window kept from it. What somebody writes alone stays theirs, in another window too, and also once they lead the room.
- */
-export const bring = (session: CoopSession) =>
+const bringAll = (session: CoopSession) =>
   publishMessages(
     session,
     session.thread.messages.filter(message => wasBrought(session, message) || isOwn(session, message)),
   )
+
+/**
+ * Brings what the room lacks: the host what the conversation already held, and everybody what they have said since, also what
+ * a lost connection or a closed window kept from it. What somebody writes alone stays theirs, in another window too, and also
+ * once they lead the room.
+ */
+export const bring = (session: CoopSession) => void (session.isBrought && bringAll(session))
 
 /** What could not be brought while somebody else had the turn. */
 const waiting = new Set<() => void>()
@@ -103,7 +91,7 @@ const waiting = new Set<() => void>()
  * Everybody gets the new answer in the place of the old one. The room takes it from who has the turn, which a lost connection
  * may have freed.
  */
-const bringAnew = (session: CoopSession, message: ChatMessage, key: string, again = true) => {
+export const bringAnew = (session: CoopSession, message: ChatMessage, key: string, again = true) => {
   const room = session.room!
   const { live, at, selfId } = room
   const { ts, ...record } = recordOf(message, session)
@@ -120,18 +108,22 @@ const bringAnew = (session: CoopSession, message: ChatMessage, key: string, agai
   live.set(at('turn'), freeTurn(room)).catch(() => {}) // Somebody else has it by now.
 }
 
+/** Whether an answer says something else by now than the room has of it. A plan's card is changed in its own place. */
+export const isChanged = (message: ChatMessage) =>
+  message.role === 'ai' && !message.estrutura && contentOf(message) !== places.get(message.mid)?.text
+
 /** Brings what came of asking in the room. `before` is what its thread said until then. */
 export const bringAnswers = (session: CoopSession, before: Map<string, string | undefined>) => {
   const { thread, room } = session
   for (const message of thread.messages) {
-    const { mid, role, content } = message
+    const { mid, content } = message
     const place = places.get(mid)
     if (place) {
-      const isNew = role === 'ai' && !message.estrutura && before.has(mid) && before.get(mid) !== content
-      if (isNew && room && !room.ended) bringAnew(session, message, place.key)
+      if (before.get(mid) !== content && isChanged(message) && room && !room.ended)
+        bringAnew(session, message, place.key)
     } else if (!before.has(mid) && isMadeHere(message) && isShared(message)) tagOwn(message, session)
   }
-  void bring(session)
+  bring(session)
 }
 
 sessionParts.add({
@@ -148,10 +140,11 @@ sessionParts.add({
         waiting.clear()
       }),
     )
-    const told = new Promise<void>(done => void live.onValue(at('messages'), () => done(), { onlyOnce: true }))
-    void soon(told).then(
-      () => bring(session),
-      error => console.warn('[coop] publish msg falhou:', error.message),
-    )
+    const begin = async () => {
+      await bringAll(session)
+      session.isBrought = true
+      bring(session)
+    }
+    onEnd.push(live.onValue(at('messages'), () => queueMicrotask(begin), { onlyOnce: true }))
   },
 })

@@ -54,6 +54,9 @@ export const isShared = (message: ChatMessage) =>
   !hasFailed(message) &&
   /\S/.test(readable(message))
 
+/** What a room shows of a message. */
+export const contentOf = (message: ChatMessage) => readable(message).slice(0, LONGEST)
+
 export const recordOf = (message: ChatMessage, { selfId, room }: CoopSession): RoomMessage & { isHtml: boolean } => {
   const { name = '', color = '', avatar = null } = coopSelf() ?? {}
   const { role, mid, coopAuthor, coopName, coopColor, coopAvatar, coopReplyTo, coopReplyColor, failure } = message
@@ -61,7 +64,7 @@ export const recordOf = (message: ChatMessage, { selfId, room }: CoopSession): R
   return {
     role,
     mid,
-    content: readable(message).slice(0, LONGEST),
+    content: contentOf(message),
     isHtml: false,
     coopAuthor: selfId,
     ...(isQuoted

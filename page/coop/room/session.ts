@@ -51,8 +51,12 @@ export interface Session {
   /** On which several people work; null where colleagues watch a coding agent. */
   thread: Thread | null
   selfId: string
+  /** When this window began it. */
+  began: number
   /** Null in a simulated session, and until the room has answered. */
   room: Room | null
+  /** Whether the room has what was said before. Until then, it doesn't get what is said now. */
+  isBrought?: boolean
   /** Without a live database a session runs on this page alone, with people that are made up. */
   simulated: boolean
   meta: RoomMeta

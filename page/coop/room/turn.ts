@@ -5,10 +5,13 @@ import { t } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
 import { state } from '../../kernel/state'
+import type { ChatMessage } from '../../threads/message'
 import type { Thread } from '../../threads/thread'
-import { bring, bringAnswers, coopTagOutgoing } from './messages'
+import { places } from './arriving'
+import { bring, bringAnew, bringAnswers, coopTagOutgoing, isChanged, tagOwn, wasBrought } from './messages'
 import { freeTurn, type Room, soon } from './room'
 import { type CoopSession, coopParticipant, isOnThread, sessionParts } from './session'
+import { coopPublishTyping } from './typing'
 
 /** Who asks the model now. Whoever has gone holds up nobody. */
 export const turnHolder = () => {
@@ -33,6 +36,22 @@ let held: Room | null = null
 let asked: { code?: string; before: Map<string, string | undefined> } | null = null
 
 const isAskedIn = (session: CoopSession) => !!asked && asked.code === session.room?.code
+
+/**
+ * Tells the room of a thread what was said there, if a session runs on it. What was begun alone is only the room's where its
+ * thread is; what changes while it is answered follows with the answer.
+ */
+export const coopSay = (thread: Thread, message: ChatMessage, began = Number.POSITIVE_INFINITY) => {
+  const { coopSession: session } = state
+  if (!isOnThread(session) || session.thread !== thread) return
+  if (message.role === 'user') coopPublishTyping('')
+  const isAnswered = state.answering === thread
+  if (!(isAnswered ? isAskedIn(session) : began >= session.began) && !wasBrought(session, message)) return
+  tagOwn(message, session)
+  const place = places.get(message.mid)
+  if (!place) bring(session)
+  else if (!isAnswered && isChanged(message)) bringAnew(session, message, place.key)
+}
 
 /** The room refuses it when somebody else has the turn by now, and that is right. */
 const ignore = () => {}
@@ -97,7 +116,7 @@ export const coopReleaseTurn = () => {
   if (isOnThread(session)) {
     if (state.answering === session.thread) return
     if (isAskedIn(session)) bringAnswers(session, asked!.before)
-    else void bring(session)
+    else bring(session)
   }
   asked = null
   if (session?.simulated && session.turnHolder === session.selfId) session.turnHolder = null
@@ -117,7 +136,7 @@ promptGates.add({
   order: 60,
   async keeps(prompt) {
     const { coopSession: session } = state
-    if (session?.thread !== prompt.thread) return false
+    if (!isOnThread(session) || session.thread !== prompt.thread) return false
     const refused = await coopClaimTurn(session.thread)
     if (refused) return refused
     const { coopAuthor, coopColor } = coopTagOutgoing(prompt.message, session)
