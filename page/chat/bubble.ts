@@ -4,6 +4,7 @@ import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
 import { renderResumoBlock, withoutMarkers } from '../content/markers'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
+import { longText } from '../kernel/long-text'
 import { html, nothing } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
@@ -184,7 +185,7 @@ const words = (thread: Thread, message: ChatMessage, at: number) => {
   if (kind) return kind.view(message, at, thread)
   return message.isHtml
     ? html`<div class="stored" ${ref(host => showCard(host, message.content ?? ''))}></div>`
-    : message.content
+    : longText(message.content)
 }
 
 const userBubble = (thread: Thread, message: ChatMessage, at: number) => {

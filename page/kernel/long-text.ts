@@ -4,7 +4,7 @@ import { html } from './markup'
 
 /** Characters that a browser lays out at once without anybody waiting for it. */
 const SHORT = 8000
-/** Whole lines of some 4,000 characters. Only a longer line is cut itself, and never within an emoji. */
+/** Whole lines of some 4,000 characters. Only a longer line is cut itself, and never within a character. */
 const PIECES = /.{0,3999}\n|.{1,4000}/gsu
 
 /** How many lines it takes, more or less. */
