@@ -1,4 +1,15 @@
 import { forget, keep, kept } from './kept'
+import { redraw } from './markup'
+import { deviceState, state } from './state'
+
+declare module './state' {
+  interface State {
+    /** The browser's database has no room for what is written now. */
+    isDeviceFull: boolean
+  }
+}
+deviceState({ isDeviceFull: false })
+
 /** A small value kept on this device; callers store JSON texts or plain words. */
 export interface KvRecord {
   key: string
@@ -27,7 +38,7 @@ const open = () => {
       if (!names.contains('kv')) request.result.createObjectStore('kv', { keyPath: 'key' })
       if (!names.contains('files')) request.result.createObjectStore('files', { keyPath: 'id' })
     }
-    request.onerror = () => fail(new Error(`IDB open: ${request.error?.message}`))
+    request.onerror = () => fail(request.error)
     request.onsuccess = () => {
       const database = request.result
       // Another window resets this device or brings a newer version: let go, or it would wait for ever.
@@ -38,11 +49,14 @@ const open = () => {
       database.onclose = () => {
         connection = null
       }
+      keep(WORKED, '1')
       done(database)
+      void bringBack()
     }
-  }).then(bringBack)
-  connection.catch(() => {
+  })
+  connection.catch(error => {
     connection = null
+    refused(error)
   })
   return connection
 }
@@ -61,28 +75,52 @@ const stored = (transaction: IDBTransaction) =>
   })
 
 /**
- * Values that were written while the database refused stand in local storage under their own keys. They are newer than
- * what the database holds, so they move into it as soon as it opens.
+ * What the database refused stands in local storage under its own key. It is newer than what the database holds, and read in
+ * its place, until the database takes it.
  */
-const bringBack = async (database: IDBDatabase) => {
-  let strays: string[] = []
+const strayOf = (key: string) => kept(key) ?? undefined
+
+const strayKeys = (prefix = 'pendrel-') => {
   try {
-    strays = Object.keys(localStorage).filter(key => key.startsWith('pendrel-'))
+    return Object.keys(localStorage).filter(key => key.startsWith(prefix))
   } catch {
     // No local storage, so nothing was ever written there.
+    return []
   }
-  if (strays.length) {
-    const transaction = database.transaction('kv', 'readwrite')
-    for (const key of strays) transaction.objectStore('kv').put({ key, value: localStorage.getItem(key) })
-    await stored(transaction)
-    for (const key of strays) localStorage.removeItem(key)
-  }
-  keep(WORKED, '1')
-  return database
 }
 
-/** A value that the database refused while it was open: newer than the one that it holds, until it takes the next. */
-const strayOf = (key: string) => kept(key) ?? undefined
+const straysOf = (prefix: string): KvRecord[] => strayKeys(prefix).map(key => ({ key, value: kept(key)! }))
+
+/** The database has taken what is newer than this stray. What another window had to put in its place meanwhile stays. */
+const settle = (key: string, stray?: string) => strayOf(key) === stray && forget(key)
+
+const bringBack = async () => {
+  for (const key of strayKeys()) await storage.change([key], ([value]) => [value])
+}
+
+/** How long after the last refusal the database is tried again, in ms. */
+const AGAIN = 15_000
+let again: ReturnType<typeof setTimeout> | undefined
+
+const isFull = (error: unknown) => (error as Error | null)?.name === 'QuotaExceededError'
+
+const refused = (error: unknown) => {
+  if (isFull(error) && !state.isDeviceFull) {
+    state.isDeviceFull = true
+    redraw()
+  }
+  clearTimeout(again)
+  again = setTimeout(async () => {
+    again = undefined
+    await open().then(bringBack, () => {})
+    if (again || !state.isDeviceFull) return
+    state.isDeviceFull = false
+    redraw()
+  }, AGAIN)
+}
+
+/** Whether the disk is so full that the browser can't even open what it holds. Nothing of it is lost. */
+export const isLockedUp = () => open().then(() => false, isFull)
 
 const beginning = (prefix: string) => IDBKeyRange.bound(prefix, `${prefix}\uffff`)
 
@@ -94,14 +132,16 @@ export const storage = {
   },
   /** Sets several at once. */
   async put(records: KvRecord[]) {
+    const strays = records.map(({ key }) => strayOf(key))
     try {
       const transaction = (await open()).transaction('kv', 'readwrite')
       for (const record of records) transaction.objectStore('kv').put(record)
       // It ends on disk even if the window closes now.
       transaction.commit()
       await stored(transaction)
-      for (const { key } of records) forget(key)
+      for (const [at, { key }] of records.entries()) settle(key, strays[at])
     } catch (error) {
+      refused(error)
       try {
         for (const { key, value } of records) localStorage.setItem(key, value)
       } catch {
@@ -124,6 +164,7 @@ export const storage = {
    */
   async change(keys: string[], change: (before: (string | undefined)[]) => (string | null | undefined)[]) {
     let values: (string | null | undefined)[] | undefined
+    let strays = keys.map(strayOf)
     try {
       const transaction = (await open()).transaction('kv', 'readwrite')
       const done = stored(transaction)
@@ -131,7 +172,8 @@ export const storage = {
       done.catch(() => {})
       const kv = transaction.objectStore('kv')
       const before = await Promise.all(keys.map(key => settled<KvRecord | undefined>(kv.get(key))))
-      values = change(before.map((record, at) => strayOf(keys[at]) ?? record?.value))
+      strays = keys.map(strayOf)
+      values = change(before.map((record, at) => strays[at] ?? record?.value))
       for (const [at, value] of values.entries()) {
         if (value === null) kv.delete(keys[at])
         else if (value !== undefined) kv.put({ key: keys[at], value })
@@ -139,17 +181,29 @@ export const storage = {
       // It ends on disk even if the window closes now.
       transaction.commit()
       await done
-      for (const [at, value] of values.entries()) if (value !== undefined) forget(keys[at])
+      for (const [at, value] of values.entries()) if (value !== undefined) settle(keys[at], strays[at])
     } catch (error) {
+      refused(error)
       try {
-        values ??= change(keys.map(key => localStorage.getItem(key) ?? undefined))
+        values ??= change(strays)
         for (const [at, value] of values.entries()) {
           if (value === null) localStorage.removeItem(keys[at])
-          else if (value !== undefined) localStorage.setItem(keys[at], value)
+          else if (value !== undefined && value !== strays[at]) localStorage.setItem(keys[at], value)
         }
       } catch {
         throw error
       }
+    }
+  },
+  /** The values of some keys as they stood in one moment. As for `all`, a failed read is an error. */
+  async read(keys: string[]): Promise<(string | undefined)[]> {
+    try {
+      const kv = (await open()).transaction('kv').objectStore('kv')
+      const records = await Promise.all(keys.map(key => settled<KvRecord | undefined>(kv.get(key))))
+      return records.map((record, at) => strayOf(keys[at]) ?? record?.value)
+    } catch (error) {
+      if (kept(WORKED)) throw error
+      return keys.map(strayOf)
     }
   },
   async get(key: string): Promise<KvRecord | null> {
@@ -176,9 +230,9 @@ export const storage = {
   async list(prefix = ''): Promise<{ keys: string[] }> {
     try {
       const keys = (await open()).transaction('kv').objectStore('kv').getAllKeys(beginning(prefix))
-      return { keys: (await settled(keys)) as string[] }
+      return { keys: [...new Set([...((await settled(keys)) as string[]), ...strayKeys(prefix)])] }
     } catch {
-      return { keys: Object.keys(localStorage).filter(key => key.startsWith(prefix)) }
+      return { keys: strayKeys(prefix) }
     }
   },
   /**
@@ -186,17 +240,18 @@ export const storage = {
    * before, a failed read is an error: taken for "nothing there", the next save would replace what it holds.
    */
   async all(prefix: string, last = '', many?: number): Promise<KvRecord[]> {
+    const found = new Map<string, KvRecord>()
     try {
       const keys = last ? IDBKeyRange.bound(last, `${prefix}\uffff`, true) : beginning(prefix)
-      return await settled((await open()).transaction('kv').objectStore('kv').getAll(keys, many))
+      const records = (await open()).transaction('kv').objectStore('kv').getAll(keys, many)
+      for (const record of await settled<KvRecord[]>(records)) found.set(record.key, record)
     } catch (error) {
-      if (localStorage.getItem(WORKED)) throw error
-      return Object.keys(localStorage)
-        .filter(key => key.startsWith(prefix) && key > last)
-        .sort()
-        .slice(0, many)
-        .map(key => ({ key, value: localStorage.getItem(key)! }))
+      if (kept(WORKED)) throw error
     }
+    const strays = straysOf(prefix).filter(({ key }) => key > last)
+    if (!strays.length) return [...found.values()]
+    for (const stray of strays) found.set(stray.key, stray)
+    return [...found.values()].sort((a, b) => (a.key < b.key ? -1 : 1)).slice(0, many)
   },
 }
 
@@ -230,20 +285,27 @@ export const fileStorage = {
 
 const INSTALL_KEY = 'velmora-install'
 const INSTALL_MARK = 'orvexa-app26-v3'
+const PROBE = 'vx_probe'
+
+/** Whether the database holds threads as this program writes them: each has a record of its own. */
+const isOurs = async () => {
+  const keys = (await open()).transaction('kv').objectStore('kv').getAllKeys(beginning('pendrel-threads:'))
+  return (await settled(keys)).some(key => String(key).includes('/'))
+}
 
 /**
  * Clears what an older installation left on this device; the account's cloud copy comes back at sign-in. A device that
- * can't keep the mark is left alone, since otherwise every start would clear it.
+ * can't keep the mark is left alone, since otherwise every start would clear it. So is one whose threads are this program's:
+ * a browser may lose the mark alone, as it does on a full disk.
  */
 export const resetForeignInstall = async () => {
+  if (kept(INSTALL_KEY) === INSTALL_MARK || !keep(PROBE, '1') || kept(PROBE) !== '1') return
+  forget(PROBE)
   try {
-    if (localStorage.getItem(INSTALL_KEY) === INSTALL_MARK) return
-    localStorage.setItem('vx_probe', '1')
-    const keeps = localStorage.getItem('vx_probe') === '1'
-    localStorage.removeItem('vx_probe')
-    if (!keeps) return
-  } catch {
-    return
+    if (await isOurs()) return void keep(INSTALL_KEY, INSTALL_MARK)
+  } catch (error) {
+    // Only a database of another form is surely another installation's.
+    if ((error as Error | null)?.name !== 'VersionError') return
   }
   await new Promise<void>(done => {
     const request = indexedDB.deleteDatabase(DATABASE)

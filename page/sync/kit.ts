@@ -79,6 +79,7 @@ const storageOf = (browser: Browser, isClosed: () => boolean) => {
   return {
     set: (key: string, value: string) => running(() => void disk.set(key, value)),
     get: (key: string) => running(() => (disk.has(key) ? { key, value: disk.get(key)! } : null)),
+    read: (keys: string[]) => running(() => keys.map(key => disk.get(key))),
     delete: (key: string) => running(() => void disk.delete(key)),
     all: (prefix: string, after = '', most = Number.POSITIVE_INFINITY) =>
       running(() => {

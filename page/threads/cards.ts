@@ -109,7 +109,7 @@ let kept = ''
 export const keepCards = () => {
   clearTimeout(timer)
   timer = undefined
-  if (!ready()) return
+  if (!ready() || state.isDeviceFull) return
   const text = JSON.stringify(state.threads.map(cardOf))
   if (text === kept) return
   kept = text

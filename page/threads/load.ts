@@ -6,7 +6,7 @@ import { state } from '../kernel/state'
 import { storage } from '../kernel/storage'
 import { failed, parsed, ready, storageKey } from './device'
 import { takeFolders } from './folder'
-import { readStored, stepsKey } from './steps'
+import { readStored, type Stored, stepsKey } from './steps'
 import { adopt, followMissed } from './store'
 import { type Thread, threadById } from './thread'
 import { isVirginThread } from './virgin'
@@ -104,7 +104,8 @@ export const bringThread = async (id: number): Promise<Thread | undefined> => {
   if (threadById(id) || ready()) return threadById(id)
   const account = state.currentUser?.userId
   const key = `${storageKey('pendrel-threads')}/${id}`
-  const [value, steps] = await readStored(key)
+  // One that can't be read alone comes with the others, or with the question that their failure asks.
+  const [value, steps] = await readStored(key).catch((): Stored => [])
   if (state.currentUser?.userId !== account || !value || ready()) return threadById(id)
   const thread = adopt(key, value, steps)
   if (thread && !state.threads.includes(thread)) state.threads.push(thread)

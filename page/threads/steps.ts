@@ -26,14 +26,7 @@ export const stepsKey = (key: string) => key.replace('pendrel-threads', 'pendrel
 export type Stored<Gone = never> = [record?: string | Gone, steps?: string | Gone]
 
 /** Reads both as they stood on the device in one moment. */
-export const readStored = async (key: string): Promise<Stored> => {
-  let stored: Stored = []
-  await storage.change([key, stepsKey(key)], ([record, steps]) => {
-    stored = [record, steps]
-    return []
-  })
-  return stored
-}
+export const readStored = (key: string) => storage.read([key, stepsKey(key)]) as Promise<Stored>
 
 /** Replaces threads' records as `write` does, each together with its steps. */
 export const writeWhole = (keys: string[], change: (before: Stored, at: number) => Stored<null>) =>

@@ -334,8 +334,11 @@ const follow = async ({ keys }: { keys: string[] }) => {
       continue
     }
     if (dropping.has(key) || !(key.startsWith(prefix) || key === storageKey('pendrel-folders'))) continue
-    const [value, steps] = await readStored(key)
+    const stored = await readStored(key).catch(() => null)
     if (!ready()) return
+    // What can't be read isn't gone. The next write takes it up.
+    if (!stored) continue
+    const [value, steps] = stored
     if (dropping.has(key)) continue
     if (!key.startsWith(prefix)) {
       if (value) takeFolders(value)

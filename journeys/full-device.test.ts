@@ -1,0 +1,82 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { conversation, newThread, openThread, replyEnds, send } from './conversation'
+import { ana, enter, newDevice, startVelmora, temporaryFolder } from './kit'
+import { says, startScriptedApi } from './scripted-api'
+
+/** Fills what the browser gives the page, to the last byte. */
+const fillUp = (page: Page) =>
+  page.evaluate(async () => {
+    const opening = indexedDB.open('Filler')
+    opening.onupgradeneeded = () => opening.result.createObjectStore('filler', { autoIncrement: true })
+    await new Promise(done => {
+      opening.onsuccess = done
+    })
+    for (let size = 1_000_000; size > 10; ) {
+      const transaction = opening.result.transaction('filler', 'readwrite')
+      transaction.objectStore('filler').add(
+        crypto
+          .getRandomValues(new Uint8Array(size % 65_536))
+          .toString()
+          .repeat(16),
+      )
+      const isFull = await new Promise(done => {
+        transaction.oncomplete = () => done(false)
+        transaction.onabort = () => done(true)
+      })
+      if (isFull) size = size >> 2
+    }
+    opening.result.close()
+  })
+
+/** What the database has yet to take. */
+const strays = (page: Page) =>
+  page.evaluate(() => Object.keys(localStorage).filter(key => key.startsWith('pendrel-')).length)
+
+test('on a full device everything can be read and goes on, and stands where it belongs once there is room', async () => {
+  const api = await startScriptedApi()
+  const velmora = await startVelmora({
+    VELMORA_DATA: temporaryFolder(),
+    MODEL_API_TESTE: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: ['modelo-a'] }),
+  })
+  const device = await newDevice()
+  await device.clock.install()
+  const page = await device.newPage()
+  const quota = { origin: new URL(velmora.url).origin, quotaSize: 8_000_000 }
+  await (await device.newCDPSession(page)).send('Storage.overrideQuotaForOrigin', quota)
+  await enter(page, velmora.url, ana, velmora.invite)
+  await newThread(page, 'Diário', 'Modo Cofre')
+  await newThread(page, 'Viagem')
+  await fillUp(page)
+
+  const notice = page.getByRole('alert').getByText('Este aparelho está sem espaço')
+  const reads = (text: string) => conversation(page).getByText(text).waitFor()
+  api.answer = says('Leve um casaco.')
+  await send(page, 'O que levo?')
+  await replyEnds(page)
+  await notice.waitFor()
+  await openThread(page, 'Diário')
+  await send(page, 'Só meu')
+  await expect.poll(() => strays(page)).toBeGreaterThan(1)
+
+  // A browser may lose this alone, and takes it for an installation that it has never seen.
+  await page.evaluate(() => localStorage.removeItem('velmora-install'))
+  await page.reload()
+  await reads('Só meu')
+  await openThread(page, 'Viagem')
+  await reads('Leve um casaco.')
+  await notice.waitFor()
+
+  await page.evaluate(() => void indexedDB.deleteDatabase('Filler'))
+  await expect
+    .poll(async () => {
+      await page.clock.runFor(5000)
+      return strays(page)
+    })
+    .toBe(0)
+  await notice.waitFor({ state: 'detached' })
+  await page.reload()
+  await reads('Leve um casaco.')
+  await openThread(page, 'Diário')
+  await reads('Só meu')
+})

@@ -1,0 +1,35 @@
+import './full.css'
+import { frame } from './frame'
+import { icon } from './icon'
+import { html, nothing, redraw } from './markup'
+import { deviceState, state } from './state'
+
+declare module './state' {
+  interface State {
+    /** The person has put the notice of a full device away. It comes back with the next start. */
+    isFullnessKnown: boolean
+  }
+}
+deviceState({ isFullnessKnown: false })
+
+const dismiss = () => {
+  state.isFullnessKnown = true
+  redraw()
+}
+
+/** Stays until there is room again: what was written then goes where it belongs by itself. */
+const notice = () => {
+  if (!state.isDeviceFull || state.isFullnessKnown) return nothing
+  return html`<aside class="device-full" role="alert">
+    ${icon('hard-drive')}
+    <div class="grow">
+      <strong>Este aparelho está sem espaço</strong>
+      <p>
+        Apague dele o que não usa mais, ou exclua aqui threads e arquivos, e deixe esta janela aberta até lá. Não limpe os dados do navegador: o que só existe neste aparelho se perderia.
+      </p>
+    </div>
+    <button class="icon" title="Fechar" aria-label="Fechar" @click=${dismiss}>${icon('x')}</button>
+  </aside>`
+}
+
+frame.float.add({ name: 'full', order: 5, view: notice })
