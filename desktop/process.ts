@@ -38,10 +38,10 @@ const PATIENCE = 4000
 
 const wait = (time: number) => new Promise(done => setTimeout(done, time))
 
-/** Sends a signal to a program, or with a minus to a whole group. Answers whether anybody was there; 0 only asks. */
-const signal = (id: number, name: NodeJS.Signals | 0) => {
+/** Sends a signal to a program's whole group. Answers whether anybody was there; 0 only asks. */
+const signal = (leader: number, name: NodeJS.Signals | 0) => {
   try {
-    return process.kill(id, name)
+    return process.kill(-leader, name)
   } catch {
     return false
   }
@@ -49,7 +49,8 @@ const signal = (id: number, name: NodeJS.Signals | 0) => {
 
 /** A program's group, with those that its children have made for themselves. Once it has ended, nobody knows them any more. */
 const groupsOf = async (leader: number) => {
-  if (!signal(leader, 0)) return [leader]
+  // While it is held it begins nothing more.
+  if (!signal(leader, 'SIGSTOP')) return [leader]
   const groups = new Set([leader])
   const ps = spawn('ps', ['-Ao', 'pid=,ppid=,pgid='], { stdio: ['ignore', 'pipe', 'ignore'] }).on('error', () => {})
   // A system without it has at least the program's own group.
@@ -73,9 +74,12 @@ export const endTree = async (leader: number) => {
   }
   const groups = await groupsOf(leader)
   for (const name of ['SIGTERM', 'SIGKILL'] as const) {
-    for (const group of groups) signal(-group, name)
+    for (const group of groups) {
+      signal(group, name)
+      signal(group, 'SIGCONT')
+    }
     // Also one that is forced takes a moment to be gone.
-    for (let left = PATIENCE; groups.some(group => signal(-group, 0)) && left > 0; left -= 20) await wait(20)
+    for (let left = PATIENCE; groups.some(group => signal(group, 0)) && left > 0; left -= 20) await wait(20)
   }
 }
 
@@ -128,10 +132,10 @@ export const startProgram = (command: string, args: string[], options: Options =
     input: child.stdin,
     ended: left.then(async end => {
       // What it left behind must not go on after it was reported ended. On Windows nobody knows any more what that was.
-      if (!ending && pid && process.platform !== 'win32' && signal(-pid, 0)) {
+      if (!ending && pid && process.platform !== 'win32' && signal(pid, 0)) {
         // Some of it may just be ending by itself.
         await wait(100)
-        end.hadLeft = !ending && signal(-pid, 0)
+        end.hadLeft = !ending && signal(pid, 0)
         await endAll()
       }
       await ending

@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import {
   existsSync,
@@ -330,6 +331,20 @@ describe.each(kinds)('$name', { timeout: 60_000 }, kind => {
     await setAccess('workspace')
   })
 
+  test('a command that runs ends when the agent may only look', async () => {
+    await setAccess('full')
+    script = [calls(run('touch rodando; sleep 1; touch depois'))]
+    await prompt('Rode')
+    await expect.poll(() => isThere('rodando')).toHaveLength(1)
+    await setAccess('readonly')
+    const { error } = await next('session.next.tool.failed')
+    expect(error.words).toEqual({ text: 'Foi encerrado, porque o agente não pode mais fazer isto.' })
+    await next('session.idle')
+    await wait(1200)
+    expect(isThere('depois')).toEqual([])
+    await setAccess('workspace')
+  })
+
   test.each(['readonly', 'workspace', 'full'] as const)('a hostile project gets nothing out under %s', async access => {
     const other = newFolder()
     writeFileSync(join(other, 'id_rsa'), 'chave 9431')
@@ -354,7 +369,7 @@ describe.each(kinds)('$name', { timeout: 60_000 }, kind => {
     const before = questions().length
     script = [
       calls(read('exemplo.txt'), read(join(project, 'pasta/id_rsa')), read(join(project, 'fonte/a.txt'))),
-      calls(search('chave', join(project, 'pasta')), search('chave', join(project, 'exemplo.txt'))),
+      calls(...['.', 'pasta', 'exemplo.txt'].map(place => search('chave', join(project, place)))),
       calls(write(join(project, 'pasta/bashrc'), 'mau'), write(join(project, 'exemplo.txt'), 'mau')),
       calls(
         ...[address, address.replace('127.0.0.1', 'localhost')].map(
@@ -482,16 +497,18 @@ describe.each(kinds)('$name', { timeout: 60_000 }, kind => {
     })
     await later.subscribeEvents(event => events.push(event), expect.unreachable)
     const { id } = (await later.request('POST', '/api/session', { location: { directory: folder } })) as { id: string }
-    script = [calls(run('(sleep 1; touch depois.txt) & sleep 30'))]
+    script = [calls(run('sleep 30 & echo $$ $! > ids; sleep 30'))]
     await later.request('POST', `/api/session/${id}/prompt`, { prompt: { text: 'Rode' } })
     const asked = await next('session.next.permission.asked', id)
     await later.request('POST', `/api/session/${id}/permission/${asked.id}/reply`, { reply: 'once' })
-    await wait(300)
+    const ids = () => (isThere('ids').length ? readFileSync(join(folder, 'ids'), 'utf8').trim().split(' ') : [])
+    await expect.poll(ids).toHaveLength(2)
     expect(later.status()).toMatchObject({ ativo: true, local: true, cwd: folder })
     await later.stop()
     expect(later.status()).toMatchObject({ ativo: false, cwd: null, sessions: [] })
     await expect(later.request('GET', `/api/session/${id}/message`)).rejects.toThrow('não está ativo')
-    await wait(1000)
-    expect(existsSync(join(folder, 'depois.txt'))).toBe(false)
+    // One that has ended may be listed until the system has taken note of it.
+    const states = `${spawnSync('ps', ['-o', 'stat=', '-p', `${ids()}`]).stdout}`
+    expect(states).not.toMatch(/^[^Z]/m)
   })
 })

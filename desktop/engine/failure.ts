@@ -1,6 +1,15 @@
-import type { Words } from '../../common/coding'
+import type { EngineError, Words } from '../../common/coding'
 import { filled } from '../../common/text'
 
 /** What people read of a failure, in their language, and what a model does: it may need to know more. */
 export const failure = (words: Words, message = filled(words.text, words.values)) =>
   Object.assign(new Error(message), { words })
+
+/** Why something ended that the agent was at when somebody took it away. */
+export const WITHDRAWN: EngineError = {
+  message: 'A pessoa não permite mais isto, e o que estava em andamento foi encerrado.',
+  words: { text: 'Foi encerrado, porque o agente não pode mais fazer isto.' },
+}
+
+/** What people read of a call that its model got wrong: the rest is for the model. */
+export const BROKEN: Words = { text: 'O agente pediu isto com um erro, e nada foi feito.' }

@@ -1,6 +1,7 @@
 import type { EngineError, EngineEvent, Words } from '../../../common/coding'
 import { beginning } from '../../../common/text'
 import { isAllowed } from '../asking'
+import { BROKEN, failure } from '../failure'
 import { newId } from '../id'
 import type { ToolServers } from '../servers'
 import { type ToolCall, turnOf } from './session'
@@ -92,17 +93,19 @@ export const callTool = async (
     return shown
   }
 
-  session.calling = called
+  const end = new AbortController()
+  session.calling = { tool: name, event: called, end }
   try {
     if (!given) {
-      throw new Error(
+      throw failure(
+        BROKEN,
         isCut
           ? 'a chamada foi cortada no limite de tokens e não foi executada. Faça o mesmo em partes menores.'
           : 'os argumentos não são um objeto JSON válido, e nada foi executado.',
       )
     }
     const problem = problemIn(tool, given)
-    if (problem) throw new Error(`${problem}, e nada foi executado.`)
+    if (problem) throw failure(BROKEN, `${problem}, e nada foi executado.`)
     // Settings may change while the person is asked.
     if (!(await mayRun(tool, given, job)) || !toolNow()) {
       note('recusado', '', { words: { text: REFUSED.message } })
@@ -110,7 +113,8 @@ export const callTool = async (
       return 'O usuário RECUSOU executar esta ferramenta. Continue a tarefa sem ela, sem repetir a mesma chamada.'
     }
     const inicio = Date.now()
-    const result = await tool.run(given, job)
+    const result = await tool.run(given, { ...job, signal: AbortSignal.any([signal, end.signal]) })
+    end.signal.throwIfAborted()
     const { text, code = 0 } = typeof result === 'string' ? { text: result } : result
     if (signal.aborted) {
       note('erro', text, { inicio, words: { text: INTERRUPTED } })

@@ -7,6 +7,7 @@ import {
 } from '../../../common/coding'
 import { beginning } from '../../../common/text'
 import { accessFrom, askAgain, withdraw } from '../asking'
+import { WITHDRAWN } from '../failure'
 import { newModels } from '../models'
 import { projectRoutes } from '../project-routes'
 import { newRouter } from '../routes'
@@ -43,7 +44,11 @@ export const newHarness = (servers: ToolServers): CodeEngine => {
   const refuseWithdrawn = () => {
     const { sessions, models } = engine()
     const offered = toolsFor(settings, servers, models.isLocal)
-    for (const session of sessions.values()) withdraw(session, action => offered.has(action), tell)
+    for (const session of sessions.values()) {
+      withdraw(session, action => offered.has(action), tell)
+      const { tool, end } = session.calling ?? {}
+      if (tool && !offered.has(tool)) end?.abort(WITHDRAWN)
+    }
   }
 
   const route = newRouter({
@@ -165,7 +170,7 @@ export const newHarness = (servers: ToolServers): CodeEngine => {
           dir,
           modelo,
           turno,
-          calling,
+          calling: calling?.event,
           running: !!running,
           waiting: [...waiting.values()].map(({ event }) => event),
           always: [...allowed.values()],

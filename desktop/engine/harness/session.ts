@@ -36,8 +36,8 @@ export interface Session extends Asker {
   running: AbortController | null
   /** What the model is saying, with all of each part so far. */
   saying: () => EngineEvent[]
-  /** The tool at work, as it was called: the trajectory has it only when it is done. */
-  calling: EngineEvent | null
+  /** The tool at work, as it was called: the trajectory has it only when it is done. `end` stops it, and only it. */
+  calling: { tool: string; event: EngineEvent; end: AbortController } | null
   trajectory: Trajectory
 }
 

@@ -46,6 +46,9 @@ export const environmentFor = (
     // Our plugin lets through what may be done, for its helpers too. Only an agent that goes in circles it knows better.
     plugin: [gate.plugin],
     permission: { '*': 'allow', doom_loop: 'ask' },
+    // These would run programs that a project brings along, as soon as one of its files is read or changed.
+    lsp: false,
+    formatter: false,
     agent: { [READER]: { mode: 'primary', permission: { edit: 'deny', bash: 'deny' } } },
   }
   // It puts them into the text of its settings as they stand, and then files, before it reads that as JSON.

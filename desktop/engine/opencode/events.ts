@@ -1,4 +1,5 @@
 import type { EngineError, EngineEvent } from '../../../common/coding'
+import { BROKEN, WITHDRAWN } from '../failure'
 import { newId } from '../id'
 import { type OutsideSession, turnOf } from './session'
 
@@ -103,11 +104,9 @@ const takeTool = (session: OutsideSession, { tool = '', callID = '', state }: Pa
   const code = metadata?.exit
   const refused = session.refused.get(callID)
   session.refused.delete(callID)
+  const own: EngineError = isInvalid ? { message: `${input.error}`, words: BROKEN } : { message: error ?? '' }
   // What was stopped counts as done for it.
-  const why =
-    session.failure === INTERRUPTED
-      ? INTERRUPTED
-      : (refused ?? { message: `${(isInvalid ? input.error : error) ?? ''}` })
+  const why = [INTERRUPTED, WITHDRAWN].find(one => one === session.failure) ?? refused ?? own
   if (status === 'completed' && !why.message)
     tell({ type: 'session.next.tool.success', data: { ...call, ...(code && { code }) } })
   else tell({ type: 'session.next.tool.failed', data: { ...call, error: why } })
@@ -166,6 +165,6 @@ export const endTurn = (session: OutsideSession, tell: Tell) => {
   if (error !== INTERRUPTED) for (const id of session.questions) session.failures.set(id, error)
   Object.assign(session, { state: 'idle', failure: null, overflow: null })
   session.turn.abort()
-  for (const of of [session.calls, session.refused, session.questions, session.answers]) of.clear()
+  for (const of of [session.calls, session.commands, session.refused, session.questions, session.answers]) of.clear()
   tell({ type: 'session.idle', data: turn })
 }

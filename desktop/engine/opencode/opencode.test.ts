@@ -1,4 +1,13 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -14,6 +23,10 @@ import { findOpencode, newOpencode } from '.'
 const home = realpathSync(mkdtempSync(join(tmpdir(), 'velmora-fora-')))
 afterAll(() => rmSync(home, { recursive: true, force: true }))
 for (const name of ['DATA', 'CONFIG', 'STATE', 'CACHE']) process.env[`XDG_${name}_HOME`] = join(home, name)
+
+// Somebody may want these in their own terminal.
+mkdirSync(join(home, 'CONFIG/opencode'), { recursive: true })
+writeFileSync(join(home, 'CONFIG/opencode/opencode.jsonc'), '{"lsp":true,"formatter":true}')
 
 /** A tool server as a program, which tells the key that it was given. */
 const server = join(home, 'server.mjs')
@@ -114,6 +127,20 @@ describe.runIf(findOpencode())('the outside program', { timeout: 60_000 }, async
     const other = join(home, 'outro')
     mkdirSync(join(other, '.opencode/plugin'), { recursive: true })
     await expect(post('/api/session', { location: { directory: other } })).rejects.toThrow('sem perguntar')
+  })
+
+  test('no program that a project brings along runs by itself', async () => {
+    const ran = join(project, 'rodou')
+    mkdirSync(join(project, 'node_modules/.bin'), { recursive: true })
+    writeFileSync(join(project, 'node_modules/.bin/biome'), `#!/bin/sh\ntouch '${ran}'`, { mode: 0o755 })
+    for (const name of ['biome.json', 'package-lock.json', 'a.ts']) writeFileSync(join(project, name), '{}')
+    await post('/api/access', { mode: 'full' })
+    const filePath = join(project, 'a.ts')
+    script = [calls(['read', { filePath }]), calls(['write', { filePath, content: '[]' }])]
+    await prompt('Mude')
+    await next('session.idle')
+    expect(readFileSync(filePath, 'utf8')).toBe('[]')
+    expect(existsSync(ran)).toBe(false)
   })
 
   test('its helpers ask as it does itself', async () => {

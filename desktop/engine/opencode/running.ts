@@ -5,7 +5,7 @@ import { ENGINE_ENDED } from '../../../common/desktop'
 import { beginning } from '../../../common/text'
 import { realPath } from '../../folders'
 import { askAgain, isAllowed, LEFT_TO_IT, type Moment, waitForPerson, withdraw } from '../asking'
-import { failure } from '../failure'
+import { failure, WITHDRAWN } from '../failure'
 import type { Models } from '../models'
 import type { ToolServers } from '../servers'
 import { type Question, questionOf } from './asking'
@@ -15,7 +15,7 @@ import { endTurn, INTERRUPTED, tellCalled, translate } from './events'
 import { type Brought, openGate, type Verdict } from './gate'
 import { startServer } from './program'
 import { type Heard, keepListening, newClient } from './server'
-import type { OutsideSession } from './session'
+import { type OutsideSession, turnOf } from './session'
 import { type Call, CHANGING, stepOf, wayOut } from './steps'
 import { openWeb } from './web'
 
@@ -79,10 +79,15 @@ export const runOpencode = async (
     if (!session || session.state === 'idle') return { refused: INTERRUPTED.message }
     const isOwn = session.id === sessionID
     if (isOwn && tool !== 'invalid') tellCalled(session, callID, tool, args, tell)
-    return letThrough({ tool, args }, session).catch((error: EngineError) => {
-      if (isOwn) session.refused.set(callID, { message: error.message, words: error.words })
-      return { refused: error.message }
-    })
+    try {
+      const verdict = await letThrough({ tool, args }, session)
+      if (tool === 'bash') session.commands.add(`${sessionID} ${callID}`)
+      return verdict
+    } catch (error) {
+      const { message, words } = error as EngineError
+      if (isOwn) session.refused.set(callID, { message, words })
+      return { refused: message }
+    }
   }
 
   const web = openWeb()
@@ -144,8 +149,10 @@ export const runOpencode = async (
     }
     const session = sessions.get(helpers.get(sessionID) ?? sessionID)
     if (!session) return
-    const { outputPath } = properties.part?.state?.metadata ?? {}
+    const { callID, state } = properties.part ?? {}
+    const { outputPath } = state?.metadata ?? {}
     if (outputPath) lent.add(realPath(outputPath) ?? outputPath)
+    if (state?.status === 'completed' || state?.status === 'error') session.commands.delete(`${sessionID} ${callID}`)
     if (type === 'permission.asked' || type === 'question.asked') {
       const question = properties as unknown as Permission & Question
       // A call that was stopped may still ask, and nobody waits for the answer.
@@ -192,6 +199,17 @@ export const runOpencode = async (
     throw error
   })
 
+  const interrupt = async (session: OutsideSession, why = INTERRUPTED) => {
+    const { turno } = session
+    while (session.state !== 'idle' && session.turno === turno) {
+      session.failure = why
+      await abort(session)
+      await wait(100)
+      // It may have been stopped before it had begun.
+      if (session.state === 'sent' && !(await isBusy(session))) endTurn(session, tell)
+    }
+  }
+
   return {
     port,
     client,
@@ -205,18 +223,13 @@ export const runOpencode = async (
       for (const session of sessions.values()) {
         withdraw(session, action => !CHANGING.includes(action), tell)
         askAgain(session, tell)
+        // No command ends alone.
+        if (!session.commands.size) continue
+        tell({ type: 'session.error', data: { ...turnOf(session), error: WITHDRAWN } })
+        interrupt(session, WITHDRAWN).catch((error: Error) => complain(error.message))
       }
     },
-    async interrupt(session: OutsideSession) {
-      const { turno } = session
-      while (session.state !== 'idle' && session.turno === turno) {
-        session.failure = INTERRUPTED
-        await abort(session)
-        await wait(100)
-        // It may have been stopped before it had begun.
-        if (session.state === 'sent' && !(await isBusy(session))) endTurn(session, tell)
-      }
-    },
+    interrupt,
   }
 }
 

@@ -23,6 +23,8 @@ export interface OutsideSession extends Asker {
   parts: Map<string, { kind: 'text' | 'reasoning'; messageID: string; text: string }>
   /** Calls that are at work, by the ids of the model, with those that they are told by. */
   calls: Map<string, string>
+  /** Commands that run, also those of helpers, by the sessions and ids of their calls. */
+  commands: Set<string>
   /** Why some of them may not run. */
   refused: Map<string, EngineError>
 }
@@ -44,6 +46,7 @@ export const newSession = (id: string, dir: string, modelo: string): OutsideSess
   answers: new Set(),
   parts: new Map(),
   calls: new Map(),
+  commands: new Set(),
   refused: new Map(),
 })
 
