@@ -179,6 +179,8 @@ test('a command runs in the project, is stopped, and can be had again', async ()
   await page.locator('#codeTermInput').press('ArrowUp')
   await page.locator('#codeTermInput').press('ArrowUp')
   expect(await page.locator('#codeTermInput').inputValue()).toBe('cat preço.js; git checkout -q .')
+  await run('sleep 60 & echo no ar')
+  await output.getByText('O que ficou rodando em segundo plano foi encerrado').waitFor()
 
   // Each project has its own output.
   const school = join(computer.home, 'escola')

@@ -18,7 +18,7 @@ export const REASONS = {
   asks: 'a ferramenta pede uma resposta no meio do trabalho, e o Velmora não sabe dar',
   hidden: 'o provedor pediu login mas não expõe OAuth descobrível (metadados ausentes)',
   misnamed:
-    'quem faz o login em {provedor} se apresenta com outro nome, ou com nenhum (issuer): por segurança, o Velmora não entra por ali',
+    'a descrição do login em {provedor} é de outro provedor, ou não diz de quem é (issuer) — cole um Bearer token no lugar',
   registration: 'registro do Velmora no provedor falhou (HTTP {status})',
   unregistered: 'provedor OAuth sem registro dinâmico de cliente (DCR)',
   exchange: 'troca do código pelo token falhou (HTTP {status})',

@@ -97,8 +97,8 @@ test('it asks for what the server wants, or for what there is, and to stay signe
 })
 
 test.each([
-  ['names another one', { issuer: 'https://other.example' }, `${H} se apresenta com outro nome`],
-  ['names nobody', { issuer: undefined }, `${H} se apresenta com outro nome`],
+  ['names another one', { issuer: 'https://other.example' }, `${H} é de outro provedor`],
+  ['names nobody', { issuer: undefined }, `${H} é de outro provedor`],
   ['leads the person to a script', { authorization_endpoint: 'javascript:alert(1)' }, 'metadados ausentes'],
   ['takes keys over plain http', { token_endpoint: 'http://auth.example/token' }, 'metadados ausentes'],
 ])('a provider whose description %s is none', async (_, fields, reason) => {
