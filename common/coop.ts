@@ -7,6 +7,8 @@ const Code = v.pipe(v.string(), v.check(isRoomCode))
 /** Whether a room takes guests now. It needs no account. */
 export const checkRoom = route('/coop/room-check', v.object({ code: Code })).answers<{
   hostOnline: boolean
+  /** Nobody else has a place there now. */
+  isFull?: true
   title?: string
 }>()
 
@@ -16,8 +18,8 @@ export const checkRoom = route('/coop/room-check', v.object({ code: Code })).ans
  */
 export const enterAsGuest = route('/coop/guest-enter', v.object({ code: Code })).answers<{ host?: string }>()
 
-/** Makes a guest who has an e-mail and a password by now a member. */
-export const becomeMember = route('/coop/guest-upgrade', v.object({})).answers()
+/** Makes a guest who has an e-mail and a password by now a member. Before they have, `asks` tells whether they may. */
+export const becomeMember = route('/coop/guest-upgrade', v.object({ asks: v.optional(v.boolean()) })).answers()
 
 /** The people of the caller's organisation, without the caller. */
 export const listColleagues = route('/coop/company-members', v.object({})).answers<{

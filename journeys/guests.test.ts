@@ -78,9 +78,10 @@ test('a link brings somebody without an account into the room, who asks while th
   await host.getByRole('button', { name: 'Fechar' }).last().click()
   await other.close()
 
-  await cutOff(host, () => guest.getByText('Seu acesso de convidado ficou somente leitura.').waitFor())
-  await guest.getByRole('button', { name: 'Depois' }).last().click()
+  // A host may be back in a moment: the guest goes on reading, with nothing before the conversation.
+  await cutOff(host, () => guest.getByText('O anfitrião saiu da sala.').waitFor())
   expect(await guest.locator('#promptInput').isDisabled()).toBe(true)
+  expect(await guest.getByRole('dialog').count()).toBe(0)
   await host.context().setOffline(false)
   await expect.poll(() => promptBox(guest).isEnabled()).toBe(true)
 
@@ -98,11 +99,7 @@ test('a link brings somebody without an account into the room, who asks while th
 
   const elsewhere = await (await newDevice()).newPage()
   await signIn(elsewhere, service.url, { name: 'Caio', email: 'caio@exemplo.com', password: 'senha do caio' })
-  await elsewhere
-    .getByLabel(/^Sessão compartilhada/)
-    .first()
-    .getByTitle('Ana Prado')
-    .waitFor()
+  await elsewhere.getByLabel('Nomes', { exact: true }).getByTitle('Ana Prado').waitFor()
 })
 
 test('a guest stays with who let them in, whoever leads the room by then', async () => {
@@ -132,5 +129,5 @@ test('a guest stays with who let them in, whoever leads the room by then', async
   await reads(member, 'Sobre rios.')
   await replyEnds(visitor)
   await first.getByRole('button', { name: 'Sair da sessão' }).click()
-  await visitor.getByText('Seu acesso de convidado ficou somente leitura.').waitFor()
+  await visitor.getByText('O anfitrião saiu da sala.').waitFor()
 })

@@ -191,7 +191,7 @@ test('three people work on one thread, each loses the network once, and all keep
     await toGrid(page)
     await page.reload()
   }
-  const kept = third.getByLabel(/^Sessão compartilhada/).first()
+  const kept = third.getByLabel('Lançamento', { exact: true })
   // What a card offers under the pointer moves nobody's face.
   const toEdge = () =>
     kept.evaluate(
@@ -202,6 +202,7 @@ test('three people work on one thread, each loses the network once, and all keep
   expect(await toEdge()).toBe(before)
   await kept.getByRole('button', { name: /^Abrir: / }).click()
   await expect.poll(() => said(third)).toEqual(whole)
+  for (const asker of ['Bruno Melo', 'Carla Nunes']) await reads(third, `→ ${asker}`)
 })
 
 test('whoever comes back to a room brings only what was said in it, and is told when it has begun anew', async () => {
@@ -228,8 +229,15 @@ test('whoever comes back to a room brings only what was said in it, and is told 
   await send(host, 'Só para a Ana')
   await reads(host, 'Só você lê.')
   await replyEnds(host)
+  // What they ask while the room still opens is for everybody.
+  await host.context().setOffline(true)
   await host.getByRole('button', { name: 'Reabrir coop' }).click()
+  api.answer = says('Todos leem.')
+  await send(host, 'Já estão aí?')
+  await host.context().setOffline(false)
   await host.getByText('O que você escreveu sozinho desde então fica só com você.').waitFor()
+  await reads(second, 'Todos leem.')
+  await replyEnds(host)
 
   await secondLeads()
   await second.reload()
@@ -241,8 +249,9 @@ test('whoever comes back to a room brings only what was said in it, and is told 
   api.answer = says('Para todos.')
   await send(second, 'E agora?')
   await reads(host, 'Para todos.')
-  expect(await said(host)).toEqual(['Só para a Ana', 'Só você lê.', 'E agora?', 'Para todos.'])
-  expect(await said(second)).toEqual(['Só para mim', 'Fica entre nós.', 'E agora?', 'Para todos.'])
+  const together = ['Já estão aí?', 'Todos leem.']
+  expect(await said(host)).toEqual(['Só para a Ana', 'Só você lê.', ...together, 'E agora?', 'Para todos.'])
+  expect(await said(second)).toEqual([...together, 'Só para mim', 'Fica entre nós.', 'E agora?', 'Para todos.'])
 
   // Nor does a model know of it whose answer all of them read, whatever it is asked for.
   await replyEnds(second)

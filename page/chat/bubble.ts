@@ -151,12 +151,17 @@ const knowledge = (items: NonNullable<ChatMessage['knowledge']>) => html`<div cl
 
 const askers = new WeakMap<ChatMessage, string>()
 
-/** Whom in the room a reply is for. Who comes back to a room learns it late, and it stays when the room closes. */
-export const askerOf = (message: ChatMessage) => {
+/** Whom in the room a reply is for: once that has closed, their own messages tell it. */
+export const askerOf = ({ messages }: Thread, message: ChatMessage) => {
   const { coopReplyTo } = message
-  const name = coopReplyTo && services.coop?.coopParticipants().find(({ id }) => id === coopReplyTo)?.name
-  if (name) askers.set(message, name)
-  return askers.get(message)
+  if (!coopReplyTo) return
+  const name =
+    services.coop?.coopParticipants().find(({ id }) => id === coopReplyTo)?.name ??
+    askers.get(message) ??
+    messages.findLast(({ coopAuthor, coopName }) => coopName && coopAuthor === coopReplyTo)?.coopName ??
+    (coopReplyTo === `u_${state.currentUser?.userId}` ? (state.currentUser?.name ?? '') : '')
+  askers.set(message, name)
+  return name
 }
 
 const aiBubble = (thread: Thread, message: ChatMessage, at: number) => {
@@ -168,7 +173,7 @@ const aiBubble = (thread: Thread, message: ChatMessage, at: number) => {
   return html`<div class="bubble ai ${look.filter(Boolean).join(' ')}" data-message-index=${at} style=${color ? inColorOf(color) : nothing}>
     <div class="who">
       <strong>${getAILabel()}</strong>
-      ${color ? html`<span class="coop-name">→ ${askerOf(message) || t('usuário')}</span>` : nothing}
+      ${color ? html`<span class="coop-name">→ ${askerOf(thread, message) || t('usuário')}</span>` : nothing}
       <span class="bubble-time">${fmtMsgTime(message.ts)}</span>
       ${isGrowing ? html`<span class="streaming-badge">${icon('loader-circle', 'ic-spin')}<span>gerando...</span></span>` : nothing}
     </div>

@@ -27,7 +27,7 @@ const likelyHeight = ({ role, content = '', inactive }: ChatMessage) => {
 const traits = (thread: Thread, message: ChatMessage, at: number) => {
   if (message.isCofreBlock || kindOf(message)) return null
   const loved = thread.favorites.some(({ messageIndex }) => messageIndex === at)
-  const around = [askerOf(message), thread.ratings[at], loved, message.isStreaming, isWrittenElsewhere(message)]
+  const around = [askerOf(thread, message), thread.ratings[at], loved, message.isStreaming, isWrittenElsewhere(message)]
   return message.isStreaming ? [...around, !!message.reasoning] : [...around, ...Object.values(message)]
 }
 

@@ -57,6 +57,7 @@ const enter = async (event: SubmitEvent) => {
       error: t('O anfitrião não está na sala agora. Convidados só podem entrar enquanto ele estiver online.'),
     })
   }
+  if (found.isFull) return show({ error: t('A sala está cheia (6 participantes).') })
   title = found.title ?? ''
   show({ progress: t('Criando acesso temporário…') })
   try {

@@ -154,3 +154,15 @@ test('colleagues ask each other into their rooms, and nobody else', async () => 
     expect((await who.call('/coop/invite', { roomId: 'JKLM', uid })).status).toBe(403)
   }
 })
+
+test('whoever finds a full room hears of it, and leaves no address or password in an account that can never be theirs', async () => {
+  const others = await Promise.all([1, 2, 3, 4, 5].map(newGuest))
+  await service.backend.live.update({ 'rooms/CHEIA': room(ana.uid, ...others) })
+  expect((await call('/coop/room-check', { code: 'CHEIA' })).body).toMatchObject({ hostOnline: true, isFull: true })
+  const [late, first] = [await newGuest(), others[0]]
+  expect((await call('/coop/guest-upgrade', { asks: true }, late.token)).status).toBe(403)
+  await call('/coop/guest-enter', { code: 'CHEIA' }, first.token)
+  expect((await call('/coop/guest-upgrade', { asks: true }, first.token)).status).toBe(200)
+  // Only asked: whoever has no password yet is no member.
+  expect((await call('/coop/guest-upgrade', {}, first.token)).status).toBe(403)
+})

@@ -1,5 +1,6 @@
 import type { Hono } from 'hono'
 import { becomeMember, checkRoom, enterAsGuest } from '../../common/coop'
+import { MOST_PARTICIPANTS } from '../../common/rooms'
 import { hostOf } from '../api/guests'
 import { tellRole } from '../api/people'
 import { Refusal } from '../api/refusal'
@@ -13,8 +14,17 @@ export const addRooms = (app: Hono, backend: Backend) => {
 
   postForAll(app, checkRoom, async ({ code }, c) => {
     const hostOnline = !!(await tryCode(c, () => hostOf(backend, code)))
-    const title = hostOnline && (await live.get(`rooms/${code}/meta/threadTitle`))
-    return c.json({ hostOnline, ...(typeof title === 'string' && { title }) })
+    if (!hostOnline) return c.json({ hostOnline })
+    const [title, people] = await Promise.all([
+      live.get(`rooms/${code}/meta/threadTitle`),
+      live.get(`rooms/${code}/participants`, 100_000),
+    ])
+    const there = Object.values((people ?? {}) as Record<string, { online?: boolean }>).filter(({ online }) => online)
+    return c.json({
+      hostOnline,
+      ...(typeof title === 'string' && { title }),
+      ...(there.length >= MOST_PARTICIPANTS && { isFull: true }),
+    })
   })
 
   post(app, backend, enterAsGuest, { open: true }, async ({ code }, { uid, member }) => {
@@ -30,11 +40,12 @@ export const addRooms = (app: Hono, backend: Backend) => {
     return { host: `u_${host.uid}` }
   })
 
-  post(app, backend, becomeMember, { open: true }, async (_, { uid, email, member }) => {
+  post(app, backend, becomeMember, { open: true }, async ({ asks }, { uid, email, member }) => {
     if (member) return
-    if (!email || !(await guests.knows(uid))) {
+    if (!(asks || email) || !(await guests.knows(uid))) {
       throw new Refusal(403, 'Abra o link de convite novamente para criar sua conta.')
     }
+    if (asks || !email) return
     await members.join(uid, { code: 'guest', role: 'domestic', orgId: null, email })
     await tellRole(backend, uid)
   })

@@ -29,7 +29,12 @@ export const banner = () => {
       ${user.email && `${user.email} · `}<span>Sua entrada vale enquanto o anfitrião estiver na sala.</span>
     </p>
     <div class="row">
-      <button class="btn go small" id="coopGuestUpgradeBtn" @click=${coopGuestOpenUpgrade}>Criar minha conta</button>
+      ${
+        // Only a room makes a guest a member.
+        state.threads.some(({ coopRoom }) => coopRoom)
+          ? html`<button class="btn go small" id="coopGuestUpgradeBtn" @click=${coopGuestOpenUpgrade}>Criar minha conta</button>`
+          : nothing
+      }
       <button class="btn quiet small" id="coopGuestLaterBtn" @click=${() => showBanner(false)}>Depois</button>
     </div>
   </aside>`

@@ -25,13 +25,14 @@ export const coopGuestLockAtivo = () =>
   !!state.currentUser?.guest && !(state.coopSession && isInvited(state.coopSession))
 
 let invitedAt = Number.NEGATIVE_INFINITY
+let takeBack = () => {}
 
 /** Invites the guest to make an account, at most every four seconds. */
 const coopGuestConviteConta = () => {
   if (performance.now() - invitedAt < 4000) return
   invitedAt = performance.now()
   showBanner()
-  coopGuestOpenUpgrade()
+  takeBack = coopGuestOpenUpgrade() ?? takeBack
 }
 
 export const coopGuestBloqueiaPrompt = () => {
@@ -78,7 +79,10 @@ const begin = (session: CoopSession, { code, live, at, onEnd }: Room) => {
       return void entering.then(follow)
     }
     if (now) entering = enter(code).catch(error => coopToast(error.message))
-    if (now && before === false) coopToast(t('O anfitrião voltou — você pode promptar de novo.'))
+    if (now && before === false) {
+      takeBack()
+      coopToast(t('O anfitrião voltou — você pode promptar de novo.'))
+    }
     if (!now) {
       coopToast(
         session.isRemoved
@@ -89,7 +93,9 @@ const begin = (session: CoopSession, { code, live, at, onEnd }: Room) => {
               )
             : t('O anfitrião saiu da sala. Você pode continuar lendo, mas para promptar crie sua conta gratuita.'),
       )
-      coopGuestConviteConta()
+      // A host who only reloads the page is back in a moment, and the guest goes on reading.
+      if (session.isOver) coopGuestConviteConta()
+      else showBanner()
     }
     before = now
   }

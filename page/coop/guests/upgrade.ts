@@ -21,6 +21,8 @@ const addCredentials = async (email: string, password: string) => {
   if (!user) throw new Error(t('Abra o link de convite novamente para criar sua conta.'))
   // An earlier try may have come this far.
   if (!user.isAnonymous) return
+  // Nothing is stored of somebody who can't have an account.
+  await ask(becomeMember, { asks: true })
   const { EmailAuthProvider, linkWithCredential, sendEmailVerification } = client.identity
   await linkWithCredential(user, EmailAuthProvider.credential(email, password))
   if (settings.hosted?.embedded) return
@@ -45,7 +47,7 @@ export const finishUpgrade = async (user: User) => {
 
 let isOpen = false
 
-/** Lets a guest make an account. */
+/** Lets a guest make an account. The answer takes that back, unless they have begun to. */
 export const coopGuestOpenUpgrade = () => {
   if (isOpen) return
   isOpen = true
@@ -103,4 +105,8 @@ export const coopGuestOpenUpgrade = () => {
       isOpen = false
     },
   })
+  return () => {
+    const fields = document.querySelectorAll<HTMLInputElement>('#coopGuestUp [type=password]')
+    if (isOpen && ![...fields].some(({ value }) => value)) close()
+  }
 }

@@ -1,5 +1,6 @@
 import './invites.css'
 import { type Colleague, inviteColleague, listColleagues } from '../../../common/coop'
+import { MOST_PARTICIPANTS } from '../../../common/rooms'
 import { ask } from '../../account/ask'
 import { coopFace } from '../../chat/face'
 import { icon } from '../../kernel/icon'
@@ -7,7 +8,7 @@ import { t } from '../../kernel/language'
 import { html, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
 import { accountState, state } from '../../kernel/state'
-import { coopParticipant, MOST_PARTICIPANTS } from '../room/session'
+import { coopParticipant, peopleThere } from '../room/session'
 
 declare module '../../kernel/state' {
   interface State {
@@ -32,7 +33,7 @@ const load = async () => {
 }
 
 const coopConvidarColega = async (roomId: string, { uid }: Colleague) => {
-  if ((state.coopSession?.participants.length ?? 0) >= MOST_PARTICIPANTS) {
+  if (state.coopSession && peopleThere(state.coopSession).length >= MOST_PARTICIPANTS) {
     return coopToast(t('A sala está cheia (6 participantes).'))
   }
   const { coopInvited } = state

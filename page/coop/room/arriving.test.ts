@@ -4,6 +4,7 @@ import { state } from '../../kernel/state'
 import { newMessage } from '../../threads/message'
 import { wholeThread } from '../../threads/thread'
 import { followMessages } from './arriving'
+import { received } from './record'
 import type { Room } from './room'
 import type { CoopSession, Participant } from './session'
 
@@ -52,6 +53,13 @@ test('nobody speaks for somebody else in a room, nor before them', async () => {
       '-D': says('ana', 'Dois', 2, { quoted: true, coopName: 'Davi' }),
     }),
   ).toEqual(['Aqui', 'Ana: Um', 'Davi: Dois', 'Caio: Três'])
+})
+
+test.each([
+  [3, 3],
+  [99, 7],
+])('what was said at %i, and came into the room at 7, shows %i', (saidTs, shown) => {
+  expect(received('-A', says('ana', 'Um', 7, { saidTs }), 'u_bia')?.ts).toBe(shown)
 })
 
 test('a later answer to the same person takes the place of the one that somebody holds, no other does', async () => {

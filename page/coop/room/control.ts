@@ -1,4 +1,4 @@
-import { isRoomCode } from '../../../common/rooms'
+import { isRoomCode, MOST_PARTICIPANTS } from '../../../common/rooms'
 import { edition } from '../../account/settings'
 import { now } from '../../kernel/clock'
 import { tell } from '../../kernel/dialog'
@@ -25,7 +25,6 @@ import {
   hasAside,
   hasOwnContent,
   isOnThread,
-  MOST_PARTICIPANTS,
   ownName,
   type Participant,
   type RoomMeta,
@@ -39,11 +38,17 @@ const newSession = (thread: Thread | null, self: Partial<Participant> = {}): Ses
   const selfId = coopSelfIdProvavel() ?? 'self'
   const avatar = coopSafeUrl(state.currentUser?.avatar)
   const own = { id: selfId, name: ownName(), color: COOP_COLORS[0], avatar, online: true, localMode: false }
+  let settle = () => {}
+  const settled = new Promise<void>(done => {
+    settle = done
+  })
   return {
     thread,
     selfId,
     began: Date.now(),
     room: null,
+    settled,
+    settle,
     simulated: false,
     meta: {},
     participants: [{ ...own, isHost: false, guest: !!state.currentUser?.guest, ...self }],
@@ -75,6 +80,7 @@ const enter = async (session: Session, room: Room) => {
   session.room = room
   for (const part of roomParts.rows) part.begin(session, room)
   if (isOnThread(session)) for (const part of sessionParts.rows) part.begin(session, room)
+  session.settle()
 }
 
 const reasonOf = (error: unknown) => (error as Error).message || t('desconhecido')
@@ -198,9 +204,9 @@ const threadOfRoom = async (code: string) => {
   return undefined
 }
 
-const newCopy = (code: string) => {
+const newCopy = (code: string, { threadTitle }: RoomMeta) => {
   const thread = makeThread({
-    title: `${t('Sessão CO-OP')} ${code}`,
+    title: threadTitle || `${t('Sessão CO-OP')} ${code}`,
     desc: t('Sessão colaborativa (convidado)'),
     tags: ['co-op'],
     kind: 'sync',
@@ -250,7 +256,7 @@ export const coopJoinSession = async (code: string): Promise<boolean> => {
     if (state.currentUser !== user || !place) return false
     const { meta, color, isHost } = place
     leaveSession()
-    const thread = isCode ? null : known || newCopy(code)
+    const thread = isCode ? null : known || newCopy(code, meta)
     const session = newSession(thread, { name: ownName(t('Convidado')), color, isHost })
     session.meta = meta
     state.coopSession = session
@@ -311,8 +317,9 @@ export const coopApplyGuestKind = () => {
 
 /** Takes the session away from this window. Its thread stays as it is. */
 const dropSession = (removesRoom = false) => {
-  const { room, isOver } = state.coopSession ?? {}
+  const { room, isOver, settle } = state.coopSession ?? {}
   state.coopSession = null
+  settle?.()
   if (room) void leaveRoom(room, isOver ? 'gone' : removesRoom ? 'remove' : 'leave')
   redraw()
 }

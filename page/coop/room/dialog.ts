@@ -1,4 +1,5 @@
 import './dialog.css'
+import { MOST_PARTICIPANTS } from '../../../common/rooms'
 import { copyText } from '../../chat/actions'
 import { coopFace } from '../../chat/face'
 import { openDialog, sure, tell } from '../../kernel/dialog'
@@ -18,7 +19,6 @@ import {
   coopRealtimeAvailable,
   coopThreadPodeSerCompartilhada,
   isLeader,
-  MOST_PARTICIPANTS,
   type Participant,
   peopleThere,
   type Session,

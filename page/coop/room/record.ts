@@ -29,6 +29,8 @@ export interface RoomMessage {
   /** When the service got it, and when a new answer came in its place. */
   ts?: number
   changedTs?: number
+  /** When it was said, which may have been before there was a room. */
+  saidTs?: number
 }
 
 const LONGEST = 20_000
@@ -59,7 +61,7 @@ export const contentOf = (message: ChatMessage) => readable(message).slice(0, LO
 
 export const recordOf = (message: ChatMessage, { selfId, room }: CoopSession): RoomMessage & { isHtml: boolean } => {
   const { name = '', color = '', avatar = null } = coopSelf() ?? {}
-  const { role, mid, coopAuthor, coopName, coopColor, coopAvatar, coopReplyTo, coopReplyColor, failure } = message
+  const { role, mid, coopAuthor, coopName, coopColor, coopAvatar, coopReplyTo, coopReplyColor, failure, ts } = message
   const isQuoted = coopIsHost() && !!coopName && (coopAuthor !== selfId || coopName !== name)
   return {
     role,
@@ -72,6 +74,7 @@ export const recordOf = (message: ChatMessage, { selfId, room }: CoopSession): R
       : { coopName: name, coopColor: color, coopAvatar: avatar }),
     ...(coopReplyTo && coopReplyColor && { coopReplyTo, coopReplyColor }),
     ...(failure && { failure: failure.slice(0, 500) }),
+    ...(ts && { saidTs: ts }),
     ts: room!.live.serverTimestamp() as unknown as number,
   }
 }
@@ -87,7 +90,7 @@ const speaker = ({ quoted, coopAuthor, coopName, coopColor, coopAvatar }: RoomMe
 
 /** A message of somebody else, or of this person from another device. Only people and models speak in a room. */
 export const received = (key: string, sent: RoomMessage, selfId: string): ChatMessage | null => {
-  const { role = 'user', coopAuthor, ts, changedTs } = sent
+  const { role = 'user', coopAuthor, ts, changedTs, saidTs } = sent
   if ((role !== 'user' && role !== 'ai') || typeof ts !== 'number') return null
   const mid = /^[\w-]{1,64}$/.test(text(sent.mid, 65)) ? sent.mid! : key
   // An older program of the same person wrote it, and nobody can tell whether it is here.
@@ -97,7 +100,7 @@ export const received = (key: string, sent: RoomMessage, selfId: string): ChatMe
   const message: ChatMessage = {
     ...newMessage({ role, content: text(sent.content, LONGEST) }),
     mid,
-    ts,
+    ts: typeof saidTs === 'number' ? Math.min(saidTs, ts) : ts,
     ...(typeof changedTs === 'number' && { changedTs }),
     coopAuthor: text(coopAuthor, 140),
     ...speaker(sent),

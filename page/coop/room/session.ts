@@ -55,6 +55,9 @@ export interface Session {
   began: number
   /** Null in a simulated session, and until the room has answered. */
   room: Room | null
+  /** Comes once the room has answered, or this is over: whoever asks something before waits for it. */
+  settled: Promise<void>
+  settle(): void
   /** Whether the room has what was said before. Until then, it doesn't get what is said now. */
   isBrought?: boolean
   /** Without a live database a session runs on this page alone, with people that are made up. */
@@ -86,7 +89,6 @@ accountState(() => ({ coopSession: null }))
 
 /** In the order in which people join, the host first. */
 export const COOP_COLORS = ['#7c6ff7', '#e8745c', '#3a9b8e', '#c79a3a', '#4a7ab0', '#d6688a']
-export const MOST_PARTICIPANTS = 6
 
 type Part<Of> = Row & { begin(session: Of, room: Room): void }
 

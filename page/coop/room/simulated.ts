@@ -1,9 +1,10 @@
+import { MOST_PARTICIPANTS } from '../../../common/rooms'
 import { closeAllDialogs } from '../../kernel/dialog'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
 import { state } from '../../kernel/state'
-import { COOP_COLORS, MOST_PARTICIPANTS, type Session } from './session'
+import { COOP_COLORS, type Session } from './session'
 
 const NAMES = ['Ana', 'Bruno', 'Carla', 'Diego', 'Elena', 'Felipe']
 

@@ -10,7 +10,7 @@ import type { Thread } from '../../threads/thread'
 import { places } from './arriving'
 import { bring, bringAnew, bringAnswers, coopTagOutgoing, isChanged, tagOwn, wasBrought } from './messages'
 import { freeTurn, type Room, soon } from './room'
-import { type CoopSession, coopParticipant, isOnThread, sessionParts } from './session'
+import { type CoopSession, coopIsActive, coopParticipant, isOnThread, sessionParts } from './session'
 import { coopPublishTyping } from './typing'
 
 /** Who asks the model now. Whoever has gone holds up nobody. */
@@ -97,11 +97,15 @@ export const coopClaimTurn = async (thread: Thread): Promise<string | undefined>
   const { coopSession: session } = state
   asked = null
   if (session?.thread !== thread) return
-  if (!coopCanRequest(thread)) return waitForOthers()
   const { room, simulated, selfId } = session
+  if (!room && !simulated) {
+    // What is asked now is for the others too.
+    await session.settled
+    return coopIsActive(thread) ? coopClaimTurn(thread) : t('A sala não abriu, e nada foi enviado.')
+  }
+  if (!coopCanRequest(thread)) return waitForOthers()
   asked = { code: room?.code, before: new Map(thread.messages.map(({ mid, content }) => [mid, content])) }
   if (simulated) session.turnHolder = selfId
-  // Until the room has answered, nobody else is there.
   if (!room || room.ended || held === room) return
   try {
     return (await take(room)) ? undefined : waitForOthers()
@@ -135,10 +139,10 @@ promptGates.add({
   name: 'coop',
   order: 60,
   async keeps(prompt) {
+    const refused = await coopClaimTurn(prompt.thread)
+    // The session may have begun meanwhile, or ended.
     const { coopSession: session } = state
-    if (!isOnThread(session) || session.thread !== prompt.thread) return false
-    const refused = await coopClaimTurn(session.thread)
-    if (refused) return refused
+    if (refused || !isOnThread(session) || session.thread !== prompt.thread) return refused
     const { coopAuthor, coopColor } = coopTagOutgoing(prompt.message, session)
     prompt.reply = { ...prompt.reply, coopReplyTo: coopAuthor, coopReplyColor: coopColor }
     return false
