@@ -2,7 +2,7 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
-import { ana, enter, newDevice, newStory, type Running, startVelmora, temporaryFolder } from './kit'
+import { ana, enter, newDevice, newGate, newStory, type Running, startVelmora, temporaryFolder } from './kit'
 import { type ScriptedApi, startScriptedApi } from './scripted-api'
 
 const test = newStory()
@@ -64,6 +64,18 @@ test('an API of her own: every answer to its test is told, and it joins the chat
   await probe()
   await said('Chave válida — 2 modelo(s) encontrado(s).')
   await page.getByLabel('Modelo padrão').selectOption('modelo-b')
+
+  // What went wrong isn't answered by a letter of whoever types on meanwhile.
+  const refusal = newGate()
+  await page.route('**/me/llm-save', route => refusal.opened.then(() => route.abort()), { times: 1 })
+  await page.getByRole('button', { name: 'Salvar API' }).click()
+  await page.getByLabel('Nome exibido').press('Space')
+  refusal.open()
+  const trouble = page.getByRole('dialog').filter({ has: page.getByRole('button', { name: 'OK' }) })
+  const isTold = trouble.waitFor().then(() => true)
+  while (!(await Promise.race([isTold, page.keyboard.press('Space')]))) {}
+  await page.keyboard.press('Space')
+  await trouble.getByRole('button', { name: 'OK' }).click()
   await page.getByRole('button', { name: 'Salvar API' }).click()
   await page.getByText('API salva — ela já está disponível no seletor de IA.').waitFor()
   await expect.poll(() => row().textContent()).toContain('da-ana · chat · modelo-a, modelo-b')

@@ -5,6 +5,7 @@ import { icon } from './icon'
 import { t } from './language'
 import { html, redraw, redrawNow } from './markup'
 import { raiseToast } from './notice'
+import { isTyping } from './typing'
 
 /** A dialog box over the page. Its actions stand in its footer only. */
 export interface Dialog {
@@ -54,6 +55,8 @@ const show = (element?: Element) => {
     dialog.showModal()
     raiseToast()
     if (dialog.contains(focused)) return focused.focus({ preventScroll: true })
+    // Nobody answers a question that comes by itself with the rest of a word.
+    if (isTyping()) return dialog.focus()
     const first = dialog.querySelector<HTMLInputElement>('[autofocus]')
     first?.focus()
     first?.select?.()
@@ -72,6 +75,7 @@ export const dialogs = (beside: unknown) => [
       html`<dialog
         class="modal-overlay active"
         data-key=${entry.key}
+        tabindex="-1"
         aria-label=${entry.title}
         ${ref(show)}
         @close=${() => close(entry)}

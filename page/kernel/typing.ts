@@ -1,14 +1,30 @@
-let last = { field: null as Element | null, at: 0 }
-addEventListener('input', ({ target }) => {
-  last = { field: target as Element, at: performance.now() }
+const nowhere = { field: null as Element | null, at: 0 }
+let last = nowhere
+
+const follow = (type: 'input' | 'pointerdown' | 'keydown', then: (event: Event) => void) =>
+  globalThis.addEventListener?.(type, then, true)
+
+follow('input', event => {
+  // Only text has one, and neither a ticked box nor a chosen file.
+  if ((event as InputEvent).inputType) last = { field: event.target as Element, at: performance.now() }
+})
+// What comes after these is what the person wants.
+follow('pointerdown', () => {
+  last = nowhere
+})
+follow('keydown', event => {
+  const { key, ctrlKey, metaKey } = event as KeyboardEvent
+  if (ctrlKey || metaKey || ['Enter', 'Escape', 'Tab'].includes(key)) last = nowhere
 })
 
 /** How long nobody types before they look up, in ms. */
 const REST = 1000
 
-/** Waits until nobody is in the middle of a word, but in the field with this id. For what changes the page under their hands. */
+/** Whether somebody is in the middle of a word, in another field than the one with this id. */
+export const isTyping = (own?: string) =>
+  !!last.field?.isConnected && last.field.id !== own && performance.now() - last.at < REST
+
+/** Waits until nobody is any more. For what changes the page under their hands. */
 export const restOfTyping = async (own: string) => {
-  while (last.field?.isConnected && last.field.id !== own && performance.now() - last.at < REST) {
-    await new Promise(done => setTimeout(done, 100))
-  }
+  while (isTyping(own)) await new Promise(done => setTimeout(done, 100))
 }
