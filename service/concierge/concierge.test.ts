@@ -159,10 +159,11 @@ test('the demonstration model speaks the page’s language, unless the request i
   // What the page itself suggests.
   const words: Record<Language, string>[] = JSON.parse(readFileSync('page/concierge/words.json', 'utf8'))
   const about = { thread: 'Como crio', knowledge: 'Como adiciono', coop: 'Como convido', publish: 'Como publico' }
-  for (const [subject, begins] of Object.entries({ ...about, modes: 'Como funcionam' })) {
+  for (const [subject, begins] of Object.entries({ ...about, modes: 'Como funcionam', '': 'Criar uma nova thread' })) {
     const row = words.find(({ pt }) => pt.startsWith(begins))!
     for (const language of Object.keys(SAID) as Language[]) {
-      cases.push([language, row[language], SAID[language].how[subject as keyof typeof about]])
+      const { how, begins } = SAID[language]
+      cases.push([language, row[language], subject ? how[subject as keyof typeof about] : begins])
     }
   }
   const answers = cases.map(([lingua, asked]) => {

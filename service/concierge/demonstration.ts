@@ -43,13 +43,13 @@ const WISHES: [RegExp, (found: string[], snapshot: ConciergeSnapshot | null) => 
   ],
   [
     new RegExp(
-      `^(?:cri[ea]r?|create|make|abra|open|crea|создай|创建|新建)\\s*(?:uma?|a|un)?\\s*(?:nova|new|nuevo|новый|新)?\\s*${THREAD}\\s*(?:nova|nuevo)?\\P{L}*$`,
+      `^(?:就该主题)?(?:cri[ea]r?|create|make|abra|open|crear?|создай|создать|创建|新建)\\s*(?:uma?|a|un)?\\s*(?:nova|new|nuevo|новый|新)?\\s*${THREAD}\\s*(?:nova|nuevo)?(?:\\s(?:sobre o|about the|sobre el|на эту) \\p{L}+)?\\P{L}*$`,
       'iu',
     ),
     () => mark('nova-thread'),
   ],
   [
-    /^(?:abra|open|abre|открой|打开)\s*(?:as|the|la|los)?\s*(?:configura|settings|ajustes|настройки|设置)/i,
+    /^(?:abra|open|abre|abrir|открой|открыть|打开)\s*(?:as|the|la|los)?\s*(?:configura|settings|ajustes|настройки|设置)/i,
     () => mark('abrir-config'),
   ],
   [
