@@ -165,14 +165,25 @@ test('it finds what was said in other threads, and reads nothing of a private on
   await panel(page).getByText('Estou aqui.').waitFor()
 
   await page.locator('.new-thread').click()
-  await page.getByRole('button', { name: /^Modo Cofre/ }).click()
   await page.getByLabel('Título da thread').fill('Segredo')
   await page.getByLabel('Título da thread').press('Enter')
-  plans(asked => {
-    const open = String(asked.body.messages[0].content).match(/Thread aberta: \{"id":"(\d+)"/)![1]
+  const inOpen = (acts: (id: string) => string) => (asked: Asked) => {
     expect(JSON.stringify(asked.body)).not.toContain('Segredo')
-    says(`[[ACAO:resumir-thread::${open}]]\n[[ACAO:gerar-imagem::um cofre]]`)(asked)
-  }, 'Ela é privada.')
+    says(acts(String(asked.body.messages[0].content).match(/Thread aberta: \{"id":"(\d+)"/)![1]))(asked)
+  }
+  // Whether it is private has yet to be chosen, and stays so.
+  plans(
+    inOpen(id => `[[ACAO:buscar::segredo]]\n[[ACAO:abrir-thread::${id}]]\n[[ACAO:resumir-thread::${id}]]`),
+    inOpen(() => 'Não sei nada dela.'),
+  )
+  await page.getByRole('button', { name: 'Nova conversa' }).click()
+  await request(page, 'O que há nesta thread?')
+  await panel(page).getByText('Não sei nada dela.').waitFor()
+  await page.getByRole('button', { name: /^Modo Cofre/ }).click()
+  plans(
+    inOpen(id => `[[ACAO:resumir-thread::${id}]]\n[[ACAO:gerar-imagem::um cofre]]`),
+    'Ela é privada.',
+  )
   // Nothing of another thread is on its way there.
   await page.getByRole('button', { name: 'Nova conversa' }).click()
   await request(page, 'Resuma esta thread e desenhe um cofre')

@@ -36,7 +36,10 @@ export type Run = (args: string[], at: At) => Outcome
 
 export const pause = (ms: number) => new Promise(done => setTimeout(done, ms))
 
-/** A new thread asks first what kind it is, and nothing is sent before. The person can change it afterwards. */
+/**
+ * A new thread asks first what kind it is, and nothing of it leaves the device before. Whatever sends something there settles
+ * that; the person can change it afterwards.
+ */
 export const settleKind = (thread: Thread) => {
   if (needsKind(thread)) setThreadKind(thread, 'sync')
 }
@@ -50,7 +53,6 @@ export const inThread =
       coopToast(t('Abra ou crie uma thread antes de usar esta ação.'))
       return { ok: false, resultado: t('Abra ou crie uma thread antes de usar esta ação.') }
     }
-    settleKind(thread)
     return run(thread, args, at)
   }
 

@@ -231,7 +231,6 @@ export const ACOES: Record<ActionId, Action> = {
       if (!thread) return unknownThread()
       signal.throwIfAborted()
       continueThread(thread.id)
-      settleKind(thread)
       aim.thread = thread
       return true
     },

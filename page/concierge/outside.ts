@@ -13,7 +13,7 @@ import { projectById } from '../knowledge/projects'
 import { newMessage } from '../threads/message'
 import { sayIn } from '../threads/say'
 import { activeThread, type Thread } from '../threads/thread'
-import { inThread, type Result, type Run } from './act'
+import { inThread, type Result, type Run, settleKind } from './act'
 import type { Gallery } from './talk'
 
 /* What comes from the web. */
@@ -43,6 +43,7 @@ export const analisarUrl = inThread(async (thread, [texto = '', destino], { sign
   if (!url) return { ok: false, resultado: t('URL inválida. Cole um endereço http/https completo.') }
   const place = placeFor(thread, destino)
   if (!place) return { ok: false, resultado: t('Esta thread não está ligada à base de um projeto.') }
+  settleKind(thread)
   const found = await knowledgeAnalisarUrl(thread, url, place, signal)
   if (!found) {
     const failure = analysesOf(thread).findLast(({ source }) => source.url === url)?.failure

@@ -5,10 +5,11 @@ import { handleSearch, setFilter } from '../home/grid-filter'
 import { t } from '../kernel/language'
 import { state } from '../kernel/state'
 import { type Listed, listedThreads } from '../threads/cards'
+import { isTold } from '../threads/kind'
 import type { Thread } from '../threads/thread'
 import { acharThread, type Result, type Run, unknownThread } from './act'
 
-/* What is said in other threads. Nothing of a Vault thread is read. */
+/* What is said in other threads. Nothing is read of one that no model may hear of. */
 
 /** Characters of a message, and of everything that is read of a thread at once: a report holds no more. */
 const LONGEST = 300
@@ -43,6 +44,7 @@ export const resumirThread: Run = async ([id, about = '']): Promise<Result> => {
   if (thread.kind === 'cofre') {
     return { ok: false, resultado: t('Essa thread está em Modo Cofre: o conteúdo dela não sai deste aparelho.') }
   }
+  if (!isTold(thread)) return { ok: true, resultado: 'Essa thread ainda não tem conteúdo.' }
   const dados = digest(thread, about)
   const title = JSON.stringify(thread.title)
   return dados
@@ -61,7 +63,7 @@ export const buscar: Run = ([texto = ''], { aim }) => {
   setFilter('active')
   handleSearch(texto)
   aim.thread = undefined
-  const found = getFilteredThreads().filter(({ kind }) => kind !== 'cofre')
+  const found = getFilteredThreads().filter(isTold)
   return {
     ok: true,
     resultado: `${found.length} thread(s)`,

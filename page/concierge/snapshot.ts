@@ -4,18 +4,15 @@ import { t } from '../kernel/language'
 import { state } from '../kernel/state'
 import { onlineServers } from '../mcp/servers/bridge'
 import { skillsTodas } from '../skills/store'
-import { isWhole, type Listed, listedThreads } from '../threads/cards'
+import { listedThreads } from '../threads/cards'
 import { folderById, folderDisplayName } from '../threads/folder'
-import { needsKind } from '../threads/kind'
+import { isTold } from '../threads/kind'
 import type { Thread } from '../threads/thread'
 import { isOwnName } from './consent'
 import { withoutActions } from './markers'
 
 /** Names are words too. */
 const named = (text: string, longest?: number) => withoutActions(text).slice(0, longest)
-
-/** Nothing of a Vault thread is told, nor of one whose person has yet to choose whether it is one. */
-const isTold = (one: Listed) => (one.kind ? one.kind !== 'cofre' : isWhole(one) && !needsKind(one))
 
 const opened = (thread: Thread): ConciergeSnapshot['threadAberta'] => {
   const { search, tracker } = fixRequest(thread)

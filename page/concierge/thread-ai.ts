@@ -6,7 +6,7 @@ import { t } from '../kernel/language'
 import { state } from '../kernel/state'
 import { isAsking } from '../mcp/agent/calls'
 import { pictureAddress } from '../pictures/card'
-import { type At, follow, inThread, pause, type Result } from './act'
+import { type At, follow, inThread, pause, type Result, settleKind } from './act'
 
 /* What a thread's own AI is asked for. One thread is answered at a time, and nobody is cut off for the concierge. */
 
@@ -42,6 +42,7 @@ const sent = async (sending: Promise<Outcome>, signal: AbortSignal) => {
 
 export const enviarPrompt = inThread(async (thread, [texto = ''], at): Promise<Result | boolean> => {
   if (!texto) return false
+  settleKind(thread)
   follow(thread)
   const refusal = await heldUp(
     at,
@@ -81,6 +82,7 @@ export const gerarImagem = inThread(async (thread, [texto = ''], at): Promise<Re
       ),
     }
   }
+  settleKind(thread)
   follow(thread)
   const refusal = await heldUp(
     at,

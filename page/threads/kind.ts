@@ -5,6 +5,7 @@ import { services } from '../kernel/services'
 import { accountState, state } from '../kernel/state'
 import { cloudProviderId, getCurrentProvider, getProviderById, onCatalogo } from '../models/providers'
 import type { Provider } from '../models/settings'
+import { isWhole, type Listed } from './cards'
 import { newMessage } from './message'
 import { restoreThreadMode } from './modes'
 import { sayIn } from './say'
@@ -14,6 +15,9 @@ import { activeThread, getThreadKind, type Thread, type ThreadKind } from './thr
 /** A new thread has no kind until the person chose one, and nothing is sent before. Older ones count as Synced. */
 export const needsKind = (thread?: Thread | null) =>
   !!thread && !thread.kind && !thread.messages.some(message => message.role === 'user')
+
+/** Whether a model may hear of a thread: nothing of a Vault thread is told, nor of one whose person has yet to choose. */
+export const isTold = (one: Listed) => (one.kind ? one.kind !== 'cofre' : isWhole(one) && !needsKind(one))
 
 declare module '../kernel/state' {
   interface State {
