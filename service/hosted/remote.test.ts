@@ -6,7 +6,7 @@ import { text } from 'node:stream/consumers'
 import { jwtVerify } from 'jose'
 import { afterAll, expect, test } from 'vitest'
 import { readSettings } from '../settings'
-import { remoteDatabase } from './remote'
+import { remoteAccounts, remoteDatabase } from './remote'
 import { openServiceAccount } from './service-account'
 
 const { publicKey, privateKey } = generateKeyPairSync('rsa', { modulusLength: 2048 })
@@ -82,4 +82,18 @@ test('a hosted project is read and written with its service account, and no writ
 test('a hosted project without a service account is refused at the start', () => {
   const config = { apiKey: 'k', authDomain: 'a', projectId: 'p', databaseURL: address }
   expect(() => readSettings({ FIREBASE_CONFIG: JSON.stringify(config) })).toThrow('FIREBASE_SERVICE_ACCOUNT')
+})
+
+test('of a hosted project’s guests, those are found that nobody uses any more', async () => {
+  const at = (day: number) => ({ createdAt: String(day), lastLoginAt: String(day) })
+  const users = [
+    { localId: 'old', ...at(1), lastRefreshAt: new Date(2).toISOString() },
+    { localId: 'refreshed', ...at(1), lastRefreshAt: new Date(9).toISOString() },
+    { localId: 'new', ...at(9) },
+    { localId: 'untold' },
+    { localId: 'named', ...at(1), email: 'ana@exemplo.com' },
+  ]
+  const accounts = remoteAccounts('p', async () => Response.json({ users }))
+  const uids = users.map(({ localId }) => localId)
+  expect(await accounts.unused(5, [...uids, 'removed'])).toEqual(['old', 'removed'])
 })

@@ -22,21 +22,22 @@ export const remoteAccounts = (projectId: string, ask: AskProject) => {
       const { users: [user] = [] } = await call('lookup', { localId: [uid] })
       return user && !user.disabled ? Number(user.validSince ?? 0) : Number.POSITIVE_INFINITY
     },
-    /** Those among some accounts that have no e-mail, and that nobody has used since then. */
+    /** Those among some accounts without an e-mail that nobody has used since then, or that the project has removed itself. */
     async unused(since: number, among: string[]) {
       type User = { localId: string; email?: string; createdAt?: string; lastLoginAt?: string; lastRefreshAt?: string }
-      const found: string[] = []
+      const inUse = new Set<string>()
       for (let first = 0; first < among.length; first += MOST_LOOKED_UP) {
         const { users = [] } = await call('lookup', { localId: among.slice(first, first + MOST_LOOKED_UP) })
         for (const { localId, email, createdAt, lastLoginAt, lastRefreshAt } of users as User[]) {
           const used = [Number(createdAt), Number(lastLoginAt ?? 0), Date.parse(lastRefreshAt ?? '1970-01-01')]
-          // Where the project doesn't tell, it stays.
-          if (!email && used.every(time => time < since)) found.push(localId)
+          // Where the project doesn't tell when, it stays.
+          if (email || !used.every(time => time < since)) inUse.add(localId)
         }
       }
-      return found
+      return among.filter(uid => !inUse.has(uid))
     },
-    remove: (uid: string) => call('delete', { localId: uid }),
+    /** Also fine with one that is gone. */
+    remove: (uid: string) => call('batchDelete', { localIds: [uid], force: true }),
   }
 }
 
