@@ -39,6 +39,8 @@ export interface Access {
     question?: number,
     about?: string,
   ): Promise<Expense>
+  /** An agent has nothing more to do for what it was asked: whatever comes after its answer counts itself. */
+  answered(person: Member, about: string): Promise<void>
   /** What was set for one person alone. */
   personal(uid: string): Promise<Limits>
   /** What is left out stays. */
@@ -162,6 +164,7 @@ export const openAccess = async (store: Store, now = Date.now): Promise<Access> 
         giveBack: () => usage.correct(place, { [counted]: -1, tokens: -tokens }),
       }
     },
+    answered: (person, about) => questions.remove(payerOf(person).uid, about),
     async setPersonal(uid, { grants, features }) {
       const json = (value?: object) => (value ? JSON.stringify(value) : null)
       await store.execute({

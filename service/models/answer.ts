@@ -27,6 +27,9 @@ const wordsIn = (content: unknown, kind: 'text' | 'thinking' = 'text'): string =
   return content.map(part => wordsIn((part as Record<string, unknown> | null)?.[kind])).join('')
 }
 
+export const callsTools = (said?: Record<string, unknown>) =>
+  Array.isArray(said?.tool_calls) && said.tool_calls.length > 0
+
 interface Choice {
   delta?: Record<string, unknown>
   message?: Record<string, unknown>
@@ -88,6 +91,7 @@ const newTranslation = (form: Form, key?: string) => {
   let spoke = false
   let complete = false
   let bytes = 0
+  let calls = false
   let usage: Completion['usage']
   const translate = (heard: string) => {
     // An API that doesn't stream answers whole, without the mark of a stream's lines.
@@ -102,6 +106,7 @@ const newTranslation = (form: Form, key?: string) => {
     if (choice) spoke = true
     if (choice?.finish_reason || choice?.message) complete = true
     const said = choice?.delta ?? choice?.message
+    calls ||= callsTools(said)
     const reasoning = wordsIn(said?.reasoning_content ?? said?.reasoning) + wordsIn(said?.content, 'thinking')
     const content = wordsIn(said?.content)
     bytes += Buffer.byteLength(reasoning) + Buffer.byteLength(content)
@@ -128,7 +133,7 @@ const newTranslation = (form: Form, key?: string) => {
     /** Whether the API said that the answer is complete, whatever becomes of the connection. */
     complete: () => complete,
     /** What it has taken so far. */
-    taken: (): Answered => ({ bytes, usage }),
+    taken: (): Answered => ({ bytes, goesOn: calls || !complete, usage }),
   }
 }
 

@@ -3,13 +3,13 @@ import type { ModelMessage } from '../../common/chat'
 import { completeWithTools, type Turn } from '../../common/completions'
 import type { ModelProvider } from '../../common/models'
 import { type Backend, type Caller, post } from '../api/route'
-import { readCompletion } from './answer'
+import { callsTools, readCompletion } from './answer'
 import { modelOf, stale } from './chat'
 import { demonstrateTurn } from './demonstration'
 import { letGo, textOf } from './message'
 import type { Models } from './offer'
 import { askApi } from './relay'
-import { spend } from './spending'
+import { type Answered, spend } from './spending'
 import { whileWaited } from './waiting'
 
 /** Room for what tools gave back. */
@@ -21,11 +21,17 @@ const kindOf = (messages: Turn[]) =>
 
 const questionIn = (messages: Turn[]) => textOf(messages.findLast(({ role }) => role === 'user') ?? { content: '' })
 
-/** Lets a turn of an agent through on somebody's account. */
-export const beginTurn =
-  ({ access }: Backend, { member }: Caller, api: ModelProvider, messages: Turn[]) =>
-  (tokens: number) =>
-    access.begin(member!, api, kindOf(messages), tokens, questionIn(messages))
+/** A turn of an agent on somebody's account: how it is let through, and what is noted of its answer. */
+export const agentTurn = ({ access }: Backend, { member }: Caller, api: ModelProvider, messages: Turn[]) => {
+  const kind = kindOf(messages)
+  const question = questionIn(messages)
+  return {
+    begin: (tokens: number) => access.begin(member!, api, kind, tokens, question),
+    async note({ choices, goesOn = callsTools(choices?.[0]?.message) }: Answered) {
+      if (!goesOn) await access.answered(member!, question)
+    },
+  }
+}
 
 /** The turns of an agent: a model that calls tools, which the page carries out. */
 export const addCompletions = (app: Hono, backend: Backend, models: Models) => {
@@ -36,7 +42,7 @@ export const addCompletions = (app: Hono, backend: Backend, models: Models) => {
     if (!api) throw stale()
     const messages = request.messages as ModelMessage[]
     const rest = { messages, stream: false, tracker: false, search: false }
-    const begin = beginTurn(backend, caller, api.provider, request.messages)
+    const { begin, note } = agentTurn(backend, caller, api.provider, request.messages)
     const answer = async (signal: AbortSignal) => {
       if (api.demonstration) return demonstrateTurn(request.messages, request.tools ?? [])
       const ask = { ...request, ...rest, model: modelOf(api.provider, request.model) }
@@ -44,8 +50,10 @@ export const addCompletions = (app: Hono, backend: Backend, models: Models) => {
       letGo(messages)
       return readCompletion(told, api.key, request.tools)
     }
-    return whileWaited(context, signal =>
-      spend(begin, messages, signal, () => answer(signal), { tools: request.tools }),
-    )
+    return whileWaited(context, async signal => {
+      const whole = await spend(begin, messages, signal, () => answer(signal), { tools: request.tools })
+      await note(whole)
+      return whole
+    })
   })
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type Asked, says, startScriptedApi } from '../../journeys/scripted-api'
+import { type Asked, calls, says, startScriptedApi } from '../../journeys/scripted-api'
 import { type Person, startTrial } from './trial'
 
 const api = await startScriptedApi()
@@ -126,18 +126,25 @@ test('no refusal looks like a revoked token, and none of ours like a moment’s 
   }
   api.answer = asked => asked.refuse(401, { error: { message: 'Incorrect API key' } })
   expect(await refusal()).toEqual([424, expect.stringContaining('recusou a chave')])
-  api.answer = says('Olá')
   await service.backend.access.setPersonal(ana.uid, {
     grants: { nossa: { enabled: true, dailyMessages: 1, dailyTokens: 0, dailyImages: 0 } },
   })
-  expect((await program.complete({ messages })).status).toBe(200)
+  const stream = async (messages: object[]) => {
+    const answer = await program.complete({ messages, stream: true })
+    await answer.text()
+    return answer.status
+  }
+  api.answer = calls(['read_file', {}])
+  expect(await stream(messages)).toBe(200)
   expect(await refusal()).toEqual([402, expect.stringContaining('limite diário')])
-  // What follows upon a tool's result is a step of the same prompt.
+  // What follows upon a tool's result is a step of the same prompt, until the model calls none any more.
   const step = [...messages, { role: 'assistant', content: '' }, { role: 'tool', tool_call_id: 'c', content: '1' }]
-  expect((await program.complete({ messages: step })).status).toBe(200)
+  expect(await stream(step)).toBe(200)
   // One that goes on from nothing is a question of its own.
   const fresh = step.map(one => (one.role === 'user' ? { ...one, content: 'Outra pergunta' } : one))
-  expect((await program.complete({ messages: fresh })).status).toBe(402)
+  expect(await stream(fresh)).toBe(402)
+  api.answer = says('Olá')
+  expect([await stream(step), await stream(step)]).toEqual([200, 402])
   // So are its searches, which nobody makes without end.
   const searches: number[] = []
   while (searches.at(-1) !== 402 && searches.length < 50)

@@ -8,7 +8,7 @@ import { Refusal } from '../api/refusal'
 import { type Backend, type Caller, post, refusalOf } from '../api/route'
 import { type Form, passOn, readCompletion } from './answer'
 import { modelOf } from './chat'
-import { beginTurn, LIMIT } from './completions'
+import { agentTurn, LIMIT } from './completions'
 import { demonstrateTurn, streamTurn } from './demonstration'
 import type { WebSearch } from './helpers'
 import { letGo } from './message'
@@ -72,7 +72,7 @@ export const addPrograms = (app: Hono, backend: Backend, models: Models, web: We
     const api = await coderOf(caller)
     const { model: asked, messages, tools, stream, ...own } = request
     const model = await forGood(() => modelOf(api.provider, asked))
-    const begin = beginTurn(backend, caller, api.provider, messages)
+    const { begin, note } = agentTurn(backend, caller, api.provider, messages)
     const { outgoing } = context.env as HttpBindings
     const answer = async (signal: AbortSignal): Promise<Answered> => {
       if (api.demonstration) {
@@ -93,6 +93,7 @@ export const addPrograms = (app: Hono, backend: Backend, models: Models, web: We
         () => answer(signal),
         { ...own, tools },
       )
+      await note(whole)
       return stream ? RESPONSE_ALREADY_SENT : whole
     })
   })

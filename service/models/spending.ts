@@ -2,8 +2,11 @@ import type { Completion, Turn } from '../../common/completions'
 import type { Expense } from '../access'
 import { picturesOf, type Said, textOf } from './message'
 
-/** What came of a request: the whole answer, or the size of one that was streamed. Either may hold the API's own count. */
-export type Answered = Completion & { bytes?: number }
+/**
+ * What came of a request: the whole answer, or of one that was streamed its size and whether more has to follow, since it calls
+ * tools or was broken off. Either may hold the API's own count.
+ */
+export type Answered = Completion & { bytes?: number; goesOn?: boolean }
 
 /** About as much as vendors take for a picture. */
 const PICTURE = 1000
