@@ -58,15 +58,11 @@ const answersHalf = (beginning: string) => {
 const reads = (text: string | RegExp) => conversation(page).getByText(text).first().waitFor()
 const all = () => conversation(page).innerText()
 
-test('a first prompt waits for the thread’s kind, and its answer comes formatted', async () => {
+test('a first prompt goes once the thread’s kind is chosen, and its answer comes formatted', async () => {
   await page.getByRole('button', { name: 'Criar minha primeira thread' }).click()
   await send(page, 'Compare os **dois** planos')
   await page.getByText('Escolha primeiro: Sincronizada (nuvem) ou Modo Cofre (só neste aparelho).').waitFor()
   await expect.poll(() => promptBox(page).inputValue()).toBe('Compare os **dois** planos')
-  expect(api.asked).toEqual([])
-  await page.getByRole('button', { name: /^Sincronizada/ }).click()
-  await expect.poll(() => promptBox(page).evaluate(box => box === document.activeElement)).toBe(true)
-
   api.answer = says(
     'O segundo é **mais barato**:\n\n| Plano | Preço |\n|---|--:|\n| Um | 30 |\n| Dois | 20 |\n\n```ts\nconst preço = 20\n```\n[[RESUMO]]Fique com o segundo.[[/RESUMO]]',
   )
@@ -74,7 +70,10 @@ test('a first prompt waits for the thread’s kind, and its answer comes formatt
   await promptBox(page).press('Shift+Enter')
   await promptBox(page).dispatchEvent('keydown', { key: 'Enter', isComposing: true })
   await expect.poll(() => promptBox(page).inputValue()).toBe('Compare os **dois** planos\n')
-  await promptBox(page).press('Enter')
+  expect(api.asked).toEqual([])
+  // Who has said to send it need not say so again.
+  await page.getByRole('button', { name: /^Sincronizada/ }).click()
+  await expect.poll(() => promptBox(page).evaluate(box => box === document.activeElement)).toBe(true)
   await replyEnds(page)
   const messages = conversation(page)
   await messages.locator('b', { hasText: 'mais barato' }).waitFor()

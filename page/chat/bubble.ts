@@ -3,7 +3,7 @@ import { ref } from 'lit-html/directives/ref.js'
 import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
 import { renderResumoBlock, withoutMarkers } from '../content/markers'
 import { icon } from '../kernel/icon'
-import { t } from '../kernel/language'
+import { inLocale, t } from '../kernel/language'
 import { longText } from '../kernel/long-text'
 import { html, nothing } from '../kernel/markup'
 import { services } from '../kernel/services'
@@ -24,13 +24,16 @@ import { tellTaken } from './turn'
 /** The persona that answers. */
 export const getAILabel = () => 'Wendric'
 
-const hours = new Intl.DateTimeFormat(undefined, { hour: '2-digit', minute: '2-digit' })
-const days = new Intl.DateTimeFormat(undefined, { day: '2-digit', month: '2-digit' })
+const writers = inLocale(locale => ({
+  hours: new Intl.DateTimeFormat(locale, { hour: '2-digit', minute: '2-digit' }),
+  days: new Intl.DateTimeFormat(locale, { day: '2-digit', month: '2-digit' }),
+}))
 
 /** Hours and minutes, with the day in front when it isn't today. */
 export const fmtMsgTime = (ts?: number) => {
   const date = new Date(ts ?? Number.NaN)
   if (Number.isNaN(date.getTime())) return ''
+  const { hours, days } = writers()
   const today = date.toDateString() === new Date().toDateString()
   return (today ? '' : `${days.format(date)} `) + hours.format(date)
 }

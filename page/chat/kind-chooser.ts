@@ -61,9 +61,14 @@ const cofreSaibaMais = () => {
   )
 }
 
+/** What was to be sent when the question was asked. */
+let waiting: { thread: Thread; send: () => void } | undefined
+
 /** Chosen with the keyboard, the button goes away with the focus: it is the prompt's turn. */
 const choose = (thread: Thread, kind: ThreadKind, event: MouseEvent) => {
   setThreadKind(thread, kind)
+  if (waiting?.thread === thread) waiting.send()
+  waiting = undefined
   if (!event.detail) redraw(() => promptField()?.focus())
 }
 
@@ -107,8 +112,12 @@ export const threadKindChooser = (thread: Thread) => {
   </section>`
 }
 
-/** Something was to be sent before the choice: shows where to choose, and answers what the person is told. */
-export const exigirEscolhaDeTipo = (thread: Thread) => {
+/**
+ * Something was to be sent before the choice: shows where to choose, and answers what the person is told. Whoever has said
+ * to send it need not say so again: `send` follows the choice.
+ */
+export const exigirEscolhaDeTipo = (thread: Thread, send?: () => void) => {
+  waiting = send && { thread, send }
   for (const chooser of document.querySelectorAll<HTMLElement>(`.thread-kind-chooser[data-thread="${thread.id}"]`)) {
     chooser.scrollIntoView({ behavior: 'smooth', block: 'center' })
     chooser.classList.remove('tkc-pedindo')

@@ -30,9 +30,13 @@ export const promptGates = newTable<
 promptGates.add({
   name: 'kind',
   order: 40,
-  keeps({ thread }) {
+  keeps({ thread, text, isTyped }) {
     if (!needsKind(thread)) return false
-    if (asksForKind(thread)) return exigirEscolhaDeTipo(thread)
+    if (asksForKind(thread)) {
+      // Somebody who went on writing hasn't finished.
+      const send = () => activeThread() === thread && state.promptText.trim() === text && void sendMessage()
+      return exigirEscolhaDeTipo(thread, isTyped ? send : undefined)
+    }
     thread.kind = 'sync'
     return false
   },

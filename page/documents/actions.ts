@@ -9,7 +9,7 @@ import { storedFile, tellAbsent } from './reading'
 
 export const downloadSavedFile = async (file: ThreadAttachment) => {
   const stored = await storedFile(file)
-  if (!stored) return tellAbsent()
+  if (!stored) return tellAbsent(file)
   offerFile(file.name, stored.type || 'application/octet-stream', stored)
 }
 

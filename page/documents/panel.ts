@@ -1,6 +1,6 @@
 import './panel.css'
 import { icon } from '../kernel/icon'
-import { i18nLocale, t } from '../kernel/language'
+import { fmtNumber, t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { activeThread, type Thread, type ThreadAttachment } from '../threads/thread'
@@ -24,7 +24,7 @@ const counts = new WeakMap<ThreadAttachment, { content: string; words: number }>
 const wordsIn = (file: ThreadAttachment, content: string) => {
   let known = counts.get(file)
   if (known?.content !== content) counts.set(file, (known = { content, words: content.match(/\S+/g)?.length ?? 0 }))
-  return known!.words.toLocaleString(i18nLocale())
+  return fmtNumber(known!.words)
 }
 
 /** What came of reading a file. */
@@ -49,7 +49,7 @@ const state = ({ analysisStatus }: ThreadAttachment) => {
 
 const sendToBase = async (thread: Thread, file: ThreadAttachment) => {
   const whole = await storedFile(file)
-  if (!whole) return tellAbsent()
+  if (!whole) return tellAbsent(file)
   await analyseForBase(thread, [idOf(thread, file)], [whole])
 }
 

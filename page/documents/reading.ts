@@ -90,12 +90,16 @@ export const readInTurn = (thread: Thread, fid: string, added?: File): Promise<u
   return lanes[lane]
 }
 
-/** Says that a file was added on another device, which has its bytes. */
-export const tellAbsent = () => coopToast(t('Arquivo não encontrado. Pode ter sido removido.'))
+/** A file's bytes stay on the device where it was added; what it says goes with the thread. */
+export const tellAbsent = (file?: ThreadAttachment) => {
+  if (!file) return coopToast(t('Arquivo não encontrado. Pode ter sido removido.'))
+  if (!file.content) return coopToast(t('Este arquivo está no aparelho em que foi adicionado.'))
+  coopToast(t('Este arquivo está no aparelho em que foi adicionado. O texto dele está aqui.'))
+}
 
 export const readAgain = async (thread: Thread, fid: string) => {
   const file = fileOf(thread, fid)
-  if (!file || !(await storedFile(file))) return tellAbsent()
+  if (!file || !(await storedFile(file))) return tellAbsent(file)
   const begun = { extracting: true, extractError: undefined, extractNote: undefined }
   if (changeFile(thread, fid, begun)) void readInTurn(thread, fid)
 }

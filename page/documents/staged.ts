@@ -39,7 +39,7 @@ export const sendFileCardToChat = async (thread: Thread, file: ThreadAttachment)
   if (file.extracting) return coopToast(t('Aguarde: o arquivo ainda está sendo lido.'))
   if (stagedFiles(thread).includes(file)) return coopToast(t('Este arquivo já está anexado ao prompt.'))
   // Of a document the record has the text.
-  if (isPicture(file) && !(await storedFile(file))) return tellAbsent()
+  if (isPicture(file) && !(await storedFile(file))) return tellAbsent(file)
   stage(thread, [idOf(thread, file)])
 }
 

@@ -1,22 +1,17 @@
 import { now } from '../kernel/clock'
-import { fmtDateTime, i18nLocale, t } from '../kernel/language'
+import { fmtDateTime, inLocale, t } from '../kernel/language'
 
-/** Kept between the cards: making them takes longer than writing a hundred times. */
-const writers = (locale: string) => ({
-  locale,
+const writers = inLocale(locale => ({
   clock: new Intl.DateTimeFormat(locale, { hour: '2-digit', minute: '2-digit' }),
   day: new Intl.DateTimeFormat(locale, { day: 'numeric', month: 'short' }),
   date: new Intl.DateTimeFormat(locale, { day: 'numeric', month: 'short', year: 'numeric' }),
   near: new Intl.RelativeTimeFormat(locale, { numeric: 'auto' }),
-})
-let kept: ReturnType<typeof writers> | undefined
+}))
 
 /** A time as people say it: "hoje, 07:53", "ontem, 22:29", "28 de dez.", and with the year once that is another one. */
 export const shortTime = (time: number, present = now()): string => {
   if (Number.isNaN(time)) return ''
-  const locale = i18nLocale()
-  if (kept?.locale !== locale) kept = writers(locale)
-  const { clock, day, date, near } = kept
+  const { clock, day, date, near } = writers()
   const [then, today] = [new Date(time), new Date(present)]
   const days = Math.round((new Date(today).setHours(0, 0, 0, 0) - new Date(then).setHours(0, 0, 0, 0)) / 86_400_000)
   if (days === 0 || days === 1) return `${near.format(-days, 'day')}, ${clock.format(then)}`

@@ -1,5 +1,5 @@
 import { now } from '../kernel/clock'
-import { i18nLocale, t } from '../kernel/language'
+import { i18nLocale, inLocale, t } from '../kernel/language'
 import { dateOf, type Listed } from '../threads/cards'
 
 /** A group of the grid: threads that were used at about the same time, in the order of the list. */
@@ -13,16 +13,11 @@ export interface Drawer {
 
 const HOUR = 3_600_000
 
-/** Kept between the drawers: making one takes longer than writing all their names. */
-let writer = { locale: '', month: new Intl.DateTimeFormat() }
+const months = inLocale(locale => new Intl.DateTimeFormat(locale, { month: 'long', year: 'numeric' }))
 
 const monthName = (date: Date) => {
-  const locale = i18nLocale()
-  if (writer.locale !== locale) {
-    writer = { locale, month: new Intl.DateTimeFormat(locale, { month: 'long', year: 'numeric' }) }
-  }
-  const name = writer.month.format(date)
-  return name.charAt(0).toLocaleUpperCase(locale) + name.slice(1)
+  const name = months().format(date)
+  return name.charAt(0).toLocaleUpperCase(i18nLocale()) + name.slice(1)
 }
 
 /** The drawer of a time, given the present one. */

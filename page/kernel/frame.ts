@@ -13,7 +13,7 @@ declare module './state' {
   interface State {
     /** In the narrow layout: which side has slid over the centre. */
     drawer: '' | 'left' | 'right'
-    /** Whether a wide window shows the right panel, as the person left it; null until they chose. */
+    /** Whether a wide window shows the right panel, as the person left it. It does until they close it. */
     panel: string | null
   }
 }
@@ -46,8 +46,7 @@ const rightEdge = newResizer({
 // Earlier versions let people resize the sidebar too.
 forget('velmora-w-sidebar')
 
-/** At first it is open only where there is room for it. */
-const showsPanel = () => (state.panel ?? (innerWidth < 1440 ? 'closed' : 'open')) === 'open'
+const showsPanel = () => state.panel !== 'closed'
 
 const togglePanel = () => {
   if (isMobileLayout()) return openRightDrawer()
@@ -98,8 +97,11 @@ addEventListener('keydown', event => {
   if (event.key === 'Escape' && state.drawer && !document.querySelector('dialog[open]')) leaveDrawer()
 })
 
-export const brand = (size = '') =>
-  html`<div class="logo ${size}"><i>${icon('message-circle')}</i><span>Vel<b>mora</b></span></div>`
+export const brand = (size = '', version?: string) =>
+  html`<div class="logo ${size}">
+    <i>${icon('message-circle')}</i><span>Vel<b>mora</b></span>
+    ${version && html`<small class="faint" id="appVersaoLabel">${`v${version}`}</small>`}
+  </div>`
 
 /** The page as a whole. */
 export const page = () => {
@@ -119,7 +121,7 @@ export const page = () => {
       >
         ${
           screen?.side?.() ??
-          html`${brand()} ${pieces(frame.side)}
+          html`${brand('', window.velmoraDesktop?.version)} ${pieces(frame.side)}
             <div class="grow"></div>
             ${pieces(frame.sideFoot)}`
         }

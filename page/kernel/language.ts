@@ -127,3 +127,16 @@ export const fmtDateTime = (time: number | Date) => {
   const date = new Date(time)
   return Number.isNaN(date.getTime()) ? '' : date.toLocaleString(i18nLocale())
 }
+
+export const fmtNumber = (value: number, digits = 0) =>
+  value.toLocaleString(i18nLocale(), { minimumFractionDigits: digits, maximumFractionDigits: digits })
+
+/** Keeps what writes in a language until that changes: making it takes longer than writing a hundred times. */
+export const inLocale = <Writer>(make: (locale: string) => Writer) => {
+  let kept: { locale: string; writer: Writer } | undefined
+  return () => {
+    const locale = i18nLocale()
+    if (kept?.locale !== locale) kept = { locale, writer: make(locale) }
+    return kept.writer
+  }
+}

@@ -1,10 +1,10 @@
 import type { KnowledgeHealth, KnowledgeStatus } from '../../common/knowledge'
 import { icon } from '../kernel/icon'
-import { t } from '../kernel/language'
+import { fmtNumber, t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { dateText } from '../threads/thread'
 
-const percent = (part: number) => (part * 100).toFixed(1)
+const percent = (part: number) => fmtNumber(part * 100, 1)
 
 const fact = (symbol: string, text: string) => html`<span>${icon(symbol)}<span>${text}</span></span>`
 

@@ -1,4 +1,4 @@
-import { t } from '../kernel/language'
+import { fmtNumber, t } from '../kernel/language'
 
 const TYPES = ['md', 'txt', 'pdf', 'docx', 'html', 'htm', 'xml', 'xlsx', 'xlsm']
 
@@ -15,7 +15,7 @@ export const refusalOf = ({ name, size }: { name: string; size: number }, most =
 export const sizeText = (bytes: number) => {
   if (!bytes) return ''
   if (bytes < 1024) return `${bytes} B`
-  return bytes < 1024 ** 2 ? `${Math.round(bytes / 1024)} KB` : `${(bytes / 1024 ** 2).toFixed(1)} MB`
+  return bytes < 1024 ** 2 ? `${Math.round(bytes / 1024)} KB` : `${fmtNumber(bytes / 1024 ** 2, 1)} MB`
 }
 
 /** A short, steady name for the page at an address. */

@@ -30,6 +30,7 @@ import './settings'
 const forgetThere = newErrands('velmora-forget', id => ask(clearKnowledge, { scope: 'thread', threadId: Number(id) }))
 
 const knowledge = {
+  renderKnowledgeBasePanel,
   takeDocuments,
   /** Whether the service keeps what this thread learns. */
   hasCloudBase: (thread: Thread) => !staysHere(thread),

@@ -64,7 +64,7 @@ test('what a base takes, and what its documents are called', () => {
   const refused = (name: string, size = 1) => refusalOf({ name, size }).split(/[ .]/)[0]
   expect([refused('RELATORIO.PDF'), refused('notas'), refused('a.png')]).toEqual(['', 'Formato', 'Formato'])
   expect([refused('a.md', largest), refused('a.md', largest + 1)]).toEqual(['', 'Arquivo'])
-  expect([0, 1023, 1024, 1_048_064, 1_048_576].map(sizeText)).toEqual(['', '1023 B', '1 KB', '1024 KB', '1.0 MB'])
+  expect([0, 1023, 1024, 1_048_064, 1_048_576].map(sizeText)).toEqual(['', '1023 B', '1 KB', '1024 KB', '1,0 MB'])
   const names = ['https://www.exemplo.com/', 'https://exemplo.com/docs//intro/?a=1#b', `https://a.b/${'x'.repeat(60)}`]
   expect(names.map(pageName)).toEqual(['exemplo.com.url', 'exemplo.com-docs-intro.url', `a.b-${'x'.repeat(40)}.url`])
 })

@@ -18,6 +18,8 @@ const keepProgram = async () => {
 onAccount({ name: 'offline', order: 90, shown: keepProgram })
 
 // Much of the program comes when it is first used. Where no files are kept, those of an older version may be gone.
-addEventListener('vite:preloadError', () =>
-  coopToast(t('Esta parte não pôde ser carregada. Verifique sua internet; se ela funciona, recarregue a página.')),
-)
+addEventListener('vite:preloadError', async () => {
+  const answer = await fetch('/', { method: 'HEAD', cache: 'no-store' }).catch(() => null)
+  if (!answer?.ok) return coopToast(t('Esta parte não pôde ser carregada. Verifique sua internet.'))
+  coopToast(t('Há uma versão nova do Velmora. Toque aqui para recarregar a página.'), () => location.reload())
+})

@@ -121,9 +121,14 @@ export const apiForm = (form: ApiDraft, { apis, every, shares }: ApiOwner, { tes
           <span>Tipo</span>
           <select class="field" @change=${set('kind')}>
             ${option(form.kind, 'chat', html`Chat (texto)`)} ${option(form.kind, 'image', html`Geração de imagem`)}
-            ${form.kind === 'code' ? option(form.kind, 'code', html`Código (módulo CODE)`) : ''}
+            ${every || form.kind === 'code' ? option(form.kind, 'code', html`Código (módulo CODE)`) : ''}
           </select>
         </label>
+        ${
+          form.kind === 'code'
+            ? html`<p class="whole faint">O módulo de código precisa de uma API com chamada de ferramentas (tool calling). Endpoints compatíveis com OpenAI que não implementam essa parte falham só na hora de editar arquivos.</p>`
+            : ''
+        }
         ${
           form.kind === 'image'
             ? html`<label>

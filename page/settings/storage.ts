@@ -1,7 +1,7 @@
 import './storage.css'
 import { fbAuthAvailable } from '../account/hosted'
 import { icon } from '../kernel/icon'
-import { i18nLocale, t } from '../kernel/language'
+import { fmtNumber, t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { deviceState, state } from '../kernel/state'
 import { settingsTabs } from './dialog'
@@ -29,8 +29,7 @@ const refreshStorageInfo = async () => {
   redraw()
 }
 
-const megabytes = (bytes: number, digits: number) =>
-  (bytes / 1_048_576).toLocaleString(i18nLocale(), { minimumFractionDigits: digits, maximumFractionDigits: digits })
+const megabytes = (bytes: number, digits: number) => fmtNumber(bytes / 1_048_576, digits)
 
 const bar = () => {
   if (!state.space) return html`<p class="muted row">${icon('loader-circle', 'ic-spin')}<span>Atualizando...</span></p>`

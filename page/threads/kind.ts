@@ -78,6 +78,7 @@ export const setThreadKind = (thread: Thread, kind: ThreadKind) => {
   if (kind === 'cofre' && thread.mode === 'imagem') thread.mode = 'texto'
   const stored = saveThread(thread)
   applyThreadKind()
+  void services.knowledge?.renderKnowledgeBasePanel()
   if (kind === 'sync') return coopToast(t('Thread Sincronizada: usando a IA na nuvem.'))
   if (isTakenBack) {
     // Another window that hears of the removal first finds on the device that the thread stays.

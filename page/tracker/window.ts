@@ -7,7 +7,7 @@ import { longText } from '../kernel/long-text'
 import { html, redraw } from '../kernel/markup'
 import { accountState, state } from '../kernel/state'
 import type { ChatMessage } from '../threads/message'
-import type { Thread } from '../threads/thread'
+import { parseLocaleDateMs, type Thread } from '../threads/thread'
 import { type Step, trackerKindMeta, trackerParseSteps } from './steps'
 
 declare module '../kernel/state' {
@@ -23,9 +23,14 @@ const toggleTrackerRaw = () => {
   redraw()
 }
 
-/** The files that the question came with, else those of the thread. */
+/** The files that the question came with, else those that the thread had by then and that could be read. */
 const trackerAttachmentsInfo = (thread: Thread, question?: ChatMessage) => {
-  const files = question?.attachedFiles?.length ? question.attachedFiles : thread.attachments
+  const asked = question?.ts ?? Number.POSITIVE_INFINITY
+  const files = question?.attachedFiles?.length
+    ? question.attachedFiles
+    : thread.attachments.filter(
+        ({ date, generated, extractError }) => !generated && !extractError && !(parseLocaleDateMs(date) > asked),
+      )
   if (!files.length) return ''
   return html`<div class="files"><span>Arquivos usados:</span>
     ${files.slice(0, 5).map(({ name }) => html`<span class="chip">${icon('paperclip')}${name || t('arquivo')}</span>`)}

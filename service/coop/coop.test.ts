@@ -130,6 +130,8 @@ test('a guest becomes a member once the same account has an e-mail and a passwor
   expect((await call(SIGN_UP, { email: 'x@exemplo.com', password: 'outra', idToken: body.idToken })).status).toBe(400)
   await service.backend.live.update({ 'rooms/EFGH': null })
   expect((await call('/coop/guest-upgrade', {}, body.idToken)).status).toBe(200)
+  // Whoever runs the platform finds them at once, and can name them an administrator.
+  expect(await service.backend.people.byEmail(credentials.email, true)).toBe(caio.uid)
   expect(await asks(body.idToken)).toBe(200)
 })
 

@@ -9,7 +9,7 @@ import { addColleagues } from './colleagues'
 
 /** What rooms need besides the live database: who may come in without an invitation, and as what. */
 export const addRooms = (app: Hono, backend: Backend) => {
-  const { live, members, guests, tryCode } = backend
+  const { live, members, guests, people, tryCode } = backend
   addColleagues(app, backend)
 
   postForAll(app, checkRoom, async ({ code }, c) => {
@@ -40,13 +40,15 @@ export const addRooms = (app: Hono, backend: Backend) => {
     return { host: `u_${host.uid}` }
   })
 
-  post(app, backend, becomeMember, { open: true }, async ({ asks }, { uid, email, member }) => {
+  post(app, backend, becomeMember, { open: true }, async ({ asks }, caller) => {
+    const { uid, email, member } = caller
     if (member) return
     if (!(asks || email) || !(await guests.knows(uid))) {
       throw new Refusal(403, 'Abra o link de convite novamente para criar sua conta.')
     }
     if (asks || !email) return
     await members.join(uid, { code: 'guest', role: 'domestic', orgId: null, email })
+    await people.look(backend, caller, 0)
     await tellRole(backend, uid)
   })
 }

@@ -90,7 +90,8 @@ const sizesFor = ([width, height]: PictureAsk['size']) => {
 const askOpenAi = async (api: UsableApi, { size, ...ask }: PictureAsk, patience: Patience): Promise<Made> => {
   const [exact, shape] = sizesFor(size)
   let answer = await call(api, patience, { body: { ...ask, size: exact } })
-  if ([400, 422].includes(answer.status) && /size|resolution|dimension/i.test(answer.complaint())) {
+  // Some name the field only beside their words.
+  if ([400, 422].includes(answer.status) && /size|resolution|dimension/i.test(answer.text)) {
     answer = await call(api, patience, { body: { ...ask, size: shape } })
   }
   const { b64_json, url } = read(answer).data?.[0] ?? {}

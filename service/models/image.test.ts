@@ -75,7 +75,9 @@ test('an API that knows few sizes gets the one of the same shape', async () => {
   answer = ({ body }) => {
     if (!body) return picture
     if (body.size === '1024x1536') return [200, { data: [{ url: `${url}/quadro` }] }]
-    return [400, { error: { message: "Invalid value: '960x1696'. Supported sizes are 1024x1024, 1024x1536" } }]
+    const message =
+      "Invalid value: '960x1696'. Supported values are: '1024x1024', '1024x1536', '1536x1024', and 'auto'."
+    return [400, { error: { message, type: 'invalid_request_error', param: 'size', code: 'invalid_value' } }]
   }
   const { body } = await ana.call('/image', { prompt: 'Um gato', size: '960*1696', provider: 'aberta' })
   expect(await see(body.imageUrl)).toMatchObject({ bytes: picture })

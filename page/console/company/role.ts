@@ -1,4 +1,5 @@
 import type { Role } from '../../../common/invites'
+import { fmtNumber } from '../../kernel/language'
 import { accountState, state } from '../../kernel/state'
 
 /** A SuperAdmin looks at the program as somebody of an organisation. */
@@ -36,6 +37,6 @@ export const papelLabel = (role?: string | null) => (role ? (LABELS[role] ?? rol
 /** A count in few signs. */
 export const fmtNum = (count: unknown) => {
   const n = Number(count) || 0
-  if (n >= 1_000_000) return `${(n / 1_000_000).toFixed(1)}M`
-  return n >= 1000 ? `${(n / 1000).toFixed(1)}k` : String(n)
+  if (n >= 1_000_000) return `${fmtNumber(n / 1_000_000, 1)}M`
+  return n >= 1000 ? `${fmtNumber(n / 1000, 1)}k` : String(n)
 }

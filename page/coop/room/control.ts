@@ -2,7 +2,7 @@ import { isRoomCode, MOST_PARTICIPANTS } from '../../../common/rooms'
 import { edition } from '../../account/settings'
 import { now } from '../../kernel/clock'
 import { tell } from '../../kernel/dialog'
-import { t } from '../../kernel/language'
+import { i18nLocale, t } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
 import { coopSafeUrl } from '../../kernel/person'
@@ -342,7 +342,7 @@ export const coopEndSession = () => {
   if (thread.coopGuest) {
     thread.kind = guestKind(thread)
     if (thread.title.startsWith(t('Sessão CO-OP'))) {
-      thread.title = `${t('Sessão compartilhada')} — ${new Date().toLocaleDateString()}`
+      thread.title = `${t('Sessão compartilhada')} — ${new Date().toLocaleDateString(i18nLocale())}`
     }
     if (!thread.tags.includes('compartilhada')) thread.tags.push('compartilhada')
   }

@@ -5,7 +5,7 @@ import { coopFace, inColorOf } from '../../chat/face'
 import { fillPrompt } from '../../chat/prompt'
 import { conversationSide } from '../../chat/screen'
 import { icon } from '../../kernel/icon'
-import { i18nLocale, t } from '../../kernel/language'
+import { fmtNumber, t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
 import { coopSafeColor } from '../../kernel/person'
@@ -56,7 +56,7 @@ const send = (event: SubmitEvent) => {
   const { coopSession: session } = state
   if (!text || !session) return
   if (text.length > LONGEST) {
-    return coopToast(t('A mensagem é longa demais: cabem {n} caracteres.', { n: LONGEST.toLocaleString(i18nLocale()) }))
+    return coopToast(t('A mensagem é longa demais: cabem {n} caracteres.', { n: fmtNumber(LONGEST) }))
   }
   field.value = ''
   const { selfId: by, room } = session

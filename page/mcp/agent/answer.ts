@@ -1,7 +1,7 @@
 import { cutText, ownWords, type RequestError } from '../../chat/errors'
 import type { ApiMessage } from '../../chat/history'
 import type { Turn } from '../../chat/turn'
-import { i18nLocale, t } from '../../kernel/language'
+import { fmtNumber, t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
 import { state } from '../../kernel/state'
@@ -23,8 +23,7 @@ export const isAtWork = ({ mid }: ChatMessage) => counts.has(mid)
 /** What stands in an answer until it comes. */
 export const progress = ({ mid }: ChatMessage) => {
   const { iter, tools, chars, tokens } = counts.get(mid)!
-  const number = (value: number) => value.toLocaleString(i18nLocale())
-  const values = { iter, most: AGENT_MAX_ITER, tools, chars: number(chars), tokens: number(tokens) }
+  const values = { iter, most: AGENT_MAX_ITER, tools, chars: fmtNumber(chars), tokens: fmtNumber(tokens) }
   return html`<p class="agent-count">${
     tools === 1
       ? t(
