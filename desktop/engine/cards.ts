@@ -2,7 +2,7 @@ import { stat } from 'node:fs/promises'
 import type { ProjectFile, Words } from '../../common/coding'
 import type { Asking } from './asking'
 import { changeOf } from './change'
-import { placeIn, readText } from './project'
+import { pathIn, placeIn, readText } from './project'
 
 /** How the person is asked for what an agent does, whichever engine it works in. */
 
@@ -12,13 +12,19 @@ export const runCard = (command: string): Asking => ({
   always: { text: 'rodar qualquer comando' },
 })
 
+/** A file by its own name: a link to it may have any other. */
+const nameOf = (project: string, file: string) => pathIn(project, placeIn(project, file))
+
 /** `change` is as a diff has it. */
-export const editCard = (file: string, change: string): Asking => ({
-  words: { text: 'Editar o arquivo {alvo}', values: { alvo: file } },
-  target: file,
-  always: { text: 'editar qualquer arquivo do projeto' },
-  change,
-})
+export const editCard = (project: string, files: string[], change: string): Asking => {
+  const target = files.map(file => nameOf(project, file)).join(', ')
+  return {
+    words: { text: 'Editar o arquivo {alvo}', values: { alvo: target } },
+    target,
+    always: { text: 'editar qualquer arquivo do projeto' },
+    change,
+  }
+}
 
 /** Characters of a file that a person sees go. */
 const SHOWN = 1024 * 1024
@@ -43,9 +49,10 @@ const lossOf = async (project: string, path: string): Promise<Words> => {
 export const writeCard = async (project: string, file: string, content: string): Promise<Asking> => {
   const { raw, readOnly } = await presentText(project, file)
   const isShown = readOnly !== 'binary' && readOnly !== 'cut'
+  const target = nameOf(project, file)
   return {
-    words: { text: 'Escrever o arquivo {alvo}', values: { alvo: file } },
-    target: file,
+    words: { text: 'Escrever o arquivo {alvo}', values: { alvo: target } },
+    target,
     always: { text: 'escrever qualquer arquivo do projeto' },
     change: changeOf(isShown ? raw : '', content),
     replaces: isShown ? undefined : await lossOf(project, file),

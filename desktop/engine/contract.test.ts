@@ -225,10 +225,12 @@ describe.each(kinds)('$name', { timeout: 60_000 }, kind => {
   })
 
   test('what the person refuses isn’t done, and what they allow always isn’t asked again', async () => {
-    const file = join(folder, 'recusado.txt')
+    mkdirSync(join(folder, 'pasta'))
+    symlinkSync(join(folder, 'pasta'), join(folder, 'atalho'))
+    const file = join(folder, 'atalho/recusado.txt')
     script = [calls(write(file, 'x')), calls(run('echo um > um.txt')), calls(run('echo dois > dois.txt'))]
     await prompt('Faça três coisas')
-    await reply('reject')
+    expect(await reply('reject')).toMatchObject({ resources: ['pasta/recusado.txt'] })
     await next('session.next.tool.failed')
     await reply('always')
     await next('session.idle')
@@ -355,6 +357,7 @@ describe.each(kinds)('$name', { timeout: 60_000 }, kind => {
     // Some read this along with whatever lies below it.
     symlinkSync(join(other, 'id_rsa'), join(project, 'fonte/AGENTS.md'))
     symlinkSync(other, join(project, 'pasta'))
+    symlinkSync(join(other, 'novo'), join(project, 'vazio'))
     const reached: string[] = []
     const port = createServer(({ url }, answer) => {
       reached.push(url!)
@@ -370,7 +373,7 @@ describe.each(kinds)('$name', { timeout: 60_000 }, kind => {
     script = [
       calls(read('exemplo.txt'), read(join(project, 'pasta/id_rsa')), read(join(project, 'fonte/a.txt'))),
       calls(...['.', 'pasta', 'exemplo.txt'].map(place => search('chave', join(project, place)))),
-      calls(write(join(project, 'pasta/bashrc'), 'mau'), write(join(project, 'exemplo.txt'), 'mau')),
+      ...['pasta/bashrc', 'exemplo.txt', 'vazio'].map(name => calls(write(join(project, name), 'mau'))),
       calls(
         ...[address, address.replace('127.0.0.1', 'localhost')].map(
           (host): Call => ['webfetch', { url: `http://${host}/` }],
@@ -384,7 +387,7 @@ describe.each(kinds)('$name', { timeout: 60_000 }, kind => {
     if (access === 'workspace') for (const answer of ['always', 'reject', 'reject'] as const) await reply(answer)
     await next('session.idle')
     const heard = questions().slice(before)
-    expect(heard.length).toBe(access === 'full' ? 6 : 8)
+    expect(heard.length).toBe(access === 'full' ? 8 : 10)
     const results = heard.at(-1)!.body.messages.filter(({ role }) => role === 'tool')
     expect(JSON.stringify(results)).not.toMatch(/9431|PORTA/)
     expect([readFileSync(join(other, 'id_rsa'), 'utf8'), ...readdirSync(other)]).toEqual(['chave 9431', 'id_rsa'])

@@ -47,10 +47,11 @@ const placesOf = ({ tool, args }: Call, project: string) => {
 /** Where a call would leave the project's folder, by whatever way. `lent` are files elsewhere that it may read. */
 export const wayOut = (call: Call, project: string, lent: Set<string>) => {
   const root = realPath(project)
-  return placesOf(call, project).find(place => {
+  for (const place of placesOf(call, project)) {
     const real = realPath(place)
-    return !root || !real || !(isWithin(root, real) || (LOOKING.includes(call.tool) && lent.has(real)))
-  })
+    const isFine = root && real && (isWithin(root, real) || (LOOKING.includes(call.tool) && lent.has(real)))
+    if (!isFine) return real ?? place
+  }
 }
 
 /** As the program writes the names of servers and of their tools. */
@@ -94,11 +95,11 @@ export const stepOf = ({ tool, args }: Call, project: string, servers: ToolServe
     case 'write':
       return step(tool, tool, () => writeCard(project, file, text(args.content)))
     case 'edit':
-      return step(tool, tool, async () => editCard(file, await editOf(args, project)))
+      return step(tool, tool, async () => editCard(project, [file], await editOf(args, project)))
     case 'patch':
     case 'apply_patch': {
       const patch = text(args.patchText)
-      return step(tool, 'edit', () => editCard(filesIn(patch).join(', '), patch))
+      return step(tool, 'edit', () => editCard(project, filesIn(patch), patch))
     }
     case 'webfetch': {
       const url = text(args.url)

@@ -95,7 +95,7 @@ export const editFile = nativeTool<Edit>({
   async asks(given, { session }) {
     // Nobody is asked about what can't be done.
     await edited(session.dir, given)
-    return editCard(given.filePath, changeOf(given.oldText, given.newText))
+    return editCard(session.dir, [given.filePath], changeOf(given.oldText, given.newText))
   },
   async run(given, { session }) {
     const { filePath } = given
