@@ -141,12 +141,12 @@ test('three people work on one thread, each loses the network once, and all keep
   await second.getByRole('button', { name: 'Usar como prompt para a IA' }).click()
   expect(await promptBox(second).inputValue()).toBe('E um slogan?\n\n(sugestão de Carla Nunes)')
   await promptBox(second).fill('')
-  // Beside an open panel there is no room for both: the talk lies over the messages then.
-  await second.setViewportSize({ width: 1280, height: 800 })
-  await expect
-    .poll(async () => (await second.locator('.conversation .prompt').boundingBox())!.width)
-    .toBeGreaterThan(400)
-  await second.setViewportSize({ width: 1440, height: 900 })
+  await third.getByLabel('Mensagem para a equipe...').fill('Como em https://exemplo.com/a_(b).')
+  await third.getByLabel('Mensagem para a equipe...').press('Enter')
+  await second.getByRole('link', { name: 'https://exemplo.com/a_(b)', exact: true }).waitFor()
+  // It lies over the panel that is open, and takes nothing of the conversation.
+  const [talk, panel] = ['#coopChatBox', 'aside.right'].map(place => second.locator(place).boundingBox())
+  expect((await talk)!.x).toBeGreaterThanOrEqual((await panel)!.x)
   await second.locator('#coopChatBox').getByRole('button', { name: 'Fechar' }).click()
 
   // They write in one plan, and whoever asked for it carries it out.

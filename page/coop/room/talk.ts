@@ -4,6 +4,7 @@ import { fmtMsgTime } from '../../chat/bubble'
 import { coopFace, inColorOf } from '../../chat/face'
 import { fillPrompt } from '../../chat/prompt'
 import { conversationSide } from '../../chat/screen'
+import { frame } from '../../kernel/frame'
 import { icon } from '../../kernel/icon'
 import { fmtNumber, t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
@@ -82,6 +83,15 @@ const toPrompt = (line: ChatLine) => {
   coopToast(t('Mensagem de {nome} adicionada ao prompt.', { nome: name }))
 }
 
+/** An address in what somebody wrote, without the signs that only end its sentence. */
+const ADDRESS = /(https?:\/\/(?:\([^\s()<>"]*\)|[^\s()<>"])*(?:\([^\s()<>"]*\)|[^\s()<>".,;:!?\]}']))/
+
+/** A text whose addresses are links. */
+export const withLinks = (text: string) =>
+  text
+    .split(ADDRESS)
+    .map((part, at) => (at % 2 ? html`<a href=${part} target="_blank" rel="noopener noreferrer">${part}</a>` : part))
+
 const lineView = (line: ChatLine, selfId: string) => {
   if (line.system) return html`<p class="coop-chat-system">${line.text}</p>`
   const mine = line.by === selfId
@@ -91,7 +101,7 @@ const lineView = (line: ChatLine, selfId: string) => {
   return html`<div class="coop-chat-line ${mine ? 'mine' : ''}" style=${inColorOf(color)}>
     ${mine ? nothing : coopFace({ name, color, avatar: author?.avatar })}
     <div dir="auto">
-      ${mine ? nothing : html`<span class="coop-name">${name}</span>`}${line.text}
+      ${mine ? nothing : html`<span class="coop-name">${name}</span>`}${withLinks(line.text)}
       <button class="icon" title="Usar como prompt para a IA" aria-label="Usar como prompt para a IA" @click=${() => toPrompt(line)}>
         ${icon('upload')}
       </button>
@@ -161,7 +171,7 @@ conversationSide.add({
   view() {
     const { coopSession: session } = state
     if (!isOnThread(session) || !coopIsActive()) return nothing
-    if (state.coopTalk.shown !== 'closed') return box(session)
+    if (state.coopTalk.shown !== 'closed') return nothing
     shownLines = 0
     return html`<button
       class="icon coop-chat-btn"
@@ -170,6 +180,18 @@ conversationSide.add({
       aria-label="Chat da Sessão"
       @click=${() => show('open')}
     >${icon('messages-square')}${badge(unread(session))}</button>`
+  },
+})
+
+// It may lie over the panel, which is no part of the conversation.
+frame.float.add({
+  name: 'coop-chat',
+  order: 5,
+  view() {
+    const { coopSession: session, coopTalk, view } = state
+    return view === 'chat' && coopTalk.shown !== 'closed' && isOnThread(session) && coopIsActive()
+      ? box(session)
+      : nothing
   },
 })
 
