@@ -8,7 +8,7 @@ import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { newTable, type Piece, pieces } from '../kernel/table'
 import { promptPlaceholder } from '../threads/modes'
-import { onThreadChange } from '../threads/open'
+import { keepPromptSoon, onThreadChange } from '../threads/open'
 import { activeThread } from '../threads/thread'
 import { aiChip, trackerSwitch } from './ai-chip'
 import { hasPrompt, promptField, promptParts } from './prompt'
@@ -64,6 +64,7 @@ const coopPublishTypingThrottled = (text: string) => {
 
 const typed = (event: Event) => {
   state.promptText = (event.currentTarget as HTMLTextAreaElement).value
+  keepPromptSoon()
   coopPublishTypingThrottled(state.promptText)
   // In this same frame, so that the box never shows its text cut.
   redrawNow()

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { state } from '../kernel/state'
-import { draftOf, keepDraft } from '../threads/drafts'
+import { changeDraft, draftOf } from '../threads/drafts'
 import { wholeThread } from '../threads/thread'
 import { clearPrompt } from './prompt'
 
@@ -17,8 +17,8 @@ test('a prompt that is taken late leaves what was typed since then, here or in a
   expect(left(' Pergunta\n')).toBe('')
   expect(left('Pergunta e outra')).toBe('e outra')
   expect(left('Pergunta', threads[1])).toBe('Pergunta')
-  keepDraft(2, 'Pergunta e outra')
+  changeDraft(2, { text: 'Pergunta e outra' })
   clearPrompt(threads[1], 'Pergunta')
-  expect(draftOf(2)).toBe('e outra')
+  expect(draftOf(2).text).toBe('e outra')
   vi.unstubAllGlobals()
 })

@@ -2,8 +2,9 @@ import { leadFocus } from '../kernel/focus'
 import { redraw, redrawNow } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { newTable, type Row } from '../kernel/table'
-import { draftOf, keepDraft } from '../threads/drafts'
+import { changeDraft, draftOf, keepTyped } from '../threads/drafts'
 import type { ChatMessage } from '../threads/message'
+import { keepPromptSoon } from '../threads/open'
 import { activeThread, type Thread } from '../threads/thread'
 
 /** A prompt on its way into its thread. */
@@ -50,11 +51,12 @@ export type FillPrompt = (text: string, how: 'add' | 'replace') => void
 /** Puts a text into a thread's next prompt, for the person to go on with. */
 export const fillPrompt = (text: string, how: 'add' | 'replace', thread = activeThread()) => {
   const isOpen = thread === activeThread()
-  const typed = isOpen ? state.promptText : draftOf(thread!.id)
+  const typed = isOpen ? state.promptText : draftOf(thread!.id).text
   const before = how === 'add' ? typed.trimEnd() : ''
   const now = before ? `${before}\n\n${text}` : text
-  if (!isOpen) return keepDraft(thread!.id, now)
+  if (!isOpen) return changeDraft(thread!.id, { text: now })
   state.promptText = now
+  keepPromptSoon()
   redrawNow()
   const field = promptField()
   if (leadFocus(field)) field!.setSelectionRange(state.promptText.length, state.promptText.length)
@@ -63,8 +65,10 @@ export const fillPrompt = (text: string, how: 'add' | 'replace', thread = active
 /** The thread's prompt was taken: nothing of it stays in the box, only what was typed since it was sent. */
 export const clearPrompt = (thread: Thread, taken = state.promptText) => {
   const isOpen = thread === activeThread()
-  const left = (isOpen ? state.promptText : draftOf(thread.id)).replace(taken, '').trimStart()
-  if (isOpen) state.promptText = left
-  keepDraft(thread.id, left)
+  const left = (isOpen ? state.promptText : draftOf(thread.id).text).replace(taken, '').trimStart()
+  if (isOpen) {
+    state.promptText = left
+    keepTyped(thread.id, left)
+  } else changeDraft(thread.id, { text: left })
   redraw()
 }

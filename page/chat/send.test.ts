@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { attach } from '../documents/staged'
+import { attach, stage, stagedFiles } from '../documents/staged'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { newMessage } from '../threads/message'
@@ -53,11 +53,11 @@ test('files of the thread go with a prompt by their ids, and those of the prompt
     { fid: 'b', name: 'rascunho.txt', content: 'Nada ainda', ...asText },
   ]
   Object.assign(thread, { attachments: files })
-  state.staged.set(thread, ['b'])
+  stage(thread, ['b'])
   answer = async () => 'Pão e queijo.'
   await sendPrompt(thread, 'O que falta?', ['a'])
   expect(thread.messages[0].attachedFiles).toMatchObject([{ name: 'lista.txt', content: 'Pão e queijo' }])
-  expect(state.staged.get(thread)).toEqual(['b'])
+  expect(stagedFiles(thread)).toMatchObject([{ fid: 'b' }])
 })
 
 test('whoever asks hears why there is no reply', async () => {

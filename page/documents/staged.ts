@@ -3,34 +3,23 @@ import type { Prompt } from '../chat/prompt'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
-import { accountState, state } from '../kernel/state'
+import { changeDraft, draftOf } from '../threads/drafts'
 import type { Thread, ThreadAttachment } from '../threads/thread'
 import { untilRead } from './adding'
 import { fileOf, idOf, isPicture, lookOf } from './files'
 import { storedFile, tellAbsent } from './reading'
 
-declare module '../kernel/state' {
-  interface State {
-    /** The files that go with each thread's next prompt, by their ids. */
-    staged: WeakMap<Thread, string[]>
-  }
-}
-accountState(() => ({ staged: new WeakMap() }))
-
 /** A file that was removed from its thread goes with no prompt. */
 export const stagedFiles = (thread: Thread): ThreadAttachment[] =>
-  (state.staged.get(thread) ?? []).flatMap(fid => fileOf(thread, fid) ?? [])
+  (draftOf(thread.id).files ?? []).flatMap(fid => fileOf(thread, fid) ?? [])
 
 export const stage = (thread: Thread, ids: string[]) => {
-  state.staged.set(thread, [...new Set([...(state.staged.get(thread) ?? []), ...ids])])
+  changeDraft(thread.id, { files: [...new Set([...(draftOf(thread.id).files ?? []), ...ids])] })
   redraw()
 }
 
 export const unstage = (thread: Thread, fid?: string) => {
-  state.staged.set(
-    thread,
-    (state.staged.get(thread) ?? []).filter(one => one !== fid),
-  )
+  changeDraft(thread.id, { files: draftOf(thread.id).files?.filter(one => one !== fid) })
   redraw()
 }
 
@@ -84,7 +73,7 @@ const join = ({ text, message }: Prompt, files: ThreadAttachment[]) => {
 /** Lets the files that wait in the prompt box go. */
 export const joinFiles = (prompt: Prompt) => {
   join(prompt, stagedFiles(prompt.thread))
-  state.staged.delete(prompt.thread)
+  changeDraft(prompt.thread.id, { files: [] })
 }
 
 /** Lets files of the thread go with a prompt, by their ids, once they are read. */

@@ -10,9 +10,9 @@ import { html, redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { newTable, type Piece, pieces } from '../kernel/table'
 import { removeThread } from '../threads/actions'
-import { activate, continueThread, deactivate } from '../threads/open'
+import { activate, continueThread, deactivate, keepPrompt } from '../threads/open'
 import { activeThread, type Thread } from '../threads/thread'
-import { isVirginThread } from '../threads/virgin'
+import { isUnused } from '../threads/virgin'
 
 /** What stands under the prompt box until something was said. */
 export const openChatFoot = newTable<Piece>()
@@ -28,12 +28,13 @@ export const enterOpenChat = () => {
 const openChatNovaConversa = () => {
   const thread = activeThread()
   const typed = state.promptText
-  const isUnused = !!thread && isVirginThread({ ...thread, kind: undefined, attachments: [] })
-  if (isUnused) clearPrompt(thread)
+  const goes = !!thread && isUnused({ ...thread, kind: undefined, attachments: [] })
+  if (goes) clearPrompt(thread)
   state.openChat = null
   deactivate()
-  if (isUnused) {
+  if (goes) {
     state.promptText = typed
+    keepPrompt()
     void removeThread(thread.id)
   }
   redraw(() => promptField()?.focus())

@@ -8,7 +8,7 @@ import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { fileStorage, storage } from '../kernel/storage'
 import { storageKey } from '../threads/device'
-import { draftOf, keepDraft } from '../threads/drafts'
+import { forgetDraft } from '../threads/drafts'
 import { filesOnlyIn } from '../threads/files'
 import { DEFAULT_FOLDERS, saveFolders } from '../threads/folder'
 import { allRead } from '../threads/load'
@@ -88,7 +88,7 @@ const eraseHere = async () => {
   const { threads } = state
   const files = new Set(threads.flatMap(thread => filesOnlyIn(thread, [])))
   await services.knowledge?.forgetThreads(threads)
-  for (const { id } of threads) if (draftOf(id)) keepDraft(id, '')
+  for (const place of [null, ...threads.map(({ id }) => id)]) forgetDraft(place)
   await dropThreads(threads)
   // Records that nobody could read have no thread in memory.
   const { keys } = await storage.list(`${storageKey('pendrel-threads')}/`)

@@ -5,6 +5,7 @@ import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { storage } from '../kernel/storage'
 import { clockOf } from '../threads/changes'
+import { forgetDraft } from '../threads/drafts'
 import { DEFAULT_FOLDERS, type Folder } from '../threads/folder'
 import type { ChatMessage } from '../threads/message'
 import { isUnwritten, storeThreads, threadGone } from '../threads/store'
@@ -104,7 +105,11 @@ export const sendAnew = async (thread: Thread, syncId = thread.syncId) => {
  */
 export const buryThreads = async (session: Session) => {
   const { buried, deleting, versions, wiped } = session
-  for (const thread of state.threads) if (!isApart(thread) && thread.updatedTs <= wiped) threadGone(thread)
+  for (const thread of state.threads) {
+    if (isApart(thread) || thread.updatedTs > wiped) continue
+    forgetDraft(thread.id)
+    threadGone(thread)
+  }
   const present = state.threads.filter(thread => !isApart(thread))
   if (session.isThinned) {
     session.isThinned = false

@@ -6,10 +6,9 @@ import { showScreen } from '../kernel/screen'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { fileStorage } from '../kernel/storage'
-import { keepDraft } from '../threads/drafts'
 import { filesOnlyIn } from '../threads/files'
 import { applyThreadKind } from '../threads/kind'
-import { activate, deactivate } from '../threads/open'
+import { activate, deactivate, moveDraft } from '../threads/open'
 import { onNewsOf } from '../threads/store'
 import './account'
 
@@ -18,13 +17,18 @@ onNewsOf((thread, gone) => {
   redraw()
   if (!gone) return open ? applyThreadKind() : undefined
   const twin = state.threads.find(one => one !== thread && one.syncId && one.syncId === thread.syncId)
-  if (open && twin) activate(twin)
+  const heir = moveDraft(thread, twin)
+  if (open && heir) activate(heir)
   else if (open) {
     deactivate()
     showScreen('grid')
-    coopToast(t('A thread "{titulo}" foi excluída em outro aparelho ou janela.', { titulo: thread.title }))
   }
-  keepDraft(thread.id, '')
+  if (open && !twin) {
+    const text = heir
+      ? 'A thread "{titulo}" foi excluída em outro aparelho ou janela. O que você ainda não enviou ficou aqui.'
+      : 'A thread "{titulo}" foi excluída em outro aparelho ou janela.'
+    coopToast(t(text, { titulo: thread.title }))
+  }
   for (const key of filesOnlyIn(thread, state.threads)) void fileStorage.delete(key)
 })
 

@@ -6,6 +6,7 @@ import { state } from '../kernel/state'
 import { fileStorage } from '../kernel/storage'
 import { acharParDe, acharThreadPorCodigo } from './branch'
 import { threadCode } from './code'
+import { forgetDraft } from './drafts'
 import { filesOnlyIn } from './files'
 import { FOLDER_ICONS, type Folder, folderById, folderDisplayName, saveFolders } from './folder'
 import { allRead, bringThread } from './load'
@@ -133,6 +134,7 @@ export const removeThread = async (id: number) => {
   }
   for (const leave of leavers) leave(thread)
   const files = filesOnlyIn(thread, state.threads)
+  forgetDraft(id)
   const dropped = dropThread(thread)
   if (state.activeThreadId === id) deactivate()
   redraw()

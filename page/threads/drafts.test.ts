@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { draftOf, keepDraft, keepTyped, takeDraft } from './drafts'
+import { changeDraft, draftOf, keepTyped, takeDraft } from './drafts'
 
 test('a window in which nobody typed leaves the draft of another one', () => {
   const stored = new Map<string, string>()
@@ -11,13 +11,13 @@ test('a window in which nobody typed leaves the draft of another one', () => {
   takeDraft(1)
   typedElsewhere()
   keepTyped(1, '')
-  expect(draftOf(1)).toBe('elsewhere')
+  expect(draftOf(1).text).toBe('elsewhere')
   keepTyped(1, 'here')
-  expect(draftOf(1)).toBe('here')
+  expect(draftOf(1).text).toBe('here')
   // Sent, and the same words typed once more.
-  keepDraft(1, '')
+  keepTyped(1, '')
   keepTyped(1, 'here')
-  expect(draftOf(1)).toBe('here')
+  expect(draftOf(1).text).toBe('here')
   vi.unstubAllGlobals()
 })
 
@@ -28,8 +28,8 @@ test('what a full device refuses to keep is there as long as the page', () => {
       throw new Error('full')
     },
   })
-  keepDraft(1, 'one')
-  keepDraft(2, 'two')
+  changeDraft(1, { text: 'one' })
+  changeDraft(2, { text: 'two' })
   expect([takeDraft(1), takeDraft(2)]).toEqual(['one', 'two'])
   vi.unstubAllGlobals()
 })

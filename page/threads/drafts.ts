@@ -1,43 +1,84 @@
 import { keep, kept } from '../kernel/kept'
+import { state } from '../kernel/state'
 
-const KEY = 'velmora-drafts'
-
-/** All drafts, for as long as the device refuses to keep them. */
-let refused: Record<string, string> | null = null
-
-/** What was typed and not sent, by thread. It stays on this device. */
-const drafts = (): Record<string, string> => {
-  if (refused) return refused
-  try {
-    return JSON.parse(kept(KEY) ?? '{}') ?? {}
-  } catch {
-    return {}
-  }
+/** What was written for a thread's next prompt and not sent yet. Features add what goes with it. It stays on this device. */
+export interface Draft {
+  text: string
+  /** Those of the thread's files that go with it, by their ids. */
+  files?: string[]
 }
 
-export const draftOf = (id: number) => drafts()[id] ?? ''
+/** Null is the start screen, while no thread is open there. */
+export type Place = number | null
 
-export const hasDraft = (id: number) => draftOf(id).trim() !== ''
+export const DRAFTS = 'velmora-drafts'
 
-/** The draft that this window last read or kept. */
-let known = { id: 0, text: '' }
+/** By thread. Of most, there is just the text. */
+type Drafts = Record<string, string | Draft>
 
-/** The draft of a thread that is being opened. */
-export const takeDraft = (id: number) => {
-  known = { id, text: draftOf(id) }
+/** All drafts, for as long as the device refuses to keep them. */
+let refused: Drafts | null = null
+let read = { json: '', drafts: {} as Drafts }
+
+const drafts = (): Drafts => {
+  if (refused) return refused
+  const json = kept(DRAFTS) ?? '{}'
+  if (json === read.json) return read.drafts
+  read = { json, drafts: {} }
+  try {
+    read.drafts = JSON.parse(json) ?? {}
+  } catch {
+    // An unreadable one is none.
+  }
+  return read.drafts
+}
+
+const keyOf = (place: Place) => String(place ?? `start:${state.currentUser?.userId}`)
+
+export const draftOf = (place: Place): Draft => {
+  const found = drafts()[keyOf(place)] ?? ''
+  return typeof found === 'string' ? { text: found } : found
+}
+
+const says = (value: unknown) =>
+  typeof value === 'string' ? value.trim() : Array.isArray(value) ? value.length : value
+
+export const hasDraft = (place: Place) => Object.values(draftOf(place)).some(says)
+
+const write = (place: Place, draft: string | Draft) => {
+  const { [keyOf(place)]: _, ...all } = drafts()
+  if (draft) all[keyOf(place)] = draft
+  refused = keep(DRAFTS, JSON.stringify(all)) ? null : all
+}
+
+/** Changes a draft, and forgets it when nothing of it is left. */
+export const changeDraft = (place: Place, change: Partial<Draft>) => {
+  const { text, ...more } = { ...draftOf(place), ...change }
+  const rest = Object.entries(more).filter(([, value]) => says(value))
+  write(place, rest.length ? { text, ...Object.fromEntries(rest) } : text.trim() && text)
+}
+
+export const forgetDraft = (place: Place) => hasDraft(place) && write(place, '')
+
+/** The text of what is open in this window, as it last read or kept it. */
+let known = { key: '', text: '' }
+
+export const isTaken = (place: Place) => known.key === keyOf(place)
+
+/** The text of the place that is being opened. */
+export const takeDraft = (place: Place) => {
+  known = { key: keyOf(place), text: draftOf(place).text }
   return known.text
 }
 
-/** Keeps the text, or forgets the draft when it is blank. */
-export const keepDraft = (id: number, text: string) => {
-  known = { id, text }
-  const all = drafts()
-  if (text.trim()) all[id] = text
-  else delete all[id]
-  refused = keep(KEY, JSON.stringify(all)) ? null : all
-}
+const isTyped = (place: Place, text: string) => text !== (isTaken(place) ? known.text : '')
 
 /** Keeps what stands in the prompt box, unless nobody typed here: another window may have kept a later draft. */
-export const keepTyped = (id: number, text: string) => {
-  if (id !== known.id || text !== known.text) keepDraft(id, text)
+export const keepTyped = (place: Place, text: string) => {
+  if (!isTyped(place, text)) return
+  known = { key: keyOf(place), text }
+  changeDraft(place, { text })
 }
+
+/** What the prompt box shows once another window has changed drafts: what was typed here stays. */
+export const followDraft = (place: Place, text: string) => (isTyped(place, text) ? text : takeDraft(place))

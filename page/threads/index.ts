@@ -1,11 +1,13 @@
 import { onAccount } from '../account/lifetime'
 import { sure } from '../kernel/dialog'
 import { t } from '../kernel/language'
+import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { keepCardsLater, keepCardsNow, recallCards } from './cards'
 import { onWritten, ready } from './device'
+import { DRAFTS, followDraft } from './drafts'
 import { loadData, loadDocuments, oncePerSignIn } from './load'
-import { deactivate, keepPrompt } from './open'
+import { deactivate, keepPrompt, resumeOpenChat } from './open'
 
 /** Reads the account's threads, until the device gives them or the person goes on without. */
 const load = oncePerSignIn(async () => {
@@ -37,6 +39,15 @@ const recall = async () => {
 }
 
 onAccount({ name: 'threads', order: 20, recall, begin: load, end: deactivate })
+
+// After a thread that a reload comes back to.
+onAccount({ name: 'start', order: 51, recall: resumeOpenChat, begin: resumeOpenChat })
+
+addEventListener('storage', ({ key }) => {
+  if (key !== DRAFTS) return
+  state.promptText = followDraft(state.activeThreadId, state.promptText)
+  redraw()
+})
 
 onWritten(keepCardsLater)
 

@@ -4,24 +4,29 @@ import { coopToast } from '../kernel/notice'
 import { showScreen } from '../kernel/screen'
 import { accountState, state } from '../kernel/state'
 import { cloudProviderId, getCurrentProvider } from '../models/providers'
-import { keepTyped, takeDraft } from './drafts'
+import { changeDraft, draftOf, forgetDraft, hasDraft, isTaken, keepTyped, takeDraft } from './drafts'
 import { folderById, folderDisplayName } from './folder'
 import { applyThreadKind, nowPrivate } from './kind'
 import { bringThread } from './load'
 import { newMessage } from './message'
 import { addThread, dropThread, storeThread } from './store'
-import { dateText, greeting, newId, type Thread, threadById, wholeThread } from './thread'
+import { dateText, getThreadKind, greeting, newId, type Thread, threadById, wholeThread } from './thread'
 import { isVirginThread } from './virgin'
 
 declare module '../kernel/state' {
   interface State {
     /** The thread that was begun from a prompt alone. The start screen goes on showing it. */
     openChat: Thread | null
-    /** What was typed while no thread is open. */
-    loosePrompt: string
   }
 }
-accountState(() => ({ openChat: null, loosePrompt: '' }))
+accountState(() => ({ openChat: null }))
+
+declare module './drafts' {
+  interface Draft {
+    /** Of the start screen: the thread that files have begun there, whose own draft goes on. */
+    begun?: number
+  }
+}
 
 const followers: ((thread: Thread | null) => void)[] = []
 
@@ -64,10 +69,18 @@ export const discardVirginThreads = (exceptId?: number) => {
   }
 }
 
-/** Keeps what was typed and not sent with the thread that it was typed in. */
+/** Keeps what was typed and not sent with the thread that it was typed in, or for the start screen. */
 export const keepPrompt = () => {
-  if (state.activeThreadId == null) state.loosePrompt = state.promptText
-  else if (threadById(state.activeThreadId)) keepTyped(state.activeThreadId, state.promptText)
+  const { currentUser, activeThreadId: id, promptText } = state
+  if (currentUser && (id == null || threadById(id))) keepTyped(id, promptText)
+}
+
+let resting: ReturnType<typeof setTimeout> | undefined
+
+/** The same a moment after the last key: a window may end without a word. */
+export const keepPromptSoon = () => {
+  clearTimeout(resting)
+  resting = setTimeout(keepPrompt, 300)
 }
 
 /** Makes this the open thread: from now on, what is typed and chosen belongs to it. It shows on whatever screen is up. */
@@ -84,9 +97,9 @@ export const activate = (thread: Thread) => {
 
 /** Closes the open thread. */
 export const deactivate = () => {
-  if (state.activeThreadId == null) return
   keepPrompt()
-  state.promptText = state.loosePrompt
+  if (state.activeThreadId == null) return
+  state.promptText = takeDraft(null)
   discardVirginThreads()
   state.activeThreadId = null
   state.currentChatMessages = []
@@ -96,9 +109,10 @@ export const deactivate = () => {
   for (const follow of followers) follow(null)
 }
 
+const firstMessage = () => newMessage({ role: 'ai', greeting: true, content: greeting() })
+
 const begin = (fields: Partial<Thread>) => {
-  const messages = [newMessage({ role: 'ai', greeting: true, content: greeting() })]
-  const thread = makeThread({ ...fields, messages })
+  const thread = makeThread({ ...fields, messages: [firstMessage()] })
   addThread(thread)
   void storeThread(thread)
   activate(thread)
@@ -128,8 +142,50 @@ export const beginOpenChat = (begunBy: 'prompt' | 'files' = 'prompt') => {
   if (isPrivate) coopToast(nowPrivate())
   state.openChat = begin({ kind, folder, mode, tracker, imageRatio, imageRes })
   state.promptText = promptText
-  state.loosePrompt = ''
+  keepPrompt()
+  changeDraft(null, { text: '', begun: begunBy === 'files' ? state.openChat.id : undefined })
   return state.openChat
+}
+
+/** Shows on the start screen what was written there before the page closed. */
+export const resumeOpenChat = async () => {
+  if (isTaken(null)) return
+  const user = state.currentUser
+  const { begun } = draftOf(null)
+  const thread = begun && hasDraft(begun) ? await bringThread(begun) : undefined
+  if (state.currentUser !== user || state.activeThreadId != null || state.promptText) return
+  if (thread && !thread.messages.some(({ role }) => role === 'user')) {
+    state.openChat = thread
+    activate(thread)
+  } else state.promptText = takeDraft(null)
+}
+
+/**
+ * What was written for a thread that was deleted elsewhere, and not sent, goes on in its twin, or else in a new thread of its
+ * kind with the same files. Answers the one that takes its place, if any.
+ */
+export const moveDraft = (thread: Thread, twin?: Thread): Thread | undefined => {
+  if (state.activeThreadId === thread.id) keepPrompt()
+  if (!hasDraft(thread.id)) return twin
+  const draft = draftOf(thread.id)
+  const { title, givenTitle, folder, mode } = thread
+  const heir =
+    twin ??
+    makeThread({
+      title,
+      givenTitle,
+      folder,
+      mode,
+      kind: getThreadKind(thread) === 'cofre' ? 'cofre' : undefined,
+      attachments: structuredClone(thread.attachments.filter(({ fid }) => draft.files?.includes(fid!))),
+      messages: [firstMessage()],
+    })
+  if (!hasDraft(heir.id)) changeDraft(heir.id, draft)
+  forgetDraft(thread.id)
+  if (twin) return twin
+  addThread(heir)
+  void storeThread(heir)
+  return heir
 }
 
 /** Opens a thread of this device, which may still have to be read. An id that nobody has opens nothing. */

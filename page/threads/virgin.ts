@@ -1,8 +1,8 @@
 import { hasDraft } from './drafts'
 import { isDefaultThreadTitle, type Thread } from './thread'
 
-/** Made and left unused: it goes when the person leaves it, instead of piling up. */
-export const isVirginThread = (thread: Thread) =>
+/** Nothing was done with it yet, but perhaps something written for it. */
+export const isUnused = (thread: Thread) =>
   !thread.kind &&
   !thread.folderPath &&
   !thread.coopRoom &&
@@ -14,5 +14,7 @@ export const isVirginThread = (thread: Thread) =>
   !thread.fav &&
   !thread.pinned &&
   !thread.rating &&
-  !hasDraft(thread.id) &&
   isDefaultThreadTitle(thread.title)
+
+/** Made and left unused: it goes when the person leaves it, instead of piling up. */
+export const isVirginThread = (thread: Thread) => isUnused(thread) && !hasDraft(thread.id)

@@ -1,7 +1,7 @@
 import type { Prompt } from '../chat/prompt'
 import { genFileId } from '../documents/files'
 import { redraw } from '../kernel/markup'
-import { accountState, state } from '../kernel/state'
+import { changeDraft, draftOf } from '../threads/drafts'
 import type { Thread } from '../threads/thread'
 import { labelOf } from './paths'
 
@@ -14,31 +14,27 @@ export interface PathRef {
   isDir: boolean
 }
 
-declare module '../kernel/state' {
-  interface State {
-    /** What goes with each thread's next prompt, in the order in which it was chosen. */
-    pendingPathRefs: WeakMap<Thread, PathRef[]>
+declare module '../threads/drafts' {
+  interface Draft {
+    /** What of this computer goes with it, in the order in which it was chosen. */
+    paths?: PathRef[]
   }
 }
-accountState(() => ({ pendingPathRefs: new WeakMap() }))
 
-export const pathRefsOf = (thread: Thread) => state.pendingPathRefs.get(thread) ?? []
+export const pathRefsOf = (thread: Thread) => draftOf(thread.id).paths ?? []
 
 /** Lets paths go with the thread's next prompt, and answers how many of them weren't there yet. */
 export const addPathRefs = (thread: Thread, paths: Pick<PathRef, 'path' | 'isDir'>[]) => {
   const refs = pathRefsOf(thread)
   const fresh = paths.filter(({ path }) => !refs.some(ref => ref.path === path))
   const added = fresh.map(({ path, isDir }) => ({ fid: genFileId(thread), label: labelOf(path), path, isDir }))
-  state.pendingPathRefs.set(thread, [...refs, ...added])
+  changeDraft(thread.id, { paths: [...refs, ...added] })
   redraw()
   return added.length
 }
 
 export const removePendingPathRef = (thread: Thread, ref: PathRef) => {
-  state.pendingPathRefs.set(
-    thread,
-    pathRefsOf(thread).filter(one => one !== ref),
-  )
+  changeDraft(thread.id, { paths: pathRefsOf(thread).filter(({ fid }) => fid !== ref.fid) })
   redraw()
 }
 
@@ -47,7 +43,7 @@ const LEGEND = 'Referências de ID neste prompt:'
 /** Puts the paths that wait into the prompt, behind the files that go with it. */
 export const joinPathRefs = ({ thread, text, message }: Prompt) => {
   const refs = pathRefsOf(thread)
-  state.pendingPathRefs.delete(thread)
+  changeDraft(thread.id, { paths: [] })
   const lines = refs.map(({ fid, path, isDir }) => `${fid} = ${isDir ? 'pasta' : 'arquivo'} "${path}"`).join('\n')
   const said = message.promptText ?? text
   const hasLegend = said.startsWith(`${LEGEND}\n`) && message.attachedFiles
