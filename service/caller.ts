@@ -52,10 +52,12 @@ export const receiveFor = (settings: Settings) => {
     markAddress(request, proxied)
     if (known || !(isForwarded(request) || (settings.privateModels && hasForeignName(request)))) return
     known = true
-    if (settings.MODEL_PRIVATE !== '1') settings.privateModels = false
+    const isForbidden = settings.privateModels && settings.MODEL_PRIVATE !== '1'
+    if (isForbidden) settings.privateModels = false
     console.warn(
-      'Requests come through a proxy: set VELMORA_PROXY=1, so that callers are told apart. Until then, model APIs in ' +
-        'private networks are only allowed with MODEL_PRIVATE=1.',
+      `Requests come through a proxy: set VELMORA_PROXY=1, so that callers are told apart.${
+        isForbidden ? ' From now on, model APIs in private networks are only allowed with MODEL_PRIVATE=1.' : ''
+      }`,
     )
   }
 }

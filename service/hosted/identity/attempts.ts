@@ -70,6 +70,12 @@ export const openAttempts = (now: () => number, isMember: (uid: string) => boole
     },
     signedUp: (uid: string, address: string) => newcomers.get(networkOf(address))?.push(uid),
 
+    /** By whom somebody waits for their turn. Where an account's owner signed in before, nobody else's guesses at it hold them up. */
+    waitingWith: (email: string, address: string) => {
+      const network = networkOf(address)
+      return trusted.has(`${email} ${network}`) ? [network] : [network, email]
+    },
+
     /**
      * Right before a password is looked at. False: too many, refuse it unseen. Of many colleagues who come at once from one
      * address, each so gets the try back before it is missing to the others.

@@ -183,6 +183,10 @@ test('a guesser is stopped for a while, the owner elsewhere is not', async () =>
   expect(guesses.filter(answer => answer === 'TOO_MANY_ATTEMPTS_TRY_LATER')).toHaveLength(2)
   expect(await signIn('segredo', '203.0.113.9')).toBe('TOO_MANY_ATTEMPTS_TRY_LATER')
   expect(await signIn('segredo', '198.51.100.7')).toBe('in')
+  // Nor by a crowd that guesses at this very account.
+  const crowd = Array.from({ length: 1200 }, (_, i) => signIn(`guess ${i}`, `192.0.2.${i % 40}`))
+  expect(await signIn('segredo', '198.51.100.7')).toBe('in')
+  await Promise.all(crowd)
   ahead += minute
   expect(await signIn('segredo', '203.0.113.9')).toBe('in')
   expect(await signIn('guess', '203.0.113.9'), 'a right password clears the count').toBe('INVALID_LOGIN_CREDENTIALS')

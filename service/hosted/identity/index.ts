@@ -3,7 +3,6 @@ import { type Context, Hono } from 'hono'
 import { bodyLimit } from 'hono/body-limit'
 import { HTTPException } from 'hono/http-exception'
 import * as v from 'valibot'
-import { networkOf } from '../../caller'
 import { report } from '../../log'
 import type { Store } from '../../store'
 import { type Account, openAccounts } from './accounts'
@@ -140,7 +139,7 @@ export const openIdentity = async ({
 
   /** Work on a password waits for its turn. Only then are tries counted: until then it isn't known who was right before. */
   const inTurn = <T>(email: string, address: string, work: () => Promise<T>) =>
-    queue([networkOf(address), email], tooMany(), work)
+    queue(attempts.waitingWith(email, address), tooMany(), work)
 
   /** Anybody can sign up with an address that isn't theirs. Without an invitation they don't keep it from its owner. */
   const freeEmail = async (email: string, uid?: string) => {
