@@ -22,7 +22,7 @@ export const noVision = ({ thread }: ModelRequest) =>
   getThreadKind(thread) === 'cofre'
     ? t('Imagens são lidas na nuvem, e esta thread é privada (Modo Cofre): só o texto vai para o seu servidor local.')
     : t(
-        'Nenhuma API com modo vision configurada. Ative uma API com vision (ex.: DeepSeek, GPT-4o, Gemini) em Configurações → APIs.',
+        'Nenhuma API com modo vision configurada. Ative uma API com vision (ex.: DeepSeek, GPT-4o, Gemini) em Configurações → IA.',
       )
 
 /** The same request to a model that sees: of the chosen API, or else of the first one that has any. Null without one. */

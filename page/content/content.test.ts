@@ -135,4 +135,8 @@ test.each([
   ['São **dois** canais **e', 'São **dois** canais '],
   ['**a\nb', '**a\nb'],
   [`2 ** ${'3 '.repeat(50)}`, `2 ** ${'3 '.repeat(50)}`],
+  ['Veja:\n| a | b', 'Veja:\n'],
+  ['| a | b |\n| ', ''],
+  ['| a | b |\n|-', '| a | b |\n|-'],
+  ['| a |\n|-|\n| 1', '| a |\n|-|\n| 1'],
 ])('a mark that is still open waits for its end: %j', (text, shown) => expect(withoutOpenMarks(text)).toBe(shown))

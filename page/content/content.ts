@@ -55,8 +55,19 @@ export const contentOf = (text: string, before?: Content): Content => {
   return { parts, blocks: [...parts.flatMap(({ blocks }) => blocks), ...documentCards(extrairDocsMarkdown(text))] }
 }
 
+const lineAt = (text: string, end: number) => (end > 0 ? text.lastIndexOf('\n', end - 1) + 1 : 0)
+
+/** A table's head shows with the line below it, which makes it one. */
+const withoutOpenTable = (text: string) => {
+  let start = lineAt(text, text.length)
+  if (start && /^[\s:|]*$/.test(text.slice(start))) start = lineAt(text, start - 1)
+  const isFirst = !start || text[lineAt(text, start - 1)] !== '|'
+  return text[start] === '|' && isFirst ? text.slice(0, start) : text
+}
+
 /** While a text grows, words whose closing mark has not come yet wait for it: nobody should see the bare marks. */
-export const withoutOpenMarks = (text: string) => {
+export const withoutOpenMarks = (grown: string) => {
+  const text = withoutOpenTable(grown)
   const line = text.slice(text.lastIndexOf('\n') + 1)
   const open = line.split('**').length % 2 === 0 ? line.length - line.lastIndexOf('**') : 0
   return (open < 80 ? text.slice(0, text.length - open) : text).replace(/\*{1,2}$/, '')

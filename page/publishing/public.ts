@@ -40,6 +40,8 @@ export const publicMessages = (thread: Thread): PublicMessage[] =>
           ? textOf(content)
           : [attachedFiles.map(({ name }) => name).join(', '), withRemark(content, failure)]
               .filter(Boolean)
-              .join('\n\n'),
+              .join('\n\n')
+              // Only models need to be told where a plan begins.
+              .replace(/^== ESTRUTURA ==\n/m, ''),
     }))
     .filter(({ content }) => content.trim())

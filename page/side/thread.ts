@@ -42,12 +42,12 @@ const thread = ({ token, title, desc, updatedAt, messages }: PublicThreadSnapsho
       ${desc ? html`<p class="vx-desc">${desc}</p>` : nothing}
       <div class="vx-chips">
         <span class="vx-chip">${texts.somenteLeitura}</span>
-        <span class="vx-chip vx-chip-plain">${messages.length} ✉</span>
+        <span class="vx-chip vx-chip-plain">${texts.mensagens}: ${messages.length}</span>
         ${updatedAt ? html`<span class="vx-chip vx-chip-plain">${updatedAt}</span>` : nothing}
       </div>
-      <span class="vx-readonly">${FIXED.note}</span>
+      <span class="vx-readonly">${texts.publica}</span>
     </section>
-    <section class="vx-chat">${unsafeHTML(messages.map(message => conversationRow(message)).join(''))}</section>
+    <section class="vx-chat">${unsafeHTML(messages.map(message => conversationRow({ ...message, coopName: texts.autor })).join(''))}</section>
     <footer class="vx-made">
       ${FIXED.made}<a href="/" target="_blank" rel="noopener">${texts.readMore}</a>
     </footer>
