@@ -107,7 +107,14 @@ test('a coding agent has the same tools, and whoever approves one for its folder
   await page.getByRole('button', { name: 'Aprovar p/ esta pasta' }).click()
   await page.getByText('Plugin arquivos → list_directory').waitFor()
   expect(readFileSync(path, 'utf8')).toBe('dois')
-  await page.getByTitle('Nesta pasta o agente usa sem perguntar: arquivos → write_file.').click()
+  const trust = page.getByTitle('Nesta pasta o agente usa sem perguntar: arquivos → write_file.')
+  for (const mode of ['Read Only', 'Workspace Write']) {
+    await page.getByTitle('Modo de acesso do agente').click()
+    await page.getByRole('button', { name: mode }).last().click()
+    // Whoever may only look asks for every call.
+    await trust.waitFor({ state: mode === 'Read Only' ? 'detached' : 'visible' })
+  }
+  await trust.click()
   await page.getByRole('button', { name: 'Recusar' }).click()
   await page.getByText('Anotei.').waitFor()
   await page.getByRole('banner').getByRole('button', { name: 'Fechar' }).click()

@@ -11,7 +11,7 @@ import { isOpen, type PermissionCard, type QuestionCard } from './message'
 import type { CodeProjectState } from './project'
 import { tellReady } from './session'
 import { codeRenderStatus } from './status'
-import { trustTool } from './trust'
+import { canBeTrusted, trustTool } from './trust'
 
 type Reply = 'once' | 'always' | 'reject'
 
@@ -103,6 +103,7 @@ export const permissionCard = (project: CodeProjectState, card: PermissionCard) 
     )
   }
   const { change, replaces, always, source } = card.pedido
+  const isForFolder = canBeTrusted(source)
   const button = (reply: Reply, look = '') =>
     html`<button class="btn small ${look}" @click=${() => codeResponderPermissao(project, card, reply)}>${t(REPLIES[reply])}</button>`
   return html`<section class="chat-card asks-you">
@@ -118,7 +119,7 @@ export const permissionCard = (project: CodeProjectState, card: PermissionCard) 
         ? html`<footer>
             ${button('once', 'go')} ${always ? button('always') : nothing}
             ${
-              source === 'mcp'
+              isForFolder
                 ? html`<button
                     class="btn small"
                     title="Aprova esta chamada e as próximas desta ferramenta nesta pasta"
@@ -129,7 +130,7 @@ export const permissionCard = (project: CodeProjectState, card: PermissionCard) 
             ${button('reject', 'quiet')}
             <p class="reach">
               ${reachOf(always)}
-              ${source === 'mcp' ? html`<span>“Aprovar p/ esta pasta” vale também nas próximas sessões.</span>` : nothing}
+              ${isForFolder ? html`<span>“Aprovar p/ esta pasta” vale também nas próximas sessões.</span>` : nothing}
             </p>
           </footer>`
         : nothing

@@ -6,14 +6,19 @@ import { html, nothing } from '../kernel/markup'
 import { answerPermission } from './answers'
 import { saidBy } from './engine'
 import { latest } from './latest'
+import { codeAcessoSalvo } from './motor'
 import { codePlaces } from './places'
 import { activeProject, type CodeProjectState } from './project'
 import { codeRenderStatus } from './status'
 
 const keyOf = ({ pasta }: CodeProjectState) => `vx-code-trust:${pasta}`
 
-/** The tools of servers that are approved by themselves in a folder, by their patterns. Files and commands always ask. */
+/** The tools of servers that are approved by themselves in a folder, by their patterns. */
 const trustedIn = (project: CodeProjectState) => latest(keyOf(project), 100)
+
+/** Files and commands always ask, and an agent that may only look does for everything. */
+export const canBeTrusted = (source: EnginePermissionRequest['source']) =>
+  source === 'mcp' && codeAcessoSalvo() !== 'readonly'
 
 export const trustTool = (project: CodeProjectState, { pattern }: EnginePermissionRequest) =>
   trustedIn(project).add(pattern)
@@ -21,7 +26,7 @@ export const trustTool = (project: CodeProjectState, { pattern }: EnginePermissi
 /** Approves what the person trusts in this folder, and answers whether it did. */
 export const approveTrusted = (project: CodeProjectState, { id, source, pattern }: EnginePermissionRequest) => {
   const card = project.mensagens.findLast(one => one.tipo === 'permissao' && one.pedido.id === id)
-  if (source !== 'mcp' || card?.tipo !== 'permissao' || !trustedIn(project).all().includes(pattern)) return false
+  if (!canBeTrusted(source) || card?.tipo !== 'permissao' || !trustedIn(project).all().includes(pattern)) return false
   card.respondida = 'auto'
   answerPermission(card, 'once').catch(error => {
     // Nobody has answered it then.
@@ -41,21 +46,14 @@ codePlaces.marks.add({
   name: 'trust',
   view() {
     const project = activeProject()
-    const names = project
-      ? trustedIn(project)
-          .all()
-          .map(pattern => JSON.parse(pattern).join(' → '))
-      : []
-    return project && names.length
+    const trusted = project && canBeTrusted('mcp') ? trustedIn(project).all() : []
+    const ferramentas = trusted.map(pattern => JSON.parse(pattern).join(' → ')).join(', ')
+    const title = 'Nesta pasta o agente usa sem perguntar: {ferramentas}. Clique para confirmar cada chamada de novo.'
+    return project && ferramentas
       ? html`<button
           class="chip trust"
           id="codeTrustChip"
-          title=${t(
-            'Nesta pasta o agente usa sem perguntar: {ferramentas}. Clique para confirmar cada chamada de novo.',
-            {
-              ferramentas: names.join(', '),
-            },
-          )}
+          title=${t(title, { ferramentas })}
           @click=${() => codeRevogarConfianca(project)}
         >${icon('shield-check')}<span>MCP auto</span></button>`
       : nothing
