@@ -41,16 +41,23 @@ export const extrairAcoes = (raw: string, isWhole = false): { texto: string; aco
 /** What others wrote can't ask for actions, also when the model repeats it. */
 export const withoutActions = (text: string) => text.replace(new RegExp(`\\[+(?=\\[\\s*${WORD})`, 'gi'), '')
 
-const OPENERS = "vou|irei|deixa eu|deixa-me|i will|i'll|voy a"
+const OPENERS = "vou|irei|deixa eu|deixa-me|i will|i['’]ll|let me|voy a|(?:я )?сейчас|я"
 /** What stands between a promise and its deed. With other words there, it is an explanation that begins. */
 const BETWEEN = 'já|agora|mesmo|então|logo|te|lhe|now|just|quickly|go ahead and|ahora|ya|mismo'
 const DEEDS =
   'busca|pesquis|procur|ativ|desativ|lig|deslig|cri|envi|ger|abr|analis|mov|adicion|remov|resum|us|verific|apag|faz|' +
-  'creat|send|generat|open|add|search|turn|delet|do|crear|hac|activ|añad|elimin'
+  'creat|send|generat|open|add|search|turn|delet|do|crear|hac|activ|añad|elimin|' +
+  '(?:созда|отправ|откро|найд|поищ|добав|перемещ|удал|включ|выключ|сдела)\\p{L}*[юм](?!\\p{L})'
 const PROMISE = new RegExp(
-  `(?<!\\p{L}|(?:não|no|not)\\s)(?:${OPENERS})\\s+(?:(?:${BETWEEN})\\s+)*(?:${DEEDS})\\p{L}*`,
+  `(?<!\\p{L}|(?:não|no|not)\\s)(?:${OPENERS})\\s+(?:(?:${BETWEEN})\\s+)*(?:${DEEDS})|` +
+    '我(?:来|会|这就|现在就?|马上)+[为帮给]?[您你]?(?:创建|新建|发送|打开|搜索|查找|添加|移动|删除|生成|开启|关闭)',
   'iu',
 )
 
+/** What is offered, and waits for the person's word. */
+const OFFER = /(?<!\p{L})(?:se|caso|quando|if|when|once|si|cuando|если|когда|хотите)(?!\p{L})|如果|如需|[?？]/iu
+
 /** Whether a short answer says that it does something. Without a marker, nothing comes of it. */
-export const promessaSemAcao = (texto: string) => texto.length <= 600 && PROMISE.test(texto)
+export const promessaSemAcao = (texto: string) =>
+  texto.length <= 600 &&
+  (texto.match(/[^.!?。！？\n]+[.!?。！？]?/gu) ?? []).some(one => PROMISE.test(one) && !OFFER.test(one))
