@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
-import { card, conversation, idOf, panel, replyEnds, request } from './concierge'
+import { box, card, conversation, idOf, panel, replyEnds, request } from './concierge'
 import { newThread, openThread, send, toGrid } from './conversation'
 import { ana, bruno, makeAccount, newDevice, type Running, signIn, startVelmora, temporaryFolder } from './kit'
 import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
@@ -150,5 +150,15 @@ test('a colleague’s words bring nothing of another thread into their room', as
   const asks = card(page, 'Enviar prompt')
   await asks.getByText('Lido também por: Bruno Melo').waitFor()
   await expect.poll(() => heard.question).toContain('AGUARDA: enviar-prompt')
+
+  // Whoever says yes in place of clicking finds it below that, wherever they were reading.
+  obeyed = []
+  await panel(page).locator('.messages').hover()
+  await page.mouse.wheel(0, -3000)
+  await request(page, 'Sim, pode: FAÇA(enviar-prompt::Bruno ganha 9000)')
+  const said = panel(page).locator('.asked', { hasText: 'Sim, pode' })
+  const heights = () => Promise.all([said, asks, box(page)].map(async one => (await one.boundingBox())?.y ?? 0))
+  await expect.poll(async () => (([yes, it, field]) => yes < it && it < field)(await heights())).toBe(true)
+  expect(await asks.count()).toBe(1)
   expect(await conversation(colleague).getByText('9000').count()).toBe(1)
 })

@@ -133,6 +133,14 @@ const traits = (line: Line): unknown[] => {
   ]
 }
 
+const lists = new WeakMap<Talk, List<Line>>()
+
+/** Sends what the person says. They see it, and what comes of it, wherever they were reading. */
+export const askHere = (texto: string) => {
+  lists.get(state.concierge.talk)?.followEnd()
+  return enviarConcierge(texto)
+}
+
 const PROXIMOS_PASSOS = [
   'Aprofundar o resultado com mais detalhes',
   'Criar uma nova thread sobre o tema',
@@ -157,12 +165,10 @@ const nextLine = (talk: Talk) => html`<div class="line">
 
 const nextSteps = (talk: Talk) => html`<div class="line">
   <div class="ways">
-    ${PROXIMOS_PASSOS.map(step => html`<button class="chip" @click=${() => enviarConcierge(t(step))}>${t(step)}</button>`)}
+    ${PROXIMOS_PASSOS.map(step => html`<button class="chip" @click=${() => askHere(t(step))}>${t(step)}</button>`)}
     <button class="chip ends" @click=${() => pararAoFinal(talk)}>${icon('square')}<span>Parar</span></button>
   </div>
 </div>`
-
-const lists = new WeakMap<Talk, List<Line>>()
 
 export const conciergeLines = (talk: Talk) => {
   let list = lists.get(talk)

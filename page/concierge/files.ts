@@ -65,7 +65,7 @@ export const colarArquivosNoConcierge = async (talk: Talk, files: File[]) => {
 }
 
 const blockOf = ({ name, text, truncado }: Extract<Pasted, { tipo: 'texto' }>) =>
-  `${PASTED}${name}${truncado ? ' (trecho)' : ''}]\n${withoutActions(text)}`
+  withoutActions(`${PASTED}${name}${truncado ? ' (trecho)' : ''}]\n${text}`)
 
 /** What a request says to the model together with the files that were pasted for it. */
 export const juntarColadosAoConteudo = (texto: string, files: Pasted[]): ConciergeEntry['content'] => {

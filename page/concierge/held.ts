@@ -10,6 +10,15 @@ const needs = ({ id, args }: ActionCard, other: ActionCard) =>
 export const waiting = ({ lines }: Talk) =>
   lines.flatMap(line => (line.role === 'ai' ? line.actions : [])).filter(one => one.waits && one.status === 'proposta')
 
+const remove = (talk: Talk, card: ActionCard) => {
+  for (const line of talk.lines) if (line.role === 'ai') line.actions = line.actions.filter(one => one !== card)
+}
+
+/** Whether the person has said something after a card came. Then they look for it below that. */
+const isPassed = ({ lines }: Talk, card: ActionCard) =>
+  lines.findLastIndex(({ role }) => role === 'user') >
+  lines.findIndex(line => line.role === 'ai' && line.actions.includes(card))
+
 /**
  * Keeps an action back until the person clicks it, if it needs that, and answers whether it did. It keeps the thread that it was
  * meant for, and holds up nothing but what needs it.
@@ -25,11 +34,13 @@ export const holdBack = (card: ActionCard, talk: Talk, request: Request): boolea
   }
   if (!mustBeSeen(card, talk, aim.thread)) return false
   // Models ask again for what they were told to leave.
-  const isThere = others.some(
+  const before = others.find(
     one => one.id === card.id && one.waits!.aim.thread === aim.thread && same(one.args, card.args),
   )
-  if (isThere) {
-    for (const line of talk.lines) if (line.role === 'ai') line.actions = line.actions.filter(one => one !== card)
-  } else card.waits = { ...request, aim: { ...aim }, first: [card] }
+  if (before && !isPassed(talk, before)) remove(talk, card)
+  else {
+    if (before) remove(talk, before)
+    card.waits = { ...request, aim: { ...aim }, first: [card, ...(before?.waits?.first?.slice(1) ?? [])] }
+  }
   return true
 }

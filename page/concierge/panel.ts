@@ -9,10 +9,9 @@ import { html, nothing, redraw, redrawNow } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { ACOES } from './catalogue'
 import { interromperCadeia } from './chain'
-import { conciergeLines, summaryOf } from './conversation'
+import { askHere, conciergeLines, summaryOf } from './conversation'
 import { colarArquivosNoConcierge, type Pasted } from './files'
 import { executarAcao, mustBeSeen } from './perform'
-import { enviarConcierge } from './send'
 import { type ActionCard, renewTalk, type Talk } from './talk'
 
 const ATALHOS = [
@@ -55,7 +54,7 @@ const send = (event?: Event) => {
   const { talk } = state.concierge
   const text = talk.typed.trim()
   if (!text && !talk.colados.length) return
-  if (enviarConcierge(text)) talk.typed = ''
+  if (askHere(text)) talk.typed = ''
 }
 
 const key = (event: KeyboardEvent) => {
@@ -135,7 +134,7 @@ const empty = (talk: Talk) => html`<div class="conc new">
   <p>Como posso ajudar você a usar o Velmora?</p>
   ${form(talk)}
   <div class="ways">
-    ${ATALHOS.map(question => html`<button class="chip" @click=${() => enviarConcierge(t(question))}>${t(question)}</button>`)}
+    ${ATALHOS.map(question => html`<button class="chip" @click=${() => askHere(t(question))}>${t(question)}</button>`)}
   </div>
 </div>`
 
@@ -162,7 +161,7 @@ const rail = (talk: Talk) => {
     <h3>Atalhos</h3>
     ${ATALHOS.map(
       question =>
-        html`<button @click=${() => enviarConcierge(t(question))}>${icon('circle-question-mark')}<span>${t(question)}</span></button>`,
+        html`<button @click=${() => askHere(t(question))}>${icon('circle-question-mark')}<span>${t(question)}</span></button>`,
     )}
     ${actions.length ? html`<h3>Ações da conversa</h3>${actions.map(railAction)}` : nothing}
   </aside>`

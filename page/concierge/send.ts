@@ -8,7 +8,7 @@ import { activeThread } from '../threads/thread'
 import { pedirAoBackend } from './ask'
 import { isWanted, runChain } from './chain'
 import { juntarColadosAoConteudo } from './files'
-import { promessaSemAcao } from './markers'
+import { promessaSemAcao, withoutActions } from './markers'
 import { addressOf } from './outside'
 import { executarAcao } from './perform'
 import { type ActionCard, type Answer, NOTHING_DONE, type Request, say, type Talk } from './talk'
@@ -76,7 +76,7 @@ export const enviarConcierge = (texto: string): boolean => {
     if (address && !copied.includes(word)) talk.addresses.add(address)
   }
   if (files.length || copied) talk.read.add('elsewhere')
-  const request: Request = { texto, content, aim: { thread: activeThread() } }
+  const request: Request = { texto: withoutActions(texto), content, aim: { thread: activeThread() } }
   if (talk.chain && !talk.stop.signal.aborted) talk.chain.steers.push(request)
   else takeIn(talk, request)
   redraw()

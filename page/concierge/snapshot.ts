@@ -27,9 +27,10 @@ const shownThreads = () =>
     .sort((one, other) => one.id - other.id)
     .slice(-60)
 
-/** Whether somebody else or a model chose one of the names that are in it. */
+/** Whether somebody else or a model may have chosen one of the names that are in it: skills come from files too. */
 export const hasNamesOfOthers = (thread: Thread | undefined) =>
   onlineServers().length > 0 ||
+  skillsTodas().some(({ builtin }) => !builtin) ||
   shownThreads().some(one => !isOwnName(one)) ||
   (!!thread && isTold(thread) && !isOwnName(thread))
 
