@@ -1,6 +1,7 @@
 import './screen.css'
 import { toggleTheme } from '../kernel/appearance'
 import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { screens, showScreen } from '../kernel/screen'
 import { accountState, state } from '../kernel/state'
@@ -98,7 +99,7 @@ const viewButton = ({ name, icon: picture, label }: { name: string; icon: string
       state.codeView = name
       redraw()
     }}
-  >${icon(picture)}<span>${label}</span></button>`
+  >${icon(picture)}<span>${t(label)}</span></button>`
 
 const bar = (project: CodeProjectState) => {
   const { there, shown } = currentView()

@@ -85,8 +85,8 @@ consoleTabs.add({
     metrics.view(
       all => html`
         <section class="console-card figures">
-          ${figure('users', all.totalUsers, html`<span>usuários</span>`)}
-          ${figure('messages-square', fmtNum(all.totalThreads), html`<span>threads</span>`)}
+          ${figure('users', all.totalUsers, all.totalUsers === 1 ? t('usuário') : t('usuários'))}
+          ${figure('messages-square', fmtNum(all.totalThreads), all.totalThreads === 1 ? t('thread') : t('threads'))}
           ${figure('laptop', all.activeDevices, html`<span>devices ativos (30d)</span>`)}
           ${figure('zap', fmtNum(sum(all.tokens7)), html`<span>tokens texto (7d)</span>`)}
         </section>

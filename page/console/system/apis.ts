@@ -12,6 +12,7 @@ import { ask } from '../../account/ask'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, redraw } from '../../kernel/markup'
+import { coopToast } from '../../kernel/notice'
 import { state } from '../../kernel/state'
 import { apiDirectory } from '../../models/directory'
 import { onCatalogo } from '../../models/providers'
@@ -50,6 +51,7 @@ const list = newApiList({
   isFixed: ({ id }) => Object.hasOwn(apis.value!.builtIn, id),
   removal: id => `${t('Remover a LLM "')}${id}${t('"? Os usuários deixam de poder usá-la.')}`,
   chips: ({ shared }) => (shared ? html`<span class="chip">compartilhada</span>` : ''),
+  saved: () => coopToast(t('API salva.')),
   end: ({ hasKey }) => keyState(hasKey),
 })
 
