@@ -4,10 +4,12 @@ import { route } from './route'
 export const ROLES = ['superadmin', 'orgadmin', 'member', 'domestic'] as const
 export type Role = (typeof ROLES)[number]
 
+/** A code as it is kept. Whoever copies one by hand writes blanks for its hyphens. */
+export const codeFrom = (typed: string) => typed.trim().toUpperCase().replace(/\s+/g, '-')
+
 export const Code = v.pipe(
   v.string(),
-  v.trim(),
-  v.toUpperCase(),
+  v.transform(codeFrom),
   v.regex(/^[A-Z0-9_-]{1,64}$/, 'Um código só tem letras, números, - e _.'),
 )
 

@@ -112,7 +112,9 @@ test.each([
   await service.backend.live.update({ [`invites/${code}`]: { active: true, orgId: 'livraria', ...invite } })
   const claim = ({ token }: { token: string }) => call('/claim-invite', { code }, token)
   const first = await newAccount(code.toLowerCase())
-  expect((await call('/invite-check', { code: code.toLowerCase() })).body).toEqual({ valid: true })
+  for (const typed of [code.toLowerCase(), ` ${code.replaceAll('-', ' ')}`]) {
+    expect((await call('/invite-check', { code: typed })).body).toEqual({ valid: true })
+  }
   expect((await claim(first)).body.role).toBe(invite.role)
   await service.backend.members.setDisabled(first.uid, true)
   const update = '/identitytoolkit.googleapis.com/v1/accounts:update?key=x'

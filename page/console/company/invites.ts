@@ -79,8 +79,14 @@ const form = () => {
 }
 
 /** One for an address, or for administrators, works once. */
-const statusOf = ({ role, uses, active, email }: InviteEntry) =>
-  !active ? t('revogado') : uses && (email || role === 'orgadmin') ? t('usado') : t('ativo')
+const isUsed = ({ role, uses, email }: InviteEntry) => uses > 0 && (!!email || role === 'orgadmin')
+
+const status = (invite: InviteEntry) => {
+  if (!invite.active) return html`<span class="state off">${t('revogado')}</span>`
+  return isUsed(invite)
+    ? html`<span class="state used">${t('usado')}</span>`
+    : html`<span class="state">${t('ativo')}</span>`
+}
 
 const row = (invite: InviteEntry) => {
   const { code, role, orgId, uses, active, email } = invite
@@ -89,7 +95,7 @@ const row = (invite: InviteEntry) => {
     <td class="role muted">${t(papelLabel(role))}</td>
     <td class="company"><span class="cut">${orgId ? organisationName(orgId) : '—'}</span></td>
     <td class="usage">${uses || 0} <span class="faint">uso(s)</span></td>
-    <td class="status"><span class="state ${active ? '' : 'off'}">${statusOf(invite)}</span></td>
+    <td class="status">${status(invite)}</td>
     <td class="does">
       <button class="btn small quiet ${active ? 'ends' : ''}" @click=${() => setActive(invite, !active)}>
         ${active ? t('Revogar') : t('Reativar')}
