@@ -290,6 +290,12 @@ test('what a command or a document brings reaches everybody at once, in one orde
   await replyEnds(host)
   const order = /\/task.*Nenhum app.*contas\.txt.*Maio custou.*Então seguimos.*Combinado/s
   for (const page of [host, second]) expect(await conversation(page).innerText()).toMatch(order)
+
+  // A room's link leads into the room, whatever its window showed before.
+  await host.getByRole('button', { name: 'Admin', exact: true }).click()
+  await host.getByRole('button', { name: 'Voltar ao app' }).waitFor()
+  await host.goto(`${service.url}/?coop=${code}`)
+  await host.getByText('Você entrou na sala').waitFor()
   await leave(host)
 })
 

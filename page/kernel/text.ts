@@ -8,3 +8,10 @@ export const escapeHtml = (value: unknown): string =>
 
 /** Line breaks of already escaped text as markup. */
 export const nl2br = (text: string) => text.replaceAll('\n', '<br>')
+
+/** A text as people look for it: in small letters, without accents. */
+export const bare = (text: string) =>
+  text
+    .toLowerCase()
+    .normalize('NFD')
+    .replace(/[\u0300-\u036f]/g, '')

@@ -1,6 +1,7 @@
 import { withoutMarkers } from '../content/markers'
 import { plainText } from '../content/plain'
 import { t } from '../kernel/language'
+import { bare } from '../kernel/text'
 import type { ChatMessage } from '../threads/message'
 import { type Branch, PLAY, planOf, plansIn, runName, type StructurePlan } from './plan'
 
@@ -45,12 +46,6 @@ export const trilhaLimpa = (text: string, longest = 60) =>
     .slice(0, longest)
 
 export const nameOf = ({ prompt, resumo }: Step, longest?: number) => trilhaLimpa(prompt || resumo, longest)
-
-const bare = (text: string) =>
-  text
-    .toLowerCase()
-    .normalize('NFD')
-    .replace(/[\u0300-\u036f]/g, '')
 
 /** The place of a branch among all steps. */
 interface Place {

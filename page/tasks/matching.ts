@@ -1,12 +1,8 @@
 import type { TaskBoard, TaskMeta, TaskPerson } from '../../common/tasks'
+import { bare } from '../kernel/text'
 
-/** A name as people compare it: without accents, and in small letters. */
-export const taskNorm = (text: string) =>
-  text
-    .toLowerCase()
-    .normalize('NFD')
-    .replace(/[\u0300-\u036f]/g, '')
-    .trim()
+/** A name as people compare it. */
+export const taskNorm = (text: string) => bare(text).trim()
 
 export const taskMatchBoard = (boards: TaskBoard[], nome = ''): TaskBoard | undefined => {
   const wanted = taskNorm(nome)

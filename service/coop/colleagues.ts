@@ -3,9 +3,6 @@ import { type Colleague, type Invitation, inviteColleague, listColleagues } from
 import { Refusal } from '../api/refusal'
 import { type Backend, post } from '../api/route'
 
-/** More than anybody looks through. */
-const MOST = 500
-
 const text = (value: unknown) => (typeof value === 'string' ? value.slice(0, 200) : '')
 
 /** People of one organisation ask each other into their rooms. */
@@ -13,17 +10,18 @@ export const addColleagues = (app: Hono, backend: Backend) => {
   const { store, live, members } = backend
 
   /** The address is the one that they sign in with: in their profile, people may write anybody's. */
-  const named = async ({ uid, email }: { uid: string; email: string }): Promise<Colleague> => {
-    const nome = text(await live.get(`users/${uid}/profile/name`, 1000))
+  const named = async ({ uid, name, email }: { uid: string; name: string; email: string }): Promise<Colleague> => {
+    // Whoever has just come is only named there.
+    const nome = name || text(await live.get(`users/${uid}/profile/name`, 1000))
     return { uid, nome: nome || email, ...(email && { email }) }
   }
 
   post(app, backend, listColleagues, {}, async (_, { uid, member }) => {
     const empresa = member?.orgId ?? null
     const { rows } = await store.execute({
-      sql: `select uid, coalesce(email, '') as email from members left join profiles using (uid)
-        where org_id = ? and uid <> ? order by joined_at limit ?`,
-      args: [empresa, uid, MOST],
+      sql: `select uid, coalesce(name, '') as name, coalesce(email, '') as email from members left join profiles using (uid)
+        where org_id = ? and uid <> ?`,
+      args: [empresa, uid],
     })
     const membros = await Promise.all(rows.map(row => named(row as unknown as Parameters<typeof named>[0])))
     return { empresa, membros: membros.sort((one, other) => one.nome.localeCompare(other.nome)) }

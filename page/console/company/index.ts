@@ -1,3 +1,4 @@
+import { invitedTo } from '../../account/invited'
 import { onAccount } from '../../account/lifetime'
 import { frame } from '../../kernel/frame'
 import { icon } from '../../kernel/icon'
@@ -22,6 +23,7 @@ onAccount({
   order: 60,
   shown() {
     const tab = resume.get()
-    if (tab && mayOpenConsole()) void openAdminConsole(tab)
+    // Whoever followed a room's link wants to see that.
+    if (tab && !invitedTo && mayOpenConsole()) void openAdminConsole(tab)
   },
 })

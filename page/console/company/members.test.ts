@@ -45,7 +45,12 @@ const codes = [
 test.each<[string, Partial<MemberFilter>, string | null, string[]]>([
   ['everybody, with those who were only invited first', {}, null, ['FOR-IVO', 'ana', 'rui', 'eva', 'leo']],
   ['an organisation, with those who help everywhere', {}, 'mar', ['FOR-IVO', 'ana', 'rui', 'eva']],
-  ['names, addresses and codes, in any case', { termo: ' MAR' }, null, ['FOR-IVO', 'rui', 'eva', 'leo']],
+  [
+    'names, addresses and codes, in any case and with any accents',
+    { termo: ' MÁR' },
+    null,
+    ['FOR-IVO', 'rui', 'eva', 'leo'],
+  ],
   ['a code', { termo: 'for-' }, null, ['FOR-IVO']],
   ['a role', { papel: 'member' }, null, ['FOR-IVO', 'eva', 'leo']],
   ['who may come in, or could', { status: 'ativo' }, null, ['FOR-IVO', 'ana', 'rui', 'leo']],

@@ -1,5 +1,6 @@
 import type { InviteEntry, MemberEntry } from '../../../common/console/people'
 import { accountState, state } from '../../kernel/state'
+import { bare } from '../../kernel/text'
 import { invites, members } from './lists'
 
 /** Which people the list shows. "todos" lets everybody through. */
@@ -31,8 +32,8 @@ export const filterMembers = (
   { termo, papel, status }: MemberFilter,
   orgId: string | null,
 ): (InviteEntry | MemberEntry)[] => {
-  const wanted = termo.trim().toLowerCase()
-  const found = (...texts: string[]) => !wanted || texts.some(text => text.toLowerCase().includes(wanted))
+  const wanted = bare(termo.trim())
+  const found = (...texts: string[]) => !wanted || texts.some(text => bare(text).includes(wanted))
   const hasRole = (role: string) => papel === 'todos' || role === papel
   return [
     ...codes.filter(

@@ -4,6 +4,7 @@ import { sure } from '../../kernel/dialog'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { longRows } from '../../kernel/near'
+import { bare } from '../../kernel/text'
 import { members, organisations, placeOf } from './lists'
 import { giveRole, mayChange } from './member-changes'
 import { memberName } from './members'
@@ -48,11 +49,11 @@ export const organisationPeople = (orgId: string) => {
   }
 
   const offered = (all: MemberEntry[]) => {
-    const term = wanted.trim().toLowerCase()
+    const term = bare(wanted.trim())
     if (!term) return nothing
     const found = all.filter(
       ({ role, orgId: theirs, name, email }) =>
-        role !== 'superadmin' && theirs !== orgId && `${name}\n${email}`.toLowerCase().includes(term),
+        role !== 'superadmin' && theirs !== orgId && bare(`${name}\n${email}`).includes(term),
     )
     if (!found.length) return html`<p class="muted">(nenhuma conta disponível)</p>`
     return html`<table class="console-table long-table people"><tbody>

@@ -5,15 +5,16 @@ import { ask } from '../../account/ask'
 import { coopFace } from '../../chat/face'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
-import { html, redraw } from '../../kernel/markup'
+import { html, nothing, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
 import { accountState, state } from '../../kernel/state'
+import { bare } from '../../kernel/text'
 import { coopParticipant, peopleThere } from '../room/session'
 
 declare module '../../kernel/state' {
   interface State {
     /** The people of the same organisation; null until somebody wanted to see them. */
-    colleagues: { list?: Colleague[]; failure?: string } | null
+    colleagues: { list?: Colleague[]; failure?: string; wanted?: string } | null
     /** Whom this person has invited, as room code and account. */
     coopInvited: Set<string>
   }
@@ -63,6 +64,32 @@ const person = (roomId: string, colleague: Colleague) => {
   </li>`
 }
 
+/** So many are listed at a time; a few are found by looking. */
+const [LISTED, FEW] = [50, 8]
+
+const found = (roomId: string, absent: Colleague[]) => {
+  const { wanted = '' } = state.colleagues!
+  const isWanted = ({ nome, email }: Colleague) => bare(`${nome}\n${email ?? ''}`).includes(bare(wanted.trim()))
+  const all = absent.filter(isWanted)
+  const look = (event: Event) => {
+    state.colleagues!.wanted = (event.target as HTMLInputElement).value
+    redraw()
+  }
+  return html`${
+    absent.length > FEW
+      ? html`<input class="field" type="search" placeholder="Buscar por nome ou e-mail" aria-label="Buscar por nome ou e-mail" .value=${wanted} @input=${look} />`
+      : nothing
+  }
+    <div class="found">
+      ${
+        all.length
+          ? html`<ul>${all.slice(0, LISTED).map(colleague => person(roomId, colleague))}</ul>`
+          : html`<p class="faint">Nenhum colega com esse nome.</p>`
+      }
+      ${all.length > LISTED ? html`<p class="faint">${t('mais {n}', { n: all.length - LISTED })}</p>` : nothing}
+    </div>`
+}
+
 const listed = (roomId: string) => {
   const { list, failure } = state.colleagues!
   if (failure) {
@@ -74,9 +101,7 @@ const listed = (roomId: string) => {
     return html`<p class="faint">Você não está numa empresa. Usuários de empresas diferentes ou domésticos entram apenas pelo código da sala.</p>`
   }
   const absent = list.filter(({ uid }) => !coopParticipant(`u_${uid}`))
-  return absent.length
-    ? html`<ul>${absent.map(colleague => person(roomId, colleague))}</ul>`
-    : html`<p class="faint">Todos os colegas já estão na sessão.</p>`
+  return absent.length ? found(roomId, absent) : html`<p class="faint">Todos os colegas já estão na sessão.</p>`
 }
 
 /** The organisation's people who aren't in the room yet, each a click away from an invitation. */
