@@ -88,6 +88,11 @@ test('conversations, drafts and queues outlast another channel, a reload and the
   await expect.poll(() => local.asked.at(-1)!.question).toBe('Dois')
   await idle()
   expect(api.asked.length).toBe(before)
+  expect(await page.locator('.said').allInnerTexts()).toEqual([
+    'Pintei a loja.',
+    'Estou no',
+    ...Array(3).fill('Fica em casa.'),
+  ])
   await project('escola').click()
   await page.getByText('Este projeto usa outro canal').waitFor()
   expect(await draft()).toBe('Rascunho da escola')
@@ -109,6 +114,21 @@ test('after a refused request, what waits is sent when the person says so', asyn
   delete plans.Tente
   await page.getByTitle('Enviar', { exact: true }).click()
   await expect.poll(() => api.asked.at(-1)!.question).toBe('Quatro')
+})
+
+test('what was said outlasts a program that is killed', async () => {
+  plans.Insista = [says('Insisti.')]
+  await ask('Insista')
+  await said('Insisti.').waitFor()
+  await idle()
+  coder.desktop.process.kill('SIGKILL')
+  await coder.desktop.ended
+  coder.desktop = await coder.computer.start()
+  page = coder.desktop.page
+  await page.getByRole('button', { name: OURS }).click()
+  await project('escola').click()
+  await said('Insisti.').waitFor()
+  await page.getByText('Pronto — ').waitFor()
 })
 
 test('a prompt that waits for a knowledge base outlasts a reload, and is given back when it is stopped', async () => {

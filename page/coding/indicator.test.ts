@@ -1,6 +1,8 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { codeTextoIndicador } from './indicator'
 import { newProject } from './project'
+
+vi.mock('./record', () => ({}))
 
 test.each([
   [42, 0, 'trabalhando…  42s'],

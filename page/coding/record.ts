@@ -3,6 +3,7 @@ import { state } from '../kernel/state'
 import { storage } from '../kernel/storage'
 import { failed, parsed, storageKey } from '../threads/device'
 import type { CodeMessage } from './message'
+import { engineSays } from './moments'
 import { type CodeProjectState, newProject } from './project'
 
 /**
@@ -36,7 +37,7 @@ const homeOf = (project: CodeProjectState) => {
 
 const placeOf = ({ key }: Home, at: number) => `${key}${`${at}`.padStart(8, '0')}`
 
-/** What isn't written yet, by its place. */
+/** What isn't on the device yet, by its place. */
 const unwritten = new Map<string, string>()
 
 const noteChanges = (project: CodeProjectState) => {
@@ -57,25 +58,46 @@ const noteChanges = (project: CodeProjectState) => {
 /** What has changed in all projects. Nothing that changes one has to say so. */
 const takeChanges = () => {
   for (const project of state.codeProjetos.values()) noteChanges(project)
-  const records = [...unwritten].map(([key, value]) => ({ key, value }))
-  unwritten.clear()
-  return records
+  return [...unwritten].map(([key, value]) => ({ key, value }))
 }
 
-const keepProjects = async () => {
+const write = async () => {
   const records = takeChanges()
   if (!records.length) return
   try {
     await storage.put(records)
+    // Some may have changed again meanwhile.
+    for (const { key, value } of records) if (unwritten.get(key) === value) unwritten.delete(key)
   } catch (error) {
-    // The next time, unless it is out of date by then.
-    for (const { key, value } of records) if (!unwritten.has(key)) unwritten.set(key, value)
     failed(error)
   }
 }
+
+let last = Promise.resolve()
+let next: Promise<void> | null = null
+
+/** Done once what has changed until now is on the device. */
+export const keepProjects = () => {
+  next ??= last.then(() => {
+    next = null
+    last = write()
+    return last
+  })
+  return next
+}
+engineSays.add({ name: 'record', follow: (_, { type }) => !type.endsWith('.delta') && keepProjects() })
+/** What grows, and what the person is typing. */
 setInterval(keepProjects, 1000)
 addEventListener('pagehide', () => storage.putNow(takeChanges()))
-onAccount({ name: 'code-record', order: 70, end: keepProjects })
+onAccount({
+  name: 'code-record',
+  order: 70,
+  end() {
+    // Its projects go now.
+    takeChanges()
+    return keepProjects()
+  },
+})
 
 /** The project of a folder as it was left here. */
 export const readProject = async (pasta: string): Promise<CodeProjectState | null> => {

@@ -37,10 +37,13 @@ const findCloud = async (): Promise<CodeProvider> => {
 const findLocal = async (): Promise<CodeProvider> => {
   const url = normalizarLocalUrl(state.LOCAL_LLM_URL)
   if (!url) throw failure('Servidor local não configurado. Defina o endereço em Configurações → Servidor local.')
-  // What it had last time will do, if it is busy now.
-  await refreshLocalLlmCatalog(url, () => true).catch(() => {})
+  // What it had last time will do, if it is only too busy to say.
+  const isThere = await refreshLocalLlmCatalog(url, () => true).then(
+    () => true,
+    ({ name }) => name !== 'TypeError',
+  )
   const provedor = localProvider()
-  if (!provedor?.models.length) {
+  if (!isThere || !provedor?.models.length) {
     throw failure(
       'Não foi possível conectar ao servidor local ({endereco}). Verifique se está na mesma rede e se o Ollama está ligado.',
       { endereco: url },

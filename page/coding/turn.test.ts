@@ -8,6 +8,7 @@ import { contextBlock, wordsIn } from './prompt-text'
 import { sendCode, steer, stopTurn, turnEnded } from './turn'
 
 vi.mock('../kernel/markup', () => ({ redraw() {} }))
+vi.mock('./record', () => ({ keepProjects: async () => {} }))
 vi.mock('./knowledge', () => ({
   codeBase: () => ({ name: 'Marca' }),
   contextFor: async (text: string) => (text === 'De que cor?' ? contextBlock('Marca', 'Azul.') : ''),

@@ -8,6 +8,7 @@ import type { CodeMessage, Prompt } from './message'
 import { turnEnds } from './moments'
 import { type CodeProjectState, isBusy } from './project'
 import { steering } from './prompt-text'
+import { keepProjects } from './record'
 import { codeRenderStatus } from './status'
 
 /** Whether the latest turn ended with a failure. */
@@ -52,7 +53,7 @@ const giveBack = (project: CodeProjectState) => {
 const withContext = async (project: CodeProjectState, { shown, sent }: Prompt) => {
   const abort = new AbortController()
   preparations.set(project, abort)
-  const [context] = await Promise.all([contextFor(shown, abort.signal), engineIsTold()])
+  const [context] = await Promise.all([contextFor(shown, abort.signal), engineIsTold(), keepProjects()])
   if (context) {
     const nome = codeBase()!.name
     const texto = 'Base "{nome}" consultada — contexto injetado no prompt.'
@@ -123,6 +124,7 @@ export const sendCode = (project: CodeProjectState, text: string) => {
   const prompt = { shown: text, sent: text }
   if (!isBusy(project)) return startTurn(project, prompt)
   project.fila.push(prompt)
+  void keepProjects()
   redraw()
 }
 

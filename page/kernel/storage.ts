@@ -50,8 +50,10 @@ const open = () => {
         connection = null
       }
       keep(WORKED, '1')
-      done(database)
-      void bringBack()
+      void forgetOld(database).then(() => {
+        done(database)
+        void bringBack()
+      })
     }
   })
   connection.catch(error => {
@@ -94,8 +96,29 @@ const straysOf = (prefix: string): KvRecord[] => strayKeys(prefix).map(key => ({
 /** The database has taken what is newer than this stray. What another window had to put in its place meanwhile stays. */
 const settle = (key: string, stray?: string) => strayOf(key) === stray && forget(key)
 
+/** When something went to local storage last, and in the database how much of that it has taken. */
+const LAST = 'velmora-strays'
+const TAKEN = `${LAST}-taken`
+
+const setStray = (key: string, value: string) => {
+  localStorage.setItem(LAST, `${Math.max(Date.now(), Number(kept(LAST)) + 1)}`)
+  localStorage.setItem(key, value)
+}
+
 const bringBack = async () => {
+  const value = kept(LAST) ?? '0'
   for (const key of strayKeys()) await storage.change([key], ([value]) => [value])
+  if (!strayKeys().length) await storage.put([{ key: TAKEN, value }])
+}
+
+/** A browser that was killed finds again what it took out of its local storage shortly before: by then it is older. */
+const forgetOld = async (database: IDBDatabase) => {
+  const taken = await settled<KvRecord | undefined>(database.transaction('kv').objectStore('kv').get(TAKEN)).catch(
+    () => undefined,
+  )
+  if (!taken || Number(kept(LAST)) > Number(taken.value)) return
+  for (const key of strayKeys()) forget(key)
+  keep(LAST, taken.value)
 }
 
 /** How long after the last refusal the database is tried again, in ms. */
@@ -143,7 +166,7 @@ export const storage = {
     } catch (error) {
       refused(error)
       try {
-        for (const { key, value } of records) localStorage.setItem(key, value)
+        for (const { key, value } of records) setStray(key, value)
       } catch {
         throw error
       }
@@ -152,7 +175,7 @@ export const storage = {
   /** The same while the page is being left: what would have to wait in the database for another write is lost there. */
   putNow(records: KvRecord[]) {
     try {
-      for (const { key, value } of records) localStorage.setItem(key, value)
+      for (const { key, value } of records) setStray(key, value)
     } catch {
       // It may be full, or hold only small values.
       void storage.put(records)
@@ -188,7 +211,7 @@ export const storage = {
         values ??= change(strays)
         for (const [at, value] of values.entries()) {
           if (value === null) localStorage.removeItem(keys[at])
-          else if (value !== undefined && value !== strays[at]) localStorage.setItem(keys[at], value)
+          else if (value !== undefined && value !== strays[at]) setStray(keys[at], value)
         }
       } catch {
         throw error

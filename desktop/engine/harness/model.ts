@@ -1,6 +1,7 @@
 import type { IncomingMessage } from 'node:http'
 import type { CodeProvider, EngineError, EngineEvent, OfTurn } from '../../../common/coding'
 import { dataOf, linesIn } from '../../../common/lines'
+import { newId } from '../id'
 import { type Models, piecesOf, readText } from '../models'
 import { type Session, type ToolCall, turnOf } from './session'
 import type { HarnessSettings } from './settings'
@@ -78,13 +79,11 @@ const refusalIn = async (answer: IncomingMessage) => {
   return failureOf(parsed(text)?.error, text || `erro ${answer.statusCode}`)
 }
 
-/** Names the parts of answers. It goes on through all sessions, so that no part ever takes another's place on the screen. */
-let calls = 0
-
 /** Puts a reply together while it comes, and tells it piece by piece. */
 const newReading = (turn: OfTurn, tell: (event: EngineEvent) => void) => {
   const began = performance.now()
-  const part = { ...turn, assistantMessageID: `hmsg-${++calls}` }
+  // The page keeps conversations for years: no part may ever take another's place there.
+  const part = { ...turn, assistantMessageID: newId('hmsg') }
   const text = { ...part, textID: 't0' }
   const speaks = (delta: string): EngineEvent => ({ type: 'session.next.text.delta', data: { ...text, delta } })
   const reply: Reply = {
