@@ -33,7 +33,7 @@ export const SAID: Record<Language, Said> = {
       thread:
         'Clique em **Nova thread**, no topo, e escolha **Sincronizada** (IA na nuvem) ou **Modo Cofre** (só neste aparelho). Se quiser, peça "crie uma nova thread" e eu faço.',
       remove:
-        'Na tela principal, clique em **Arquivar ou excluir** no cartão da thread, e em **Excluir permanentemente**. Isso não tem volta, e só você pode fazer.',
+        'Na tela principal, clique em **Arquivar ou excluir** no cartão da thread (no celular, segure antes o cartão) e em **Excluir permanentemente**. Isso não tem volta, e só você pode fazer.',
       rename: 'Clique no título, no topo da thread ou no cartão dela na tela principal, e escreva outro.',
       knowledge:
         'Abra a thread, clique em **Conhecimento** (o cérebro, no topo) e solte o documento ali. A IA passa a usá-lo nas respostas.',
@@ -58,7 +58,7 @@ export const SAID: Record<Language, Said> = {
       thread:
         'Click **New thread** at the top and choose **Synced** (AI in the cloud) or **Vault Mode** (on this device only). Or say "create a new thread", and I\'ll do it.',
       remove:
-        "On the main screen, click **Archive or delete** on the thread's card, and then **Delete permanently**. There is no way back, and only you can do it.",
+        "On the main screen, click **Archive or delete** on the thread's card (on a phone, hold the card first), and then **Delete permanently**. There is no way back, and only you can do it.",
       rename: 'Click the title, at the top of the thread or on its card on the main screen, and write another one.',
       knowledge:
         'Open the thread, click **Knowledge** (the brain at the top) and drop the document there. From then on the AI uses it in its answers.',
@@ -83,7 +83,7 @@ export const SAID: Record<Language, Said> = {
       thread:
         'Haz clic en **Nuevo hilo**, arriba, y elige **Sincronizada** (IA en la nube) o **Modo Bóveda** (solo en este dispositivo). O di "crea un nuevo hilo" y lo hago yo.',
       remove:
-        'En la pantalla principal, haz clic en **Archivar o eliminar** en la tarjeta del hilo, y en **Eliminar permanentemente**. No se puede deshacer, y solo puedes hacerlo tú.',
+        'En la pantalla principal, haz clic en **Archivar o eliminar** en la tarjeta del hilo (en el móvil, mantén pulsada antes la tarjeta) y en **Eliminar permanentemente**. No se puede deshacer, y solo puedes hacerlo tú.',
       rename: 'Haz clic en el título, arriba en el hilo o en su tarjeta de la pantalla principal, y escribe otro.',
       knowledge:
         'Abre el hilo, haz clic en **Conocimiento** (el cerebro, arriba) y suelta allí el documento. Desde entonces la IA lo usa en sus respuestas.',
@@ -107,7 +107,7 @@ export const SAID: Record<Language, Said> = {
       thread:
         'Нажмите **Новый тред** вверху и выберите **Синхронизированная** (ИИ в облаке) или **Режим сейфа** (только на этом устройстве). Или скажите «создай новый тред», и я сделаю это.',
       remove:
-        'На главном экране нажмите **В архив или удалить** на карточке треда, затем **Удалить навсегда**. Вернуть его нельзя, и сделать это можете только вы.',
+        'На главном экране нажмите **В архив или удалить** на карточке треда (на телефоне сначала удерживайте карточку), затем **Удалить навсегда**. Вернуть его нельзя, и сделать это можете только вы.',
       rename: 'Нажмите на название вверху треда или на его карточке на главном экране и напишите другое.',
       knowledge:
         'Откройте тред, нажмите **Знания** (мозг вверху) и перетащите туда документ. С этого момента ИИ использует его в ответах.',
@@ -130,7 +130,8 @@ export const SAID: Record<Language, Said> = {
     how: {
       thread:
         '点击顶部的**新建话题**，选择**同步**（云端 AI）或**保险库模式**（仅在本设备）。也可以对我说“创建新话题”，由我来做。',
-      remove: '在主屏幕的话题卡片上点击**归档或删除**，再点击**永久删除**。删除后无法恢复，只有您自己能操作。',
+      remove:
+        '在主屏幕的话题卡片上点击**归档或删除**（在手机上先长按卡片），再点击**永久删除**。删除后无法恢复，只有您自己能操作。',
       rename: '点击话题顶部或主屏幕卡片上的标题，然后写上新的标题。',
       knowledge: '打开话题，点击顶部的**知识**（大脑图标），把文档拖到那里。之后 AI 回答时就会使用它。',
       coop: '打开话题，点击顶部带两个人的按钮，再点击**发起新的 CO-OP 会话**：那里有用于邀请的代码和链接。',

@@ -14,7 +14,7 @@ const GUIDE = `- Nova thread: botão "Nova thread" no topo (em uma thread, o +).
 - MCP: a tomada sob o texto do prompt conecta ferramentas de outros serviços; o robô ao lado liga o Auto MCP, em que a IA as usa com aprovação.
 - Tarefas: /task no prompt transforma a conversa em tarefa no app da equipe, ligado em Configurações → Integrações.
 - "Configurações", no pé da barra lateral: IAs e chaves de API, servidor local, integrações, aparência e armazenamento. Idioma e perfil: a foto da pessoa, no canto, e "Meu perfil".
-- No celular, a barra lateral abre em "Abrir menu" (☰), e os botões do topo da thread ficam em "Mais ações" (⋯).`
+- No celular, a barra lateral abre em "Abrir menu" (☰) e tem também "Entrar em sala CO-OP"; segurar o cartão de uma thread mostra "Arquivar ou excluir"; os botões do topo da thread, MCP e Auto MCP ficam em "Ações" (⋯).`
 
 const written = ({ id, args, does }: (typeof ACTIONS)[number]) => `[[ACAO:${[id, ...args].join('::')}]] ${does}`
 
