@@ -10,7 +10,7 @@ import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { newTable, type Row } from '../kernel/table'
 import { isWrittenElsewhere, watch } from '../threads/elsewhere'
-import { type ChatMessage, hasFailed } from '../threads/message'
+import { type ChatMessage, failureOf, hasFailed } from '../threads/message'
 import type { Thread } from '../threads/thread'
 import { copyResponse, rateResponse, toggleFavoriteMessage, toggleMessageActive } from './actions'
 import { showCard } from './cards'
@@ -104,7 +104,7 @@ const actions = (thread: Thread, message: ChatMessage, rating: number) => html`<
 
 /** Nothing of a reply came, or not all of it. What came keeps its usual actions, of which one asks again. */
 const trouble = (thread: Thread, message: ChatMessage) => html`<div class="reply-failure" role="status">
-  ${icon('circle-alert')}<span>${message.failure}</span>
+  ${icon('circle-alert')}<span>${failureOf(message)}</span>
   ${
     hasFailed(message)
       ? html`<button class="btn small" @click=${() => answerAgain(thread, message)}>

@@ -6,7 +6,7 @@ import { fetchRoute, offline } from '../account/ask'
 import { fbAuthAvailable } from '../account/hosted'
 import { edition } from '../account/settings'
 import { newSilence } from '../account/silence'
-import { t } from '../kernel/language'
+import { failure } from '../kernel/language'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { getThreadKind } from '../threads/thread'
@@ -30,10 +30,10 @@ const askLocalServer = async ({ thread, localUrl }: ModelRequest, body: object, 
     if (getThreadKind(thread) === 'sync') {
       // Only the service knows what the account may use.
       if (fbAuthAvailable() && !state.providersRegistroCarregado) throw offline()
-      const text = t('Sua conta não tem nenhuma IA para usar agora. Fale com quem administra o Velmora.')
-      throw Object.assign(new Error(text), { status: 403 })
+      const none = failure('Sua conta não tem nenhuma IA para usar agora. Fale com quem administra o Velmora.')
+      throw Object.assign(none, { status: 403 })
     }
-    throw new Error(t('Servidor local não configurado. Defina o endereço em Configurações → Servidor local.'))
+    throw failure('Servidor local não configurado. Defina o endereço em Configurações → Servidor local.')
   }
   return fetch(`${localUrl}/v1/chat/completions`, {
     method: 'POST',
@@ -42,11 +42,9 @@ const askLocalServer = async ({ thread, localUrl }: ModelRequest, body: object, 
     signal,
   }).catch(error => {
     if (signal.aborted) throw error
-    throw new Error(
-      t(
-        'Não foi possível conectar ao servidor local ({endereco}). Verifique se está na mesma rede e se o Ollama está ligado.',
-        { endereco: localUrl },
-      ),
+    throw failure(
+      'Não foi possível conectar ao servidor local ({endereco}). Verifique se está na mesma rede e se o Ollama está ligado.',
+      { endereco: localUrl },
     )
   })
 }
@@ -55,7 +53,7 @@ const askLocalServer = async ({ thread, localUrl }: ModelRequest, body: object, 
 const mayLeave = ({ thread, epoch }: ModelRequest) => {
   if (epoch !== state.featuresEpoch) throw new DOMException('Another account is signed in', 'AbortError')
   if (getThreadKind(thread) === 'cofre') {
-    throw new Error(t('Esta thread é privada (Modo Cofre), e nada dela vai para a nuvem.'))
+    throw failure('Esta thread é privada (Modo Cofre), e nada dela vai para a nuvem.')
   }
 }
 

@@ -1,7 +1,10 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { offline } from '../account/ask'
+import { setLanguage } from '../kernel/language'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
-import { aiServerError, failureText, serverErrorMessage } from './errors'
+import { failed, failureOf } from '../threads/message'
+import { aiServerError, explained, serverErrorMessage } from './errors'
 
 const STALE = '{"error":"MODEL_CATALOG_STALE"}'
 
@@ -54,9 +57,19 @@ test.each([
   ['the request exceeds the available context size', 'A conversa ficou longa demais'],
   ['The input token count (1200000) exceeds the maximum number of tokens allowed', 'A conversa ficou longa demais'],
   ['max_tokens is too large.', 'Erro ao conectar: max_tokens is too large. Tente novamente.'],
-])('a reply that failed with %j', (message, text) => expect(failureText(new Error(message))).toContain(text))
+])('a reply that failed with %j', (message, text) => expect(explained(new Error(message)).message).toContain(text))
 
 test('a limit is told in its own words', () => {
   const limit = 'Você chegou ao limite diário de mensagens (3). Ele recomeça em 5 h.'
-  expect(failureText(Object.assign(new Error(limit), { status: 429 }))).toBe(limit)
+  expect(explained(Object.assign(new Error(limit), { status: 429 })).message).toBe(limit)
+})
+
+test('a reply that failed says why in the language of the moment', async () => {
+  const { words } = explained(offline())
+  const message = failed({ message: 'como era', words })
+  expect(failureOf(message)).toBe('Erro ao conectar: Falha de conexão. Verifique sua internet. Tente novamente.')
+  vi.stubGlobal('document', { documentElement: {} })
+  await setLanguage('en')
+  expect(failureOf(message)).toMatch(/^Connection error: .* internet\. Try again\.$/)
+  await setLanguage('pt')
 })

@@ -1,12 +1,13 @@
 import { isTooLong } from '../../common/completions'
 import type { Cut } from '../../common/cut'
 import { refusalText } from '../account/ask'
-import { t } from '../kernel/language'
+import { failure, type Said } from '../kernel/language'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 
 /** A failed request; the message is for people. */
 export type RequestError = Error & {
+  words?: Said
   /** The chosen model has left the account's catalogue, or can't call tools. */
   code?: 'MODEL_CATALOG_STALE' | 'AGENT_SEM_SUPORTE_TOOLS'
   /** What the service or the local server answered with. */
@@ -24,15 +25,18 @@ const parsed = (body: string) => {
 }
 
 /** What a refused request says to people, whoever refused it. */
-export const serverErrorMessage = (status: number, body: string): string => {
+const refusalOf = (status: number, body: string): RequestError => {
   const read = parsed(body)
   if (status === 409 && read?.error === STALE) {
-    return t('Este modelo não está mais disponível. Confira a seleção de IA antes de enviar novamente.')
+    return failure('Este modelo não está mais disponível. Confira a seleção de IA antes de enviar novamente.')
   }
+  if (refusalText(read)) return failure(read.error, read.values)
   // A local server tells its errors as a record.
-  const text = refusalText(read) ?? read?.error?.message
-  return text ? String(text) : t('Erro do servidor {n}: {texto}', { n: status, texto: body.slice(0, 200) })
+  if (read?.error?.message) return new Error(String(read.error.message))
+  return failure('Erro do servidor {n}: {texto}', { n: status, texto: body.slice(0, 200) })
 }
+
+export const serverErrorMessage = (status: number, body: string) => refusalOf(status, body).message
 
 /**
  * A window that closes or loads anew loses its connections some moments before it ends. What it stored last says already
@@ -61,7 +65,7 @@ const reloadCatalogue = (epoch: number) => {
 
 /** The error of a refused request. When the model is gone, the selectors show the fresh catalogue before it is told. */
 export const aiServerError = async (status: number, body: string, epoch: number): Promise<RequestError> => {
-  const error: RequestError = Object.assign(new Error(serverErrorMessage(status, body)), { status })
+  const error: RequestError = Object.assign(refusalOf(status, body), { status })
   if (status === 409 && parsed(body)?.error === STALE) {
     error.code = STALE
     if (epoch === state.featuresEpoch) await reloadCatalogue(epoch)
@@ -69,25 +73,27 @@ export const aiServerError = async (status: number, body: string, epoch: number)
   return error
 }
 
-export const stoppedEarly = () => t('Resposta interrompida antes de começar. Envie de novo quando quiser.')
+export const stopped = () => failure('Resposta interrompida antes de começar. Envie de novo quando quiser.')
+export const stoppedEarly = () => stopped().message
 
 /** What is said of an answer that its model would have gone on with. */
-export const cutText = (cut: Cut) =>
+export const cutBy = (cut: Cut) =>
   cut === 'length'
-    ? t('A resposta chegou ao tamanho máximo deste modelo. Peça para ele continuar.')
-    : t('Um filtro da API cortou esta resposta. Escreva o pedido de outro jeito ou escolha outro modelo.')
+    ? failure('A resposta chegou ao tamanho máximo deste modelo. Peça para ele continuar.')
+    : failure('Um filtro da API cortou esta resposta. Escreva o pedido de outro jeito ou escolha outro modelo.')
 
 /** What a failure says that has nothing to do with the connection, so that trying again doesn't help. */
-export const ownWords = ({ message, status }: RequestError) => {
-  if (status === 403 || status === 429) return message
-  if (!isTooLong(message)) return
-  return t(
+export const ownWords = (error: RequestError): RequestError | undefined => {
+  if (error.status === 403 || error.status === 429) return error
+  if (!isTooLong(error.message)) return
+  return failure(
     'A conversa ficou longa demais para este modelo. Volte a um prompt anterior, comece outra thread ou escolha um modelo maior.',
   )
 }
 
 /** What stands in the place of a reply that failed. */
-export const failureText = (error: RequestError) =>
-  error.name === 'AbortError'
-    ? stoppedEarly()
-    : (ownWords(error) ?? t('Erro ao conectar: {erro}. Tente novamente.', { erro: error.message.replace(/\.$/, '') }))
+export const explained = (error: RequestError): RequestError => {
+  if (error.name === 'AbortError') return stopped()
+  const erro = error.words ?? error.message.replace(/\.$/, '')
+  return ownWords(error) ?? failure('Erro ao conectar: {erro}. Tente novamente.', { erro })
+}

@@ -1,15 +1,15 @@
 import { now } from '../kernel/clock'
-import { t } from '../kernel/language'
+import { failure, t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { newTable, type Row } from '../kernel/table'
 import { clockOf } from '../threads/changes'
 import { addLog } from '../threads/log'
-import { type ChatMessage, hasFailed, newMessage, replaceFields } from '../threads/message'
+import { type ChatMessage, cutShort, hasFailed, newMessage, replaceFields } from '../threads/message'
 import { activeThread, type Thread } from '../threads/thread'
 import { answerWhole, callLocalLLM, callLocalLLMStream } from './client'
-import { cutText, failureText } from './errors'
+import { cutBy, explained } from './errors'
 import { type ApiMessage, apiMessagesChatComDiretivas, construirApiMessagesChat } from './history'
 import { updateStreamingBubble, updateTrackerLive } from './live'
 import type { ModelRequest } from './request'
@@ -18,7 +18,7 @@ import { maybeGenerateResumo } from './summary'
 import { answerFollowers, type Turn, takeTurn } from './turn'
 
 const tellFailure = (error: Error): never => {
-  throw new Error(failureText(error))
+  throw explained(error)
 }
 
 /** Has the model write into a message as its words come, below what that says already. */
@@ -42,17 +42,15 @@ const listen = async (turn: Turn, history: ApiMessage[], message: ChatMessage): 
   }).catch(tellFailure)
   arrived.content = head + text
   const isEmpty = !text.trim()
-  if (isEmpty && cut === 'content_filter') throw new Error(cutText(cut))
-  if (!isEmpty && cut) arrived.failure = cutText(cut)
+  if (isEmpty && cut === 'content_filter') throw cutBy(cut)
+  if (!isEmpty && cut) Object.assign(arrived, cutShort(cutBy(cut)))
   if (sources) arrived.sources = sources
   if (knowledge) arrived.knowledge = knowledge
   if (isEmpty && turn.stands()) {
     const whole = await answerWhole(history, request, signal).catch(tellFailure)
     arrived.content = head + whole
     if (!whole.trim()) {
-      throw new Error(
-        t('A IA leu o arquivo, mas não retornou conteúdo. Tente pedir novamente ou selecione outro modelo.'),
-      )
+      throw failure('A IA leu o arquivo, mas não retornou conteúdo. Tente pedir novamente ou selecione outro modelo.')
     }
   }
   return arrived

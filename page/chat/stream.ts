@@ -1,7 +1,7 @@
 import { type Cut, cutBy } from '../../common/cut'
 import { dataOf, linesIn, textIn } from '../../common/lines'
 import { THINKS, THOUGHT } from '../../common/thoughts'
-import { t } from '../kernel/language'
+import { failure, t } from '../kernel/language'
 import type { ChatMessage } from '../threads/message'
 
 /** What has arrived of a reply. */
@@ -31,7 +31,7 @@ interface Line {
 
 const LAST = '[DONE]'
 
-export const cutOff = () => new Error(t('A resposta foi cortada no meio'))
+export const cutOff = () => failure('A resposta foi cortada no meio')
 
 const parsed = (payload: string): Line | null => {
   try {

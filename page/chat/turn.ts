@@ -1,5 +1,5 @@
 import type { AiMode } from '../../common/models'
-import { t } from '../kernel/language'
+import { failure, t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
@@ -12,6 +12,7 @@ import {
   breakOff,
   type ChatMessage,
   closeMessage,
+  cutShort,
   failed,
   hasFailed,
   openMessage,
@@ -22,7 +23,7 @@ import { sayIn } from '../threads/say'
 import { onNewsOf, saveThread, storeMessages, storeThread } from '../threads/store'
 import { activeThread, getThreadKind, type Thread } from '../threads/thread'
 import { stopRequests } from './client'
-import { stoppedEarly, unlessClosing } from './errors'
+import { type RequestError, stopped, stoppedEarly, unlessClosing } from './errors'
 import { fixRequest, type ModelRequest } from './request'
 
 declare module '../kernel/state' {
@@ -150,8 +151,8 @@ const outgrows = ({ content = '' }: ChatMessage, old?: ChatMessage) =>
 
 /** What is stored of a message while it is written: an answer that was interrupted, or still the `old` one. */
 const interrupted = (message: ChatMessage, old?: ChatMessage) => {
-  if (outgrows(message, old)) return { ...message, failure: t('Resposta interrompida.') }
-  return old ?? { ...message, ...failed(stoppedEarly()) }
+  if (outgrows(message, old)) return { ...message, ...cutShort(failure('Resposta interrompida.')) }
+  return old ?? { ...message, ...failed(stopped()) }
 }
 
 const write =
@@ -161,23 +162,24 @@ const write =
     open(message, () => interrupted(message, old))
     void storeThread(thread)
     redraw()
-    let failure = ''
-    const fields = await work().catch((error: Error) => {
-      failure = error.name === 'AbortError' ? stoppedEarly() : error.message
+    let trouble: RequestError | undefined
+    const fields = await work().catch((error: RequestError) => {
+      trouble = error.name === 'AbortError' ? stopped() : error
     })
-    if (failure && !signal.aborted) await unlessClosing()
+    if (trouble && !signal.aborted) await unlessClosing()
     if (!stands()) return false
     close(message)
     Object.assign(message, fields)
-    const isWhole = !failure && !(old && signal.aborted && !outgrows(message, old))
+    const isWhole = !trouble && !(old && signal.aborted && !outgrows(message, old))
     if (isWhole) mine.outcome = { reply: message }
     else if (old && !outgrows(message, old)) {
       replaceFields(message, { ...old, ...(message.inactive && { inactive: true }) })
-      if (!signal.aborted) coopToast(failure)
-      mine.outcome = { reason: failure || stoppedEarly() }
+      const { message: reason } = trouble ?? stopped()
+      if (!signal.aborted) coopToast(reason)
+      mine.outcome = { reason }
     } else {
-      Object.assign(message, message.content?.trim() ? { failure } : failed(failure))
-      mine.outcome = hasFailed(message) ? { reason: failure } : { reply: message }
+      Object.assign(message, message.content?.trim() ? cutShort(trouble!) : failed(trouble!))
+      mine.outcome = hasFailed(message) ? { reason: trouble!.message } : { reply: message }
     }
     // A newer copy of the thread may have come from elsewhere without it.
     sayIn(thread, message)

@@ -1,5 +1,5 @@
 import type { ModelMessage } from '../../common/chat'
-import { t } from '../kernel/language'
+import { failure } from '../kernel/language'
 import { coopToast } from '../kernel/notice'
 import { smallerPicture } from '../kernel/picture'
 import { accountState, state } from '../kernel/state'
@@ -20,8 +20,10 @@ accountState(() => ({ pictureAddresses: new Map() }))
 /** Why a request's pictures stay behind. */
 export const noVision = ({ thread }: ModelRequest) =>
   getThreadKind(thread) === 'cofre'
-    ? t('Imagens são lidas na nuvem, e esta thread é privada (Modo Cofre): só o texto vai para o seu servidor local.')
-    : t(
+    ? failure(
+        'Imagens são lidas na nuvem, e esta thread é privada (Modo Cofre): só o texto vai para o seu servidor local.',
+      )
+    : failure(
         'Nenhuma API com modo vision configurada. Ative uma API com vision (ex.: DeepSeek, GPT-4o, Gemini) em Configurações → IA.',
       )
 
@@ -74,7 +76,7 @@ export const withPictures = async (
   if (!keys.length) return { request, messages: plain }
   const target = resolverAlvoVision(request)
   if (!target) {
-    if (messages.findLast(({ role }) => role === 'user')?.imageRefs) coopToast(noVision(request))
+    if (messages.findLast(({ role }) => role === 'user')?.imageRefs) coopToast(noVision(request).message)
     return { request, messages: plain }
   }
   const addresses = new Map(await Promise.all(keys.map(async key => [key, await addressOf(key)] as const)))

@@ -46,9 +46,21 @@ export const wordFor = (pt: string): string | undefined => {
 /** What to show for a Portuguese text, with its values filled in. */
 export const t = (pt: string, values?: Record<string, unknown>) => filled(wordFor(pt) ?? pt, values)
 
-/** A failure in the person's language. Who shows it for longer finds its words to translate them again. */
-export const failure = (text: string, values?: Record<string, string | number>) =>
-  Object.assign(new Error(t(text, values)), { words: { text, values } })
+/** Portuguese words as data, for what is read again in another language. Those of a value are said in it too. */
+export interface Said {
+  text: string
+  values?: Record<string, string | number | Said>
+}
+
+export const say = ({ text, values = {} }: Said): string => {
+  const said = Object.entries(values).map(([name, value]) => [name, typeof value === 'object' ? say(value) : value])
+  // A sentence within another brings its own full stop.
+  return t(text, Object.fromEntries(said)).replace(/(?<!\.)\.\.(?!\.)|。。/g, ([stop]) => stop)
+}
+
+/** A failure in the person's language. Who shows it for longer finds its words to say them again. */
+export const failure = (text: string, values?: Said['values']) =>
+  Object.assign(new Error(say({ text, values })), { words: { text, values } as Said })
 
 export const i18nLocale = () => `${state.i18nLang}-${state.i18nCountry}`
 

@@ -94,6 +94,7 @@ const make = (thread: Thread, message: ChatMessage) =>
     async turn => {
       const old = planOf(message).ramos.length ? { ...message } : undefined
       delete message.failure
+      delete message.failureWords
       began = Date.now()
       const moving = setInterval(redraw, PHASE)
       const isMade = await turn.write(message, () => planFor(turn, message), old).finally(() => clearInterval(moving))

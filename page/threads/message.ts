@@ -1,4 +1,5 @@
 import type { WantedPicture } from '../../common/pictures'
+import { type Said, say } from '../kernel/language'
 import { hold, letGo } from './elsewhere'
 
 /** A file that went with a prompt. */
@@ -41,6 +42,8 @@ export interface ChatMessage {
   isStreaming?: boolean
   /** Why an answer isn't whole, for people: it stands below what had arrived. Where nothing had, `content` says the same. */
   failure?: string
+  /** The same as data. Without it, nobody knows it in another language. */
+  failureWords?: Said
   reasoning?: string
   sources?: { title: string; url: string }[]
   /** What the knowledge base gave to the reply; older lines hold texts, newer ones records. */
@@ -93,8 +96,21 @@ export const newMessage = (fields: Omit<ChatMessage, 'mid'>) => {
 /** Whether nothing of this answer ever came. */
 export const hasFailed = ({ failure, content }: Partial<ChatMessage>) => !!failure && failure === content
 
+/** What fails, with its words as data where they are ours. */
+type Trouble = Pick<Error, 'message'> & { words?: Said }
+
+/** What a message says that isn't whole. */
+export const cutShort = ({ message, words }: Trouble): Partial<ChatMessage> => ({
+  failure: message,
+  ...(words && { failureWords: words }),
+})
+
 /** What a message says of which nothing ever came. */
-export const failed = (failure: string): Partial<ChatMessage> => ({ content: failure, failure })
+export const failed = (trouble: Trouble): Partial<ChatMessage> => ({ content: trouble.message, ...cutShort(trouble) })
+
+/** Why an answer isn't whole, in the language of the moment. */
+export const failureOf = ({ failure, failureWords }: Partial<ChatMessage>) =>
+  failureWords ? say(failureWords) : failure
 
 /** How each message that is being written is stored meanwhile. */
 const unfinished = new WeakMap<ChatMessage, () => ChatMessage>()

@@ -1,11 +1,12 @@
-import { cutText, ownWords, type RequestError } from '../../chat/errors'
+import { cutBy, ownWords, type RequestError } from '../../chat/errors'
 import type { ApiMessage } from '../../chat/history'
 import type { Turn } from '../../chat/turn'
-import { fmtNumber, t } from '../../kernel/language'
+import { failure, fmtNumber, t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
 import { state } from '../../kernel/state'
 import type { ChatMessage } from '../../threads/message'
+import { cutShort } from '../../threads/message'
 import { insertBefore } from '../../threads/places'
 import { storeMessages } from '../../threads/store'
 import type { Thread } from '../../threads/thread'
@@ -38,12 +39,12 @@ export const progress = ({ mid }: ChatMessage) => {
 }
 
 /** What stands in the place of an answer that failed. */
-const failureOf = (error: RequestError, thread: Thread) => {
+const failureOf = (error: RequestError, thread: Thread): Error => {
   if (error.code !== 'AGENT_SEM_SUPORTE_TOOLS')
-    return ownWords(error) ?? t('Erro no modo agente: {erro}', { erro: error.message })
+    return ownWords(error) ?? failure('Erro no modo agente: {erro}', { erro: error.words ?? error.message })
   thread.mcpAgentOn = false
   coopToast(t('O modelo escolhido não suporta ferramentas — modo agente desligado nesta thread.'))
-  return t(
+  return failure(
     'O modelo escolhido não suporta chamada de ferramentas. O agente MCP foi desligado nesta thread — envie a mensagem de novo no modo normal.',
   )
 }
@@ -66,13 +67,11 @@ const work = async (turn: Turn, history: ApiMessage[], message: ChatMessage): Pr
       keep: keepPictures,
     })
     const content = text.trim() ? text : t('(O agente não retornou texto.)')
-    return { content, ...(cut && { failure: cutText(cut) }) }
+    return { content, ...(cut && cutShort(cutBy(cut))) }
   } catch (error) {
-    throw new Error(
-      signal.aborted
-        ? t('Agente interrompido. Os cartões já aprovados ficaram no histórico.')
-        : failureOf(error as RequestError, thread),
-    )
+    throw signal.aborted
+      ? failure('Agente interrompido. Os cartões já aprovados ficaram no histórico.')
+      : failureOf(error as RequestError, thread)
   } finally {
     counts.delete(message.mid)
   }
