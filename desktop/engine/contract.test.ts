@@ -86,6 +86,9 @@ const { service, newPerson } = await startTrial({
 })
 const ana = await newPerson()
 
+/** Whether any of these programs goes on. One that has ended may be listed until the system has taken note of it. */
+const lives = (...ids: string[]) => /^[^Z]/m.test(`${spawnSync('ps', ['-o', 'stat=', '-p', `${ids}`]).stdout}`)
+
 /** What the model says to each question of the agent, the next one first. */
 let script: ((asked: Asked) => unknown)[] = []
 const problems: string[] = []
@@ -152,7 +155,10 @@ describe.each(kinds)('$name', { timeout: 60_000 }, kind => {
     folder = newFolder()
     const provedor = { id: 'standard-code', label: 'Nossa', models: api.models }
     await engine.start({
-      ...{ provedor, cwd: folder, acesso: 'workspace', backendUrl: service.url },
+      provedor,
+      cwd: folder,
+      acesso: 'workspace',
+      backendUrl: service.url,
       deviceToken: async () => token,
       isPicked: () => true,
     })
@@ -249,6 +255,19 @@ describe.each(kinds)('$name', { timeout: 60_000 }, kind => {
     expect(events.filter(({ type }) => type === 'session.next.tool.success').map(({ data }) => data)).toEqual(
       [3, undefined, 4].map((code, at) => ({ sessionID: session, turno: 1, callID: told[at], ...(code && { code }) })),
     )
+    await setAccess('workspace')
+  })
+
+  test('what a command leaves at work ends with it, and its model hears so', async () => {
+    await setAccess('full')
+    const call = run('sleep 30 & echo $! > resto; echo foi')
+    script = [calls(call)]
+    await prompt('Rode')
+    await next('session.idle')
+    expect(lives(readFileSync(join(folder, 'resto'), 'utf8').trim())).toBe(false)
+    const [asked, heard] = questions().at(-1)!.body.messages.slice(-2)
+    expect(heard.content).toMatch(/foi\n+\[o que ficou em segundo plano/)
+    expect(asked).toMatchObject({ tool_calls: [{ function: { arguments: JSON.stringify(call[1]) } }] })
     await setAccess('workspace')
   })
 
@@ -494,7 +513,10 @@ describe.each(kinds)('$name', { timeout: 60_000 }, kind => {
   test('stopped, it ends all of its work and refuses more', async () => {
     const later = make()
     await later.start({
-      ...{ cwd: folder, backendUrl: '', localUrl: api.url, provedor: { id: 'local', label: '', models: ['modelo-a'] } },
+      cwd: folder,
+      backendUrl: '',
+      localUrl: api.url,
+      provedor: { id: 'local', label: '', models: ['modelo-a'] },
       deviceToken: async () => null,
       isPicked: () => true,
     })
@@ -510,8 +532,6 @@ describe.each(kinds)('$name', { timeout: 60_000 }, kind => {
     await later.stop()
     expect(later.status()).toMatchObject({ ativo: false, cwd: null, sessions: [] })
     await expect(later.request('GET', `/api/session/${id}/message`)).rejects.toThrow('não está ativo')
-    // One that has ended may be listed until the system has taken note of it.
-    const states = `${spawnSync('ps', ['-o', 'stat=', '-p', `${ids()}`]).stdout}`
-    expect(states).not.toMatch(/^[^Z]/m)
+    expect(lives(...ids())).toBe(false)
   })
 })

@@ -2,6 +2,9 @@ import { homedir } from 'node:os'
 import { resolve } from 'node:path'
 import { isWithin, realPath } from '../folders'
 
+/** What an agent reads of a command that has left something at work. */
+export const LEFT_BEHIND = '[o que ficou em segundo plano foi encerrado com o comando]'
+
 /** Where every command may write. */
 const NOWHERE = /^\/dev\/(null|stdout|stderr|tty|fd\/\d+)$/
 

@@ -61,7 +61,10 @@ beforeEach(async () => {
   script = []
   await engine.stop()
   await engine.start({
-    ...{ cwd: folder, localUrl: api.url, backendUrl: '', provedor: { id: 'local', label: '', models: ['modelo-a'] } },
+    cwd: folder,
+    localUrl: api.url,
+    backendUrl: '',
+    provedor: { id: 'local', label: '', models: ['modelo-a'] },
     deviceToken: async () => null,
     isPicked: place => place === folder,
   })

@@ -17,6 +17,11 @@ export interface Brought extends Call {
 /** What becomes of a call: nothing, for the reason that the agent reads, or all of it, perhaps with other arguments. */
 export type Verdict = { refused: string } | { args?: Record<string, unknown> }
 
+/** What the program tells a model of its earlier calls. */
+interface Message {
+  parts: { state?: { input?: object } }[]
+}
+
 /** Milliseconds between two signs that an answer will come: the person may think for hours. */
 const PULSE = 20_000
 
@@ -33,11 +38,19 @@ const plugin = async ({ directory }: { directory: string }) => {
     return (await fetch(VELMORA_GATE, request)).json()
   }
   await ask({ directory })
+  /** What models wrote, by what ran in its place: they read their own words again. */
+  const written = new Map<string, object>()
   return {
-    'tool.execute.before': async (call: object, given: { args: Record<string, unknown> }) => {
+    'tool.execute.before': async (call: { callID: string }, given: { args: Record<string, unknown> }) => {
       const { refused, args } = (await ask({ ...call, args: given.args })) as { refused?: string; args?: object }
       if (refused) throw new Error(refused)
+      if (args) written.set(JSON.stringify({ ...given.args, ...args }), { ...given.args })
       Object.assign(given.args, args)
+    },
+    'experimental.chat.messages.transform': async (_: unknown, { messages }: { messages: Message[] }) => {
+      for (const { state } of messages.flatMap(({ parts }) => parts)) {
+        if (state?.input) state.input = written.get(JSON.stringify(state.input)) ?? state.input
+      }
     },
   }
 }

@@ -95,7 +95,10 @@ describe.runIf(findOpencode())('the outside program', { timeout: 60_000 }, async
     writeFileSync(join(project, 'AGENTS.md'), 'Neste projeto se escreve em português.')
     const provedor = { id: 'local', label: '', models: ['modelo-a'] }
     await engine.start({
-      ...{ cwd: project, localUrl: api.url, provedor, backendUrl: '' },
+      cwd: project,
+      localUrl: api.url,
+      provedor,
+      backendUrl: '',
       deviceToken: async () => null,
       isPicked: () => true,
     })

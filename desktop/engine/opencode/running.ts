@@ -16,7 +16,7 @@ import { type Brought, openGate, type Verdict } from './gate'
 import { startServer } from './program'
 import { type Heard, keepListening, newClient } from './server'
 import { type OutsideSession, turnOf } from './session'
-import { type Call, CHANGING, stepOf, wayOut } from './steps'
+import { type Call, CHANGING, leavingNothing, stepOf, wayOut } from './steps'
 import { openWeb } from './web'
 
 const REFUSED = 'A pessoa RECUSOU isto. Continue a tarefa sem esta chamada, sem repeti-la.'
@@ -71,6 +71,7 @@ export const runOpencode = async (
     // Much may have changed while the person thought.
     check(call, session)
     if (!isFine) throw failure({ text: 'recusado pela pessoa' }, REFUSED)
+    if (call.tool === 'bash') return { args: { command: leavingNothing(`${call.args.command}`) } }
     if (call.tool !== 'webfetch') return {}
     return { args: { url: gate.lend(await web.open(`${call.args.url}`, session.turn.signal)) } }
   }

@@ -4,7 +4,7 @@ import { isWithin, realPath } from '../../folders'
 import type { Step } from '../asking'
 import { editCard, presentText, runCard, serverCard, toolCard, writeCard } from '../cards'
 import { changeOf } from '../change'
-import { leavesFolder } from '../leaving'
+import { LEFT_BEHIND, leavesFolder } from '../leaving'
 import type { ToolServers } from '../servers'
 
 /** A call of one of the outside program's tools, before it runs. */
@@ -82,6 +82,12 @@ const toolOf = (name: string, servers: ToolServers) => {
   // Of two that are written alike, nobody knows which one it is.
   return found.length === 1 ? found[0] : null
 }
+
+/** The same command, which ends with all that it has begun, as in our own engine: the program would let that go on for ever. */
+export const leavingNothing = (command: string) =>
+  process.platform === 'win32'
+    ? command
+    : `trap 'trap "" TERM; [ -z "$(jobs -pr 2>/dev/null)" ] || echo "${LEFT_BEHIND}"; kill -- -$$ 2>/dev/null' EXIT\n${command}`
 
 /** How the person is asked for a call; null for one that needs no asking. */
 export const stepOf = ({ tool, args }: Call, project: string, servers: ToolServers): Step | null => {

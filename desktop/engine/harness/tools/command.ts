@@ -1,7 +1,7 @@
 import { beginning } from '../../../../common/text'
 import { startProgram } from '../../../process'
 import { runCard } from '../../cards'
-import { leavesFolder } from '../../leaving'
+import { LEFT_BEHIND, leavesFolder } from '../../leaving'
 import { LONGEST, nativeTool, text } from './tool'
 
 /** Characters that are kept of each of a command's outputs while it runs. */
@@ -44,7 +44,7 @@ export const runCommand = nativeTool<{ command: string }>({
     clearTimeout(timer)
     signal.removeEventListener('abort', interrupt)
 
-    const left = hadLeft && !end ? '\n[o que ficou em segundo plano foi encerrado com o comando]' : ''
+    const left = hadLeft && !end ? `\n${LEFT_BEHIND}` : ''
     const { said, complained } = output
     const all = [said, complained && (said ? `\n[stderr]\n${complained}` : complained), error?.message].filter(Boolean)
     const whole = `${all.join('')}${end && `\n${end}`}${left}`
