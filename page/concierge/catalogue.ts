@@ -330,14 +330,14 @@ export const ACOES: Record<ActionId, Action> = {
   'ativar-skill': {
     icone: 'toggle-right',
     rotulo: 'Ativar skill',
-    does: 'keeps',
+    does: 'lasts',
     sub: skillName,
     run: switchSkill(true),
   },
   'desativar-skill': {
     icone: 'toggle-left',
     rotulo: 'Desativar skill',
-    does: 'keeps',
+    does: 'lasts',
     sub: skillName,
     run: switchSkill(false),
   },
