@@ -9,6 +9,9 @@ import { words } from './tools/build/words.ts'
 /** On a busy machine the build's own times would be the first thing that a start prints. */
 const checks = { bundlerTimings: false }
 
+/** The oldest browsers that the page runs in. The README names them too. */
+const BROWSERS = ['chrome131', 'edge131', 'firefox133', 'safari18.2', 'ios18.2']
+
 /** The page's build. The two programs' builds stand in tools/build/program.ts. */
 export default defineConfig({
   root: resolve(import.meta.dirname, 'page'),
@@ -22,7 +25,8 @@ export default defineConfig({
     },
     outDir: resolve(import.meta.dirname, 'dist/page'),
     emptyOutDir: true,
-    target: 'es2022',
+    // Those of the last two years; page/kernel/older.ts has what some of them lack.
+    target: BROWSERS,
     assetsInlineLimit: 0,
     modulePreload: { polyfill: false },
     chunkSizeWarningLimit: 1000,

@@ -7,11 +7,11 @@ import { DESKTOP_ORIGIN } from '../common/desktop'
 import { findBrowser } from '../service/browser'
 import { atTheEnd, fillSignUp, type Person, temporaryFolder, usedByPerson } from './kit'
 
-/** A screen of its own, since the program's window is a real one. */
-const newScreen = () =>
+/** A screen of its own, for windows that are real ones. */
+export const newScreen = () =>
   new Promise<string>((done, fail) => {
     const screen = spawn('Xvfb', ['-displayfd', '1', '-screen', '0', '1600x1000x24'])
-    screen.once('error', () => fail(new Error('The desktop needs a screen (Debian: apt-get install xvfb).')))
+    screen.once('error', () => fail(new Error('A window needs a screen (Debian: apt-get install xvfb).')))
     screen.stdout.once('data', number => done(`:${`${number}`.trim()}`))
     atTheEnd(() => screen.kill())
   })

@@ -1,5 +1,7 @@
 import './kernel/look.css'
+import './kernel/older.css'
 import './kernel/double-click'
+import './kernel/older'
 import './kernel/wheel'
 import { startAppearance } from './kernel/appearance'
 import { page } from './kernel/frame'

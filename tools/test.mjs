@@ -37,10 +37,12 @@ const folder = mkdtempSync(join(tmpdir(), 'velmora-tests-'))
 const report = join(folder, 'report.json')
 const content = run('vitest/vitest.mjs', 'run', '--reporter=default', '--reporter=json', `--outputFile=${report}`)
 if (existsSync(report)) {
-  const { numPassedTests, numFailedTests, numFailedTestSuites } = JSON.parse(readFileSync(report, 'utf8'))
+  const { numPassedTests, numFailedTests, numFailedTestSuites, testResults } = JSON.parse(readFileSync(report, 'utf8'))
   passed += numPassedTests
   // A file that can't even be read has no failed test of its own.
   failed += numFailedTests || (content ? 0 : Math.max(numFailedTestSuites, 1))
+  for (const { meta } of testResults.flatMap(({ assertionResults }) => assertionResults))
+    if (meta?.missing) console.log(`Not tried, since it isn't installed here: ${meta.missing}`)
 } else failed++
 rmSync(folder, { recursive: true, force: true })
 

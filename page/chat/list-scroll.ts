@@ -39,10 +39,25 @@ export const newScroll = () => {
     mark()
   }
 
+  /**
+   * While the list leads, it is never lower than in the last frame before all is laid out: WebKit lays out words that are drawn
+   * anew as if they were gone at first, and would take a list that stands at its end back by their lines.
+   */
+  const keepHeight = () => {
+    const lines = list!.firstElementChild as HTMLElement
+    lines.style.minHeight = `${lines.offsetHeight}px`
+  }
+  const freeHeight = () => {
+    const lines = list?.firstElementChild as HTMLElement | undefined
+    lines?.getBoundingClientRect()
+    lines?.style.removeProperty('min-height')
+  }
+
   const leave = () => {
     if (!reading) return
     cancelAnimationFrame(reading.frame)
     reading = null
+    freeHeight()
     atEnd = !!list && limit() - list.scrollTop < 24
     mark()
   }
@@ -171,6 +186,7 @@ export const newScroll = () => {
       const step = (time: number) => {
         if (reading !== mine || !list) return
         if (!row.isConnected) return leave()
+        freeHeight()
         const place = placeOf(row)
         if (otherScrolled(place)) return takeOver()
         // On the way there, the browser would take the list back to where it stood before something above became lower.
@@ -187,8 +203,9 @@ export const newScroll = () => {
         } else if (!isCalm) position = Math.min(position + (passed / 1000) * READ_SCROLL_PX_POR_SEG, limit())
         list.scrollTop = position
         note()
-        if (mine.arrived && mine.ended) leave()
-        else mine.frame = requestAnimationFrame(step)
+        if (mine.arrived && mine.ended) return leave()
+        keepHeight()
+        mine.frame = requestAnimationFrame(step)
       }
       setTimeout(() => {
         if (reading !== mine) return

@@ -48,9 +48,6 @@ interface Stretch {
   drawn: boolean
 }
 
-const whenIdle = (run: (deadline: { timeRemaining(): number }) => void) =>
-  'requestIdleCallback' in window ? requestIdleCallback(run) : setTimeout(() => run({ timeRemaining: () => 8 }), 50)
-
 /** Makes a list for one place of the page, with a state of its own. */
 export const newList = <Message extends object>(listing: Listing<Message>): List<Message> => {
   const { row: view, height = () => 60, together = 8, grows = () => false, thread } = listing
@@ -119,7 +116,7 @@ export const newList = <Message extends object>(listing: Listing<Message>): List
 
   /** Draws the rest while the page has nothing to do, newest first: the browser's own search finds it then. */
   const drawRest = (list: Element) =>
-    whenIdle(deadline => {
+    requestIdleCallback(deadline => {
       if (list !== lines || !list.isConnected) return
       let place = stretches.length - 1
       for (; place >= 0 && deadline.timeRemaining() > 5; place--) if (!stretches[place].drawn) drawStretch(place)

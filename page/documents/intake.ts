@@ -24,8 +24,13 @@ export const chooseFiles = (several = true) =>
     const input = document.createElement('input')
     input.type = 'file'
     input.multiple = several
-    input.onchange = () => done([...(input.files ?? [])])
-    input.oncancel = () => done([])
+    input.hidden = true
+    input.onchange = input.oncancel = () => {
+      input.remove()
+      done([...(input.files ?? [])])
+    }
+    // WebKit forgets one that stands nowhere, and what is chosen in it, while its dialog is open.
+    document.body.append(input)
     input.click()
   })
 

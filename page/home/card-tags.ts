@@ -1,6 +1,7 @@
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
+import { EDITABLE } from '../kernel/older'
 import { accountState, state } from '../kernel/state'
 import { tagThread } from '../threads/actions'
 import type { Listed } from '../threads/cards'
@@ -76,7 +77,7 @@ const chip = (
     role="textbox"
     aria-label="Tag"
     tabindex=${isStop ? 0 : -1}
-    contenteditable="plaintext-only"
+    contenteditable=${EDITABLE}
     .textContent=${typed(tag ?? t('nova tag'))}
     @focus=${(event: Event) => getSelection()!.selectAllChildren(event.target as Element)}
     @keydown=${(event: KeyboardEvent) => handleTagKey(thread, tag, event)}

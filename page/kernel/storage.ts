@@ -281,9 +281,15 @@ export const storage = {
 /** The bytes of people's files. There is no second place for them: when the database refuses, the caller is told. */
 export const fileStorage = {
   async save(id: string, data: FileRecord['data'], meta: FileRecord['meta']) {
-    const transaction = (await open()).transaction('files', 'readwrite')
-    transaction.objectStore('files').put({ id, data, meta, savedAt: Date.now() } satisfies FileRecord)
-    await stored(transaction)
+    try {
+      const transaction = (await open()).transaction('files', 'readwrite')
+      transaction.objectStore('files').put({ id, data, meta, savedAt: Date.now() } satisfies FileRecord)
+      await stored(transaction)
+    } catch (error) {
+      if (!(data instanceof Blob) || (error as DOMException).name === 'QuotaExceededError') throw error
+      // Private windows of Safari take no blob, but its bytes.
+      await fileStorage.save(id, await data.arrayBuffer(), meta)
+    }
     return { id }
   },
   async load(id: string): Promise<FileRecord | null> {

@@ -1,9 +1,11 @@
 import '../chat/card.css'
 import './card.css'
 import { live } from 'lit-html/directives/live.js'
+import { ref } from 'lit-html/directives/ref.js'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
+import { showWhole } from '../kernel/older'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { skillName } from '../skills/seal'
@@ -29,6 +31,7 @@ const field = (
   aria-label=${label}
   .value=${live(value)}
   @input=${(event: Event) => write(written(event))}
+  ${ref(field => showWhole(field))}
 ></textarea>`
 
 const branch = (thread: Thread, message: ChatMessage, { nome, detalhe }: Branch, at: number) => {

@@ -1,3 +1,4 @@
+import '../../kernel/older'
 import { type DocumentText, shortened } from '../../../common/extract/document'
 import { readDocument } from '../../../common/extract/read'
 import { CharacterMaps } from './character-maps'

@@ -1,0 +1,82 @@
+import { basename, resolve } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { findProgram } from '../service/browser'
+import { ana, startVelmora, temporaryFolder } from './kit'
+import { says, startScriptedApi } from './scripted-api'
+import { before, startFirefox, startWebKit } from './web-driver'
+
+declare module 'vitest' {
+  interface TaskMeta {
+    /** What this machine would need for the test. The end of `npm test` says so. */
+    missing?: string
+  }
+}
+
+const BROWSERS = [
+  { name: 'Firefox', program: 'firefox-esr', from: 'firefox-esr', start: startFirefox },
+  { name: 'WebKit', program: 'WebKitWebDriver', from: 'webkit2gtk-driver', start: startWebKit },
+]
+const ENTER = '\uE007'
+
+test.for(BROWSERS)('a newcomer finds their way in $name', async ({ name, program, from, start }, { skip, task }) => {
+  if (!findProgram(program)) {
+    task.meta.missing = `${name} (Debian: apt-get install ${from})`
+    skip()
+  }
+  const api = await startScriptedApi()
+  const service = await startVelmora({
+    VELMORA_DATA: temporaryFolder(),
+    MODEL_API_NUVEM: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'k', models: ['modelo-a'], vision: true }),
+  })
+  const person = before(await start())
+  await person.open(service.url)
+  await person.click('Criar conta')
+  await person.write('Nome', ana.name)
+  await person.write('E-mail', ana.email)
+  await person.write('Senha', ana.password)
+  await person.write('Confirmar senha', ana.password)
+  await person.write('Código de convite', service.invite)
+  await person.click('Criar conta')
+  await person.click('Pular')
+  await person.click('Criar minha primeira thread')
+  await person.click('Sincronizada')
+
+  /** Asks, and leaves the answer to the test. */
+  const ask = async (question: string) => {
+    api.answer = asked => asked.body.stream || says('Resumo')(asked)
+    await person.write('Digite seu prompt...', `${question}${ENTER}`)
+    return vi.waitUntil(() => api.asked.find(asked => asked.body.stream && asked.question.includes(question)), {
+      timeout: 30_000,
+    })
+  }
+
+  // The list goes after what is written until the end, and nobody has to scroll.
+  const story = await ask('Conte uma história')
+  for (let part = 1; part < 7; part++) {
+    story.say(`Parte ${part}: `)
+    await person.sees(`Parte ${part}:`)
+    story.say(`${'o mar estava calmo naquela manhã. '.repeat(5)}\n\n`)
+  }
+  story.say('E voltaram para casa.')
+  await person.sees('E voltaram para casa.')
+  story.end()
+  await person.findsControl('Enviar')
+
+  for (const file of ['page/public/icons/icon-192.png', 'common/extract/fixtures/artigo.pdf']) {
+    await person.pick('Adicionar arquivo', resolve(file))
+    // It has an id under its name as soon as it was read.
+    await person.findsControl(`${basename(file)}fid#`)
+  }
+  const about = await ask('De que fala o artigo?')
+  expect(JSON.stringify(about.body.messages)).toMatch(/salvamento aquático.*data:image/)
+  says('De quem cuida das praias.')(about)
+  await person.sees('De quem cuida das praias.')
+
+  await person.click('Co-Op: colaborar nesta thread')
+  await person.click('Iniciar nova sessão CO-OP')
+  await person.sees('Código da sala')
+  await person.click('Fechar')
+  await person.click('Chat da Sessão')
+  await person.write('Mensagem para a equipe...', `Bom dia!${ENTER}`)
+  await person.sees('Bom dia!')
+})

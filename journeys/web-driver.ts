@@ -1,0 +1,159 @@
+import { spawn } from 'node:child_process'
+import { readFileSync, writeFileSync } from 'node:fs'
+import { type AddressInfo, connect, createServer } from 'node:net'
+import { join } from 'node:path'
+import { expect, vi } from 'vitest'
+import { atTheEnd, temporaryFolder } from './ground'
+import { newScreen } from './window'
+
+/** As long as all that journeys wait for. */
+const SOON = { timeout: 30_000, interval: 50 }
+
+interface Given {
+  url?: string
+  script?: string
+  args?: unknown[]
+  id?: string
+  text?: string
+}
+
+/** Carries out a command of the WebDriver protocol, by its name there; one at a time. */
+type Command = (
+  name: 'Navigate' | 'ExecuteScript' | 'ElementClick' | 'ElementSendKeys',
+  given: Given,
+) => Promise<unknown>
+
+const run = (program: string, args: string[], environment: NodeJS.ProcessEnv) => {
+  const running = spawn(program, args, { env: { ...process.env, ...environment }, stdio: 'ignore' })
+  const ended = new Promise(done => running.once('exit', done))
+  atTheEnd(() => {
+    running.kill()
+    return ended
+  })
+}
+
+/** Firefox takes the commands on a line of its own: each message stands behind its length. */
+export const startFirefox = async (): Promise<Command> => {
+  const profile = temporaryFolder()
+  writeFileSync(join(profile, 'user.js'), 'user_pref("marionette.port", 0);')
+  run('firefox-esr', ['--headless', '--marionette', '--profile', profile], { HOME: profile })
+  const port = await vi.waitFor(() => Number(readFileSync(join(profile, 'MarionetteActivePort'), 'utf8')), SOON)
+  const line = connect(port, '127.0.0.1')
+  atTheEnd(() => line.destroy())
+  let received = Buffer.alloc(0)
+  const next = async () => {
+    for (;;) {
+      const colon = received.indexOf(':')
+      const end = colon + 1 + Number(received.toString('utf8', 0, colon))
+      if (colon > 0 && received.length >= end) {
+        const message = JSON.parse(received.toString('utf8', colon + 1, end))
+        received = received.subarray(end)
+        return message
+      }
+      received = Buffer.concat([received, await new Promise<Buffer>(done => line.once('data', done))])
+    }
+  }
+  // It says who it is.
+  await next()
+  const ask = async (name: string, given: object) => {
+    const message = JSON.stringify([0, 1, `WebDriver:${name}`, given])
+    line.write(`${Buffer.byteLength(message)}:${message}`)
+    const [, , error, answer] = await next()
+    if (error) throw new Error(`${name}: ${error.message}`)
+    return answer?.value
+  }
+  await ask('NewSession', {})
+  return ask
+}
+
+const freePort = () =>
+  new Promise<number>(done => {
+    const taken = createServer().listen(0, '127.0.0.1', () => {
+      const { port } = taken.address() as AddressInfo
+      taken.close(() => done(port))
+    })
+  })
+
+/** WebKit takes them from a program beside it, by HTTP. */
+export const startWebKit = async (): Promise<Command> => {
+  const port = await freePort()
+  run('WebKitWebDriver', [`--port=${port}`], { DISPLAY: await newScreen(), HOME: temporaryFolder() })
+  const ask = async (path: string, given: object, method = 'POST') => {
+    const answer = await fetch(`http://127.0.0.1:${port}/session${path}`, { method, body: JSON.stringify(given) })
+    const { value } = await answer.json()
+    if (!answer.ok) throw new Error(`${path}: ${value.message}`)
+    return value
+  }
+  const { sessionId } = await vi.waitFor(() => ask('', { capabilities: {} }), SOON)
+  atTheEnd(() => ask(`/${sessionId}`, {}, 'DELETE'))
+  const paths = {
+    Navigate: () => 'url',
+    ExecuteScript: () => 'execute/sync',
+    ElementClick: ({ id }: Given) => `element/${id}/click`,
+    ElementSendKeys: ({ id }: Given) => `element/${id}/value`,
+  }
+  return (name, given) => ask(`/${sessionId}/${paths[name](given)}`, given)
+}
+
+/** What a person takes for the control of this name, or reads. Only what is in sight counts: nobody scrolls to find it. */
+const find = (name: string, isControl: boolean) => {
+  const textsOf = (one: Element) => {
+    if (!isControl) return [...one.childNodes].map(node => (node instanceof Text ? node.data : ''))
+    const labels = [...((one as HTMLInputElement).labels ?? [])].map(label => label.textContent)
+    return [one.ariaLabel, ...labels, one.getAttribute('placeholder'), one.textContent]
+  }
+  const isInSight = (one: Element) => {
+    const { x, y, width, height } = one.getBoundingClientRect()
+    return one.contains(document.elementFromPoint(x + width / 2, y + height / 2))
+  }
+  const all = [...document.querySelectorAll(isControl ? 'button, input, textarea' : 'body *')]
+  return all.findLast(one => textsOf(one).some(text => text?.trim().startsWith(name)) && isInSight(one))
+}
+
+/** A person before a browser that the other journeys can't drive. */
+export const before = (command: Command) => {
+  const look = <Given extends unknown[], Answer>(read: (...given: Given) => Answer, ...args: Given) =>
+    command('ExecuteScript', { script: `return (${read})(...arguments)`, args }) as Promise<Answer>
+  /** The protocol names an element by a record with its id. */
+  const idOf = async (element: Promise<unknown>) => Object.values((await element) ?? {})[0] as string | undefined
+  const found = (name: string, isControl: boolean) =>
+    vi.waitFor(async () => {
+      const id = await idOf(look(find, name, isControl))
+      if (!id) throw new Error(`"${name}" is not in sight.`)
+      return id
+    }, SOON)
+  const click = (name: string) =>
+    // What moves is somewhere else by the time of the click.
+    vi.waitFor(async () => command('ElementClick', { id: await found(name, true) }), SOON)
+  return {
+    click,
+    sees: (text: string) => found(text, false),
+    findsControl: (name: string) => found(name, true),
+    /** Their browser speaks whatever this machine does. Errors of the page fail the test at the end. */
+    async open(url: string) {
+      await command('Navigate', { url })
+      await look(() => localStorage.setItem('velmora-lang', '{"lang":"pt","country":"BR"}'))
+      await command('Navigate', { url })
+      await look(() => {
+        const errors: string[] = []
+        addEventListener('error', ({ message }) => errors.push(message))
+        addEventListener('unhandledrejection', ({ reason }) => errors.push(`${reason}`))
+        Object.assign(window, { errors })
+      })
+      atTheEnd(async () => expect(await look(() => (window as unknown as { errors: string[] }).errors)).toEqual([]))
+    },
+    async write(name: string, text: string) {
+      await click(name)
+      await command('ElementSendKeys', { id: await found(name, true), text })
+    },
+    /** Chooses a file, behind a button that asks for one. The system's own dialog stays shut, since no test can press it. */
+    async pick(name: string, path: string) {
+      await look(() => {
+        HTMLInputElement.prototype.click = () => {}
+      })
+      await click(name)
+      const id = await vi.waitUntil(() => idOf(look(() => document.querySelector('input[type=file]'))), SOON)
+      await command('ElementSendKeys', { id, text: path })
+    },
+  }
+}
