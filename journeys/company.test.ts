@@ -15,7 +15,7 @@ test('a company’s administrator gives it a document and a tool server, and a c
   const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
   await signUp(page, service.url, ana, 'CHEFE')
 
-  for (const name of ['Admin', 'Conhecimento', 'Novo projeto']) await press(name)
+  for (const name of ['Admin', 'Conhecimento', 'Novo projeto de conhecimento']) await press(name)
   await page.getByLabel('Nome do novo projeto:').getByRole('textbox').fill('Manuais')
   await press('Salvar')
   await page.getByLabel('Adicionar arquivo').setInputFiles({

@@ -125,19 +125,19 @@ test('a pinned thread comes first, and a double click pins no other', async () =
 test('a thread is filed under a new project, and outlives it', async () => {
   await side('Novo projeto').click()
   await dialog().getByRole('button', { name: 'Salvar' }).click()
-  await page.getByText('Digite um nome para a pasta.').waitFor()
+  await page.getByText('Digite um nome para o projeto.').waitFor()
   await page.getByRole('button', { name: 'OK', exact: true }).click()
-  await dialog().getByLabel('Nome da pasta').fill('Casa')
-  await dialog().getByLabel('Nome da pasta').press('Enter')
-  await card('Reforma').getByLabel('Pasta').selectOption('Casa')
+  await dialog().getByLabel('Nome do projeto').fill('Casa')
+  await dialog().getByLabel('Nome do projeto').press('Enter')
+  await card('Reforma').getByLabel('Projeto').selectOption('Casa')
   await side('Casa 1').click()
   await page.getByRole('heading', { name: 'Casa' }).waitFor()
   await expect.poll(titles).toEqual(['Reforma'])
 
-  await side('Remover pasta').last().click()
+  await side('Remover projeto').last().click()
   await dialog().getByRole('button', { name: 'Remover' }).click()
   await expect.poll(titles).toHaveLength(3)
-  await expect.poll(() => card('Reforma').getByLabel('Pasta').inputValue()).toBe('')
+  await expect.poll(() => card('Reforma').getByLabel('Projeto').inputValue()).toBe('')
 })
 
 test('whoever uses the keyboard finds all that a card has in a few steps', async () => {
@@ -188,7 +188,7 @@ test('archived threads come back, and deleted ones never do', async () => {
 
 test('a line that a card gets takes no click from "Abrir"', async () => {
   await page.setViewportSize({ width: 600, height: 900 })
-  await card('Reforma').getByLabel('Pasta').selectOption('Trabalho')
+  await card('Reforma').getByLabel('Projeto').selectOption('Trabalho')
   await card('Reforma').getByLabel('Descrição').fill('Cozinha e banheiro')
   await card('Reforma')
     .getByRole('button', { name: /^Abrir: / })

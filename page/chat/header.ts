@@ -13,7 +13,7 @@ import { newTable, type Piece, pieces, type Row } from '../kernel/table'
 import { updateThread } from '../threads/actions'
 import { threadCode } from '../threads/code'
 import { onThreadChange } from '../threads/open'
-import { activeThread, type Thread } from '../threads/thread'
+import { activeThread, readDate, type Thread } from '../threads/thread'
 import { archiveCurrentThread, saveAsHtml } from './archive'
 import { threadKindBadge } from './kind-chooser'
 
@@ -33,7 +33,7 @@ interface ThreadAction extends Row {
 export const threadActions = newTable<ThreadAction>()
 
 threadActions.add(
-  { name: 'panel', order: 18, icon: 'layers', label: 'Abrir painel', act: openRightDrawer, when: isPhone },
+  { name: 'panel', order: 18, icon: 'panel-right', label: 'Abrir painel', act: openRightDrawer, when: isPhone },
   { name: 'archive', order: 50, icon: 'archive', label: 'Arquivar', act: archiveCurrentThread },
   {
     name: 'export',
@@ -65,8 +65,8 @@ const updateChatTitle = () => {
 onThreadChange(updateChatTitle)
 
 const about = (thread: Thread) => {
-  const texts = [`#${threadCode(thread)}`, `${t('Atualizado:')} ${thread.updatedAt}`]
-  if (thread.lastDownloaded) texts.push(`${t('Último download:')} ${thread.lastDownloaded}`)
+  const texts = [`#${threadCode(thread)}`, `${t('Atualizado:')} ${readDate(thread.updatedAt)}`]
+  if (thread.lastDownloaded) texts.push(`${t('Último download:')} ${readDate(thread.lastDownloaded)}`)
   return texts.join(' · ')
 }
 

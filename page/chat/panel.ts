@@ -5,7 +5,7 @@ import { icon } from '../kernel/icon'
 import { html, nothing } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { newTable, type Piece } from '../kernel/table'
-import { activeThread, type Thread } from '../threads/thread'
+import { activeThread, readDate, type Thread } from '../threads/thread'
 import { removeFavoriteFromList, restoreAllMessages, restoreToActivity } from './actions'
 import { navigateToFavorite } from './conversation'
 import { reopenPreview } from './preview'
@@ -36,7 +36,7 @@ const promptList = (thread: Thread, hidden: boolean) =>
             : html`<button class="icon on" title="Resposta favoritada" @click=${() => removeFavoriteFromList(thread, at)}>${icon('star')}</button>`
         }
         <button class="text" title=${favorite.content} @click=${() => goTo(thread, favorite.messageIndex)}>
-          <span class="cut">${cutText(favorite.content)}</span><small>${favorite.timestamp}</small>
+          <span class="cut">${cutText(favorite.content)}</span><small>${readDate(favorite.timestamp)}</small>
         </button>
       </div>`
     })}
@@ -49,7 +49,7 @@ const promptList = (thread: Thread, hidden: boolean) =>
     }
     ${thread.activities.map(
       (activity, at) => html`<div class="panel-line">
-        <div class="text"><span class="cut" title=${activity.summary}>${activity.summary}</span><small>${activity.timestamp}</small></div>
+        <div class="text"><span class="cut" title=${activity.summary}>${activity.summary}</span><small>${readDate(activity.timestamp)}</small></div>
         <button
           class="icon"
           title="Voltar a este ponto (as mensagens seguintes ficam ocultas, não são apagadas)"
@@ -83,7 +83,7 @@ const previews = () => {
           ${icon('code')}
           <div class="text">
             <span>Preview</span> ${at === list.length - 1 ? html`<span class="chip accent">MAIS RECENTE</span>` : ''}
-            <small>${preview.timestamp}</small>
+            <small>${readDate(preview.timestamp)}</small>
           </div>
           <button class="btn quiet small" @click=${() => reopenPreview(thread, at)}>Reabrir</button>
         </div>`,

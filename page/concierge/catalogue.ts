@@ -146,8 +146,8 @@ const moverThread: Run = async ([id, place]): Promise<Result | boolean> => {
     await assignThreadToFolder(thread.id, folder.id)
     return true
   }
-  coopToast(t('Não encontrei a thread ou a pasta.'))
-  return { ok: false, resultado: t('Não encontrei a thread ou a pasta.') }
+  coopToast(t('Não encontrei a thread ou o projeto.'))
+  return { ok: false, resultado: t('Não encontrei a thread ou o projeto.') }
 }
 
 /** Everything that the concierge can do. Nothing else is ever run. */
@@ -258,7 +258,7 @@ export const ACOES: Record<ActionId, Action> = {
   buscar: { icone: 'search', rotulo: 'Localizar item existente (busca)', does: 'shows', sub: first, run: buscar },
   'criar-pasta': {
     icone: 'folder-plus',
-    rotulo: 'Criar pasta',
+    rotulo: 'Novo projeto',
     does: 'keeps',
     sub: first,
     run([nome = '']) {
@@ -269,7 +269,7 @@ export const ACOES: Record<ActionId, Action> = {
   },
   'mover-thread': {
     icone: 'folder-input',
-    rotulo: 'Mover thread para pasta',
+    rotulo: 'Mover thread para projeto',
     does: 'arranges',
     sub: ([id = '', place = '']) => `${titleOf(id) || id} → ${folderDisplayName(acharPasta(place)) || place}`,
     run: moverThread,

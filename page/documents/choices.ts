@@ -41,11 +41,9 @@ export const chooseAction = (files: File[]) => {
     title: t('O que fazer com o(s) arquivo(s)?'),
     look: 'file-choices',
     body: () => html`<p class="muted cut" title=${named(files)}>${named(files)}</p>
-      ${choice('brain', t('Analisar com IA'), analyseFiles, true)}
+      ${choice('sparkles', t('Analisar com IA'), analyseFiles, true)}
       ${
-        services.knowledge
-          ? choice('database', t('Analisar e enviar para base de conhecimento'), analyseForBase)
-          : nothing
+        services.knowledge ? choice('brain', t('Analisar e enviar para base de conhecimento'), analyseForBase) : nothing
       }
       ${choice('copy', t('Copiar conteúdo (extrair texto)'), copyFilesToChat)}
       ${choice('save', t('Apenas guardar (sem analisar)'), keepFiles)}`,

@@ -68,7 +68,7 @@ const next = (thread: Thread, file: ThreadAttachment) => {
   if (file.analysisStatus !== 'stored' || file.extracting) return nothing
   return html`<div class="file-next">
     <button class="btn quiet small" type="button" @click=${() => analyseFiles(thread, [idOf(thread, file)])}>
-      ${icon('brain')}<span>Analisar agora</span>
+      ${icon('sparkles')}<span>Analisar agora</span>
     </button>
     ${
       file.content
@@ -80,7 +80,7 @@ const next = (thread: Thread, file: ThreadAttachment) => {
     ${
       services.knowledge && file.storageId && !isPicture(file)
         ? html`<button class="btn quiet small" type="button" @click=${() => sendToBase(thread, file)}>
-            ${icon('database')}<span>Enviar para a base</span>
+            ${icon('brain')}<span>Enviar para a base</span>
           </button>`
         : nothing
     }

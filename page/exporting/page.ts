@@ -5,7 +5,7 @@ import { escapeHtml } from '../kernel/text'
 import { countText } from '../threads/cards'
 import { threadCode } from '../threads/code'
 import { type ChatMessage, storedForm } from '../threads/message'
-import { getThreadKind, type Thread } from '../threads/thread'
+import { getThreadKind, readDate, type Thread } from '../threads/thread'
 import css from './export.css?inline'
 import { vxExportMessage } from './message'
 import script from './page-script.js?raw'
@@ -25,7 +25,7 @@ const headCard = (thread: Thread) => {
   const chips = [
     chip(getThreadKind(thread) === 'cofre' ? t('Modo Cofre') : t('Sincronizada'), false),
     chip(countText(thread.messages.length)),
-    chip(`${t('Atualizado:')} ${thread.updatedAt}`),
+    chip(`${t('Atualizado:')} ${readDate(thread.updatedAt)}`),
     ...thread.tags.map(tag => chip(tag, false)),
     stars > 0 ? `<span class="vx-stars">${'★'.repeat(stars)}</span>` : '',
   ]

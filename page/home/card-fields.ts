@@ -89,10 +89,10 @@ export const folderField = ({ id, folder }: Listed) => {
   const own = folderById(folder)
   return html`<label class="folder-pick ${own ? '' : 'none'}" style=${own ? `--folder: ${own.color}` : ''}>
     <select
-      aria-label="Pasta"
+      aria-label="Projeto"
       @change=${(event: Event) => assignThreadToFolder(id, (event.target as HTMLSelectElement).value)}
     >
-      <option value="" .selected=${!own}>Sem pasta</option>
+      <option value="" .selected=${!own}>Sem projeto</option>
       ${state.folders.map(
         one => html`<option value=${one.id} .selected=${one === own}>${folderDisplayName(one)}</option>`,
       )}

@@ -1,3 +1,4 @@
+import { readDate } from '../threads/thread'
 import './card.css'
 import { confirmArchiveThread, downloadThreadHtml } from '../chat/archive'
 import { icon } from '../kernel/icon'
@@ -94,7 +95,7 @@ const linkBadge = ({ branchOf, privateBranch }: Listed) => {
 
 const downloadButton = (thread: Listed) => {
   const { id, lastDownloaded } = thread
-  const name = lastDownloaded ? t('Último: {data}', { data: lastDownloaded }) : t('Nunca baixado')
+  const name = lastDownloaded ? t('Último: {data}', { data: readDate(lastDownloaded) }) : t('Nunca baixado')
   return button(thread, lastDownloaded ? 'downloaded' : '', 'download', name, () => downloadThreadHtml(id))
 }
 

@@ -13,15 +13,15 @@ export const openFolderModal = () => {
   const saveFolder = (event: Event) => {
     event.preventDefault()
     const name = (event.target as HTMLFormElement).querySelector('input')!.value.trim()
-    if (!name) return void tell(t('Digite um nome para a pasta.'))
+    if (!name) return void tell(t('Digite um nome para o projeto.'))
     createFolder(name, chosen)
     closeFolderModal()
   }
   const closeFolderModal = openDialog({
-    title: t('Nova Pasta'),
+    title: t('Novo projeto'),
     look: 'asks',
     body: () => html`<form id="folderModal" @submit=${saveFolder}>
-      <input class="field" autofocus autocomplete="off" placeholder="Ex: Projetos de trabalho" aria-label="Nome da pasta" />
+      <input class="field" autofocus autocomplete="off" placeholder="Ex: Projetos de trabalho" aria-label="Nome do projeto" />
       <div class="folder-icons" role="group" aria-label="Ícone">
         ${FOLDER_ICONS.map(
           name => html`<button
@@ -38,7 +38,7 @@ export const openFolderModal = () => {
       </div>
       ${
         fbAuthAvailable()
-          ? html`<p class="faint">O nome vai para a sua conta, e o Concierge o lê, mesmo que a pasta só tenha threads em Modo Cofre.</p>`
+          ? html`<p class="faint">O nome vai para a sua conta, e o Concierge o lê, mesmo que o projeto só tenha threads em Modo Cofre.</p>`
           : nothing
       }
     </form>`,

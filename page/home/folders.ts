@@ -21,7 +21,7 @@ const toggleFoldersSection = () => {
 
 /** Removes a folder and keeps its threads. */
 const deleteFolder = async (folder: Folder) => {
-  const text = t('Remover a pasta "{nome}"? As threads não serão apagadas, apenas desvinculadas.', {
+  const text = t('Remover o projeto "{nome}"? As threads não serão apagadas, apenas desvinculadas.', {
     nome: folderDisplayName(folder),
   })
   if (!(await sure(text, t('Remover'), true))) return
@@ -48,12 +48,12 @@ const folderRow = (folder: Folder) => {
     </button>
     <button
       class="icon"
-      title="Nova thread nesta pasta"
-      aria-label="Nova thread nesta pasta"
+      title="Nova thread neste projeto"
+      aria-label="Nova thread neste projeto"
       @click=${() => openNewThread(folder.id)}
     >${icon('plus')}</button>
-    <button class="icon" title="Remover pasta" aria-label="Remover pasta" @click=${() => deleteFolder(folder)}>
-      ${icon('x')}
+    <button class="icon" title="Remover projeto" aria-label="Remover projeto" @click=${() => deleteFolder(folder)}>
+      ${icon('trash-2')}
     </button>
   </div>`
 }
@@ -73,7 +73,7 @@ export const foldersSection = () => {
     ${
       state.side.foldersSectionOpen
         ? html`<div id="foldersSection">
-            ${state.folders.length ? state.folders.map(folderRow) : html`<p class="faint">Nenhuma pasta</p>`}
+            ${state.folders.length ? state.folders.map(folderRow) : html`<p class="faint">Nenhum projeto</p>`}
             <button class="nav new-folder" @click=${openFolderModal}>${icon('folder-plus')}<span class="cut">Novo projeto</span></button>
           </div>`
         : ''

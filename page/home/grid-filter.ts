@@ -16,12 +16,12 @@ const TITLES = {
 export const gridTitle = () => {
   if (state.currentTag) return t('Tag: {tag}', { tag: state.currentTag })
   const filter = shownFilter()
-  return filter === 'folder' ? folderDisplayName(folderById(state.currentFolder)) || t('Pasta') : t(TITLES[filter])
+  return filter === 'folder' ? folderDisplayName(folderById(state.currentFolder)) || t('Projeto') : t(TITLES[filter])
 }
 
 /** The same above the cards, where no sidebar shows what it is. */
 export const gridViewTitle = () =>
-  shownFilter() === 'folder' ? t('Pasta: {nome}', { nome: gridTitle() }) : gridTitle()
+  shownFilter() === 'folder' ? t('Projeto: {nome}', { nome: gridTitle() }) : gridTitle()
 
 /** How far the grid is scrolled, also while a thread is open. */
 export const gridPlace = { top: 0 }

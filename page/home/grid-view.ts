@@ -137,7 +137,7 @@ const emptyState = () => {
       own
         ? ''
         : html`<button class="btn go" @click=${() => openNewThread()}>
-            ${icon('plus')}${filter === 'folder' ? t('Nova thread nesta pasta') : t('Criar minha primeira thread')}
+            ${icon('plus')}${filter === 'folder' ? t('Nova thread neste projeto') : t('Criar minha primeira thread')}
           </button>`
     }
   </div>`

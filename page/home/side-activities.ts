@@ -1,7 +1,7 @@
 import { icon } from '../kernel/icon'
 import { html, redraw } from '../kernel/markup'
 import { logText } from '../threads/log'
-import { activeThread, type LogEntry } from '../threads/thread'
+import { activeThread, type LogEntry, readDate } from '../threads/thread'
 import './side-state'
 import { state } from '../kernel/state'
 
@@ -24,7 +24,7 @@ const entries = (logs: LogEntry[]) => {
     ${newest.map(
       entry => html`<div class="activity">
         ${icon(ICONS[entry.type] ?? 'message-square')}
-        <div class="grow">${logText(entry)}<small>${entry.time}</small></div>
+        <div class="grow">${logText(entry)}<small>${readDate(entry.time)}</small></div>
       </div>`,
     )}
     ${

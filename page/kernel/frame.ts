@@ -135,7 +135,7 @@ export const page = () => {
           ${
             screen?.right &&
             html`<button class="icon" title=${panelLabel} aria-label=${panelLabel} aria-expanded=${!!right && !isMobileLayout()} @click=${togglePanel}>
-              ${icon(screen?.opensRight?.icon ?? (isMobileLayout() ? 'layers' : 'panel-right'))}
+              ${icon(screen?.opensRight?.icon ?? 'panel-right')}
             </button>`
           }
           ${screen?.isWhole ? '' : pieces(frame.corner)}

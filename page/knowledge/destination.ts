@@ -41,7 +41,7 @@ export const askKnowledgeDest = (thread: Thread, names: string[]) =>
           projectId
             ? choice(
                 'project',
-                'layers',
+                'brain',
                 t('Base do projeto'),
                 projectById(projectId)?.isOwn
                   ? t('Base pessoal no projeto escolhido.')

@@ -30,7 +30,7 @@ const scopeLine = ({ projectId }: Thread) => {
 }
 
 const chooser = (thread: Thread) => html`
-  <div class="kb-scope">${icon('layers')}<span class="cut">${scopeLine(thread)}</span></div>
+  <div class="kb-scope">${icon('brain')}<span class="cut">${scopeLine(thread)}</span></div>
   <select
     class="field"
     aria-label="Base de Conhecimento"
@@ -61,7 +61,7 @@ const detail = (thread: Thread) => {
 export const knowledgePanel = () => {
   const thread = activeThread()
   return html`<section class="panel kb-panel" id="knowledgeBasePanelContent">
-    <h2>${icon('layers')}<span>Base de Conhecimento</span></h2>
+    <h2>${icon('brain')}<span>Base de Conhecimento</span></h2>
     ${
       thread
         ? html`${detail(thread)}

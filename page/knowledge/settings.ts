@@ -27,7 +27,7 @@ settingsTabs.add({
   name: 'conhecimento',
   label: 'Base de Conhecimento',
   order: 70,
-  icon: 'library',
+  icon: 'brain',
   when: () => getCurrentProvider()?.provider !== 'local' && (state.kbScope === 'user' || ownProjects().length > 0),
   onShow: () => void loadProjects(),
   view: () => html`
@@ -45,7 +45,7 @@ settingsTabs.add({
       ${
         state.kbScope === 'user'
           ? html`<button class="btn" @click=${() => knowledgeCreateBase(t('Nome do novo projeto:'))}>
-              ${icon('plus')}<span>Novo projeto</span>
+              ${icon('plus')}<span>Novo projeto de conhecimento</span>
             </button>`
           : nothing
       }

@@ -22,13 +22,13 @@ export const TOUR: TourStep[] = [
   {
     anchor: '#gridView',
     screen: 'grid',
-    text: 'Suas conversas vivem aqui! Crie threads, organize em pastas e volte quando quiser.',
+    text: 'Suas conversas vivem aqui! Crie threads, organize em projetos e volte quando quiser.',
   },
   {
     anchor: '#foldersSection',
     within: '.top > .mobile-only',
     screen: 'grid',
-    text: 'Dica: crie pastas para agrupar threads por projeto — tipo "Site novo" ou "Campanha Q3".',
+    text: 'Dica: crie projetos para agrupar threads — tipo "Site novo" ou "Campanha Q3".',
   },
   {
     anchor: '.ai-config',

@@ -1,3 +1,4 @@
+import { parseLocaleDateMs } from '../threads/thread'
 import '../kernel/all-icons'
 import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
 import { type PublicThreadSnapshot, readPublicThread } from '../../common/publishing'
@@ -28,6 +29,12 @@ const switchTheme = () => {
   dataset.theme = isDark ? 'light' : 'dark'
 }
 
+/** A stored date as this browser writes it. */
+const readHere = (text: string) => {
+  const time = parseLocaleDateMs(text)
+  return time ? new Date(time).toLocaleString(navigator.language) : text
+}
+
 const thread = ({ token, title, desc, updatedAt, messages }: PublicThreadSnapshot) => html`
   <header class="vx-bar">
     <span class="vx-bar-name"><span>Vel</span><span>mora</span></span>
@@ -43,7 +50,7 @@ const thread = ({ token, title, desc, updatedAt, messages }: PublicThreadSnapsho
       <div class="vx-chips">
         <span class="vx-chip">${texts.somenteLeitura}</span>
         <span class="vx-chip vx-chip-plain">${texts.mensagens}: ${messages.length}</span>
-        ${updatedAt ? html`<span class="vx-chip vx-chip-plain">${updatedAt}</span>` : nothing}
+        ${updatedAt ? html`<span class="vx-chip vx-chip-plain">${readHere(updatedAt)}</span>` : nothing}
       </div>
       <span class="vx-readonly">${texts.publica}</span>
     </section>

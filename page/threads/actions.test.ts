@@ -43,7 +43,7 @@ test('whoever acts on a thread sets what is to be, and it is noted once', async 
   await assignThreadToFolder(1, 'f')
   await assignThreadToFolder(1, 'f')
   expect(origin.folder).toBe('f')
-  expect(origin.logs.map(({ text }) => text)).toEqual(['Movida para a pasta: Viagem'])
+  expect(origin.logs.map(({ text }) => text)).toEqual(['Movida para o projeto: Viagem'])
   await updateThread(1, 'title', ' ')
   expect(origin.title).toBe('Origem')
   expect(told).toEqual([1, 1, 1])

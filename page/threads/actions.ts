@@ -61,7 +61,9 @@ export const assignThreadToFolder = (id: number, folderId?: string | null) =>
     const folder = folderById(folderId)
     if ((thread.folder ?? null) === (folder?.id ?? null)) return
     thread.folder = folder?.id ?? null
-    addLog(thread, 'meta', 'Movida para a pasta: {nome}', { nome: folder ? folderDisplayName(folder) : t('Sem pasta') })
+    addLog(thread, 'meta', 'Movida para o projeto: {nome}', {
+      nome: folder ? folderDisplayName(folder) : t('Sem projeto'),
+    })
   })
 
 const COLOURS = ['#7c6ff7', '#3a9b8e', '#c79a3a', '#4a7ab0', '#c17a3a', '#d6688a', '#5fa85f']

@@ -1,5 +1,5 @@
 import { now } from '../kernel/clock'
-import { DEFAULT_TITLES, t } from '../kernel/language'
+import { DEFAULT_TITLES, fmtDateTime, t } from '../kernel/language'
 import { accountState, state } from '../kernel/state'
 import type { ChatMessage } from './message'
 
@@ -203,6 +203,9 @@ export const parseLocaleDateMs = (text?: string | null): number => {
   const [day, month, year, hours, minutes, seconds] = found.slice(1).map(part => Number(part ?? 0))
   return new Date(year, month - 1, day, hours, minutes, seconds).getTime()
 }
+
+/** A stored date as the reader's language writes it. */
+export const readDate = (text: string) => fmtDateTime(parseLocaleDateMs(text)) || text
 
 /** When somebody last wrote in it. Editing its card does not count. */
 export const threadDateMs = (thread: Thread): number => {

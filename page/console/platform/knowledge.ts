@@ -24,7 +24,8 @@ const acting = (work: () => Promise<unknown>) => async () => {
 }
 
 const create = acting(() => knowledgeCreateBase(t('Nome do novo projeto:')))
-const newProject = () => html`<button class="btn go" @click=${create}>${icon('plus')}<span>Novo projeto</span></button>`
+const newProject = () =>
+  html`<button class="btn go" @click=${create}>${icon('plus')}<span>Novo projeto de conhecimento</span></button>`
 
 const rateOf = ({ hits, misses }: KnowledgeSummary) =>
   hits + misses ? `${Math.round((hits / (hits + misses)) * 100)}%` : '—'
