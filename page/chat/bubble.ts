@@ -103,7 +103,7 @@ const actions = (thread: Thread, message: ChatMessage, rating: number) => html`<
 </div>`
 
 /** Nothing of a reply came, or not all of it. What came keeps its usual actions, of which one asks again. */
-const trouble = (thread: Thread, message: ChatMessage) => html`<div class="reply-failure" role="status">
+const trouble = (thread: Thread, message: ChatMessage) => html`<div class="reply-failure">
   ${icon('circle-alert')}<span>${failureOf(message)}</span>
   ${
     hasFailed(message)
@@ -173,7 +173,11 @@ const aiBubble = (thread: Thread, message: ChatMessage, at: number) => {
   const isGrowing = message.isStreaming || isWrittenElsewhere(message)
   const isPlain = isGrowing || hasFailed(message)
   const look = [message.isStreaming && 'streaming', color && 'coop-reply', kindOf(message)?.look]
-  return html`<div class="bubble ai ${look.filter(Boolean).join(' ')}" data-message-index=${at} style=${color ? inColorOf(color) : nothing}>
+  return html`<div
+    class="bubble ai ${look.filter(Boolean).join(' ')}"
+    role="article"
+    aria-label=${getAILabel()}
+    data-message-index=${at} style=${color ? inColorOf(color) : nothing}>
     <div class="who">
       <strong>${getAILabel()}</strong>
       ${color ? html`<span class="coop-name">→ ${askerOf(thread, message) || t('usuário')}</span>` : nothing}
@@ -201,7 +205,7 @@ const userBubble = (thread: Thread, message: ChatMessage, at: number) => {
   if (message.coopAuthor && message.coopColor) {
     return html`<div class="user-wrap coop-wrap">
       <div class="coop-row">
-        <div class="bubble user coop-authored" dir="auto">${words(thread, message, at)}</div>
+        <div class="bubble user coop-authored" role="article" aria-label=${message.coopName || t('Alguém')} dir="auto">${words(thread, message, at)}</div>
         ${coopFace({ name: message.coopName, color: message.coopColor, avatar: message.coopAvatar })}
       </div>
       <div class="bubble-time coop-signature">
@@ -214,7 +218,7 @@ const userBubble = (thread: Thread, message: ChatMessage, at: number) => {
   return html`<div class="user-wrap">
     <div class="user-row">
       ${message.isHtml ? nothing : heart(thread, message)}
-      <div class="bubble user" dir="auto" data-message-index=${at}>${words(thread, message, at)}</div>
+      <div class="bubble user" role="article" aria-label="Você" dir="auto" data-message-index=${at}>${words(thread, message, at)}</div>
     </div>
     ${time ? html`<div class="bubble-time">${time}</div>` : nothing}
   </div>`

@@ -1,3 +1,4 @@
+import { announce } from '../kernel/announce'
 import { iconText } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { coopToast } from '../kernel/notice'
@@ -25,6 +26,7 @@ export const codeOf = (button: Element) => wrapper(button)?.querySelector('.code
 
 export const copyCodeFromBlock = async (button: HTMLElement) => {
   if (!(await copyText(codeOf(button)))) return
+  announce(t('Copiado!'))
   button.innerHTML = `${iconText('check')}<span>${t('Copiado!')}</span>`
   setTimeout(() => {
     button.innerHTML = iconText('copy')

@@ -40,7 +40,7 @@ const statusLines = (thread: Thread) => {
 /** Three moving dots at the end of a thread that waits for its first answer. */
 const typing = () => html`<div class="bubble ai typing">
   <div class="who"><strong>${getAILabel()}</strong></div>
-  <div class="typing-dots" role="status" aria-label="gerando...">
+  <div class="typing-dots" role="img" aria-label="gerando...">
     <i class="typing-dot"></i><i class="typing-dot"></i><i class="typing-dot"></i>
   </div>
 </div>`

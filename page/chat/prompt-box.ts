@@ -78,7 +78,12 @@ const handlePromptKey = (event: KeyboardEvent) => {
 }
 
 /** The button sends and stops in one place: the second half of a double click is no wish to do the other. */
-const pressed = ({ detail }: MouseEvent) => void (detail < 2 && sendMessage())
+const pressed = ({ detail }: MouseEvent) => {
+  if (detail > 1) return
+  // Who stops by key goes on writing: the button has nothing to send then.
+  if (!detail && answersHere()) promptField()?.focus()
+  void sendMessage()
+}
 
 const sendButton = () => {
   const thread = activeThread()

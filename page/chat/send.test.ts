@@ -8,6 +8,8 @@ import type { Listening } from './client'
 import { sendPrompt } from './send'
 import { newReply } from './stream'
 
+vi.mock('../kernel/announce')
+
 /** How the model answers; a person's signal ends it. */
 let answer: (listening: Listening) => Promise<string>
 vi.mock('./client', () => ({

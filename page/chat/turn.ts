@@ -1,4 +1,5 @@
 import type { AiMode } from '../../common/models'
+import { announce } from '../kernel/announce'
 import { failure, t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
@@ -14,6 +15,7 @@ import {
   closeMessage,
   cutShort,
   failed,
+  failureOf,
   hasFailed,
   openMessage,
   replaceFields,
@@ -25,6 +27,7 @@ import { activeThread, getThreadKind, type Thread } from '../threads/thread'
 import { stopRequests } from './client'
 import { type RequestError, stopped, stoppedEarly, unlessClosing } from './errors'
 import { fixRequest, type ModelRequest } from './request'
+import { listsOf } from './shown'
 
 declare module '../kernel/state' {
   interface State {
@@ -82,8 +85,8 @@ interface Running {
   open: Set<ChatMessage>
   saving?: ReturnType<typeof setTimeout>
   saved: number
-  /** What came of the message that was written last. */
-  outcome: Outcome
+  /** What came of the message that was written last; absent while there is none. */
+  outcome?: Outcome
 }
 
 /** The turn of this window. Work that wakes up and finds another one here was left behind by a logout. */
@@ -186,6 +189,14 @@ const write =
     return isWhole
   }
 
+/** Those who hear the page learn that an answer is there, or why there is none. Its words they read when they want to. */
+const tellEnd = (thread: Thread, { reply, reason }: Outcome) => {
+  const trouble = reason ?? failureOf(reply!)
+  if (trouble) announce(trouble)
+  else if (listsOf(thread).length) announce(t('A resposta está pronta.'))
+  else announce(t('A resposta em "{titulo}" está pronta.', { titulo: thread.title }))
+}
+
 /** Where the thread's requests may go now, or why its channel is closed, which is told in the thread too. */
 const openChannel = async (thread: Thread, kind?: AiMode): Promise<ModelRequest | string> => {
   let request = fixRequest(thread, kind)
@@ -234,6 +245,7 @@ export const takeTurn = async (thread: Thread, work: Work, kind?: AiMode): Promi
   if (typeof request === 'string') {
     state.answering = null
     services.coop?.coopReleaseTurn()
+    announce(request)
     redraw()
     return { reason: request }
   }
@@ -242,7 +254,6 @@ export const takeTurn = async (thread: Thread, work: Work, kind?: AiMode): Promi
     abort: new AbortController(),
     open: new Set(),
     saved: 0,
-    outcome: { reason: stoppedEarly() },
   }
   running = mine
   state.isAiTyping = true
@@ -272,10 +283,11 @@ export const takeTurn = async (thread: Thread, work: Work, kind?: AiMode): Promi
       state.isAiTyping = false
       state.answering = null
       services.coop?.coopReleaseTurn()
+      if (mine.outcome) tellEnd(thread, mine.outcome)
       redraw()
       if (!message) void saveThread(thread)
     }
   }
   if (message && state.threads.includes(thread)) await publish(thread, { request, message })
-  return mine.outcome
+  return mine.outcome ?? { reason: stoppedEarly() }
 }

@@ -53,6 +53,13 @@ const askedOf = ({ words, title, action, resources, given }: PermissionCard['ped
   return [t(words.text, { ...values, alvo: '' }).replace(/[\s:：]+$/, ''), `${alvo}`]
 }
 
+/** What the agent waits for, in one sentence. */
+export const gistOf = (card: PermissionCard | QuestionCard) => {
+  const asked = card.tipo === 'permissao' ? askedOf(card.pedido) : [card.pedido.questions[0].question]
+  const pedido = undisguised(asked.filter(Boolean).join(': ')).replace(/\s+/g, ' ')
+  return t('O agente espera por você: {pedido}', { pedido: pedido.length > 160 ? `${pedido.slice(0, 160)}…` : pedido })
+}
+
 const KINDS: Record<string, string> = { '+': 'added', '-': 'deleted', '@': 'hunk' }
 
 /** What the person decides about. Neighbours of one kind are one piece, so that a long file costs no more than a short one. */

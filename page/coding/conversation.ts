@@ -45,9 +45,9 @@ const thought = (speech: Speech) => html`<details
 const codeMsgHtml = (project: CodeProjectState, message: CodeMessage) => {
   switch (message.tipo) {
     case 'pedido':
-      return html`<div class="asked" dir="auto">${longText(message.texto)}</div>`
+      return html`<div class="asked" role="article" aria-label="Você" dir="auto">${longText(message.texto)}</div>`
     case 'fala':
-      return html`<div class="said prose" ${ref(host => showIn(host, 'content', message))}></div>`
+      return html`<div class="said prose" role="article" aria-label="Agente" ${ref(host => showIn(host, 'content', message))}></div>`
     case 'pensamento':
       return thought(message)
     case 'ferramenta':

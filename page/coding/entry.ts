@@ -13,7 +13,7 @@ export const codeTelaEntradaHtml = ({ text, tone }: CodeStatus) => {
     ${brand('large')}
     <p>O agente lê e edita os arquivos da pasta que você escolher.</p>
     <button class="btn go" @click=${codeEscolherPasta}>${icon('folder-open')}<span>Escolher pasta do projeto</span></button>
-    <p class="status ${tone ?? ''}" id="codeStatus" role="status">${text()}</p>
+    <p class="status ${tone ?? ''}" id="codeStatus">${text()}</p>
     ${
       recents.length
         ? html`<div class="recents">

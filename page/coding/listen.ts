@@ -10,20 +10,18 @@ import { saidBy } from './engine'
 import { lineOf, takeEvent } from './events'
 import { engineSays, toolEnds } from './moments'
 import { codeAbrirPasta } from './open'
-import { activeProject, type CodeProjectState, projectOf } from './project'
+import { type CodeProjectState, projectOf } from './project'
 import { codeNomeCurto } from './recents'
 import { codeInvalidarSessoes } from './session'
 import { codeRenderStatus } from './status'
 import { approveTrusted } from './trust'
 import { turnEnded } from './turn'
 import { hidesConversation, hideViewer } from './viewer'
+import { isInSight, tellWaiting } from './waiting'
 
-const isInSight = (project: CodeProjectState) =>
-  state.view === 'code' && activeProject() === project && state.codeView === 'chat' && !hidesConversation(project)
-
-/** The agent waits for somebody who looks elsewhere. */
+/** The agent waits for somebody, who may look elsewhere. */
 const callPerson = (project: CodeProjectState) => {
-  if (isInSight(project)) return
+  if (isInSight(project)) return tellWaiting(project)
   coopToast(
     t('O agente em "{projeto}" espera por você — clique para ver', { projeto: codeNomeCurto(project.pasta) }),
     () => {

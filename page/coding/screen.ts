@@ -108,7 +108,7 @@ const bar = (project: CodeProjectState) => {
   return html`<div class="bar">
     ${there.length > 1 ? html`<div class="seg">${there.map(one => viewButton(one, one === shown))}</div>` : nothing}
     ${pieces(codePlaces.bar)}
-    <span class="status cut ${tone}" id="codeStatus" role="status" title=${text}>${text}</span>
+    <span class="status cut ${tone}" id="codeStatus" title=${text}>${text}</span>
     ${
       project.sessionId || project.suggest || tone === 'carregando' || tone === 'aviso'
         ? nothing

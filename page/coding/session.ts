@@ -1,5 +1,6 @@
 import type { CodeProvider } from '../../common/coding'
 import { offline } from '../account/ask'
+import { announce } from '../kernel/announce'
 import { failure, t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
@@ -18,7 +19,7 @@ import {
   localProvider,
   worksPrivately,
 } from './motor'
-import { type CodeProjectState, codeHaTrabalhoEmVoo, isBusy, waitsForPerson } from './project'
+import { activeProject, type CodeProjectState, codeHaTrabalhoEmVoo, isBusy, waitsForPerson } from './project'
 import { codeRenderStatus } from './status'
 import { sessionLost } from './turn'
 
@@ -116,6 +117,7 @@ const begin = async (project: CodeProjectState) => {
   Object.assign(project, { sessionId: id, modeloId: modelo, turno: 0, ended: 0 })
   chooseChannel(project.pasta, state.codeUsandoLocal)
   tellReady(project)
+  if (project === activeProject()) announce(project.status.text())
 }
 
 /** Says how a project stands: what answers there, while nobody waits for anything else. */

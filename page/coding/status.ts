@@ -1,3 +1,4 @@
+import { announce } from '../kernel/announce'
 import { redraw } from '../kernel/markup'
 import { accountState, state } from '../kernel/state'
 import { activeProject, type CodeProjectState, type CodeStatus } from './project'
@@ -14,6 +15,7 @@ accountState(() => ({ codeStatus: { text: () => '' } }))
 export const codeRenderStatus = (text: CodeStatus['text'], tone?: CodeStatus['tone'], project = activeProject()) => {
   if (project) project.status = { text, tone }
   else state.codeStatus = { text, tone }
+  if (state.view === 'code' && project === activeProject()) announce(text())
   redraw()
 }
 

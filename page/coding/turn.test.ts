@@ -9,6 +9,7 @@ import { sendCode, steer, stopTurn, turnEnded } from './turn'
 
 vi.mock('../kernel/markup', () => ({ redraw() {} }))
 vi.mock('./record', () => ({ keepProjects: async () => {} }))
+vi.mock('../kernel/announce', () => ({ announce() {} }))
 vi.mock('./knowledge', () => ({
   codeBase: () => ({ name: 'Marca' }),
   contextFor: async (text: string) => (text === 'De que cor?' ? contextBlock('Marca', 'Azul.') : ''),

@@ -1,13 +1,15 @@
+import { announce } from '../kernel/announce'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { askEngine, engineIsTold } from './engine'
-import { trouble } from './error'
+import { saidIn, trouble } from './error'
 import { closeTurn } from './events'
 import { codeBase, contextFor } from './knowledge'
 import type { CodeMessage, Prompt } from './message'
 import { turnEnds } from './moments'
 import { type CodeProjectState, isBusy } from './project'
 import { steering } from './prompt-text'
+import { codeNomeCurto } from './recents'
 import { keepProjects } from './record'
 import { codeRenderStatus } from './status'
 
@@ -15,9 +17,23 @@ import { codeRenderStatus } from './status'
 const hasFailed = ({ mensagens }: CodeProjectState) =>
   mensagens.findLast(({ tipo }) => tipo !== 'aviso')?.tipo === 'erro'
 
+/** Those who hear the page learn that a turn is over, and how. */
+const tellEnd = (project: CodeProjectState, isStopped = false) => {
+  const last = project.mensagens.findLast(({ tipo }) => tipo !== 'aviso')
+  const projeto = codeNomeCurto(project.pasta)
+  if (last?.tipo === 'erro') announce(saidIn(last).split('\n')[0])
+  else
+    announce(
+      isStopped
+        ? t('O agente parou em "{projeto}".', { projeto })
+        : t('O agente terminou em "{projeto}".', { projeto }),
+    )
+}
+
 /** The engine is free. What waits goes on, unless it would probably fail as well: then the person decides. */
 const finish = (project: CodeProjectState) => {
   const goesOn = isStopping(project) || !hasFailed(project)
+  tellEnd(project, isStopping(project))
   closeTurn(project)
   for (const { follow } of turnEnds.rows) void follow(project)
   if (goesOn) void next(project)
@@ -91,6 +107,7 @@ const startTurn = async (project: CodeProjectState, prompt: Prompt) => {
   } catch (error) {
     if (project.sessionId !== id) return
     project.mensagens.push(trouble(error as Error))
+    tellEnd(project)
     giveBack(project)
     // What waits stays where it is: the engine takes nothing now.
     project.phase = 'idle'

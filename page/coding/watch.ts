@@ -5,6 +5,7 @@ import { catchUp } from './events'
 import { addMissed, stepsOf } from './history'
 import { type CodeProjectState, isBusy, waitsForPerson } from './project'
 import { checkSession, turnEnded } from './turn'
+import { isInSight, tellWaiting } from './waiting'
 
 /** Milliseconds between two looks at the turns that run, and of silence after which the engine is asked about one. */
 const PERIOD = 30_000
@@ -25,6 +26,7 @@ export const codeReconciliar = async (project: CodeProjectState) => {
   if (project.sessionId !== id || project.turno !== turno || project.ended >= turno) return
   if (!session) return checkSession(project)
   catchUp(project, session)
+  if (isInSight(project)) tellWaiting(project)
   if (messages) addMissed(project.mensagens, session, messages, steps)
   if (messages && !session.running && session.turno === turno) turnEnded(project, turno)
   else project.ultimoEvento = Date.now()

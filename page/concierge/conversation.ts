@@ -86,13 +86,13 @@ const trouble = (answer: Answer) => html`<div class="trouble">
   ${answer.again ? html`<button class="btn small" @click=${() => tryAgain(answer)}>Tentar novamente</button>` : nothing}
 </div>`
 
-const dots = html`<div class="typing-dots" role="status" aria-label="gerando...">
+const dots = html`<div class="typing-dots" role="img" aria-label="gerando...">
   <i class="typing-dot"></i><i class="typing-dot"></i><i class="typing-dot"></i>
 </div>`
 
 const answerView = (answer: Answer) => {
   if (answer.failure !== undefined) return trouble(answer)
-  return html`<div class="said prose" ${ref(host => showIn(host, 'content', answer))}></div>
+  return html`<div class="said prose" role="article" aria-label="Concierge" ${ref(host => showIn(host, 'content', answer))}></div>
     ${answer.isStreaming && !answer.content ? dots : nothing} ${answer.actions.map(cardAcao)}`
 }
 
@@ -114,7 +114,8 @@ const pictureView = (gallery: Gallery, image: ConciergeImage) => {
 }
 
 const lineView = (line: Line) => {
-  if (line.role === 'user') return html`<div class="asked" dir="auto">${line.content}</div>`
+  if (line.role === 'user')
+    return html`<div class="asked" role="article" aria-label="Você" dir="auto">${line.content}</div>`
   if (line.role === 'ai') return answerView(line)
   if (line.role === 'notice') return html`<div class="said">${t(line.content)}</div>`
   return html`<div class="pictures">${line.images.map(image => pictureView(line, image))}</div>`

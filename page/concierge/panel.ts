@@ -174,7 +174,7 @@ const doing = ({ chain }: Talk) =>
 
 const status = (talk: Talk) =>
   talk.isBusy && !talk.stop.signal.aborted
-    ? html`<div class="doing" role="status">
+    ? html`<div class="doing">
         ${icon('loader-circle', 'ic-spin')}<span class="cut">${doing(talk)}</span>
         <button class="icon" type="button" title="Interromper" aria-label="Interromper" @click=${interromperCadeia}>${icon('square')}</button>
       </div>`

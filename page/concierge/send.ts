@@ -1,4 +1,5 @@
 import { SYSTEM } from '../../common/concierge'
+import { announce } from '../kernel/announce'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
@@ -6,8 +7,10 @@ import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { activeThread } from '../threads/thread'
 import { pedirAoBackend } from './ask'
+import { ACOES } from './catalogue'
 import { isWanted, runChain } from './chain'
 import { juntarColadosAoConteudo } from './files'
+import { waiting } from './held'
 import { promessaSemAcao, withoutActions } from './markers'
 import { addressOf } from './outside'
 import { executarAcao } from './perform'
@@ -36,6 +39,17 @@ const attend = async (talk: Talk, request: Request): Promise<Request[]> => {
   return isWanted(answer) && !stop.aborted ? runChain(talk, request, answer, stop) : []
 }
 
+/** Those who hear the page learn that it is done, and what waits for their click. */
+const tellEnd = (talk: Talk) => {
+  const last = talk.lines.findLast(line => line.role === 'ai' || line.role === 'notice')
+  if (talk.end.signal.aborted || !last) return
+  const waits = waiting(talk).map(({ id }) => t(ACOES[id].rotulo))
+  if (waits.length) announce(t('O Concierge espera por você: {acoes}', { acoes: waits.join(', ') }))
+  else if (last.role === 'notice') announce(t(last.content))
+  else if (last.failure !== undefined) announce(t('Não consegui falar com o assistente. Tente novamente.'))
+  else announce(t('O Concierge respondeu.'))
+}
+
 /** Serves a request, and then those that came meanwhile. */
 const serve = async (talk: Talk, request: Request) => {
   talk.isBusy = true
@@ -45,6 +59,7 @@ const serve = async (talk: Talk, request: Request) => {
     talk.filaPedidos.unshift(...left)
   }
   talk.isBusy = false
+  tellEnd(talk)
   redraw()
 }
 

@@ -12,7 +12,7 @@ test.each([
   ],
   ['| a | b |', /^<p class="md-p" dir="auto">\| a \| b \|<\/p>$/],
   ['##### x', /^<p class="md-p" dir="auto">##### x<\/p>$/],
-  ['#### x', /^<div class="md-h md-h4" dir="auto">x<\/div>$/],
+  ['#### x', /^<div class="md-h md-h4" role="heading" aria-level="5" dir="auto">x<\/div>$/],
   ['# ', /^<p class="md-p" dir="auto"># <\/p>$/],
   [
     'antes\n---\ndepois',

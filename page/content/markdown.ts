@@ -182,6 +182,10 @@ const standing = ({ source, blocks }: Prose) => {
   return { kept, goesOn: false }
 }
 
+/** The page's own title is the first level. */
+const headingOf = (level: number) =>
+  `<div class="md-h md-h${level}" role="heading" aria-level="${level + 1}" dir="auto">`
+
 /** Reads a text as blocks. `before` is what its beginning gave; `still` leaves out what needs the program to work. */
 export const proseBlocks = (source: string, before?: Prose, still = false): ProseBlock[] => {
   const { kept: blocks, goesOn } = before ? standing(before) : { kept: [], goesOn: false }
@@ -230,7 +234,7 @@ export const proseBlocks = (source: string, before?: Prose, still = false): Pros
     const heading = line[0] === '#' && line.match(/^(#{1,4})\s+(.+)$/)
     if (heading || /^(?:-{3,}|\*{3,}|_{3,})$/.test(line)) {
       take()
-      if (heading) begin('single', `<div class="md-h md-h${heading[1].length}" dir="auto">`, '</div>')
+      if (heading) begin('single', headingOf(heading[1].length), '</div>')
       else begin('single', '<hr class="md-hr">', '')
       add(heading ? inline(heading[2]) : '')
       continue

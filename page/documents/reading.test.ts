@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { dateText, wholeThread } from '../threads/thread'
 
+vi.mock('../kernel/announce')
 vi.mock('./extract', () => ({ readFileContent: vi.fn() }))
 const { readInTurn } = await import('./reading')
 

@@ -1,4 +1,5 @@
 import { REASONS } from '../../common/extract/document'
+import { announce } from '../kernel/announce'
 import { now } from '../kernel/clock'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
@@ -61,6 +62,8 @@ const read = async (thread: Thread, fid: string, added?: File) => {
       contentLength: length,
       ...(reason && { [text ? 'extractNote' : 'extractError']: reason }),
     })
+    const { name: nome } = record
+    announce(reason && !text ? `${nome}: ${t(reason)}` : t('Arquivo lido: {nome}', { nome }))
     // The window that has the next turn finds it read.
     await storeThread(thread)
   } catch (error) {

@@ -1,9 +1,10 @@
+import { announce } from '../kernel/announce'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { showScreen } from '../kernel/screen'
 import { state } from '../kernel/state'
 import { folderById, folderDisplayName } from '../threads/folder'
-import { shownFilter, type ThreadFilter } from './grid'
+import { getFilteredThreads, shownFilter, type ThreadFilter } from './grid'
 
 const TITLES = {
   active: 'Todas as Threads',
@@ -47,10 +48,19 @@ export const filterByFolder = (id: string) => show('folder', id)
 /** Shows the threads that have exactly this tag. */
 export const searchByTag = (tag: string) => show('active', null, tag)
 
+/** Those who hear the page learn what came of a search once they have stopped typing. */
+const tellFound = () => {
+  const { length: n } = getFilteredThreads()
+  if (state.currentSearch) announce(n ? t('Threads encontradas: {n}', { n }) : t('Não achei nada com isso'))
+}
+let resting = 0
+
 /** Searches as the person types. A text brings the grid back from another screen; clearing it doesn't. */
 export const handleSearch = (text: string) => {
   state.currentTag = ''
   state.currentSearch = text
   if (text && state.view !== 'grid') showScreen('grid')
+  clearTimeout(resting)
+  resting = window.setTimeout(tellFound, 1000)
   toTop()
 }

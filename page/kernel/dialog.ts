@@ -1,6 +1,7 @@
 import './dialog.css'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { ref } from 'lit-html/directives/ref.js'
+import { noteFocus } from './focus'
 import { icon } from './icon'
 import { t } from './language'
 import { html, redraw, redrawNow } from './markup'
@@ -19,13 +20,13 @@ export interface Dialog {
   onClose?: () => void
 }
 
-const opened: (Dialog & { key: number })[] = []
+const opened: (Dialog & { key: number; comeBack: () => void })[] = []
 let last = 0
 let pressed: EventTarget | null = null
 
 /** Opens a dialog above the others and answers what closes it. Its parts are drawn again with the page. */
 export const openDialog = (dialog: Dialog) => {
-  const entry = Object.assign(dialog, { key: ++last })
+  const entry = Object.assign(dialog, { key: ++last, comeBack: noteFocus() })
   opened.push(entry)
   redrawNow()
   return () => close(entry)
@@ -37,6 +38,8 @@ const close = (entry: (typeof opened)[number]) => {
   opened.splice(at, 1)
   // Closed before it goes, so that the focus returns to where it came from.
   document.querySelector<HTMLDialogElement>(`dialog[data-key="${entry.key}"]`)?.close()
+  // It may have been made anew meanwhile.
+  entry.comeBack()
   entry.onClose?.()
   redraw()
 }

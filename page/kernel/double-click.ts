@@ -24,3 +24,18 @@ addEventListener(
   },
   true,
 )
+
+/** A key that is held repeats itself, and acts only on what it was pressed on. */
+let held: EventTarget | null = null
+addEventListener(
+  'keydown',
+  event => {
+    if (event.key !== 'Enter') return
+    if (!event.repeat) held = event.target
+    else if (event.target !== held) {
+      event.preventDefault()
+      event.stopImmediatePropagation()
+    }
+  },
+  true,
+)

@@ -22,13 +22,80 @@ export const leadFocus = (to?: HTMLElement | null, options?: FocusOptions): bool
   return document.activeElement === to
 }
 
-/** Draws. Whoever is in a field that this makes anew in another place goes on there, at the letter where they were. */
-export const whileTyping = (draw: () => void) => {
+/** What the keyboard reaches and nobody types into. */
+const CONTROL = ':is(button, a[href], summary, select, input, [tabindex="0"]):not(:disabled)'
+
+/** An element and all that it stands in, each with what stood right before it. */
+const placeOf = (element: Element) => {
+  const place: { element: Element; before: Element | null }[] = []
+  for (let one: Element | null = element; one; one = one.parentElement) {
+    place.push({ element: one, before: one.previousElementSibling })
+  }
+  return place
+}
+
+/** The control that now stands where one stood that can't be used any more: the next one there, or else the one before. */
+const heirOf = (place: ReturnType<typeof placeOf>) => {
+  for (const [at, { element, before }] of place.entries()) {
+    const around = place[at + 1]?.element as HTMLElement | undefined
+    if (!around?.isConnected) continue
+    const controls = [...around.querySelectorAll<HTMLElement>(CONTROL)].filter(
+      one => !(one.matches(TEXT) && !(one as Field).readOnly) && !one.closest('[inert]') && one.checkVisibility(),
+    )
+    const mark = [element, before].find(one => one?.isConnected)
+    const isBehind = (one: Element) =>
+      !mark || (mark.compareDocumentPosition(one) & Node.DOCUMENT_POSITION_FOLLOWING && !mark.contains(one))
+    const heir = controls.find(isBehind) ?? controls.at(-1) ?? (around.matches('[tabindex]') && around)
+    if (heir) return heir
+  }
+}
+
+/** Notes where the focus is, and answers what brings it back there, or to what stands there by then, if nothing else has it. */
+export const noteFocus = () => {
+  const noted = document.activeElement as HTMLElement | null
+  const place = noted && noted !== document.body ? placeOf(noted) : []
+  return () => {
+    const now = document.activeElement
+    if (now && now !== document.body && !now.closest('dialog:not([open])')) return
+    const back = noted?.isConnected ? noted : heirOf(place)
+    back?.focus({ preventScroll: true })
+  }
+}
+
+/** A control that can't be used for the moment, and the one that has the focus meanwhile. */
+let lent: { from: HTMLButtonElement; to: HTMLElement } | undefined
+
+const giveBack = () => {
+  if (!lent) return
+  const { from, to } = lent
+  // Whoever has gone on elsewhere stays there.
+  const isFree = [to, document.body, null].includes(document.activeElement as HTMLElement)
+  if (isFree && from.isConnected && from.disabled) return
+  lent = undefined
+  if (isFree) from.focus({ preventScroll: true })
+}
+
+/**
+ * Draws. What has the focus and is made anew in another place keeps it, and in a field the letter where somebody was. Where it
+ * goes away or rests, who uses the keyboard goes on from there.
+ */
+export const keepingFocus = (draw: () => void) => {
+  const focused = document.activeElement as HTMLElement | null
   const field = typedField()
-  const { id, selectionStart: from, selectionEnd: to } = field ?? {}
+  const { selectionStart: from, selectionEnd: to } = field ?? {}
+  const place = focused?.matches(':focus-visible') ? placeOf(focused) : []
   draw()
-  if (!id || field!.isConnected) return
-  const anew = document.getElementById(id) as Field | null
+  giveBack()
+  const isThere = !!focused?.isConnected
+  if (!place.length || (isThere && !focused.matches(':disabled'))) return
+  if (![focused, document.body, null].includes(document.activeElement as HTMLElement)) return
+  const anew = !isThere && focused!.id ? document.getElementById(focused!.id) : null
   anew?.focus({ preventScroll: true })
-  if (from != null) anew?.setSelectionRange(from, to!)
+  if (anew && document.activeElement === anew) {
+    if (from != null) (anew as Field).setSelectionRange(from, to!)
+    return
+  }
+  const heir = heirOf(place)
+  heir?.focus({ preventScroll: true })
+  if (heir && isThere) lent = { from: focused as HTMLButtonElement, to: heir }
 }

@@ -1,5 +1,5 @@
 import { html as litHtml, render, type TemplateResult } from 'lit-html'
-import { whileTyping } from './focus'
+import { keepingFocus } from './focus'
 import { onLanguage, wordFor } from './language'
 import { state } from './state'
 import { mapTexts } from './texts'
@@ -53,7 +53,7 @@ export const redrawNow = () => {
   waiting = false
   if (root) {
     const { host, end, view } = root
-    whileTyping(() => render(view(), host, { renderBefore: end }))
+    keepingFocus(() => render(view(), host, { renderBefore: end }))
   }
   for (const then of after.splice(0)) then()
 }

@@ -1,4 +1,5 @@
 import './notice.css'
+import { announce } from './announce'
 
 let element: HTMLElement | null = null
 let timer = 0
@@ -36,7 +37,6 @@ export const coopToast = (text: string, action?: () => void) => {
     element = document.createElement('div')
     element.id = 'coopToast'
     element.className = 'coop-toast'
-    element.setAttribute('role', 'status')
     element.popover = 'manual'
     document.body.append(element)
     addEventListener('keydown', ({ key }) => {
@@ -55,6 +55,7 @@ export const coopToast = (text: string, action?: () => void) => {
         action()
       }
     : null
+  announce(text)
   raise(toast)
   // Read once, so that the browser sees the hidden state and moves from it.
   void toast.offsetWidth

@@ -85,6 +85,9 @@ export const newCodeEditor = (name: string, lines: string[], extensions: Extensi
   return editor
 }
 
+/** The editor keeps the Tab key to itself. */
+export const WAY_OUT = 'Tab recua a linha. Para sair do editor: Esc, depois Tab.'
+
 /** How the text itself is indented. */
 const indentOf = (lines: string[]) => lines.find(line => /^(\t| {2,8})\S/.test(line))?.match(/^\s+/)?.[0] ?? '  '
 
@@ -95,6 +98,7 @@ export const writable = (lines: string[]): Extension => [
   bracketMatching(),
   indentUnit.of(indentOf(lines)),
   keymap.of([...historyKeymap, indentWithTab]),
+  EditorView.contentAttributes.of({ 'aria-description': t(WAY_OUT) }),
 ]
 
 /** What makes it one to read only. It still takes the focus, to be searched and scrolled with the keyboard. */

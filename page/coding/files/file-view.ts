@@ -6,6 +6,7 @@ import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import type { CodeProjectState } from '../project'
 import { closeTab } from '../viewer'
+import { WAY_OUT } from './editor'
 import { codeAbaCarregar, codeSalvarArquivo, type FileTab, mayDrop, take } from './file-tab'
 import { codeAlternarPrevia, codeRenderPrevia, codeTipoRenderizavel } from './preview'
 
@@ -105,7 +106,10 @@ const notice = (project: CodeProjectState, tab: FileTab) => {
 
 const body = (tab: FileTab) => {
   if (tab.previa) return codeRenderPrevia(tab)
-  if (tab.editor) return html`<div class="editor" ${ref(tab.editor.place)}></div>`
+  if (tab.editor) {
+    return html`<div class="editor" ${ref(tab.editor.place)}></div>
+      ${tab.lido?.readOnly ? nothing : html`<small class="way-out" aria-hidden="true">${t(WAY_OUT)}</small>`}`
+  }
   return tab.lido || tab.erro ? nothing : html`<p class="says">carregando…</p>`
 }
 

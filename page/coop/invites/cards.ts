@@ -2,6 +2,7 @@ import './invites.css'
 import type { Invitation } from '../../../common/coop'
 import { firebaseReady, initFirebase } from '../../account/hosted'
 import type { User } from '../../account/user'
+import { announce } from '../../kernel/announce'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
@@ -27,7 +28,11 @@ export const coopWatchInvites = async (user: User) => {
   const found = firebaseReady() ? await placeOf(user) : null
   if (!found || state.currentUser !== user) return
   return found.live.onValue(found.place, invites => {
+    const known = state.coopInvites
     state.coopInvites = invites.val() ?? {}
+    for (const [room, { deNome }] of Object.entries(state.coopInvites)) {
+      if (!known[room]) announce(`${text(deNome) || t('Um colega')} ${t('convidou você para uma sessão CO-OP')}`)
+    }
     redraw()
   })
 }
@@ -72,6 +77,6 @@ export const coopInvites = () => {
   const invites = Object.entries(state.coopInvites)
   const question = leadQuestion()
   return (invites.length || question !== nothing) && !state.gate.shown
-    ? html`<div class="coop-invite-stack" id="coopInviteStack" role="status">${question}${invites.map(card)}</div>`
+    ? html`<div class="coop-invite-stack" id="coopInviteStack">${question}${invites.map(card)}</div>`
     : nothing
 }

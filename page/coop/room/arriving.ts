@@ -1,8 +1,11 @@
 import type { DataSnapshot } from 'firebase/database'
+import { listsOf } from '../../chat/shown'
+import { announce } from '../../kernel/announce'
+import { t } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
 import { state } from '../../kernel/state'
 import { clockOf } from '../../threads/changes'
-import { type ChatMessage, replaceFields } from '../../threads/message'
+import { type ChatMessage, failureOf, replaceFields } from '../../threads/message'
 import { movePlaces } from '../../threads/places'
 import { saveThread } from '../../threads/store'
 import type { Thread } from '../../threads/thread'
@@ -58,9 +61,10 @@ const isOutdated = (held: ChatMessage, { coopAuthor, changedTs = 0 }: RoomMessag
   changedTs > clockOf(held)
 
 /** Puts what has arrived into the session's thread, whatever is open. What it holds already stays, unless it is outdated. */
-const takeIn = ({ thread, selfId }: CoopSession, arrived: Arrived[]) => {
+const takeIn = ({ thread, selfId }: CoopSession, arrived: Arrived[], isNews: boolean) => {
   const here = new Map(thread.messages.map(message => [message.mid, message]))
   let changed = false
+  let answer: ChatMessage | undefined
   for (const [place, sent] of arrived.sort(([one], [other]) => byPlace(one, other))) {
     const message = received(place.key, sent, selfId)
     if (!message) continue
@@ -77,7 +81,9 @@ const takeIn = ({ thread, selfId }: CoopSession, arrived: Arrived[]) => {
       thread.messages.push(message)
     }
     changed = true
+    if (message.role === 'ai') answer = message
   }
+  if (answer && isNews && listsOf(thread).length) announce(failureOf(answer) || t('A resposta está pronta.'))
   if (inOrder(thread) || changed) keep(thread)
 }
 
@@ -85,13 +91,15 @@ const takeIn = ({ thread, selfId }: CoopSession, arrived: Arrived[]) => {
 export const followMessages = (session: CoopSession, { live, at, onEnd }: Room) => {
   places.clear()
   let arrived: Arrived[] = []
+  let isFirst = true
   const take = (child: DataSnapshot) => {
     // A burst of them comes in one go, and is one save and one redraw.
     if (!arrived.length) {
       queueMicrotask(() => {
         const all = arrived
         arrived = []
-        if (state.coopSession === session) takeIn(session, all)
+        if (state.coopSession === session) takeIn(session, all, !isFirst)
+        isFirst = false
       })
     }
     const sent: RoomMessage = child.val()

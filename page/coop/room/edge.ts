@@ -11,7 +11,7 @@ import { typingNow } from './typing'
 const turnBanner = () => {
   const holder = turnHolder()
   if (!holder || coopCanRequest(activeThread())) return nothing
-  return html`<div class="coop-turn" id="coopTurnBanner" role="status" style=${inColorOf(holder.color)}>
+  return html`<div class="coop-turn" id="coopTurnBanner" style=${inColorOf(holder.color)}>
     ${coopFace(holder)}
     <span><strong>${holder.name || t('Alguém')}</strong> está enviando uma solicitação à IA. Aguarde a vez.</span>
   </div>`

@@ -1,3 +1,4 @@
+import { announce } from '../../kernel/announce'
 import { t } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
@@ -77,6 +78,10 @@ const followMeta = (session: Session, room: Room, meta: RoomMeta | null) => {
             nome: coopParticipant(meta.host)?.name || t('outro participante'),
           }),
     )
+  }
+  if (meta.next === session.selfId && next !== meta.next) {
+    const nome = coopParticipant(meta.host)?.name || t('Alguém')
+    announce(t('{nome} quer passar a liderança desta sessão para você.', { nome }))
   }
   if (isMine && before === meta.host && next && !meta.next && coopParticipant(next)) {
     coopToast(t('{nome} prefere não liderar agora.', { nome: coopParticipant(next)!.name }))

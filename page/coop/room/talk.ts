@@ -4,6 +4,7 @@ import { fmtMsgTime } from '../../chat/bubble'
 import { coopFace, inColorOf } from '../../chat/face'
 import { fillPrompt } from '../../chat/prompt'
 import { conversationSide } from '../../chat/screen'
+import { announce } from '../../kernel/announce'
 import { frame } from '../../kernel/frame'
 import { icon } from '../../kernel/icon'
 import { fmtNumber, t } from '../../kernel/language'
@@ -142,7 +143,7 @@ const box = (session: CoopSession) => {
     ${
       minimized
         ? nothing
-        : html`<div class="coop-chat-log" id="coopChatLog" tabindex="0" role="log" ${ref(toEnd(chatLog.length))}>
+        : html`<div class="coop-chat-log" id="coopChatLog" tabindex="0" ${ref(toEnd(chatLog.length))}>
               ${
                 chatLog.length
                   ? chatLog.map(line => lineView(line, selfId))
@@ -173,13 +174,14 @@ conversationSide.add({
     if (!isOnThread(session) || !coopIsActive()) return nothing
     if (state.coopTalk.shown !== 'closed') return nothing
     shownLines = 0
+    const news = unread(session)
     return html`<button
       class="icon coop-chat-btn"
       id="coopChatBtn"
       title="Chat da Sessão"
-      aria-label="Chat da Sessão"
+      aria-label=${t('Chat da Sessão') + (news ? ` (${news})` : '')}
       @click=${() => show('open')}
-    >${icon('messages-square')}${badge(unread(session))}</button>`
+    >${icon('messages-square')}${badge(news)}</button>`
   },
 })
 
@@ -195,6 +197,13 @@ frame.float.add({
   },
 })
 
+/** Those who hear the page are told what others say, whether the box is open or not. */
+const tellNew = ({ selfId, chatLog }: CoopSession, known: number) => {
+  for (const line of chatLog.slice(known)) {
+    if (line.by !== selfId) announce(line.system ? line.text : `${nameOf(line)}: ${line.text.slice(0, 200)}`)
+  }
+}
+
 sessionParts.add({
   name: 'talk',
   order: 50,
@@ -202,12 +211,14 @@ sessionParts.add({
     let isFirst = true
     onEnd.push(
       live.onValue(at('chat'), lines => {
+        const known = session.chatLog.length
         const stored: ChatLine[] = Object.values(lines.val() ?? {})
         session.chatLog = stored
           .filter(({ text }) => typeof text === 'string')
           .sort((one, other) => (one.ts ?? 0) - (other.ts ?? 0))
         // What was said before this person came isn't news.
         if (isFirst) state.coopTalk.seen = session.chatLog.length
+        else tellNew(session, known)
         isFirst = false
         redraw()
       }),

@@ -1,5 +1,7 @@
 import { promptField } from '../../chat/prompt'
 import { promptGates } from '../../chat/send'
+import { listsOf } from '../../chat/shown'
+import { announce } from '../../kernel/announce'
 import { leadFocus } from '../../kernel/focus'
 import { t } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
@@ -160,6 +162,13 @@ const keepFocus = () => {
   })
 }
 
+/** The prompt box rests meanwhile. */
+const tellTaken = ({ thread, selfId }: CoopSession, holder: string) => {
+  if (holder === selfId || !listsOf(thread).length) return
+  const name = coopParticipant(holder)?.name || t('Alguém')
+  announce(`${name} ${t('está enviando uma solicitação à IA. Aguarde a vez.')}`)
+}
+
 sessionParts.add({
   name: 'turn',
   order: 30,
@@ -177,6 +186,7 @@ sessionParts.add({
     onEnd.push(
       live.onValue(at('turn'), turn => {
         const { holder = null, freedBy } = turn.val() ?? {}
+        if (holder && holder !== session.turnHolder) tellTaken(session, holder)
         session.turnHolder = holder
         keepFocus()
         // What the host has taken back is for the others: the answer that still arrives here is brought when it is whole.

@@ -2,7 +2,7 @@ import { cutBy, ownWords, type RequestError } from '../../chat/errors'
 import type { ApiMessage } from '../../chat/history'
 import type { Turn } from '../../chat/turn'
 import { failure, fmtNumber, t } from '../../kernel/language'
-import { html, nothing, redraw } from '../../kernel/markup'
+import { html, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
 import { state } from '../../kernel/state'
 import type { ChatMessage } from '../../threads/message'
@@ -11,7 +11,6 @@ import { insertBefore } from '../../threads/places'
 import { storeMessages } from '../../threads/store'
 import type { Thread } from '../../threads/thread'
 import { velmoraMcp } from '../servers/bridge'
-import { isAsking } from './calls'
 import { AGENT_MAX_ITER, type Count, mcpAgentTurn } from './loop'
 import { keepPictures } from './pictures'
 import { leftOut, mcpAgentDisponivel } from './tools'
@@ -35,7 +34,7 @@ export const progress = ({ mid }: ChatMessage) => {
           'Agente — iteração {iter}/{most} • {tools} chamadas de ferramenta • {chars} caracteres de resultado • {tokens} tokens',
           values,
         )
-  } <span role="status">${isAsking() ? t('aguardando aprovação') : nothing}</span></p>`
+  }</p>`
 }
 
 /** What stands in the place of an answer that failed. */

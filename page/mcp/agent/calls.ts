@@ -1,5 +1,6 @@
 import { listsOf } from '../../chat/shown'
 import type { Turn } from '../../chat/turn'
+import { announce } from '../../kernel/announce'
 import { t } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
@@ -54,13 +55,19 @@ export const stepOf = ({ mid }: McpToolCard) => steps.get(mid)
 export const isAsking = () => [...steps.values()].some(({ decide }) => decide)
 
 /** Puts a card's question to the person, wherever they are. It ends with the turn. */
-export const decision = ({ mid }: McpToolCard, step: Step, { thread, signal }: Turn) =>
+export const decision = ({ mid, tool, servidor }: McpToolCard, step: Step, { thread, signal }: Turn) =>
   new Promise<boolean>((decide, fail) => {
     signal.throwIfAborted()
     signal.addEventListener('abort', () => fail(signal.reason), { once: true })
     steps.set(mid, { ...step, decide })
     redraw()
-    if (listsOf(thread).length) return
+    if (listsOf(thread).length) {
+      return announce(
+        step.is === 'signs-in'
+          ? t('A IA espera que você entre em {servidor}.', { servidor })
+          : t('A IA espera a sua aprovação para usar {ferramenta}, de {servidor}.', { ferramenta: tool, servidor }),
+      )
+    }
     const text = t('A thread "{titulo}" espera por você para usar uma ferramenta. Clique aqui para abrir.', {
       titulo: thread.title,
     })

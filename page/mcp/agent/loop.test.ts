@@ -29,6 +29,7 @@ vi.mock('../../chat/completions', () => ({
 }))
 
 const notices = vi.hoisted(() => [] as string[])
+vi.mock('../../kernel/announce')
 vi.mock('../../kernel/notice', () => ({ coopToast: (text: string) => notices.push(text) }))
 
 const calls = (...named: [name: string, args?: unknown][]) => ({

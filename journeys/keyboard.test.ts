@@ -1,0 +1,116 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { modelsOf, OURS, startCoder, startPlannedModel } from './coder'
+import { byKeyboard } from './keyboard'
+import { ana, bruno, enter, newDevice, startVelmora, temporaryFolder } from './kit'
+import { calls, says, startScriptedApi } from './scripted-api'
+
+vi.setConfig({ testTimeout: 240_000 })
+
+test('a newcomer without a mouse signs up, asks, sends a PDF and talks in a room, and hears each thing once', async () => {
+  const api = await startScriptedApi()
+  const service = await startVelmora({
+    VELMORA_DATA: temporaryFolder(),
+    MODEL_API_UMA: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: ['modelo-a'] }),
+  })
+  const page = await (await newDevice()).newPage()
+  const { here, press, write, heard } = await byKeyboard(page)
+  await page.goto(service.url)
+  await press('Criar conta')
+  await write('Nome', ana.name)
+  await write('E-mail', ana.email)
+  await write('Senha', ana.password)
+  await write('Confirmar senha', ana.password)
+  await write('Código de convite', service.invite)
+  await page.keyboard.press('Enter')
+  // Each step of the first questions is read from its top.
+  await expect.poll(here).toMatch(/^Bem-vindo\(a\) ao Velmora!.*cargo/)
+  await press('Designer')
+  expect(await here()).toBe('Designer')
+  await press('Continuar')
+  expect(await here()).toMatch(/^Bem-vindo\(a\) ao Velmora!.*resolver/)
+  await press(/^Organizar/)
+  await press('Concluir')
+  await expect.poll(here).toBe('Digite seu prompt...')
+  await page.keyboard.type('Olá')
+  await page.keyboard.press('Enter')
+  await expect.poll(heard).toContain('Escolha primeiro: Sincronizada (nuvem) ou Modo Cofre (só neste aparelho).')
+  await press(/^Sincronizada/, 'Shift+Tab')
+  await expect.poll(heard).toContain('A resposta está pronta.')
+  const chooser = page.waitForEvent('filechooser')
+  await press('Adicionar arquivo')
+  await (await chooser).setFiles('common/extract/fixtures/ficha.pdf')
+  await expect.poll(heard).toContain('Arquivo lido: ficha.pdf')
+  await write('Digite seu prompt...', 'O que diz?')
+  await page.keyboard.press('Enter')
+  await expect.poll(async () => (await heard()).filter(text => text === 'A resposta está pronta.').length).toBe(2)
+
+  await press('Co-Op: colaborar nesta thread', 'Shift+Tab')
+  await press('Iniciar nova sessão CO-OP')
+  const code = page.getByLabel('Código da sala (compartilhe):')
+  await expect.poll(() => code.inputValue()).toMatch(/^\w{8}$/)
+  expect(await here()).toBe('Código da sala (compartilhe):')
+  const room = await code.inputValue()
+  await page.keyboard.press('Escape')
+  await expect.poll(here).toBe('Gerenciar sessão')
+
+  const colleague = await (await newDevice()).newPage()
+  await enter(colleague, service.url, bruno, service.invite)
+  await colleague.goto(`${service.url}/?coop=${room}`)
+  await colleague.getByRole('button', { name: 'Chat da Sessão' }).click()
+  await colleague.getByLabel('Mensagem para a equipe...').fill('Oi, Ana!')
+  await colleague.getByLabel('Mensagem para a equipe...').press('Enter')
+  await expect.poll(heard).toContain('Bruno Melo: Oi, Ana!')
+  await press('Chat da Sessão (1)')
+  await expect.poll(here).toBe('Mensagem para a equipe...')
+  await page.keyboard.type('Oi, Bruno!')
+  await page.keyboard.press('Enter')
+  await colleague.getByText('Oi, Bruno!').waitFor()
+
+  expect(await heard()).toEqual([
+    'Quer um tour guiado rápido da interface? É só clicar aqui.',
+    'Escolha primeiro: Sincronizada (nuvem) ou Modo Cofre (só neste aparelho).',
+    'Thread Sincronizada: usando a IA na nuvem.',
+    'A resposta está pronta.',
+    'Arquivo lido: ficha.pdf',
+    'A resposta está pronta.',
+    `Sessão CO-OP criada. Código da sala: ${room}`,
+    'Bruno Melo: Oi, Ana!',
+  ])
+})
+
+test('somebody without a mouse has a coding agent change a file, and hears each thing that waits for them once', async () => {
+  const { api, plans } = await startPlannedModel()
+  const { page, computer } = await startCoder(ana, modelsOf(api))
+  const folder = join(computer.home, 'loja')
+  mkdirSync(folder)
+  writeFileSync(join(folder, 'preço.txt'), 'R$ 10')
+  computer.picks(folder)
+  const change = { filePath: 'preço.txt', oldText: '10', newText: '12' }
+  const question = { question: 'Qual cor?', options: ['Azul', 'Verde'] }
+  plans.Mude = [calls(['edit_file', change]), calls(['ask_user', question]), says('Mudei o preço.')]
+  plans.Falhe = [asked => asked.refuse(401, { error: { message: 'Incorrect API key' } })]
+
+  const { here, press, heard } = await byKeyboard(page)
+  await press(new RegExp(`^${OURS}`))
+  await press(/^Escolher pasta/)
+  await expect.poll(here).toBe('Diga o que precisa nesta pasta…')
+  await page.keyboard.type('Mude o preço')
+  await page.keyboard.press('Enter')
+  const asks = 'O agente espera por você:'
+  await expect.poll(heard).toContain(`${asks} Editar o arquivo: preço.txt`)
+  await press('Permitir uma vez', 'Shift+Tab')
+  await expect.poll(heard).toContain(`${asks} Qual cor?`)
+  expect(await here()).toBe('Diga o que precisa nesta pasta…')
+  await press('Azul', 'Shift+Tab')
+  await press('Responder')
+  await expect.poll(heard).toContain('O agente terminou em "loja".')
+  expect(await here()).toBe('Diga o que precisa nesta pasta…')
+  expect(readFileSync(join(folder, 'preço.txt'), 'utf8')).toBe('R$ 12')
+  await page.keyboard.type('Falhe')
+  await page.keyboard.press('Enter')
+  await expect.poll(async () => (await heard()).at(-1)).toMatch(/^A API de código recusou a credencial/)
+  const waited = (await heard()).filter(text => /agente/.test(text))
+  expect(waited).toEqual([`${asks} Editar o arquivo: preço.txt`, `${asks} Qual cor?`, 'O agente terminou em "loja".'])
+})

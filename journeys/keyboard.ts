@@ -1,0 +1,86 @@
+import type { Page } from 'playwright-core'
+import { drawn } from './kit'
+
+/**
+ * Notes what a screen reader would say by itself: what comes into a live region that stood there before, and whole alerts. What a
+ * dialog covers, or what rests, is heard by nobody.
+ */
+const listen = () => {
+  const heard: string[] = []
+  Object.assign(window, { heard })
+  const upTo = (node: Node, selector: string): Element | null => {
+    for (let one: Node | null = node; one; one = one.parentNode ?? (one as ShadowRoot).host) {
+      if (one instanceof Element && one.matches(selector)) return one
+    }
+    return null
+  }
+  const isCovered = (node: Node) => {
+    const dialogs = [...document.querySelectorAll('dialog:modal')]
+    return !!upTo(node, '[inert], [hidden]') || (dialogs.length > 0 && upTo(node, 'dialog:modal') !== dialogs.at(-1))
+  }
+  const say = (node: Node) => {
+    const text = node.textContent?.replace(/\s+/g, ' ').trim()
+    if (text && !isCovered(node)) heard.push(text)
+  }
+  const region = '[aria-live]:not([aria-live=off]), [role=status], [role=alert], [role=log]'
+  const follow = (root: Node) =>
+    new MutationObserver(changes => {
+      for (const { type, target, addedNodes } of changes) {
+        if (upTo(target, region)) for (const node of type === 'characterData' ? [target] : addedNodes) say(node)
+        else
+          for (const node of addedNodes) {
+            if (!(node instanceof Element)) continue
+            for (const alert of [node, ...node.querySelectorAll('*')]) if (alert.matches('[role=alert]')) say(alert)
+          }
+      }
+    }).observe(root, { childList: true, subtree: true, characterData: true })
+  follow(document)
+  const attach = Element.prototype.attachShadow
+  Element.prototype.attachShadow = function (how) {
+    const root = attach.call(this, how)
+    follow(root)
+    return root
+  }
+}
+
+/** Somebody who has no mouse and hears the page. */
+export const byKeyboard = async (page: Page) => {
+  await page.addInitScript(listen)
+  if (page.url() !== 'about:blank') await page.reload()
+  const { keyboard } = page
+  /** What the focus is on, as a screen reader names it. */
+  const here = () =>
+    page.evaluate(() => {
+      const at = document.activeElement as HTMLInputElement | null
+      if (!at || at === document.body) return ''
+      const name = at.getAttribute('aria-label') ?? (at.labels?.[0] ?? at).textContent ?? ''
+      return name.replace(/\s+/g, ' ').trim()
+    })
+  /** Goes on with the Tab key to what is called so. */
+  const reach = async (name: string | RegExp, key = 'Tab') => {
+    const passed: string[] = []
+    for (let steps = 0; steps < 120; steps++) {
+      await drawn(page)
+      const at = await here()
+      if (typeof name === 'string' ? at === name : name.test(at)) return
+      passed.push(at)
+      await keyboard.press(key)
+    }
+    throw new Error(`The Tab key doesn't reach ${name}. It came by:\n${passed.join('\n')}`)
+  }
+  return {
+    here,
+    reach,
+    heard: () => page.evaluate(() => (window as unknown as { heard: string[] }).heard),
+    async press(name: string | RegExp, key = 'Tab') {
+      await reach(name, key)
+      await keyboard.press('Enter')
+      await drawn(page)
+    },
+    async write(name: string | RegExp, text: string) {
+      await reach(name)
+      await keyboard.press('ControlOrMeta+a')
+      await keyboard.insertText(text)
+    },
+  }
+}
