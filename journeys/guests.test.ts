@@ -80,7 +80,7 @@ test('a link brings somebody without an account into the room, who asks while th
 
   // A host may be back in a moment: the guest goes on reading, with nothing before the conversation.
   await cutOff(host, () => guest.getByText('O anfitrião saiu da sala.').waitFor())
-  expect(await guest.locator('#promptInput').isDisabled()).toBe(true)
+  await expect.poll(() => guest.locator('#promptInput').isDisabled()).toBe(true)
   expect(await guest.getByRole('dialog').count()).toBe(0)
   await host.context().setOffline(false)
   await expect.poll(() => promptBox(guest).isEnabled()).toBe(true)

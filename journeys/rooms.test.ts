@@ -217,11 +217,8 @@ test('whoever comes back to a room brings only what was said in it, and is told 
   await host.getByText('Sessão reaberta').waitFor()
   await second.context().setOffline(false)
   await second.getByText('O anfitrião encerrou a sessão CO-OP.').waitFor()
-  const comeBack = async () => {
-    await second.getByRole('button', { name: 'Reentrar na sala' }).click()
-    await second.getByText('Você entrou na sala').waitFor()
-  }
-  await comeBack()
+  await second.getByRole('button', { name: 'Reentrar na sala' }).click()
+  await second.getByText('Você entrou na sala').waitFor()
 
   // Whoever has opened the room may go on alone too.
   await host.reload()
@@ -245,9 +242,11 @@ test('whoever comes back to a room brings only what was said in it, and is told 
   await send(second, 'Só para mim')
   await reads(second, 'Fica entre nós.')
   await replyEnds(second)
-  await comeBack()
+  await second.context().setOffline(true)
+  await second.getByRole('button', { name: 'Reentrar na sala' }).click()
   api.answer = says('Para todos.')
   await send(second, 'E agora?')
+  await second.context().setOffline(false)
   await reads(host, 'Para todos.')
   const together = ['Já estão aí?', 'Todos leem.']
   expect(await said(host)).toEqual(['Só para a Ana', 'Só você lê.', ...together, 'E agora?', 'Para todos.'])

@@ -244,8 +244,22 @@ const placeIn = async (room: Room) => {
 /** Whether somebody watches a coding agent in this room. A browser has no screen for it, and joins to talk. */
 const isWatched = ({ code }: RoomMeta) => code === true && edition.isDesktop
 
+/** The room that this window is on its way into. */
+let ahead: { code: string; entered: Promise<boolean> } | undefined
+
+/** Whether this window comes into a thread's room, where it is on its way there. */
+export const onTheWay = ({ coopRoom }: Thread) => (coopRoom && ahead?.code === coopRoom ? ahead.entered : undefined)
+
 /** Joins a room, that of a thread with a copy of it. Answers whether this window is in it. */
-export const coopJoinSession = async (code: string): Promise<boolean> => {
+export const coopJoinSession = (code: string): Promise<boolean> => {
+  const mine = { code, entered: join(code) }
+  ahead = mine
+  return mine.entered.finally(() => {
+    if (ahead === mine) ahead = undefined
+  })
+}
+
+const join = async (code: string): Promise<boolean> => {
   const user = state.currentUser
   try {
     const room = await findRoom(code, coopSelfIdProvavel() ?? '')

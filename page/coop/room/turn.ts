@@ -10,6 +10,7 @@ import { state } from '../../kernel/state'
 import type { ChatMessage } from '../../threads/message'
 import type { Thread } from '../../threads/thread'
 import { places } from './arriving'
+import { onTheWay } from './control'
 import { bring, bringAnew, bringAnswers, coopTagOutgoing, isChanged, tagOwn, wasBrought } from './messages'
 import { freeTurn, type Room, soon } from './room'
 import { type CoopSession, coopIsActive, coopParticipant, isOnThread, sessionParts } from './session'
@@ -82,6 +83,8 @@ const take = async (room: Room) => {
   return true
 }
 
+const notOpened = () => t('A sala não abriu, e nada foi enviado.')
+
 const waitForOthers = () => t('Aguarde: outro participante está com a vez. Você pode enviar uma sugestão.')
 
 /** Says that somebody else asks now, if that is so. */
@@ -96,14 +99,16 @@ export const coopHoldsUp = (thread: Thread) => {
  * it, the answer says so, for people.
  */
 export const coopClaimTurn = async (thread: Thread): Promise<string | undefined> => {
-  const { coopSession: session } = state
   asked = null
+  // What is asked while the room opens is for the others too.
+  const hasOpened = onTheWay(thread)
+  if (hasOpened && !(await hasOpened)) return notOpened()
+  const { coopSession: session } = state
   if (session?.thread !== thread) return
   const { room, simulated, selfId } = session
   if (!room && !simulated) {
-    // What is asked now is for the others too.
     await session.settled
-    return coopIsActive(thread) ? coopClaimTurn(thread) : t('A sala não abriu, e nada foi enviado.')
+    return coopIsActive(thread) ? coopClaimTurn(thread) : notOpened()
   }
   if (!coopCanRequest(thread)) return waitForOthers()
   asked = { code: room?.code, before: new Map(thread.messages.map(({ mid, content }) => [mid, content])) }
