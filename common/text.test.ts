@@ -6,6 +6,9 @@ test.each([
   ['cat \u202etxt.oãn/ mr', 'cat \\u202etxt.oãn/ mr'],
   ['ls #\rrm -r .', 'ls #\\u000drm -r .'],
   ['pre\u200bço\x1b[8m', 'pre\\u200bço\\u001b[8m'],
+  ['1️⃣ ❤️‍🔥 می‌خواهم', '1️⃣ ❤️‍🔥 می‌خواهم'],
+  ['Oi\u{e0073}\u{e0069}', 'Oi\\u{e0073}\\u{e0069}'],
+  ['O\ufe01i\u200d\u200c\u3164', 'O\\ufe01i\\u200d\\u200c\\u3164'],
 ])('%j is shown as what it is', (text, shown) => {
   expect(undisguised(text)).toBe(shown)
 })

@@ -1,3 +1,4 @@
+import { undisguised } from '../../../common/text'
 import { described, type Target } from './tools'
 
 /** Something that the person decides and not the model: which of a tool's own models runs, or how large a picture is. */
@@ -55,9 +56,5 @@ export const answeredArgs = (call: Asking): Record<string, unknown> => {
   return { ...call.args, ...Object.fromEntries(answers) }
 }
 
-/** What runs, for whoever approves it: signs that would turn its letters around are written out. */
-export const argsText = (call: Asking) =>
-  JSON.stringify(answeredArgs(call), null, 2).replace(
-    /[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/g,
-    sign => `\\u${sign.charCodeAt(0).toString(16).padStart(4, '0')}`,
-  )
+/** What runs, for whoever approves it: signs that would hide something are written out. */
+export const argsText = (call: Asking) => undisguised(JSON.stringify(answeredArgs(call), null, 2))
