@@ -88,11 +88,8 @@ test('conversations, drafts and queues outlast another channel, a reload and the
   await expect.poll(() => local.asked.at(-1)!.question).toBe('Dois')
   await idle()
   expect(api.asked.length).toBe(before)
-  expect(await page.locator('.said').allInnerTexts()).toEqual([
-    'Pintei a loja.',
-    'Estou no',
-    ...Array(3).fill('Fica em casa.'),
-  ])
+  const all = ['Pintei a loja.', 'Estou no', ...Array(3).fill('Fica em casa.')]
+  await expect.poll(() => page.locator('.said').allInnerTexts()).toEqual(all)
   await project('escola').click()
   await page.getByText('Este projeto usa outro canal').waitFor()
   expect(await draft()).toBe('Rascunho da escola')
