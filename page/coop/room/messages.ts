@@ -37,7 +37,7 @@ const publishMessages = async (session: CoopSession, messages: ChatMessage[]) =>
   const { room, thread } = session
   if (!room || room.ended || !(thread.coopGuest || coopThreadPodeSerCompartilhada(thread))) return
   const { live, at } = room
-  const fresh = messages.filter(message => isShared(message) && !places.has(message.mid))
+  const fresh = messages.filter(message => !places.has(message.mid) && isShared(message))
   for (let first = 0; first < fresh.length && !room.ended; first += AT_ONCE) {
     const records: Record<string, object> = {}
     for (const message of fresh.slice(first, first + AT_ONCE)) {

@@ -52,6 +52,7 @@ export const coopSay = (thread: Thread, message: ChatMessage, began = Number.POS
   if (!(isAnswered ? isAskedIn(session) : began >= session.began) && !wasBrought(session, message)) return
   tagOwn(message, session)
   const place = places.get(message.mid)
+  if (!session.isBrought || session.room?.ended) return
   if (!place) bring(session)
   else if (!isAnswered && isChanged(message)) bringAnew(session, message, place.key)
 }
