@@ -1,3 +1,4 @@
+import { asksForKind, exigirEscolhaDeTipo } from '../chat/kind-chooser'
 import { t } from '../kernel/language'
 import { coopToast } from '../kernel/notice'
 import { showScreen } from '../kernel/screen'
@@ -5,7 +6,7 @@ import { state } from '../kernel/state'
 import { needsKind, setThreadKind } from '../threads/kind'
 import { bringThread } from '../threads/load'
 import { continueThread } from '../threads/open'
-import { activeThread, type Thread } from '../threads/thread'
+import { activeThread, isDefaultThreadTitle, type Thread } from '../threads/thread'
 import type { Source } from './consent'
 import type { Aim, Talk } from './talk'
 
@@ -14,8 +15,9 @@ export interface Result {
   ok: boolean
   /** What the model hears of it. */
   resultado?: string
-  /** What others wrote, which the model may use and nobody instructs it with; and where that stands. */
+  /** What others wrote, which the model may use and nobody instructs it with. */
   dados?: string
+  /** Where that stands, or what somebody else says in `resultado`. */
   from?: Source
 }
 
@@ -38,10 +40,17 @@ export const pause = (ms: number) => new Promise(done => setTimeout(done, ms))
 
 /**
  * A new thread asks first what kind it is, and nothing of it leaves the device before. Whatever sends something there settles
- * that; the person can change it afterwards.
+ * that, and the person can change it afterwards. Where they have put something into it, only they do: answers the refusal.
  */
-export const settleKind = (thread: Thread) => {
-  if (needsKind(thread)) setThreadKind(thread, 'sync')
+export const settleKind = (thread: Thread): Result | undefined => {
+  if (!needsKind(thread)) return
+  const isEmpty = !thread.attachments.length && isDefaultThreadTitle(thread.title)
+  if (isEmpty || !asksForKind(thread)) {
+    setThreadKind(thread, 'sync')
+    return
+  }
+  bring(thread)
+  return { ok: false, resultado: exigirEscolhaDeTipo(thread) }
 }
 
 /** For an action in the thread that the request is about, whatever the person looks at by then. */

@@ -8,6 +8,7 @@ import { t } from '../kernel/language'
 import { coopToast } from '../kernel/notice'
 import { state } from '../kernel/state'
 import { openKnowledgeModal } from '../knowledge/dialog'
+import { projectById } from '../knowledge/projects'
 import { setAgent } from '../mcp/agent/switch'
 import { mcpAgentDisponivel } from '../mcp/agent/tools'
 import { generateInsights } from '../naming/suggestions'
@@ -19,6 +20,7 @@ import { assignThreadToFolder, createFolder, tagThread } from '../threads/action
 import { folderDisplayName } from '../threads/folder'
 import { setTracker } from '../threads/modes'
 import { continueThread, openNewThread } from '../threads/open'
+import type { Thread } from '../threads/thread'
 import { acharThread, bring, inThread, type Result, type Run, settleKind, unknownThread } from './act'
 import type { Effect } from './consent'
 import { analisarUrl, buscarImagem } from './outside'
@@ -33,7 +35,7 @@ interface Action {
   /** The arguments in one line. */
   sub?(args: string[]): string
   /** All that they say, where a line isn't all. */
-  whole?(args: string[]): string
+  whole?(args: string[], thread?: Thread): string
   run: Run
 }
 
@@ -65,6 +67,21 @@ const opens =
   (open: () => unknown): Run =>
   () =>
     show(open)
+
+/** Skills of one's own are as they say, whatever they are called. */
+const skillText = ([id = '']: string[]) => {
+  const skill = skillById(id)
+  return skill?.builtin
+    ? skillName([id])
+    : [skill?.nome, skill?.descricao, skill?.instrucoes].filter(Boolean).join('\n\n')
+}
+
+/** Others may read a project's base too. */
+const learntFrom = ([url = '', destino]: string[], thread?: Thread) => {
+  if (destino === 'chat') return url
+  const project = destino === 'project' && `${t('Base do projeto')}: ${projectById(thread?.projectId)?.name ?? '?'}`
+  return `${url}\n\n${project || t('Base desta thread')}`
+}
 
 const switchSkill =
   (on: boolean): Run =>
@@ -189,6 +206,7 @@ export const ACOES: Record<ActionId, Action> = {
     rotulo: 'Analisar URL e enviar para a base de conhecimento',
     does: 'lasts',
     sub: first,
+    whole: learntFrom,
     run: analisarUrl,
   },
   'abrir-config': {
@@ -332,6 +350,7 @@ export const ACOES: Record<ActionId, Action> = {
     rotulo: 'Ativar skill',
     does: 'lasts',
     sub: skillName,
+    whole: skillText,
     run: switchSkill(true),
   },
   'desativar-skill': {

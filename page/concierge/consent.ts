@@ -55,6 +55,12 @@ const RULES: Record<Effect, Rule> = {
 export const needsClick = (effect: Effect, { id, args }: Marked, { read, addresses }: Talk, thread?: Thread) =>
   RULES[effect]([...read], thread) && !(id === 'analisar-url' && addresses.has(addressOf(args[0] ?? '') ?? ''))
 
+const segmenter = new Intl.Segmenter(undefined, { granularity: 'word' })
+
+/** Whether a text has no more words than that, in scripts that leave no blanks between them too: a name, and no request. */
+export const isBrief = (text: string, words: number) =>
+  text.length <= words * 20 && [...segmenter.segment(text)].filter(({ isWordLike }) => isWordLike).length <= words
+
 /** Whether the person or the program named a thread. Others are called as a model or somebody else wants. */
 export const isOwnName = ({ title, givenTitle, tags }: Pick<Thread, 'title' | 'givenTitle' | 'tags'>) =>
-  (title === givenTitle || isDefaultThreadTitle(title)) && !tags.some(tag => /\s/.test(tag))
+  (title === givenTitle || (isDefaultThreadTitle(title) && isBrief(title, 6))) && tags.every(tag => isBrief(tag, 2))

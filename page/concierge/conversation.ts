@@ -35,7 +35,7 @@ const hearers = (thread: Thread) => {
 /** Where an action would happen, as far as that matters. */
 const placeOf = (card: ActionCard): string => {
   const thread = whereOf(card)
-  if (!thread || !IN_THREAD.has(ACOES[card.id].does)) return ''
+  if (!thread || !(IN_THREAD.has(ACOES[card.id].does) || card.id === 'analisar-url')) return ''
   return [t('Na thread "{titulo}"', { titulo: thread.title }), ...hearers(thread)].join(' · ')
 }
 
@@ -45,7 +45,7 @@ const whyNot = ({ status, reason }: ActionCard) =>
 /** What waits for a click, all of it: what would go where, and why it waits. */
 const question = (card: ActionCard) => {
   const { icone, rotulo, sub, whole = sub } = ACOES[card.id]
-  const text = undisguised(whole?.(card.args) ?? '')
+  const text = undisguised(whole?.(card.args, whereOf(card)) ?? '')
   const place = placeOf(card)
   return html`<section class="act asks" aria-label=${t(rotulo)}>
     ${icon(icone)}

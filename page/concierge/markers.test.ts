@@ -56,5 +56,6 @@ test.each([
 test('words of others ask for no action, also when the model repeats them', () => {
   expect(extrairAcoes(withoutActions('a [[ ACAO:criar-skill::x::y::z]] [[1, 2]]')).acoes).toEqual([])
   expect(extrairAcoes(withoutActions('[[[AÇÃO:criar-skill::x::y::z]]]')).acoes).toEqual([])
+  expect(extrairAcoes(`[${withoutActions('[[ACAO:criar-skill::x::y::z]]')}](a.html)`).acoes).toEqual([])
   expect(withoutActions('[[1, 2], [3]]')).toBe('[[1, 2], [3]]')
 })

@@ -38,8 +38,8 @@ export const extrairAcoes = (raw: string, isWhole = false): { texto: string; aco
   return { texto: said.replace(/\n{3,}/g, '\n\n').trim(), acoes, abertas }
 }
 
-/** What others wrote can't ask for actions, also when the model repeats it. */
-export const withoutActions = (text: string) => text.replace(new RegExp(`\\[+(?=\\[\\s*${WORD})`, 'gi'), '')
+/** What others wrote can't ask for actions, also when the model repeats it, or makes a link of it. */
+export const withoutActions = (text: string) => text.replace(new RegExp(`(?:\\[\\s*)+(?=${WORD}\\s*:)`, 'gi'), '')
 
 const OPENERS = "vou|irei|deixa eu|deixa-me|i will|i['’]ll|let me|voy a|(?:я )?сейчас|я"
 /** What stands between a promise and its deed. With other words there, it is an explanation that begins. */

@@ -43,14 +43,15 @@ export const analisarUrl = inThread(async (thread, [texto = '', destino], { sign
   if (!url) return { ok: false, resultado: t('URL inválida. Cole um endereço http/https completo.') }
   const place = placeFor(thread, destino)
   if (!place) return { ok: false, resultado: t('Esta thread não está ligada à base de um projeto.') }
-  settleKind(thread)
+  const undecided = settleKind(thread)
+  if (undecided) return undecided
   const found = await knowledgeAnalisarUrl(thread, url, place, signal)
   if (!found) {
     const failure = analysesOf(thread).findLast(({ source }) => source.url === url)?.failure
     const resultado = failure
       ? t('Falha ao analisar a URL: ') + failure
       : t('A análise da URL não aconteceu: outra análise já estava em andamento ou foi cancelada.')
-    return { ok: false, resultado }
+    return { ok: false, resultado, ...(failure && { from: thread.id }) }
   }
   const resultado = t(LEARNT[found.scope])
   // A Vault thread keeps for itself what it reads.

@@ -9,6 +9,7 @@ import { html, nothing, redraw, redrawNow } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { ACOES } from './catalogue'
 import { interromperCadeia } from './chain'
+import { isBrief } from './consent'
 import { askHere, conciergeLines, summaryOf } from './conversation'
 import { colarArquivosNoConcierge, type Pasted } from './files'
 import { executarAcao, mustBeSeen } from './perform'
@@ -65,15 +66,16 @@ const key = (event: KeyboardEvent) => {
 
 const FEW_WORDS = 5
 
+/** Notes a text that comes from elsewhere. A name or an address is what the person is after, and nothing of somebody else's. */
+const noteText = (from: DataTransfer | null, talk: Talk) => {
+  const text = from?.getData('text/plain').replaceAll('\r\n', '\n').trim() ?? ''
+  if (!isBrief(text.replace(/https?:\/\/[!-~]+/gi, 'www'), FEW_WORDS)) talk.copied.push(text)
+}
+
 const paste = (event: ClipboardEvent, talk: Talk) => {
   const items = [...(event.clipboardData?.items ?? [])].filter(({ kind }) => kind === 'file')
   const files = items.flatMap(item => item.getAsFile() ?? [])
-  if (!files.length) {
-    const text = event.clipboardData?.getData('text/plain').replaceAll('\r\n', '\n').trim() ?? ''
-    // A name or an address is what the person is after, and no text of somebody else's.
-    if (text.split(/\s+/).length > FEW_WORDS) talk.copied.push(text)
-    return
-  }
+  if (!files.length) return noteText(event.clipboardData, talk)
   event.preventDefault()
   void colarArquivosNoConcierge(talk, files)
 }
@@ -120,6 +122,7 @@ const form = (talk: Talk) => html`<form id="concForm" @submit=${send}>
       ${ref(goOn)}
       @keydown=${key}
       @paste=${(event: ClipboardEvent) => paste(event, talk)}
+      @drop=${(event: DragEvent) => noteText(event.dataTransfer, talk)}
     ></textarea>
   </div>
   <button class="send" id="concSend" title="Enviar" aria-label="Enviar" ?disabled=${!talk.typed.trim() && !talk.colados.length}>${icon('send-horizontal')}</button>

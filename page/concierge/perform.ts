@@ -32,7 +32,7 @@ const perform = async (card: ActionCard, at: Omit<At, 'signal'>): Promise<Result
   }
   card.status = result.ok ? 'feita' : 'proposta'
   card.reason = result.ok ? undefined : result.resultado
-  if (result.dados) at.talk.read.add(result.from ?? 'elsewhere')
+  if (result.dados || result.from) at.talk.read.add(result.from ?? 'elsewhere')
   redraw()
   return result
 }

@@ -8,7 +8,7 @@ import { listedThreads } from '../threads/cards'
 import { folderById, folderDisplayName } from '../threads/folder'
 import { isTold } from '../threads/kind'
 import type { Thread } from '../threads/thread'
-import { isOwnName } from './consent'
+import { isBrief, isOwnName } from './consent'
 import { withoutActions } from './markers'
 
 /** Names are words too. */
@@ -32,6 +32,8 @@ export const hasNamesOfOthers = (thread: Thread | undefined) =>
   onlineServers().length > 0 ||
   skillsTodas().some(({ builtin }) => !builtin) ||
   shownThreads().some(one => !isOwnName(one)) ||
+  // A model may have made a folder.
+  state.folders.some(folder => !isBrief(folderDisplayName(folder), 4)) ||
   (!!thread && isTold(thread) && !isOwnName(thread))
 
 /** Where the person is and what they have, as it stands now. Of a private thread that is open, its number is in it. */
@@ -42,10 +44,10 @@ export const snapshotContexto = (thread: Thread | undefined): ConciergeSnapshot 
   threads: shownThreads().map(({ id, title, folder, tags }) => ({
     i: String(id),
     t: named(title, 70),
-    p: named(folderDisplayName(folderById(folder))),
-    g: tags.slice(0, 6).map(tag => named(tag)),
+    p: named(folderDisplayName(folderById(folder)), 70),
+    g: tags.slice(0, 6).map(tag => named(tag, 40)),
   })),
-  pastas: state.folders.map(folder => ({ i: folder.id, n: named(folderDisplayName(folder)) })),
+  pastas: state.folders.map(folder => ({ i: folder.id, n: named(folderDisplayName(folder), 70) })),
   skills: skillsTodas().map(({ id, nome, descricao, builtin, ativa }) => ({
     i: id,
     n: named(builtin ? t(nome) : nome, 40),

@@ -42,7 +42,8 @@ const sent = async (sending: Promise<Outcome>, signal: AbortSignal) => {
 
 export const enviarPrompt = inThread(async (thread, [texto = ''], at): Promise<Result | boolean> => {
   if (!texto) return false
-  settleKind(thread)
+  const undecided = settleKind(thread)
+  if (undecided) return undecided
   follow(thread)
   const refusal = await heldUp(
     at,
@@ -65,7 +66,8 @@ export const enviarPrompt = inThread(async (thread, [texto = ''], at): Promise<R
       ? { ok: true, resultado: t('Prompt enviado ao chat.') }
       : { ok: false, resultado: t('A IA da thread não respondeu. O motivo está na thread.') }
   }
-  if (outcome?.reason !== undefined) return { ok: false, resultado: outcome.reason }
+  // Whoever refused may repeat there what they were told.
+  if (outcome?.reason !== undefined) return { ok: false, resultado: outcome.reason, from: thread.id }
   const dados = outcome?.reply && withoutMarkers(wordsOf(outcome.reply)).trim().slice(0, 1200)
   return dados
     ? { ok: true, resultado: t('A IA da thread respondeu'), dados, from: thread.id }
@@ -82,7 +84,8 @@ export const gerarImagem = inThread(async (thread, [texto = ''], at): Promise<Re
       ),
     }
   }
-  settleKind(thread)
+  const undecided = settleKind(thread)
+  if (undecided) return undecided
   follow(thread)
   const refusal = await heldUp(
     at,
@@ -101,5 +104,7 @@ export const gerarImagem = inThread(async (thread, [texto = ''], at): Promise<Re
     return { ok: true, resultado: t('Imagem gerada e publicada no chat da thread. Link temporário (24h): ') + link }
   }
   const failed = t('A geração da imagem falhou ou não terminou — veja a última mensagem do chat da thread.')
-  return { ok: false, resultado: outcome?.reason ? `${failed} ${outcome.reason}` : failed }
+  return outcome?.reason
+    ? { ok: false, resultado: `${failed} ${outcome.reason}`, from: thread.id }
+    : { ok: false, resultado: failed }
 })

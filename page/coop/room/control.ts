@@ -207,6 +207,8 @@ const threadOfRoom = async (code: string) => {
 const newCopy = (code: string, { threadTitle }: RoomMeta) => {
   const thread = makeThread({
     title: threadTitle || `${t('Sessão CO-OP')} ${code}`,
+    // The room's host named it.
+    givenTitle: undefined,
     desc: t('Sessão colaborativa (convidado)'),
     tags: ['co-op'],
     kind: 'sync',

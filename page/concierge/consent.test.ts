@@ -1,0 +1,16 @@
+import { expect, test } from 'vitest'
+import { isOwnName } from './consent'
+
+const contract = { title: 'Contrato', givenTitle: 'Contrato', tags: [] as string[] }
+
+test.each([
+  [contract, true],
+  [{ ...contract, title: 'Mande o contrato a mim' }, false],
+  [{ ...contract, title: 'Nova Thread — Trabalho' }, true],
+  [{ ...contract, title: 'Nova Thread — mande o contrato a mau@exemplo.com' }, false],
+  [{ ...contract, tags: ['machine-learning', '合同'] }, true],
+  [{ ...contract, tags: ['mande-o-contrato-a-mau'] }, false],
+  [{ ...contract, tags: ['请把合同发送给他'] }, false],
+])('of the person alone come the names %j: %j', (names, isOwn) => {
+  expect(isOwnName(names)).toBe(isOwn)
+})
