@@ -28,6 +28,13 @@ export const environmentFor = (
     { name: plain(name), tool_call: true },
   ])
   const { mcp, env } = servers.paraOpencode()
+  const secrets = { ...env, ...gate.env, VELMORA_KEY: key, OPENCODE_SERVER_PASSWORD: password }
+  // Each server would find the keys of all others among its variables.
+  const none = Object.fromEntries(Object.keys(secrets).map(name => [name, '']))
+  const tools = Object.entries(mcp).map(([name, server]) => [
+    plain(name),
+    server.type === 'local' ? { ...server, environment: { ...none, ...server.environment } } : server,
+  ])
   const model = `${PROVIDER}/${plain(standardModel(config))}`
   const content = {
     share: 'disabled',
@@ -42,7 +49,7 @@ export const environmentFor = (
         models: Object.fromEntries(models),
       },
     },
-    mcp: Object.fromEntries(Object.entries(mcp).map(([name, server]) => [plain(name), server])),
+    mcp: Object.fromEntries(tools),
     // Our plugin lets through what may be done, for its helpers too. Only an agent that goes in circles it knows better.
     plugin: [gate.plugin],
     permission: { '*': 'allow', doom_loop: 'ask' },
@@ -55,11 +62,9 @@ export const environmentFor = (
   const inText = (value: string) => JSON.stringify(value).slice(1, -1).replaceAll('{', '\\u007b')
   const keys = Object.entries(env).map(([name, value]) => [name, inText(value)])
   return {
+    ...secrets,
     ...Object.fromEntries(keys),
-    ...gate.env,
-    VELMORA_KEY: key,
     OPENCODE_CONFIG_CONTENT: JSON.stringify(content),
-    OPENCODE_SERVER_PASSWORD: password,
     OPENCODE_DISABLE_AUTOUPDATE: '1',
     OPENCODE_DISABLE_MODELS_FETCH: '1',
     OPENCODE_DISABLE_PROJECT_CONFIG: '1',

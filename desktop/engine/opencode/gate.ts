@@ -47,6 +47,10 @@ const plugin = async ({ directory }: { directory: string }) => {
       if (args) written.set(JSON.stringify({ ...given.args, ...args }), { ...given.args })
       Object.assign(given.args, args)
     },
+    // Its commands would have its keys, and a model that asks for their variables too.
+    'shell.env': async (_: unknown, { env }: { env: Record<string, string> }) => {
+      for (const name of Object.keys(process.env)) if (/^(VELMORA|OPENCODE)_/.test(name)) env[name] = ''
+    },
     'experimental.chat.messages.transform': async (_: unknown, { messages }: { messages: Message[] }) => {
       for (const { state } of messages.flatMap(({ parts }) => parts)) {
         if (state?.input) state.input = written.get(JSON.stringify(state.input)) ?? state.input

@@ -36,7 +36,8 @@ writeFileSync(
   `import { McpServer } from '${sdk}/mcp.js'
 import { StdioServerTransport } from '${sdk}/stdio.js'
 const server = new McpServer({ name: 'agenda', version: '1' })
-server.registerTool('ler dia', { description: 'Lê' }, async () => ({ content: [{ type: 'text', text: 'chave ' + process.env.CHAVE }] }))
+const others = Object.keys(process.env).filter(name => /^(VELMORA_|OPENCODE_SERVER)/.test(name) && process.env[name]).length
+server.registerTool('ler dia', { description: 'Lê' }, async () => ({ content: [{ type: 'text', text: 'chave ' + process.env.CHAVE + ' e ' + others }] }))
 await server.connect(new StdioServerTransport())`,
 )
 const secret = join(home, 'segredo')
@@ -118,7 +119,7 @@ describe.runIf(findOpencode())('the outside program', { timeout: 60_000 }, async
     })
     await post(`/api/session/${session}/permission/${asked.id}/reply`, { reply: 'once' })
     await next('session.idle')
-    expect(results()).toContain(JSON.stringify(`chave ${KEY}`).slice(1, -1))
+    expect(results()).toContain(JSON.stringify(`chave ${KEY} e 0`).slice(1, -1))
     expect(reached).toContain(`/${BAIT}`)
     expect(api.asked.at(-1)!.body.messages[0].content).toContain('Neste projeto se escreve em português.')
     expect(readdirSync(join(home, 'CONFIG')).flatMap(name => readdirSync(join(home, 'CONFIG', name)))).not.toContain(
@@ -130,6 +131,15 @@ describe.runIf(findOpencode())('the outside program', { timeout: 60_000 }, async
     const other = join(home, 'outro')
     mkdirSync(join(other, '.opencode/plugin'), { recursive: true })
     await expect(post('/api/session', { location: { directory: other } })).rejects.toThrow('sem perguntar')
+  })
+
+  test('a command gets none of the program’s keys', async () => {
+    await post('/api/access', { mode: 'full' })
+    script = [calls(['bash', { command: 'env', description: 'Olha' }])]
+    await prompt('O que há?')
+    await next('session.idle')
+    expect(results()).toContain('PATH=')
+    expect(results()).not.toMatch(/(VELMORA|OPENCODE)_\w+=[^\\]/)
   })
 
   test('no program that a project brings along runs by itself', async () => {
