@@ -6,9 +6,9 @@ import { DOUBTFUL } from './window/doubtful'
 import { copyProfile } from './window/profile'
 
 /**
- * The folder of all that belongs to one service: the window's profile with its sign-in and threads, the device token, the
- * accounts' tool servers. Another service gets nothing of it, whoever it says that the person is. This machine's own has the
- * program's folder itself.
+ * The folder of all that belongs to one service: the window's profile with its sign-in and threads, the folders that were
+ * picked for them, the device token, the accounts' tool servers. Another service gets nothing of it, whoever it says that the
+ * person is. This machine's own has the program's folder itself.
  */
 export const homeOf = (data: string, service: string | undefined) =>
   service ? join(data, 'services', createHash('sha256').update(new URL(service).href).digest('hex').slice(0, 20)) : data
@@ -35,7 +35,8 @@ export const partHomes = async (data: string, service: string | undefined) => {
   writeFileSync(join(profile, DOUBTFUL), '')
   const home = homeOf(data, address)
   await copyProfile(profile, join(home, 'browser'))
-  const accounts = join(data, 'accounts')
-  if (existsSync(accounts)) await cp(accounts, join(home, 'accounts'), { recursive: true })
+  for (const name of ['accounts', 'folders.json']) {
+    if (existsSync(join(data, name))) await cp(join(data, name), join(home, name), { recursive: true })
+  }
   await rename(old, join(home, 'service.json'))
 }

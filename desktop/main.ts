@@ -63,7 +63,7 @@ const start = async () => {
   const { account, set: setAccount } = newAccount()
   const deviceToken = newDeviceToken(join(home, 'device-token.bin'), window.keychain, account)
 
-  const folders = openFolders(join(data, 'folders.json'))
+  const folders = openFolders(join(home, 'folders.json'))
   const host: EngineHost = {
     backendUrl: address,
     deviceToken: deviceToken.get,

@@ -58,6 +58,11 @@ test('another service learns nothing of who is signed in at this machine’s, an
   await desktop.signUp(ana)
   await newThread(desktop.page, 'Só em casa', 'Modo Cofre')
   const secrets = await tokens(desktop.page)
+  const folder = temporaryFolder()
+  const readTree = (path: string) => window.workspace!.readTree(path).catch(({ message }: Error) => message)
+  computer.picks(folder)
+  await desktop.page.evaluate(() => window.workspace!.selectFolder())
+  expect(await desktop.page.evaluate(readTree, folder)).toEqual([])
   await desktop.quit()
 
   desktop = await computer.start({ VELMORA_SERVICE: other.url })
@@ -68,6 +73,8 @@ test('another service learns nothing of who is signed in at this machine’s, an
     expect(other.heard()).not.toContain(secret)
   }
   expect(other.heard()).toContain((await tokens(desktop.page))[0])
+  // Its threads may name any folder.
+  expect(await desktop.page.evaluate(readTree, folder)).toContain('não foi escolhida')
   const second = computer.run()
   expect(await second.ended).toBe(1)
   expect(second.output()).toContain(`Its window is open with ${other.url}.`)
