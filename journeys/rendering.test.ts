@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
 import { conversation, newThread, openThread, promptBox, rate, replyEnds, send } from './conversation'
-import { ana, enter, newDevice, newStory, startVelmora, temporaryFolder } from './kit'
+import { ana, enter, newDevice, newGate, newStory, startVelmora, temporaryFolder } from './kit'
 import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
 
 const test = newStory()
@@ -230,6 +230,29 @@ test('the list follows a reply only for those who are at its end', async () => {
   await list.getByText('Parte 79', { exact: true }).waitFor()
   await replyEnds(page)
   expect(await left()).toBeGreaterThan(400)
+})
+
+test('the sentence that comes after an answer pushes none of its buttons out of sight', async () => {
+  await newThread(page, 'Resumida')
+  const summary = newGate()
+  const paragraphs = Array.from({ length: 13 }, (_, at) => `Trecho ${at} com algumas palavras`).join('\n\n')
+  api.answer = asked =>
+    asked.body.stream
+      ? says(paragraphs)(asked)
+      : void summary.opened.then(() => says('Uma frase longa. '.repeat(14))(asked))
+  await send(page, 'Conte')
+  await replyEnds(page)
+  // Whoever is about to press one of them is waited for.
+  await page.mouse.move(0, 0)
+  const isInSight = () =>
+    conversation(page).evaluate(list => {
+      const buttons = [...list.querySelectorAll('.bubble-actions')].at(-1)!
+      return buttons.getBoundingClientRect().bottom < list.getBoundingClientRect().bottom
+    })
+  await expect.poll(isInSight).toBe(true)
+  summary.open()
+  await reply().locator('.resumo-block').waitFor()
+  await expect.poll(isInSight).toBe(true)
 })
 
 test('a question stays in sight above its short answer, and the keyboard takes the scrolling over', async () => {

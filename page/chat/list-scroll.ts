@@ -15,8 +15,14 @@ export const newScroll = () => {
   let reading: { frame: number; arrived: boolean; ended: boolean } | null = null
   /** The person has just sent something: whatever else comes before its answer begins, they are brought there. */
   let awaiting = false
+  /** The end of the last message was in sight when something was added that nobody waited for. */
+  let endSeen = false
 
   const limit = () => list!.scrollHeight - list!.clientHeight
+
+  /** How much of the messages lies below what is in sight. Some room is always kept below them. */
+  const below = () =>
+    limit() - list!.scrollTop - Number.parseFloat(getComputedStyle(list!.firstElementChild!).paddingBottom) + 12
 
   /**
    * Shows whether there is more below. At its end, the list is kept there: if the browser kept some message in its place, the
@@ -67,6 +73,7 @@ export const newScroll = () => {
     // Only a way up leaves the end, or being led: the list also grows away from under a reader who did nothing.
     if (limit() - top < 24) atEnd = true
     else if (top < lastTop || reading?.frame) atEnd = false
+    if (top < lastTop) endSeen = false
     lastTop = top
     mark()
   }
@@ -155,7 +162,14 @@ export const newScroll = () => {
 
     /** Something is about to be added that nobody waits for: what is in sight stays where it is. */
     standStill() {
+      endSeen = !!list && !reading && !awaiting && below() < 0
       if (!reading && !awaiting && performance.now() - arriving > 500) atEnd = false
+    },
+
+    /** It was added: an end that was in sight and is no more comes back, no further than it has to. */
+    settle() {
+      if (list && endSeen && !held && below() > 0) list.scrollBy({ top: below(), behavior: 'smooth' })
+      endSeen = false
     },
 
     /**

@@ -197,6 +197,7 @@ export const newList = <Message extends object>(listing: Listing<Message>): List
       ),
     followEnd: scroll.followEnd,
     standStill: scroll.standStill,
+    settle: scroll.settle,
     lead,
     goTo(message) {
       const at = listing.messages().indexOf(message)

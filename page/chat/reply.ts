@@ -13,7 +13,7 @@ import { cutBy, explained } from './errors'
 import { type ApiMessage, apiMessagesChatComDiretivas, construirApiMessagesChat } from './history'
 import { updateStreamingBubble, updateTrackerLive } from './live'
 import type { ModelRequest } from './request'
-import { goTo, standStill } from './shown'
+import { goTo, settle, standStill } from './shown'
 import { maybeGenerateResumo } from './summary'
 import { answerFollowers, type Turn, takeTurn } from './turn'
 
@@ -79,7 +79,7 @@ const summarise = ({ request, message }: { request: ModelRequest; message: ChatM
     standStill(request.thread!)
     return answer
   }
-  return maybeGenerateResumo(request.thread!, message, ask)
+  return maybeGenerateResumo(request.thread!, message, ask).then(() => redraw(() => settle(request.thread!)))
 }
 answerFollowers.add({ name: 'summary', order: 20, follow: summarise })
 

@@ -13,6 +13,8 @@ export interface List<Message extends object = object> {
   followEnd(): void
   /** Something is about to be added that nobody waits for: what is in sight stays where it is. */
   standStill(): void
+  /** That was added: its end comes back into sight where it was. */
+  settle(): void
   /** Leads the reader through a message that is being written. */
   lead(message: Message): void
   /** Brings a message into sight, and answers its place. */
@@ -36,6 +38,10 @@ export const followEnd = (thread: Thread) => {
 /** Something is about to be added to a thread that nobody waits for: what is in sight stays where it is. */
 export const standStill = (thread: Thread) => {
   for (const list of listsOf(thread)) list.standStill()
+}
+
+export const settle = (thread: Thread) => {
+  for (const list of listsOf(thread)) list.settle()
 }
 
 /** The person has answered what a reply asked of them, and is led on to it. */
