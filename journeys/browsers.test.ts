@@ -74,7 +74,7 @@ test.for(BROWSERS)('a newcomer finds their way in $name', async ({ name, program
 
   await person.click('Co-Op: colaborar nesta thread')
   await person.click('Iniciar nova sessão CO-OP')
-  await person.sees('Código da sala')
+  await person.sees('(anfitrião)')
   await person.click('Fechar')
   await person.click('Chat da Sessão')
   await person.write('Mensagem para a equipe...', `Bom dia!${ENTER}`)

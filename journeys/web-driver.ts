@@ -106,8 +106,11 @@ const find = (name: string, isControl: boolean) => {
     const { x, y, width, height } = one.getBoundingClientRect()
     return one.contains(document.elementFromPoint(x + width / 2, y + height / 2))
   }
-  const all = [...document.querySelectorAll(isControl ? 'button, input, textarea' : 'body *')]
-  return all.findLast(one => textsOf(one).some(text => text?.trim().startsWith(name)) && isInSight(one))
+  const all = [...document.querySelectorAll(isControl ? 'button, input, textarea' : 'body *')].filter(isInSight)
+  const called = (isSo: (text: string) => boolean) =>
+    all.findLast(one => textsOf(one).some(text => isSo(text?.trim() ?? '')))
+  const one = called(text => text === name) ?? called(text => text.startsWith(name))
+  return one && { one, place: JSON.stringify(one.getBoundingClientRect()) }
 }
 
 /** A person before a browser that the other journeys can't drive. */
@@ -115,20 +118,27 @@ export const before = (command: Command) => {
   const look = <Given extends unknown[], Answer>(read: (...given: Given) => Answer, ...args: Given) =>
     command('ExecuteScript', { script: `return (${read})(...arguments)`, args }) as Promise<Answer>
   /** The protocol names an element by a record with its id. */
-  const idOf = async (element: Promise<unknown>) => Object.values((await element) ?? {})[0] as string | undefined
-  const found = (name: string, isControl: boolean) =>
-    vi.waitFor(async () => {
-      const id = await idOf(look(find, name, isControl))
-      if (!id) throw new Error(`"${name}" is not in sight.`)
-      return id
+  const idOf = (element: unknown): string | undefined => Object.values(element ?? {})[0]
+  const found = async (name: string, isControl: boolean) => {
+    const seen = await look(find, name, isControl)
+    if (!seen) throw new Error(`"${name}" is not in sight.`)
+    return { id: idOf(seen.one), place: seen.place }
+  }
+  /** A click misses what still moves, or is moved by what comes above it. */
+  const click = (name: string) => {
+    let before = ''
+    return vi.waitFor(async () => {
+      const { id, place } = await found(name, true)
+      const isStill = place === before
+      before = place
+      if (!isStill) throw new Error(`"${name}" moves.`)
+      await command('ElementClick', { id })
     }, SOON)
-  const click = (name: string) =>
-    // What moves is somewhere else by the time of the click.
-    vi.waitFor(async () => command('ElementClick', { id: await found(name, true) }), SOON)
+  }
   return {
     click,
-    sees: (text: string) => found(text, false),
-    findsControl: (name: string) => found(name, true),
+    sees: (text: string) => vi.waitFor(() => found(text, false), SOON),
+    findsControl: (name: string) => vi.waitFor(() => found(name, true), SOON),
     /** Their browser speaks whatever this machine does. Errors of the page fail the test at the end. */
     async open(url: string) {
       await command('Navigate', { url })
@@ -144,7 +154,7 @@ export const before = (command: Command) => {
     },
     async write(name: string, text: string) {
       await click(name)
-      await command('ElementSendKeys', { id: await found(name, true), text })
+      await command('ElementSendKeys', { id: (await found(name, true)).id, text })
     },
     /** Chooses a file, behind a button that asks for one. The system's own dialog stays shut, since no test can press it. */
     async pick(name: string, path: string) {
@@ -152,7 +162,10 @@ export const before = (command: Command) => {
         HTMLInputElement.prototype.click = () => {}
       })
       await click(name)
-      const id = await vi.waitUntil(() => idOf(look(() => document.querySelector('input[type=file]'))), SOON)
+      const id = await vi.waitUntil(
+        async () => idOf(await look(() => document.querySelector('input[type=file]'))),
+        SOON,
+      )
       await command('ElementSendKeys', { id, text: path })
     },
   }
