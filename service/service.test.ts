@@ -71,14 +71,23 @@ test('what comes without saying how much it is counts as unfinished too', async 
 test('answers that wait for who asked count as well', async () => {
   const { uid, token } = await newAccount('sem-pressa')
   await call('/claim-invite', { code: service.invite }, token)
-  await service.backend.live.update({ [`users/${uid}/notes/long`]: 'x'.repeat(9_000_000) })
-  const ask = () => fetch(`${service.url}/users/${uid}/notes/long.json?auth=${token}`)
-  const takeAll = async () => {
-    const answers = await Promise.all(Array.from({ length: 32 }, ask))
-    await Promise.all(answers.map(answer => answer.text()))
+  const body = `"${'x'.repeat(9_000_000)}"`
+  const address = `${service.url}/users/${uid}/notes/n.json?auth=${token}`
+  const read = () => fetch(address)
+  const write = () => fetch(address, { method: 'PUT', body })
+  expect((await (await write()).text()).length).toBe(body.length)
+  // Those that came whole are just too few to be cut off before their answers are there.
+  for (const [times, one] of [
+    [32, read],
+    [28, write],
+  ] as const) {
+    const takeAll = async () => {
+      const answers = await Promise.all(Array.from({ length: times }, one))
+      await Promise.all(answers.map(answer => answer.text()))
+    }
+    await expect(takeAll()).rejects.toThrow(/fetch failed|terminated/)
+    expect((await (await read()).text()).length).toBe(body.length)
   }
-  await expect(takeAll()).rejects.toThrow(/fetch failed|terminated/)
-  expect((await (await ask()).text()).length).toBe(9_000_002)
 })
 
 test('an account without an accepted invitation has no role, and a bad code gives it none', async () => {

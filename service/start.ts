@@ -122,7 +122,7 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
   const memory = watchMemory()
   /** Counts each piece of a request as it comes, whatever it says of its size, and an answer until it was taken. */
   const shareOf = (request: IncomingMessage, response: ServerResponse) => {
-    const share = memory.open(networkOf(addressOf(request)), () => request.destroy())
+    const share = memory.open(networkOf(addressOf(request)), () => response.destroy())
     const { push } = request
     request.push = (piece, encoding) => {
       share.hold(piece?.length ?? 0)
@@ -146,7 +146,7 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
   const server = createServer(async (request, response) => {
     // An answer may take minutes. But who stops in the middle of a request, or doesn't take what is there, is gone.
     response.on('timeout', () => {
-      if (!request.complete || response.writableLength) request.destroy()
+      if (!request.complete || response.writableLength) response.destroy()
     })
     if (allowDesktop(request, response)) return
     const answer = await opened

@@ -1,5 +1,6 @@
 import type { Context } from 'hono'
 import { ADDRESS, networkOf } from '../caller'
+import { openLines } from '../line'
 import type { Store } from '../store'
 import { Refusal } from './refusal'
 
@@ -17,8 +18,7 @@ export const openAttempts = async (store: Store): Promise<TryCode> => {
   await store.execute(
     'create table if not exists code_attempts (network text primary key, restored_at integer not null) strict',
   )
-  /** The latest look of each network. Who was right gets the try back before the next one is counted. */
-  const lines = new Map<string, Promise<unknown>>()
+  const inLine = openLines()
 
   const tryOnce = async <Found>(network: string, look: () => Promise<Found | null>) => {
     const now = Date.now()
@@ -42,15 +42,9 @@ export const openAttempts = async (store: Store): Promise<TryCode> => {
     return found
   }
 
-  return async (context, look) => {
+  return (context, look) => {
     const network = networkOf(context.req.header(ADDRESS) ?? '')
-    const before = lines.get(network)
-    const found = Promise.resolve(before?.catch(() => {})).then(() => tryOnce(network, look))
-    lines.set(network, found)
-    try {
-      return await found
-    } finally {
-      if (lines.get(network) === found) lines.delete(network)
-    }
+    // Who was right gets the try back before the next one is counted.
+    return inLine(network, () => tryOnce(network, look))
   }
 }

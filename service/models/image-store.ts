@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+import { openLines } from '../line'
 import type { Store } from '../store'
 
 /** Milliseconds that a picture is kept: its card tells people so. */
@@ -30,12 +31,14 @@ export const openPictureStore = async (store: Store): Promise<PictureStore> => {
     args: [Date.now() - KEPT, owner, ROOM],
   })
   await store.execute(tidy(''))
+  const inLine = openLines()
   return {
     async keep(owner, type, bytes) {
       // Whoever knows the address sees the picture: nobody can guess it.
       const id = randomBytes(18).toString('base64url')
       const insert = { sql: 'insert into pictures values (?, ?, ?, ?, ?)', args: [id, owner, type, Date.now(), bytes] }
-      await store.batch([insert, tidy(owner)], 'write')
+      // Large ones take a while to write, and others need the database in between.
+      await inLine(owner, () => store.batch([insert, tidy(owner)], 'write'))
       return PICTURES + id
     },
     async find(id) {

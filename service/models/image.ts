@@ -99,7 +99,7 @@ export const addImages = async (app: Hono, backend: Backend, models: Models) => 
   app.get(`${PICTURES}:id`, async context => {
     const found = await pictures.find(context.req.param('id'))
     if (!found) throw new Refusal(404, 'Esta imagem não está mais guardada.')
-    return new Response(found.bytes, {
+    return new Response(new Uint8Array(found.bytes), {
       headers: {
         'Content-Type': found.type,
         'Cache-Control': `private, max-age=${found.secondsLeft}, immutable`,
