@@ -259,6 +259,7 @@ test('a page that comes back finds its agent at work, before the service answers
   await page.route('**/bootstrap', route => network.opened.then(() => route.continue()))
   await page.reload()
   await said('Vou criar uma pasta.').waitFor()
+  await page.locator('#codeStatus').getByText('Esperando a sua resposta').waitFor()
   network.open()
   await page.getByText('1 na fila').waitFor()
   expect(await page.locator('#codePrompt').inputValue()).toBe('Ainda escre')

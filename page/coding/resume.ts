@@ -28,6 +28,7 @@ const takeUp = async (sessions: EngineSession[]) => {
     project.ultimoEvento = Date.now()
     project.sempre = always
     resumeTurn(project, turno)
+    tellReady(project)
     void codeReconciliar(project)
   }
 }
@@ -43,21 +44,15 @@ export const codeRetomar = async (left: Left | null) => {
   const { ativo, local, motor: id, sessions } = await window.velmoraCode!.status()
   const choices = loadChoices()
   if (ativo) {
-    const motor = {
+    state.codeUsandoLocal = local
+    state.codeMotor = {
       id,
       get provedor() {
         return providerOf(local)
       },
     }
-    state.codeUsandoLocal = local
-    state.codeMotor = motor
     await takeUp(sessions)
-    // The network may take its time to say which models there are.
-    void choices.then(() => {
-      if (state.codeMotor !== motor || !motor.provedor.id) return
-      for (const project of state.codeProjetos.values())
-        if (project.sessionId && !project.status.text()) tellReady(project)
-    })
+    void choices.then(() => redraw())
   }
   if (left?.pasta && (left.shown || state.codeProjetos.has(left.pasta))) void codeAbrirPasta(left.pasta)
   if (left?.shown) showScreen('code')

@@ -122,14 +122,20 @@ const begin = async (project: CodeProjectState) => {
 
 /** Says how a project stands: what answers there, while nobody waits for anything else. */
 export const tellReady = (project: CodeProjectState) => {
-  const { id, provedor } = state.codeMotor!
-  const said = { api: provedor.label || provedor.id, modelo: project.modeloId, motor: codeMotorRotulo(id) }
+  const engine = state.codeMotor!
   const isPrivate = state.codeUsandoLocal
   project.status = {
     text() {
       if (waitsForPerson(project)) return t('Esperando a sua resposta')
-      if (isPrivate) return t('Canal privado — {api} · {modelo} · motor {motor}', said)
-      return isBusy(project) ? t('Trabalhando nesta pasta') : t('Pronto — {api} · {modelo} · motor {motor}', said)
+      if (!isPrivate && isBusy(project)) return t('Trabalhando nesta pasta')
+      const { id, provedor } = engine
+      const api = provedor.label || provedor.id
+      const said = { api, modelo: project.modeloId, motor: codeMotorRotulo(id) }
+      // After a reload, the network may take its time to say which one it is.
+      if (!api) return ''
+      return isPrivate
+        ? t('Canal privado — {api} · {modelo} · motor {motor}', said)
+        : t('Pronto — {api} · {modelo} · motor {motor}', said)
     },
     get tone() {
       return waitsForPerson(project) ? 'espera' : 'ok'
