@@ -251,7 +251,7 @@ test('the sentence that comes after an answer pushes none of its buttons out of 
     })
   await expect.poll(isInSight).toBe(true)
   summary.open()
-  await reply().locator('.resumo-block').waitFor()
+  await conversation(page).locator('.resumo-block').waitFor()
   await expect.poll(isInSight).toBe(true)
 })
 
