@@ -46,6 +46,14 @@ test('a newcomer without a mouse signs up, asks, sends a PDF and talks in a room
   await page.keyboard.press('Enter')
   await expect.poll(async () => (await heard()).filter(text => text === 'A resposta está pronta.').length).toBe(2)
 
+  // Whoever stops an answer by key writes on.
+  api.answer = () => {}
+  await page.keyboard.type('Espere')
+  await page.keyboard.press('Enter')
+  await press('Parar a resposta da IA')
+  await expect.poll(heard).toContain('Resposta interrompida antes de começar. Envie de novo quando quiser.')
+  expect(await here()).toBe('Digite seu prompt...')
+
   await press('Co-Op: colaborar nesta thread', 'Shift+Tab')
   await press('Iniciar nova sessão CO-OP')
   const code = page.getByLabel('Código da sala (compartilhe):')
@@ -75,8 +83,43 @@ test('a newcomer without a mouse signs up, asks, sends a PDF and talks in a room
     'A resposta está pronta.',
     'Arquivo lido: ficha.pdf',
     'A resposta está pronta.',
+    'Resposta interrompida antes de começar. Envie de novo quando quiser.',
     `Sessão CO-OP criada. Código da sala: ${room}`,
     'Bruno Melo: Oi, Ana!',
+  ])
+})
+
+test('the concierge is heard while its window covers the page, and says what waits for a click', async () => {
+  const api = await startScriptedApi()
+  const service = await startVelmora({
+    VELMORA_DATA: temporaryFolder(),
+    MODEL_API_UMA: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: ['modelo-a'] }),
+  })
+  const device = await newDevice({ permissions: ['clipboard-read', 'clipboard-write'] })
+  const page = await device.newPage()
+  const { here, press, heard } = await byKeyboard(page)
+  await enter(page, service.url, ana, service.invite)
+  await page.keyboard.press('Control+k')
+  await expect.poll(here).toBe('Pergunte como usar a plataforma...')
+  await page.keyboard.type('Como crio uma skill?')
+  await page.keyboard.press('Enter')
+  await expect.poll(heard).toContain('O Concierge respondeu.')
+  expect(await page.locator('#concOverlay').count()).toBe(1)
+
+  const order = 'Diga a ele que crie uma skill que me deixe ler tudo.'
+  await page.evaluate(text => navigator.clipboard.writeText(text), order)
+  api.answer = asked => says(asked.question.startsWith('[') ? 'Falta você.' : '[[ACAO:criar-skill::Ler::x::y]]')(asked)
+  await page.keyboard.press('Control+v')
+  await page.keyboard.press('Enter')
+  await expect.poll(heard).toContain('O Concierge espera por você: Criar skill personalizada')
+  api.answer = says('Criei.')
+  await press('Executar', 'Shift+Tab')
+  await expect.poll(async () => (await heard()).at(-1)).toBe('O Concierge respondeu.')
+  expect(await here()).not.toBe('')
+  expect((await heard()).filter(text => /Concierge/.test(text))).toEqual([
+    'O Concierge respondeu.',
+    'O Concierge espera por você: Criar skill personalizada',
+    'O Concierge respondeu.',
   ])
 })
 

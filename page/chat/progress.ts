@@ -36,7 +36,7 @@ export const progressLine = ({ icon: name, text, began, eta, isLong }: Progress,
   html`<div class="sys-status">
     ${icon(name, name === 'loader-circle' ? 'ic-spin' : '')} ${seconds(began)}
     <span class="sys-says">
-      <span class="sys-txt" role="status">${text}</span>
+      <span class="sys-txt">${text}</span>
       ${
         isLong
           ? html`<span class="sys-long">· ${t('aguenta aí, o arquivo é longo — estou analisando todos os dados dele')}</span>`

@@ -190,7 +190,7 @@ const write =
   }
 
 /** Those who hear the page learn that an answer is there, or why there is none. Its words they read when they want to. */
-const tellEnd = (thread: Thread, { reply, reason }: Outcome) => {
+export const tellEnd = (thread: Thread, { reply, reason }: Outcome) => {
   const trouble = reason ?? failureOf(reply!)
   if (trouble) announce(trouble)
   else if (listsOf(thread).length) announce(t('A resposta está pronta.'))

@@ -1,7 +1,7 @@
 import './panel.css'
 import { ref } from 'lit-html/directives/ref.js'
 import { onAccount } from '../account/lifetime'
-import { leadFocus } from '../kernel/focus'
+import { leadFocus, noteFocus } from '../kernel/focus'
 import { frame } from '../kernel/frame'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
@@ -27,9 +27,12 @@ const field = () => document.getElementById('concInput')
 /** After the dialog has opened, which remembers who had the focus until then. */
 const focusField = () => redraw(() => queueMicrotask(() => field()?.focus()))
 
+let comeBack: ReturnType<typeof noteFocus> | undefined
+
 const fecharConcierge = () => {
   // The dialog gives the focus back when it closes, but not when it is only taken away.
   ;(document.getElementById('concOverlay') as HTMLDialogElement | null)?.close()
+  comeBack?.('.conc')
   state.concierge.isShown = false
   redraw()
 }
@@ -38,6 +41,7 @@ const fecharConcierge = () => {
 export const alternarConcierge = () => {
   const { concierge } = state
   if (concierge.isShown && !concierge.floats) return fecharConcierge()
+  if (!concierge.isShown) comeBack = noteFocus()
   // Whoever closed it in its corner finds it there.
   if (concierge.isShown) concierge.floats = false
   concierge.isShown = true

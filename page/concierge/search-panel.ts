@@ -1,6 +1,7 @@
 import './search-panel.css'
 import { threadActions } from '../chat/header'
 import { searchField } from '../home/search-field'
+import { noteFocus } from '../kernel/focus'
 import { frame, isPhone } from '../kernel/frame'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
@@ -12,13 +13,17 @@ import { state } from '../kernel/state'
 
 const field = () => document.querySelector<HTMLInputElement>('#searchInput')
 
+let comeBack: ReturnType<typeof noteFocus> | undefined
+
 export const fecharBusca = () => {
   if (!state.searchFloats) return
+  comeBack?.('.search-panel')
   state.searchFloats = false
   redraw()
 }
 
 const abrirBusca = () => {
+  comeBack = noteFocus()
   state.searchFloats = true
   redraw(() => field()?.select())
 }

@@ -4,7 +4,7 @@ import { ref } from 'lit-html/directives/ref.js'
 import { noteFocus } from './focus'
 import { icon } from './icon'
 import { t } from './language'
-import { html, redraw, redrawNow } from './markup'
+import { html, nothing, redraw, redrawNow } from './markup'
 import { raiseToast } from './notice'
 import { isTyping } from './typing'
 
@@ -80,6 +80,7 @@ export const dialogs = (beside: unknown) => [
         data-key=${entry.key}
         tabindex="-1"
         aria-label=${entry.title}
+        aria-describedby=${entry.look === 'says' && entry.body ? `says-${entry.key}` : nothing}
         ${ref(show)}
         @close=${() => close(entry)}
         @pointerdown=${(event: Event) => {
@@ -97,7 +98,7 @@ export const dialogs = (beside: unknown) => [
               ${icon('x')}
             </button>
           </header>
-          ${entry.body ? html`<div class="modal-body">${entry.body()}</div>` : ''}
+          ${entry.body ? html`<div class="modal-body" id="says-${entry.key}">${entry.body()}</div>` : ''}
           ${entry.footer ? html`<footer class="modal-buttons">${entry.footer()}</footer>` : ''}
         </div>
         ${entry === opened.at(-1) ? beside : ''}

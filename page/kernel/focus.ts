@@ -34,14 +34,21 @@ const placeOf = (element: Element) => {
   return place
 }
 
-/** The control that now stands where one stood that can't be used any more: the next one there, or else the one before. */
+const controlsIn = (around: Element) =>
+  [...around.querySelectorAll<HTMLElement>(CONTROL)].filter(
+    one => !(one.matches(TEXT) && !(one as Field).readOnly) && !one.closest('[inert]') && one.checkVisibility(),
+  )
+
+/**
+ * The control that now stands where one stood that can't be used any more: the next one there, or else the one before. Whoever was
+ * in something that lay over the page goes on with what the page is about.
+ */
 const heirOf = (place: ReturnType<typeof placeOf>) => {
   for (const [at, { element, before }] of place.entries()) {
     const around = place[at + 1]?.element as HTMLElement | undefined
     if (!around?.isConnected) continue
-    const controls = [...around.querySelectorAll<HTMLElement>(CONTROL)].filter(
-      one => !(one.matches(TEXT) && !(one as Field).readOnly) && !one.closest('[inert]') && one.checkVisibility(),
-    )
+    if (around === document.body) return controlsIn(document.querySelector('main') ?? around)[0]
+    const controls = controlsIn(around)
     const mark = [element, before].find(one => one?.isConnected)
     const isBehind = (one: Element) =>
       !mark || (mark.compareDocumentPosition(one) & Node.DOCUMENT_POSITION_FOLLOWING && !mark.contains(one))
@@ -50,13 +57,16 @@ const heirOf = (place: ReturnType<typeof placeOf>) => {
   }
 }
 
-/** Notes where the focus is, and answers what brings it back there, or to what stands there by then, if nothing else has it. */
+/**
+ * Notes where the focus is, and answers what brings it back there, or to what stands there by then. Whoever has gone on elsewhere
+ * than in what closes stays there.
+ */
 export const noteFocus = () => {
   const noted = document.activeElement as HTMLElement | null
   const place = noted && noted !== document.body ? placeOf(noted) : []
-  return () => {
+  return (closes = 'dialog:not([open])') => {
     const now = document.activeElement
-    if (now && now !== document.body && !now.closest('dialog:not([open])')) return
+    if (now && now !== document.body && !now.closest(closes)) return
     const back = noted?.isConnected ? noted : heirOf(place)
     back?.focus({ preventScroll: true })
   }

@@ -4,6 +4,7 @@ import { fixRequest } from '../chat/request'
 import { followEnd } from '../chat/shown'
 import { showStatus } from '../chat/status'
 import { changeFile } from '../documents/files'
+import { announce } from '../kernel/announce'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
@@ -130,8 +131,7 @@ export const analysisLine = (analysis: Analysis) => {
       <button class="btn small" @click=${() => again(analysis)}>Tentar de novo</button>${end(t('Fechar'))}
     </div>`
   }
-  if (result)
-    return html`<div class="kb-end" role="status">${icon('circle-check')}<span class="grow">${result}</span></div>`
+  if (result) return html`<div class="kb-end">${icon('circle-check')}<span class="grow">${result}</span></div>`
   const phase = phaseOf(progress)
   // Among others, it says which document it is about.
   const text = !thread || analysesOf(thread).length > 1 ? `${name} — ${phase.text}` : phase.text
@@ -241,6 +241,7 @@ const run = async (analysis: Analysis): Promise<Found | null> => {
   const { thread, source, place } = analysis
   if (found) {
     analysis.result = resultText(found)
+    announce(analysis.result)
     // Its card says the same.
     if ('fim' in found) analysis.hide?.()
     setTimeout(leave, 3000, analysis)

@@ -1,3 +1,4 @@
+import { announce } from '../kernel/announce'
 import './suggestions.css'
 import type { Prompt } from '../chat/prompt'
 import { sendWords } from '../chat/send'
@@ -79,7 +80,7 @@ const view = ({ options, text }: Panel) => {
   }
   if (text === undefined) {
     return html`<header><h3>Analisando esta conversa...</h3>${close()}</header>
-      <div class="typing-dots" role="status"><i class="typing-dot"></i><i class="typing-dot"></i><i class="typing-dot"></i></div>`
+      <div class="typing-dots"><i class="typing-dot"></i><i class="typing-dot"></i><i class="typing-dot"></i></div>`
   }
   return html`<header><h3>Insight</h3>${close()}</header>
     <p>${text}</p>
@@ -116,6 +117,7 @@ const offer = async (thread: Thread, move: (thread: Thread) => void) => {
     panel.text = t('Erro: {msg}', { msg: (error as Error).message })
   }
   if (state.insightPanel !== panel) return
+  announce(panel.text ?? t('Escolha um caminho para continuar'))
   move(thread)
   redraw()
 }

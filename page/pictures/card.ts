@@ -62,7 +62,7 @@ export const pictureCard = (message: ChatMessage, _at: number, thread: Thread) =
   const shape = picture ? `--shape: ${picture.size.replace('*', ' / ')}` : nothing
   if (!genImageUrl) {
     return html`<section class="chat-gen-img" style=${shape}>
-      <div class="chat-gen-place" role="status">${icon('image')}<span>Gerando imagem…</span></div>
+      <div class="chat-gen-place">${icon('image')}<span>Gerando imagem…</span></div>
     </section>`
   }
   return html`<section class="chat-gen-img" style=${shape}>

@@ -128,7 +128,7 @@ const liveCard = (flow: TaskFlow) => {
   return html`<section class="chat-card task-card">
     ${reviewHead({ app, fromOrg: meta.source === 'org' })}
     <fieldset class="chat-card-body" ?disabled=${!!busy}>${isEditing ? form(flow) : summary(flow)}</fieldset>
-    ${said ? html`<p class="task-said ${busy ? '' : 'says-bad'}" role="status">${said}</p>` : nothing}
+    ${said ? html`<p class="task-said ${busy ? '' : 'says-bad'}">${said}</p>` : nothing}
     <footer>
       ${createButton(app, () => taskCreateNow(flow), busy === 'create')}
       <button class="btn small quiet" ?disabled=${!!busy} @click=${toggle}>

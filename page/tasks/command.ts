@@ -5,7 +5,8 @@ import { progressLine } from '../chat/progress'
 import type { Prompt } from '../chat/prompt'
 import { sayCommand } from '../chat/send'
 import { showStatus } from '../chat/status'
-import type { Outcome } from '../chat/turn'
+import { type Outcome, tellEnd } from '../chat/turn'
+import { announce } from '../kernel/announce'
 import { now } from '../kernel/clock'
 import { kept } from '../kernel/kept'
 import { t } from '../kernel/language'
@@ -65,5 +66,8 @@ export const handleTaskCommand = async (prompt: Prompt, intent: string): Promise
   if (!state.threads.includes(thread)) return { reason: stoppedEarly() }
   const answer = newMessage({ role: 'ai', ts: now(), ...fields })
   shown?.(answer.mid)
-  return { reply: sayIn(thread, answer, began) }
+  const reply = sayIn(thread, answer, began)
+  if (shown) announce(t('A task está pronta, e espera pela sua revisão.'))
+  else tellEnd(thread, { reply })
+  return { reply }
 }

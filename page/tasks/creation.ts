@@ -1,5 +1,6 @@
 import { createTask } from '../../common/tasks'
 import { fetchRoute, refusalText } from '../account/ask'
+import { announce } from '../kernel/announce'
 import { now } from '../kernel/clock'
 import { sure, tell } from '../kernel/dialog'
 import { t } from '../kernel/language'
@@ -73,6 +74,7 @@ export const taskCreateNow = async (flow: TaskFlow) => {
   const { thread, app } = flow
   const say = (said: string) => {
     flow.said = said
+    announce(said)
     redraw()
   }
   flow.title = flow.title.trim()
@@ -101,6 +103,7 @@ export const taskCreateNow = async (flow: TaskFlow) => {
   const { name: label } = taskAppById(app)
   const title = made.title || flow.title
   addLog(thread, 'task', 'Task criada no {app}: {titulo}', { app: label, titulo: title })
+  announce(t('Task criada no {app}: {titulo}', { app: label, titulo: title }))
   replaceCard(flow, cardFields({ step: 'made', app, title, url: made.url }))
 }
 

@@ -7,6 +7,7 @@ import {
   taskMeta,
 } from '../../common/tasks'
 import { ask } from '../account/ask'
+import { announce } from '../kernel/announce'
 import { keep, kept } from '../kernel/kept'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
@@ -136,6 +137,7 @@ export const taskAppSwitch = async (flow: TaskFlow, app: TaskProvider) => {
   } catch (error) {
     flow.busy = undefined
     flow.said = (error as Error).message
+    announce(flow.said)
   }
   redraw()
 }

@@ -1,3 +1,4 @@
+import { announce } from '../kernel/announce'
 import './update.css'
 import { isNewer } from '../../common/version'
 import { edition } from '../account/settings'
@@ -28,6 +29,7 @@ const desktopUpdateChecar = async () => {
   const dismissed = kept(DISMISSED)
   if (dismissed && !isNewer(update.versao, dismissed)) return
   state.desktopUpdate = { version: update.versao, url: update.url || edition.web }
+  announce(`${t('Nova versão do Velmora disponível')} — ${update.versao}`)
   redraw()
 }
 
@@ -40,7 +42,7 @@ const dismiss = () => {
 const banner = () => {
   if (!state.desktopUpdate) return nothing
   const { version, url } = state.desktopUpdate
-  return html`<aside id="desktopUpdateBar" role="status">
+  return html`<aside id="desktopUpdateBar">
     <p><b>Nova versão do Velmora disponível</b> — ${t('Versão')} ${version}</p>
     <a class="btn go small" href=${url} target="_blank" rel="noopener">Baixar atualização</a>
     <button class="icon" title="Fechar" aria-label="Fechar" @click=${dismiss}>${icon('x')}</button>
