@@ -10,7 +10,7 @@ import { abrirVinculo, corDoPar } from '../threads/branch'
 import { countOf, countText, dateOf, isWhole, type Listed, listedThreads, shownCode } from '../threads/cards'
 import { continueThread } from '../threads/open'
 import { aboutField, folderField, titleField } from './card-fields'
-import { linesOf, moreLines } from './card-lines'
+import { linesOf } from './card-lines'
 import { coopMembers } from './card-members'
 import { hasActions, hasFields, hasTrigger, toggleArchiveReveal } from './card-reveal'
 import { cardTags } from './card-tags'
@@ -155,8 +155,7 @@ const foot = (thread: Listed) => html`<footer class="opens" @click=${() => conti
 export const renderThreadCard = (thread: Listed) => {
   const { id, title, fav, pinned, archived, branchOf } = thread
   const pair = corDoPar(thread)
-  const lines = linesOf(thread)
-  const { about, filed, seal } = lines
+  const { about, filed, seal } = linesOf(thread)
   const classes = [
     pinned && 'pinned-card',
     pair && 'tem-par',
@@ -171,7 +170,7 @@ export const renderThreadCard = (thread: Listed) => {
     data-id=${id}
     tabindex="-1"
     aria-label=${title}
-    style="--set: ${shownMarks}; --more: ${moreLines(lines)}; ${pair ? `--pair: ${pair}` : ''}"
+    style="--set: ${shownMarks}; ${pair ? `--pair: ${pair}` : ''}"
   >
     ${archived ? archivedFoot(thread) : foot(thread)}
     <header>

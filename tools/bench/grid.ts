@@ -1,13 +1,46 @@
+import { chromium } from 'playwright-core'
 import { inBrowser } from './browser'
-
-const MANY = 5000
+import { fill, MANY, signIn } from './person'
+import { startService } from './service'
 
 type Measured = { grid(many: number): Promise<Record<string, number>> }
+
+/** All that the real page works for the first letter of a search, the browser's own part included; the middle one of seven. */
+const firstLetter = async () => {
+  const service = await startService()
+  const browser = await chromium.launch({ executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium' })
+  try {
+    const page = await browser.newPage({ viewport: { width: 1280, height: 800 }, locale: 'pt-BR' })
+    await signIn(page, service)
+    await fill(page)
+    await page.locator('#searchInput').focus()
+    await page.waitForTimeout(3000)
+    const client = await page.context().newCDPSession(page)
+    await client.send('Performance.enable')
+    const worked = async () => {
+      await page.waitForTimeout(1000)
+      const { metrics } = await client.send('Performance.getMetrics')
+      return 1000 * metrics.find(({ name }) => name === 'TaskDuration')!.value
+    }
+    const times: number[] = []
+    for (const letter of 'pzvbuar') {
+      const before = await worked()
+      await page.keyboard.type(letter)
+      times.push((await worked()) - before)
+      await page.keyboard.press('Backspace')
+    }
+    return times.sort((a, b) => a - b)[3]
+  } finally {
+    await browser.close()
+    await service.stop()
+  }
+}
 
 /** The grid of a person with thousands of threads, beside plain markup of the same cards in the same page. */
 export default () =>
   inBrowser('grid-page.ts', async page => {
     const times = await page.evaluate(many => (window as unknown as Measured).grid(many), MANY)
+    times['the first letter in the real page, with all that follows'] = await firstLetter()
     const plain = times['innerHTML of the same cards']
     console.log(`The grid with ${MANY} threads`)
     console.table(
