@@ -53,10 +53,9 @@ const work = async (session: Session, engine: Engine, signal: AbortSignal) => {
     if (!failure) return reply
     // The person has read none of it, so they read nothing twice.
     if (pause && !content && isLost(failure) && !signal.aborted) {
-      tell({
-        type: 'session.next.retried',
-        data: { ...turn, error: { message: 'Falha de conexão. Verifique sua internet.' } },
-      })
+      const isLocal = provider?.id === 'local'
+      const message = isLocal ? 'O servidor local não responde.' : 'Falha de conexão. Verifique sua internet.'
+      tell({ type: 'session.next.retried', data: { ...turn, error: { message } } })
       await wait(pause, undefined, { signal })
       return ask(tools, later)
     }
