@@ -22,7 +22,7 @@ export interface Asked {
   /** Any bytes, as they stand, under status 200. */
   raw(bytes: string | Uint8Array): void
   end(reason?: string): void
-  refuse(status: number, body: unknown): void
+  refuse(status: number, body: unknown, headers?: Record<string, string>): void
   /** Cuts the connection. */
   breakOff(): void
 }
@@ -102,8 +102,8 @@ const receive = (path: string, headers: IncomingHttpHeaders, body: Asked['body']
         response.end(JSON.stringify({ choices: [{ index: 0, message: { role: 'assistant', ...whole } }] }))
       }
     },
-    refuse(status, answer) {
-      response.writeHead(status, { 'content-type': 'application/json' })
+    refuse(status, answer, headers) {
+      response.writeHead(status, { 'content-type': 'application/json', ...headers })
       response.end(typeof answer === 'string' ? answer : JSON.stringify(answer))
     },
     // Node holds what was written until the end of this turn.

@@ -6,6 +6,7 @@ import { fmtDateTime, t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { whenNear } from '../kernel/near'
 import { screens } from '../kernel/screen'
+import { services } from '../kernel/services'
 import { deviceState, state } from '../kernel/state'
 import { dateOf, type Listed, lastLogOf } from '../threads/cards'
 import { logText } from '../threads/log'
@@ -143,7 +144,7 @@ const emptyState = () => {
   </div>`
 }
 
-/** Threads that are still being read may hold what is searched. */
+/** Threads that are still being read, or come from the cloud, may be what is looked for. */
 const reading = () =>
   html`<p class="row muted" role="status">${icon('loader-circle', 'ic-spin')}<span>Lendo suas conversas…</span></p>`
 
@@ -151,7 +152,8 @@ const cards = () => {
   if (state.currentFilter === 'tags' && !state.currentSearch) return renderTagsView()
   const drawers = drawersNow()
   if (state.currentSearch && state.cards.length) return html`${reading()} ${drawers.map(one => drawer(one, 0))}`
-  if (!drawers.length) return emptyState()
+  const mayCome = (state.currentSearch || !state.threads.length) && services.sync?.isArriving()
+  if (!drawers.length) return mayCome ? reading() : emptyState()
   let before = 0
   return drawers.map(one => {
     const view = drawer(one, before)

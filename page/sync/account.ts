@@ -33,6 +33,8 @@ declare module '../kernel/services' {
       removeFolderFromSync(id: string): Promise<void>
       /** Whether the account's cloud copy can be reached now. */
       threadSyncAvailable(): boolean
+      /** Whether threads are on their way from the cloud: what isn't here may still come. */
+      isArriving(): boolean
       /**
        * Sends what waits, and answers the Synced threads and the folders that the cloud confirmed in their present
        * state. Rejects when the cloud doesn't answer in time.
@@ -153,6 +155,7 @@ services.sync = {
   syncInit,
   syncStop,
   threadSyncAvailable: () => !!session && !state.currentUser?.guest && navigator.onLine !== false,
+  isArriving: () => !!session?.online && (!session.begun || !!session.fetching),
   threadChanged(thread) {
     session?.changed.add(thread)
     sendSoon()

@@ -1,3 +1,4 @@
+import { redraw } from '../kernel/markup'
 import type { Thread } from '../threads/thread'
 import { buryThreads } from './deletions'
 import { isApart, takeThreads, threadsByName } from './incoming'
@@ -58,6 +59,7 @@ export const bringMissing = (session: Session): Promise<void> => {
     })
     .finally(() => {
       session.fetching = undefined
+      redraw()
     })
   return session.fetching
 }

@@ -273,6 +273,13 @@ test.each<[string, number, RegExp, (asked: Asked) => void]>([
   ['no money left', 429, /saldo/, asked => asked.refuse(402, { error: { message: 'Insufficient Balance' } })],
   ['a used up quota', 429, /saldo/, asked => asked.refuse(429, { error: { message: 'You exceeded your quota' } })],
   ['too many requests', 429, /Espere/, asked => asked.refuse(429, { error: { message: 'Slow down' } })],
+  ['too many for a while', 429, /em 20 segundos/, asked => asked.refuse(429, {}, { 'retry-after': '20' })],
+  [
+    'too many until then',
+    429,
+    /em 5 minutos/,
+    asked => asked.refuse(429, {}, { 'retry-after': new Date(Date.now() + 290_000).toUTCString() }),
+  ],
   [
     'too many requests in one minute, with an offer of more',
     429,

@@ -24,8 +24,21 @@ export const complaintIn = (text: string, key?: string): string => {
   return (key ? words.replaceAll(key, '•••') : words).slice(0, 300)
 }
 
-/** What a complaint means, of a request that offered these tools. */
-export const refusalOf = (status: number, complaint: string, tools?: Tool[]): Refusal => {
+/** Seconds until an API takes requests again, which it tells as their number or as a date. */
+const waitIn = (told = '') => Math.ceil(Number(told) || (Date.parse(told) - Date.now()) / 1000)
+
+const tooMany = (after?: string) => {
+  const n = waitIn(after)
+  if (n > 0 && n < 100) {
+    return new Refusal(429, 'Esta API recebeu pedidos demais. Tente de novo em {n} segundos.', { n })
+  }
+  return n > 0
+    ? new Refusal(429, 'Esta API recebeu pedidos demais. Tente de novo em {n} minutos.', { n: Math.ceil(n / 60) })
+    : new Refusal(429, 'Esta API recebeu pedidos demais. Espere um pouco e tente de novo.')
+}
+
+/** What a complaint means, of a request that offered these tools. `after` is the answer's Retry-After. */
+export const refusalOf = (status: number, complaint: string, tools?: Tool[], after?: string): Refusal => {
   // Vendors also forbid a model, a country or a question, each with its reason.
   if (status === 401 || (status === 403 && (!complaint || /\bkey\b|auth|credential/i.test(complaint)))) {
     return new Refusal(424, 'A API recusou a chave. Confira a chave em Configurações → IA ou escolha outra IA.')
@@ -38,7 +51,7 @@ export const refusalOf = (status: number, complaint: string, tools?: Tool[]): Re
       'A conta desta API está sem saldo ou passou da cota. Confira o plano no site do fornecedor.',
     )
   }
-  if (status === 429) return new Refusal(429, 'Esta API recebeu pedidos demais. Espere um pouco e tente de novo.')
+  if (status === 429) return tooMany(after)
   if (status < 500 && callsNone(complaint, tools)) {
     return new Refusal(400, 'Este modelo não chama ferramentas (tools): {texto}', { texto: complaint })
   }

@@ -57,13 +57,14 @@ const call = async ({ provider, key, outside }: UsableApi, patience: Patience, {
   })
   const text = (await readBytes(answer, LARGEST)).toString()
   const status = answer.statusCode!
-  return { status, text, isGood: status >= 200 && status < 300, complaint: () => complaintIn(text, key) }
+  const isGood = status >= 200 && status < 300
+  return { status, text, isGood, complaint: () => complaintIn(text, key), after: answer.headers['retry-after'] }
 }
 type Answer = Awaited<ReturnType<typeof call>>
 
 // biome-ignore lint/suspicious/noExplicitAny: what vendors answer is looked through for what is needed
-const read = ({ isGood, status, text, complaint }: Answer): any => {
-  if (!isGood) throw refusalOf(status, complaint())
+const read = ({ isGood, status, text, complaint, after }: Answer): any => {
+  if (!isGood) throw refusalOf(status, complaint(), undefined, after)
   const said = readJson(text)
   if (said === undefined) throw notAPicture()
   return said ?? {}

@@ -139,7 +139,7 @@ export const askApi = async (
     const canHelp = (way: (typeof WAYS_OUT)[number]) =>
       !mended.has(way) && way.complaint.test(complaint) && way.mend(body)
     const way = [400, 422].includes(status) && WAYS_OUT.find(canHelp)
-    if (!way) throw refusalOf(status, complaint, tools)
+    if (!way) throw refusalOf(status, complaint, tools, answer.headers['retry-after'])
     mended.add(way)
   }
 }
