@@ -57,7 +57,7 @@ if (code) onAccount({ name: 'code', order: 60, recall: () => comeBack(code), sho
 const waiting = () => {
   const count = services.code?.waiting() ?? 0
   return count
-    ? html`<em class="waits-count" title=${t('{n} projeto(s) à sua espera', { n: count })}>${count}</em>`
+    ? html`<em class="waits-count" title=${t('Projetos à sua espera: {n}', { n: count })}>${count}</em>`
     : nothing
 }
 

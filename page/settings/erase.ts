@@ -117,11 +117,11 @@ export const confirmWipeEverything = async () => {
   const { email } = user
   const question = hosted
     ? t(
-        'APAGAR TODOS OS DADOS da conta "{email}"?\n\nNeste aparelho: todas as threads, inclusive as em Modo Cofre, pastas e anexos.\nNa nuvem e nos outros aparelhos: as threads sincronizadas e as pastas. As threads em Modo Cofre dos outros aparelhos ficam neles.\n\nNão há como desfazer. Sua conta de login permanece.',
+        'APAGAR TODOS OS DADOS da conta "{email}"?\n\nNeste aparelho: todas as threads, inclusive as em Modo Cofre, projetos e anexos.\nNa nuvem e nos outros aparelhos: as threads sincronizadas e os projetos. As threads em Modo Cofre dos outros aparelhos ficam neles.\n\nNão há como desfazer. Sua conta de login permanece.',
         { email },
       )
     : t(
-        'APAGAR TODOS OS DADOS da conta "{email}"?\n\nIsso remove todas as threads, pastas e anexos da conta neste aparelho.\n\nNão há como desfazer. Sua conta de login permanece.',
+        'APAGAR TODOS OS DADOS da conta "{email}"?\n\nIsso remove todas as threads, projetos e anexos da conta neste aparelho.\n\nNão há como desfazer. Sua conta de login permanece.',
         { email },
       )
   if (!(await sure(question, t('Apagar todos os dados'), true))) return

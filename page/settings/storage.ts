@@ -69,8 +69,8 @@ settingsTabs.add({
     <p class="muted settings-note">
       ${
         fbAuthAvailable()
-          ? html`Remove threads, pastas e anexos deste aparelho, e da nuvem e dos outros aparelhos o que é sincronizado. Não há como desfazer.`
-          : html`Remove todas as threads, pastas e anexos da conta neste aparelho. Não há como desfazer.`
+          ? html`Remove threads, projetos e anexos deste aparelho, e da nuvem e dos outros aparelhos o que é sincronizado. Não há como desfazer.`
+          : html`Remove todas as threads, projetos e anexos da conta neste aparelho. Não há como desfazer.`
       }
     </p>
     <button class="btn danger" type="button" ?disabled=${!!erasing.what} @click=${confirmWipeEverything}>
