@@ -105,9 +105,17 @@ test('without a local server the person is told where to set it up, or what to c
   )
   // A Synced thread comes to it only when the account has nothing else.
   await expect(callLocalLLM(question, request({}, { ...local, localUrl: '' }))).rejects.toThrow('nenhuma IA')
-  await expect(callLocalLLM(question, request({}, { ...local, localUrl: 'http://127.0.0.1:1' }))).rejects.toThrow(
-    'Não foi possível conectar ao servidor local (http://127.0.0.1:1).',
-  )
+  const off = 'http://127.0.0.1:1'
+  for (const [protocol, vendor, said] of [
+    ['http:', 'Apple Computer, Inc.', `Não foi possível conectar ao servidor local (${off}).`],
+    ['https:', 'Google Inc.', `Não foi possível conectar ao servidor local (${off}).`],
+    ['https:', 'Apple Computer, Inc.', 'só no Chrome, no Edge e no Firefox'],
+  ]) {
+    vi.stubGlobal('location', { protocol })
+    vi.stubGlobal('navigator', { vendor })
+    await expect(callLocalLLM(question, request({}, { ...local, localUrl: off }))).rejects.toThrow(said)
+  }
+  vi.unstubAllGlobals()
 })
 
 test('a stopped reply is what had arrived; a logout is no such stop', async () => {

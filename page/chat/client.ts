@@ -9,6 +9,7 @@ import { newSilence } from '../account/silence'
 import { failure } from '../kernel/language'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
+import { keptFrom } from '../models/local-server'
 import { getThreadKind } from '../threads/thread'
 import { aiServerError } from './errors'
 import type { ApiMessage } from './history'
@@ -42,9 +43,12 @@ const askLocalServer = async ({ thread, localUrl }: ModelRequest, body: object, 
     signal,
   }).catch(error => {
     if (signal.aborted) throw error
-    throw failure(
-      'Não foi possível conectar ao servidor local ({endereco}). Verifique se está na mesma rede e se o Ollama está ligado.',
-      { endereco: localUrl },
+    throw (
+      keptFrom(localUrl) ??
+      failure(
+        'Não foi possível conectar ao servidor local ({endereco}). Verifique se está na mesma rede e se o Ollama está ligado.',
+        { endereco: localUrl },
+      )
     )
   })
 }

@@ -55,6 +55,11 @@ export const newResizer = ({ key, panel, property, own, least, most }: Resizable
       scale: divider.getBoundingClientRect().width / divider.offsetWidth,
     }
   }
+  /** Safari would mark the words that the pointer passes. */
+  const markNothing = (event: MouseEvent) => {
+    event.preventDefault()
+    ;(event.currentTarget as HTMLElement).focus()
+  }
   const drag = (event: PointerEvent) => {
     if (!(event.currentTarget as HTMLElement).hasPointerCapture(event.pointerId)) return
     if (event.clientX !== from.x) resize(from.width - (event.clientX - from.x) / from.scale)
@@ -83,6 +88,7 @@ export const newResizer = ({ key, panel, property, own, least, most }: Resizable
       aria-label="Arraste para redimensionar"
       title="Arraste para redimensionar"
       @pointerdown=${grab}
+      @mousedown=${markNothing}
       @pointermove=${drag}
       @lostpointercapture=${store}
       @dblclick=${reset}

@@ -1,5 +1,5 @@
 import { keep, kept } from '../kernel/kept'
-import { t } from '../kernel/language'
+import { failure, t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { state } from '../kernel/state'
@@ -22,6 +22,19 @@ const withScheme = (url: string) => {
 export const saveLocalLlmUrl = (url: string) => {
   state.LOCAL_LLM_URL = withScheme(url)
   keep(ADDRESS, state.LOCAL_LLM_URL)
+}
+
+/**
+ * What is said of a server that this browser keeps from a page that came over https: one without https, unless it is on the
+ * same computer; Safari allows not even that.
+ */
+export const keptFrom = (url: string) => {
+  if (location.protocol !== 'https:') return
+  const refused = navigator.vendor.startsWith('Apple') ? /^http:/i : /^http:\/\/(?!localhost\b|127\.)/i
+  if (!refused.test(normalizarLocalUrl(url))) return
+  return failure(
+    'Uma página https só alcança um servidor http neste computador (localhost), e só no Chrome, no Edge e no Firefox. O programa de desktop do Velmora alcança qualquer um; os navegadores, um servidor com https.',
+  )
 }
 
 /** Puts what the local server offers on the local channel. */

@@ -3,7 +3,7 @@ import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { accountState, state } from '../kernel/state'
-import { normalizarLocalUrl, refreshLocalLlmCatalog, saveLocalLlmUrl } from '../models/local-server'
+import { keptFrom, refreshLocalLlmCatalog, saveLocalLlmUrl } from '../models/local-server'
 import { onCatalogo } from '../models/providers'
 import { localChannel } from '../models/settings'
 import { settingsTabs } from './dialog'
@@ -32,14 +32,6 @@ const save = () => {
   say({ look: 'says-good', icon: 'check', text: state.LOCAL_LLM_URL ? t('Salvo.') : t('Endereço limpo.') })
 }
 
-/** A page that came over https may call an http address on its own computer; most browsers allow no other. */
-const whyFailed = (asked: string) =>
-  location.protocol === 'https:' && /^http:\/\/(?!localhost\b|127\.)/i.test(normalizarLocalUrl(asked))
-    ? t(
-        'Falhou. Muitos navegadores não deixam uma página https chamar um endereço http da rede: use um servidor neste computador (localhost) ou um com https.',
-      )
-    : t('Falhou. Confira o IP, se está na mesma rede e se o Ollama aceita conexões externas.')
-
 const testLocalLlmConnection = async () => {
   const asked = address()
   if (!asked.trim()) return say({ look: 'says-bad', icon: 'x', text: t('Informe o endereço primeiro.') })
@@ -51,7 +43,10 @@ const testLocalLlmConnection = async () => {
     const text = t('Conectado! Modelos: {models}', { models: models.join(', ') || t('nenhum modelo listado') })
     say({ look: 'says-good', icon: 'check', text })
   } catch {
-    say({ look: 'says-bad', icon: 'x', text: whyFailed(asked) })
+    const text =
+      keptFrom(asked)?.message ??
+      t('Falhou. Confira o IP, se está na mesma rede e se o Ollama aceita conexões externas.')
+    say({ look: 'says-bad', icon: 'x', text })
   }
 }
 
