@@ -4,7 +4,7 @@ import { setLanguage } from '../kernel/language'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { failed, failureOf } from '../threads/message'
-import { aiServerError, explained, serverErrorMessage } from './errors'
+import { aiServerError, explained } from './errors'
 
 const STALE = '{"error":"MODEL_CATALOG_STALE"}'
 
@@ -14,8 +14,8 @@ test.each([
   [502, `<html>${'x'.repeat(300)}`, `Erro do servidor 502: <html>${'x'.repeat(194)}`],
   [503, '', 'Erro do servidor 503: '],
   [409, STALE, 'Este modelo não está mais disponível. Confira a seleção de IA antes de enviar novamente.'],
-])('status %i with %j', (status, body, text) => {
-  expect(serverErrorMessage(status, body)).toBe(text)
+])('status %i with %j', async (status, body, text) => {
+  expect((await aiServerError(status, body, 0)).message).toBe(text)
 })
 
 const invalidateUserFeatures = vi.fn()
@@ -57,6 +57,7 @@ test.each([
   ['the request exceeds the available context size', 'A conversa ficou longa demais'],
   ['The input token count (1200000) exceeds the maximum number of tokens allowed', 'A conversa ficou longa demais'],
   ['max_tokens is too large.', 'Erro ao conectar: max_tokens is too large. Tente novamente.'],
+  ['temperature must be in 0..2', 'Erro ao conectar: temperature must be in 0..2. Tente novamente.'],
 ])('a reply that failed with %j', (message, text) => expect(explained(new Error(message)).message).toContain(text))
 
 test('a limit is told in its own words', () => {

@@ -36,8 +36,6 @@ const refusalOf = (status: number, body: string): RequestError => {
   return failure('Erro do servidor {n}: {texto}', { n: status, texto: body.slice(0, 200) })
 }
 
-export const serverErrorMessage = (status: number, body: string) => refusalOf(status, body).message
-
 /**
  * A window that closes or loads anew loses its connections some moments before it ends. What it stored last says already
  * that the answer was interrupted, so a failure is told after this.
@@ -77,7 +75,7 @@ export const stopped = () => failure('Resposta interrompida antes de começar. E
 export const stoppedEarly = () => stopped().message
 
 /** What is said of an answer that its model would have gone on with. */
-export const cutBy = (cut: Cut) =>
+export const cutFailure = (cut: Cut) =>
   cut === 'length'
     ? failure('A resposta chegou ao tamanho máximo deste modelo. Peça para ele continuar.')
     : failure('Um filtro da API cortou esta resposta. Escreva o pedido de outro jeito ou escolha outro modelo.')

@@ -9,7 +9,7 @@ import { addLog } from '../threads/log'
 import { type ChatMessage, cutShort, hasFailed, newMessage, replaceFields } from '../threads/message'
 import { activeThread, type Thread } from '../threads/thread'
 import { answerWhole, callLocalLLM, callLocalLLMStream } from './client'
-import { cutBy, explained } from './errors'
+import { cutFailure, explained } from './errors'
 import { type ApiMessage, apiMessagesChatComDiretivas, construirApiMessagesChat } from './history'
 import { updateStreamingBubble, updateTrackerLive } from './live'
 import type { ModelRequest } from './request'
@@ -42,8 +42,8 @@ const listen = async (turn: Turn, history: ApiMessage[], message: ChatMessage): 
   }).catch(tellFailure)
   arrived.content = head + text
   const isEmpty = !text.trim()
-  if (isEmpty && cut === 'content_filter') throw cutBy(cut)
-  if (!isEmpty && cut) Object.assign(arrived, cutShort(cutBy(cut)))
+  if (isEmpty && cut === 'content_filter') throw cutFailure(cut)
+  if (!isEmpty && cut) Object.assign(arrived, cutShort(cutFailure(cut)))
   if (sources) arrived.sources = sources
   if (knowledge) arrived.knowledge = knowledge
   if (isEmpty && turn.stands()) {

@@ -53,9 +53,14 @@ export interface Said {
 }
 
 export const say = ({ text, values = {} }: Said): string => {
-  const said = Object.entries(values).map(([name, value]) => [name, typeof value === 'object' ? say(value) : value])
-  // A sentence within another brings its own full stop.
-  return t(text, Object.fromEntries(said)).replace(/(?<!\.)\.\.(?!\.)|。。/g, ([stop]) => stop)
+  const form = wordFor(text) ?? text
+  const inForm = ([name, value]: [string, string | number | Said]) => {
+    if (typeof value !== 'object') return [name, value]
+    // One full stop is enough where the sentence around it brings its own.
+    const isClosed = form.includes(`{${name}}.`) || form.includes(`{${name}}。`)
+    return [name, isClosed ? say(value).replace(/[.。]$/, '') : say(value)]
+  }
+  return filled(form, Object.fromEntries(Object.entries(values).map(inForm)))
 }
 
 /** A failure in the person's language. Who shows it for longer finds its words to say them again. */

@@ -1,4 +1,4 @@
-import { cutBy, ownWords, type RequestError } from '../../chat/errors'
+import { cutFailure, ownWords, type RequestError } from '../../chat/errors'
 import type { ApiMessage } from '../../chat/history'
 import type { Turn } from '../../chat/turn'
 import { failure, fmtNumber, t } from '../../kernel/language'
@@ -66,7 +66,7 @@ const work = async (turn: Turn, history: ApiMessage[], message: ChatMessage): Pr
       keep: keepPictures,
     })
     const content = text.trim() ? text : t('(O agente não retornou texto.)')
-    return { content, ...(cut && cutShort(cutBy(cut))) }
+    return { content, ...(cut && cutShort(cutFailure(cut))) }
   } catch (error) {
     throw signal.aborted
       ? failure('Agente interrompido. Os cartões já aprovados ficaram no histórico.')
