@@ -18,6 +18,7 @@ const room = (people: number) => {
   services.coop = {
     coopIsActive: () => true,
     heard: (_: Thread, messages: ChatMessage[]) => messages,
+    othersRead: () => true,
     coopParticipants: () => Array.from({ length: people }, (_, id) => ({ id: `${id}`, name: `P${id}`, color: '#000' })),
   } as unknown as typeof services.coop
 }
@@ -111,6 +112,10 @@ describe('the budget', () => {
 
     const known = construirApiMessagesChat(thread(turns, { autoResumo: { texto: 'Falamos de a.', ate: 2, em: 1 } }))
     expect(known[1].content).toMatch(/\nFalamos de a\.$/)
+    // The others in a room may not have read all that it sums up.
+    room(2)
+    const shared = construirApiMessagesChat(thread(turns, { autoResumo: { texto: 'Falamos de a.', ate: 2, em: 1 } }))
+    expect(shared[1].content).not.toContain('Falamos de a.')
     expect(atualizarResumoThread).toHaveBeenCalledOnce()
   })
 

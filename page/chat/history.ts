@@ -92,7 +92,7 @@ export const construirApiMessagesChat = (thread: Thread, all = thread.messages):
   if (!cut) return history
 
   const summary = memoryOf(thread)
-  if (!summary) void services.naming?.atualizarResumoThread(thread)
+  if (!thread.autoResumo?.texto?.trim()) void services.naming?.atualizarResumoThread(thread)
   history.splice(Math.max(0, history.findIndex(isTurn)), 0, {
     role: 'system',
     content: `[Resumo automático da conversa até aqui — contexto condensado das mensagens removidas por tamanho]\n${
