@@ -58,6 +58,7 @@ test('a host’s own thread is told as the others read it: files from before the
   const messages = [
     says('p1', 'Confira', { attachedFiles: [file], promptText: 'Confira' }),
     says('r2', 'Conferido.'),
+    says('r3', 'Pasta vinculada: segredo', { isWorkspaceNotice: true }),
     says('p2', 'arquivo da pasta', { isWorkspaceContext: true }),
     says('p3', 'E agora?', own),
     // Written in another window, it comes from the device.
@@ -68,6 +69,7 @@ test('a host’s own thread is told as the others read it: files from before the
     opened: new Map([
       ['p1', true],
       ['r2', true],
+      ['r3', true],
     ]),
   }
   expect(told(messages, { coopGuest: false, userContext: { name: 'Bia', context: '' } }, isHost)).toEqual([

@@ -45,7 +45,7 @@ export const readable = (message: ChatMessage) => {
   return [...files.map(({ name }) => `📎 ${name}`), words].filter(Boolean).join('\n')
 }
 
-/** Cards of tools, hidden messages and notices stay where they are. */
+/** Cards of tools, hidden messages and notices, also those of a linked folder, stay where they are. */
 export const isShared = (message: ChatMessage) =>
   ['user', 'ai'].includes(message.role) &&
   !message.inactive &&
@@ -53,6 +53,7 @@ export const isShared = (message: ChatMessage) =>
   !message.isStreaming &&
   !message.isCofreBlock &&
   !message.isWorkspaceContext &&
+  !message.isWorkspaceNotice &&
   !hasFailed(message) &&
   /\S/.test(readable(message))
 
