@@ -8,4 +8,6 @@ export const addLog = (thread: Thread, type: string, text: string, values?: LogE
   return entry
 }
 
-export const logText = ({ text, form = text, values }: LogEntry) => t(form, values)
+/** Stored entries may still call a project a folder. */
+export const logText = ({ text, form = text, values }: LogEntry) =>
+  t(form.replace('Movida para a pasta:', 'Movida para o projeto:'), values)
