@@ -23,7 +23,7 @@ export type Effect = 'shows' | 'arranges' | 'keeps' | 'searches' | 'drafts' | 's
 export type Source = number | 'names' | 'elsewhere'
 
 /** Whether others than a thread's own model hear what is said there: people in its room, and the servers of its tools. */
-export const isHeard = (thread?: Thread) => !!thread && (!!services.coop?.coopIsActive(thread) || !!thread.mcpAgentOn)
+const isHeard = (thread?: Thread) => !!thread && (!!services.coop?.coopIsActive(thread) || !!thread.mcpAgentOn)
 
 /** These happen in a thread, or change what can happen there. */
 export const IN_THREAD = new Set<Effect>(['drafts', 'sends', 'connects'])

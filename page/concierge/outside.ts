@@ -110,5 +110,4 @@ export const enviarImagemParaThread = ({ sent }: Gallery, image: ConciergeImage)
   sent.add(image)
   sayIn(thread, message)
   coopToast(t('Imagem e link enviados para o chat da thread.'))
-  redraw()
 }
