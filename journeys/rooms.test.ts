@@ -215,10 +215,22 @@ test('whoever comes back to a room brings only what was said in it, and is told 
   await leave(host)
   await host.getByRole('button', { name: 'Reabrir coop' }).click()
   await host.getByText('Sessão reaberta').waitFor()
+  const sent: string[] = []
+  second.on('websocket', socket => socket.on('framesent', ({ payload }) => sent.push(`${payload}`)))
   await second.context().setOffline(false)
   await second.getByText('O anfitrião encerrou a sessão CO-OP.').waitFor()
+  await promptBox(second).fill('Um rascunho')
   await second.getByRole('button', { name: 'Reentrar na sala' }).click()
   await second.getByText('Você entrou na sala').waitFor()
+  // The room reads along, but not in what somebody had begun alone.
+  await promptBox(second).press('End')
+  await promptBox(second).press('Backspace')
+  await second.evaluate(() => new Promise(done => setTimeout(done, 400)))
+  await promptBox(second).fill('')
+  await promptBox(second).fill('Bom dia')
+  await expect.poll(() => sent.join()).toContain('Bom dia')
+  expect(sent.join()).not.toContain('rascunh')
+  await promptBox(second).fill('')
 
   // Whoever has opened the room may go on alone too.
   await host.reload()

@@ -1,12 +1,24 @@
 import { now } from '../../kernel/clock'
 import { redraw } from '../../kernel/markup'
 import { state } from '../../kernel/state'
-import { coopSelf, sessionParts } from './session'
+import { draftOf } from '../../threads/drafts'
+import { activeThread } from '../../threads/thread'
+import { coopSelf, type Session, sessionParts } from './session'
+
+/** What stands in the prompt box of the session's thread, or would if that was open. */
+const writtenIn = ({ thread }: Session) =>
+  !!thread && (thread === activeThread() ? state.promptText : draftOf(thread.id).text).trim()
+
+/** The person wrote there before the session began. Nobody reads along until that was sent or taken away. */
+let isAlone = false
 
 /** Shows the others what stands in this person's prompt box. Empty text: nothing. */
 export const coopPublishTyping = (text: string) => {
-  const { room } = state.coopSession ?? {}
+  const { coopSession: session } = state
+  const room = session?.room
   if (!room || room.ended) return
+  isAlone &&= !!writtenIn(session)
+  if (isAlone && text) return
   const { live, at, selfId } = room
   const { name = '', color = '' } = coopSelf() ?? {}
   const entry = { name, color, text: text.slice(0, 2000), ts: live.serverTimestamp() }
@@ -29,6 +41,7 @@ sessionParts.add({
   name: 'typing',
   order: 40,
   begin(session, { live, at, onEnd }) {
+    isAlone = !!writtenIn(session)
     const sweep = setInterval(() => Object.keys(session.typing).length && redraw(), 3000)
     onEnd.push(
       live.onValue(at('typing'), typing => {
