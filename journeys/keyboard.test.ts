@@ -36,8 +36,12 @@ test('a newcomer without a mouse signs up, asks, sends a PDF and talks in a room
   await page.keyboard.type('Olá')
   await page.keyboard.press('Enter')
   await expect.poll(heard).toContain('Escolha primeiro: Sincronizada (nuvem) ou Modo Cofre (só neste aparelho).')
+  api.answer = says('## Começo\n\nOlá, Ana.')
   await press(/^Sincronizada/, 'Shift+Tab')
   await expect.poll(heard).toContain('A resposta está pronta.')
+  // A long answer can be skimmed.
+  const answer = page.getByRole('article', { name: 'Wendric' }).last()
+  await answer.getByRole('heading', { name: 'Começo', level: 3 }).waitFor()
   const chooser = page.waitForEvent('filechooser')
   await press('Adicionar arquivo')
   await (await chooser).setFiles('common/extract/fixtures/ficha.pdf')
@@ -135,7 +139,7 @@ test('somebody without a mouse has a coding agent change a file, and hears each 
   plans.Mude = [calls(['edit_file', change]), calls(['ask_user', question]), says('Mudei o preço.')]
   plans.Falhe = [asked => asked.refuse(401, { error: { message: 'Incorrect API key' } })]
 
-  const { here, press, heard } = await byKeyboard(page)
+  const { here, reach, press, heard } = await byKeyboard(page)
   await press(new RegExp(`^${OURS}`))
   await press(/^Escolher pasta/)
   await expect.poll(here).toBe('Diga o que precisa nesta pasta…')
@@ -151,6 +155,14 @@ test('somebody without a mouse has a coding agent change a file, and hears each 
   await expect.poll(heard).toContain('O agente terminou em "loja".')
   expect(await here()).toBe('Diga o que precisa nesta pasta…')
   expect(readFileSync(join(folder, 'preço.txt'), 'utf8')).toBe('R$ 12')
+  // The file that it changed stands beside the conversation, in an editor that uses the Tab key itself.
+  await reach('Recarregar')
+  for (const _ of ['to its last button', 'into it', 'indents']) await page.keyboard.press('Tab')
+  expect(await here()).toBe('preço.txt')
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('Tab')
+  expect(await here()).not.toBe('preço.txt')
+  await reach('Diga o que precisa nesta pasta…')
   await page.keyboard.type('Falhe')
   await page.keyboard.press('Enter')
   await expect.poll(async () => (await heard()).at(-1)).toMatch(/^A API de código recusou a credencial/)

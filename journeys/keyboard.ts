@@ -51,7 +51,8 @@ export const byKeyboard = async (page: Page) => {
   /** What the focus is on, as a screen reader names it. */
   const here = () =>
     page.evaluate(() => {
-      const at = document.activeElement as HTMLInputElement | null
+      let at = document.activeElement as HTMLInputElement | null
+      while (at?.shadowRoot?.activeElement) at = at.shadowRoot.activeElement as HTMLInputElement
       if (!at || at === document.body) return ''
       const name = at.getAttribute('aria-label') ?? (at.labels?.[0] ?? at).textContent ?? ''
       return name.replace(/\s+/g, ' ').trim()

@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
 import { conversation, newThread, openThread, replyEnds, send, useOwnServer } from './conversation'
+import { byKeyboard } from './keyboard'
 import { ana, enter, newDevice, newStory, type Running, signIn, startVelmora, temporaryFolder } from './kit'
 import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
 import { startToolServer, type ToolServer } from './tool-server'
@@ -14,6 +15,7 @@ let own: ScriptedApi
 let tools: ToolServer
 let velmora: Running
 let page: Page
+let heard: () => Promise<string[]>
 
 type Calls = [tool: string, args?: object][]
 
@@ -54,6 +56,7 @@ beforeAll(async () => {
     MODEL_API_TESTE: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: ['modelo-a'] }),
   })
   page = await (await newDevice()).newPage()
+  ;({ heard } = await byKeyboard(page))
   await enter(page, velmora.url, ana, velmora.invite)
   await newThread(page, 'Semana')
   await page.getByRole('button', { name: 'MCP: ferramentas conectadas' }).click()
@@ -101,6 +104,12 @@ test('a question takes three tools: one is approved, one refused, and from the t
   await reads('Você tem uma reunião.')
   await card('ler').getByText('aprovado (auto)').waitFor()
   expect(ran()).toEqual(['ler', 'marcar', 'ler'])
+  await expect
+    .poll(async () => (await heard()).slice(-4))
+    .toEqual([
+      ...['ler', 'apagar', 'marcar'].map(tool => `A IA espera a sua aprovação para usar ${tool}, de agenda.`),
+      'A resposta está pronta.',
+    ])
   expect(told()).toEqual([
     'Reunião às 10h {"dia":3}',
     expect.stringContaining('RECUSOU'),
