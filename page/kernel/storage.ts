@@ -38,7 +38,10 @@ const open = () => {
       if (!names.contains('kv')) request.result.createObjectStore('kv', { keyPath: 'key' })
       if (!names.contains('files')) request.result.createObjectStore('files', { keyPath: 'id' })
     }
-    request.onerror = () => fail(request.error)
+    request.onerror = () => {
+      const { error } = request
+      fail(Object.assign(new Error(`IDB open: ${error?.message}`), { name: error?.name }))
+    }
     request.onsuccess = () => {
       const database = request.result
       // Another window resets this device or brings a newer version: let go, or it would wait for ever.
