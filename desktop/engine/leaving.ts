@@ -8,6 +8,9 @@ export const LEFT_BEHIND = '[o que ficou em segundo plano foi encerrado com o co
 /** Where every command may write. */
 const NOWHERE = /^\/dev\/(null|stdout|stderr|tty|fd\/\d+)$/
 
+/** Places that are looked up for one command: more would hold up the window. */
+const MOST = 5000
+
 /** What a shell makes of the beginning of a word. */
 const expanded = (word: string) =>
   word
@@ -16,17 +19,20 @@ const expanded = (word: string) =>
 
 /**
  * Whether a command names a place outside of the project's folder. It reads the words alone, so that a command which wants to
- * hide that can: this only asks once more where "always" would let it through, and keeps nothing in.
+ * hide that can: this only asks once more where "always" would let it through, and keeps nothing in. It begins in `from`.
  */
-export const leavesFolder = (command: string, folder: string) => {
+export const leavesFolder = (command: string, folder: string, from = folder) => {
   const root = realPath(folder)
-  if (!root || /(^|[;&|(\n])\s*cd\s*(-|$|[;&|)\n])/.test(command)) return true
+  if (!root || /(^|[;&|(\n])[^\S\n]*cd\s*(-|$|[;&|)\n])/.test(command)) return true
   const words = command.split(/[\s;|&<>()"'`=,:]+/).filter(Boolean)
   const isOutside = (place: string) => {
     const real = realPath(place)
     return !real || !isWithin(root, real)
   }
   // A command may go into a folder first, and find a link there.
-  const places = [root, ...words.filter((_, at) => words[at - 1] === 'cd').map(word => resolve(root, expanded(word)))]
-  return words.map(expanded).some(word => !NOWHERE.test(word) && places.some(place => isOutside(resolve(place, word))))
+  const entered = words.filter((_, at) => words[at - 1] === 'cd').map(word => resolve(from, expanded(word)))
+  const places = [...new Set([from, ...entered])]
+  const named = [...new Set(words.map(expanded))].filter(word => !NOWHERE.test(word))
+  if (named.length * places.length > MOST) return true
+  return [from, ...named].some(word => places.some(place => isOutside(resolve(place, word))))
 }

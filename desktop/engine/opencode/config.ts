@@ -56,6 +56,7 @@ export const environmentFor = (
     // These would run programs that a project brings along, as soon as one of its files is read or changed.
     lsp: false,
     formatter: false,
+    snapshot: false,
     agent: { [READER]: { mode: 'primary', permission: { edit: 'deny', bash: 'deny' } } },
   }
   // It puts them into the text of its settings as they stand, and then files, before it reads that as JSON.

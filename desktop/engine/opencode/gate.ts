@@ -19,7 +19,7 @@ export type Verdict = { refused: string } | { args?: Record<string, unknown> }
 
 /** What the program tells a model of its earlier calls. */
 interface Message {
-  parts: { state?: { input?: object } }[]
+  parts: { text?: string; state?: { input?: object } }[]
 }
 
 /** Milliseconds between two signs that an answer will come: the person may think for hours. */
@@ -38,22 +38,29 @@ const plugin = async ({ directory }: { directory: string }) => {
     return (await fetch(VELMORA_GATE, request)).json()
   }
   await ask({ directory })
+  /** In the place of an @. Behind a letter, the program takes it for that of an e-mail address. */
+  const HIDDEN = '\u2060_@'
   /** What models wrote, by what ran in its place: they read their own words again. */
   const written = new Map<string, object>()
   return {
-    'tool.execute.before': async (call: { callID: string }, given: { args: Record<string, unknown> }) => {
+    'tool.execute.before': async (call: { tool: string }, given: { args: Record<string, unknown> }) => {
       const { refused, args } = (await ask({ ...call, args: given.args })) as { refused?: string; args?: object }
       if (refused) throw new Error(refused)
-      if (args) written.set(JSON.stringify({ ...given.args, ...args }), { ...given.args })
-      Object.assign(given.args, args)
+      // The program would read every file that stands behind an @ by itself, wherever it is, and tell it to the helper.
+      const forHelper = call.tool === 'task' && { prompt: `${given.args.prompt}`.replaceAll('@', HIDDEN) }
+      const changed = forHelper || args
+      if (changed) written.set(JSON.stringify({ ...given.args, ...changed }), { ...given.args })
+      Object.assign(given.args, changed)
     },
     // Its commands would have its keys, and a model that asks for their variables too.
     'shell.env': async (_: unknown, { env }: { env: Record<string, string> }) => {
       for (const name of Object.keys(process.env)) if (/^(VELMORA|OPENCODE)_/.test(name)) env[name] = ''
     },
     'experimental.chat.messages.transform': async (_: unknown, { messages }: { messages: Message[] }) => {
-      for (const { state } of messages.flatMap(({ parts }) => parts)) {
+      for (const part of messages.flatMap(({ parts }) => parts)) {
+        const { state, text } = part
         if (state?.input) state.input = written.get(JSON.stringify(state.input)) ?? state.input
+        if (text) part.text = text.replaceAll(HIDDEN, '@')
       }
     },
   }

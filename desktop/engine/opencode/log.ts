@@ -11,11 +11,13 @@ const causeIn = (line: string) =>
   line.match(/\bmessage="([^"]*)/)?.[1] ??
   line
 
+/** Where the outside program keeps what is its own. */
+export const ownFolder = () => join(process.env.XDG_DATA_HOME || join(homedir(), '.local/share'), 'opencode')
+
 /** What the outside program says went wrong since then: the last three causes. Some it tells nowhere else. */
 export const lerLogErros = async (desde = 0): Promise<string[]> => {
   try {
-    const data = process.env.XDG_DATA_HOME || join(homedir(), '.local/share')
-    const file = await open(join(data, 'opencode/log/opencode.log'))
+    const file = await open(join(ownFolder(), 'log/opencode.log'))
     try {
       const { size } = await file.stat()
       const { buffer, bytesRead } = await file.read({ buffer: Buffer.alloc(READ), position: Math.max(0, size - READ) })

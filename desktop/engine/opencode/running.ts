@@ -1,9 +1,10 @@
 import { randomBytes } from 'node:crypto'
+import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { AccessMode, CodeStartConfig, EngineError, EngineEvent } from '../../../common/coding'
 import { ENGINE_ENDED } from '../../../common/desktop'
 import { beginning } from '../../../common/text'
-import { realPath } from '../../folders'
+import { isWithin, realPath } from '../../folders'
 import { askAgain, isAllowed, LEFT_TO_IT, type Moment, waitForPerson, withdraw } from '../asking'
 import { failure, WITHDRAWN } from '../failure'
 import type { Models } from '../models'
@@ -13,6 +14,7 @@ import { openBridge } from './bridge'
 import { environmentFor } from './config'
 import { endTurn, INTERRUPTED, tellCalled, translate } from './events'
 import { type Brought, openGate, type Verdict } from './gate'
+import { ownFolder } from './log'
 import { startServer } from './program'
 import { type Heard, keepListening, newClient } from './server'
 import { type OutsideSession, turnOf } from './session'
@@ -50,6 +52,11 @@ export const runOpencode = async (
   const helpers = new Map<string, string>()
   /** Files outside of the projects into which the program wrote what was too long for a session. */
   const lent = new Set<string>()
+  const lend = (path: string) => {
+    const [results, file] = [join(ownFolder(), 'tool-output'), path].map(realPath)
+    // A tool server can name any file as its own long result.
+    if (results && file && isWithin(results, file)) lent.add(file)
+  }
   const momentOf = (session: OutsideSession): Moment => ({ session, settings, tell, signal: session.turn.signal })
 
   /** Fails where a call may not do what it is about to do, by the access that holds now. */
@@ -152,7 +159,7 @@ export const runOpencode = async (
     if (!session) return
     const { callID, state } = properties.part ?? {}
     const { outputPath } = state?.metadata ?? {}
-    if (outputPath) lent.add(realPath(outputPath) ?? outputPath)
+    if (outputPath) lend(outputPath)
     if (state?.status === 'completed' || state?.status === 'error') session.commands.delete(`${sessionID} ${callID}`)
     if (type === 'permission.asked' || type === 'question.asked') {
       const question = properties as unknown as Permission & Question

@@ -21,9 +21,11 @@ export const CHANGING = ['edit', 'write', 'multiedit', 'patch', 'apply_patch', '
 
 const text = (value: unknown) => (typeof value === 'string' ? value : '')
 
-/** The files that a patch names. */
+/** The files that a patch names. As for the program, only \n ends a line. */
 const filesIn = (patch: string) =>
-  [...patch.matchAll(/^\*\*\* (?:(?:Add|Update|Delete) File|Move to): (.+)$/gm)].map(([, file]) => file.trim())
+  patch
+    .split('\n')
+    .flatMap(line => line.match(/^\*\*\* (?:(?:Add|Update|Delete) File|Move to):(.*)$/s)?.[1].trim() ?? [])
 
 /** What the program reads along with a file, from each folder above it. */
 const guidesTo = (place: string, project: string) => {
@@ -39,9 +41,11 @@ const guidesTo = (place: string, project: string) => {
 const placesOf = ({ tool, args }: Call, project: string) => {
   if (tool === 'apply_patch' || tool === 'patch')
     return filesIn(text(args.patchText)).map(file => resolve(project, file))
-  const place = resolve(project, text(args.filePath) || text(args.path))
-  if (tool === 'read') return [place, ...guidesTo(place, project)]
-  return [...LOOKING, ...CHANGING].includes(tool) && tool !== 'bash' ? [place] : []
+  if (![...LOOKING, ...CHANGING].includes(tool) || tool === 'bash') return []
+  // Each tool goes by one of these, and a model may give both.
+  const given = [args.filePath, args.path].map(text).filter(Boolean)
+  const places = (given.length ? given : ['.']).map(path => resolve(project, path))
+  return tool === 'read' ? places.flatMap(place => [place, ...guidesTo(place, project)]) : places
 }
 
 /** Where a call would leave the project's folder, by whatever way. `lent` are files elsewhere that it may read. */
@@ -75,12 +79,21 @@ const editOf = async (args: Call['args'], project: string) => {
   return changed === raw ? changeOf(old, next) : changeOf(raw, changed)
 }
 
-/** The server and the tool that a call means. Only what a server really has counts, since any name can look like one. */
-const toolOf = (name: string, servers: ToolServers) => {
-  const all = servers.resumo().flatMap(({ nome: server, tools }) => tools.map(({ nome }) => [server, nome]))
-  const found = all.filter(([server, tool]) => name === `${written(server)}_${written(tool)}`)
+/** How a call is asked for that may be a server's, whose tools come before the program's own of that name. */
+const stepOfServer = ({ tool, args }: Call, servers: ToolServers): Step | null => {
+  const names = servers.resumo().map(({ nome, tools }) => ({ nome, tools: tools.map(({ nome }) => nome) }))
+  if (!names.some(({ nome }) => tool.startsWith(`${written(nome)}_`))) return null
+  const all = names.flatMap(({ nome, tools }) => tools.map(name => [nome, name]))
+  const found = all.filter(([server, name]) => tool === `${written(server)}_${written(name)}`)
   // Of two that are written alike, nobody knows which one it is.
-  return found.length === 1 ? found[0] : null
+  if (found.length !== 1) return step(tool, tool, () => toolCard(tool, args))
+  const [[server, name]] = found
+  return {
+    action: tool,
+    pattern: JSON.stringify(found[0]),
+    source: 'mcp',
+    ask: () => serverCard(server, name, args),
+  }
 }
 
 /** The same command, which ends with all that it has begun, as in our own engine: the program would let that go on for ever. */
@@ -90,13 +103,19 @@ export const leavingNothing = (command: string) =>
     : `trap 'trap "" TERM; [ -z "$(jobs -pr 2>/dev/null)" ] || echo "${LEFT_BEHIND}"; kill -- -$$ 2>/dev/null' EXIT\n${command}`
 
 /** How the person is asked for a call; null for one that needs no asking. */
-export const stepOf = ({ tool, args }: Call, project: string, servers: ToolServers): Step | null => {
+export const stepOf = (call: Call, project: string, servers: ToolServers): Step | null => {
+  const { tool, args } = call
   const file = text(args.filePath)
+  const ofServer = stepOfServer(call, servers)
+  if (ofServer) return ofServer
   switch (tool) {
     case 'bash': {
       const command = text(args.command)
       const from = resolve(project, text(args.workdir))
-      return step(tool, tool, () => runCard(command), leavesFolder(command, project) || leavesFolder(from, project))
+      const real = realPath(from) ?? from
+      // The same command does something else in another folder.
+      const whole = real === realPath(project) ? command : `cd ${JSON.stringify(real)} && ${command}`
+      return step(tool, tool, () => runCard(whole), leavesFolder(command, project, from))
     }
     case 'write':
       return step(tool, tool, () => writeCard(project, file, text(args.content)))
@@ -125,14 +144,5 @@ export const stepOf = ({ tool, args }: Call, project: string, servers: ToolServe
       }))
     }
   }
-  if ([...LOOKING, ...HARMLESS].includes(tool)) return null
-  const found = toolOf(tool, servers)
-  if (!found) return step(tool, tool, () => toolCard(tool, args))
-  const [server, name] = found
-  return {
-    action: tool,
-    pattern: JSON.stringify(found),
-    source: 'mcp',
-    ask: () => serverCard(server, name, args),
-  }
+  return [...LOOKING, ...HARMLESS].includes(tool) ? null : step(tool, tool, () => toolCard(tool, args))
 }
