@@ -12,6 +12,7 @@ import { newList } from './list'
 import { fillPrompt } from './prompt'
 import { goTo, type List } from './shown'
 import { statusOf } from './status'
+import { wordsOf } from './transcript'
 
 /** Roughly, from the length of its text. */
 const likelyHeight = ({ role, content = '', inactive }: ChatMessage) => {
@@ -68,6 +69,7 @@ export const newConversation = (thread: Thread): List<ChatMessage> =>
     row: (message, at) => bubble(message, at, thread),
     from: (message, at) => traits(thread, message, at),
     height: likelyHeight,
+    words: wordsOf,
     grows: ({ role, isStreaming }) => role === 'ai' && !!isStreaming,
     below: () => [restoreBanner(thread), threadKindChooser(thread), statusLines(thread)],
   })

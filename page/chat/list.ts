@@ -23,6 +23,8 @@ export interface Listing<Message extends object> extends Surroundings {
   from?(message: Message, at: number): unknown[] | null
   /** How high it will probably be, in px, so that the scroll bar tells the truth before a message is drawn. */
   height?(message: Message): number
+  /** What it says, for lists that may have thousands. */
+  words?(message: Message): string
   /** How many that follow each other are drawn and laid out together: more of them where they are low. */
   together?: number
   /** Whether it is being written: the reader is led through one that begins before their eyes. */
@@ -100,12 +102,16 @@ export const newList = <Message extends object>(listing: Listing<Message>): List
     draw(row.element, view(message, at))
   }
 
+  const messagesIn = (place: number) => listing.messages().slice(place * together, (place + 1) * together)
+
   const drawStretch = (place: number) => {
-    const { element } = stretches[place]
+    const { element, drawn } = stretches[place]
+    // Its words alone may stand there.
+    if (!drawn) element.textContent = ''
     stretches[place].drawn = true
     element.style.height = ''
     const first = place * together
-    const messages = listing.messages().slice(first, first + together)
+    const messages = messagesIn(place)
     messages.forEach((message, offset) => {
       const row = rowOf(message)
       if (element.children[offset] !== row.element) element.insertBefore(row.element, element.children[offset] ?? null)
@@ -114,13 +120,29 @@ export const newList = <Message extends object>(listing: Listing<Message>): List
     while (element.children.length > messages.length) element.lastChild!.remove()
   }
 
-  /** Draws the rest while the page has nothing to do, newest first: the browser's own search finds it then. */
-  const drawRest = (list: Element) =>
+  /** Stands about where the message will. */
+  const wordsOf = (message: Message) => {
+    const place = document.createElement('p')
+    place.style.height = `${height(message)}px`
+    place.textContent = listing.words!(message)
+    return place
+  }
+
+  /**
+   * Fills in the rest while the page has nothing to do, newest first: the browser's own search finds it then. A phone gets
+   * the words alone, since with thousands of messages drawn it would take its time for each key.
+   */
+  const drawRest = (list: Element, from = stretches.length - 1) =>
     requestIdleCallback(deadline => {
       if (list !== lines || !list.isConnected) return
-      let place = stretches.length - 1
-      for (; place >= 0 && deadline.timeRemaining() > 5; place--) if (!stretches[place].drawn) drawStretch(place)
-      if (place >= 0) drawRest(list)
+      const words = listing.words && matchMedia('(hover: none)').matches
+      let place = Math.min(from, stretches.length - 1)
+      for (; place >= 0 && deadline.timeRemaining() > 5; place--) {
+        if (stretches[place].drawn) continue
+        if (words) stretches[place].element.replaceChildren(...messagesIn(place).map(wordsOf))
+        else drawStretch(place)
+      }
+      if (place >= 0) drawRest(list, place)
     })
 
   const drawMessages = (list?: Element) => {
