@@ -59,6 +59,7 @@ test('a host’s own thread is told as the others read it: files from before the
     says('p1', 'Confira', { attachedFiles: [file], promptText: 'Confira' }),
     says('r2', 'Conferido.'),
     says('r3', 'Pasta vinculada: segredo', { isWorkspaceNotice: true }),
+    says('r4', 'Alterações salvas em segredo.ts', { isWorkspaceNotice: true, coopReplyTo: 'u_bia' }),
     says('p2', 'arquivo da pasta', { isWorkspaceContext: true }),
     says('p3', 'E agora?', own),
     // Written in another window, it comes from the device.

@@ -29,11 +29,8 @@ export const heard = (thread: Thread, messages: ChatMessage[]): ChatMessage[] =>
     if (role === 'user' && !message.isWorkspaceContext) isAskedThere = coopAuthor === session.selfId
     if (isAskedThere && role !== 'ai') return message
     const place = places.get(mid)
-    if (
-      message.inactive ||
-      !(place || coopAuthor || coopReplyTo || (wasBrought(session, message) && isShared(message)))
-    )
-      return []
+    const belongs = coopAuthor || coopReplyTo || wasBrought(session, message)
+    if (message.inactive || !(place || (belongs && isShared(message)))) return []
     // Everybody writes in the same plan.
     if (message.estrutura) return message
     return { mid, role, coopName, failure, content: place?.text ?? readable(message) }
