@@ -1,3 +1,5 @@
+import { isMidWord } from './typing'
+
 /*
  * Nothing takes the focus from somebody who is typing. Where the page moves it by itself, it does so with `leadFocus`; only what
  * a person's own click or key asks for focuses directly.
@@ -85,6 +87,20 @@ const giveBack = () => {
   if (isFree) from.focus({ preventScroll: true })
 }
 
+/** Where the focus has come by itself last, and when. */
+let came = { to: null as HTMLElement | null, at: 0 }
+/** Nobody notices it sooner, in ms: a key that is pressed by then was meant for what stood there before. */
+const NOTICED = 300
+globalThis.addEventListener?.(
+  'keydown',
+  event => {
+    if (!['Enter', ' '].includes(event.key) || event.target !== came.to || performance.now() - came.at > NOTICED) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+  },
+  true,
+)
+
 /**
  * Draws. What has the focus and is made anew in another place keeps it, and in a field the letter where somebody was. Where it
  * goes away or rests, who uses the keyboard goes on from there.
@@ -105,7 +121,11 @@ export const keepingFocus = (draw: () => void) => {
     if (from != null) (anew as Field).setSelectionRange(from, to!)
     return
   }
+  // The rest of a word would press what comes next.
+  if (field && (isThere || isMidWord())) return
   const heir = heirOf(place)
-  heir?.focus({ preventScroll: true })
-  if (heir && isThere) lent = { from: focused as HTMLButtonElement, to: heir }
+  if (!heir) return
+  heir.focus({ preventScroll: true })
+  came = { to: heir, at: performance.now() }
+  if (isThere) lent = { from: focused as HTMLButtonElement, to: heir }
 }

@@ -20,9 +20,11 @@ follow('keydown', event => {
 /** How long nobody types before they look up, in ms. */
 const REST = 1000
 
+/** Whether somebody is in the middle of a word, wherever that goes. */
+export const isMidWord = () => last !== nowhere && performance.now() - last.at < REST
+
 /** Whether somebody is in the middle of a word, in another field than the one with this id. */
-export const isTyping = (own?: string) =>
-  !!last.field?.isConnected && last.field.id !== own && performance.now() - last.at < REST
+export const isTyping = (own?: string) => !!last.field?.isConnected && last.field.id !== own && isMidWord()
 
 /** Waits until nobody is any more. For what changes the page under their hands. */
 export const restOfTyping = async (own: string) => {
