@@ -8,6 +8,7 @@ import {
   logOut,
   makeAccount,
   newDevice,
+  newGate,
   newStory,
   type Running,
   signIn,
@@ -244,4 +245,23 @@ test('what was written without a network, and after a reload there, is everywher
   await openThread(desk, 'Longe')
   await reads(desk, 'Escrito no túnel')
   await reads(desk, 'Escrito mais tarde')
+})
+
+test('a search on a new device waits for the threads that are on their way', async () => {
+  const page = await (await newDevice()).newPage()
+  const threads = newGate()
+  await page.routeWebSocket(/\.ws/, socket => {
+    const service = socket.connectToServer()
+    socket.onMessage(async message => {
+      if (/\/threads\/vx_/.test(String(message))) await threads.opened
+      service.send(message)
+    })
+  })
+  await signIn(page, velmora.url, ana)
+  await page.getByRole('searchbox').fill('Perto')
+  await page.getByText('Lendo suas conversas…').waitFor()
+  threads.open()
+  await card(page, 'Perto').waitFor()
+  await page.getByRole('searchbox').fill('Nada disso')
+  await page.getByText('Não achei nada com isso').waitFor()
 })

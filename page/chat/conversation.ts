@@ -69,7 +69,7 @@ export const newConversation = (thread: Thread): List<ChatMessage> =>
     row: (message, at) => bubble(message, at, thread),
     from: (message, at) => traits(thread, message, at),
     height: likelyHeight,
-    words: wordsOf,
+    words: message => (message.inactive || message.isWorkspaceContext ? '' : wordsOf(message)),
     grows: ({ role, isStreaming }) => role === 'ai' && !!isStreaming,
     below: () => [restoreBanner(thread), threadKindChooser(thread), statusLines(thread)],
   })
