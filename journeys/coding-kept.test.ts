@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
 import { type Coder, modelsOf, OURS, type Step, startCoder, startPlannedModel } from './coder'
 import { ana, newGate, newStory } from './kit'
-import { type ScriptedApi, says, startScriptedApi } from './scripted-api'
+import { calls, type ScriptedApi, says, startScriptedApi } from './scripted-api'
 
 const test = newStory()
 
@@ -118,6 +118,9 @@ test('what was said outlasts a program that is killed', async () => {
   await ask('Insista')
   await said('Insisti.').waitFor()
   await idle()
+  plans.Rode = [calls(['run_command', { command: 'ls' }])]
+  await ask('Rode')
+  await page.locator('.asks-you', { hasText: 'Rodar o comando' }).waitFor()
   coder.desktop.process.kill('SIGKILL')
   await coder.desktop.ended
   coder.desktop = await coder.computer.start()
@@ -126,6 +129,9 @@ test('what was said outlasts a program that is killed', async () => {
   await project('escola').click()
   await said('Insisti.').waitFor()
   await page.getByText('Pronto — ').waitFor()
+  // Nobody waits for that answer any more.
+  await page.getByText('O turno terminou antes da resposta.').waitFor()
+  expect(await page.locator('.asks-you, .step.rodando').count()).toBe(0)
 })
 
 test('a prompt that waits for a knowledge base outlasts a reload, and is given back when it is stopped', async () => {

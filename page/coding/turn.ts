@@ -166,12 +166,15 @@ export const steer = (project: CodeProjectState, text: string, weighed: boolean)
   stopTurn(project)
 }
 
-/** The engine is gone, and the session with it. The conversation stays, with all that waits. */
+/**
+ * The engine is gone, and the session with it. The conversation stays, with all that waits. One that was read from the device
+ * may end in the middle of a turn.
+ */
 export const sessionLost = (project: CodeProjectState) => {
   project.sessionId = null
   project.sempre = []
   giveBack(project)
-  if (isBusy(project)) closeTurn(project)
+  closeTurn(project)
 }
 
 /** An engine that fails may have lost the session: then nothing of it would ever come. */
