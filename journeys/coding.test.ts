@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
@@ -238,6 +238,19 @@ test('a project whose folder has gone is named, and can be taken off the list', 
   const row = page.locator('#codeRecentes .project', { hasText: 'escola' })
   await row.getByTitle('Tirar da lista').click()
   await row.waitFor({ state: 'detached' })
+
+  // One that begins later, such as with another model, stays on the list too.
+  computer.picks(folder)
+  await page.getByTitle('Escolher pasta').click()
+  await page.getByText(`A pasta ${folder} não existe mais.`).waitFor()
+  mkdirSync(folder)
+  await page.locator('#codeModelo').selectOption('modelo-b')
+  await page.getByText('Tudo pronto em').waitFor()
+  await page.locator('#codeModelo').selectOption('modelo-a')
+  await page.getByText('Modelo agora é modelo-a').waitFor()
+  await button('Encerrar').click()
+  await page.getByText('Continuar de onde parou').waitFor()
+  await row.waitFor()
   await project('loja').click()
 })
 

@@ -3,7 +3,6 @@ import { state } from '../kernel/state'
 import { focusPrompt } from './composer'
 import { projectReturns } from './moments'
 import { newProject } from './project'
-import { codeGuardarRecente } from './recents'
 import { readProject } from './record'
 import { codeIniciarSessao, needsOther } from './session'
 import { codeRenderStatus } from './status'
@@ -49,9 +48,7 @@ export const codeAbrirPasta = async (pasta: string) => {
     for (const { follow } of projectReturns.rows) void follow(project)
     return
   }
-  if (!(await codeIniciarSessao(project))) return
-  codeGuardarRecente(pasta)
-  if (state.codePasta === pasta) focusPrompt()
+  if ((await codeIniciarSessao(project)) && state.codePasta === pasta) focusPrompt()
 }
 
 export const codeEscolherPasta = async () => {

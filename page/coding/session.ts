@@ -20,6 +20,7 @@ import {
   worksPrivately,
 } from './motor'
 import { activeProject, type CodeProjectState, codeHaTrabalhoEmVoo, isBusy, waitsForPerson } from './project'
+import { codeGuardarRecente } from './recents'
 import { codeRenderStatus } from './status'
 import { sessionLost } from './turn'
 
@@ -116,6 +117,7 @@ const begin = async (project: CodeProjectState) => {
   if (last && !('texto' in last && last.texto === texto)) project.mensagens.push({ tipo: 'aviso', texto })
   Object.assign(project, { sessionId: id, modeloId: modelo, turno: 0, ended: 0 })
   chooseChannel(project.pasta, state.codeUsandoLocal)
+  codeGuardarRecente(project.pasta)
   tellReady(project)
   if (project === activeProject()) announce(project.status.text())
 }
