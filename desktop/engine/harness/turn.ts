@@ -53,8 +53,7 @@ const work = async (session: Session, engine: Engine, signal: AbortSignal) => {
     if (!failure) return reply
     // The person has read none of it, so they read nothing twice.
     if (pause && !content && isLost(failure) && !signal.aborted) {
-      const isLocal = provider?.id === 'local'
-      const message = isLocal ? 'O servidor local não responde.' : 'Falha de conexão. Verifique sua internet.'
+      const message = models.isLocal ? 'O servidor local não responde.' : 'Falha de conexão. Verifique sua internet.'
       tell({ type: 'session.next.retried', data: { ...turn, error: { message } } })
       await wait(pause, undefined, { signal })
       return ask(tools, later)
