@@ -94,11 +94,14 @@ test('three people work on one thread, each loses the network once, and all keep
   await replyEnds(host)
   const code = await openRoom()
   await second.getByRole('button', { name: 'Entrar em sala CO-OP' }).click()
-  await second.getByLabel('Código da sala').fill(code.toLowerCase())
-  await second.getByRole('button', { name: 'Entrar na sala' }).click()
+  // Many copy the link in the place of the code, and press Enter twice.
+  await second.getByLabel('Código da sala').fill(`${service.url}/?coop=${code.toLowerCase()} `)
+  await second.keyboard.press('Enter')
+  await second.keyboard.press('Enter')
   await third.goto(`${service.url}/?coop=${code}`)
   await everybodyReads('Comecem pelo nome.')
   for (const page of [host, second, third]) await expect.poll(() => faces(page).count()).toBe(3)
+  expect(await second.getByRole('dialog').count()).toBe(0)
 
   // One asks at a time, and the others see who.
   const asked = heldAnswer()

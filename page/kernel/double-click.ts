@@ -25,13 +25,23 @@ addEventListener(
   true,
 )
 
-/** A key that is held repeats itself, and acts only on what it was pressed on. */
+/**
+ * A key that is held repeats itself, and many people press Enter twice. Both act only on what was pressed first, unless
+ * something else was done in between.
+ */
+const TWICE = 400
 let held: EventTarget | null = null
+let since = Number.NEGATIVE_INFINITY
+const somethingElse = () => {
+  since = Number.NEGATIVE_INFINITY
+}
 addEventListener(
   'keydown',
   event => {
-    if (event.key !== 'Enter') return
-    if (!event.repeat) held = event.target
+    if (event.key !== 'Enter') return somethingElse()
+    const again = event.repeat || event.timeStamp - since < TWICE
+    since = event.timeStamp
+    if (!again) held = event.target
     else if (event.target !== held) {
       event.preventDefault()
       event.stopImmediatePropagation()
@@ -39,3 +49,4 @@ addEventListener(
   },
   true,
 )
+for (const type of ['input', 'mousedown']) addEventListener(type, somethingElse, true)

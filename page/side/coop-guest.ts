@@ -1,6 +1,6 @@
 import './coop-guest.css'
 import { checkRoom } from '../../common/coop'
-import { isRoomCode } from '../../common/rooms'
+import { isRoomCode, roomCodeIn } from '../../common/rooms'
 import { fetchRoute, refusalText } from '../account/ask'
 import { initFirebase } from '../account/hosted'
 import { fbSaveProfile } from '../account/user'
@@ -10,10 +10,8 @@ import { html, nothing, redraw, setScreen } from '../kernel/markup'
 
 /* Lets somebody without an account into a room. The program itself starts when they are in. */
 
-const asCode = (text: string | null) => text?.trim().toUpperCase() ?? ''
-
 const address = new URLSearchParams(location.search)
-const linked = asCode(address.get('room') ?? address.get('coop'))
+const linked = roomCodeIn(address.get('room') ?? address.get('coop') ?? '')
 /** The room of the link; empty when it names none. */
 const room = isRoomCode(linked) ? linked : ''
 
@@ -42,7 +40,7 @@ const enter = async (event: SubmitEvent) => {
   const data = new FormData(event.currentTarget as HTMLFormElement)
   const name = String(data.get('name')).trim()
   const email = String(data.get('email')).trim().toLowerCase()
-  const code = room || asCode(data.get('code') as string)
+  const code = room || roomCodeIn(data.get('code') as string)
   if (!name) return show({ error: t('Informe seu nome.') })
   if (!/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(email)) return show({ error: t('Informe um e-mail válido.') })
   if (!isRoomCode(code)) return show({ error: t('Informe o código da sala (8 caracteres).') })
@@ -92,7 +90,7 @@ const view = () => html`<main class="guest-entry">
       room
         ? nothing
         : html`<label for="codigo">Código da sala</label>
-            <input class="field code" id="codigo" name="code" maxlength="8" autocomplete="off" spellcheck="false" />`
+            <input class="field code" id="codigo" name="code" autocomplete="off" spellcheck="false" />`
     }
     <p class="says-bad" id="erro" role="alert" ?hidden=${!error}>${error}</p>
     <button class="btn go" id="btnEntrar" ?disabled=${!!progress}>${progress || t('Entrar como convidado')}</button>

@@ -1,4 +1,4 @@
-import { isRoomCode, MOST_PARTICIPANTS } from '../../../common/rooms'
+import { isRoomCode, MOST_PARTICIPANTS, roomCodeIn } from '../../../common/rooms'
 import { edition } from '../../account/settings'
 import { now } from '../../kernel/clock'
 import { tell } from '../../kernel/dialog'
@@ -301,7 +301,7 @@ const join = async (code: string): Promise<boolean> => {
 
 /** Joins by a code as people type it or an address has it. */
 export const coopJoinRoomSmart = async (typed: string): Promise<boolean> => {
-  const code = typed.trim().toUpperCase()
+  const code = roomCodeIn(typed)
   if (!code) return false
   if (!isRoomCode(code)) {
     coopToast(t('Sala não encontrada: ') + code.slice(0, 20))

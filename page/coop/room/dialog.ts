@@ -42,7 +42,6 @@ const codeField = (id: string, placeholder: string, autofocus = false) => html`<
   class="field coop-code"
   id=${id}
   name="code"
-  maxlength="20"
   autocomplete="off"
   autocapitalize="characters"
   spellcheck="false"
