@@ -208,6 +208,23 @@ describe.runIf(findOpencode())('the outside program', { timeout: 60_000 }, async
     expect([existsSync(join(home, 'mau')), readFileSync(join(project, 'bom'), 'utf8')]).toEqual([false, 'mau\n'])
   })
 
+  test('nobody is asked about a change that would lose more than they read', async () => {
+    session = ((await post('/api/session', { model: { id: 'gpt-5' } })) as { id: string }).id
+    const filePath = join(project, 'a.txt')
+    writeFileSync(filePath, 'um\n  dois\ntrês\n')
+    script = [
+      calls(['read', { filePath }]),
+      calls(
+        ['edit', { filePath, oldString: 'um\ndois', newString: 'x' }],
+        ['apply_patch', { patchText: '*** Begin Patch\n*** Add File: a.txt\n+x\n*** End Patch' }],
+      ),
+    ]
+    await prompt('Mude')
+    await next('session.idle')
+    expect(readFileSync(filePath, 'utf8')).toBe('um\n  dois\ntrês\n')
+    expect(events.map(({ type }) => type)).not.toContain('session.next.permission.asked')
+  })
+
   test('its helpers ask as it does itself', async () => {
     const help = { description: 'Ajuda', prompt: 'Ajude', subagent_type: 'general' }
     script = [

@@ -2,9 +2,12 @@ import { existsSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { isWithin, realPath } from '../../folders'
 import type { Step } from '../asking'
-import { editCard, presentText, runCard, serverCard, toolCard, writeCard } from '../cards'
+import { editCard, runCard, serverCard, toolCard, writeCard } from '../cards'
 import { changeOf } from '../change'
+import { edited } from '../edit'
+import { BROKEN, failure } from '../failure'
 import { LEFT_BEHIND, leavesFolder } from '../leaving'
+import { readWhole } from '../project'
 import type { ToolServers } from '../servers'
 
 /** A call of one of the outside program's tools, before it runs. */
@@ -21,11 +24,10 @@ export const CHANGING = ['edit', 'write', 'multiedit', 'patch', 'apply_patch', '
 
 const text = (value: unknown) => (typeof value === 'string' ? value : '')
 
-/** The files that a patch names. As for the program, only \n ends a line. */
-const filesIn = (patch: string) =>
-  patch
-    .split('\n')
-    .flatMap(line => line.match(/^\*\*\* (?:(?:Add|Update|Delete) File|Move to):(.*)$/s)?.[1].trim() ?? [])
+/** The files that a patch names, or only those that it makes. As for the program, only \n ends a line. */
+const filesIn = (patch: string, line = /^\*\*\* (?:(?:Add|Update|Delete) File|Move to):(.*)$/s) =>
+  patch.split('\n').flatMap(text => text.match(line)?.[1].trim() ?? [])
+const madeBy = (patch: string) => filesIn(patch, /^\*\*\* (?:Add File|Move to):(.*)$/s)
 
 /** What the program reads along with a file, from each folder above it. */
 const guidesTo = (place: string, project: string) => {
@@ -69,14 +71,15 @@ const step = (tool: string, pattern: string, ask: Step['ask'], isBeyond?: boolea
   isBeyond,
 })
 
-/** What an edit makes of a file. One that changes many places shows them all. */
+/**
+ * What an edit makes of a file. One that changes many places shows them all. The program would also change what is only nearly
+ * what the model wrote, which nobody has read then.
+ */
 const editOf = async (args: Call['args'], project: string) => {
-  const [old, next] = [text(args.oldString), text(args.newString)]
-  if (!args.replaceAll || !old) return changeOf(old, next)
-  const { raw } = await presentText(project, text(args.filePath))
-  const changed = raw.split(old).join(next)
-  // The program also finds what is only nearly the same.
-  return changed === raw ? changeOf(old, next) : changeOf(raw, changed)
+  const [filePath, oldText, newText] = [args.filePath, args.oldString, args.newString].map(text)
+  if (!oldText) return changeOf('', newText)
+  const after = await edited(project, { filePath, oldText, newText }, !!args.replaceAll)
+  return args.replaceAll ? changeOf(await readWhole(project, filePath), after) : changeOf(oldText, newText)
 }
 
 /** How a call is asked for that may be a server's, whose tools come before the program's own of that name. */
@@ -124,7 +127,12 @@ export const stepOf = (call: Call, project: string, servers: ToolServers): Step 
     case 'patch':
     case 'apply_patch': {
       const patch = text(args.patchText)
-      return step(tool, 'edit', () => editCard(project, filesIn(patch), patch))
+      return step(tool, 'edit', () => {
+        const lost = madeBy(patch).find(file => existsSync(resolve(project, file)))
+        // The program would write over it, and the patch doesn't show what it loses.
+        if (lost) throw failure(BROKEN, `${lost} já existe, e nada foi feito. Mude-o com "Update File".`)
+        return editCard(project, filesIn(patch), patch)
+      })
     }
     case 'webfetch': {
       const url = text(args.url)

@@ -2,8 +2,8 @@ import type { ProjectFile } from '../../../../common/coding'
 import { beginning } from '../../../../common/text'
 import { editCard, presentText, writeCard } from '../../cards'
 import { changeOf } from '../../change'
-import { failure } from '../../failure'
-import { listFolder, readText, readWhole, writeWhole } from '../../project'
+import { type Edit, edited } from '../../edit'
+import { listFolder, readText, writeWhole } from '../../project'
 import { LONGEST, nativeTool, text } from './tool'
 
 const LINES = 4000
@@ -46,38 +46,6 @@ export const writeFile = nativeTool<{ filePath: string; content: string }>({
     return `OK: ${filePath} escrito (${content.length} caracteres).`
   },
 })
-
-/** Files with the line ends of Windows have them also where a model writes simple ones. */
-const withLineEnds = (text: string) => text.replaceAll(/\r?\n/g, '\r\n')
-
-interface Edit {
-  filePath: string
-  oldText: string
-  newText: string
-}
-
-/** What a file becomes by an edit. It fails where it isn't clear what to change. */
-const edited = async (project: string, { filePath, oldText, newText }: Edit) => {
-  if (!oldText) throw new Error('oldText vazio.')
-  const before = await readWhole(project, filePath)
-  const isWindows = !before.includes(oldText) && before.includes('\r\n')
-  const [old, next] = isWindows ? [oldText, newText].map(withLineEnds) : [oldText, newText]
-  const parts = before.split(old)
-  const n = parts.length - 1
-  if (!n) {
-    throw failure(
-      { text: 'O trecho a trocar não está no arquivo.' },
-      `Trecho não encontrado em ${filePath} — releia o arquivo e copie o texto exato.`,
-    )
-  }
-  if (n > 1) {
-    throw failure(
-      { text: 'O trecho a trocar aparece {n} vezes no arquivo.', values: { n } },
-      `Trecho aparece ${n} vezes em ${filePath} — inclua mais contexto para ficar único.`,
-    )
-  }
-  return parts.join(next)
-}
 
 export const editFile = nativeTool<Edit>({
   name: 'edit_file',
