@@ -30,7 +30,7 @@ export const newScroll = () => {
    */
   const mark = () => {
     if (!list) return
-    list.parentElement!.classList.toggle('away', !atEnd && limit() - list.scrollTop > 200)
+    list.parentElement!.classList.toggle('away', !atEnd && below() > 40)
     if (!reading) list.style.overflowAnchor = atEnd && !held ? 'none' : ''
   }
 

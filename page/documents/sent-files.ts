@@ -35,6 +35,11 @@ const card = (file: AttachedFile) => {
     : html`<div class="sent-file">${fileTile({ name })}${label}</div>`
 }
 
-/** A prompt with the files that went with it. */
-export const sentFiles = ({ attachedFiles = [], content }: ChatMessage) =>
-  html`<div class="sent-files">${attachedFiles.map(card)}</div>${content || nothing}`
+/** A prompt with the files that went with it. Pictures stand above the others, which are lower. */
+export const sentFiles = ({ attachedFiles = [], content }: ChatMessage) => {
+  const pictures = attachedFiles.filter(file => file.storageId)
+  const others = attachedFiles.filter(file => !file.storageId)
+  const row = (files: AttachedFile[]) =>
+    files.length ? html`<div class="sent-files">${files.map(card)}</div>` : nothing
+  return html`${row(pictures)}${row(others)}${content ? html`<div>${content}</div>` : nothing}`
+}

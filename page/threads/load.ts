@@ -79,7 +79,9 @@ const read = async (): Promise<boolean> => {
     state.threads = [...here.values()].sort((a, b) => a.id - b.id)
     state.loadedFor = user.userId
     if (damaged) {
-      coopToast(t('{n} threads deste aparelho não puderam ser lidas. Elas foram deixadas como estão.', { n: damaged }))
+      coopToast(
+        t('Threads deste aparelho que não puderam ser lidas: {n}. Elas foram deixadas como estão.', { n: damaged }),
+      )
     }
     redraw()
     followMissed()

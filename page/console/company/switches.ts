@@ -51,7 +51,7 @@ export const exceptionsForm = (switches: Switches, integrations: Integration[], 
       redraw()
     }
     return html`<label class="exception">
-      <span class="cut">${t(label)}</span>
+      <span>${t(label)}</span>
       <span class="choice">
         <select class=${now === undefined ? '' : now ? 'says-good' : 'says-bad'} @change=${choose}>
           <option value="" .selected=${now === undefined}>${inherit}</option>
