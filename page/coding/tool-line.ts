@@ -16,6 +16,7 @@ const CODE_VERBOS: Record<string, string> = {
   ls: 'Listando',
   webfetch: 'Consultando',
   websearch: 'Pesquisando',
+  web_search: 'Pesquisando',
   fetch: 'Consultando',
   todowrite: 'Planejando',
   todoread: 'Revendo o plano',
@@ -29,6 +30,9 @@ const CODE_VERBOS: Record<string, string> = {
   ask_user: 'Perguntando',
   question: 'Perguntando',
 }
+
+/** What tells the work of those that have no file. A model may give any other argument beside it, and none may hide it. */
+const OWN: Record<string, string> = { Rodando: 'command', Consultando: 'url', Pesquisando: 'query' }
 
 /** One file has one path, however an agent writes it. */
 const plain = (path: string) =>
@@ -49,14 +53,16 @@ const text = (value: unknown) => (typeof value === 'string' ? value : '')
 
 /** A tool's line as it begins. */
 export const newToolLine = ({ callID, tool, input }: ToolCall, folder: string): ToolLine => {
-  const path = codeRelativo(text(input.filePath) || text(input.path), folder)
-  const target = [path, input.command, input.pattern, input.query, input.url].map(text).find(Boolean) ?? ''
+  const acao = CODE_VERBOS[tool.toLowerCase()] ?? tool
+  const own = OWN[acao]
+  const path = own ? '' : codeRelativo(text(input.filePath) || text(input.path), folder)
+  const target = own ? input[own] : [path, input.command, input.pattern, input.query, input.url].find(text)
   return {
     tipo: 'ferramenta',
     callId: callID,
     estado: 'rodando',
-    acao: CODE_VERBOS[tool.toLowerCase()] ?? tool,
-    alvo: target.slice(0, 120),
+    acao,
+    alvo: text(target).slice(0, 120),
     // Folders never open by themselves.
     arquivo: /\.[a-z0-9]+$/i.test(path) ? path : null,
     escreve: /write|edit|patch|create/i.test(tool),
