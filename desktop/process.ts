@@ -1,4 +1,6 @@
 import type { ChildProcess, SpawnOptions, StdioOptions } from 'node:child_process'
+import { randomBytes } from 'node:crypto'
+import { readdir, readFile } from 'node:fs/promises'
 import type { Writable } from 'node:stream'
 import { text } from 'node:stream/consumers'
 import spawn from 'cross-spawn'
@@ -16,6 +18,8 @@ export interface End {
 
 export interface Program {
   pid: number | undefined
+  /** By which all that it starts can be found, where it `leavesNothing`. */
+  mark?: string
   /** Closed, unless `takesInput` was said: who waits for somebody to type would wait for ever. */
   input: Writable | null
   /** Resolved when it has ended with all that it started, and the last of its output was handed over. */
@@ -28,6 +32,8 @@ interface Options extends Pick<SpawnOptions, 'cwd' | 'windowsVerbatimArguments'>
   /** What it gets beside the person's environment, in which Velmora's own settings are missing. */
   env?: NodeJS.ProcessEnv
   takesInput?: boolean
+  /** Those that it starts end with it also when they have left its group: an agent's, of which nobody knows. */
+  leavesNothing?: boolean
   /** Pieces of its output, in whole characters. */
   onOutput?: (text: string) => void
   onError?: (text: string) => void
@@ -83,6 +89,36 @@ export const endTree = async (leader: number) => {
   }
 }
 
+/** The variable that tells who started a program. Children have it too, wherever they go. */
+export const MARK = 'RUN_BY_VELMORA'
+
+/** The programs with a mark, or one that begins so. Only Linux tells everybody the variables of a program. */
+const marked = async (mark: string) => {
+  const ids = (await readdir('/proc').catch(() => [])).filter(name => /^\d+$/.test(name))
+  const variables = await Promise.all(ids.map(id => readFile(`/proc/${id}/environ`, 'latin1').catch(() => '')))
+  return ids.filter((_, at) => `\0${variables[at]}`.includes(`\0${MARK}=${mark}`)).map(Number)
+}
+
+/** Ends the programs with a mark, and answers whether there were any. */
+export const endMarked = async (mark: string) => {
+  let left = await marked(mark)
+  const hadLeft = !!left.length
+  for (const name of ['SIGTERM', 'SIGKILL'] as const) {
+    for (let patience = PATIENCE; left.length && patience > 0; patience -= 50) {
+      for (const id of left) {
+        try {
+          process.kill(id, name)
+        } catch {
+          // It has just ended.
+        }
+      }
+      await wait(50)
+      left = await marked(mark)
+    }
+  }
+  return hadLeft
+}
+
 const closed = (child: ChildProcess) => new Promise<unknown>(done => child.once('close', done))
 
 const running = new Set<Program>()
@@ -95,7 +131,7 @@ export const guardPrograms = (guard: string) => {
   const stdio: StdioOptions = ['pipe', 'ignore', 'ignore']
   const { stdin } = spawn(process.execPath, [guard], { stdio, detached: true, windowsHide: true }).on('error', () => {})
   stdin?.on('error', () => {})
-  tellGuard = () => stdin?.write(`${JSON.stringify([...running].map(({ pid }) => pid).filter(Boolean))}\n`)
+  tellGuard = () => stdin?.write(`${JSON.stringify([...running].map(({ pid, mark }) => ({ pid, mark })))}\n`)
 }
 
 /**
@@ -103,11 +139,12 @@ export const guardPrograms = (guard: string) => {
  * no shell reads its arguments. On Windows it may also be a script, such as npx, which gets them as they are.
  */
 export const startProgram = (command: string, args: string[], options: Options = {}): Program => {
-  const { env, takesInput, onOutput, onError, ...rest } = options
+  const { env, takesInput, leavesNothing, onOutput, onError, ...rest } = options
+  const mark = leavesNothing ? randomBytes(9).toString('hex') : undefined
   const place = process.platform === 'win32' ? placeOf(command, process.env) : command
   const child = spawn(place, args, {
     ...rest,
-    env: { ...withoutSettings(process.env), ...env },
+    env: { ...withoutSettings(process.env), ...env, ...(mark && { [MARK]: mark }) },
     stdio: [takesInput ? 'pipe' : 'ignore', onOutput ? 'pipe' : 'ignore', onError ? 'pipe' : 'ignore'],
     detached: process.platform !== 'win32',
     windowsHide: true,
@@ -129,6 +166,7 @@ export const startProgram = (command: string, args: string[], options: Options =
   }
   const program: Program = {
     pid,
+    mark,
     input: child.stdin,
     ended: left.then(async end => {
       // What it left behind must not go on after it was reported ended. On Windows nobody knows any more what that was.
@@ -139,6 +177,7 @@ export const startProgram = (command: string, args: string[], options: Options =
         await endAll()
       }
       await ending
+      if (mark && (await endMarked(mark))) end.hadLeft = true
       // Who has left the group may hold the output open.
       await Promise.race([allOutput, wait(500)])
       running.delete(program)

@@ -271,6 +271,16 @@ describe.each(kinds)('$name', { timeout: 60_000 }, kind => {
     await setAccess('workspace')
   })
 
+  test.runIf(process.platform === 'linux')('also what leaves its command’s group ends with it', async () => {
+    await setAccess('full')
+    script = [calls(run('setsid sh -c "echo \\$\\$ > longe; exec sleep 60" > /dev/null 2>&1 & sleep 0.5; echo foi'))]
+    await prompt('Rode')
+    await next('session.idle')
+    expect(questions().at(-1)!.body.messages.at(-1)!.content).toMatch(/foi\n+\[o que ficou em segundo plano/)
+    await expect.poll(() => lives(readFileSync(join(folder, 'longe'), 'utf8').trim())).toBe(false)
+    await setAccess('workspace')
+  })
+
   test('an agent whose question is left to it goes on', async () => {
     script = [calls(question('Qual cor?')), says('Fica azul.')]
     await prompt('Escolha uma cor')

@@ -41,6 +41,7 @@ export const startServer = (cwd: string, env: Record<string, string>) =>
     const program = startProgram(file, ['serve', '--hostname', '127.0.0.1', '--port', '0'], {
       cwd,
       env,
+      leavesNothing: true,
       onOutput(text) {
         if (said.length > 10_000) return
         said += text

@@ -5,8 +5,10 @@ import type { AccessMode, CodeStartConfig, EngineError, EngineEvent } from '../.
 import { ENGINE_ENDED } from '../../../common/desktop'
 import { beginning } from '../../../common/text'
 import { isWithin, realPath } from '../../folders'
+import { endMarked } from '../../process'
 import { askAgain, isAllowed, LEFT_TO_IT, type Moment, waitForPerson, withdraw } from '../asking'
 import { failure, WITHDRAWN } from '../failure'
+import { newId } from '../id'
 import type { Models } from '../models'
 import type { ToolServers } from '../servers'
 import { type Question, questionOf } from './asking'
@@ -52,6 +54,8 @@ export const runOpencode = async (
   const helpers = new Map<string, string>()
   /** Files outside of the projects into which the program wrote what was too long for a session. */
   const lent = new Set<string>()
+  /** By which the programs are found that commands have started, by the sessions and ids of their calls. */
+  const marks = new Map<string, string>()
   const lend = (path: string) => {
     const [results, file] = [join(ownFolder(), 'tool-output'), path].map(realPath)
     // A tool server can name any file as its own long result.
@@ -78,7 +82,6 @@ export const runOpencode = async (
     // Much may have changed while the person thought.
     check(call, session)
     if (!isFine) throw failure({ text: 'recusado pela pessoa' }, REFUSED)
-    if (call.tool === 'bash') return { args: { command: leavingNothing(`${call.args.command}`) } }
     if (call.tool !== 'webfetch') return {}
     return { args: { url: gate.lend(await web.open(`${call.args.url}`, session.turn.signal)) } }
   }
@@ -89,8 +92,11 @@ export const runOpencode = async (
     if (isOwn && tool !== 'invalid') tellCalled(session, callID, tool, args, tell)
     try {
       const verdict = await letThrough({ tool, args }, session)
-      if (tool === 'bash') session.commands.add(`${sessionID} ${callID}`)
-      return verdict
+      if (tool !== 'bash') return verdict
+      const mark = `${program.mark}:${newId('run')}`
+      session.commands.add(`${sessionID} ${callID}`)
+      marks.set(`${sessionID} ${callID}`, mark)
+      return { args: { command: leavingNothing(`${args.command}`, mark) } }
     } catch (error) {
       const { message, words } = error as EngineError
       if (isOwn) session.refused.set(callID, { message, words })
@@ -160,7 +166,13 @@ export const runOpencode = async (
     const { callID, state } = properties.part ?? {}
     const { outputPath } = state?.metadata ?? {}
     if (outputPath) lend(outputPath)
-    if (state?.status === 'completed' || state?.status === 'error') session.commands.delete(`${sessionID} ${callID}`)
+    if (state?.status === 'completed' || state?.status === 'error') {
+      const call = `${sessionID} ${callID}`
+      session.commands.delete(call)
+      const mark = marks.get(call)
+      if (mark) void endMarked(mark)
+      marks.delete(call)
+    }
     if (type === 'permission.asked' || type === 'question.asked') {
       const question = properties as unknown as Permission & Question
       // A call that was stopped may still ask, and nobody waits for the answer.

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { isWithin, realPath } from '../../folders'
+import { MARK } from '../../process'
 import type { Step } from '../asking'
 import { editCard, runCard, serverCard, toolCard, writeCard } from '../cards'
 import { changeOf } from '../change'
@@ -100,10 +101,10 @@ const stepOfServer = ({ tool, args }: Call, servers: ToolServers): Step | null =
 }
 
 /** The same command, which ends with all that it has begun, as in our own engine: the program would let that go on for ever. */
-export const leavingNothing = (command: string) =>
+export const leavingNothing = (command: string, mark: string) =>
   process.platform === 'win32'
     ? command
-    : `trap 'trap "" TERM; [ -z "$(jobs -pr 2>/dev/null)" ] || echo "${LEFT_BEHIND}"; kill -- -$$ 2>/dev/null' EXIT\n${command}`
+    : `export ${MARK}=${mark}; trap 'trap "" TERM; [ -z "$(jobs -pr 2>/dev/null)" ] || echo "${LEFT_BEHIND}"; kill -- -$$ 2>/dev/null' EXIT\n${command}`
 
 /** How the person is asked for a call; null for one that needs no asking. */
 export const stepOf = (call: Call, project: string, servers: ToolServers): Step | null => {

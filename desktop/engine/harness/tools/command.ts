@@ -29,6 +29,7 @@ export const runCommand = nativeTool<{ command: string }>({
     const program = startProgram(...shellFor(command), {
       cwd: session.dir,
       windowsVerbatimArguments: true,
+      leavesNothing: true,
       onOutput: keep('said'),
       onError: keep('complained'),
     })
