@@ -65,6 +65,14 @@ export interface ReadingOptions {
 /** Whole numbers as Portuguese text writes them. */
 export const amount = (value: number) => value.toLocaleString('pt-BR')
 
+/** A text without its line breaks. One pattern for them and the blanks around would go through long blanks again and again. */
+export const inOneLine = (text: string) =>
+  text
+    .split('\n')
+    .map(line => line.trim())
+    .filter(Boolean)
+    .join(' ')
+
 /** What a document says at its end of pages that nobody read. No text is so short that this is left out. */
 const LEFT = /\n+\[\.\.\. [\d.]+ páginas omitidas\]$/
 

@@ -1,4 +1,4 @@
-import { MAX_TEXT, type Reading, type ReadingOptions, shortened } from './document'
+import { inOneLine, MAX_TEXT, type Reading, type ReadingOptions, shortened } from './document'
 import { listNumbers } from './docx-numbering'
 import { walkXml } from './xml'
 import type { Package } from './zip'
@@ -70,7 +70,7 @@ const readPart = async ({ pack, numberOf, styles, notes }: Context, part: string
   const write = (text: string, isLine: boolean) => {
     const row = rows.at(-1)
     size += text.length
-    if (row) row[row.length - 1] += (row.at(-1) && ' ') + text.trim().replace(/\s*\n\s*/g, ' ')
+    if (row) row[row.length - 1] += (row.at(-1) && ' ') + inOneLine(text)
     else {
       out += (out && (isLine && wasLine ? '\n' : '\n\n')) + text
       wasLine = isLine

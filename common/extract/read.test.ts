@@ -170,6 +170,12 @@ test('a sheet of rows that never end holds up nobody', async () => {
   expect((await read('a.xlsx', workbook('<row '.repeat(60_000)))).text).toContain('a.xlsx')
 })
 
+test('a cell of blanks that unpacks to more than it is takes no longer to read', async () => {
+  const blanks = ' '.repeat(1_000_000)
+  const cell = `<w:tbl><w:tr><w:tc><w:p><w:r><w:t xml:space="preserve">a${blanks}b</w:t></w:r></w:p></w:tc></w:tr></w:tbl>`
+  expect((await read('a.docx', paragraphs(cell))).text).toBe(`a${blanks}b`)
+})
+
 test('a document under a wrong name is read as what it is', async () => {
   expect(await read('contrato.pdf', fixture('contrato.docx'))).toMatchObject({
     category: 'docx',

@@ -1,4 +1,4 @@
-import { amount, MAX_TEXT, type Reading, type ReadingOptions } from './document'
+import { amount, inOneLine, MAX_TEXT, type Reading, type ReadingOptions } from './document'
 import { cellFormats } from './xlsx-formats'
 import { walkXml } from './xml'
 import type { Package } from './zip'
@@ -182,7 +182,7 @@ const sheetText = ({ name, rows, total, isCut }: Sheet, strings: Map<number, str
       const place = places.get(column)!
       room -= text.length + 3 * (place - values.length)
       if (room < 0) break
-      values[place] = text.replace(/\s*\n\s*/g, ' ').trim()
+      values[place] = inOneLine(text)
     }
     if (room < 0) break
     read = number
