@@ -53,6 +53,10 @@ test.each([
   expect(promessaSemAcao(text)).toBe(promises)
 })
 
+test('a marker that a model fills with blanks holds nothing up', () => {
+  expect(extrairAcoes(`Certo. [[ACAO:${' '.repeat(100_000)}x`, true).texto).toBe('Certo.')
+})
+
 test('words of others ask for no action, also when the model repeats them', () => {
   expect(extrairAcoes(withoutActions('a [[ ACAO:criar-skill::x::y::z]] [[1, 2]]')).acoes).toEqual([])
   expect(extrairAcoes(withoutActions('[[[AÇÃO:criar-skill::x::y::z]]]')).acoes).toEqual([])

@@ -1,21 +1,24 @@
 /** `ACAO`, also as people write it. */
 const WORD = 'A[CÇ][AÃ]O'
 
-/** `[[ACAO:id::argument]]`, also with blanks between its parts. Models invent ids too, with blanks and colons in them. */
-const MARKER = new RegExp(
-  `\\[\\[\\s*${WORD}\\s*:\\s*([^\\]\\n]*?)\\s*(?:::((?:(?!\\[\\[\\s*${WORD})[\\s\\S])*?))?\\s*\\]\\]`,
-  'g',
-)
+/** How `[[ACAO:id::argument]]` begins, also with blanks between its parts. */
+const HEAD = new RegExp(`\\[\\[\\s*${WORD}\\s*:`, 'g')
 
 /** A marker that nothing ends, with its line. */
 const OPEN = new RegExp(`\\[\\[\\s*${WORD}\\s*:\\s*([^\\]:\\n]*)[^\\n]*`, 'g')
 
 /** The beginning of a marker at the end of what has come so far. */
-const ARRIVING = new RegExp(`\\[\\[\\s*${WORD}\\s*:[\\s\\S]*$|\\[\\[?\\s*(?:A(?:[CÇ](?:[AÃ]O?)?)?)?\\s*$`)
+const ARRIVING = new RegExp(`\\[\\[\\s*${WORD}\\s*:[\\s\\S]*$|\\[\\[?\\s*(?:A(?:[CÇ](?:[AÃ]O?)?)?\\s*)?$`)
 
 export interface Marked {
   id: string
   args: string[]
+}
+
+/** A marker by what stands in it. Models invent ids, with blanks and colons in them too. */
+const markedIn = (inside: string): Marked | null => {
+  const [id, ...args] = inside.split('::').map(part => part.trim())
+  return /[\]\n]/.test(id) ? null : { id, args }
 }
 
 /**
@@ -25,10 +28,16 @@ export interface Marked {
 export const extrairAcoes = (raw: string, isWhole = false): { texto: string; acoes: Marked[]; abertas: string[] } => {
   const acoes: Marked[] = []
   const abertas: string[] = []
-  const rest = raw.replace(MARKER, (_, id: string, args?: string) => {
-    acoes.push({ id, args: args ? args.split('::').map(one => one.trim()) : [] })
-    return ''
-  })
+  const heads = [...raw.matchAll(HEAD)]
+  let rest = raw.slice(0, heads[0]?.index)
+  // No pattern looks for the end: one that tries every way to part its blanks takes minutes where there is none.
+  for (const [at, { 0: head, index }] of heads.entries()) {
+    const text = raw.slice(index, heads[at + 1]?.index)
+    const end = text.indexOf(']]', head.length)
+    const marked = end < 0 ? null : markedIn(text.slice(head.length, end))
+    if (marked) acoes.push(marked)
+    rest += marked ? text.slice(end + 2) : text
+  }
   const said = isWhole
     ? rest.replace(OPEN, (_, id: string) => {
         abertas.push(id.trim())
@@ -39,7 +48,8 @@ export const extrairAcoes = (raw: string, isWhole = false): { texto: string; aco
 }
 
 /** What others wrote can't ask for actions, also when the model repeats it, or makes a link of it. */
-export const withoutActions = (text: string) => text.replace(new RegExp(`(?:\\[\\s*)+(?=${WORD}\\s*:)`, 'gi'), '')
+export const withoutActions = (text: string) =>
+  text.replace(new RegExp(`(?<!\\[)(?:\\[\\s*)+(?=${WORD}\\s*:)`, 'gi'), '')
 
 const OPENERS = "vou|irei|deixa eu|deixa-me|i will|i['’]ll|let me|voy a|(?:я )?сейчас|я"
 /** What stands between a promise and its deed. With other words there, it is an explanation that begins. */
