@@ -1,4 +1,4 @@
-import { services } from '../kernel/services'
+import { isHeard } from '../threads/kind'
 import { isDefaultThreadTitle, type Thread } from '../threads/thread'
 import type { Marked } from './markers'
 import { addressOf } from './outside'
@@ -21,9 +21,6 @@ export type Effect = 'shows' | 'arranges' | 'keeps' | 'searches' | 'drafts' | 's
 
 /** Where words stood that the person didn't write: in a thread, by its id, among the names of their things, or elsewhere. */
 export type Source = number | 'names' | 'elsewhere'
-
-/** Whether others than a thread's own model hear what is said there: people in its room, and the servers of its tools. */
-const isHeard = (thread?: Thread) => !!thread && (!!services.coop?.coopIsActive(thread) || !!thread.mcpAgentOn)
 
 /** These happen in a thread, or change what can happen there. */
 export const IN_THREAD = new Set<Effect>(['drafts', 'sends', 'connects'])

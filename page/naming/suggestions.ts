@@ -1,5 +1,6 @@
 import { announce } from '../kernel/announce'
 import './suggestions.css'
+import { undisguised } from '../../common/text'
 import type { Prompt } from '../chat/prompt'
 import { sendWords } from '../chat/send'
 import { followEnd, standStill } from '../chat/shown'
@@ -10,6 +11,7 @@ import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { accountState, state } from '../kernel/state'
+import { isHeard } from '../threads/kind'
 import { activeThread, type Thread } from '../threads/thread'
 import { asideFor } from './aside'
 import { inLanguage } from './meta'
@@ -111,6 +113,8 @@ const offer = async (thread: Thread, move: (thread: Thread) => void) => {
   try {
     const answer = await asideFor(thread)(inLanguage(question(thread)))
     const options = parseInsightJSON(answer).slice(0, 5)
+    // Before others hear it, the person reads what they would say: the model may want it for somebody whose words it has read.
+    if (isHeard(thread)) for (const option of options) option.descricao = undisguised(option.prompt || option.descricao)
     if (options.length) panel.options = options
     else panel.text = answer.slice(0, 800) || t('A IA não respondeu nada.')
   } catch (error) {

@@ -19,6 +19,9 @@ export const needsKind = (thread?: Thread | null) =>
 /** Whether a model may hear of a thread: nothing of a Vault thread is told, nor of one whose person has yet to choose. */
 export const isTold = (one: Listed) => (one.kind ? one.kind !== 'cofre' : isWhole(one) && !needsKind(one))
 
+/** Whether others than a thread's own model hear what is said there: people in its room, and the servers of its tools. */
+export const isHeard = (thread?: Thread) => !!thread && (!!services.coop?.coopIsActive(thread) || !!thread.mcpAgentOn)
+
 declare module '../kernel/state' {
   interface State {
     /** What was selected before a Vault thread took the selection to this device's own server. */
