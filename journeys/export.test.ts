@@ -53,7 +53,7 @@ const addCards = () =>
                 mid: 'f',
                 role: 'user',
                 content: 'Onde é?',
-                attachedFiles: [{ name: 'mapa.svg', type: 'SVG', storageId: 'foto' }],
+                attachedFiles: [{ name: 'mapa.svg', type: 'SVG', storageId: 'foto', content: 'Texto do arquivo' }],
               },
               {
                 mid: 'b',
@@ -104,7 +104,8 @@ test('a thread leaves as one page that opens from disk, with its pictures, code 
   for (const part of ['Monte um roteiro', 'Três dias em Lisboa', 'praia.svg', 'mapa.svg', '12 km', 'Ideia retirada']) {
     expect(text).toContain(part)
   }
-  expect(text).not.toContain('Arquivo do disco')
+  // Nor behind what shows.
+  expect(await file.content()).not.toMatch(/Arquivo do disco|Texto do arquivo/)
   const widths = (images: (HTMLElement | SVGElement)[]) => images.map(one => (one as HTMLImageElement).naturalWidth > 0)
   expect(await file.locator('img[src^="data:"]').evaluateAll(widths)).toEqual([true, true, true])
   expect(await file.title()).toBe('Roteiro de Lisboa · Velmora')

@@ -47,13 +47,16 @@ const overlay = () =>
 const isRemembered = ({ role, isHtml, isWorkspaceContext }: ChatMessage) =>
   !isHtml && !isWorkspaceContext && !['system', 'mcp'].includes(role)
 
-/** The conversation as data, for an import. No text in it can end the element that it stands in. */
+/**
+ * The conversation as data, for an import: no more of it than the page shows. The whole text of a file, or where it lies on this
+ * computer, is nothing for whoever gets the page. No text in it can end the element that it stands in.
+ */
 const memory = ({ title, desc, tags }: Thread, messages: ChatMessage[]) =>
   `<script type="application/json" id="pendrel-memory">${JSON.stringify({
     title,
     desc,
     tags,
-    messages: messages.filter(isRemembered),
+    messages: messages.filter(isRemembered).map(({ role, content, ts, inactive }) => ({ role, content, ts, inactive })),
   }).replaceAll('<', '\\u003c')}</script>`
 
 /** A thread as one page that holds all that it needs. */
