@@ -65,6 +65,13 @@ test('threads are put into a new folder, and the person steers while it is being
   await box(page).waitFor()
   await page.keyboard.press('Escape')
   await expect.poll(() => promptBox(page).evaluate(field => field === document.activeElement)).toBe(true)
+  // Nor does a frame stand around the whole conversation that somebody had clicked into.
+  await conversation(page).click()
+  await page.keyboard.press('Control+k')
+  await box(page).waitFor()
+  await page.keyboard.press('Escape')
+  await expect.poll(() => conversation(page).evaluate(list => list === document.activeElement)).toBe(true)
+  expect(await conversation(page).evaluate(list => list.matches(':focus-visible'))).toBe(false)
   await toGrid(page)
   const second = later(says('Falta arquivar. [[ACAO:criar-pasta::Arquivo]]'))
   plans(

@@ -93,9 +93,9 @@ test('three people work on one thread, each loses the network once, and all keep
   await send(host, 'Por onde começamos?')
   await replyEnds(host)
   const code = await openRoom()
-  await second.getByRole('button', { name: 'Entrar em sala CO-OP' }).click()
-  // Many copy the link in the place of the code, and press Enter twice.
-  await second.getByLabel('Código da sala').fill(`${service.url}/?coop=${code.toLowerCase()} `)
+  // Many click twice, copy the link in the place of the code, and press Enter twice.
+  await second.getByRole('button', { name: 'Entrar em sala CO-OP' }).dblclick({ delay: 50 })
+  await second.keyboard.insertText(`${service.url}/?coop=${code.toLowerCase()} `)
   await second.keyboard.press('Enter')
   await second.keyboard.press('Enter')
   await third.goto(`${service.url}/?coop=${code}`)

@@ -12,6 +12,8 @@ addEventListener(
   event => {
     if (event.detail < 2) first = met(event)
     strays = met(event) !== first
+    // A list would open, or a text be marked, by the press alone. Who marks text has met no button.
+    if (strays && first instanceof HTMLButtonElement) event.preventDefault()
   },
   true,
 )

@@ -60,17 +60,21 @@ const heirOf = (place: ReturnType<typeof placeOf>) => {
 }
 
 /**
- * Notes where the focus is, and answers what brings it back there, or to what stands there by then. Whoever has gone on elsewhere
- * than in what closes stays there.
+ * Notes where the focus is, and answers what brings it back there, or to what stands there by then, with a frame around it only
+ * if it had one: whoever had clicked into a conversation sees none. Whoever has gone on elsewhere than in what closes stays there.
  */
 export const noteFocus = () => {
   const noted = document.activeElement as HTMLElement | null
+  const focusVisible = !!noted?.matches(':focus-visible')
   const place = noted && noted !== document.body ? placeOf(noted) : []
   return (closes = 'dialog:not([open])') => {
+    // A dialog element gives the focus back by itself, and frames what has it.
+    if (noted && !focusVisible && noted.matches(':focus-visible')) noted.blur()
     const now = document.activeElement
     if (now && now !== document.body && !now.closest(closes)) return
-    const back = noted?.isConnected ? noted : heirOf(place)
-    back?.focus({ preventScroll: true })
+    const anew = noted?.id ? document.getElementById(noted.id) : null
+    const back = noted?.isConnected ? noted : (anew ?? heirOf(place))
+    back?.focus({ preventScroll: true, focusVisible })
   }
 }
 

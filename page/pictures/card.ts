@@ -31,6 +31,8 @@ const keyOf = (thread: Thread, { genImageUrl }: ChatMessage) => `${thread.id} ${
 
 const saveGenImageToThread = async (thread: Thread, message: ChatMessage) => {
   const key = keyOf(thread, message)
+  // The button rests from the next frame on.
+  if (saving.has(key)) return
   const tell = (at?: 'now' | 'done') => {
     if (at) saving.set(key, at)
     else saving.delete(key)
