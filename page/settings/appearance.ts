@@ -49,7 +49,7 @@ frame.corner.add({
   view: () =>
     isPhone() && !screens.get(state.view)?.side
       ? nothing
-      : html`<button class="icon" title="Alternar claro/escuro" aria-label="Alternar claro/escuro" @click=${toggleTheme}>
+      : html`<button class="icon theme-button" title="Alternar claro/escuro" aria-label="Alternar claro/escuro" @click=${toggleTheme}>
           ${darkIcon()}
         </button>`,
 })
