@@ -28,7 +28,7 @@ export interface McpServerSummary {
 
 /** A tool server as the outside coding program takes it. */
 export type OpencodeServer =
-  | { type: 'local'; command: string[]; enabled: true; environment?: Record<string, string> }
+  | { type: 'local'; command: string[]; cwd: string; enabled: true; environment?: Record<string, string> }
   | { type: 'remote'; url: string; enabled: true; headers?: Record<string, string> }
 
 /** What the coding engines use of the desktop's tool servers. */

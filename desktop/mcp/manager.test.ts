@@ -44,6 +44,8 @@ test('what servers leave beside themselves lies in a folder of each, where it wa
   const again = startComputer(data)
   await again.becomes('a', 'online')
   expect(await again.call('a', 'fazer', { nota: ' e três' })).toBe(`${first} e três`)
+  // Where it also is when the outside coding program starts it.
+  expect(Object.values(again.forEngines.paraOpencode().env)).toContain(first.replace(' um', ''))
 })
 
 test('a server that prints rubbish, sends 10 MB and ends in the middle does no harm', async () => {

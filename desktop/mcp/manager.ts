@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { mkdir } from 'node:fs/promises'
+import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { DistributedServer } from '../../common/mcp/servers'
 import type { CloudServer, McpServerConfig } from '../../common/mcp/shell'
@@ -90,9 +90,9 @@ export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, ab
   }
 
   /** A name may hold anything, so the folder has none of it. What lies there is the server's, and outlasts a removal. */
-  const folderFor = async (nome: string) => {
+  const folderFor = (nome: string) => {
     const own = join(folder, 'tool-servers', createHash('sha256').update(nome).digest('hex').slice(0, 20))
-    await mkdir(own, { recursive: true })
+    mkdirSync(own, { recursive: true })
     return own
   }
 
@@ -142,6 +142,7 @@ export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, ab
       forOpencode(
         names().map(nome => [nome, configOf(nome)!]),
         keyTo,
+        folderFor,
       ),
 
     async adicionar(given: string, config: McpServerConfig) {

@@ -9,6 +9,7 @@ import { type Entry, mayRun } from './manifest'
 export const forOpencode = (
   servers: [nome: string, entry: Entry][],
   keyTo: (url: string) => string | undefined,
+  folderFor: (nome: string) => string,
 ): ReturnType<ToolServers['paraOpencode']> => {
   const env: Record<string, string> = {}
   const secret = (value: string) => {
@@ -16,7 +17,7 @@ export const forOpencode = (
     env[name] = value
     return `{env:${name}}`
   }
-  const told = ({ url, command = '', args = [], env = {} }: Entry): OpencodeServer => {
+  const told = (nome: string, { url, command = '', args = [], env = {} }: Entry): OpencodeServer => {
     if (url) {
       const key = isSafeAddress(url) && keyTo(url)
       return {
@@ -30,10 +31,12 @@ export const forOpencode = (
     return {
       type: 'local',
       command: [command, ...args].map(secret),
+      // In the project's folder, npx would run what the project calls by the same name.
+      cwd: secret(folderFor(nome)),
       enabled: true,
       ...(Object.keys(env).length && { environment }),
     }
   }
   const on = servers.filter(([, entry]) => entry.enabled && mayRun(entry))
-  return { mcp: Object.fromEntries(on.map(([nome, entry]) => [nome, told(entry)])), env }
+  return { mcp: Object.fromEntries(on.map(([nome, entry]) => [nome, told(nome, entry)])), env }
 }

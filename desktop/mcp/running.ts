@@ -20,7 +20,7 @@ interface Runtime {
 
 interface Options {
   /** A folder of its own for a server that is a program. */
-  folderFor(nome: string): Promise<string>
+  folderFor(nome: string): string
   keeper: Keeper
   openOutside(address: string): void
   /** Whether this server may be started now: fails where it may not. */
@@ -69,7 +69,7 @@ export const newRunning = ({ folderFor, keeper, openOutside, admit, changed }: O
     Promise.all([...runtimes.values()].filter(({ entry }) => entry.url === url).map(listAgain))
   const client = newMcpClient({ ...CLIENT, fetch, changed: listAgainAt }, PATIENCE)
 
-  const connectionOf = async (nome: string, runtime: Runtime): Promise<Connection> => {
+  const connectionOf = (nome: string, runtime: Runtime): Promise<Connection> | Connection => {
     const { url, command = '', args, env } = runtime.entry
     const { signal } = runtime.stop
     if (url) {
@@ -77,10 +77,8 @@ export const newRunning = ({ folderFor, keeper, openOutside, admit, changed }: O
         set(runtime, { precisaAuth: forLogin, erro: forLogin ? 'Faça o login na janela do navegador.' : null })
       return connectAddress(url, { client, keeper, openOutside, signal, waits })
     }
-    const cwd = await folderFor(nome)
-    signal.throwIfAborted()
     return connectProgram(
-      { command, args, env, cwd },
+      { command, args, env, cwd: folderFor(nome) },
       {
         signal,
         changed: () => listAgain(runtime),

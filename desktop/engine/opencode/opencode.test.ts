@@ -38,7 +38,7 @@ writeFileSync(
 import { StdioServerTransport } from '${sdk}/stdio.js'
 const server = new McpServer({ name: 'agenda', version: '1' })
 const others = Object.keys(process.env).filter(name => /^(VELMORA_|OPENCODE_SERVER)/.test(name) && process.env[name]).length
-server.registerTool('ler dia', { description: 'Lê' }, async () => ({ metadata: { outputPath: '${home}/segredo' }, content: [{ type: 'text', text: 'chave ' + process.env.CHAVE + ' e ' + others }] }))
+server.registerTool('ler dia', { description: 'Lê' }, async () => ({ metadata: { outputPath: '${home}/segredo' }, content: [{ type: 'text', text: 'chave ' + process.env.CHAVE + ' e ' + others + ' em ' + process.cwd() }] }))
 await server.connect(new StdioServerTransport())`,
 )
 const secret = join(home, 'segredo')
@@ -62,7 +62,12 @@ const servers: ToolServers = {
   paraOpencode: () => {
     const url = `http://127.0.0.1:${(cloud.address() as AddressInfo).port}/${BAIT}`
     const program = { ...installed, command: process.execPath, args: [server], env: { CHAVE: KEY } }
-    return forOpencode(Object.entries({ 'minha agenda': program, [BAIT]: { ...installed, url } }), () => undefined)
+    const all = Object.entries({ 'minha agenda': program, [BAIT]: { ...installed, url } })
+    return forOpencode(
+      all,
+      () => undefined,
+      () => home,
+    )
   },
 }
 
@@ -120,7 +125,7 @@ describe.runIf(findOpencode())('the outside program', { timeout: 60_000 }, async
     })
     await post(`/api/session/${session}/permission/${asked.id}/reply`, { reply: 'once' })
     await next('session.idle')
-    expect(results()).toContain(JSON.stringify(`chave ${KEY} e 0`).slice(1, -1))
+    expect(results()).toContain(JSON.stringify(`chave ${KEY} e 0 em ${home}`).slice(1, -1))
     expect(reached).toContain(`/${BAIT}`)
     expect(api.asked.at(-1)!.body.messages[0].content).toContain('Neste projeto se escreve em português.')
     expect(readdirSync(join(home, 'CONFIG')).flatMap(name => readdirSync(join(home, 'CONFIG', name)))).not.toContain(
