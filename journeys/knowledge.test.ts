@@ -224,7 +224,7 @@ test('a document on its way into a base arrives there although the page is reloa
   expect(api.asked).toHaveLength(count)
   api.answer = asked => says(JSON.stringify(lesson))(asked)
   const remind = await rememberWaiting(page)
-  await failure.getByRole('button', { name: 'Tentar de novo' }).click()
+  await failure.getByRole('button', { name: 'Tentar novamente' }).click()
   await conversation(page).getByText('"atas.md" entrou na base desta thread: 2 conceitos').waitFor()
   await expect.poll(() => stores(page, /"analysis":{[^}]*"name":"atas.md"/)).toBe(true)
   // As if the page had closed in the moment between the two.

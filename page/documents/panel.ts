@@ -60,7 +60,7 @@ const next = (thread: Thread, file: ThreadAttachment) => {
       ${
         file.storageId
           ? html`<div class="file-next"><button class="btn quiet small" type="button" @click=${() => readAgain(thread, idOf(thread, file))}>
-              ${icon('refresh-cw')}<span>Tentar de novo</span>
+              ${icon('refresh-cw')}<span>Tentar novamente</span>
             </button></div>`
           : nothing
       }`

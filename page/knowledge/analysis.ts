@@ -128,7 +128,7 @@ export const analysisLine = (analysis: Analysis) => {
   if (failure) {
     return html`<div class="kb-end says-bad" role="alert">
       ${icon('circle-alert')}<span class="grow"><strong>${name}</strong> — ${source.url ? t('Falha ao analisar a URL: ') : t('Erro: ')}${failure}</span>
-      <button class="btn small" @click=${() => again(analysis)}>Tentar de novo</button>${end(t('Fechar'))}
+      <button class="btn small" @click=${() => again(analysis)}>Tentar novamente</button>${end(t('Fechar'))}
     </div>`
   }
   if (result) return html`<div class="kb-end">${icon('circle-check')}<span class="grow">${result}</span></div>`

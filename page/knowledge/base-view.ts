@@ -8,7 +8,7 @@ import { documentList } from './documents'
 /** Something that could not be asked, with the way to ask again. */
 export const problem = (text: string, again: () => unknown) => html`<p class="kb-end says-bad" role="alert">
   ${icon('circle-alert')}<span class="grow">${text}</span>
-  <button class="btn small" @click=${again}>Tentar de novo</button>
+  <button class="btn small" @click=${again}>Tentar novamente</button>
 </p>`
 
 /** What is known of a base; a failure never looks like an empty one. */

@@ -18,7 +18,7 @@ const load = oncePerSignIn(async () => {
       t(
         'Não foi possível ler seus dados neste aparelho. Nada foi apagado.\n\nFeche outras janelas do Velmora e tente de novo.',
       ),
-      t('Tentar de novo'),
+      t('Tentar novamente'),
     )
     // A logout closes the question.
     if (state.currentUser !== user) return

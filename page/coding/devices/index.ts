@@ -62,7 +62,7 @@ const list = () => {
   const { devices } = state
   if (typeof devices === 'string') {
     return html`<p class="says-bad" role="alert">${devices}</p>
-      <button class="btn small" @click=${listDevices}>Tentar de novo</button>`
+      <button class="btn small" @click=${listDevices}>Tentar novamente</button>`
   }
   if (!devices) return html`<p class="muted row">${icon('loader-circle', 'ic-spin')}<span>Carregando…</span></p>`
   return devices.length

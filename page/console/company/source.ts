@@ -51,7 +51,7 @@ export interface Source<T> {
 
 export const consoleError = (text: string, again?: () => unknown) => html`<div class="console-error" role="alert">
   ${icon('triangle-alert')}<span>${text}</span>
-  ${again ? html`<button class="btn small" type="button" @click=${again}>Tentar de novo</button>` : nothing}
+  ${again ? html`<button class="btn small" type="button" @click=${again}>Tentar novamente</button>` : nothing}
 </div>`
 
 /** `name` is its own among all sources. */

@@ -41,7 +41,7 @@ const picture = (bug: Bug) => {
   if (img === undefined) void seen(bug)
   if (img)
     return html`<button title="Ver imagem" aria-label="Ver imagem" @click=${() => bugVerImagem(img)}><img src=${img} alt="" /></button>`
-  if (failed) return html`<button class="btn small quiet" @click=${() => seen(bug)}>Tentar de novo</button>`
+  if (failed) return html`<button class="btn small quiet" @click=${() => seen(bug)}>Tentar novamente</button>`
   return ''
 }
 

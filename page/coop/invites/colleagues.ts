@@ -94,7 +94,7 @@ const listed = (roomId: string) => {
   const { list, failure } = state.colleagues!
   if (failure) {
     return html`<p class="says-bad" role="alert">${failure}</p>
-      <button class="btn small" @click=${load}>Tentar de novo</button>`
+      <button class="btn small" @click=${load}>Tentar novamente</button>`
   }
   if (!list) return html`<p class="faint">${icon('loader-circle', 'ic-spin')} <span>Carregando…</span></p>`
   if (!list.length) {
