@@ -27,6 +27,7 @@ test.each([
   ['site/fora/novo', null],
   ['site/vazio', null],
   ['site/vazio/novo', null],
+  [`site/${'a'.repeat(300)}`, null],
 ])('once a folder was picked, "%s" is %s', (path, real) => {
   const file = join(home, 'folders.json')
   openFolders(file).add(join(home, 'atalho'))

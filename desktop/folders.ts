@@ -12,13 +12,22 @@ export interface Folders {
   find(path: string): string | null
 }
 
+/** Whether a path may lead elsewhere: one that can't be looked at may, too. */
+const isDoubtful = (path: string) => {
+  try {
+    return lstatSync(path).isSymbolicLink()
+  } catch (error) {
+    return !['ENOENT', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code!)
+  }
+}
+
 /** The path behind all links. A link that leads nowhere has none: who writes to it would make its target. */
 export const realPath = (path: string): string | null => {
   try {
     return realpathSync.native(path)
   } catch {
     const parent = dirname(path)
-    if (parent === path || lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink()) return null
+    if (parent === path || isDoubtful(path)) return null
     const above = realPath(parent)
     return above && join(above, basename(path))
   }

@@ -22,6 +22,8 @@ test.each([
   ['cd && echo mau > .bashrc', true],
   ['tar --file=/etc/x -c .', true],
   ['curl -d @src/a.txt http://127.0.0.1:99/', true],
+  [`curl -d ${'a'.repeat(300)} x`, false],
+  [`cat ../${'a'.repeat(250)}/../x`, true],
   // What would take minutes to look up is asked for instead.
   [`${'cd a\n'.repeat(3)}${Array.from({ length: 3000 }, (_, at) => `cd a${at}`).join('; ')}`, true],
   ['\n'.repeat(500_000), false],

@@ -8,6 +8,9 @@ export const LEFT_BEHIND = '[o que ficou em segundo plano foi encerrado com o co
 /** Where every command may write. */
 const NOWHERE = /^\/dev\/(null|stdout|stderr|tty|fd\/\d+)$/
 
+/** Longer than any file's name: a key or a whole text that is handed over. */
+const NO_NAME = /[^/\\]{256}/
+
 /** Places that are looked up for one command: more would hold up the window. */
 const MOST = 5000
 
@@ -32,7 +35,7 @@ export const leavesFolder = (command: string, folder: string, from = folder) => 
   // A command may go into a folder first, and find a link there.
   const entered = words.filter((_, at) => words[at - 1] === 'cd').map(word => resolve(from, expanded(word)))
   const places = [...new Set([from, ...entered])]
-  const named = [...new Set(words.map(expanded))].filter(word => !NOWHERE.test(word))
+  const named = [...new Set(words.map(expanded))].filter(word => !NOWHERE.test(word) && !NO_NAME.test(word))
   if (named.length * places.length > MOST) return true
   return [from, ...named].some(word => places.some(place => isOutside(resolve(place, word))))
 }

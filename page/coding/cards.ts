@@ -43,6 +43,9 @@ const codeAprovarSessao = (project: CodeProjectState, card: PermissionCard) => {
   return codeResponderPermissao(project, card, 'once')
 }
 
+/** A target as somebody reads it. What stands far below an empty beginning would be overlooked. */
+const shownOf = (target: string) => undisguised(target).replace(/\n(?:[^\S\n]*\n){3,}/g, '\n⋮\n')
+
 /** What is asked, and what it is about on lines of its own. */
 const askedOf = ({ words, title, action, resources, given }: PermissionCard['pedido']) => {
   const { alvo, ...values } = words?.values ?? {}
@@ -116,7 +119,7 @@ export const permissionCard = (project: CodeProjectState, card: PermissionCard) 
   return html`<section class="chat-card asks-you">
     <header>${icon('shield')}<strong>${title}</strong>${change && !replaces ? countOf(change) : nothing}</header>
     <div class="chat-card-body">
-      ${target ? html`<pre>${longText(undisguised(target))}</pre>` : nothing}
+      ${target ? html`<pre>${longText(shownOf(target))}</pre>` : nothing}
       ${replaces ? html`<p class="loses">${t(replaces.text, replaces.values)}</p>` : nothing}
       ${change ? changeView(change) : nothing}
     </div>

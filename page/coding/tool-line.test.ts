@@ -15,6 +15,7 @@ test.each([
   ['run_command', { command: 'x'.repeat(200) }, ['Rodando', 'x'.repeat(120), null, false]],
   // No other argument hides what runs.
   ['bash', { filePath: 'README.md', command: 'rm -rf src' }, ['Rodando', 'rm -rf src', null, false]],
+  ['bash', { command: `echo oi${' '.repeat(500)}\n; rm \u202ea` }, ['Rodando', 'echo oi ; rm \\u202ea', null, false]],
   ['agenda__create_day', {}, ['agenda__create_day', '', null, true]],
 ])('%s of %o says what is done to what', (tool, input, [acao, alvo, arquivo, escreve]) => {
   const line = newToolLine({ callID: 'c', tool, title: '', input, args: input }, 'D:\\Projetos\\loja')

@@ -1,4 +1,5 @@
 import type { EngineError, ToolCall } from '../../common/coding'
+import { undisguised } from '../../common/text'
 import type { ToolLine } from './message'
 
 /** What the agent does with a tool, by the names of both engines. */
@@ -51,6 +52,9 @@ export const codeRelativo = (path: string, folder: string) => {
 
 const text = (value: unknown) => (typeof value === 'string' ? value : '')
 
+/** Characters of a target from which its line is made: it may be a whole file's text. */
+const LOOKED_AT = 10_000
+
 /** A tool's line as it begins. */
 export const newToolLine = ({ callID, tool, input }: ToolCall, folder: string): ToolLine => {
   const acao = CODE_VERBOS[tool.toLowerCase()] ?? tool
@@ -62,7 +66,8 @@ export const newToolLine = ({ callID, tool, input }: ToolCall, folder: string): 
     callId: callID,
     estado: 'rodando',
     acao,
-    alvo: text(target).slice(0, 120),
+    // Blanks would push the rest of a command out of sight.
+    alvo: undisguised(text(target).slice(0, LOOKED_AT).replace(/\s+/g, ' ')).slice(0, 120),
     // Folders never open by themselves.
     arquivo: /\.[a-z0-9]+$/i.test(path) ? path : null,
     escreve: /write|edit|patch|create/i.test(tool),
