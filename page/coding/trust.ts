@@ -3,6 +3,7 @@ import { icon } from '../kernel/icon'
 import { forget } from '../kernel/kept'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
+import { printOfServer } from '../mcp/servers/bridge'
 import { answerPermission } from './answers'
 import { saidBy } from './engine'
 import { latest } from './latest'
@@ -13,20 +14,27 @@ import { codeRenderStatus } from './status'
 
 const keyOf = ({ pasta }: CodeProjectState) => `vx-code-trust:${pasta}`
 
-/** The tools of servers that are approved by themselves in a folder, by their patterns. */
+/** The tools of servers that are approved by themselves in a folder, each with the print of its server. */
 const trustedIn = (project: CodeProjectState) => latest(keyOf(project), 100)
+
+/** A tool's pattern with what its server is now: another one may have come under the same name. */
+const withPrint = (pattern: string) => {
+  const [server, tool] = JSON.parse(pattern)
+  return JSON.stringify([server, tool, printOfServer(server)])
+}
 
 /** Files and commands always ask, and an agent that may only look does for everything. */
 export const canBeTrusted = (source: EnginePermissionRequest['source']) =>
   source === 'mcp' && codeAcessoSalvo() !== 'readonly'
 
 export const trustTool = (project: CodeProjectState, { pattern }: EnginePermissionRequest) =>
-  trustedIn(project).add(pattern)
+  trustedIn(project).add(withPrint(pattern))
 
 /** Approves what the person trusts in this folder, and answers whether it did. */
 export const approveTrusted = (project: CodeProjectState, { id, source, pattern }: EnginePermissionRequest) => {
   const card = project.mensagens.findLast(one => one.tipo === 'permissao' && one.pedido.id === id)
-  if (!canBeTrusted(source) || card?.tipo !== 'permissao' || !trustedIn(project).all().includes(pattern)) return false
+  if (!canBeTrusted(source) || card?.tipo !== 'permissao') return false
+  if (!trustedIn(project).all().includes(withPrint(pattern))) return false
   card.respondida = 'auto'
   answerPermission(card, 'once').catch(error => {
     // Nobody has answered it then.
@@ -47,7 +55,10 @@ codePlaces.marks.add({
   view() {
     const project = activeProject()
     const trusted = project && canBeTrusted('mcp') ? trustedIn(project).all() : []
-    const ferramentas = trusted.map(pattern => JSON.parse(pattern).join(' → ')).join(', ')
+    const ferramentas = trusted
+      .filter(one => one === withPrint(one))
+      .map(one => JSON.parse(one).slice(0, 2).join(' → '))
+      .join(', ')
     const title = 'Nesta pasta o agente usa sem perguntar: {ferramentas}. Clique para confirmar cada chamada de novo.'
     return project && ferramentas
       ? html`<button

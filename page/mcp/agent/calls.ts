@@ -6,12 +6,11 @@ import { redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
 import { services } from '../../kernel/services'
 import { state } from '../../kernel/state'
-import { printOf } from '../../threads/changes'
 import type { ChatMessage } from '../../threads/message'
 import { continueThread } from '../../threads/open'
 import { saveThread, storeMessages } from '../../threads/store'
 import { getThreadKind, type Thread } from '../../threads/thread'
-import { velmoraMcp } from '../servers/bridge'
+import { printOfServer, velmoraMcp } from '../servers/bridge'
 import type { McpPreCallQuestion } from './questions'
 import type { Target } from './tools'
 
@@ -76,12 +75,6 @@ export const decision = ({ mid, tool, servidor }: McpToolCard, step: Step, { thr
 
 /** The person's answer to what a card asks. */
 export const mcpAgentDecidir = (card: McpToolCard, yes: boolean) => stepOf(card)?.decide?.(yes)
-
-/** Tells a server from another one that has come under its name. */
-const printOfServer = (name: string) => {
-  const { url, command, args } = state.mcpServers.find(({ nome }) => nome === name) ?? {}
-  return printOf([name, url, command, args])
-}
 
 /** The servers that run unasked in a thread as it is now. What was allowed in a Synced thread says nothing of a Vault one. */
 const trustedIn = ({ mcpTrusted, kind = 'sync' }: Thread) => (mcpTrusted?.kind === kind ? mcpTrusted.servers : [])

@@ -1,6 +1,7 @@
 import type { McpServerConfig } from '../../../common/mcp/shell'
 import type { McpServerSummary } from '../../../common/mcp/summary'
 import { accountState, state } from '../../kernel/state'
+import { printOf } from '../../threads/changes'
 
 /** The way to tool servers, the same in all editions. What fails says why, in the person's language. */
 export interface VelmoraMcp {
@@ -34,6 +35,12 @@ declare module '../../kernel/state' {
 accountState(() => ({ mcpServers: [], mcpIsListed: false }))
 
 export const onlineServers = () => state.mcpServers.filter(({ status }) => status === 'online')
+
+/** Tells a server from another one that has come under its name. */
+export const printOfServer = (name: string) => {
+  const { url, command, args } = state.mcpServers.find(({ nome }) => nome === name) ?? {}
+  return printOf([name, url, command, args])
+}
 
 /** A guest of a room has no tools. */
 export const hasTools = () => !!state.currentUser && !state.currentUser.guest

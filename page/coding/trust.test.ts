@@ -1,0 +1,33 @@
+import { expect, test, vi } from 'vitest'
+import type { EnginePermissionRequest } from '../../common/coding'
+import type { McpServerSummary } from '../../common/mcp/summary'
+import { state } from '../kernel/state'
+import { newProject } from './project'
+import { approveTrusted, trustTool } from './trust'
+
+vi.mock('../kernel/markup', () => ({ redraw() {} }))
+vi.mock('../kernel/announce', () => ({ announce() {} }))
+vi.mock('./answers', () => ({ answerPermission: async () => {} }))
+
+const device = new Map<string, string>()
+vi.stubGlobal('localStorage', {
+  getItem: (key: string) => device.get(key) ?? null,
+  setItem: (key: string, value: string) => device.set(key, value),
+})
+
+const project = newProject('/loja')
+const request = (tool: string) => {
+  const pedido = { id: tool, source: 'mcp', pattern: JSON.stringify(['notas', tool]) } as EnginePermissionRequest
+  project.mensagens = [{ tipo: 'permissao', pedido }]
+  return pedido
+}
+
+test('who trusts a tool in a folder trusts no other, nor that of a server which came under the same name', () => {
+  const notes = { nome: 'notas', url: '', command: 'npx', args: ['notas'] } as McpServerSummary
+  state.mcpServers = [notes]
+  trustTool(project, request('ler'))
+  expect(approveTrusted(project, request('ler'))).toBe(true)
+  expect(approveTrusted(project, request('apagar'))).toBe(false)
+  state.mcpServers = [{ ...notes, args: ['outras-notas'] }]
+  expect(approveTrusted(project, request('ler'))).toBe(false)
+})
