@@ -274,7 +274,7 @@ export const proseBlocks = (source: string, before?: Prose, still = false): Pros
 
 /** A checklist that nobody can tick. */
 export const withBoxes = (text: string) =>
-  text.replace(/^(\s*(?:[-*]|\d+[.)])\s+)\[([ x])\] ?/gim, (_, mark, tick) => `${mark}${tick === ' ' ? '☐' : '☑'} `)
+  text.replace(/^([ \t]*(?:[-*]|\d+[.)])\s+)\[([ x])\] ?/gim, (_, mark, tick) => `${mark}${tick === ' ' ? '☐' : '☑'} `)
 
 /** A model's prose as markup. The text is escaped first: the only markup in the result is this file's own. */
 export const renderMarkdown = (text: string, still = false) =>

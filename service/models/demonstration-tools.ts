@@ -59,7 +59,7 @@ const argumentsFor = ({ function: { parameters } }: Tool, asked: string): unknow
     // There is none.
   }
   const { properties, required } = (parameters ?? {}) as { properties?: Record<string, Property>; required?: unknown }
-  const quoted = asked.match(/["“«]([^"”»]+)["”»]/)?.[1] ?? asked
+  const quoted = asked.match(/["“«]([^"“«”»]+)["”»]/)?.[1] ?? asked
   const fitting = ({ type, enum: values }: Property = {}) => {
     if (Array.isArray(values) && values.length) return values[0]
     if (type === 'number' || type === 'integer') return Number(asked.match(/\d+/)?.[0] ?? 1)
