@@ -58,7 +58,9 @@ const groupsOf = async (leader: number) => {
   // While it is held it begins nothing more.
   if (!signal(leader, 'SIGSTOP')) return [leader]
   const groups = new Set([leader])
-  const ps = spawn('ps', ['-Ao', 'pid=,ppid=,pgid='], { stdio: ['ignore', 'pipe', 'ignore'] }).on('error', () => {})
+  // Some systems take all that follows a "=" for the heading of one column.
+  const columns = ['-o', 'pid=', '-o', 'ppid=', '-o', 'pgid=']
+  const ps = spawn('ps', ['-A', ...columns], { stdio: ['ignore', 'pipe', 'ignore'] }).on('error', () => {})
   // A system without it has at least the program's own group.
   const rows = (await text(ps.stdout!).catch(() => '')).split('\n').map(row => row.trim().split(/\s+/).map(Number))
   const family = new Set([leader])
