@@ -1,6 +1,14 @@
 import { expect, test, vi } from 'vitest'
 import { changeDraft, draftOf, keepTyped, takeDraft } from './drafts'
 
+const database = vi.hoisted(() => new Map<string, string>())
+vi.mock('../kernel/storage', () => ({
+  storage: {
+    get: async (key: string) => (database.has(key) ? { key, value: database.get(key) } : null),
+    set: async (key: string, value: string) => database.set(key, value),
+  },
+}))
+
 test('a window in which nobody typed leaves the draft of another one', () => {
   const stored = new Map<string, string>()
   vi.stubGlobal('localStorage', {
@@ -31,5 +39,31 @@ test('what a full device refuses to keep is there as long as the page', () => {
   changeDraft(1, { text: 'one' })
   changeDraft(2, { text: 'two' })
   expect([takeDraft(1), takeDraft(2)]).toEqual(['one', 'two'])
+  vi.unstubAllGlobals()
+})
+
+test('a browser that is killed before its local storage reached the disk has the same drafts again', async () => {
+  let stored = new Map<string, string>()
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, value: string) => stored.set(key, value),
+  })
+  const start = async () => {
+    vi.resetModules()
+    const drafts = await import('./drafts')
+    await drafts.recallDrafts()
+    return drafts
+  }
+  const { changeDraft } = await start()
+  changeDraft(1, { text: 'sent later' })
+  changeDraft(2, { text: 'half' })
+  const onDisk = new Map(stored)
+  changeDraft(1, { text: '' })
+  changeDraft(2, { text: 'half a question' })
+  stored = onDisk
+  const again = await start()
+  expect([again.draftOf(1).text, again.draftOf(2).text]).toEqual(['', 'half a question'])
+  again.changeDraft(2, { text: 'a question' })
+  expect((await start()).draftOf(2).text).toBe('a question')
   vi.unstubAllGlobals()
 })

@@ -1,5 +1,7 @@
 import { keep, kept } from '../kernel/kept'
 import { state } from '../kernel/state'
+import { storage } from '../kernel/storage'
+import { parsed } from './device'
 
 /** What was written for a thread's next prompt and not sent yet. Features add what goes with it. It stays on this device. */
 export interface Draft {
@@ -45,10 +47,35 @@ const says = (value: unknown) =>
 
 export const hasDraft = (place: Place) => Object.values(draftOf(place)).some(says)
 
+/** How often there were other drafts on this device. */
+const CHANGES = 'velmora-drafts-changes'
+let changes = 0
+
+const changesSoFar = () => Math.max(changes, Number(kept(CHANGES)))
+
+const keepAll = (all: Drafts) => {
+  refused = keep(DRAFTS, JSON.stringify(all)) && keep(CHANGES, `${changes}`) ? null : all
+}
+
+/** The same in the browser's database, which is on disk at once; local storage may take a minute to get there. */
+const COPY = 'pendrel-drafts'
+
 const write = (place: Place, draft: string | Draft) => {
   const { [keyOf(place)]: _, ...all } = drafts()
   if (draft) all[keyOf(place)] = draft
-  refused = keep(DRAFTS, JSON.stringify(all)) ? null : all
+  changes = changesSoFar() + 1
+  keepAll(all)
+  // Where that fails, they stand where they did.
+  storage.set(COPY, JSON.stringify({ changes, drafts: all })).catch(() => {})
+}
+
+/** A browser that was killed has forgotten what was written last, and what was sent: takes both up again. */
+export const recallDrafts = async () => {
+  const copy = await storage.get(COPY)
+  const found = copy && parsed<{ changes: number; drafts: Drafts }>(COPY, copy.value)
+  if (!found || found.changes <= changesSoFar()) return
+  changes = found.changes
+  keepAll(found.drafts)
 }
 
 /** Changes a draft, and forgets it when nothing of it is left. */

@@ -5,13 +5,15 @@ import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { keepCardsLater, keepCardsNow, recallCards } from './cards'
 import { onWritten, ready } from './device'
-import { DRAFTS, followDraft } from './drafts'
+import { DRAFTS, followDraft, recallDrafts } from './drafts'
 import { loadData, loadDocuments, oncePerSignIn } from './load'
 import { deactivate, keepPrompt, resumeOpenChat } from './open'
 
 /** Reads the account's threads, until the device gives them or the person goes on without. */
 const load = oncePerSignIn(async () => {
   const user = state.currentUser
+  // Without its draft, a thread may look unused.
+  await recallDrafts()
   while (!ready() && !(await loadData())) {
     if (state.currentUser !== user) return
     const again = await sure(
@@ -30,6 +32,7 @@ const load = oncePerSignIn(async () => {
 
 /** The cards stand there at once; the threads come behind them. */
 const recall = async () => {
+  await recallDrafts()
   const [shown] = await Promise.all([recallCards(), loadDocuments()])
   const loaded = load()
   if (shown) return true
