@@ -3,7 +3,7 @@ import { icon } from '../kernel/icon'
 import { fmtNumber, t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { services } from '../kernel/services'
-import { activeThread, type Thread, type ThreadAttachment } from '../threads/thread'
+import { activeThread, readDate, type Thread, type ThreadAttachment } from '../threads/thread'
 import { copyAttachmentContent, copyFileId, copyStoredFile, downloadSavedFile } from './actions'
 import { analyseFiles } from './analysis'
 import { analyseForBase, chooseAction } from './choices'
@@ -98,7 +98,7 @@ const row = (thread: Thread, file: ThreadAttachment) => {
     >${fileTile(file)}${state(file)}</span>
     <div class="grow">
       <span class="cut" title=${name}>${name}</span>
-      <div class="file-facts"><b>${t(look.label)}</b><span>${date}</span></div>
+      <div class="file-facts"><b>${t(look.label)}</b><span>${date && readDate(date)}</span></div>
       <div class="file-facts">
         ${
           fid

@@ -37,7 +37,10 @@ const headCard = (thread: Thread) => {
 const fileList = ({ attachments }: Thread) =>
   attachments.length
     ? `<section class="vx-files"><h2>${t('Arquivos da Thread')}</h2><ul class="md-list">${attachments
-        .map(({ name, date }) => `<li>${escapeHtml(name || 'arquivo')}${date ? ` · ${escapeHtml(date)}` : ''}</li>`)
+        .map(
+          ({ name, date }) =>
+            `<li>${escapeHtml(name || 'arquivo')}${date ? ` · ${escapeHtml(readDate(date))}` : ''}</li>`,
+        )
         .join('')}</ul></section>`
     : ''
 
