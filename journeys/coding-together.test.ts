@@ -1,11 +1,23 @@
 import { beforeAll, expect } from 'vitest'
 import { type Coder, modelsOf, OURS, startCoder, startPlannedModel } from './coder'
-import { ana, bruno, newGate, newStory, startVelmora, temporaryFolder } from './kit'
+import {
+  ana,
+  bruno,
+  makeAccount,
+  newDevice,
+  newGate,
+  newStory,
+  type Running,
+  signIn,
+  startVelmora,
+  temporaryFolder,
+} from './kit'
 import { type Asked, calls, says } from './scripted-api'
 
 const test = newStory()
 
 let plans: Record<string, ((asked: Asked) => unknown)[]>
+let service: Running
 let host: Coder
 let colleague: Coder
 /** Everything that reached the colleague's window from the service. */
@@ -14,7 +26,7 @@ let heard = ''
 beforeAll(async () => {
   const model = await startPlannedModel()
   plans = model.plans
-  const service = await startVelmora({ ...modelsOf(model.api), VELMORA_DATA: temporaryFolder() })
+  service = await startVelmora({ ...modelsOf(model.api), VELMORA_DATA: temporaryFolder() })
   const environment = { VELMORA_SERVICE: service.url }
   ;[host, colleague] = await Promise.all([ana, bruno].map(one => startCoder(one, environment, service)))
   colleague.page.on('websocket', socket => socket.on('framereceived', ({ payload }) => void (heard += payload)))
@@ -33,6 +45,15 @@ test('a colleague watches the agent and suggests what to ask it, and no file’s
   await host.page.locator('#codeCoopBtn').click()
   const code = await host.page.locator('#shareLinkInput').inputValue()
   await host.page.keyboard.press('Escape')
+
+  // A browser shows nothing of the agent, and says where to see it.
+  const carla = { name: 'Carla Nunes', email: 'carla@exemplo.com', password: 'mais uma senha boa 3' }
+  await makeAccount(service.url, carla, service.invite)
+  const browser = await (await newDevice()).newPage()
+  await signIn(browser, service.url, carla)
+  await browser.goto(`${service.url}/?coop=${code}`)
+  await browser.getByText(`Lá, entre com o código ${code}.`).waitFor()
+  await browser.close()
 
   await colleague.page.getByRole('banner').getByTitle('Fechar').click()
   await colleague.page.getByTitle('Entrar em sala CO-OP').click()

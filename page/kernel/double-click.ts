@@ -31,7 +31,7 @@ addEventListener(
  * A key that is held repeats itself, and many people press Enter twice. Both act only on what was pressed first, unless
  * something else was done in between.
  */
-const TWICE = 400
+const TWICE = 300
 let held: EventTarget | null = null
 let since = Number.NEGATIVE_INFINITY
 const somethingElse = () => {

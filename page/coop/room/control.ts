@@ -204,8 +204,16 @@ const threadOfRoom = async (code: string) => {
   return undefined
 }
 
-const newCopy = (code: string, { threadTitle }: RoomMeta) => {
+/** What somebody reads who comes by a browser, where nothing of the agent shows. */
+const aboutCode = (sala: string) =>
+  t(
+    'Esta é uma sessão de código: o que o agente faz só aparece no aplicativo para computador. Lá, entre com o código {sala}.\n\nQuem está na tela de código não vê o que se escreve aqui.',
+    { sala },
+  )
+
+const newCopy = (code: string, { threadTitle, code: isCode }: RoomMeta) => {
   const thread = makeThread({
+    messages: isCode ? [{ mid: 'greeting', role: 'ai', greeting: true, content: aboutCode(code) }] : [],
     title: threadTitle || `${t('Sessão CO-OP')} ${code}`,
     // The room's host named it.
     givenTitle: undefined,
