@@ -19,11 +19,19 @@ export const keepWayBack = () => {
 
 onDrawer(keepWayBack)
 
+/** Leaves the uppermost dialog, as Escape does. Answers whether there was one. */
+const leaveDialog = () => {
+  const dialog = [...document.querySelectorAll<HTMLDialogElement>('dialog:modal')].at(-1)
+  if (dialog?.dispatchEvent(new Event('cancel', { cancelable: true }))) dialog.close()
+  return !!dialog
+}
+
 addEventListener('popstate', () => {
   if (isApart()) return
-  if (state.drawer) {
-    // What lies over a screen goes first.
-    closeDrawers()
+  // What lies over a screen goes first.
+  const isLeft = leaveDialog()
+  if (isLeft || state.drawer) {
+    if (!isLeft) closeDrawers()
     if (state.view !== 'grid') history.forward()
   }
   // The person had come back to the grid by themselves: now they want to leave.
