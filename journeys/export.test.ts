@@ -130,6 +130,8 @@ test('another account takes the page in and reads on', async () => {
   await other.locator('input[type=file]').setInputFiles(exported)
   await reads(other, 'Memória importada do arquivo "lisboa.html"')
   await replyEnds(other)
+  // Another answer would take the place of what was brought.
+  expect(await other.getByRole('button', { name: 'Nova resposta' }).count()).toBe(0)
   expect(api.asked.at(-1)?.question).toContain('Usuário: Monte um roteiro')
   await send(other, 'E depois?')
   await reads(other, 'Então, o quarto dia.')

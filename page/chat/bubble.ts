@@ -75,7 +75,7 @@ const answerAgain = (thread: Thread, message: ChatMessage) => {
   return (kindOf(message)?.again ?? requestNewResponse)(message, thread)
 }
 
-const actions = (thread: Thread, message: ChatMessage, rating: number) => html`<div class="bubble-actions">
+const actions = (thread: Thread, message: ChatMessage, at: number) => html`<div class="bubble-actions">
   ${
     message.sources?.length
       ? html`<button class="btn quiet small sources-btn" @click=${() => openSourcesView(message)}>
@@ -92,14 +92,17 @@ const actions = (thread: Thread, message: ChatMessage, rating: number) => html`<
   }
   <button class="icon" title="Copiar" aria-label="Copiar" @click=${() => (kindOf(message)?.copy ?? copyResponse)(message)}>${icon('copy')}</button>
   ${
-    // Nobody asked for a greeting.
-    message.greeting || kindOf(message)?.again === null || services.coop?.mayAnswerAgain(thread, message) === false
+    // Nobody asked for a greeting, nor for what follows an answer, as what an import brought: another one would only take its place.
+    message.greeting ||
+    thread.messages[at - 1]?.role === 'ai' ||
+    kindOf(message)?.again === null ||
+    services.coop?.mayAnswerAgain(thread, message) === false
       ? nothing
       : html`<button class="icon" title="Nova resposta" aria-label="Nova resposta" @click=${() => answerAgain(thread, message)}>
           ${icon('refresh-cw')}
         </button>`
   }
-  ${heart(thread, message)} ${stars(thread, message, rating)}
+  ${heart(thread, message)} ${stars(thread, message, thread.ratings[at] ?? 0)}
 </div>`
 
 /** Nothing of a reply came, or not all of it. What came keeps its usual actions, of which one asks again. */
@@ -187,7 +190,7 @@ const aiBubble = (thread: Thread, message: ChatMessage, at: number) => {
     ${message.reasoning ? reasoning(message) : nothing} ${hasFailed(message) ? nothing : body(thread, message, at)}
     ${message.resumo ? html`<div class="prose after">${unsafeHTML(renderResumoBlock(message.resumo))}</div>` : nothing}
     ${message.failure && !isGrowing ? trouble(thread, message) : nothing}
-    ${isPlain ? nothing : actions(thread, message, thread.ratings[at] ?? 0)}
+    ${isPlain ? nothing : actions(thread, message, at)}
     ${message.knowledge?.length ? knowledge(message.knowledge) : nothing}
   </div>`
 }
