@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { undisguised } from './text'
+import { inSight, undisguised } from './text'
 
 test.each([
   ['cat ação.txt | grep "família 👨‍👩‍👧"\r\n\tls', 'cat ação.txt | grep "família 👨‍👩‍👧"\r\n\tls'],
@@ -11,4 +11,12 @@ test.each([
   ['O\ufe01i\u200d\u200c\u3164', 'O\\ufe01i\\u200d\\u200c\\u3164'],
 ])('%j is shown as what it is', (text, shown) => {
   expect(undisguised(text)).toBe(shown)
+})
+
+test.each([
+  ['ls\n\n\ncd', 'ls\n\n\ncd'],
+  ['ls\n \n\n\t\n\nrm -r .', 'ls\n⋮\nrm -r .'],
+  [`ls${'\u00a0'.repeat(9000)}rm -r .`, 'ls ⋯ rm -r .'],
+])('%j is in sight as a whole', (text, shown) => {
+  expect(inSight(text)).toBe(shown)
 })

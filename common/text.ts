@@ -26,5 +26,11 @@ const DISGUISE = new RegExp(
  */
 export const undisguised = (text: string) => text.replace(DISGUISE, writtenOut)
 
+/** The same where a text may be long: what stands far below or beside an empty beginning would be overlooked. */
+export const inSight = (text: string) =>
+  undisguised(text)
+    .replace(/\n(?:[^\S\n]*\n){3,}/g, '\n⋮\n')
+    .replace(/[^\S\n]{40,}/g, ' ⋯ ')
+
 /** The same on one line. */
 export const undisguisedLine = (text: string) => undisguised(text).replace(/[\t\r\n]/g, writtenOut)

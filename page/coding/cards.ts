@@ -1,5 +1,5 @@
 import type { Words } from '../../common/coding'
-import { undisguised } from '../../common/text'
+import { inSight, undisguised } from '../../common/text'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { longText } from '../kernel/long-text'
@@ -42,9 +42,6 @@ const codeAprovarSessao = (project: CodeProjectState, card: PermissionCard) => {
   trustTool(project, card.pedido)
   return codeResponderPermissao(project, card, 'once')
 }
-
-/** A target as somebody reads it. What stands far below an empty beginning would be overlooked. */
-const shownOf = (target: string) => undisguised(target).replace(/\n(?:[^\S\n]*\n){3,}/g, '\n⋮\n')
 
 /** What is asked, and what it is about on lines of its own. */
 const askedOf = ({ words, title, action, resources, given }: PermissionCard['pedido']) => {
@@ -119,7 +116,7 @@ export const permissionCard = (project: CodeProjectState, card: PermissionCard) 
   return html`<section class="chat-card asks-you">
     <header>${icon('shield')}<strong>${title}</strong>${change && !replaces ? countOf(change) : nothing}</header>
     <div class="chat-card-body">
-      ${target ? html`<pre>${longText(shownOf(target))}</pre>` : nothing}
+      ${target ? html`<pre>${longText(inSight(target))}</pre>` : nothing}
       ${replaces ? html`<p class="loses">${t(replaces.text, replaces.values)}</p>` : nothing}
       ${change ? changeView(change) : nothing}
     </div>

@@ -1,6 +1,6 @@
 import { ref } from 'lit-html/directives/ref.js'
 import type { ConciergeImage } from '../../common/concierge'
-import { undisguised } from '../../common/text'
+import { inSight } from '../../common/text'
 import { newList } from '../chat/list'
 import { showIn } from '../chat/live'
 import { fillPrompt } from '../chat/prompt'
@@ -45,7 +45,7 @@ const whyNot = ({ status, reason }: ActionCard) =>
 /** What waits for a click, all of it: what would go where, and why it waits. */
 const question = (card: ActionCard) => {
   const { icone, rotulo, sub, whole = sub } = ACOES[card.id]
-  const text = undisguised(whole?.(card.args, whereOf(card)) ?? '')
+  const text = inSight(whole?.(card.args, whereOf(card)) ?? '')
   const place = placeOf(card)
   return html`<section class="act asks" aria-label=${t(rotulo)}>
     ${icon(icone)}
