@@ -78,12 +78,14 @@ test('a colleague watches the agent and suggests what to ask it, and no file’s
   expect(heard).toContain('cofre.txt')
   expect(heard).not.toContain('girassol')
 
-  await colleague.ask('Guarde em outro lugar')
-  const notice = host.page.getByText('💡 Bruno Melo sugeriu: "Guarde em outro lugar" — clique para revisar')
+  // A model reads signs that nobody sees.
+  await colleague.ask('Guarde em outro lugar\u{e0041}')
+  const seen = 'Guarde em outro lugar\\u{e0041}'
+  const notice = host.page.getByText(`💡 Bruno Melo sugeriu: "${seen}" — clique para revisar`)
   await notice.waitFor({ state: 'attached' })
   // It stays here once the notice has passed.
   await host.page.locator('.code-suggestions').getByText('Guarde em outro lugar').click()
-  expect(await host.page.locator('#codePrompt').inputValue()).toBe('Guarde em outro lugar')
+  expect(await host.page.locator('#codePrompt').inputValue()).toBe(seen)
 })
 
 test('each project’s question stands until that one is answered, and the host’s reload ends nothing', async () => {

@@ -299,6 +299,8 @@ describe.each(kinds)('$name', { timeout: 60_000 }, kind => {
     // A model may try all the same.
     script = [calls(write(join(folder, 'lido.txt'), 'x'), run('touch rodado.txt'))]
     await prompt('Escreva mesmo assim')
+    const { error } = await next('session.next.tool.failed')
+    expect(error.words).toEqual({ text: 'O agente só pode ler agora.' })
     await next('session.idle')
     expect([existsSync(join(folder, 'lido.txt')), existsSync(join(folder, 'rodado.txt'))]).toEqual([false, false])
 

@@ -13,3 +13,9 @@ export const WITHDRAWN: EngineError = {
 
 /** What people read of a call that its model got wrong: the rest is for the model. */
 export const BROKEN: Words = { text: 'O agente pediu isto com um erro, e nada foi feito.' }
+
+/** Why nothing is done that an agent wants to change while it may only look. */
+export const ONLY_READING: EngineError = {
+  message: 'O modo de acesso agora é READ ONLY: nada é escrito nem executado. Continue só lendo.',
+  words: { text: 'O agente só pode ler agora.' },
+}

@@ -25,7 +25,6 @@ const ACESSO = 'vx_code_acesso'
 /** The engine of the next start. Our own is the one that every machine has. */
 export const codeMotorEscolhido = (): EngineId =>
   state.hasOpencode && kept(MOTOR) !== 'harness' ? 'opencode' : 'harness'
-export const chooseMotor = (id: EngineId) => keep(MOTOR, id)
 
 export const codeMotorRotulo = (id = codeMotorEscolhido()) => (id === 'harness' ? HARNESS : id)
 
@@ -35,6 +34,16 @@ export const codeAcessoSalvo = (motor = codeMotorEscolhido()): AccessMode => {
   return saved === 'readonly' || saved === 'full' ? saved : 'workspace'
 }
 export const chooseAccess = (mode: AccessMode) => keep(`${ACESSO}_${codeMotorEscolhido()}`, mode)
+
+/** From the narrowest to the widest. */
+const WIDTHS: AccessMode[] = ['readonly', 'workspace', 'full']
+
+/** Each engine keeps its access, but no change of engines lets the agent do more: nobody has said so. */
+export const chooseMotor = (id: EngineId) => {
+  const before = codeAcessoSalvo()
+  keep(MOTOR, id)
+  if (WIDTHS.indexOf(codeAcessoSalvo()) > WIDTHS.indexOf(before)) chooseAccess(before)
+}
 
 const CANAL = 'vx_code_canal'
 

@@ -1,7 +1,7 @@
 import type { EngineError, EngineEvent, Words } from '../../../common/coding'
 import { beginning } from '../../../common/text'
 import { isAllowed } from '../asking'
-import { BROKEN, failure } from '../failure'
+import { BROKEN, failure, ONLY_READING } from '../failure'
 import { newId } from '../id'
 import type { ToolServers } from '../servers'
 import { type ToolCall, turnOf } from './session'
@@ -64,6 +64,14 @@ export const callTool = async (
 
   const toolNow = () => toolsFor(settings, servers, models.isLocal).get(name)
   const tool = toolNow()
+  if (
+    !tool &&
+    settings.acesso === 'readonly' &&
+    toolsFor({ ...settings, acesso: 'workspace' }, servers, models.isLocal).has(name)
+  ) {
+    tell(failed(ONLY_READING))
+    return ONLY_READING.message
+  }
   if (!tool) {
     const text = `Ferramenta desconhecida: ${name}. Use apenas as ferramentas disponíveis.`
     tell(failed({ message: text, words: { text: 'Ferramenta desconhecida.' } }))

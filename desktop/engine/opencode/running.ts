@@ -7,7 +7,7 @@ import { beginning } from '../../../common/text'
 import { isWithin, realPath } from '../../folders'
 import { endMarked } from '../../process'
 import { askAgain, isAllowed, LEFT_TO_IT, type Moment, waitForPerson, withdraw } from '../asking'
-import { failure, WITHDRAWN } from '../failure'
+import { failure, ONLY_READING, WITHDRAWN } from '../failure'
 import { newId } from '../id'
 import type { Models } from '../models'
 import type { ToolServers } from '../servers'
@@ -24,8 +24,6 @@ import { type Call, CHANGING, leavingNothing, stepOf, wayOut } from './steps'
 import { openWeb } from './web'
 
 const REFUSED = 'A pessoa RECUSOU isto. Continue a tarefa sem esta chamada, sem repeti-la.'
-
-const ONLY_READING = 'O modo de acesso agora é READ ONLY: nada é escrito nem executado. Continue só lendo.'
 
 /** What the program asks for by its own rules. */
 interface Permission {
@@ -70,9 +68,7 @@ export const runOpencode = async (
       const words = { text: 'Fica fora da pasta do projeto: {lugar}', values: { lugar } }
       throw failure(words, `Caminho fora da pasta do projeto: ${lugar}`)
     }
-    if (settings.acesso === 'readonly' && CHANGING.includes(tool)) {
-      throw failure({ text: 'O agente só pode ler agora.' }, ONLY_READING)
-    }
+    if (settings.acesso === 'readonly' && CHANGING.includes(tool)) throw ONLY_READING
     if (tool === 'webfetch') web.check(`${args.url}`)
   }
   const letThrough = async (call: Call, session: OutsideSession): Promise<Verdict> => {

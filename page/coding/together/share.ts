@@ -1,4 +1,5 @@
 import type { EngineEvent } from '../../../common/coding'
+import { undisguised } from '../../../common/text'
 import type { Room } from '../../coop/room/room'
 import { coopIsHost, coopParticipant } from '../../coop/room/session'
 import { t } from '../../kernel/language'
@@ -81,10 +82,12 @@ export const followSuggestions = ({ live, at, selfId, onEnd }: Room) => {
       const { by, byName, text, status } = child.val() ?? {}
       if (!coopIsHost() || status !== 'pending' || by === selfId || typeof text !== 'string') return
       const nome = coopParticipant(by)?.name || (typeof byName === 'string' && byName) || t('Um colega')
-      const suggestion = { id: child.key!, nome, text }
+      // The host sends it as their own: they see all that the agent would read.
+      const suggestion = { id: child.key!, nome, text: undisguised(text) }
       state.codeSugestoes.push(suggestion)
-      coopToast(t('💡 {nome} sugeriu: "{texto}" — clique para revisar', { nome, texto: text.slice(0, 60) }), () =>
-        takeSuggestion(suggestion),
+      coopToast(
+        t('💡 {nome} sugeriu: "{texto}" — clique para revisar', { nome, texto: suggestion.text.slice(0, 60) }),
+        () => takeSuggestion(suggestion),
       )
       redraw()
     }),
