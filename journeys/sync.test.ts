@@ -233,13 +233,13 @@ test('what was written without a network, and after a reload there, is everywher
   await send(far, 'Escrito mais tarde')
   await replyEnds(far)
 
-  // The next try that the client makes by itself is minutes away.
+  // The next try that the client makes by itself is minutes away. Where the service has copies, none of them is seen.
   let minutes = 0
   let isTried = false
   far.on('websocket', () => {
     isTried = minutes > 10
   })
-  for (; !isTried; minutes += 0.25) await far.clock.runFor(15_000)
+  for (; !isTried && minutes < 20; minutes += 0.25) await far.clock.runFor(15_000)
 
   await far.context().setOffline(false)
   await openThread(desk, 'Longe')
