@@ -3,7 +3,9 @@ import { icon } from '../kernel/icon'
 import { forget } from '../kernel/kept'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
+import { described } from '../mcp/agent/tools'
 import { printOfServer } from '../mcp/servers/bridge'
+import { printOf } from '../threads/changes'
 import { answerPermission } from './answers'
 import { saidBy } from './engine'
 import { latest } from './latest'
@@ -14,13 +16,13 @@ import { codeRenderStatus } from './status'
 
 const keyOf = ({ pasta }: CodeProjectState) => `vx-code-trust:${pasta}`
 
-/** The tools of servers that are approved by themselves in a folder, each with the print of its server. */
+/** The tools of servers that are approved by themselves in a folder, each with its print. */
 const trustedIn = (project: CodeProjectState) => latest(keyOf(project), 100)
 
-/** A tool's pattern with what its server is now: another one may have come under the same name. */
+/** A tool's pattern with what it and its server are now: others may have come under the same names. */
 const withPrint = (pattern: string) => {
-  const [server, tool] = JSON.parse(pattern)
-  return JSON.stringify([server, tool, printOfServer(server)])
+  const [servidor, tool] = JSON.parse(pattern)
+  return JSON.stringify([servidor, tool, printOf([printOfServer(servidor), described({ servidor, tool })])])
 }
 
 /** Files and commands always ask, and an agent that may only look does for everything. */
