@@ -45,12 +45,15 @@ const RULES: Record<Effect, Rule> = {
   lasts: afterAny,
 }
 
-/**
- * Whether an action waits for the person's click, since somebody else's words may be why the model wants it. A page whose
- * address the person wrote is one that they asked for.
- */
-export const needsClick = (effect: Effect, { id, args }: Marked, { read, addresses }: Talk, thread?: Thread) =>
-  RULES[effect]([...read], thread) && !(id === 'analisar-url' && addresses.has(addressOf(args[0] ?? '') ?? ''))
+type Known = Pick<Talk, 'read' | 'addresses'>
+
+/** A page whose address the person wrote is one that they asked for; but it doesn't say itself that others are to learn from it. */
+const isAskedFor = ({ id, args: [url = '', place] }: Marked, { read, addresses }: Known) =>
+  id === 'analisar-url' && addresses.has(addressOf(url) ?? '') && !(place === 'project' && afterTexts([...read]))
+
+/** Whether an action waits for the person's click, since somebody else's words may be why the model wants it. */
+export const needsClick = (effect: Effect, action: Marked, talk: Known, thread?: Thread) =>
+  RULES[effect]([...talk.read], thread) && !isAskedFor(action, talk)
 
 const segmenter = new Intl.Segmenter(undefined, { granularity: 'word' })
 
