@@ -73,6 +73,8 @@ export interface Notice {
   valores?: Record<string, string | number>
   /** Why something failed: it stands at `{motivo}`, or below a text without that place. */
   motivo?: EngineError
+  /** It is about something that the person did beside the agent, and says nothing of its turn. */
+  isAside?: true
 }
 
 /**

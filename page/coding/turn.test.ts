@@ -50,6 +50,8 @@ test('texts that are written during a turn go out one by one, however often an e
   for (const text of ['dois', 'três', 'quatro']) void sendCode(project, text)
   await quiet()
   expect(asked).toEqual(['um'])
+  // Meanwhile the person can't save a file of theirs.
+  project.mensagens.push({ tipo: 'erro', texto: 'Erro ao salvar', isAside: true })
   turnEnded(project, 1)
   turnEnded(project, 1)
   await quiet()

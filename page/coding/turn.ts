@@ -13,15 +13,17 @@ import { codeNomeCurto } from './recents'
 import { keepProjects } from './record'
 import { codeRenderStatus } from './status'
 
-/** Whether the latest turn ended with a failure. */
-const hasFailed = ({ mensagens }: CodeProjectState) =>
-  mensagens.findLast(({ tipo }) => tipo !== 'aviso')?.tipo === 'erro'
+/** The failure with which the latest turn ended, if it did. */
+const failureOf = ({ mensagens }: CodeProjectState) => {
+  const last = mensagens.findLast(one => one.tipo !== 'aviso' && !('isAside' in one))
+  return last?.tipo === 'erro' ? last : null
+}
 
 /** Those who hear the page learn that a turn is over, and how. */
 const tellEnd = (project: CodeProjectState, isStopped = false) => {
-  const last = project.mensagens.findLast(({ tipo }) => tipo !== 'aviso')
+  const failure = failureOf(project)
   const projeto = codeNomeCurto(project.pasta)
-  if (last?.tipo === 'erro') announce(saidIn(last).split('\n')[0])
+  if (failure) announce(saidIn(failure).split('\n')[0])
   else
     announce(
       isStopped
@@ -32,7 +34,7 @@ const tellEnd = (project: CodeProjectState, isStopped = false) => {
 
 /** The engine is free. What waits goes on, unless it would probably fail as well: then the person decides. */
 const finish = (project: CodeProjectState) => {
-  const goesOn = isStopping(project) || !hasFailed(project)
+  const goesOn = isStopping(project) || !failureOf(project)
   tellEnd(project, isStopping(project))
   closeTurn(project)
   for (const { follow } of turnEnds.rows) void follow(project)

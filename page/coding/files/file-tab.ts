@@ -144,7 +144,8 @@ export const codeSalvarArquivo = async (project: CodeProjectState, tab: FileTab,
     filesChanged(project)
   } catch (error) {
     const { message, words } = error as EngineError
-    const failed: Notice = { tipo: 'erro', texto: 'Erro ao salvar: {motivo}', motivo: { message, words } }
+    const texto = 'Erro ao salvar: {motivo}'
+    const failed: Notice = { tipo: 'erro', texto, motivo: { message, words }, isAside: true }
     tab.erro = () => saidIn(failed)
     project.mensagens.push(failed)
   } finally {
