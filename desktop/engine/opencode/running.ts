@@ -68,7 +68,9 @@ export const runOpencode = async (
       const words = { text: 'Fica fora da pasta do projeto: {lugar}', values: { lugar } }
       throw failure(words, `Caminho fora da pasta do projeto: ${lugar}`)
     }
-    if (settings.acesso === 'readonly' && CHANGING.includes(tool)) throw ONLY_READING
+    // One that the program doesn't even offer now becomes a call of a tool that says so.
+    const meant = tool === 'invalid' ? `${args.tool}` : tool
+    if (settings.acesso === 'readonly' && CHANGING.includes(meant)) throw ONLY_READING
     if (tool === 'webfetch') web.check(`${args.url}`)
   }
   const letThrough = async (call: Call, session: OutsideSession): Promise<Verdict> => {
