@@ -129,8 +129,8 @@ const facts = (thread: Listed) => {
   const date = dateOf(thread)
   return html`<div class="meta">
     <time title=${wholeTime(date)}>${shortTime(date)}</time>
-    <span>${countText(countOf(thread))}</span>
     ${kindBadge(thread)}
+    <span>${countText(countOf(thread))}</span>
     <span title="Identificador desta thread">#${shownCode(thread)}</span>
   </div>`
 }
