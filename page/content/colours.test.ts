@@ -25,6 +25,12 @@ test.each([
   ['c#', 'var a = 1', '<word var> a = 1'],
 ])('%s: %s', (language, code, expected) => expect(marked(code, language)).toBe(expected))
 
+test('a long line of quotes that end nowhere holds nothing up', () => {
+  const log = '{\\"a\\":'.repeat(100_000)
+  for (const language of ['json', 'css', 'py'])
+    expect(marked(`${log}\n"a"`, language)).toMatch(/\n<text &quot;a&quot;>$/)
+})
+
 test('what one piece leaves open goes on in the next', () => {
   const { inside } = colours('a /* b', 'c')
   expect(inside).toBe('*/')

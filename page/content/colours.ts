@@ -6,8 +6,11 @@ interface Grammar {
   words: Set<string>
 }
 
-const grammar = (comment: RegExp, text: RegExp, word: RegExp, words = ''): Grammar => ({
-  tokens: new RegExp(`(${comment.source})|(${text.source})|(${word.source})`, 'g'),
+/** A quote without an end: the line goes on without colours, and nobody looks for that end again at each quote behind it. */
+const UNENDED = /["'][^\n]*/
+
+const grammar = (comment: RegExp, text: RegExp, word: RegExp, words = '', unended = UNENDED): Grammar => ({
+  tokens: new RegExp(`(${comment.source})|(${text.source})|(${word.source})|${unended.source}`, 'g'),
   words: new Set(words.split(/\s+/)),
 })
 
@@ -31,7 +34,7 @@ const braces = grammar(
   BRACES_WORDS,
 )
 /** A single quote begins a character or a lifetime, which has no end. */
-const rust = grammar(SLASHES, /"(?:\\.|[^"\\])*"|'(?:\\[^'\n]+|[^'\\\n])'/, NAME, BRACES_WORDS)
+const rust = grammar(SLASHES, /"(?:\\.|[^"\\])*"|'(?:\\[^'\n]+|[^'\\\n])'/, NAME, BRACES_WORDS, /"[^\n]*/)
 
 const hashes = grammar(
   /(?<![^\s;])#[^\n]*/,
@@ -51,7 +54,13 @@ const queries = grammar(
   primary references right select set table then union unique update using values view when where with`,
 )
 
-const tags = grammar(/<!--[\s\S]*?(?:-->|$)/, /(?<==)(?:"[^"]*"|'[^']*')/, /<\/?[A-Za-z][\w:-]*/)
+const tags = grammar(
+  /<!--[\s\S]*?(?:-->|$)/,
+  /(?<==)(?:"[^"]*"|'[^']*')/,
+  /<\/?[A-Za-z][\w:-]*/,
+  '',
+  /(?<==)["'][^\n]*/,
+)
 const styles = grammar(BLOCK, QUOTED, /@[\w-]+|(?<=[{;\s])[\w-]+(?=:\s)/)
 
 const grammars = new Map<string, Grammar>()
@@ -92,6 +101,7 @@ export const colours = (code: string, language: string, inside = ''): { html: st
   rules.tokens.lastIndex = done
   for (let found = rules.tokens.exec(code); found; found = rules.tokens.exec(code)) {
     const [token, note, text, word] = found
+    if (!(note || text || word)) continue
     if (word && rules.words.size > 1 && !rules.words.has(rules === queries ? word.toLowerCase() : word)) continue
     html += escapeHtml(code.slice(done, found.index)) + span(note ? 'hl-note' : text ? 'hl-text' : 'hl-word', token)
     done = found.index + token.length

@@ -111,7 +111,7 @@ const serversIn = (recipe: Json): Json => {
 /** JSON as documentation shows it: with a comma after the last part, or as a piece of a file, without the braces around it. */
 const readJson = (text: string): unknown => {
   const whole = text.startsWith('"') ? `{${text}}` : text
-  return JSON.parse(whole.replace(/("(?:\\.|[^"\\])*")|,(?=\s*[}\]])/g, '$1'))
+  return JSON.parse(whole.replace(/("(?:\\.|[^"\\])*"?)|,(?=\s*[}\]])/g, '$1'))
 }
 
 /** Reads the servers out of what their documentation says: an address, an `mcp add` line, or JSON. */
