@@ -245,6 +245,18 @@ describe.each(kinds)('$name', { timeout: 60_000 }, kind => {
     expect(types()).not.toContain('session.next.permission.asked')
   })
 
+  test('what “always” was said to writes nothing that Git would run', async () => {
+    const hook = join(folder, '.git/hooks/pre-commit')
+    script = [write(join(folder, 'um'), '1'), write(join(folder, 'dois'), '2'), write(hook, 'x')].map(call =>
+      calls(call),
+    )
+    await prompt('Escreva três')
+    await reply('always')
+    expect(await reply('reject')).toMatchObject({ resources: ['.git/hooks/pre-commit'] })
+    await next('session.idle')
+    expect([existsSync(join(folder, 'dois')), existsSync(hook)]).toEqual([true, false])
+  })
+
   test('each call is told by itself, whatever its model calls it, and a command that failed with its code', async () => {
     await setAccess('full')
     script = ['exit 3', 'echo um', 'exit 4'].map(command => calls(run(command)))

@@ -18,6 +18,10 @@ export const placeIn = (project: string, path = '.') => {
 export const pathIn = (project: string, place: string) =>
   relative(realPath(project) ?? project, place).replaceAll(sep, '/')
 
+/** Whether a file is one of Git's own: it runs what some of them name, whenever anybody uses it. */
+export const isOfGit = (project: string, path: string) =>
+  pathIn(project, placeIn(project, path)).toLowerCase().split('/').includes('.git')
+
 /** What a folder of a project holds. */
 export const listFolder = async (project: string, path?: string): Promise<ProjectEntry[]> => {
   const folder = placeIn(project, path)

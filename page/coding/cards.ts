@@ -1,4 +1,3 @@
-import type { Words } from '../../common/coding'
 import { inSight, undisguised } from '../../common/text'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
@@ -91,12 +90,14 @@ const permissionEnd = ({ respondida }: PermissionCard) => {
 }
 
 /** How far "always" goes, or why somebody is asked who has said it. */
-const reachOf = (always?: Words) =>
+const reachOf = ({ always, change }: PermissionCard['pedido']) =>
   always
     ? t('“Sempre” deixa o agente {fazer} até o fim desta sessão, sem perguntar.', {
         fazer: t(always.text, always.values),
       })
-    : t('Isto alcança algo fora da pasta do projeto. Por isso o agente pergunta mesmo assim.')
+    : change !== undefined
+      ? t('O Git pode rodar o que este arquivo diz. Por isso o agente pergunta mesmo assim.')
+      : t('Isto alcança algo fora da pasta do projeto. Por isso o agente pergunta mesmo assim.')
 
 export const permissionCard = (project: CodeProjectState, card: PermissionCard) => {
   const [title, target] = askedOf(card.pedido)
@@ -136,7 +137,7 @@ export const permissionCard = (project: CodeProjectState, card: PermissionCard) 
             }
             ${button('reject', 'quiet')}
             <p class="reach">
-              ${reachOf(always)}
+              ${reachOf(card.pedido)}
               ${isForFolder ? html`<span>“Aprovar p/ esta pasta” vale também nas próximas sessões.</span>` : nothing}
             </p>
           </footer>`

@@ -8,7 +8,7 @@ import { changeOf } from '../change'
 import { edited } from '../edit'
 import { BROKEN, failure } from '../failure'
 import { LEFT_BEHIND, leavesFolder } from '../leaving'
-import { readWhole } from '../project'
+import { isOfGit, readWhole } from '../project'
 import type { ToolServers } from '../servers'
 
 /** A call of one of the outside program's tools, before it runs. */
@@ -122,18 +122,30 @@ export const stepOf = (call: Call, project: string, servers: ToolServers): Step 
       return step(tool, tool, () => runCard(whole), leavesFolder(command, project, from))
     }
     case 'write':
-      return step(tool, tool, () => writeCard(project, file, text(args.content)))
+      return step(tool, tool, () => writeCard(project, file, text(args.content)), isOfGit(project, file))
     case 'edit':
-      return step(tool, tool, async () => editCard(project, [file], await editOf(args, project)))
+      return step(
+        tool,
+        tool,
+        async () => editCard(project, [file], await editOf(args, project)),
+        isOfGit(project, file),
+      )
     case 'patch':
     case 'apply_patch': {
       const patch = text(args.patchText)
-      return step(tool, 'edit', () => {
+      const files = filesIn(patch)
+      const ask = () => {
         const lost = madeBy(patch).find(file => existsSync(resolve(project, file)))
         // The program would write over it, and the patch doesn't show what it loses.
         if (lost) throw failure(BROKEN, `${lost} já existe, e nada foi feito. Mude-o com "Update File".`)
-        return editCard(project, filesIn(patch), patch)
-      })
+        return editCard(project, files, patch)
+      }
+      return step(
+        tool,
+        'edit',
+        ask,
+        files.some(file => isOfGit(project, file)),
+      )
     }
     case 'webfetch': {
       const url = text(args.url)

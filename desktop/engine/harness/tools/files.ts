@@ -3,7 +3,7 @@ import { beginning } from '../../../../common/text'
 import { editCard, presentText, writeCard } from '../../cards'
 import { changeOf } from '../../change'
 import { type Edit, edited } from '../../edit'
-import { listFolder, readText, writeWhole } from '../../project'
+import { isOfGit, listFolder, readText, writeWhole } from '../../project'
 import { LONGEST, nativeTool, text } from './tool'
 
 const LINES = 4000
@@ -41,6 +41,7 @@ export const writeFile = nativeTool<{ filePath: string; content: string }>({
     required: ['filePath', 'content'],
   },
   asks: ({ filePath, content }, { session }) => writeCard(session.dir, filePath, content),
+  isBeyond: ({ filePath }, { session }) => isOfGit(session.dir, filePath),
   async run({ filePath, content }, { session }) {
     await writeWhole(session.dir, filePath, inFormOf(await presentText(session.dir, filePath), content))
     return `OK: ${filePath} escrito (${content.length} caracteres).`
@@ -65,6 +66,7 @@ export const editFile = nativeTool<Edit>({
     await edited(session.dir, given)
     return editCard(session.dir, [given.filePath], changeOf(given.oldText, given.newText))
   },
+  isBeyond: ({ filePath }, { session }) => isOfGit(session.dir, filePath),
   async run(given, { session }) {
     const { filePath } = given
     await writeWhole(session.dir, filePath, await edited(session.dir, given))
