@@ -23,7 +23,7 @@ import { continueThread, openNewThread } from '../threads/open'
 import type { Thread } from '../threads/thread'
 import { acharThread, bring, inThread, type Result, type Run, settleKind, unknownThread } from './act'
 import type { Effect } from './consent'
-import { analisarUrl, buscarImagem } from './outside'
+import { analisarUrl, buscarImagem, shownAddress } from './outside'
 import { buscar, resumirThread, titleOf } from './reading'
 import { enviarPrompt, gerarImagem } from './thread-ai'
 
@@ -77,7 +77,8 @@ const skillText = ([id = '']: string[]) => {
 }
 
 /** Others may read a project's base too. */
-const learntFrom = ([url = '', destino]: string[], thread?: Thread) => {
+const learntFrom = ([text = '', destino]: string[], thread?: Thread) => {
+  const url = shownAddress(text)
   if (destino === 'chat') return url
   const project = destino === 'project' && `${t('Base do projeto')}: ${projectById(thread?.projectId)?.name ?? '?'}`
   return `${url}\n\n${project || t('Base desta thread')}`
