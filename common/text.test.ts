@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { inSight, undisguised } from './text'
+import { inSight, shownAddress, undisguised } from './text'
 
 test.each([
   ['cat ação.txt | grep "família 👨‍👩‍👧"\r\n\tls', 'cat ação.txt | grep "família 👨‍👩‍👧"\r\n\tls'],
@@ -19,4 +19,10 @@ test.each([
   [`ls${'\u00a0'.repeat(9000)}rm -r .`, 'ls ⋯ rm -r .'],
 ])('%j is in sight as a whole', (text, shown) => {
   expect(inSight(text)).toBe(shown)
+})
+
+test('an address shows whose it is', () => {
+  expect(shownAddress('https://аpple.com/preço?d=nome%20e%20salário')).toBe(
+    'https://xn--pple-43d.com/preço?d=nome e salário',
+  )
 })

@@ -34,3 +34,12 @@ export const inSight = (text: string) =>
 
 /** The same on one line. */
 export const undisguisedLine = (text: string) => undisguised(text).replace(/[\t\r\n]/g, writtenOut)
+
+/** An address as it will be asked for: letters that only look like those of a known name show as what they are. */
+export const shownAddress = (address: string) => {
+  try {
+    return decodeURI(new URL(address).href)
+  } catch {
+    return address
+  }
+}

@@ -3,7 +3,7 @@ import * as v from 'valibot'
 import { isSafeAddress } from '../../common/mcp/address'
 import { type DistributedServer, isAllowedCommand } from '../../common/mcp/servers'
 import type { McpServerConfig } from '../../common/mcp/shell'
-import { undisguisedLine } from '../../common/text'
+import { shownAddress, undisguisedLine } from '../../common/text'
 
 /** A server in this machine's own list: a program, or an address that only this machine can reach. */
 export interface Entry {
@@ -93,12 +93,15 @@ export const withOrganisation = (entries: Entries, given: DistributedServer[]): 
   return now
 }
 
-const isSecret = (name: string) => /key|token|secret|pass|auth|credential/i.test(name)
+/** Some name a program that is asked for a password, and which then runs. */
+const isSecret = (name: string) => /key|token|secret|(?<!ask)pass|auth|credential/i.test(name)
 
 /** What will run, or be reached, as one line. */
 export const lineOf = ({ url, command = '', args = [] }: Entry) =>
   undisguisedLine(
-    url ?? [command, ...args].map(word => (/^[^\s"']+$/.test(word) ? word : JSON.stringify(word))).join(' '),
+    url
+      ? shownAddress(url)
+      : [command, ...args].map(word => (/^[^\s"']+$/.test(word) ? word : JSON.stringify(word))).join(' '),
   )
 
 /** The variables that a program gets. Keys are nobody's business but its own. */

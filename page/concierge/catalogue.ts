@@ -1,4 +1,5 @@
 import type { ActionId } from '../../common/concierge'
+import { shownAddress } from '../../common/text'
 import { fillPrompt } from '../chat/prompt'
 import { openAdminConsole } from '../console/company'
 import { mayOpenConsole } from '../console/company/role'
@@ -23,7 +24,7 @@ import { continueThread, openNewThread } from '../threads/open'
 import type { Thread } from '../threads/thread'
 import { acharThread, bring, inThread, type Result, type Run, settleKind, unknownThread } from './act'
 import type { Effect } from './consent'
-import { analisarUrl, buscarImagem, shownAddress } from './outside'
+import { addressOf, analisarUrl, buscarImagem } from './outside'
 import { buscar, resumirThread, titleOf } from './reading'
 import { enviarPrompt, gerarImagem } from './thread-ai'
 
@@ -78,7 +79,7 @@ const skillText = ([id = '']: string[]) => {
 
 /** Others may read a project's base too. */
 const learntFrom = ([text = '', destino]: string[], thread?: Thread) => {
-  const url = shownAddress(text)
+  const url = shownAddress(addressOf(text) ?? text)
   if (destino === 'chat') return url
   const project = destino === 'project' && `${t('Base do projeto')}: ${projectById(thread?.projectId)?.name ?? '?'}`
   return `${url}\n\n${project || t('Base desta thread')}`

@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest'
 import { isOwnName, needsClick, type Source } from './consent'
-import { shownAddress } from './outside'
 
 const contract = { title: 'Contrato', givenTitle: 'Contrato', tags: [] as string[] }
 
@@ -26,10 +25,4 @@ test.each<[string[], Source[], boolean]>([
 ])('a page that the person named is learnt as %j after reading %j: %j', (args, read, waits) => {
   const talk = { read: new Set(read), addresses: new Set([page]) }
   expect(needsClick('lasts', { id: 'analisar-url', args }, talk)).toBe(waits)
-})
-
-test('an address shows whose it is', () => {
-  expect(shownAddress('https://аpple.com/preço?d=nome%20e%20salário')).toBe(
-    'https://xn--pple-43d.com/preço?d=nome e salário',
-  )
 })

@@ -24,16 +24,6 @@ export const addressOf = (text: string) => {
   return !/\s/.test(text) && /\.|localhost/.test(text) && URL.canParse(whole) ? new URL(whole).href : null
 }
 
-/** An address as it will be asked for: letters of another script that look like those of a known name show as what they are. */
-export const shownAddress = (text: string) => {
-  const address = addressOf(text) ?? text
-  try {
-    return decodeURI(address)
-  } catch {
-    return address
-  }
-}
-
 /** Where the knowledge of a page goes; null for a thread that isn't linked to a project's base. */
 const placeFor = (thread: Thread, wanted?: string): Place | null => {
   if (wanted === 'chat') return { scope: 'chat' }
