@@ -245,6 +245,12 @@ test('what was written without a network, and after a reload there, is everywher
   await openThread(desk, 'Longe')
   await reads(desk, 'Escrito no túnel')
   await reads(desk, 'Escrito mais tarde')
+  // It had the common time from its first moment on.
+  await openThread(desk, 'Perto')
+  await send(desk, 'E agora')
+  await replyEnds(desk)
+  await back(desk)
+  await expect.poll(() => desk.getByRole('article').first().getAttribute('aria-label')).toBe('Perto')
 })
 
 test('a search on a new device waits for the threads that are on their way', async () => {

@@ -56,8 +56,9 @@ export interface Session {
   onEnd: (() => void)[]
 }
 
-/** The last known distance to the service's clock: a device that starts offline still has the common time. */
+/** The last known distance to the service's clock: a device has the common time from its start on, also offline. */
 const OFFSET = 'velmora-clock-offset'
+clock.offset = Number(kept(OFFSET)) || 0
 
 export const openSession = ({ live, db }: Hosted, uid: string, interrupted: Session['interrupted']): Session => {
   const session: Session = {
@@ -81,7 +82,6 @@ export const openSession = ({ live, db }: Hosted, uid: string, interrupted: Sess
     onOnline: [],
     onEnd: [],
   }
-  clock.offset = Number(kept(OFFSET)) || 0
   session.onEnd.push(
     live.onValue(live.ref(db, '.info/serverTimeOffset'), snapshot => {
       // Before the first connection there is none.
