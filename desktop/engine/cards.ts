@@ -1,5 +1,6 @@
 import { stat } from 'node:fs/promises'
 import type { ProjectFile, Words } from '../../common/coding'
+import { undisguisedLine } from '../../common/text'
 import type { Asking } from './asking'
 import { changeOf } from './change'
 import { pathIn, placeIn, readText } from './project'
@@ -67,8 +68,9 @@ const otherCard = (words: Words, given: object, always: Words): Asking => ({
   always,
 })
 
-export const serverCard = (servidor: string, tool: string, given: object) => {
-  const values = { servidor, tool }
+export const serverCard = (server: string, name: string, given: object) => {
+  // Others chose these names.
+  const values = { servidor: undisguisedLine(server), tool: undisguisedLine(name) }
   return otherCard({ text: 'Plugin {servidor} → {tool}', values }, given, { text: 'usar {tool} de {servidor}', values })
 }
 
