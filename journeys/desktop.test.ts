@@ -86,6 +86,13 @@ test('a linked folder is shown, read by the model and written to', async () => {
   await conversation(page).getByText('Alterações salvas em textos/título.md').waitFor()
   await panel.getByText('título.md').waitFor()
   expect(readFileSync(join(project, 'textos/título.md'), 'utf8')).toBe('# Padaria da Lúcia\n')
+
+  // Linked by a program that didn't note such links yet.
+  await page.evaluate(() => {
+    for (const key of Object.keys(localStorage)) if (/linked-folders/.test(key)) localStorage.removeItem(key)
+  })
+  await page.reload()
+  await panel.getByText('título.md').waitFor()
 })
 
 test('who lost the dialog behind the window has it anew with a click, and links one folder', async () => {

@@ -5,6 +5,7 @@ import { addLog } from '../threads/log'
 import { sayIn } from '../threads/say'
 import { activeThread, type Thread } from '../threads/thread'
 import { loadChatFolderFiles } from './folder'
+import { isLinkedHere, NOT_CHOSEN } from './links'
 import { notice } from './notice'
 import { pathIn } from './paths'
 
@@ -13,6 +14,7 @@ export const applyToFile = async (thread: Thread, code: string) => {
   const { folderPath } = thread
   if (!folderPath) return tell(t('Nenhuma pasta vinculada. Clique em "Pasta" no chat para selecionar.'))
   if (!window.workspace) return tell(t('Aplicar em um arquivo só é possível no programa de desktop do Velmora.'))
+  if (!isLinkedHere(thread)) return tell(t('Erro ao salvar: ') + t(NOT_CHOSEN))
   const path = (await vxPrompt(t('Caminho do arquivo para salvar (relativo à pasta ou absoluto):')))?.trim()
   if (!path) return
   const question = t('Salvar alterações em "{arquivo}"? O conteúdo atual será substituído.', { arquivo: path })

@@ -8,6 +8,7 @@ import { onThreadChange } from '../threads/open'
 import { sayIn } from '../threads/say'
 import { saveThread } from '../threads/store'
 import { activeThread, type Thread } from '../threads/thread'
+import { isLinkedHere, linkHere, NOT_CHOSEN, unlinkHere } from './links'
 import { notice } from './notice'
 import { nameOf } from './paths'
 
@@ -30,13 +31,16 @@ declare module '../kernel/state' {
 }
 accountState(() => ({ workspaceFiles: {}, workspaceExpandedPaths: {} }))
 
+const UNLINKED: Listing = { entries: [], isCut: false, problem: NOT_CHOSEN }
+
 /** What is known of the thread's folder. */
-export const listingOf = ({ folderPath }: Thread): Listing | undefined =>
-  folderPath ? state.workspaceFiles[folderPath] : undefined
+export const listingOf = (thread: Thread): Listing | undefined =>
+  thread.folderPath ? (isLinkedHere(thread) ? state.workspaceFiles[thread.folderPath] : UNLINKED) : undefined
 
 /** Reads the thread's folder anew. */
-export const loadChatFolderFiles = async ({ folderPath }: Thread) => {
-  if (!folderPath || !window.workspace) return
+export const loadChatFolderFiles = async (thread: Thread) => {
+  const { folderPath } = thread
+  if (!folderPath || !window.workspace || !isLinkedHere(thread)) return
   const files = state.workspaceFiles
   try {
     const entries = await window.workspace.readTree(folderPath)
@@ -55,6 +59,7 @@ export const selectChatFolder = async (thread: Thread) => {
   const folder = await window.workspace.selectFolder()
   if (!folder || !state.threads.includes(thread)) return
   thread.folderPath = folder
+  linkHere(thread, folder)
   state.workspaceExpandedPaths = {}
   await loadChatFolderFiles(thread)
   addLog(thread, 'file', 'Pasta vinculada: {pasta}', { pasta: folder })
@@ -68,6 +73,7 @@ export const selectChatFolder = async (thread: Thread) => {
 
 export const clearThreadFolder = (thread: Thread) => {
   thread.folderPath = null
+  unlinkHere(thread)
   addLog(thread, 'file', 'Pasta desvinculada')
   void saveThread(thread)
   redraw()
@@ -76,7 +82,7 @@ export const clearThreadFolder = (thread: Thread) => {
 /** Makes a folder in the linked one, by the name that the person gives it. */
 export const createProjectFolder = async (thread: Thread) => {
   const { folderPath } = thread
-  if (!folderPath) return selectChatFolder(thread)
+  if (!folderPath || (window.workspace && !isLinkedHere(thread))) return selectChatFolder(thread)
   if (!window.workspace) return onlyHere('Criar uma pasta só é possível no programa de desktop do Velmora.')
   const typed = await vxPrompt(t('Nome da nova pasta:'))
   if (!typed) return

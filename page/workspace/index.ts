@@ -9,9 +9,11 @@ import { replyWishes } from '../chat/reply'
 import { promptGates } from '../chat/send'
 import { t } from '../kernel/language'
 import { coopToast } from '../kernel/notice'
+import { activeThread } from '../threads/thread'
 import { applyFromChatBlock } from './apply'
 import { folderBriefing } from './context'
 import { loadChatFolderFiles, selectChatFolder } from './folder'
+import { adoptLinks } from './links'
 import { noticeKind } from './notice'
 import { workspacePanel } from './panel'
 import { processChatAICmd } from './reading'
@@ -50,7 +52,13 @@ if (desktop) {
   onAccount({
     name: 'desktop',
     order: 10,
-    begin: ({ userId }) => desktop.setAccount?.(`${userId}`),
+    begin({ userId }) {
+      void desktop.setAccount?.(`${userId}`)
+      void adoptLinks().then(() => {
+        const thread = activeThread()
+        if (thread) void loadChatFolderFiles(thread)
+      })
+    },
     end: () => void desktop.setAccount?.(null),
   })
   desktop.onDownload?.(path => coopToast(t('Salvo em {caminho}', { caminho: path })))

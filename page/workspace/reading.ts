@@ -5,6 +5,7 @@ import { type ChatMessage, newMessage } from '../threads/message'
 import { sayIn } from '../threads/say'
 import type { Thread } from '../threads/thread'
 import { mayRead } from './context'
+import { isLinkedHere, NOT_CHOSEN } from './links'
 import { notice } from './notice'
 import { isInside, pathIn } from './paths'
 
@@ -46,9 +47,11 @@ export const processChatAICmd = async ({ thread, signal }: Turn, reply: ChatMess
   const room = BUDGET - since.reduce((sum, { content = '' }) => sum + content.length, 0)
   if (since.filter(one => one.isWorkspaceContext).length >= MOST_READS || room <= 0) return false
   const place = pathIn(folderPath, path)
-  const refusal = !isInside(folderPath, place)
-    ? 'isto fica fora da pasta vinculada.'
-    : !mayRead(thread, place) && 'numa sala, a IA só lê os arquivos que a pergunta indica.'
+  const refusal = !isLinkedHere(thread)
+    ? NOT_CHOSEN
+    : !isInside(folderPath, place)
+      ? 'isto fica fora da pasta vinculada.'
+      : !mayRead(thread, place) && 'numa sala, a IA só lê os arquivos que a pergunta indica.'
   const file = refusal ? { type: 'error' as const, error: refusal } : await window.workspace.readFile(place, folderPath)
   if (signal.aborted) return false
   if (file.type === 'text') {

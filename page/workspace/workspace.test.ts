@@ -5,6 +5,7 @@ import { state } from '../kernel/state'
 import { type ChatMessage, newMessage } from '../threads/message'
 import { wholeThread } from '../threads/thread'
 import { getChatFolderContext } from './context'
+import { linkHere } from './links'
 import { processChatAICmd } from './reading'
 import { buildWorkspaceTree, flattenWorkspaceTree } from './tree'
 
@@ -48,7 +49,9 @@ test('the model is told what the folder holds, as far as a prompt has room for i
 
 /** A thread whose model has just asked for this file. */
 const asks = (path: string, content = 'x'.repeat(50_000)) => {
-  const thread = wholeThread({ folderPath: '/site', messages: [newMessage({ role: 'user', content: 'O que diz?' })] })
+  const messages = [newMessage({ role: 'user', content: 'O que diz?' })]
+  const thread = wholeThread({ id: 1, folderPath: '/site', messages })
+  linkHere(thread, '/site')
   const readFile = vi.fn(async (path: string) =>
     path.endsWith('.png') ? { type: 'binary' } : { type: 'text', content },
   )
@@ -75,6 +78,14 @@ test.each([
   expect(await reply()).toBe(!!read)
   expect(readFile.mock.calls).toEqual(read ? [[read, '/site']] : [])
   if (!read) expect(thread.messages.at(-1)?.content).toContain('fora da pasta vinculada')
+})
+
+test('a folder that only the thread’s record names is not read', async () => {
+  const { readFile, reply, thread } = asks('a.js')
+  thread.folderPath = '/outra'
+  expect(await reply()).toBe(false)
+  expect(readFile).not.toHaveBeenCalled()
+  expect(thread.messages.at(-1)?.content).toContain('não foi escolhida neste computador')
 })
 
 test('it reads four files for one question, which stays among what it reads', async () => {
