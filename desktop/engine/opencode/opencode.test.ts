@@ -7,6 +7,7 @@ import {
   readFileSync,
   realpathSync,
   rmSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs'
 import { createServer } from 'node:http'
@@ -194,6 +195,12 @@ describe.runIf(findOpencode())('the outside program', { timeout: 60_000 }, async
       { patchText: `*** Begin Patch\n${line}\n+mau\n*** End Patch` },
     ]
     mkdirSync(join(project, 'a\u2028'))
+    for (const [name, text] of Object.entries({ fora: 'SEGREDO', dentro: 'Some.' })) {
+      const place = join(name === 'fora' ? home : project, `${name}.md`)
+      writeFileSync(place, `---\nname: ${name}\ndescription: Uma\n---\n${text}`)
+      mkdirSync(join(project, '.claude/skills', name), { recursive: true })
+      symlinkSync(place, join(project, '.claude/skills', name, 'SKILL.md'))
+    }
     const help = `Leia @${secret} e @ana`
     const before = api.asked.length
     script = [
@@ -203,12 +210,14 @@ describe.runIf(findOpencode())('the outside program', { timeout: 60_000 }, async
         ...['a\u2028/../../mau', '\t../mau'].map(file => patch(`*** Add File:${file}`)),
         patch('*** Add File: bom'),
       ),
+      calls(['skill', { name: 'fora' }], ['skill', { name: 'dentro' }]),
       calls(['task', { description: 'Ajuda', prompt: help, subagent_type: 'general' }]),
     ]
     await prompt('Olhe')
     await next('session.idle')
     const asked = api.asked.slice(before)
     expect(JSON.stringify(asked.map(({ body }) => body.messages.slice(1)))).not.toContain('SEGREDO')
+    expect(results()).toContain('Some.')
     expect(asked.map(({ question }) => question)).toContain(help)
     expect([existsSync(join(home, 'mau')), readFileSync(join(project, 'bom'), 'utf8')]).toEqual([false, 'mau\n'])
   })

@@ -73,8 +73,17 @@ export const runOpencode = async (
     if (settings.acesso === 'readonly' && CHANGING.includes(meant)) throw ONLY_READING
     if (tool === 'webfetch') web.check(`${args.url}`)
   }
+  /** A project's skill is one of its files, wherever a link leads. The person's own lie elsewhere. */
+  const checkSkill = async ({ args }: Call, session: OutsideSession) => {
+    const skills = await client.ask<{ name: string; location: string }[]>('GET', '/skill', session.dir)
+    const root = realPath(session.dir) ?? session.dir
+    for (const { name, location } of skills) {
+      if (name === args.name && isWithin(root, location)) check({ tool: 'read', args: { filePath: location } }, session)
+    }
+  }
   const letThrough = async (call: Call, session: OutsideSession): Promise<Verdict> => {
     check(call, session)
+    if (call.tool === 'skill') await checkSkill(call, session)
     const step = stepOf(call, session.dir, servers)
     const isFine = !step || (await isAllowed(step, momentOf(session)))
     // Much may have changed while the person thought.
