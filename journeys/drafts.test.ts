@@ -96,6 +96,25 @@ test('a draft that is sent in one window leaves the others', async () => {
 test('a thread that is deleted elsewhere leaves what was not sent yet', async () => {
   await attach('convite.txt', 'Sábado')
   await promptBox(page).pressSequentially('Escreva o convite')
+  await isKept('Escreva o convite')
+  const other = await device.newPage()
+  await other.goto(velmora.url)
+  await other.getByRole('article', { name: 'Festa', exact: true }).waitFor()
+  // What one window keeps reaches the next a moment later where each has a process of its own.
+  await other.evaluate(() => {
+    const read = () => localStorage.getItem('velmora-drafts')
+    const { getItem } = Storage.prototype
+    let shown = read()
+    setInterval(() => {
+      const drafts = getItem.call(localStorage, 'velmora-drafts')
+      setTimeout(() => {
+        shown = drafts
+      }, 100)
+    }, 5)
+    Storage.prototype.getItem = function (key) {
+      return key === 'velmora-drafts' ? shown : getItem.call(this, key)
+    }
+  })
   const phone = await (await newDevice()).newPage()
   await signIn(phone, velmora.url, ana)
   const card = phone.getByRole('article', { name: 'Festa', exact: true })
@@ -107,4 +126,8 @@ test('a thread that is deleted elsewhere leaves what was not sent yet', async ()
   await expect.poll(() => conversation(page).innerText()).not.toContain('Velas.')
   await page.reload()
   await shows('Escreva o convite', 'convite.txt')
+  // The other window heard of it in the same moment.
+  await toGrid(page)
+  expect(await page.getByRole('article', { name: 'Festa', exact: true }).count()).toBe(1)
+  await other.close()
 })
