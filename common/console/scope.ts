@@ -17,8 +17,11 @@ export const Email = v.pipe(
   v.regex(/^[^\s@]+@[^\s@.]+(\.[^\s@.]+)+$/, 'Digite um e-mail completo.'),
 )
 
-/** Somebody who is named by their address. `isSure`: whoever names them knows that the account is theirs. */
-export const Named = { email: Email, isSure: v.optional(v.boolean(), false) }
+/**
+ * Somebody who is named by their address. `isSure`: whoever names them knows that the account is theirs. An older page, which
+ * would take the question for a success, doesn't say it and is refused.
+ */
+export const Named = { email: Email, isSure: v.boolean() }
 
 /** Nothing confirms that the address is of whoever has the account: nothing was changed, and only people can tell. */
 export interface MaybeUnsure {

@@ -30,7 +30,7 @@ const ATTEMPTS: [path: string, who: 'platform' | 'organisation' | 'each', body?:
   ['org-set-features', 'organisation', { orgId: 'ORG', features: { busca: true } }],
   ['org-set-ceiling', 'platform', { orgId: 'ORG', ceiling: {} }],
   ['org-create', 'platform', { name: 'Outra' }],
-  ['org-set-admin', 'platform', { orgId: 'ORG', email: 'EMAIL' }],
+  ['org-set-admin', 'platform', { orgId: 'ORG', email: 'EMAIL', isSure: false }],
   ['org-integration-status', 'organisation', { orgId: 'ORG', provider: 'trello' }],
   ['org-set-integration', 'organisation', { orgId: 'ORG', provider: 'trello', apiKey: 'chave', token: 'senha' }],
   ['org-profile-get', 'organisation', { orgId: 'ORG' }],
@@ -57,7 +57,7 @@ const ATTEMPTS: [path: string, who: 'platform' | 'organisation' | 'each', body?:
   ['mcp-set', 'organisation', { scope: 'org', orgId: 'ORG', servers: [] }],
   ['mcp-set', 'platform', { scope: 'global', servers: [] }],
   ['knowledge-summary', 'each'],
-  ['superadmin-add', 'platform', { email: 'EMAIL' }],
+  ['superadmin-add', 'platform', { email: 'EMAIL', isSure: false }],
 ]
 
 const api = await startScriptedApi()

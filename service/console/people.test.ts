@@ -31,7 +31,7 @@ test('nobody changes themselves, and the platform keeps a SuperAdmin', async () 
   }
   const second = await newPerson()
   await second.call('/admin/bootstrap')
-  await boss.call('/admin/superadmin-add', { email: second.email.toUpperCase() })
+  await boss.call('/admin/superadmin-add', { email: second.email.toUpperCase(), isSure: false })
   expect((await members.get(second.uid))!.role).toBe('superadmin')
   // Each lets the other go in the same moment.
   const gone = await Promise.all([boss, second].map(({ uid }) => members.setRole(uid, 'domestic', null)))
@@ -264,7 +264,7 @@ test('who was named runs an organisation, and a SuperAdmin stays one', async () 
   const { orgId } = (await boss.call('/admin/org-create', { name: 'Livraria' })).body
   const organisation = async () =>
     (await boss.call('/admin/org-list')).body.orgs.find((one: { orgId: string }) => one.orgId === orgId)
-  const name = async (email: string) => (await boss.call('/admin/org-set-admin', { orgId, email })).body
+  const name = async (email: string) => (await boss.call('/admin/org-set-admin', { orgId, email, isSure: false })).body
   expect(await organisation()).toMatchObject({ members: 0, adminUid: null })
   expect(await name(ana.email)).toEqual({ manteveSuperadmin: false })
   expect(await organisation()).toMatchObject({ members: 1, adminUid: ana.uid })
@@ -272,7 +272,7 @@ test('who was named runs an organisation, and a SuperAdmin stays one', async () 
   expect(await organisation()).toMatchObject({ members: 2, adminUid: boss.uid })
   expect((await boss.call('/admin/bootstrap')).body.role).toBe('superadmin')
   // It is theirs now, and stays so for whoever comes to run the platform too.
-  await boss.call('/admin/superadmin-add', { email: ana.email })
+  await boss.call('/admin/superadmin-add', { email: ana.email, isSure: false })
   for (const { uid } of [ana, boss]) expect(await members.get(uid)).toEqual({ uid, role: 'superadmin', orgId })
 })
 
@@ -329,7 +329,7 @@ test('nobody gets the power that is meant for somebody else by having their addr
   for (const [what, act, told] of attempts) {
     await act()
     for (const path of ['superadmin-add', 'org-set-admin']) {
-      const { status, body } = await boss.call(`/admin/${path}`, { email: meant, orgId })
+      const { status, body } = await boss.call(`/admin/${path}`, { email: meant, orgId, isSure: false })
       expect(status === 200 ? (body.unsure ? 'unsure' : 'done') : status, `${what}: ${path}`).toBe(told)
     }
     const { uid } = auth.currentUser!
