@@ -41,7 +41,7 @@ export const openGuests = async (store: Store): Promise<Guests> => {
   await store.execute('create table if not exists guests (uid text primary key, room text not null, host text) strict')
   const { rows: columns } = await store.execute(`select name from pragma_table_info('guests')`)
   if (!columns.some(({ name }) => name === 'host')) {
-    // Those of an older version are let in anew when their page comes back. Another copy may be adding it right now.
+    // Those of an older version are let in anew when they next ask. Another copy may be adding it right now.
     await store.execute('alter table guests add column host text').catch(() => {})
   }
   const known = new Set((await store.execute('select uid from guests')).rows.map(({ uid }) => uid))
@@ -50,7 +50,7 @@ export const openGuests = async (store: Store): Promise<Guests> => {
     const { rows } = await store.execute({ sql: 'select room, host from guests where uid = ?', args: [uid] })
     return rows[0] as unknown as { room: string; host: string | null } | undefined
   }
-  return {
+  const guests: Guests = {
     has: uid => known.has(uid),
     knows: async uid => !!(await placeOf(uid)),
     async enter(uid, code, rooms) {
@@ -72,8 +72,10 @@ export const openGuests = async (store: Store): Promise<Guests> => {
     },
     async get(uid, rooms) {
       const { room, host } = (await placeOf(uid)) ?? {}
-      const member = room && host && (await isIn(rooms, room, uid)) ? await memberIn(rooms, room, host) : null
+      if (!room || !(await isIn(rooms, room, uid))) return null
+      const member = await (host ? memberIn(rooms, room, host) : guests.enter(uid, room, rooms))
       return member && { uid, role: 'domestic', orgId: null, host: member }
     },
   }
+  return guests
 }

@@ -45,6 +45,8 @@ test('a guest asks the models while a member leads the room and both are there, 
   expect((await call('/coop/room-check', { code: 'ABCD' })).body).toEqual({ hostOnline: true, title: 'Nomes' })
   expect(await asks(caio.token)).toBe(403)
   expect((await call('/coop/guest-enter', { code: 'ABCD' }, caio.token)).status).toBe(200)
+  // An older version kept the room alone, and the guest's page needn't notice the update.
+  await service.backend.store.execute('update guests set host = null')
   expect(await asks(caio.token)).toBe(200)
 
   // Whoever only knows the code, or doesn't show any longer, asks nothing.
