@@ -266,8 +266,13 @@ test('the console knows everybody who joined before there was one', async () => 
     [`users/${people[0].uid}/profile/name`]: 'Antiga',
   })
   for (const [at, code] of ['ANTIGO', 'CHEFIA'].entries()) await call('/claim-invite', { code }, people[at].token)
-  await service.backend.store.execute(`alter table profiles add column first_email text not null default ''`)
-  await service.backend.store.execute('alter table members drop column own_email')
+  await call('/admin/bootstrap', {}, people[0].token)
+  await service.backend.store.execute(
+    `alter table profiles add column first_email text not null default 'outra@exemplo.com'`,
+  )
+  for (const column of ['own_email', 'first_email']) {
+    await service.backend.store.execute(`alter table members drop column ${column}`)
+  }
   await service.close()
   service = await startService(readSettings({ VELMORA_DATA: folder, PORT: '0' }), join(folder, 'page'))
 
@@ -275,4 +280,6 @@ test('the console knows everybody who joined before there was one', async () => 
   expect(orgs).toMatchObject([{ orgId: 'padaria', name: 'padaria', members: 2 }])
   const { users } = (await call('/admin/users', {}, people[1].token)).body
   expect(users).toContainEqual(expect.objectContaining({ name: 'Antiga', email: 'antiga@exemplo.com' }))
+  // Whoever had taken over an address by then still gets no power by it.
+  await expect(service.backend.people.byEmail('antiga@exemplo.com', true)).rejects.toMatchObject({ status: 409 })
 })

@@ -75,7 +75,14 @@ export const openPeople = async (store: Store) => {
   const isOld = columns.some(({ name }) => name === 'first_email')
   await store.batch(
     [
-      ...(isOld ? ['drop table profiles'] : []),
+      ...(isOld
+        ? [
+            // Who has taken over somebody's address since is known by it.
+            `update members set first_email = (select nullif(first_email, '') from profiles where uid = members.uid)
+              where first_email is null`,
+            'drop table profiles',
+          ]
+        : []),
       `create table if not exists profiles (
         uid text primary key, name text not null, email text not null, marks text not null, threads integer not null,
         devices text not null -- when each was there last
