@@ -6,6 +6,8 @@ import { t } from '../kernel/language'
 import { state } from '../kernel/state'
 import { isAsking } from '../mcp/agent/calls'
 import { pictureAddress } from '../pictures/card'
+import { isHeard } from '../threads/kind'
+import type { Thread } from '../threads/thread'
 import { type At, follow, inThread, pause, type Result, settleKind } from './act'
 
 /* What a thread's own AI is asked for. One thread is answered at a time, and nobody is cut off for the concierge. */
@@ -21,9 +23,19 @@ const until = async (holds: () => unknown, most: number, signal: AbortSignal) =>
   signal.throwIfAborted()
 }
 
-/** Waits for the turn, and says in one of these texts why it isn't free: a tool waits for the person, or an answer goes on. */
-const heldUp = async ({ waiting }: At, asks: string, busy: string): Promise<Result | undefined> => {
+/**
+ * Waits for the turn, and says in one of these texts why it isn't free: a tool waits for the person, or an answer goes on.
+ * Whoever agreed to what is sent did so for those who heard it then.
+ */
+const heldUp = async (thread: Thread, { waiting }: At, asks: string, busy: string): Promise<Result | undefined> => {
+  const wasHeard = isHeard(thread)
   await until(() => !state.answering || isAsking(), FOR_TURN, waiting)
+  if (!wasHeard && isHeard(thread)) {
+    return {
+      ok: false,
+      resultado: t('Não enviei: enquanto eu esperava, a thread ganhou ferramentas ou outras pessoas. Peça de novo.'),
+    }
+  }
   if (isAsking()) return { ok: false, resultado: t(asks) }
   return state.answering ? { ok: false, resultado: t(busy) } : undefined
 }
@@ -46,6 +58,7 @@ export const enviarPrompt = inThread(async (thread, [texto = ''], at): Promise<R
   if (undecided) return undecided
   follow(thread)
   const refusal = await heldUp(
+    thread,
     at,
     'Não enviei: o Auto MCP está aguardando sua aprovação em um cartão na thread. Aprove ou recuse o cartão e peça de novo.',
     'Não enviei: a IA da thread não liberou o turno. Aguarde terminar e peça de novo.',
@@ -88,6 +101,7 @@ export const gerarImagem = inThread(async (thread, [texto = ''], at): Promise<Re
   if (undecided) return undecided
   follow(thread)
   const refusal = await heldUp(
+    thread,
     at,
     'Não gerei a imagem: o Auto MCP está aguardando sua aprovação em um cartão na thread. Aprove ou recuse o cartão e peça de novo.',
     'Não gerei a imagem: a IA da thread ainda está respondendo. Aguarde terminar e peça de novo.',
