@@ -239,6 +239,14 @@ describe.runIf(findOpencode())('the outside program', { timeout: 60_000 }, async
     expect(events.map(({ type }) => type)).not.toContain('session.next.permission.asked')
   })
 
+  test.skipIf(process.platform === 'win32')('no pipe in a project holds up its work', async () => {
+    execFileSync('mkfifo', [join(project, 'cano')])
+    script = [calls(['read', { filePath: join(project, 'cano') }])]
+    await prompt('Leia')
+    await next('session.idle')
+    expect(results()).toContain('Não é um arquivo')
+  })
+
   test('its helpers ask as it does itself', async () => {
     const help = { description: 'Ajuda', prompt: 'Ajude', subagent_type: 'general' }
     script = [

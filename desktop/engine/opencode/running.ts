@@ -7,7 +7,7 @@ import { beginning } from '../../../common/text'
 import { isWithin, realPath } from '../../folders'
 import { endMarked } from '../../process'
 import { askAgain, isAllowed, LEFT_TO_IT, type Moment, waitForPerson, withdraw } from '../asking'
-import { failure, ONLY_READING, WITHDRAWN } from '../failure'
+import { BROKEN, failure, ONLY_READING, WITHDRAWN } from '../failure'
 import { newId } from '../id'
 import type { Models } from '../models'
 import type { ToolServers } from '../servers'
@@ -20,7 +20,7 @@ import { ownFolder } from './log'
 import { startServer } from './program'
 import { type Heard, keepListening, newClient } from './server'
 import { type OutsideSession, turnOf } from './session'
-import { type Call, CHANGING, leavingNothing, stepOf, wayOut } from './steps'
+import { type Call, CHANGING, leavingNothing, noFileOf, stepOf, wayOut } from './steps'
 import { openWeb } from './web'
 
 const REFUSED = 'A pessoa RECUSOU isto. Continue a tarefa sem esta chamada, sem repeti-la.'
@@ -68,6 +68,8 @@ export const runOpencode = async (
       const words = { text: 'Fica fora da pasta do projeto: {lugar}', values: { lugar } }
       throw failure(words, `Caminho fora da pasta do projeto: ${lugar}`)
     }
+    const pipe = noFileOf({ tool, args }, dir)
+    if (pipe) throw failure(BROKEN, `Não é um arquivo: ${pipe}`)
     // One that the program doesn't even offer now becomes a call of a tool that says so.
     const meant = tool === 'invalid' ? `${args.tool}` : tool
     if (settings.acesso === 'readonly' && CHANGING.includes(meant)) throw ONLY_READING

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, statSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { isWithin, realPath } from '../../folders'
 import { MARK } from '../../process'
@@ -60,6 +60,13 @@ export const wayOut = (call: Call, project: string, lent: Set<string>) => {
     if (!isFine) return real ?? place
   }
 }
+
+/** What a call works on that is neither a file nor a folder. A pipe would be waited for, and the program's next calls with it. */
+export const noFileOf = (call: Call, project: string) =>
+  placesOf(call, project).find(place => {
+    const found = statSync(place, { throwIfNoEntry: false })
+    return found && !found.isFile() && !found.isDirectory()
+  })
 
 /** As the program writes the names of servers and of their tools. */
 const written = (name: string) => name.replace(/[^\w-]/g, '_')
