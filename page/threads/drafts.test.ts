@@ -29,6 +29,22 @@ test('a window in which nobody typed leaves the draft of another one', () => {
   vi.unstubAllGlobals()
 })
 
+test('a window of an older version, which knows texts alone, reads and changes them, and leaves what goes with them', () => {
+  const stored = new Map<string, string>()
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, value: string) => stored.set(key, value),
+  })
+  changeDraft(1, { text: 'here', files: ['a'] })
+  const all = JSON.parse(stored.get('velmora-drafts')!)
+  expect(all[1]).toBe('here')
+  stored.set('velmora-drafts', JSON.stringify({ ...all, 1: 'there' }))
+  expect(draftOf(1)).toEqual({ text: 'there', files: ['a'] })
+  changeDraft(1, { text: '', files: [] })
+  expect(stored.get('velmora-drafts')).toBe('{}')
+  vi.unstubAllGlobals()
+})
+
 test('what a full device refuses to keep is there as long as the page', () => {
   vi.stubGlobal('localStorage', {
     getItem: () => null,

@@ -15,8 +15,10 @@ export type Place = number | null
 
 export const DRAFTS = 'velmora-drafts'
 
-/** By thread. Of most, there is just the text. */
-type Drafts = Record<string, string | Draft>
+type More = Omit<Draft, 'text'>
+
+/** By thread the text, and under its key with a "+" what goes with it: a window of an older version takes all else for text. */
+type Drafts = Record<string, string | More>
 
 /** All drafts, for as long as the device refuses to keep them. */
 let refused: Drafts | null = null
@@ -38,8 +40,9 @@ const drafts = (): Drafts => {
 const keyOf = (place: Place) => String(place ?? `start:${state.currentUser?.userId}`)
 
 export const draftOf = (place: Place): Draft => {
-  const found = drafts()[keyOf(place)] ?? ''
-  return typeof found === 'string' ? { text: found } : found
+  const key = keyOf(place)
+  const { [key]: text = '', [`${key}+`]: more } = drafts()
+  return { text: text as string, ...(more as More) }
 }
 
 const says = (value: unknown) =>
@@ -60,9 +63,11 @@ const keepAll = (all: Drafts) => {
 /** The same in the browser's database, which is on disk at once; local storage may take a minute to get there. */
 const COPY = 'pendrel-drafts'
 
-const write = (place: Place, draft: string | Draft) => {
-  const { [keyOf(place)]: _, ...all } = drafts()
-  if (draft) all[keyOf(place)] = draft
+const write = (place: Place, text: string, more: More) => {
+  const key = keyOf(place)
+  const { [key]: _, [`${key}+`]: __, ...all } = drafts()
+  if (says(text)) all[key] = text
+  if (Object.keys(more).length) all[`${key}+`] = more
   changes = changesSoFar() + 1
   keepAll(all)
   // Where that fails, they stand where they did.
@@ -81,11 +86,10 @@ export const recallDrafts = async () => {
 /** Changes a draft, and forgets it when nothing of it is left. */
 export const changeDraft = (place: Place, change: Partial<Draft>) => {
   const { text, ...more } = { ...draftOf(place), ...change }
-  const rest = Object.entries(more).filter(([, value]) => says(value))
-  write(place, rest.length ? { text, ...Object.fromEntries(rest) } : text.trim() && text)
+  write(place, text, Object.fromEntries(Object.entries(more).filter(([, value]) => says(value))))
 }
 
-export const forgetDraft = (place: Place) => hasDraft(place) && write(place, '')
+export const forgetDraft = (place: Place) => hasDraft(place) && write(place, '', {})
 
 /** The text of what is open in this window, as it last read or kept it. */
 let known = { key: '', text: '' }
