@@ -5,6 +5,7 @@ import { dirname, join } from 'node:path'
 import { afterAll, expect, vi } from 'vitest'
 import type { McpServerSummary } from '../../common/mcp/summary'
 import { newAccount } from '../account'
+import { stopPrograms } from '../process'
 import type { Keychain, Question } from '../window'
 import { newToolServers } from './index'
 
@@ -67,7 +68,11 @@ export const startComputer = (data = mkdtempSync(join(home, 'data-')), keys = ke
   }
   const { velmoraMcp, forEngines } = newToolServers({ ask, openOutside, keychain: keys }, account, data)
   set('ana')
-  afterAll(() => set(null))
+  // Whoever leaves in the middle of an end leaves its programs held for ever.
+  afterAll(() => {
+    set(null)
+    return stopPrograms()
+  })
   const stands = async (nome: string) => (await velmoraMcp.list()).find(one => one.nome === nome)!
   const becomes = (nome: string, status: McpServerSummary['status']) =>
     vi.waitFor(async () => expect((await stands(nome)).status).toBe(status), 15_000)
