@@ -145,6 +145,25 @@ test('the demonstration model does each part of a request that it follows, and s
   }
 })
 
+test.each<[Language, place: string, title: string]>([
+  ['pt', 'Viagem', 'Lisboa'],
+  ['en', 'Trip', 'Lisbon'],
+  ['es', 'Viaje', 'Lisboa'],
+  ['ru', 'Поездка', 'Лиссабон'],
+  ['zh', '旅行', '里斯本'],
+])('the demonstration model does what it says that it follows (%s)', (language, place, title) => {
+  const examples = SAID[language].able.split('\n- ').slice(1)
+  const done = examples.map(content => demonstrateConcierge([{ role: 'user', content }], null))
+  expect(done.map(answer => answer.match(/ACAO:(.*?)]]/)?.[1])).toEqual([
+    `criar-pasta::${place}`,
+    `mover-thread::${title}::${place}`,
+    'nova-thread',
+    expect.stringMatching(/^buscar::/),
+    expect.stringMatching(/^enviar-prompt::/),
+    'abrir-config',
+  ])
+})
+
 test('the demonstration model speaks the page’s language, unless the request is clearly in another', () => {
   const cases: [page: Language, asked: string, answer: string][] = [
     ['en', 'Hello', SAID.en.able],

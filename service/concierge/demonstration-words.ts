@@ -21,14 +21,14 @@ export interface Said {
 export const SAID: Record<Language, Said> = {
   pt: {
     spoken:
-      /(?<!\p{L})(?:olá|oi|como|crie|cria|uma|abra|mova|pasta|você|não|busque|apague|exclua|renomeie|as|os|isso|esta|minhas?|onde|obrigad[oa])(?!\p{L})|ç|ã|õ/giu,
+      /(?<!\p{L})(?:olá|oi|como|crie|cria|uma?|abra|mova|pasta|projeto|você|não|busque|apague|exclua|renomeie|as|os|isso|esta|minhas?|onde|obrigad[oa])(?!\p{L})|ç|ã|õ/giu,
     begins: 'Certo, é para já.',
     done: 'Pronto, está feito.',
     partly:
       'Fiz uma parte. Isto eu não sei fazer, pois sou só o **modelo de demonstração**: "{rest}". Com uma API em **Configurações → IA**, o Concierge faz o pedido inteiro.',
     failed: 'Não deu certo: veja o motivo no cartão da ação e peça de novo.',
     waits: 'Falta o seu clique: veja no cartão o que vai aonde, e clique em **Executar**.',
-    able: 'Sou o **modelo de demonstração**, que trabalha por regras. Para conversar de verdade, adicione uma API em **Configurações → IA**. Até lá, sigo pedidos simples como estes:\n\n- Crie uma pasta Viagem\n- Mova a thread Lisboa para a pasta Viagem\n- Crie uma nova thread\n- Busque preços\n- Envie o prompt Olá\n- Abra as configurações',
+    able: 'Sou o **modelo de demonstração**, que trabalha por regras. Para conversar de verdade, adicione uma API em **Configurações → IA**. Até lá, sigo pedidos simples como estes:\n\n- Crie um projeto Viagem\n- Mova a thread Lisboa para o projeto Viagem\n- Crie uma nova thread\n- Busque preços\n- Envie o prompt Olá\n- Abra as configurações',
     how: {
       thread:
         'Clique em **Nova thread**, no topo, e escolha **Sincronizada** (IA na nuvem) ou **Modo Cofre** (só neste aparelho). Se quiser, peça "crie uma nova thread" e eu faço.',
@@ -46,14 +46,14 @@ export const SAID: Record<Language, Said> = {
   },
   en: {
     spoken:
-      /(?<!\p{L})(?:hello|hi|how|the|create|make|open|move|folder|please|put|search|send|what|where|delete|rename|this|my|do|is|new|settings|thanks?)(?!\p{L})/giu,
+      /(?<!\p{L})(?:hello|hi|how|the|create|make|open|move|folder|project|please|put|search|send|what|where|delete|rename|this|my|do|is|new|settings|thanks?)(?!\p{L})/giu,
     begins: 'Sure, right away.',
     done: 'There you go, all done.',
     partly:
       'I did a part of it. I\'m only the **demonstration model** and can\'t do this: "{rest}". With an API under **Settings → AI**, the Concierge does all of it.',
     failed: "That didn't work: the action's card says why. Ask me again afterwards.",
     waits: 'Your click is missing: the card shows what goes where. Then press **Run**.',
-    able: "I'm the **demonstration model**, which works by rules. For a real conversation, add an API under **Settings → AI**. Until then I follow plain requests like these:\n\n- Create a folder called Trip\n- Move the thread Lisbon to the folder Trip\n- Create a new thread\n- Search for prices\n- Send the prompt Hello\n- Open the settings",
+    able: "I'm the **demonstration model**, which works by rules. For a real conversation, add an API under **Settings → AI**. Until then I follow plain requests like these:\n\n- Create a project called Trip\n- Move the thread Lisbon to the project Trip\n- Create a new thread\n- Search for prices\n- Send the prompt Hello\n- Open the settings",
     how: {
       thread:
         'Click **New thread** at the top and choose **Synced** (AI in the cloud) or **Vault Mode** (on this device only). Or say "create a new thread", and I\'ll do it.',
@@ -71,14 +71,14 @@ export const SAID: Record<Language, Said> = {
   },
   es: {
     spoken:
-      /(?<!\p{L})(?:hola|cómo|crea|creo|una|mueve|carpeta|envía|qué|el|los|hilo|hilos|nuevo|borra|elimina|esto|este|dónde|gracias|ajustes)(?!\p{L})|ñ|¿|¡/giu,
+      /(?<!\p{L})(?:hola|cómo|crea|creo|una?|mueve|carpeta|proyecto|envía|qué|el|los|hilo|hilos|nuevo|borra|elimina|esto|este|dónde|gracias|ajustes)(?!\p{L})|ñ|¿|¡/giu,
     begins: 'Claro, enseguida.',
     done: 'Listo, ya está hecho.',
     partly:
       'Hice una parte. Esto no lo sé hacer, porque solo soy el **modelo de demostración**: "{rest}". Con una API en **Configuración → IA**, el Concierge hace todo lo que pides.',
     failed: 'No funcionó: la tarjeta de la acción dice por qué. Después, pídemelo de nuevo.',
     waits: 'Falta tu clic: la tarjeta muestra qué va adónde. Después pulsa **Ejecutar**.',
-    able: 'Soy el **modelo de demostración**, que trabaja por reglas. Para conversar de verdad, añade una API en **Configuración → IA**. Mientras tanto sigo pedidos sencillos como estos:\n\n- Crea una carpeta Viaje\n- Mueve el hilo Lisboa a la carpeta Viaje\n- Crea un nuevo hilo\n- Busca precios\n- Envía el prompt Hola\n- Abre la configuración',
+    able: 'Soy el **modelo de demostración**, que trabaja por reglas. Para conversar de verdad, añade una API en **Configuración → IA**. Mientras tanto sigo pedidos sencillos como estos:\n\n- Crea un proyecto Viaje\n- Mueve el hilo Lisboa al proyecto Viaje\n- Crea un nuevo hilo\n- Busca precios\n- Envía el prompt Hola\n- Abre la configuración',
     how: {
       thread:
         'Haz clic en **Nuevo hilo**, arriba, y elige **Sincronizada** (IA en la nube) o **Modo Bóveda** (solo en este dispositivo). O di "crea un nuevo hilo" y lo hago yo.',
@@ -102,7 +102,7 @@ export const SAID: Record<Language, Said> = {
       'Часть сделана. Я всего лишь **демонстрационная модель** и этого не умею: «{rest}». С API в разделе **Настройки → ИИ** Консьерж выполнит просьбу целиком.',
     failed: 'Не получилось: причина указана на карточке действия. Потом попросите ещё раз.',
     waits: 'Нужен ваш клик: карточка показывает, что и куда попадёт. Затем нажмите **Выполнить**.',
-    able: 'Я **демонстрационная модель** и работаю по правилам. Для настоящего разговора добавьте API в разделе **Настройки → ИИ**. Пока я выполняю простые просьбы, например:\n\n- Создай папку Поездка\n- Перемести тред Лиссабон в папку Поездка\n- Создай новый тред\n- Найди цены\n- Отправь промпт Привет\n- Открой настройки',
+    able: 'Я **демонстрационная модель** и работаю по правилам. Для настоящего разговора добавьте API в разделе **Настройки → ИИ**. Пока я выполняю простые просьбы, например:\n\n- Создай проект Поездка\n- Перемести тред Лиссабон в проект Поездка\n- Создай новый тред\n- Найди цены\n- Отправь промпт Привет\n- Открой настройки',
     how: {
       thread:
         'Нажмите **Новый тред** вверху и выберите **Синхронизированная** (ИИ в облаке) или **Режим сейфа** (только на этом устройстве). Или скажите «создай новый тред», и я сделаю это.',
@@ -126,7 +126,7 @@ export const SAID: Record<Language, Said> = {
       '我完成了一部分。我只是**演示模型**，这件事做不了：“{rest}”。在**设置 → AI** 中添加 API 后，Concierge 就能完成整个请求。',
     failed: '没有成功：操作卡片上写明了原因。之后请再告诉我一次。',
     waits: '还需要您点击：卡片上写明了什么内容会发往哪里，然后点击**执行**。',
-    able: '我是**演示模型**，按规则工作。想要真正的对话，请在**设置 → AI** 中添加 API。在此之前，我可以执行这样的简单请求：\n\n- 创建文件夹 旅行\n- 把话题 里斯本 移到文件夹 旅行\n- 创建新话题\n- 搜索 价格\n- 发送提示 你好\n- 打开设置',
+    able: '我是**演示模型**，按规则工作。想要真正的对话，请在**设置 → AI** 中添加 API。在此之前，我可以执行这样的简单请求：\n\n- 创建项目 旅行\n- 把话题 里斯本 移到项目 旅行\n- 创建新话题\n- 搜索 价格\n- 发送提示 你好\n- 打开设置',
     how: {
       thread:
         '点击顶部的**新建话题**，选择**同步**（云端 AI）或**保险库模式**（仅在本设备）。也可以对我说“创建新话题”，由我来做。',

@@ -19,13 +19,14 @@ const meant = <T>(things: T[], nameOf: (thing: T) => string, text: string) =>
   })
 
 const THREAD = '(?:thread|conversa|conversation|hilo|тред|话题)'
-const FOLDER = '(?:pasta|folder|carpeta|папк[уа]|文件夹)'
+/** The page calls them projects, and many people folders. */
+const FOLDER = '(?:projeto|pasta|project|folder|proyecto|carpeta|проект|папк[уа]|项目|文件夹)'
 
 /** What it follows, in all languages at once. Each pattern catches what the action is about. */
 const WISHES: [RegExp, (found: string[], snapshot: ConciergeSnapshot | null) => string][] = [
   [
     new RegExp(
-      `^(?:mova|move|mueve|перемести|把).*?${THREAD}\\s*(.+?)\\s*(?:para|to|a|в|移到)(?: a| the| la)?\\s*${FOLDER}\\s*(.+)$`,
+      `^(?:mova|move|mueve|перемести|把).*?${THREAD}\\s*(.+?)\\s*(?:para|to|al?|в|移到)(?: [ao]| the| la)?\\s*${FOLDER}\\s*(.+)$`,
       'i',
     ),
     ([title, folder], snapshot) => {
@@ -36,7 +37,7 @@ const WISHES: [RegExp, (found: string[], snapshot: ConciergeSnapshot | null) => 
   ],
   [
     new RegExp(
-      `^(?:cri[ea]r?|create|make|crea|создай|创建|新建)\\s*(?:uma?|a|an|una)?\\s*(?:nova|new|nueva|новую)?\\s*${FOLDER}\\s*(.+)$`,
+      `^(?:cri[ea]r?|create|make|crea|создай|创建|新建)\\s*(?:uma?|an?|una?)?\\s*(?:nov[ao]|new|nuev[ao]|новую|новый|新)?\\s*${FOLDER}\\s*(.+)$`,
       'i',
     ),
     ([name]) => mark('criar-pasta', named(name)),
