@@ -104,6 +104,12 @@ test('the program starts without a network, and a new version comes with the nex
   // What an open page used before is still that page's own.
   await lookInSpanish(page)
   expect(await script(page)).toBe(old)
+  // What it never used, it can't have any more. A document isn't to blame for that, nor is the network.
+  const choosing = page.waitForEvent('filechooser')
+  await page.getByRole('button', { name: 'Ou selecione arquivos' }).click()
+  await (await choosing).setFiles('common/extract/fixtures/artigo.pdf')
+  await page.getByRole('button', { name: 'Copiar conteúdo (extrair texto)' }).click()
+  await page.getByText('Há uma versão nova do Velmora').waitFor()
 
   await page.reload()
   await page.getByRole('button', { name: 'Ana Prado' }).waitFor()

@@ -35,7 +35,7 @@ export const REASONS = {
   partial: 'O arquivo é longo: só uma parte do texto foi lida.',
   misnamed: 'O nome do arquivo não combina com o conteúdo: ele foi lido pelo que contém.',
   endless: 'A leitura do arquivo demorou demais e foi interrompida.',
-  notLoaded: 'O leitor de documentos não carregou. Verifique a conexão e tente de novo.',
+  notLoaded: 'O leitor de documentos não carregou. Recarregue a página e tente de novo.',
 } as const
 
 /** A file that can't be read, with the reason for people. */

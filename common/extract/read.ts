@@ -44,13 +44,19 @@ const PACKAGES: Signs = [
   ['mimetype', 'openDocument'],
 ]
 
+/** Readers that few files need come when one does, and may stay away: without a network, or after an update. */
+const reader = <Part>(coming: Promise<Part>) =>
+  coming.catch(() => {
+    throw new Unreadable('notLoaded')
+  })
+
 const readPackage = async (bytes: Bytes, name: string, options: ReadingOptions) => {
   const pack = openPackage(bytes)
   const { names } = pack
   if (names.some(part => BODY.test(part))) return { category: 'docx' as const, ...(await readDOCX(pack, options)) }
   if (names.includes('xl/workbook.xml')) {
     // It knows how dozens of countries write their dates, which takes long to start.
-    const { readXLSX } = await import('./xlsx')
+    const { readXLSX } = await reader(import('./xlsx'))
     return { category: 'xlsx' as const, ...(await readXLSX(pack, name, options)) }
   }
   throw new Unreadable(PACKAGES.find(([part]) => names.includes(part))?.[1] ?? 'archive')
@@ -72,7 +78,7 @@ const read = async (
   }
   if (latin.decode(bytes.subarray(0, 1024)).includes('%PDF-')) {
     // Most files aren't PDF, and the reader of PDF is larger than all others together.
-    const { readPDF } = await import('./pdf')
+    const { readPDF } = await reader(import('./pdf'))
     return { category: 'pdf', ...(await readPDF(bytes, options)) }
   }
   const text = decodeText(bytes)

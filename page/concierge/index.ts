@@ -1,13 +1,11 @@
 import './button.css'
 import './search-panel'
-import { offline } from '../account/ask'
 import { edition } from '../account/settings'
 import { threadActions } from '../chat/header'
 import { openChatFoot } from '../home/open-chat'
 import { frame, isPhone } from '../kernel/frame'
 import { icon } from '../kernel/icon'
 import { html, nothing } from '../kernel/markup'
-import { coopToast } from '../kernel/notice'
 import { keysOf, shortcuts } from '../kernel/shortcuts'
 import { state } from '../kernel/state'
 import { aiModes } from '../models/modes'
@@ -18,7 +16,8 @@ import { fecharBusca } from './search-panel'
  */
 const alternarConcierge = async () => {
   fecharBusca()
-  const panel = await import('./panel').catch(() => coopToast(offline().message))
+  // Why it can't be had is said for every part of the program in one place.
+  const panel = await import('./panel').catch(() => undefined)
   panel?.alternarConcierge()
 }
 

@@ -56,6 +56,9 @@ const rest = (worker: Worker) => {
   resting.set(worker, end)
 }
 
+/** The page finds out why a part of the program didn't come, and says it. Nobody notices by itself what a worker lacks. */
+const tellMissing = () => dispatchEvent(new Event('vite:preloadError'))
+
 /**
  * The text of a file. A file that can't be read, or not all of it, gives a `reason` and no error; only a stop through
  * `signal` rejects.
@@ -94,10 +97,14 @@ export const readFileContent = async (
         else if ('result' in data) {
           const { result, length } = data
           isSound = result.text !== null
+          if (result.reason === REASONS.notLoaded) tellMissing()
           resolve({ ...result, length, text: isSound ? text : null })
         }
       }
-      worker.onerror = () => resolve(nothing(REASONS.notLoaded))
+      worker.onerror = () => {
+        tellMissing()
+        resolve(nothing(REASONS.notLoaded))
+      }
       worker.postMessage({ file, most } satisfies ToWorker)
     })
   } finally {
