@@ -17,6 +17,7 @@ const BROWSERS = [
   { name: 'WebKit', program: 'WebKitWebDriver', from: 'webkit2gtk-driver', start: startWebKit },
 ]
 const ENTER = '\uE007'
+const PAGE_UP = '\uE00E'
 
 test.for(BROWSERS)('a newcomer finds their way in $name', async ({ name, program, from, start }, { skip, task }) => {
   if (!findProgram(program)) {
@@ -59,6 +60,9 @@ test.for(BROWSERS)('a newcomer finds their way in $name', async ({ name, program
   }
   story.say('E voltaram para casa.')
   await person.sees('E voltaram para casa.')
+  // Their own keys win over that, also where the browser glides.
+  await person.press(PAGE_UP, '.messages')
+  await person.sees('Manda o que vier')
   story.end()
   await person.findsControl('Enviar')
 

@@ -156,6 +156,10 @@ export const before = (command: Command) => {
       await click(name)
       await command('ElementSendKeys', { id: (await found(name, true)).id, text })
     },
+    /** Presses a key in a part of the page that isn't a control. */
+    async press(text: string, part: string) {
+      await command('ElementSendKeys', { id: idOf(await look(part => document.querySelector(part), part)), text })
+    },
     /** Chooses a file, behind a button that asks for one. The system's own dialog stays shut, since no test can press it. */
     async pick(name: string, path: string) {
       await look(() => {

@@ -2,6 +2,10 @@ const READ_SCROLL_PX_POR_SEG = 50
 /** How quickly the list goes after what grows, in ms. */
 const EASE = 50
 
+/** How long browsers take at most to begin what a wheel or a key asks for, in ms. Some glide there, a pixel at first. */
+const BEGINS = 200
+const SCROLL_KEYS = ['ArrowUp', 'ArrowDown', 'PageUp', 'PageDown', 'Home', 'End', ' ']
+
 /** How a list scrolls. It keeps to its end only while the person is there; their own scrolling always wins. */
 export const newScroll = () => {
   let list: HTMLElement | null = null
@@ -9,8 +13,9 @@ export const newScroll = () => {
   let lastTop = 0
   /** When it last moved to its end, which goes further down with each stretch that comes into sight. */
   let arriving = 0
-  /** Somebody presses on the list, perhaps to mark words: it stands still. */
+  /** Somebody presses on the list, perhaps to mark words, or has just begun to scroll: it stands still. */
   let held = false
+  let begun = 0
   /** A message that the list leads the reader through. One that ended at once is still brought into sight. */
   let reading: { frame: number; arrived: boolean; ended: boolean } | null = null
   /** The person has just sent something: whatever else comes before its answer begins, they are brought there. */
@@ -70,10 +75,11 @@ export const newScroll = () => {
 
   const scrolled = () => {
     const top = list!.scrollTop
+    const isUp = top < lastTop
     // Only a way up leaves the end, or being led: the list also grows away from under a reader who did nothing.
-    if (limit() - top < 24) atEnd = true
-    else if (top < lastTop || reading?.frame) atEnd = false
-    if (top < lastTop) endSeen = false
+    if (limit() - top < (held && isUp ? 1 : 24)) atEnd = true
+    else if (isUp || reading?.frame) atEnd = false
+    if (isUp) endSeen = false
     lastTop = top
     mark()
   }
@@ -93,6 +99,19 @@ export const newScroll = () => {
   const letGo = () => {
     held = false
     mark()
+  }
+
+  /** What follows the end would stop a browser that glides before it has gone anywhere. */
+  const beginToScroll = () => {
+    hold()
+    clearTimeout(begun)
+    begun = window.setTimeout(() => {
+      letGo()
+      keepToEnd()
+    }, BEGINS)
+  }
+  const pressed = ({ key, target }: KeyboardEvent) => {
+    if (SCROLL_KEYS.includes(key) && !(target as Element).matches('input, select, textarea')) beginToScroll()
   }
 
   /** How far the row's text begins below the list's upper edge. */
@@ -122,8 +141,9 @@ export const newScroll = () => {
       sizes.observe(element)
       sizes.observe(element.firstElementChild!)
       element.addEventListener('scroll', scrolled, { passive: true, signal })
-      element.addEventListener('wheel', takeOver, { passive: true, signal })
-      element.addEventListener('touchmove', takeOver, { passive: true, signal })
+      element.addEventListener('wheel', beginToScroll, { passive: true, signal })
+      element.addEventListener('touchmove', beginToScroll, { passive: true, signal })
+      element.addEventListener('keydown', pressed, { signal })
       element.addEventListener('pointerdown', hold, { passive: true, signal })
       addEventListener('pointerup', letGo, { signal })
       addEventListener('pointercancel', letGo, { signal })
