@@ -1,5 +1,5 @@
 import { existsSync, readlinkSync } from 'node:fs'
-import { cp, rm, rmdir } from 'node:fs/promises'
+import { cp, rename, rm, rmdir } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, join, relative, sep } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -52,8 +52,12 @@ export const startAnyBrowser = async (profile: string): Promise<Browser> => {
   const started = await tryAll(place)
   if (started) return started
   if (open && !isOpen && !isTaken(place)) {
-    // Some systems keep the programs of their own store out of hidden folders.
-    await copyProfile(profile, open)
+    // Some systems keep the programs of their own store out of hidden folders. Half a copy, which a kill leaves, never passes
+    // for the profile.
+    const half = `${open}.part`
+    await rm(half, { recursive: true, force: true })
+    await copyProfile(profile, half)
+    await rename(half, open)
     const second = await tryAll(open)
     await rm(second ? profile : open, { recursive: true, force: true })
     if (second) return second
