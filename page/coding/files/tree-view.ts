@@ -79,10 +79,11 @@ codePlaces.side.add({
     // Of a colleague's project only what the agent does is here.
     if (project?.suggest) return nothing
     const hasFiles = project && (project.sessionId || project.arvoreNos)
+    const why = project ? t('Os arquivos aparecem quando o agente estiver pronto.') : t('Escolha uma pasta.')
     return html`<div class="cap">Arquivos</div>
       ${hasFiles ? field(project) : nothing}
       <div class="tree scroller" id="codeTree">
-        ${hasFiles ? (isSearching(project) ? found(project) : tree(project)) : html`<p class="faint">${t('Escolha uma pasta.')}</p>`}
+        ${hasFiles ? (isSearching(project) ? found(project) : tree(project)) : html`<p class="faint">${why}</p>`}
       </div>`
   },
 })
