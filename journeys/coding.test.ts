@@ -152,6 +152,7 @@ test('whoever sends a prompt sees it with what the agent asks, wherever they wer
   await button('Responder').click()
   await status.getByText('Responda todas as perguntas antes de enviar.').waitFor()
   await button('Azul').click()
+  await status.getByText('Esperando a sua resposta').waitFor()
   await button('Responder').click()
   await writes()
   await said('Pintei.').waitFor()

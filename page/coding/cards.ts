@@ -16,14 +16,16 @@ type Reply = 'once' | 'always' | 'reject'
 
 const REPLIES: Record<Reply, string> = { once: 'Permitir uma vez', always: 'Sempre', reject: 'Recusar' }
 
+/** What was wrong with an answer is no more, once there is a better one. */
+const takeBackError = (project: CodeProjectState) => project.status.tone === 'erro' && tellReady(project)
+
 /** Until the engine has the answer, the card stays open. Then the person goes on where they write. */
 const settle = async (project: CodeProjectState, answer: Promise<unknown>, failure: string, done: () => void) => {
   try {
     await answer
     done()
     project.ultimoEvento = Date.now()
-    // What was wrong with the answer before is settled too.
-    if (project.status.tone === 'erro') tellReady(project)
+    takeBackError(project)
     focusPrompt()
   } catch (error) {
     codeRenderStatus(() => t(failure) + saidBy(error as Error), 'erro', project)
@@ -146,22 +148,25 @@ export const permissionCard = (project: CodeProjectState, card: PermissionCard) 
   </section>`
 }
 
-const choose = (card: QuestionCard, at: number, chosen: string[], written = '') => {
+const isAnswered = ({ escolhas }: QuestionCard) => escolhas.every(chosen => chosen.length)
+
+const choose = (project: CodeProjectState, card: QuestionCard, at: number, chosen: string[], written = '') => {
   card.escolhas = card.escolhas.with(at, chosen)
   card.escritas = card.escritas.with(at, written)
+  if (isAnswered(card)) takeBackError(project)
   redraw()
 }
 
-const codeAlternarOpcao = (card: QuestionCard, at: number, label: string) => {
+const codeAlternarOpcao = (project: CodeProjectState, card: QuestionCard, at: number, label: string) => {
   const chosen = card.escolhas[at]
   const rest = chosen.filter(one => one !== label)
   const isOff = rest.length < chosen.length
-  choose(card, at, isOff ? rest : card.pedido.questions[at].multiple ? [...chosen, label] : [label])
+  choose(project, card, at, isOff ? rest : card.pedido.questions[at].multiple ? [...chosen, label] : [label])
 }
 
 const codeResponderPergunta = (project: CodeProjectState, card: QuestionCard) => {
   const { escolhas } = card
-  if (escolhas.some(chosen => !chosen.length)) {
+  if (!isAnswered(card)) {
     return codeRenderStatus(() => t('Responda todas as perguntas antes de enviar.'), 'erro', project)
   }
   return settle(project, answerQuestion(card, escolhas), 'Não consegui responder: ', () => {
@@ -189,7 +194,7 @@ const question = (project: CodeProjectState, card: QuestionCard, at: number) => 
       ({ label, description }) => html`<button
         class="option ${chosen.includes(label) ? 'on' : ''}"
         aria-pressed=${chosen.includes(label)}
-        @click=${() => codeAlternarOpcao(card, at, label)}
+        @click=${() => codeAlternarOpcao(project, card, at, label)}
       ><strong>${label}</strong>${description ? html`<small>${description}</small>` : nothing}</button>`,
     )}
     ${
@@ -201,7 +206,7 @@ const question = (project: CodeProjectState, card: QuestionCard, at: number) => 
             .value=${card.escritas[at]}
             @input=${({ target }: Event) => {
               const text = (target as HTMLInputElement).value
-              choose(card, at, text ? [text] : [], text)
+              choose(project, card, at, text ? [text] : [], text)
             }}
             @keydown=${(event: KeyboardEvent) =>
               event.key === 'Enter' && !event.isComposing && codeResponderPergunta(project, card)}
