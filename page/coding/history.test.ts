@@ -37,8 +37,14 @@ const shown = (one: CodeMessage) => {
 }
 
 const session: EngineSession = {
-  ...{ id: 's', dir: '/loja', modelo: 'm', running: false, turno: 2 },
-  ...{ waiting: [], always: [], saying: [] },
+  id: 's',
+  dir: '/loja',
+  modelo: 'm',
+  running: false,
+  turno: 2,
+  waiting: [],
+  always: [],
+  saying: [],
 }
 const long = 'x'.repeat(4000)
 

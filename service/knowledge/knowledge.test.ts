@@ -192,8 +192,16 @@ test('administrators see how big and how useful the bases of their people are', 
   expect(await summary(chief)).toEqual([
     { projectId: expect.any(String), name: 'Vazia', orgId: 'rio', nodes: 0, edges: 0, docs: 0, hits: 0, misses: 0 },
     {
-      ...{ projectId: body.id, name: 'Regras', orgId: 'rio', nodes: 2, edges: 1, docs: 1, hits: 1, misses: 2 },
-      ...{ lastHitAt: expect.stringMatching(/^20.*Z$/), updatedAt: expect.stringMatching(/^20.*Z$/) },
+      projectId: body.id,
+      name: 'Regras',
+      orgId: 'rio',
+      nodes: 2,
+      edges: 1,
+      docs: 1,
+      hits: 1,
+      misses: 2,
+      lastHitAt: expect.stringMatching(/^20.*Z$/),
+      updatedAt: expect.stringMatching(/^20.*Z$/),
     },
   ])
   const names = (await summary(founder)).map(({ name }: { name: string }) => name)

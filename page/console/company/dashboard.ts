@@ -87,7 +87,7 @@ consoleTabs.add({
         <section class="console-card figures">
           ${figure('users', all.totalUsers, all.totalUsers === 1 ? t('usuário') : t('usuários'))}
           ${figure('messages-square', fmtNum(all.totalThreads), all.totalThreads === 1 ? t('thread') : t('threads'))}
-          ${figure('laptop', all.activeDevices, html`<span>devices ativos (30d)</span>`)}
+          ${figure('laptop', all.activeDevices, all.activeDevices === 1 ? t('device ativo (30d)') : t('devices ativos (30d)'))}
           ${figure('zap', fmtNum(sum(all.tokens7)), html`<span>tokens texto (7d)</span>`)}
         </section>
         <div class="dashboard-pair">${usageByApi(all)} ${people(all)}</div>

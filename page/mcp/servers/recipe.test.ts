@@ -9,7 +9,11 @@ test('a quote holds words together only where a word begins', () => {
 
 const cloud = (nome: string, url: string, descricao = '') => ({ nome, descricao, url })
 const program = (nome: string, command: string, args: string[] = [], env = {}) => ({
-  ...{ nome, descricao: '', command, args, env },
+  nome,
+  descricao: '',
+  command,
+  args,
+  env,
 })
 
 test.each([

@@ -976,7 +976,13 @@ test('an error report is written by its sender once, and belongs to those who ru
   await live.update({ roles: { ana: 'member', bia: 'orgadmin', eva: 'superadmin' } })
   const people = Object.fromEntries(['ana', 'bia', 'eva', 'rui'].map(uid => [uid, connect(port, uid)]))
   const report = (uid: string, more = {}) => ({
-    ...{ uid, email: `${uid}@exemplo.com`, msg: 'Travou', lang: 'pt', ua: 'Chromium', ts: 1, status: 'aberto' },
+    uid,
+    email: `${uid}@exemplo.com`,
+    msg: 'Travou',
+    lang: 'pt',
+    ua: 'Chromium',
+    ts: 1,
+    status: 'aberto',
     ...more,
   })
   const picture = (length: number) => ({ img: `data:image/jpeg;base64,${'A'.repeat(length)}` })
