@@ -130,16 +130,21 @@ test('a double click on the button sends once or stops once', async () => {
   await expect.poll(() => promptBox(page).inputValue()).toBe('Ainda escrev')
 })
 
-test('a prompt that comes before the account’s APIs waits for them', async () => {
+test('a prompt that comes before the account’s APIs waits for them, and can be asked again where the page closes before', async () => {
   await newThread(page, 'Apressada')
   const told = newGate()
-  await page.route('**/me/features', route => told.opened.then(() => route.continue()))
+  await page.route('**/me/features', route => told.opened.then(() => route.continue()).catch(() => {}))
   await page.reload()
   await send(page, 'Já estou aqui')
+  await conversation(page).getByText('gerando...').waitFor()
+  await expect.poll(() => stores(page, 'Já estou aqui')).toBe(true)
+  await page.reload()
+  await page.getByRole('button', { name: 'Tentar novamente' }).click()
   await page.getByLabel('gerando...').waitFor()
   told.open()
   await reads('Pronto.')
   await replyEnds(page)
+  expect(await conversation(page).getByText('Pronto.').count()).toBe(1)
   await page.unroute('**/me/features')
 })
 

@@ -34,7 +34,8 @@ const traits = (thread: Thread, message: ChatMessage, at: number) => {
 
 const statusLines = (thread: Thread) => {
   const views = statusOf(thread).map(({ view }) => view)
-  if (state.isCheckingChannel && state.answering === thread) views.push(typing)
+  const isWaiting = state.isCheckingChannel && !thread.messages.at(-1)?.isStreaming
+  if (isWaiting && state.answering === thread) views.push(typing)
   return views.map(view => html`<div class="line">${view()}</div>`)
 }
 

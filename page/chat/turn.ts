@@ -1,5 +1,6 @@
 import type { AiMode } from '../../common/models'
 import { announce } from '../kernel/announce'
+import { now } from '../kernel/clock'
 import { failure, t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
@@ -17,6 +18,7 @@ import {
   failed,
   failureOf,
   hasFailed,
+  newMessage,
   openMessage,
   replaceFields,
 } from '../threads/message'
@@ -197,6 +199,30 @@ export const tellEnd = (thread: Thread, { reply, reason }: Outcome) => {
   else announce(t('A resposta em "{titulo}" está pronta.', { titulo: thread.title }))
 }
 
+/**
+ * Keeps beside a prompt that its answer has yet to begin. Of a page that closes before that, the thread says so, and offers to
+ * ask again.
+ */
+const untilAsked = async (thread: Thread, waited: () => Promise<unknown>) => {
+  if (thread.messages.at(-1)?.role !== 'user') return waited()
+  const message = newMessage({ role: 'ai', content: '', ts: now() })
+  thread.messages.push(message)
+  openMessage(message, () => interrupted(message))
+  void storeThread(thread)
+  try {
+    await waited()
+  } finally {
+    // After a logout it stays, as what was asked and never began.
+    if (state.answering !== thread) breakOff(message)
+    else {
+      closeMessage(message)
+      const at = thread.messages.indexOf(message)
+      if (at >= 0) thread.messages.splice(at, 1)
+    }
+    void storeThread(thread)
+  }
+}
+
 /** Where the thread's requests may go now, or why its channel is closed, which is told in the thread too. */
 const openChannel = async (thread: Thread, kind?: AiMode): Promise<ModelRequest | string> => {
   let request = fixRequest(thread, kind)
@@ -207,8 +233,10 @@ const openChannel = async (thread: Thread, kind?: AiMode): Promise<ModelRequest 
   }
   if (request.channel === 'local' && getThreadKind(thread) !== 'cofre' && !state.providersRegistroCarregado) {
     // The account's APIs come a moment after the page. What failed to load once is asked for again.
-    await services.models?.loadUserFeatures()
-    if (!state.providersRegistroCarregado) await services.models?.invalidateUserFeatures()
+    await untilAsked(thread, async () => {
+      await services.models?.loadUserFeatures()
+      if (!state.providersRegistroCarregado) await services.models?.invalidateUserFeatures()
+    })
     request = fixRequest(thread, kind)
   }
   const { ok, reason = stoppedEarly() } = await enforceThreadChannel(thread)
