@@ -81,19 +81,27 @@ const download = async ({ outside }: UsableApi, patience: Patience, address: unk
   return readBytes(answer, LARGEST)
 }
 
-/** Sides are multiples of 16. An API that knows only a few sizes gets the one of the same shape. */
-const sizesFor = ([width, height]: PictureAsk['size']) => {
-  const whole = (side: number) => Math.round(side / 16) * 16
-  const shape = width === height ? '1024x1024' : width > height ? '1536x1024' : '1024x1536'
-  return [`${whole(width)}x${whole(height)}`, shape]
+/** What APIs that know only a few sizes have in common. */
+const USUAL = ['1024x1024', '1536x1024', '1024x1536']
+
+/** Of the sizes that an API names when it refuses one, else of the usual ones, that with the closest shape. */
+const knownSize = ([width, height]: PictureAsk['size'], refused: string, complaint: string) => {
+  const named = (complaint.match(/\b\d{3,4}x\d{3,4}\b/g) ?? []).filter(size => size !== refused)
+  const offBy = (size: string) => {
+    const [across, down] = size.split('x').map(Number)
+    return Math.abs(Math.log((across * height) / (down * width)))
+  }
+  // A single one may be a limit.
+  return (named.length > 1 ? named : USUAL).reduce((best, one) => (offBy(one) < offBy(best) ? one : best))
 }
 
 const askOpenAi = async (api: UsableApi, { size, ...ask }: PictureAsk, patience: Patience): Promise<Made> => {
-  const [exact, shape] = sizesFor(size)
+  // Sides are multiples of 16.
+  const exact = size.map(side => Math.round(side / 16) * 16).join('x')
   let answer = await call(api, patience, { body: { ...ask, size: exact } })
   // Some name the field only beside their words.
   if ([400, 422].includes(answer.status) && /size|resolution|dimension/i.test(answer.text)) {
-    answer = await call(api, patience, { body: { ...ask, size: shape } })
+    answer = await call(api, patience, { body: { ...ask, size: knownSize(size, exact, answer.text) } })
   }
   const { b64_json, url } = read(answer).data?.[0] ?? {}
   return { bytes: typeof b64_json === 'string' ? Buffer.from(b64_json, 'base64') : await download(api, patience, url) }

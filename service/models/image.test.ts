@@ -71,12 +71,14 @@ test('a picture that comes as text is handed out to whoever has its address', as
   expect(await see(body.imageUrl)).toMatchObject({ status: 404 })
 })
 
-test('an API that knows few sizes gets the one of the same shape', async () => {
+test.each([
+  ['1024x1536', "Invalid value: '960x1696'. Supported values are: '1024x1024', '1024x1536', '1536x1024', and 'auto'."],
+  ['1024x1792', "Invalid value: '960x1696'. Supported values are: '1024x1024', '1024x1792', and '1792x1024'."],
+  ['1024x1536', 'Not one of the allowed values.'],
+])('an API that knows few sizes gets the one of the closest shape: %s', async (known, message) => {
   answer = ({ body }) => {
     if (!body) return picture
-    if (body.size === '1024x1536') return [200, { data: [{ url: `${url}/quadro` }] }]
-    const message =
-      "Invalid value: '960x1696'. Supported values are: '1024x1024', '1024x1536', '1536x1024', and 'auto'."
+    if (body.size === known) return [200, { data: [{ url: `${url}/quadro` }] }]
     return [400, { error: { message, type: 'invalid_request_error', param: 'size', code: 'invalid_value' } }]
   }
   const { body } = await ana.call('/image', { prompt: 'Um gato', size: '960*1696', provider: 'aberta' })
