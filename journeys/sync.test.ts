@@ -206,6 +206,8 @@ test('a thread stands at the same place everywhere, though the clock of one devi
     await newThread(page, title)
     await send(page, 'Oi')
     await replyEnds(page)
+    // What was said today has no day.
+    expect(await page.locator('.bubble-time').last().innerText()).toMatch(/^\d\d:\d\d$/)
     await back(page)
     for (const one of [far, desk]) {
       await expect.poll(() => one.getByRole('article').first().getAttribute('aria-label')).toBe(title)

@@ -2,6 +2,7 @@ import './bubble.css'
 import { ref } from 'lit-html/directives/ref.js'
 import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
 import { renderResumoBlock, withoutMarkers } from '../content/markers'
+import { now } from '../kernel/clock'
 import { icon } from '../kernel/icon'
 import { inLocale, t } from '../kernel/language'
 import { longText } from '../kernel/long-text'
@@ -34,7 +35,7 @@ export const fmtMsgTime = (ts?: number) => {
   const date = new Date(ts ?? Number.NaN)
   if (Number.isNaN(date.getTime())) return ''
   const { hours, days } = writers()
-  const today = date.toDateString() === new Date().toDateString()
+  const today = date.toDateString() === new Date(now()).toDateString()
   return (today ? '' : `${days.format(date)} `) + hours.format(date)
 }
 

@@ -1,3 +1,4 @@
+import { now } from '../kernel/clock'
 import { i18nLocale } from '../kernel/language'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
@@ -76,9 +77,14 @@ export const getSystemPromptForMode = ({ thread, mode }: ModelRequest) => {
     .join('')
 }
 
-export const getCurrentDateBlock = (now = new Date()) => {
-  const date = now.toLocaleDateString(i18nLocale(), { weekday: 'long', day: 'numeric', month: 'long', year: 'numeric' })
-  const time = now.toLocaleTimeString(i18nLocale(), { hour: '2-digit', minute: '2-digit' })
+export const getCurrentDateBlock = (present = new Date(now())) => {
+  const date = present.toLocaleDateString(i18nLocale(), {
+    weekday: 'long',
+    day: 'numeric',
+    month: 'long',
+    year: 'numeric',
+  })
+  const time = present.toLocaleTimeString(i18nLocale(), { hour: '2-digit', minute: '2-digit' })
   return `Data e hora atuais (fuso do usuário): ${date}, ${time}h. Use isto sempre que falar de hoje, ontem, agora ou do horário, e nunca invente nem presuma a data.`
 }
 
