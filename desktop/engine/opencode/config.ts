@@ -65,6 +65,9 @@ export const environmentFor = (
   return {
     ...secrets,
     ...Object.fromEntries(keys),
+    // What was said and run ends with it. The page keeps its own record, which goes when the person ends the project.
+    OPENCODE_DB: ':memory:',
+    OPENCODE_LOG_LEVEL: 'ERROR',
     OPENCODE_CONFIG_CONTENT: JSON.stringify(content),
     OPENCODE_DISABLE_AUTOUPDATE: '1',
     OPENCODE_DISABLE_MODELS_FETCH: '1',

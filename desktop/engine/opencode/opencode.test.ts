@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process'
+import { execFileSync, spawnSync } from 'node:child_process'
 import {
   existsSync,
   mkdirSync,
@@ -324,6 +324,17 @@ describe.runIf(findOpencode())('the outside program', { timeout: 60_000 }, async
     expect(await next('session.next.retried')).toMatchObject({ sessionID: session, turno: 1 })
     await post(`/api/session/${session}/interrupt`)
     expect(await next('session.idle')).toEqual({ sessionID: session, turno: 1 })
+  })
+
+  test('when it ends, this device keeps no word of what was said and done', async () => {
+    await post('/api/access', { mode: 'full' })
+    const command = 'yes jabuticaba | head -3000'
+    script = [calls(['bash', { command, description: 'Conta' }]), says('A jabuticaba é doce.')]
+    await prompt('Fale da jabuticaba')
+    await next('session.idle')
+    expect(results()).toContain('jabuticaba')
+    await engine.stop()
+    expect(`${spawnSync('grep', ['-rl', 'jabuticaba', home]).stdout}`).toBe('')
   })
 
   test('when it dies its sessions end, and the page hears of it', async () => {

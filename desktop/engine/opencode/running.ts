@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { AccessMode, CodeStartConfig, EngineError, EngineEvent } from '../../../common/coding'
@@ -59,6 +60,8 @@ export const runOpencode = async (
     // A tool server can name any file as its own long result.
     if (results && file && isWithin(results, file)) lent.add(file)
   }
+  /** What a private project's commands said doesn't outlast it either. Some may be gone already. */
+  const removeLent = () => Promise.allSettled([...lent].map(file => rm(file)))
   const momentOf = (session: OutsideSession): Moment => ({ session, settings, tell, signal: session.turn.signal })
 
   /** Fails where a call may not do what it is about to do, by the access that holds now. */
@@ -209,12 +212,14 @@ export const runOpencode = async (
     endAll(INTERRUPTED)
     closeDoors()
     await program.stop()
+    await removeLent()
   }
   void program.ended.then(({ code }) => {
     if (over.signal.aborted) return
     over.abort()
     endAll({ message: ENGINE_ENDED })
     closeDoors()
+    void removeLent()
     died(code)
   })
   const reopened = () => {
