@@ -109,7 +109,7 @@ export const cardTags = (thread: Listed, first: unknown) => {
     @focusout=${backToFirst}
     @mouseleave=${backToFirst}
   >
-    <div class="tag-list">${first} ${chips.map((tag, at) => chip(thread, tag, !first && !at))}</div>
+    <div class="tag-list" tabindex="-1">${first} ${chips.map((tag, at) => chip(thread, tag, !first && !at))}</div>
     <button
       class="chip add add-tag-btn"
       tabindex=${first || chips.length ? -1 : 0}
