@@ -1,7 +1,7 @@
 import type { GenericSchema, InferInput } from 'valibot'
 import type { Refused, Route } from '../../common/route'
 import { failure, t } from '../kernel/language'
-import { getAuthHeader } from './hosted'
+import { getAuthHeader, reached } from './hosted'
 import { edition } from './settings'
 
 interface Options {
@@ -28,7 +28,7 @@ export const fetchRoute = async <Body extends GenericSchema>(
   const headers = { 'Content-Type': 'application/json', ...(await getAuthHeader()) }
   guard?.()
   const ends = [signal, timeout && AbortSignal.timeout(timeout)].filter(one => !!one)
-  return fetch(edition.backend + path, {
+  const answer = await fetch(edition.backend + path, {
     method: 'POST',
     headers,
     body: JSON.stringify(body),
@@ -36,6 +36,8 @@ export const fetchRoute = async <Body extends GenericSchema>(
   }).catch(error => {
     throw signal?.aborted ? error : offline()
   })
+  reached()
+  return answer
 }
 
 /**

@@ -61,10 +61,13 @@ const start = async (): Promise<Hosted> => {
   const db = live.getDatabase(app, config.databaseURL)
   // The longer the client was without a network, the longer it waits between two tries. One that began without any doesn't
   // hear by itself that it is back.
-  addEventListener('online', () => live.goOnline(db))
+  for (const back of ['online', 'focus']) addEventListener(back, () => live.goOnline(db))
   console.info('[Velmora] Firebase pronto.')
   return { app, auth, db, identity, live }
 }
+
+/** The service answers, so nothing is gained by waiting: browsers don't notice every network that was away. */
+export const reached = () => started?.live.goOnline(started.db)
 
 /** Starts the client once. Null when there is none here, or when it could not start; the next call tries again. */
 export const initFirebase = (): Promise<Hosted | null> => {

@@ -8,6 +8,7 @@ import { invalidateUserFeatures, loadUserFeatures, userFeaturesSessionChanged } 
 vi.mock('../kernel/notice', () => ({ coopToast: vi.fn() }))
 vi.mock('../account/settings', () => ({ edition: { backend: 'http://service' } }))
 vi.mock('../account/hosted', () => ({
+  reached() {},
   fbAuthAvailable: () => true,
   currentIdentity: vi.fn(),
   getAuthHeader: async () => ({ Authorization: 'Bearer token' }),
