@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { cp, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { DOUBTFUL } from './window/doubtful'
@@ -23,18 +23,21 @@ const addressIn = (file: string): string | undefined => {
 
 /**
  * Before each service had a home, all shared the program's folder, which then names the last one that was not this machine's.
- * That one gets a copy, so that both have their threads. Nobody knows for which of them the kept sign-in is: it goes to none.
+ * That one gets a copy, so that both have their threads. Nobody knows for which of them the kept sign-in is: it goes to none,
+ * unless this machine's own service has never kept anything in `own`.
  */
-export const partHomes = async (data: string, service: string | undefined) => {
+export const partHomes = async (data: string, service: string | undefined, own: string) => {
   const old = join(data, 'service.json')
   const profile = join(data, 'browser')
   if (!existsSync(old) || !existsSync(profile)) return
   // One that can't be read is of the service with which the program starts.
-  const address = addressIn(old) ?? service
+  const known = addressIn(old)
+  const address = known ?? service
   if (!address) return
   writeFileSync(join(profile, DOUBTFUL), '')
   const home = homeOf(data, address)
   await copyProfile(profile, join(home, 'browser'))
+  if (known && !existsSync(own)) rmSync(join(home, 'browser', DOUBTFUL))
   for (const name of ['accounts', 'folders.json']) {
     if (existsSync(join(data, name))) await cp(join(data, name), join(home, name), { recursive: true })
   }

@@ -43,7 +43,7 @@ const start = async () => {
     throw new Error(`Its window is open with ${door.running}. Close that one first, then start it with ${service}.`)
   }
   guardPrograms(join(import.meta.dirname, 'guard.js'))
-  await partHomes(data, named)
+  await partHomes(data, named, env.VELMORA_DATA || 'data')
   const home = homeOf(data, named)
   const window = startWindow(door, join(home, 'browser'))
   const ending = new AbortController()

@@ -1,0 +1,25 @@
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { homeOf, partHomes } from './home'
+import { DOUBTFUL } from './window/doubtful'
+
+const address = 'https://velmora.exemplo.com'
+
+test.each([
+  ['whoever only knew one service stays signed in there', { address }, false, false],
+  ['a sign-in that may be for this machine’s service goes to no other', { address }, true, true],
+  ['nor does one where nobody knows which service was used', '{"addr', false, true],
+])('%s', async (_, kept, hasOwn, isDoubtful) => {
+  const data = mkdtempSync(join(tmpdir(), 'velmora-'))
+  onTestFinished(() => rmSync(data, { recursive: true }))
+  const own = join(data, 'own')
+  mkdirSync(join(data, 'browser'))
+  if (hasOwn) mkdirSync(own)
+  writeFileSync(join(data, 'service.json'), typeof kept === 'string' ? kept : JSON.stringify(kept))
+  await partHomes(data, address, own)
+  expect(existsSync(join(homeOf(data, address), 'browser', DOUBTFUL))).toBe(isDoubtful)
+  // This machine's own service never gets what was for another one.
+  expect(existsSync(join(data, 'browser', DOUBTFUL))).toBe(true)
+})
