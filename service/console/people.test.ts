@@ -266,6 +266,9 @@ test('who was named runs an organisation, and a SuperAdmin stays one', async () 
     (await boss.call('/admin/org-list')).body.orgs.find((one: { orgId: string }) => one.orgId === orgId)
   const name = async (email: string) => (await boss.call('/admin/org-set-admin', { orgId, email, isSure: false })).body
   expect(await organisation()).toMatchObject({ members: 0, adminUid: null })
+  // A page from before an update doesn't know the question, and is told to begin anew.
+  const { body: refused } = await boss.call('/admin/org-set-admin', { orgId, email: ana.email })
+  expect(refused.error).toContain('Recarregue a página')
   expect(await name(ana.email)).toEqual({ manteveSuperadmin: false })
   expect(await organisation()).toMatchObject({ members: 1, adminUid: ana.uid })
   expect(await name(boss.email)).toEqual({ manteveSuperadmin: true })
