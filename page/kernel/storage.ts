@@ -52,6 +52,16 @@ const open = () => {
       database.onclose = () => {
         connection = null
       }
+      // Safari keeps a page that was left for the way back, and no page can read as long as that one holds the database.
+      addEventListener(
+        'pagehide',
+        ({ persisted }) => {
+          if (!persisted) return
+          database.close()
+          connection = null
+        },
+        { once: true },
+      )
       keep(WORKED, '1')
       void forgetOld(database).then(() => {
         done(database)
