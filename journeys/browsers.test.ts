@@ -83,4 +83,8 @@ test.for(BROWSERS)('a newcomer finds their way in $name', async ({ name, program
   await person.click('Chat da Sessão')
   await person.write('Mensagem para a equipe...', `Bom dia!${ENTER}`)
   await person.sees('Bom dia!')
+
+  // Their browser keeps the page before it for the way back.
+  await person.open(`${service.url}/?de=fora`)
+  await person.findsControl('Digite seu prompt...')
 })
