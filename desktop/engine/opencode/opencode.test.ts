@@ -239,6 +239,26 @@ describe.runIf(findOpencode())('the outside program', { timeout: 60_000 }, async
     expect(events.map(({ type }) => type)).not.toContain('session.next.permission.asked')
   })
 
+  test('a model that forgot blanks, or the line ends of Windows, changes what the person reads', async () => {
+    const [old, windows] = ['recuo.txt', 'windows.txt'].map(name => join(project, name))
+    writeFileSync(old, 'um\n  dois\n  três\n')
+    writeFileSync(windows, 'um\r\ndois\r\n')
+    script = [
+      calls(['read', { filePath: old }], ['read', { filePath: windows }]),
+      calls(['edit', { filePath: old, oldString: 'dois\ntrês', newString: 'quatro\n  cinco' }]),
+      calls(['write', { filePath: windows, content: 'um\ntrês\n' }]),
+    ]
+    await prompt('Mude')
+    for (const change of ['-  dois\n-  três\n+  quatro\n+    cinco', ' um\n-dois\n+três']) {
+      const asked = await next('session.next.permission.asked')
+      expect(asked.change).toBe(change)
+      await post(`/api/session/${session}/permission/${asked.id}/reply`, { reply: 'once' })
+    }
+    await next('session.idle')
+    expect(readFileSync(old, 'utf8')).toBe('um\n  quatro\n    cinco\n')
+    expect(readFileSync(windows, 'utf8')).toBe('um\r\ntrês\r\n')
+  })
+
   test.skipIf(process.platform === 'win32')('no pipe in a project holds up its work', async () => {
     execFileSync('mkfifo', [join(project, 'cano')])
     script = [calls(['read', { filePath: join(project, 'cano') }])]

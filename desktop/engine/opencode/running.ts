@@ -21,7 +21,7 @@ import { ownFolder } from './log'
 import { startServer } from './program'
 import { type Heard, keepListening, newClient } from './server'
 import { type OutsideSession, turnOf } from './session'
-import { type Call, CHANGING, leavingNothing, noFileOf, stepOf, wayOut } from './steps'
+import { type Call, CHANGING, leavingNothing, noFileOf, stepOf, understood, wayOut } from './steps'
 import { openWeb } from './web'
 
 const REFUSED = 'A pessoa RECUSOU isto. Continue a tarefa sem esta chamada, sem repeti-la.'
@@ -94,7 +94,7 @@ export const runOpencode = async (
     // Much may have changed while the person thought.
     check(call, session)
     if (!isFine) throw failure({ text: 'recusado pela pessoa' }, REFUSED)
-    if (call.tool !== 'webfetch') return {}
+    if (call.tool !== 'webfetch') return { args: await understood(call, session.dir) }
     return { args: { url: gate.lend(await web.open(`${call.args.url}`, session.turn.signal)) } }
   }
   const judge = async ({ sessionID, callID, tool, args }: Brought): Promise<Verdict> => {

@@ -3,9 +3,9 @@ import { dirname, join, resolve } from 'node:path'
 import { isWithin, realPath } from '../../folders'
 import { MARK } from '../../process'
 import type { Step } from '../asking'
-import { editCard, runCard, serverCard, toolCard, writeCard } from '../cards'
+import { editCard, presentText, runCard, serverCard, toolCard, writeCard } from '../cards'
 import { changeOf } from '../change'
-import { edited } from '../edit'
+import { edited, inFormOf } from '../edit'
 import { BROKEN, failure } from '../failure'
 import { LEFT_BEHIND, leavesFolder } from '../leaving'
 import { isOfGit, readWhole } from '../project'
@@ -79,15 +79,32 @@ const step = (tool: string, pattern: string, ask: Step['ask'], isBeyond?: boolea
   isBeyond,
 })
 
-/**
- * What an edit makes of a file. One that changes many places shows them all. The program would also change what is only nearly
- * what the model wrote, which nobody has read then.
- */
+const editIn = ({ filePath, oldString, newString, replaceAll }: Call['args'], project: string) =>
+  edited(project, { filePath: text(filePath), oldText: text(oldString), newText: text(newString) }, !!replaceAll)
+
+/** What an edit makes of a file. One that changes many places shows them all. */
 const editOf = async (args: Call['args'], project: string) => {
-  const [filePath, oldText, newText] = [args.filePath, args.oldString, args.newString].map(text)
-  if (!oldText) return changeOf('', newText)
-  const after = await edited(project, { filePath, oldText, newText }, !!args.replaceAll)
-  return args.replaceAll ? changeOf(await readWhole(project, filePath), after) : changeOf(oldText, newText)
+  if (!args.oldString) return changeOf('', text(args.newString))
+  const { text: after, old, next } = await editIn(args, project)
+  return args.replaceAll ? changeOf(await readWhole(project, text(args.filePath)), after) : changeOf(old, next)
+}
+
+/**
+ * What a call gets in the place of what its model wrote, as our own engine understands it. The program would change also what is
+ * only nearly that, in another way, which nobody has read then; and it gives every file that it writes the line ends of the model.
+ */
+export const understood = async ({ tool, args }: Call, project: string): Promise<Call['args'] | undefined> => {
+  try {
+    if (tool === 'write') {
+      const content = inFormOf(await presentText(project, text(args.filePath)), text(args.content))
+      return content === args.content ? undefined : { content }
+    }
+    if (tool !== 'edit' || !args.oldString) return
+    const { old, next } = await editIn(args, project)
+    return old === args.oldString ? undefined : { oldString: old, newString: next }
+  } catch {
+    // What can't be done the program says itself.
+  }
 }
 
 /** How a call is asked for that may be a server's, whose tools come before the program's own of that name. */
@@ -164,7 +181,7 @@ export const stepOf = (call: Call, project: string, servers: ToolServers): Step 
       }))
     }
     case 'read': {
-      if (!/\.env(\.[^/\\]*)?$/.test(file)) return null
+      if (!/\.env(\.(?!(example|sample|template)$)[^/\\]*)?$/.test(file)) return null
       return step(tool, tool, () => ({
         words: { text: 'Ler o arquivo {alvo}', values: { alvo: file } },
         target: file,

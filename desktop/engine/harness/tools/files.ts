@@ -1,8 +1,7 @@
-import type { ProjectFile } from '../../../../common/coding'
 import { beginning } from '../../../../common/text'
 import { editCard, presentText, writeCard } from '../../cards'
 import { changeOf } from '../../change'
-import { type Edit, edited } from '../../edit'
+import { type Edit, edited, inFormOf } from '../../edit'
 import { isOfGit, listFolder, readText, writeWhole } from '../../project'
 import { LONGEST, nativeTool, text } from './tool'
 
@@ -24,12 +23,6 @@ export const readFile = nativeTool<{ filePath: string }>({
     return readOnly === 'cut' ? `${raw}\n[resultado truncado]` : raw
   },
 })
-
-/** A text with the line ends that all of a file has: models write simple ones, also where those of Windows stand. */
-const inFormOf = ({ raw, readOnly }: ProjectFile, text: string) => {
-  const [end, other] = new Set(raw.match(/\r?\n/g))
-  return end && !other && readOnly !== 'binary' ? text.replaceAll(/\r?\n/g, end) : text
-}
 
 export const writeFile = nativeTool<{ filePath: string; content: string }>({
   name: 'write_file',
@@ -63,13 +56,13 @@ export const editFile = nativeTool<Edit>({
   },
   async asks(given, { session }) {
     // Nobody is asked about what can't be done.
-    await edited(session.dir, given)
-    return editCard(session.dir, [given.filePath], changeOf(given.oldText, given.newText))
+    const { old, next } = await edited(session.dir, given)
+    return editCard(session.dir, [given.filePath], changeOf(old, next))
   },
   isBeyond: ({ filePath }, { session }) => isOfGit(session.dir, filePath),
   async run(given, { session }) {
     const { filePath } = given
-    await writeWhole(session.dir, filePath, await edited(session.dir, given))
+    await writeWhole(session.dir, filePath, (await edited(session.dir, given)).text)
     return `OK: trecho substituído em ${filePath}.`
   },
 })

@@ -86,6 +86,16 @@ test('a part is replaced to the letter, with the line ends that the file has', a
   expect(read('windows.txt')).toBe('tudo\r\nnovo\r\n')
 })
 
+test('an edit whose model forgot blanks changes the piece that it means, and keeps them', async () => {
+  const content = 'def f():\n    if a:  \n\n        b()\n    c()\n'
+  await run('write_file', { filePath: 'f.py', content })
+  await run('edit_file', { filePath: 'f.py', oldText: 'if a:\n\n    b()\n', newText: 'if a:\n    d()\n\n' })
+  expect(read('f.py')).toBe('def f():\n    if a:\n        d()\n\n    c()\n')
+  // These are no longer before all of its lines.
+  const result = await run('edit_file', { filePath: 'f.py', oldText: 'if a:\nd()', newText: 'x' })
+  expect(result).toContain('Trecho não encontrado')
+})
+
 test('a command ends with its children when its time is over', async () => {
   settings.plugins.config.shellTimeout = 1
   const result = await run('run_command', { command: 'echo começou; (sleep 6; touch tarde.txt) & sleep 60' })
