@@ -130,6 +130,30 @@ test('a double click on the button sends once or stops once', async () => {
   await expect.poll(() => promptBox(page).inputValue()).toBe('Ainda escrev')
 })
 
+test('a quick hand loses no letter and sends none twice, however late the page draws', async () => {
+  await newThread(page, 'Depressa')
+  await promptBox(page).focus()
+  const frames = await page.evaluateHandle(() => {
+    const soon = window.requestAnimationFrame
+    const held: FrameRequestCallback[] = []
+    window.requestAnimationFrame = draw => held.push(draw)
+    return () => {
+      window.requestAnimationFrame = soon
+      for (const draw of held) soon(draw)
+    }
+  })
+  await page.keyboard.type('Primeira')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => api.asked.some(({ question }) => question === 'Primeira')).toBe(true)
+  await page.keyboard.type('Segunda')
+  expect(await promptBox(page).inputValue()).toBe('Segunda')
+  await page.getByRole('banner').getByRole('button', { name: 'Nova thread' }).focus()
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('Terceira')
+  expect(await promptBox(page).inputValue()).toBe('Terceira')
+  await frames.evaluate(come => come())
+})
+
 test('a prompt that comes before the account’s APIs waits for them, and can be asked again where the page closes before', async () => {
   await newThread(page, 'Apressada')
   const told = newGate()

@@ -70,6 +70,12 @@ export const redraw = (then?: () => void) => {
   else requestAnimationFrame(() => waiting && redrawNow())
 }
 
+/**
+ * A letter meets the page that the key or click before it led to, however late that frame comes: the field that opened, or the
+ * one that was just sent. Enter presses only what was there to be seen.
+ */
+globalThis.addEventListener?.('keydown', ({ key }) => waiting && key !== 'Enter' && redrawNow(), true)
+
 type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
 
 /** Elements under names that they keep when they are made anew, within the record that they show. */
