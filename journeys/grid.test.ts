@@ -209,6 +209,10 @@ test('the cards stand there before anybody has answered, and the browser goes ba
   await page.reload()
   await page.getByLabel('Título da thread').waitFor()
   await page.goBack()
+  await card('Reforma').waitFor()
+  await page.goForward()
+  await expect.poll(() => page.getByLabel('Título da thread').inputValue()).toBe('Reforma')
+  await page.goBack()
   await card('Reforma').getByLabel('Descrição').fill('Escrita cedo')
   await card('Reforma').getByLabel('Descrição').press('Enter')
   await page.unroute(unanswered)
@@ -270,6 +274,10 @@ test('on a narrow screen a finger pulls the drawers out from the edges, and push
   await page.locator('.right-open').getByText('Chat aberto', { exact: true }).waitFor()
   await page.goBack()
   await page.locator('.right-open').waitFor({ state: 'detached' })
+  await page.keyboard.press('Control+k')
+  await page.getByRole('dialog', { name: 'Concierge' }).waitFor()
+  await page.goBack()
+  await page.getByRole('dialog', { name: 'Concierge' }).waitFor({ state: 'detached' })
   await card('Reforma').waitFor()
 
   // A wider window shows at once what it has room for.

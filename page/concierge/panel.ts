@@ -1,6 +1,7 @@
 import './panel.css'
 import { ref } from 'lit-html/directives/ref.js'
 import { onAccount } from '../account/lifetime'
+import { overlayOpens } from '../kernel/dialog'
 import { leadFocus, noteFocus } from '../kernel/focus'
 import { frame } from '../kernel/frame'
 import { icon } from '../kernel/icon'
@@ -208,6 +209,7 @@ const open = (element?: Element) => {
   queueMicrotask(() => {
     if (!dialog?.isConnected || dialog.open) return
     dialog.showModal()
+    overlayOpens()
     field()?.focus()
   })
 }

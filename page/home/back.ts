@@ -1,6 +1,17 @@
-import { closeDrawers, onDrawer } from '../kernel/frame'
+import { onOverlay } from '../kernel/dialog'
+import { closeDrawers } from '../kernel/frame'
 import { showScreen } from '../kernel/screen'
-import { state } from '../kernel/state'
+import { accountState, state } from '../kernel/state'
+import { continueThread } from '../threads/open'
+import { activeThread } from '../threads/thread'
+
+declare module '../kernel/state' {
+  interface State {
+    /** The screen that the browser's Back has led away from, and its thread if it is about one. */
+    leftByBack: { view: string; thread?: number } | null
+  }
+}
+accountState(() => ({ leftByBack: null }))
 
 /**
  * The browser's Back, and a phone's gesture, lead from any screen to the grid instead of out of the page. For that the
@@ -17,7 +28,7 @@ export const keepWayBack = () => {
   if (!isApart()) history.pushState({ apart: true } satisfies Entry, '')
 }
 
-onDrawer(keepWayBack)
+onOverlay(keepWayBack)
 
 /** Leaves the uppermost dialog, as Escape does. Answers whether there was one. */
 const leaveDialog = () => {
@@ -26,15 +37,25 @@ const leaveDialog = () => {
   return !!dialog
 }
 
+const isCovered = () => !!state.drawer || !!document.querySelector('dialog:modal')
+
 addEventListener('popstate', () => {
-  if (isApart()) return
+  const { view, leftByBack: left } = state
+  if (isApart()) {
+    // Forward leads to the screen that Back has left, and nowhere from one that the person has opened since.
+    if (view !== 'grid' || !left || isCovered()) return
+    return left.thread ? continueThread(left.thread) : showScreen(left.view)
+  }
+  state.leftByBack = null
   // What lies over a screen goes first.
-  const isLeft = leaveDialog()
-  if (isLeft || state.drawer) {
-    if (!isLeft) closeDrawers()
-    if (state.view !== 'grid') history.forward()
+  if (isCovered()) {
+    if (!leaveDialog()) closeDrawers()
+    if (view !== 'grid' || isCovered()) history.forward()
   }
   // The person had come back to the grid by themselves: now they want to leave.
-  else if (state.view === 'grid') history.back()
-  else showScreen('grid')
+  else if (view === 'grid') history.back()
+  else {
+    state.leftByBack = { view, thread: view === 'chat' ? activeThread()?.id : undefined }
+    showScreen('grid')
+  }
 })

@@ -20,6 +20,15 @@ export interface Dialog {
   onClose?: () => void
 }
 
+const followers: (() => void)[] = []
+
+/** Calls back whenever something opens over the screen: a dialog, or a drawer. */
+export const onOverlay = (follow: () => void) => void followers.push(follow)
+
+export const overlayOpens = () => {
+  for (const follow of followers) follow()
+}
+
 const opened: (Dialog & { key: number; comeBack: () => void })[] = []
 let last = 0
 let pressed: EventTarget | null = null
@@ -56,6 +65,7 @@ const show = (element?: Element) => {
     // What stands beside the dialogs came along into this one, and maybe somebody who writes there.
     const focused = document.activeElement as HTMLElement
     dialog.showModal()
+    overlayOpens()
     raiseToast()
     if (dialog.contains(focused)) return focused.focus({ preventScroll: true })
     // Nobody answers a question that comes by itself with the rest of a word.

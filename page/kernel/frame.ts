@@ -1,5 +1,5 @@
 import './frame.css'
-import { dialogs } from './dialog'
+import { dialogs, overlayOpens } from './dialog'
 import { icon } from './icon'
 import { forget, keep, kept } from './kept'
 import { t } from './language'
@@ -70,16 +70,11 @@ for (const layout of [narrow, phone]) {
 /** Where the focus was when a drawer opened. */
 let opener: HTMLElement | null = null
 
-const followers: (() => void)[] = []
-
-/** Calls back whenever a drawer opens. */
-export const onDrawer = (follow: () => void) => void followers.push(follow)
-
 const slide = (side: 'left' | 'right') => {
   if (!isMobileLayout()) return
   opener = document.activeElement as HTMLElement | null
   state.drawer = side
-  for (const follow of followers) follow()
+  overlayOpens()
   redraw(() => document.querySelector<HTMLElement>(side === 'left' ? '.side' : '.right')?.focus())
 }
 export const openLeftDrawer = () => slide('left')
