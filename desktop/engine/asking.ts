@@ -15,6 +15,8 @@ export interface Asker {
   turno: number
   /** What the person allowed for as long as the session lives, by the patterns of the steps: in their words. */
   allowed: Map<string, Words>
+  /** Temporary places that its commands have made. */
+  own: Set<string>
   /** Permissions and questions that wait for the person, by their ids. */
   waiting: Map<string, { event: EngineEvent; answer: (answer: unknown) => void }>
 }

@@ -1,4 +1,5 @@
-import { symlinkSync } from 'node:fs'
+import { rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { newProject } from '../fixture'
@@ -39,6 +40,9 @@ test.each([
   ['if false; then cd app; fi; cat ../chave', true],
   ['(cd app); cat ../chave', true],
   ['cd -', true],
+  ['X=tc; cat /e$X/passwd', true],
+  ['cat /et\\c/passwd', true],
+  ['ls /tmp', true],
   ['echo mau>../bashrc', true],
   ['echo mau > fora/bashrc', true],
   ['cd src; echo mau > fora/bashrc', true],
@@ -53,3 +57,15 @@ test.each([
   [`${'cd a\n'.repeat(3)}${Array.from({ length: 3000 }, (_, at) => `cd a${at}`).join('; ')}`, true],
   ['\n'.repeat(500_000), false],
 ])('%.60s', (command, leaves) => expect(leavesFolder(command, project)).toBe(leaves))
+
+test('what an agent’s commands make among the temporary files is its own, and nothing else there', () => {
+  const file = join(tmpdir(), `velmora-${process.pid}.txt`)
+  const own = new Set<string>()
+  expect(leavesFolder(`npm test > ${file}; tail ${file}`, project, own)).toBe(false)
+  writeFileSync(file, '')
+  expect(leavesFolder(`grep a ${file}`, project, own)).toBe(false)
+  expect(leavesFolder(`grep a ${file}`, project)).toBe(true)
+  expect(leavesFolder(`grep a ${file.slice(0, -1)}*`, project, own)).toBe(true)
+  expect(leavesFolder(`ls ${home}`, project, own)).toBe(true)
+  rmSync(file)
+})

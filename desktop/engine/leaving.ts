@@ -1,6 +1,6 @@
 import { existsSync, statSync } from 'node:fs'
-import { homedir } from 'node:os'
-import { resolve } from 'node:path'
+import { homedir, tmpdir } from 'node:os'
+import { join, relative, resolve, sep } from 'node:path'
 import { isWithin, realPath } from '../folders'
 
 /** What an agent reads of a command that has left something at work. */
@@ -13,7 +13,7 @@ const NOWHERE = /^\/dev\/(null|stdout|stderr|tty|fd\/\d+)$/
 const NO_NAME = /[^/\\]{256}/
 
 /** Places that are looked up for one command, the folders that it may be in, and its words: more would hold up the window. */
-const MOST = { places: 5000, folders: 20, words: 200_000 }
+const MOST = { places: 5000, folders: 20, words: 200_000, own: 500 }
 
 /** The words of a command line, each with its quotes, and the signs between them. */
 const WORDS =
@@ -34,9 +34,27 @@ const expanded = (word: string) =>
     .replace(/\$\{?PWD\b\}?/g, '.')
     .replace(/\$\{?(\w+)\}?|%(\w+)%/g, (_, unix, windows) => process.env[unix ?? windows] ?? '.')
 
+/** Whether a shell may make another word of this one. */
+const isOpen = (word: string, isQuoted: boolean) => /\$[\w{(]/.test(word) || (!isQuoted && /[*?[{\\]/.test(word))
+
 /** A pattern, an address of a site or the end of a tag may begin like a path, but there is no such place. */
-const isNoPlace = (word: string, isQuoted: boolean) =>
-  process.platform !== 'win32' && (isQuoted || !/[*?[{]/.test(word)) && !existsSync(word.match(/^\/+[^/]+/)?.[0] ?? '/')
+const isNoPlace = (word: string) => process.platform !== 'win32' && !existsSync(word.match(/^\/+[^/]+/)?.[0] ?? '/')
+
+/** Where programs put what they need for a while. */
+const TEMPORARY = process.platform === 'win32' ? [tmpdir()] : [tmpdir(), '/tmp']
+
+/** Whether a place is an agent's own among the temporary ones: in what wasn't there when its commands first named it. */
+const isOwn = (place: string, own: Set<string>) => {
+  const real = realPath(place)
+  return TEMPORARY.some(folder => {
+    const root = realPath(folder)
+    if (!root || !real || real === root || !isWithin(root, real)) return false
+    const uppermost = join(root, relative(root, real).split(sep)[0])
+    if (!own.has(uppermost) && (own.size >= MOST.own || existsSync(uppermost))) return false
+    own.add(uppermost)
+    return true
+  })
+}
 
 const isFolder = (place: string) => !!statSync(place, { throwIfNoEntry: false })?.isDirectory()
 
@@ -68,9 +86,10 @@ const withoutTexts = (command: string) => {
 
 /**
  * Whether a command names a place outside of the project's folder. It reads the words alone, so that a command which wants to
- * hide that can: this only asks once more where "always" would let it through, and keeps nothing in. It begins in `from`.
+ * hide that can: this only asks once more where "always" would let it through, and keeps nothing in. It begins in `from`, and
+ * `own` are temporary places that it may use, to which it adds.
  */
-export const leavesFolder = (command: string, folder: string, from = folder) => {
+export const leavesFolder = (command: string, folder: string, own = new Set<string>(), from = folder) => {
   const root = realPath(folder)
   const { line, texts } = withoutTexts(command)
   const known = new Map<string, boolean>()
@@ -93,8 +112,12 @@ export const leavesFolder = (command: string, folder: string, from = folder) => 
       const word = expanded(piece)
       if (!word || NOWHERE.test(word) || NO_NAME.test(word)) return false
       // Within a text it divides, or begins a comment.
-      if (/^\/+$/.test(word) ? isQuoted && piece !== text : word[0] === '/' && isNoPlace(word, isQuoted)) return false
-      return places.some(place => isOutside(resolve(place, word)))
+      if (/^\/+$/.test(word) && isQuoted && piece !== text) return false
+      const isFixed = !isOpen(piece, isQuoted)
+      if (isFixed && word[0] === '/' && isNoPlace(word)) return false
+      return places
+        .map(place => resolve(place, word))
+        .some(place => isOutside(place) && !(isFixed && isOwn(place, own)))
     })
 
   /** The same for all words of one program's call. `end` is the sign behind it. */
@@ -148,7 +171,7 @@ export const leavesFolder = (command: string, folder: string, from = folder) => 
         const given = call.slice(1).find(word => !/^-[LP-]$/.test(word))
         const way = given && expanded(given.replace(QUOTED, (_, one, two) => one ?? two))
         const entered = way === '-' ? last : way && places.map(place => resolve(place, way))
-        if (!entered || entered.some(isOutside)) return true
+        if (!entered || entered.some(place => isOutside(place) && !isOwn(place, own))) return true
         const isSure = !first && !/^[|&]$/.test(sign) && before !== '||' && entered.every(isFolder)
         if (before === '&&') doubtful ??= places
         last = places

@@ -49,6 +49,7 @@ export const newSession = (dir: string, modelo: string): Session => ({
   running: null,
   turno: 0,
   allowed: new Map(),
+  own: new Set(),
   waiting: new Map(),
   saying: () => [],
   calling: null,

@@ -89,7 +89,7 @@ export const runOpencode = async (
   const letThrough = async (call: Call, session: OutsideSession): Promise<Verdict> => {
     check(call, session)
     if (call.tool === 'skill') await checkSkill(call, session)
-    const step = stepOf(call, session.dir, servers)
+    const step = stepOf(call, session, servers)
     const isFine = !step || (await isAllowed(step, momentOf(session)))
     // Much may have changed while the person thought.
     check(call, session)

@@ -35,6 +35,7 @@ export const newSession = (id: string, dir: string, modelo: string): OutsideSess
   modelo,
   turno: 0,
   allowed: new Map(),
+  own: new Set(),
   waiting: new Map(),
   state: 'idle',
   turn: new AbortController(),

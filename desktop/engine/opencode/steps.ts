@@ -10,6 +10,7 @@ import { BROKEN, failure } from '../failure'
 import { LEFT_BEHIND, leavesFolder } from '../leaving'
 import { isOfGit, readWhole } from '../project'
 import type { ToolServers } from '../servers'
+import type { OutsideSession } from './session'
 
 /** A call of one of the outside program's tools, before it runs. */
 export interface Call {
@@ -131,7 +132,7 @@ export const leavingNothing = (command: string, mark: string) =>
     : `export ${MARK}=${mark}; trap 'trap "" TERM; [ -z "$(jobs -pr 2>/dev/null)" ] || echo "${LEFT_BEHIND}"; kill -- -$$ 2>/dev/null' EXIT\n${command}`
 
 /** How the person is asked for a call; null for one that needs no asking. */
-export const stepOf = (call: Call, project: string, servers: ToolServers): Step | null => {
+export const stepOf = (call: Call, { dir: project, own }: OutsideSession, servers: ToolServers): Step | null => {
   const { tool, args } = call
   const file = text(args.filePath)
   const ofServer = stepOfServer(call, servers)
@@ -143,7 +144,7 @@ export const stepOf = (call: Call, project: string, servers: ToolServers): Step 
       const real = realPath(from) ?? from
       // The same command does something else in another folder.
       const whole = real === realPath(project) ? command : `cd ${JSON.stringify(real)} && ${command}`
-      return step(tool, tool, () => runCard(whole), leavesFolder(command, project, from))
+      return step(tool, tool, () => runCard(whole), leavesFolder(command, project, own, from))
     }
     case 'write':
       return step(tool, tool, () => writeCard(project, file, text(args.content)), isOfGit(project, file))

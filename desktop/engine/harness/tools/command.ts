@@ -19,7 +19,7 @@ export const runCommand = nativeTool<{ command: string }>({
   description: 'Executa um comando de shell NA PASTA DO PROJETO (npm, git, build, testes). Use só quando necessário.',
   parameters: { type: 'object', properties: { command: text('Linha de comando completa') }, required: ['command'] },
   asks: ({ command }) => runCard(command),
-  isBeyond: ({ command }, { session }) => leavesFolder(command, session.dir),
+  isBeyond: ({ command }, { session }) => leavesFolder(command, session.dir, session.own),
   async run({ command }, { session, settings, signal }) {
     const seconds = Math.max(5, settings.plugins.config.shellTimeout)
     const output = { said: '', complained: '' }
