@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs'
-import type { Page } from 'playwright-core'
+import type { Page, Route } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { conversation, dropFiles, newThread, openThread, replyEnds, send, stores } from './conversation'
 import { ana, enter, newDevice, newGate, startVelmora, temporaryFolder } from './kit'
@@ -192,23 +192,35 @@ test('a document on its way into a base arrives there although the page is reloa
     await page.getByRole('button', { name: 'Continuar' }).click()
   }
 
-  const asked = new Promise<void>(done => {
-    api.answer = one => analyses(one) && done()
+  const begun = new Promise<Asked>(done => {
+    api.answer = one => analyses(one) && done(one)
   })
   await take('regras.md')
-  await asked
+  const asked = await begun
   api.answer = asked => says(analyses(asked) ? JSON.stringify(lesson) : 'Respondido.')(asked)
   // Two windows start in the same moment, and one of them goes on with it.
   const [holder, other] = [await page.context().newPage(), await page.context().newPage()]
   await holder.goto(`${service.url}/coop-guest.html`)
-  await holder.evaluate(async () => {
+  const lock = await holder.evaluateHandle(async () => {
     const { held } = await navigator.locks.query()
     const { name } = held!.find(({ name }) => name!.includes('analyses'))!
-    void navigator.locks.request(name!, async () => {
-      const bothWait = async () => (await navigator.locks.query()).pending!.filter(one => one.name === name).length > 1
-      while (!(await bothWait())) await new Promise(next => setTimeout(next, 50))
+    const free = new Promise<void>(done => {
+      void navigator.locks.request(name!, async () => {
+        done()
+        const bothWait = async () =>
+          (await navigator.locks.query()).pending!.filter(one => one.name === name).length > 1
+        while (!(await bothWait())) await new Promise(next => setTimeout(next, 50))
+      })
     })
+    return { free }
   })
+  // Firefox cuts the connections of a page that loads anew at once, however long the next one takes to come.
+  const cut = async (route: Route) => {
+    asked.refuse(401, { error: 'Bad key' })
+    await lock.evaluate(({ free }) => free)
+    await route.continue()
+  }
+  await page.route(`${service.url}/`, cut, { times: 1 })
   await Promise.all([other.goto(service.url), page.reload()])
   await conversation(page).getByText('"regras.md" entrou na base desta thread: 2 conceitos').waitFor()
   await file.filter({ hasText: 'regras.md' }).getByTitle('Analisado').waitFor()

@@ -36,11 +36,22 @@ const refusalOf = (status: number, body: string): RequestError => {
   return failure('Erro do servidor {n}: {texto}', { n: status, texto: body.slice(0, 200) })
 }
 
+/** When the window last began to close or to load another page. The person may still have stayed. */
+let leaving = Number.NEGATIVE_INFINITY
+globalThis.addEventListener?.('beforeunload', () => {
+  leaving = performance.now()
+})
+
+const pause = (time: number) => new Promise(done => setTimeout(done, time))
+
 /**
- * A window that closes or loads anew loses its connections some moments before it ends. What it stored last says already
- * that the answer was interrupted, so a failure is told after this.
+ * A window that closes or loads anew loses its connections before it ends: in Firefox at once, however long the next page
+ * takes to come. What it stored last says already that the answer was interrupted, so a failure is told after this.
  */
-export const unlessClosing = () => new Promise(done => setTimeout(done, 300))
+export const unlessClosing = async () => {
+  await pause(300)
+  await pause(leaving + 15_000 - performance.now())
+}
 
 let recovery: { epoch: number; done: Promise<unknown> } | null = null
 

@@ -1,4 +1,5 @@
 import type { UploadProgress, UploadResult } from '../../common/knowledge'
+import { unlessClosing } from '../chat/errors'
 import { progressLine } from '../chat/progress'
 import { fixRequest } from '../chat/request'
 import { followEnd } from '../chat/shown'
@@ -231,7 +232,9 @@ const learn = async (analysis: Analysis): Promise<Found> => {
 }
 
 const run = async (analysis: Analysis): Promise<Found | null> => {
-  analysis.ended = learn(analysis).catch((error: Error) => {
+  analysis.ended = learn(analysis).catch(async (error: Error) => {
+    // The next start goes on with it.
+    if (!analysis.stop.signal.aborted) await unlessClosing()
     analysis.failure = error.message
     return null
   })
