@@ -179,6 +179,13 @@ test('a command runs in the project, is stopped, and can be had again', async ()
   await page.locator('#codeTermInput').press('ArrowUp')
   await page.locator('#codeTermInput').press('ArrowUp')
   expect(await page.locator('#codeTermInput').inputValue()).toBe('cat preço.js; git checkout -q .')
+  // What is typed while a command runs waits for its turn.
+  await run('until [ -e pronto ]; do sleep 0.1; done; echo antes')
+  await button('Parar').waitFor()
+  await run('rm pronto; echo depois')
+  put('pronto', '')
+  await output.getByText('depois', { exact: true }).waitFor()
+  expect(await output.innerText()).toMatch(/\santes\s+\[concluído\]\s+\$ rm pronto; echo depois\s+depois\s/)
   await run('sleep 60 & echo no ar')
   await output.getByText('O que ficou rodando em segundo plano foi encerrado').waitFor()
 

@@ -28,6 +28,8 @@ interface Terminal {
   rodando: boolean
   /** Where the last command was run. */
   pasta: string
+  /** What was typed meanwhile and runs after it, in the same folder. */
+  fila: string[]
 }
 
 declare module '../../kernel/state' {
@@ -36,7 +38,7 @@ declare module '../../kernel/state' {
   }
 }
 accountState(() => ({
-  codeTerm: { isOpen: false, saidas: new Map(), comando: '', historico: -1, rodando: false, pasta: '' },
+  codeTerm: { isOpen: false, saidas: new Map(), comando: '', historico: -1, rodando: false, pasta: '', fila: [] },
 }))
 
 const { termRun, termStop, onTermData, onTermEnd } = window.velmoraCode!
@@ -74,8 +76,14 @@ onTermEnd(({ pasta, codigo, hadLeft }) => {
   const isAtStart = outputOf(pasta).at(-1)?.texto.endsWith('\n')
   write(pasta, `${isAtStart ? '' : '\n'}[${says}]\n`, codigo === 0 ? 'fim' : 'erro')
   if (hadLeft) write(pasta, `[${t(LEFT)}]\n`, 'erro')
-  // The field was disabled, and lost the focus to nobody.
+  // The button that stops has gone, and may have had the focus.
   redraw(() => document.activeElement === document.body && leadFocus(field()))
+  const waiting = term.fila.splice(0)
+  // Whoever stops a command stops what was to follow it.
+  if (waiting.length && codigo !== -2) {
+    term.fila = waiting.slice(1)
+    void run(waiting[0], pasta)
+  }
   const project = state.codeProjetos.get(pasta)
   if (project) filesChanged(project)
 })
@@ -83,13 +91,9 @@ onTermEnd(({ pasta, codigo, hadLeft }) => {
 /** The commands that were run on this device. */
 const commands = latest('vx_code_term_hist', 50)
 
-const codeTermRodar = async () => {
+const run = async (command: string, pasta: string) => {
   const { codeTerm: term } = state
-  const command = term.comando.trim()
-  if (!command || term.rodando) return
-  const pasta = shownFolder()
-  commands.add(command)
-  Object.assign(term, { comando: '', historico: -1, rodando: true, pasta })
+  Object.assign(term, { rodando: true, pasta })
   write(pasta, `$ ${command}\n`, 'cmd')
   try {
     await termRun(command, pasta)
@@ -99,12 +103,24 @@ const codeTermRodar = async () => {
   }
 }
 
+/** What is typed while a command runs waits for its turn, as in every terminal. */
+const codeTermRodar = () => {
+  const { codeTerm: term } = state
+  const command = term.comando.trim()
+  if (!command) return
+  commands.add(command)
+  Object.assign(term, { comando: '', historico: -1 })
+  if (!term.rodando) return void run(command, shownFolder())
+  term.fila.push(command)
+  redraw()
+}
+
 const codeTermKey = (event: KeyboardEvent) => {
   const { key } = event
   if (event.isComposing) return
   const { codeTerm: term } = state
   const history = commands.all()
-  if (key === 'Enter') void codeTermRodar()
+  if (key === 'Enter') codeTermRodar()
   else if ((key === 'ArrowUp' || key === 'ArrowDown') && history.length) {
     term.historico = Math.max(-1, Math.min(history.length - 1, term.historico + (key === 'ArrowUp' ? 1 : -1)))
     term.comando = history[term.historico] ?? ''
@@ -137,7 +153,7 @@ const lines = (pieces: Piece[]) => {
 }
 
 const panel = () => {
-  const { comando, rodando, pasta } = state.codeTerm
+  const { comando, rodando, pasta, fila } = state.codeTerm
   const folder = shownFolder()
   const isElsewhere = rodando && pasta !== folder
   return html`<section class="terminal" aria-label="Terminal">
@@ -162,10 +178,12 @@ const panel = () => {
         placeholder=${
           isElsewhere
             ? t('Um comando ainda roda em {projeto}.', { projeto: codeNomeCurto(pasta) })
-            : 'npm install, git status, npm test…'
+            : fila.length
+              ? t('{n} na fila', { n: fila.length })
+              : 'npm install, git status, npm test…'
         }
         aria-label="Terminal"
-        ?disabled=${rodando}
+        ?disabled=${isElsewhere}
         .value=${live(comando)}
         @input=${({ target }: Event) => {
           state.codeTerm.comando = (target as HTMLInputElement).value
