@@ -7,10 +7,18 @@ const met = ({ target }: Event) => (target as Element).closest?.('button') ?? ta
 let first: EventTarget | null = null
 let strays = false
 
+/** Nobody notices sooner what has come to where they are, in ms. */
+const NOTICED = 300
+let pointed = Number.NEGATIVE_INFINITY
+let focused = Number.NEGATIVE_INFINITY
+addEventListener('mouseover', ({ timeStamp }) => (pointed = timeStamp), true)
+addEventListener('focusin', ({ timeStamp }) => (focused = timeStamp), true)
+
 addEventListener(
   'mousedown',
   event => {
-    if (event.detail < 2) first = met(event)
+    // Who goes on clicking means what has been there for a while.
+    if (event.detail < 2 || (event.detail > 2 && event.timeStamp - pointed > NOTICED)) first = met(event)
     strays = met(event) !== first
     // A list would open, or a text be marked, by the press alone. Who marks text has met no button.
     if (strays && first instanceof HTMLButtonElement) event.preventDefault()
@@ -29,9 +37,8 @@ addEventListener(
 
 /**
  * A key that is held repeats itself, and many people press Enter twice. Both act only on what was pressed first, unless
- * something else was done in between.
+ * something else was done in between, or the focus has been elsewhere for a while.
  */
-const TWICE = 300
 let held: EventTarget | null = null
 let since = Number.NEGATIVE_INFINITY
 const somethingElse = () => {
@@ -41,7 +48,7 @@ addEventListener(
   'keydown',
   event => {
     if (event.key !== 'Enter') return somethingElse()
-    const again = event.repeat || event.timeStamp - since < TWICE
+    const again = event.repeat || event.timeStamp - Math.min(since, focused) < NOTICED
     since = event.timeStamp
     if (!again) held = event.target
     else if (event.target !== held) {
