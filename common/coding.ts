@@ -288,6 +288,8 @@ export interface ProjectEntry {
   path: string
   name: string
   type: 'directory' | 'file'
+  /** A folder that is also found elsewhere in the project, perhaps above this place. */
+  isLink?: boolean
 }
 
 /** What an engine says of a file that isn't there. */

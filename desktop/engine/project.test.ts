@@ -2,7 +2,7 @@ import { rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { newProject } from '../fixture'
-import { guideIn, readText, writeWhole } from './project'
+import { guideIn, listFolder, readText, writeWhole } from './project'
 
 const { home, project, put } = newProject()
 
@@ -31,4 +31,18 @@ test('a project guides agents with a file of its own, never with one that it onl
   writeFileSync(join(home, 'chave'), 'segredo')
   symlinkSync('../chave', join(project, 'AGENTS.md'))
   expect(await guideIn(project)).toBeUndefined()
+})
+
+test('a link to a folder of the project is a folder, and one that leads out of it is none', async () => {
+  put('pacotes/um/a.txt', 'a')
+  for (const [name, target] of Object.entries({ dentro: 'um', fora: home, node_modules: 'um' })) {
+    symlinkSync(target, join(project, 'pacotes', name))
+  }
+  const listed = await listFolder(project, 'pacotes')
+  expect(Object.fromEntries(listed.map(({ name, type, isLink }) => [name, isLink ? 'link' : type]))).toEqual({
+    um: 'directory',
+    dentro: 'link',
+    fora: 'file',
+  })
+  expect(await listFolder(project, 'pacotes/dentro')).toMatchObject([{ name: 'a.txt', type: 'file' }])
 })

@@ -1,5 +1,5 @@
-import { readdir } from 'node:fs/promises'
-import { relative, resolve, sep } from 'node:path'
+import { readdir, stat } from 'node:fs/promises'
+import { join, relative, resolve, sep } from 'node:path'
 import type { ProjectEntry, ProjectFile } from '../../common/coding'
 import { decodeText, isBinary } from '../../common/extract/encoding'
 import { beginning } from '../../common/text'
@@ -22,17 +22,33 @@ export const pathIn = (project: string, place: string) =>
 export const isOfGit = (project: string, path: string) =>
   pathIn(project, placeIn(project, path)).toLowerCase().split('/').includes('.git')
 
+/** Whether a link leads to a folder of the same project. Another one can't be opened, whatever it is. */
+const isLinkedFolder = async (project: string, link: string) => {
+  try {
+    return (await stat(placeIn(project, link))).isDirectory()
+  } catch {
+    return false
+  }
+}
+
 /** What a folder of a project holds. */
 export const listFolder = async (project: string, path?: string): Promise<ProjectEntry[]> => {
   const folder = placeIn(project, path)
   const from = pathIn(project, folder)
-  return (await readdir(folder, { withFileTypes: true }))
-    .filter(entry => !(entry.isDirectory() && IGNORED.includes(entry.name)))
-    .map(entry => ({
-      path: from ? `${from}/${entry.name}` : entry.name,
-      name: entry.name,
-      type: entry.isDirectory() ? 'directory' : 'file',
-    }))
+  const entries = await readdir(folder, { withFileTypes: true })
+  const listed = await Promise.all(
+    entries.map(async (entry): Promise<ProjectEntry> => {
+      const { name } = entry
+      const isLink = entry.isSymbolicLink() && (await isLinkedFolder(project, join(folder, name)))
+      return {
+        path: from ? `${from}/${name}` : name,
+        name,
+        type: isLink || entry.isDirectory() ? 'directory' : 'file',
+        ...(isLink && { isLink }),
+      }
+    }),
+  )
+  return listed.filter(({ name, type }) => !(type === 'directory' && IGNORED.includes(name)))
 }
 
 /** The text in UTF-8, and nothing for any other encoding: written back, it would lose its accents. */

@@ -54,6 +54,16 @@ const errorIn = (said = ''): Partial<EngineError> => {
   }
 }
 
+/** What the program says of a call that failed, for people: its own words are for models, and in their language. */
+const FAILURES: [RegExp, string][] = [
+  [/^File not found/, 'Não existe nesta pasta.'],
+  [/Could not find oldString|Failed to find (context|expected lines)/, 'O trecho a trocar não está no arquivo.'],
+]
+const toolFailure = (message: string): EngineError => {
+  const text = FAILURES.find(([said]) => said.test(message))?.[1]
+  return { message, ...(text && { words: { text } }) }
+}
+
 /** A refusal of our own service comes with its words, and one in the middle of an answer as JSON. */
 const failureOf = ({ name, data }: NonNullable<Said['error']>): EngineError => {
   const { message, words } = errorIn(data?.responseBody)
@@ -104,7 +114,7 @@ const takeTool = (session: OutsideSession, { tool = '', callID = '', state }: Pa
   const code = metadata?.exit
   const refused = session.refused.get(callID)
   session.refused.delete(callID)
-  const own: EngineError = isInvalid ? { message: `${input.error}`, words: BROKEN } : { message: error ?? '' }
+  const own: EngineError = isInvalid ? { message: `${input.error}`, words: BROKEN } : toolFailure(error ?? '')
   // What was stopped counts as done for it.
   const why = [INTERRUPTED, WITHDRAWN].find(one => one === session.failure) ?? refused ?? own
   if (status === 'completed' && !why.message)

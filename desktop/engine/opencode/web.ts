@@ -4,6 +4,7 @@ import { openOutside, reachOf } from '../../../service/models/outside'
 import { failure } from '../failure'
 
 const PRIVATE = 'Este endereço fica nesta máquina ou na rede privada, e só páginas públicas podem ser abertas.'
+const UNREACHED = 'A página não pôde ser aberta. Confira o endereço e tente de novo.'
 const forbidden = () => failure({ text: 'Fica nesta máquina ou na rede privada.' }, PRIVATE)
 
 /** Opens pages for an agent: none of this machine's or of the private network's, whatever their names or a page before them say. */
@@ -29,8 +30,9 @@ export const openWeb = () => {
           signal,
         })
       } catch (error) {
-        // It speaks to whoever runs a service.
-        throw error instanceof Refusal && error.status === 400 ? forbidden() : error
+        if (!(error instanceof Refusal)) throw error
+        // It speaks to whoever runs a service, of model APIs.
+        throw error.status === 400 ? forbidden() : failure({ text: UNREACHED })
       }
     },
     close: outside.close,

@@ -33,7 +33,8 @@ export const findByName = async (project: CodeProjectState, term: string, goesOn
   for (; looked < folders.length && looked < MOST_FOLDERS && found.length < MOST_FOUND; looked++) {
     const folder = folders[looked]
     // One that nobody may read holds nothing to find.
-    for (const { dir, nome } of await codeListarPasta(project, folder).catch(() => [])) {
+    for (const { dir, nome, isLink } of await codeListarPasta(project, folder).catch(() => [])) {
+      if (isLink) continue
       if (dir) folders.push(codeJuntar(folder, nome))
       else if (nome.toLowerCase().includes(term)) found.push(codeJuntar(folder, nome))
     }

@@ -30,7 +30,7 @@ const compare = new Intl.Collator().compare
 export const codeListarPasta = async ({ pasta }: CodeProjectState, folder: string) => {
   const entries = await askEngine('GET /api/fs/list', { path: folder }, undefined, pasta)
   return entries
-    .map(({ name, type }) => ({ dir: type === 'directory', nome: name }))
+    .map(({ name, type, isLink }) => ({ dir: type === 'directory', nome: name, isLink }))
     .sort((one, other) => Number(other.dir) - Number(one.dir) || compare(one.nome, other.nome))
 }
 
