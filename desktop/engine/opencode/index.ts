@@ -105,6 +105,8 @@ export const newOpencode = (servers: ToolServers): CodeEngine => {
         throw new Error(
           'Esta versão do opencode não deixa o Velmora perguntar a você antes de cada ação. Use a 1.19.5, ou o Artífice.',
         )
+      // It gets its models ready only when it is first asked for them. While somebody writes their prompt nobody waits for that.
+      client.ask('GET', '/config/providers', dir).catch(() => {})
       const session = newSession(id, dir, model?.id || standardModel(config))
       sessions.set(id, session)
       engine().current = session
