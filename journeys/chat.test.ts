@@ -123,7 +123,8 @@ test('a double click on the button sends once or stops once', async () => {
   const asked = await half
   asked.say(' e mais.')
   await reads('O começo e mais.')
-  await promptBox(page).fill('Ainda escrev')
+  // Who has clicked there writes on.
+  await page.keyboard.type('Ainda escrev')
   await button.dblclick({ delay: 100 })
   await asked.hungUp
   await replyEnds(page)

@@ -1,6 +1,6 @@
 import './prompt-box.css'
 import { live } from 'lit-html/directives/live.js'
-import { leadFocus } from '../kernel/focus'
+import { leadFocus, writeOn } from '../kernel/focus'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw, redrawNow } from '../kernel/markup'
@@ -79,6 +79,7 @@ const handlePromptKey = (event: KeyboardEvent) => {
 
 /** The button sends and stops in one place: the second half of a double click is no wish to do the other. */
 const pressed = ({ detail }: MouseEvent) => {
+  writeOn(promptField())
   if (detail > 1) return
   // Who stops by key goes on writing: the button has nothing to send then.
   if (!detail && answersHere()) promptField()?.focus()

@@ -1,7 +1,7 @@
 import './composer.css'
 import { live } from 'lit-html/directives/live.js'
 import type { FillPrompt } from '../chat/prompt'
-import { leadFocus } from '../kernel/focus'
+import { leadFocus, writeOn } from '../kernel/focus'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
@@ -172,7 +172,10 @@ export const composer = (project: CodeProjectState) => {
           title="Enviar"
           aria-label="Enviar"
           ?disabled=${!hasPrompt(project)}
-          @click=${() => codeEnviar(project)}
+          @click=${() => {
+            writeOn(promptBox())
+            void codeEnviar(project)
+          }}
         >${icon('arrow-up')}</button>
       </div>
     </div>

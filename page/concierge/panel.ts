@@ -2,7 +2,7 @@ import './panel.css'
 import { ref } from 'lit-html/directives/ref.js'
 import { onAccount } from '../account/lifetime'
 import { overlayOpens } from '../kernel/dialog'
-import { leadFocus, noteFocus } from '../kernel/focus'
+import { leadFocus, noteFocus, writeOn } from '../kernel/focus'
 import { frame } from '../kernel/frame'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
@@ -57,6 +57,7 @@ const novaConversa = () => {
 
 const send = (event?: Event) => {
   event?.preventDefault()
+  writeOn(field())
   const { talk } = state.concierge
   const text = talk.typed.trim()
   if (!text && !talk.colados.length) return

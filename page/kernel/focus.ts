@@ -24,6 +24,11 @@ export const leadFocus = (to?: HTMLElement | null, options?: FocusOptions): bool
   return document.activeElement === to
 }
 
+/** Whoever sends a text by its button writes on in the field. On a phone, the keyboard would cover the answer. */
+export const writeOn = (field?: HTMLElement | null) => {
+  if (matchMedia('(hover: hover)').matches) field?.focus()
+}
+
 /** What the keyboard reaches and nobody types into. */
 const CONTROL = ':is(button, a[href], summary, select, input, [tabindex="0"]):not(:disabled)'
 

@@ -5,6 +5,7 @@ import { coopFace, inColorOf } from '../../chat/face'
 import { fillPrompt } from '../../chat/prompt'
 import { conversationSide } from '../../chat/screen'
 import { announce } from '../../kernel/announce'
+import { writeOn } from '../../kernel/focus'
 import { frame } from '../../kernel/frame'
 import { icon } from '../../kernel/icon'
 import { fmtNumber, t } from '../../kernel/language'
@@ -61,6 +62,7 @@ const send = (event: SubmitEvent) => {
     return coopToast(t('A mensagem é longa demais: cabem {n} caracteres.', { n: fmtNumber(LONGEST) }))
   }
   field.value = ''
+  writeOn(field)
   const { selfId: by, room } = session
   const { name: byName = t('Você'), color } = coopSelf() ?? {}
   if (!room) {
