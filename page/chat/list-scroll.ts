@@ -50,6 +50,13 @@ export const newScroll = () => {
     mark()
   }
 
+  /** What all in the list takes of its height. */
+  const filled = () => {
+    let height = 0
+    for (const part of list!.firstElementChild!.children) height += (part as HTMLElement).offsetHeight
+    return height
+  }
+
   /**
    * While the list leads, it is never lower than in the last frame before all is laid out: WebKit lays out words that are drawn
    * anew as if they were gone at first, and would take a list that stands at its end back by their lines.
@@ -205,6 +212,8 @@ export const newScroll = () => {
       const isCalm = matchMedia('(prefers-reduced-motion: reduce)').matches
       let position = 0
       let last = 0
+      /** Each change of the height that is kept has the browser lay out the list once more. */
+      let height = 0
       /** Where this left the list and the row in it. */
       let left = { top: 0, place: 0 }
       const note = () => {
@@ -220,7 +229,9 @@ export const newScroll = () => {
       const step = (time: number) => {
         if (reading !== mine || !list) return
         if (!row.isConnected) return leave()
-        freeHeight()
+        const before = height
+        height = filled()
+        if (height < before) freeHeight()
         const place = placeOf(row)
         if (otherScrolled(place)) return takeOver()
         // On the way there, the browser would take the list back to where it stood before something above became lower.
@@ -238,7 +249,7 @@ export const newScroll = () => {
         list.scrollTop = position
         note()
         if (mine.arrived && mine.ended) return leave()
-        keepHeight()
+        if (height !== before) keepHeight()
         mine.frame = requestAnimationFrame(step)
       }
       setTimeout(() => {

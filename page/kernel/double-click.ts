@@ -39,7 +39,8 @@ addEventListener(
  * A key that is held repeats itself, and many people press Enter twice. Both act only on what was pressed first, unless
  * something else was done in between, or the focus has been elsewhere for a while.
  */
-let held: EventTarget | null = null
+/** Held weakly: a thread that the person has left since takes no memory. */
+let held: WeakRef<EventTarget> | undefined
 let since = Number.NEGATIVE_INFINITY
 const somethingElse = () => {
   since = Number.NEGATIVE_INFINITY
@@ -50,8 +51,8 @@ addEventListener(
     if (event.key !== 'Enter') return somethingElse()
     const again = event.repeat || event.timeStamp - Math.min(since, focused) < NOTICED
     since = event.timeStamp
-    if (!again) held = event.target
-    else if (event.target !== held) {
+    if (!again) held = new WeakRef(event.target!)
+    else if (event.target !== held?.deref()) {
       event.preventDefault()
       event.stopImmediatePropagation()
     }

@@ -11,6 +11,8 @@ export const hideToast = () => {
   // It fades, and its button is no stop of the Tab key any more.
   element.inert = true
   element.onclick = null
+  // Once it has faded: for as long as it is there, each key has the browser look for its place again.
+  timer = window.setTimeout(() => element!.hidePopover(), 300)
 }
 
 /** A popover stands above what was opened before it, dialogs too. */
