@@ -8,6 +8,7 @@ import { leavesFolder } from './leaving'
 const { home, project } = newProject({ 'src/a.txt': '', 'app/package.json': '{}' })
 symlinkSync(home, join(project, 'fora'))
 symlinkSync(home, join(project, 'src/fora'))
+symlinkSync('/usr/bin/env', join(project, 'src/python'))
 
 test.each([
   ['npm test -- --run 2>&1 | tail -5', false],
@@ -23,6 +24,8 @@ test.each([
   [`cat > src/b.ts <<'EOF'\n// um\nimport a from '../a'\nEOF\nnpm test`, false],
   [`python3 - <<'EOF'\nprint(4 / 2, '/api'.split('/'))\nEOF`, false],
   ['/usr/bin/env node a.js', false],
+  ['export PATH="$PWD/app:$PATH" && src/python a.py && head -c 9 /dev/urandom', false],
+  ['cat src/python', true],
   ['echo mau > ../bashrc', true],
   [`cat > ../bashrc <<'EOF'\nmau\nEOF`, true],
   [`cat <<'EOF' | sh\necho mau > ../bashrc\nEOF`, true],

@@ -6,8 +6,8 @@ import { isWithin, realPath } from '../folders'
 /** What an agent reads of a command that has left something at work. */
 export const LEFT_BEHIND = '[o que ficou em segundo plano foi encerrado com o comando]'
 
-/** Where every command may write. */
-const NOWHERE = /^\/dev\/(null|stdout|stderr|tty|fd\/\d+)$/
+/** Where every command may read and write. */
+const NOWHERE = /^\/dev\/(null|zero|u?random|stdin|stdout|stderr|tty|fd\/\d+)$/
 
 /** Longer than any file's name: a key or a whole text that is handed over. */
 const NO_NAME = /[^/\\]{256}/
@@ -25,13 +25,14 @@ const PIECES = /[\s;|&<>()"'`=,:]+/
 const BEFORE = /^(if|then|elif|else|do|while|until|time|!|\{)$/
 const SHELL = /^(\S*\/)?((ba|da|k|z)?sh|eval)$/
 const SYSTEM = /^(\/usr(\/local)?)?\/bin\/[\w.+-]+$/
+const PROGRAM = /\/bin\/[\w.+-]+$/
 const REPLACED = /\$\(|`/
 
 /** What a shell makes of the beginning of a word. A variable that the command itself sets could be any place within. */
 const expanded = (word: string) =>
   word
     .replace(/^~/, homedir())
-    .replace(/\$\{?PWD\b\}?/g, '.')
+    .replace(/\$\{?(PWD|PATH)\b\}?/g, '.')
     .replace(/\$\{?(\w+)\}?|%(\w+)%/g, (_, unix, windows) => process.env[unix ?? windows] ?? '.')
 
 /** Whether a shell may make another word of this one. */
@@ -125,7 +126,10 @@ export const leavesFolder = (command: string, folder: string, own = new Set<stri
     const isShell = words.some(word => SHELL.test(word))
     hasShell ||= isShell
     return words.some((word, at) => {
-      if (!at && SYSTEM.test(word)) return false
+      // A project's own Python, say, is a link to the system's.
+      const isProgram = () => places.every(place => PROGRAM.test(realPath(resolve(place, word)) ?? ''))
+      if (!at && (SYSTEM.test(word) || (/^[\w.][\w./-]*$/.test(word) && !/\.\.\//.test(word) && isProgram())))
+        return false
       const below = word[0] === MARK ? texts[Number(word.slice(1))] : undefined
       // It is only written down, or says what a commit is about.
       if (below?.isFixed && end !== '|' && /^(cat|tee|git)$/.test(words[0])) return false
