@@ -259,6 +259,15 @@ describe.runIf(findOpencode())('the outside program', { timeout: 60_000 }, async
     expect(readFileSync(windows, 'utf8')).toBe('um\r\ntrês\r\n')
   })
 
+  test('a command whose time is over isn’t told as one that left something behind', async () => {
+    await post('/api/access', { mode: 'full' })
+    script = [calls(['bash', { command: 'echo oi; sleep 20', timeout: 500, description: 'Espera' }])]
+    await prompt('Espere')
+    await next('session.idle')
+    expect(results()).toContain('exceeding timeout')
+    expect(results()).not.toContain('segundo plano')
+  })
+
   test.skipIf(process.platform === 'win32')('no pipe in a project holds up its work', async () => {
     execFileSync('mkfifo', [join(project, 'cano')])
     script = [calls(['read', { filePath: join(project, 'cano') }])]

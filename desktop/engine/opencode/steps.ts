@@ -125,11 +125,14 @@ const stepOfServer = ({ tool, args }: Call, servers: ToolServers): Step | null =
   }
 }
 
-/** The same command, which ends with all that it has begun, as in our own engine: the program would let that go on for ever. */
+/**
+ * The same command, which ends with all that it has begun, as in our own engine: the program would let that go on for ever. One
+ * whose time is over has left nothing behind, so that it ends by itself first.
+ */
 export const leavingNothing = (command: string, mark: string) =>
   process.platform === 'win32'
     ? command
-    : `export ${MARK}=${mark}; trap 'trap "" TERM; [ -z "$(jobs -pr 2>/dev/null)" ] || echo "${LEFT_BEHIND}"; kill -- -$$ 2>/dev/null' EXIT\n${command}`
+    : `export ${MARK}=${mark}; trap 'exit 143' TERM; trap 'trap "" TERM; [ -z "$(jobs -pr 2>/dev/null)" ] || echo "${LEFT_BEHIND}"; kill -- -$$ 2>/dev/null' EXIT\n${command}`
 
 /** How the person is asked for a call; null for one that needs no asking. */
 export const stepOf = (call: Call, { dir: project, own }: OutsideSession, servers: ToolServers): Step | null => {
