@@ -37,9 +37,9 @@ addEventListener(
 
 /**
  * A key that is held repeats itself, and many people press Enter twice. Both act only on what was pressed first, unless
- * something else was done in between, or the focus has been elsewhere for a while.
+ * something else was done in between, or the focus has been elsewhere for a while. What was pressed is held weakly: a thread that
+ * the person has left since takes no memory.
  */
-/** Held weakly: a thread that the person has left since takes no memory. */
 let held: WeakRef<EventTarget> | undefined
 let since = Number.NEGATIVE_INFINITY
 const somethingElse = () => {
