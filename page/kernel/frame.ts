@@ -105,9 +105,10 @@ export const page = () => {
   const beside = screen?.beside?.()
   const panel = right || beside
   const panelLabel = t(screen?.opensRight?.label ?? (isMobileLayout() ? 'Abrir painel' : 'Painel da direita'))
-  const cover = pieces(frame.cover).filter(Boolean)
+  // Each keeps its place while another one comes or goes, or it would be made anew under somebody's hands.
+  const cover = pieces(frame.cover)
   return html`
-    <div class="app ${screen?.look ?? ''} ${panel ? '' : 'two'} ${state.drawer && `${state.drawer}-open`}" style=${rightEdge.style()} ?inert=${cover.length > 0}>
+    <div class="app ${screen?.look ?? ''} ${panel ? '' : 'two'} ${state.drawer && `${state.drawer}-open`}" style=${rightEdge.style()} ?inert=${cover.some(Boolean)}>
       <nav
         class="side"
         tabindex="-1"
