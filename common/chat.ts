@@ -18,8 +18,6 @@ export const chat = route(
   '/chat',
   v.object({
     stream: v.optional(v.boolean(), false),
-    /** It only goes along with a prompt, such as a thread's title, and counts as none. Such an answer is short and comes whole. */
-    aside: v.optional(v.boolean(), false),
     provider: v.optional(v.string(), ''),
     model: v.optional(v.pipe(v.string(), v.maxLength(200)), ''),
     temperature: v.optional(v.pipe(v.number(), v.minValue(0), v.maxValue(2))),

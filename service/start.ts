@@ -34,6 +34,7 @@ import { giveVersions } from './hosted/versions'
 import { openKnowledge } from './knowledge'
 import { addToolServers } from './mcp'
 import { answering, watchMemory } from './memory'
+import { addAsides } from './models/aside'
 import { addChat } from './models/chat'
 import { addCompletions } from './models/completions'
 import { addFeatures } from './models/features'
@@ -245,12 +246,14 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
     addConsole(app, backend, models)
     addRooms(app, backend)
     await addChats(app, backend, models.outside)
-    addFeatures(app, backend, models, await addInstructions(app, backend, models))
+    const instructions = await addInstructions(app, backend, models)
+    addFeatures(app, backend, models, instructions)
     addDevices(app, backend)
     addOwnApis(app, backend, models)
     addPlatformApis(app, backend, models)
     const search = await openSearch(app, backend, models.outside)
     addChat(app, backend, models, await openKnowledge(app, backend, models), search)
+    addAsides(app, backend, models, instructions)
     await addImages(app, backend, models)
     addCompletions(app, backend, models)
     addPrograms(app, backend, models, search)

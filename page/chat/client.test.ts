@@ -4,7 +4,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { state } from '../kernel/state'
 import { newMessage } from '../threads/message'
 import { type Thread, wholeThread } from '../threads/thread'
-import { callLocalLLM, callLocalLLMStream, stopRequests } from './client'
+import { askAside, callLocalLLM, callLocalLLMStream, stopRequests } from './client'
 import type { ModelRequest } from './request'
 
 const { edition, settings } = vi.hoisted(() => ({ edition: { backend: '' }, settings: {} }))
@@ -79,10 +79,20 @@ test('each channel gets the fields that it knows', async () => {
         threadId: 3,
       },
     ],
-    ['/chat', { stream: false, aside: true, provider: 'nuvem', model: 'modelo-a', effort: 'low' }],
+    ['/chat', { stream: false, provider: 'nuvem', model: 'modelo-a', effort: 'low' }],
     ['/v1/chat/completions', { model: 'modelo-a', stream: true, enable_thinking: true, temperature: 0.2 }],
     ['/v1/chat/completions', { model: 'modelo-a', stream: false, temperature: 0.2 }],
   ])
+})
+
+test('what goes along with a conversation is asked by the service, or at home by the page', async () => {
+  const aside = { job: 'sentence', asked: 'Oi', reply: 'Olá' } as const
+  await askAside(aside, request({}))
+  expect(await askAside(aside, request({ kind: 'cofre' }, local))).toBe('inteira')
+  await expect(askAside(aside, request({ kind: 'cofre' }))).rejects.toThrow('Modo Cofre')
+  expect(asked.map(({ path }) => path)).toEqual(['/chat/aside', '/v1/chat/completions'])
+  expect(asked[0].body).toMatchObject({ aside, language: 'pt', today: expect.stringMatching(/^\d{4}-\d\d-\d\d$/) })
+  expect(JSON.stringify(asked[1].body.messages)).toContain('Pedido do usuário: Oi')
 })
 
 test('a thread that became private after the request was fixed is not sent to the cloud', async () => {

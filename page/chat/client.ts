@@ -1,4 +1,5 @@
 import type { GenericSchema, InferInput } from 'valibot'
+import { type Aside, type Done, doneIn, goAlong, questionOf } from '../../common/asides'
 import { chat } from '../../common/chat'
 import type { Route } from '../../common/route'
 import { withoutThoughts } from '../../common/thoughts'
@@ -6,6 +7,7 @@ import { fetchRoute, offline } from '../account/ask'
 import { fbAuthAvailable } from '../account/hosted'
 import { edition } from '../account/settings'
 import { newSilence } from '../account/silence'
+import { now } from '../kernel/clock'
 import { failure } from '../kernel/language'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
@@ -13,6 +15,7 @@ import { keptFrom } from '../models/local-server'
 import { getThreadKind } from '../threads/thread'
 import { aiServerError } from './errors'
 import type { ApiMessage } from './history'
+import { aiLanguage } from './reply-language'
 import type { ModelRequest } from './request'
 import { cutOff, newReply, type Reply, readStream } from './stream'
 import { framed } from './system-prompt'
@@ -82,12 +85,7 @@ export const askCloud = async <Body extends GenericSchema>(
  * Sends a conversation to a model. Nothing of a thread reaches one by any other way, and nothing of a Vault thread
  * leaves for the cloud here, whatever is selected or shows on the screen.
  */
-const ask = async (
-  wanted: ModelRequest,
-  history: ApiMessage[],
-  { stream = false, aside }: { stream?: boolean; aside?: boolean },
-  signal: AbortSignal,
-) => {
+const ask = async (wanted: ModelRequest, history: ApiMessage[], stream: boolean, signal: AbortSignal) => {
   const { request, messages } = await withPictures(wanted, history)
   const { thread, provider, model, temperature, effort, tracker, search } = request
   if (request.channel === 'local') {
@@ -98,7 +96,6 @@ const ask = async (
   const learner = services.coop?.othersRead(thread) ? null : thread
   const body = {
     stream,
-    aside,
     provider,
     model: model || undefined,
     temperature,
@@ -173,7 +170,7 @@ export const callLocalLLMStream = async (
     }
     await onceMore(request, end, async () => {
       Object.assign(reply, newReply())
-      const answer = await ask(request, list, { stream: true }, end)
+      const answer = await ask(request, list, true, end)
       alive()
       await readStream(answer.body!, reply, grew, alive)
     })
@@ -187,16 +184,33 @@ export const callLocalLLMStream = async (
 }
 
 /** Asks with these messages alone, and waits for the whole answer. */
-export const askPlainly = async (messages: ApiMessage[], request: ModelRequest, signal: AbortSignal, aside = true) => {
+export const askPlainly = async (messages: ApiMessage[], request: ModelRequest, signal: AbortSignal) => {
   const end = AbortSignal.any([signal, session.signal])
-  const { choices } = await onceMore(request, end, async () => (await ask(request, messages, { aside }, end)).json())
+  const { choices } = await onceMore(request, end, async () => (await ask(request, messages, false, end)).json())
   return withoutThoughts(choices?.[0]?.message?.content ?? '')
 }
 
-/** Asks for one whole reply: for the side jobs, such as naming a thread. */
+/** Asks for one whole reply, such as a plan. */
 export const callLocalLLM = (messages: ApiMessage[], request: ModelRequest, signal = session.signal): Promise<string> =>
   askPlainly(framed(messages, request), request, signal)
 
-/** The same for what a person wants to read, such as a plan: it counts as their prompt. */
-export const answerWhole = (messages: ApiMessage[], request: ModelRequest, signal: AbortSignal): Promise<string> =>
-  askPlainly(framed(messages, request), request, signal, false)
+/** Swedish writes a day as 2026-12-31. */
+const dayHere = () => new Date(now()).toLocaleDateString('sv-SE')
+
+/** Has a model do what goes along with a conversation, unasked. In the cloud, the service puts the question. */
+export const askAside = async <Job extends Aside['job']>(
+  aside: Extract<Aside, { job: Job }>,
+  request: ModelRequest,
+  signal = session.signal,
+): Promise<Done[Job]> => {
+  const language = aiLanguage()
+  if (request.channel === 'local') {
+    const question = questionOf(aside, language)
+    return doneIn(aside.job, await callLocalLLM([{ role: 'user', content: question }], request, signal))
+  }
+  const { provider, model, temperature, effort } = request
+  const body = { provider, model: model || undefined, temperature, effort, language, today: dayHere(), aside }
+  const end = AbortSignal.any([signal, session.signal])
+  const { done } = await onceMore(request, end, async () => (await askCloud(goAlong, body, request, end)).json())
+  return done
+}

@@ -8,7 +8,7 @@ import { clockOf } from '../threads/changes'
 import { addLog } from '../threads/log'
 import { type ChatMessage, cutShort, hasFailed, newMessage, replaceFields } from '../threads/message'
 import { activeThread, type Thread } from '../threads/thread'
-import { answerWhole, callLocalLLM, callLocalLLMStream } from './client'
+import { askAside, callLocalLLM, callLocalLLMStream } from './client'
 import { cutFailure, explained } from './errors'
 import { type ApiMessage, apiMessagesChatComDiretivas, construirApiMessagesChat } from './history'
 import { updateStreamingBubble, updateTrackerLive } from './live'
@@ -47,7 +47,7 @@ const listen = async (turn: Turn, history: ApiMessage[], message: ChatMessage): 
   if (sources) arrived.sources = sources
   if (knowledge) arrived.knowledge = knowledge
   if (isEmpty && turn.stands()) {
-    const whole = await answerWhole(history, request, signal).catch(tellFailure)
+    const whole = await callLocalLLM(history, request, signal).catch(tellFailure)
     arrived.content = head + whole
     if (!whole.trim()) {
       throw failure('A IA leu o arquivo, mas não retornou conteúdo. Tente pedir novamente ou selecione outro modelo.')
@@ -70,8 +70,8 @@ export const write = (turn: Turn, history: ApiMessage[], message: ChatMessage, o
 /** Adds a sentence about a reply that gave none itself. */
 const summarise = ({ request, message }: { request: ModelRequest; message: ChatMessage }) => {
   if (request.thread !== activeThread()) return
-  const ask = async (prompt: string) => {
-    const answer = await callLocalLLM([{ role: 'user', content: prompt }], request)
+  const ask = async (asked: string, reply: string) => {
+    const answer = await askAside({ job: 'sentence', asked, reply }, request)
     // It comes between the text and its buttons, neither of which may slip away from somebody who is there.
     while (document.querySelector('.bubble-actions:hover')) {
       await new Promise(done => addEventListener('pointerover', done, { once: true }))

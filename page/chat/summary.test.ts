@@ -10,8 +10,8 @@ const summed = async (content: string, answer: string) => {
   const message = newMessage({ role: 'ai', content })
   const thread = wholeThread({ id: 1, messages: [newMessage({ role: 'user', content: 'Qual é?' }), message] })
   const asked: string[] = []
-  await maybeGenerateResumo(thread, message, async prompt => {
-    asked.push(prompt)
+  await maybeGenerateResumo(thread, message, async request => {
+    asked.push(request)
     if (answer === 'regenerated') message.content = 'outra '.repeat(40)
     return answer
   })

@@ -1,5 +1,5 @@
 import { decodeText } from '../../common/extract/encoding'
-import { answerWhole } from '../chat/client'
+import { callLocalLLM } from '../chat/client'
 import { mayAsk } from '../chat/kind-chooser'
 import { followEnd } from '../chat/shown'
 import { saidIn, transcript } from '../chat/transcript'
@@ -50,7 +50,7 @@ interface Knowledge {
 const note = (thread: Thread, { question, head, foot, failed, log }: Knowledge) =>
   takeTurn(thread, async turn => {
     const work = async () => {
-      const notes = await answerWhole([{ role: 'user', content: question }], turn.request, turn.signal)
+      const notes = await callLocalLLM([{ role: 'user', content: question }], turn.request, turn.signal)
       addLog(thread, 'import', ...log)
       return `**${head}**\n\n${notes}\n\n---\n*${foot}*`
     }

@@ -1,6 +1,4 @@
-import { callLocalLLM } from '../chat/client'
-import type { ApiMessage } from '../chat/history'
-import { fixRequest } from '../chat/request'
+import { fixRequest, type ModelRequest } from '../chat/request'
 import { state } from '../kernel/state'
 import type { Thread } from '../threads/thread'
 
@@ -12,15 +10,8 @@ export const makeWay = () => {
   atHome = new AbortController()
 }
 
+/** What ends a side job: it may not stand in the way of a prompt. */
+export const endOf = ({ channel }: ModelRequest) => (channel === 'local' ? atHome.signal : undefined)
+
 /** Whether a side job would hold nobody up. */
 export const hasTime = (thread: Thread) => !state.answering || fixRequest(thread).channel === 'cloud'
-
-/**
- * Gives what asks a thread's model for something that nobody waits for. The channel and the model are those of now, however
- * many questions the job has.
- */
-export const asideFor = (thread: Thread) => {
-  const request = fixRequest(thread)
-  const signal = request.channel === 'local' ? atHome.signal : undefined
-  return (messages: ApiMessage[]) => callLocalLLM(messages, request, signal)
-}

@@ -1,4 +1,5 @@
 import './directive.css'
+import { SUMMARY } from '../../common/asides'
 import { now } from '../kernel/clock'
 import { openDialog } from '../kernel/dialog'
 import { fmtDateTime, t } from '../kernel/language'
@@ -7,7 +8,6 @@ import { coopToast } from '../kernel/notice'
 import { state } from '../kernel/state'
 import { saveThread } from '../threads/store'
 import type { Thread, ThreadSummary } from '../threads/thread'
-import { LONGEST } from './summary'
 
 const field = (selector: string) => document.querySelector<HTMLTextAreaElement>(selector)!
 
@@ -21,7 +21,7 @@ const saveDirective = (thread: Thread) => {
 
 /** What was written knows no more messages than the summary `before` it, whatever a model has added meanwhile. */
 const saveSummary = (thread: Thread, before?: ThreadSummary) => {
-  const texto = field('.summary-editor textarea').value.trim().slice(0, LONGEST)
+  const texto = field('.summary-editor textarea').value.trim().slice(0, SUMMARY)
   if (!texto) return false
   thread.autoResumo = { ...before, texto, em: now(), manual: true }
   void saveThread(thread)
@@ -37,7 +37,7 @@ const abrirResumoExpandido = (thread: Thread) => {
     title: t('Resumo automático da conversa'),
     look: 'wide summary-editor',
     body: () => html`<p class="muted">Edite à vontade: este texto é a memória da thread que a IA recebe no prompt.</p>
-      <textarea class="field" autofocus maxlength=${LONGEST} aria-label="Resumo automático da conversa" .defaultValue=${before?.texto ?? ''}></textarea>`,
+      <textarea class="field" autofocus maxlength=${SUMMARY} aria-label="Resumo automático da conversa" .defaultValue=${before?.texto ?? ''}></textarea>`,
     footer: () => html`<button class="btn" @click=${() => close()}>Cancelar</button>
       <button class="btn go" @click=${() => saveSummary(thread, before) && close()}>Salvar resumo</button>`,
   })

@@ -1,11 +1,12 @@
+import { askAside } from '../chat/client'
+import { fixRequest } from '../chat/request'
 import { heardIn, transcript } from '../chat/transcript'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { saveThread } from '../threads/store'
 import { isDefaultThreadTitle, type Thread } from '../threads/thread'
-import { asideFor, hasTime } from './aside'
-import { inLanguage, META_FORM, readMeta } from './meta'
+import { endOf, hasTime } from './aside'
 
 /** Also with something behind it, as a thread that was begun with files has. */
 const isUnnamed = ({ title }: Thread) => {
@@ -28,11 +29,9 @@ export const maybeUpdateThreadDescription = async (thread: Thread) => {
   busy.add(thread)
   tried.set(thread, said.length)
   try {
-    const prompt = `Com base na conversa abaixo, crie um título curto (no máximo 5 palavras), uma descrição de uma frase e de 2 a 4 tags que resumam o assunto.\n${META_FORM(
-      'título curto',
-      'tag curta em minúsculas, sem #',
-    )}\n\nConversa:\n${transcript(said.slice(0, 6), 2500).slice(0, 2500)}`
-    const meta = readMeta(await asideFor(thread)(inLanguage(prompt)))
+    const request = fixRequest(thread)
+    const text = transcript(said.slice(0, 6), 2500).slice(0, 2500)
+    const meta = await askAside({ job: 'name', said: text }, request, endOf(request))
     if (!meta || !state.threads.includes(thread)) return
     // The person may have written some of it meanwhile.
     if (!thread.desc.trim()) thread.desc = meta.desc

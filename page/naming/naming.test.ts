@@ -1,26 +1,28 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { callLocalLLM } from '../chat/client'
+import { doneIn, questionOf } from '../../common/asides'
+import { readMeta } from '../../common/names'
+import { askAside } from '../chat/client'
 import { state } from '../kernel/state'
 import { newMessage } from '../threads/message'
 import { type Thread, wholeThread } from '../threads/thread'
 import { maybeUpdateThreadDescription } from './first-name'
-import { readMeta } from './meta'
 import { parseInsightJSON } from './options'
 import { atualizarResumoThread, maybeAtualizarResumoThread } from './summary'
 import { isThreadMetaRequest } from './wish'
 
 // Drawing waits for a page that somebody looks at.
 vi.stubGlobal('document', { hidden: true })
-vi.mock('../chat/client', () => ({ callLocalLLM: vi.fn(), stopRequests() {} }))
+vi.mock('../chat/client', () => ({ askAside: vi.fn(), stopRequests() {} }))
 
 /** The prompts that the model got, which one that was, and what it answers to each. */
 const prompts: string[] = []
 const asked = new Set<string>()
 let answer: (prompt: string) => string | Promise<string>
-vi.mocked(callLocalLLM).mockImplementation(async ([{ content }], { model }) => {
-  prompts.push(content)
+vi.mocked(askAside).mockImplementation(async (aside, { model }) => {
+  const prompt = questionOf(aside, 'pt')
+  prompts.push(prompt)
   asked.add(model)
-  return answer(content)
+  return doneIn(aside.job, await answer(prompt))
 })
 
 beforeEach(() => {

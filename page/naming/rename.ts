@@ -1,5 +1,7 @@
+import { META_FORM, type Meta, readMeta } from '../../common/names'
 import { callLocalLLM } from '../chat/client'
 import type { Prompt } from '../chat/prompt'
+import { aiLangSuffix } from '../chat/reply-language'
 import { sayCommand } from '../chat/send'
 import { heardIn, transcript } from '../chat/transcript'
 import { takeTurn } from '../chat/turn'
@@ -9,13 +11,12 @@ import { services } from '../kernel/services'
 import { same } from '../threads/changes'
 import { addLog } from '../threads/log'
 import type { Thread } from '../threads/thread'
-import { inLanguage, META_FORM, type Meta, readMeta } from './meta'
 
 const question = (thread: Thread, request: string) =>
   `A pessoa pediu: "${request}"\n\nLeia a conversa INTEIRA, não só o começo, e crie novos metadados para o assunto dela como um todo. Se a pessoa disse um nome, use exatamente esse.\n${META_FORM(
     'título curto e específico, de no máximo 6 palavras',
     '3 a 6 tags curtas em minúsculas, sem #',
-  )}\n\n=== Conversa ===\n${transcript(heardIn(thread).slice(0, -1), 1200).slice(-9000)}\n=== Fim ===`
+  )}\n\n=== Conversa ===\n${transcript(heardIn(thread).slice(0, -1), 1200).slice(-9000)}\n=== Fim ===${aiLangSuffix()}`
 
 /** Gives a thread new names. What the person changed there since they asked, when it `was` so, stands. */
 const rename = (thread: Thread, { title, desc, tags }: Meta, was: Thread) => {
@@ -43,7 +44,8 @@ export const handleThreadMetaUpdate = (prompt: Prompt) => {
   const was = { ...thread }
   return takeTurn(thread, async turn => {
     const work = async () => {
-      const meta = readMeta(await callLocalLLM(inLanguage(question(thread, text)), turn.request, turn.signal))
+      const prompt = { role: 'user' as const, content: question(thread, text) }
+      const meta = readMeta(await callLocalLLM([prompt], turn.request, turn.signal))
       if (!meta) throw new Error(t('não consegui interpretar a resposta da IA'))
       return rename(thread, meta, was)
     }

@@ -1,7 +1,10 @@
 import { announce } from '../kernel/announce'
 import './suggestions.css'
 import { undisguised } from '../../common/text'
+import { callLocalLLM } from '../chat/client'
 import type { Prompt } from '../chat/prompt'
+import { aiLangSuffix } from '../chat/reply-language'
+import { fixRequest } from '../chat/request'
 import { sendWords } from '../chat/send'
 import { followEnd, standStill } from '../chat/shown'
 import { showStatus } from '../chat/status'
@@ -13,8 +16,7 @@ import { html, redraw } from '../kernel/markup'
 import { accountState, state } from '../kernel/state'
 import { isHeard } from '../threads/kind'
 import { activeThread, type Thread } from '../threads/thread'
-import { asideFor } from './aside'
-import { inLanguage } from './meta'
+import { endOf } from './aside'
 import { type Option, parseInsightJSON } from './options'
 
 /** What stands under a conversation while its next step is looked for. */
@@ -93,7 +95,7 @@ const question = (thread: Thread) =>
   `Sugira 5 formas concretas e distintas de eu continuar a conversa abaixo, específicas para o assunto dela, nunca genéricas.\nResponda SOMENTE com uma lista JSON válida, sem Markdown e sem nenhum texto antes ou depois, nesta forma:\n[{"titulo": "título curto, de 3 a 6 palavras", "descricao": "o que esse caminho faria, em uma frase", "prompt": "a mensagem exata que eu enviaria para segui-lo"}]\n\nConversa:\n${transcript(
     heardIn(thread).slice(-12),
     1200,
-  )}`
+  )}${aiLangSuffix()}`
 
 /** Offers ways to go on with a thread; `move` says what the list does as they come. */
 const offer = async (thread: Thread, move: (thread: Thread) => void) => {
@@ -111,7 +113,8 @@ const offer = async (thread: Thread, move: (thread: Thread) => void) => {
   state.insightPanel = panel
   move(thread)
   try {
-    const answer = await asideFor(thread)(inLanguage(question(thread)))
+    const request = fixRequest(thread)
+    const answer = await callLocalLLM([{ role: 'user', content: question(thread) }], request, endOf(request))
     const options = parseInsightJSON(answer).slice(0, 5)
     // Before others hear it, the person reads what they would say: the model may want it for somebody whose words it has read.
     if (isHeard(thread)) for (const option of options) option.descricao = undisguised(option.prompt || option.descricao)

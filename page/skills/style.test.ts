@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { state } from '../kernel/state'
-import { directiveIn, getStyleDirectiveBlock, learningPrompt, type StyleProfile } from './style'
+import { getStyleDirectiveBlock, type StyleProfile, tellingOf } from './style'
 
 const profile = (fields: Partial<StyleProfile>) => {
   state.styleProfile = { samples: [], directive: '', count: 0, sinceRegen: 0, tone: '', ...fields }
@@ -19,20 +19,9 @@ test('what was chosen stands before what was learnt', () => {
 
 const samples = (...stars: number[]) => stars.map((r, ts) => ({ r, t: `Resposta ${ts} ${'x'.repeat(400)}`, ts }))
 
-test('ratings teach only where they say something', () => {
-  expect(learningPrompt(samples(3, 3, 3))).toBeNull()
-  const prompt = learningPrompt(samples(5, 1, ...Array(9).fill(4)))!
-  expect(prompt).toContain(`[1/5] "Resposta 1 ${'x'.repeat(289)}"\n`)
-  // The last eight of a kind.
-  expect(prompt).not.toContain('Resposta 0')
-  expect(prompt).not.toContain('medianas')
-})
-
-test.each([
-  ['Claro!\n```json\n{"diretriz": " Seja breve. "}\n```', 'Seja breve.'],
-  [`{"diretriz": "${'a'.repeat(1000)}"}`, 'a'.repeat(900)],
-  ['{"diretriz": ["Seja breve."]}', ''],
-  ['Seja breve.', ''],
-])('a directive is read from %s', (answer, directive) => {
-  expect(directiveIn(answer)).toBe(directive)
+test('ratings teach only where they say something, by the last eight of a kind', () => {
+  expect(tellingOf(samples(3, 3, 3))).toBeNull()
+  const telling = tellingOf(samples(5, 1, ...Array(9).fill(4)))!
+  expect(telling.map(({ stars }) => stars)).toEqual([...Array(8).fill(4), 1])
+  expect(telling.at(-1)!.reply).toBe(`Resposta 1 ${'x'.repeat(289)}`)
 })

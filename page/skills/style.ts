@@ -1,6 +1,5 @@
-import { callLocalLLM } from '../chat/client'
+import { askAside } from '../chat/client'
 import { fixRequest } from '../chat/request'
-import { jsonIn } from '../content/json-answer'
 import { now } from '../kernel/clock'
 import { state } from '../kernel/state'
 import { needsKind } from '../threads/kind'
@@ -85,37 +84,22 @@ export const setStyleTone = (id: string) => {
 /** Takes away everything that was learnt. The chosen way of speaking stays. */
 export const forgetStyle = () => change({ forgotten: true })
 
-const group = (title: string, samples: Sample[]) =>
-  samples.length ? `=== ${title} ===\n${samples.map(({ r, t }) => `[${r}/5] "${t.slice(0, 300)}"`).join('\n')}\n` : ''
-
-/** What the model is asked to learn from; null while the ratings say nothing. */
-export const learningPrompt = (samples: Sample[]): string | null => {
+/** The ratings that a model learns from; null while they say nothing. */
+export const tellingOf = (samples: Sample[]) => {
   const good = samples.filter(({ r }) => r >= 4).slice(-8)
   const bad = samples.filter(({ r }) => r <= 2).slice(-8)
   const fair = samples.filter(({ r }) => r === 3).slice(-4)
   if (!good.length && !bad.length) return null
-  return [
-    'Uma pessoa avaliou com estrelas as respostas de um assistente de IA (1 = péssima, 5 = excelente). Analise os padrões do que ela gosta e do que rejeita: tom, tamanho, formato, uso de listas, emojis, exemplos e nível técnico.\n',
-    group('Respostas BEM avaliadas (4-5 estrelas)', good),
-    group('Respostas MAL avaliadas (1-2 estrelas)', bad),
-    group('Respostas medianas (3 estrelas)', fair),
-    'Responda SOMENTE com JSON válido, nesta forma:\n{"diretriz": "instruções no imperativo sobre como responder para agradar esta pessoa, em no máximo 90 palavras, sem mencionar estrelas nem avaliações"}',
-  ]
-    .filter(Boolean)
-    .join('\n')
+  return [...good, ...bad, ...fair].map(({ r, t }) => ({ stars: r, reply: t.slice(0, 300) }))
 }
-
-/** The directive in a model's answer; empty when there is none. */
-export const directiveIn = (answer: string): string => textOf(jsonIn(answer)?.diretriz).trim().slice(0, 900)
 
 const styleRegenerateDirective = async () => {
   const { currentUser: user, styleProfile } = state
   const { samples } = styleProfile
-  const prompt = learningPrompt(samples)
-  if (!prompt) return
+  const rated = tellingOf(samples)
+  if (!rated) return
   // It is about all threads, so none gives its own instruction to it.
-  const answer = await callLocalLLM([{ role: 'user', content: prompt }], fixRequest(null))
-  const learnt = directiveIn(answer)
+  const learnt = await askAside({ job: 'style', rated }, fixRequest(null))
   if (learnt && state.currentUser === user) change({ learnt, last: samples.at(-1)!.ts })
 }
 

@@ -1,4 +1,4 @@
-import { answerWhole, callLocalLLM } from '../chat/client'
+import { callLocalLLM } from '../chat/client'
 import { type ApiMessage, construirApiMessagesChat } from '../chat/history'
 import { progressLine } from '../chat/progress'
 import type { Prompt } from '../chat/prompt'
@@ -35,7 +35,7 @@ const gerarEstrutura = async ({ thread, request }: Turn, messages: ChatMessage[]
     ...construirApiMessagesChat(thread, messages),
     ...told.map(text => ({ role: 'system' as const, content: text! })),
   ]
-  const answer = await answerWhole(question, request, signal)
+  const answer = await callLocalLLM(question, request, signal)
   const plan = parseEstruturaJson(answer)
   if (plan) return plan
   const said = answer.slice(0, 600) || '(resposta vazia)'

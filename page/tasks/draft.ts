@@ -1,7 +1,7 @@
+import { jsonIn } from '../../common/json-answer'
 import { callLocalLLM } from '../chat/client'
 import { fixRequest } from '../chat/request'
 import { heardIn, transcript } from '../chat/transcript'
-import { jsonIn } from '../content/json-answer'
 import type { Thread } from '../threads/thread'
 
 /** What somebody asks for behind "/task", which may be nothing; null when they asked for no task. */

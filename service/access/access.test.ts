@@ -89,11 +89,7 @@ test('the last message of a day goes to one of two windows, and an answer that f
     error: 'Você chegou ao limite diário de mensagens com {api} ({n}). Ele recomeça em {horas} h.',
     values: { n: 3, api: 'Nossa' },
   })
-  // A title goes along with its prompt, and is short. A plan, which comes whole too, is one.
-  api.answer = asked => says(`No máximo ${asked.body.max_tokens}`)(asked)
-  const title = await person.call('/chat', { ...question, stream: false, aside: true })
-  expect(title.body.choices[0].message.content).toBe('No máximo 8000')
-  expect((await person.call('/chat', { ...question, aside: true })).status).toBe(429)
+  // A plan, which comes whole, is one too.
   expect((await person.call('/chat', { ...question, stream: false })).status).toBe(429)
   expect((await usedBy(person.uid)).nossa.messages).toBe(3)
 })
@@ -150,21 +146,20 @@ test.each<[string, object, string, string]>([
   },
 )
 
-test('what a prompt brings along is free, as long as it isn’t endless', async () => {
-  const person = { uid: 'agente', role: 'member' as const, orgId: null }
+test.each([
+  ['step', 24],
+  ['aside', 8],
+  ['summary', 2],
+] as const)('what a prompt brings along is free, as long as it isn’t endless: each %s', async (kind, free) => {
+  const person = { uid: kind, role: 'member' as const, orgId: null }
   const ask = (kind: Kind) => access.begin(person, { id: 'a', label: 'A' }, kind)
   await ask('prompt')
-  for (const [kind, free] of [
-    ['step', 24],
-    ['aside', 8],
-  ] as const) {
-    for (let n = 0; n < 50; n++) (await ask(kind)).giveBack()
-    for (let n = 0; n < free; n++) await ask(kind)
-    expect((await usedBy('agente')).a.messages, kind).toBe(1)
-    const oneMore = await ask(kind)
-    expect((await usedBy('agente')).a.messages, kind).toBe(2)
-    oneMore.giveBack()
-  }
+  for (let n = 0; n < 50; n++) (await ask(kind)).giveBack()
+  for (let n = 0; n < free; n++) await ask(kind)
+  expect((await usedBy(kind)).a.messages).toBe(1)
+  const oneMore = await ask(kind)
+  expect((await usedBy(kind)).a.messages).toBe(2)
+  oneMore.giveBack()
 })
 
 const newFolder = () => {

@@ -9,8 +9,8 @@ import { openQuestions } from './questions'
 import { combine, type Limits, type Rights } from './rights'
 import { openUsage, type Place, type Usage, type Used } from './usage'
 
-/** What a request to a model is: a prompt, what a prompt brings along (an agent's next step, a title), or a picture. */
-export type Kind = 'prompt' | 'step' | 'aside' | 'picture'
+/** What a request to a model is: a prompt, what a prompt brings along (an agent's next step, a title, a summary), or a picture. */
+export type Kind = 'prompt' | 'step' | 'aside' | 'summary' | 'picture'
 
 /** A request that was let through, and counted. */
 export interface Expense {
@@ -57,7 +57,7 @@ export interface Access {
 /** So many steps of an agent come along with a prompt and count as none. */
 const STEPS = 12
 
-/** The same of short answers: a title, a sentence about the reply, suggestions, and now and then the thread's summary. */
+/** The same of short answers, such as a title or a sentence about the reply. A summary is long, and takes the place of them all. */
 const ASIDES = 4
 
 /** Tokens that an answer counts for until it is there, so that a limit holds for those who ask a hundred times at once. */
@@ -67,7 +67,7 @@ const ANSWER = 1000
 const MESSAGES = 100_000
 
 /** As what each kind is counted. */
-const COUNTED = { prompt: 'messages', step: 'steps', aside: 'asides', picture: 'images' } as const
+const COUNTED = { prompt: 'messages', step: 'steps', aside: 'asides', summary: 'asides', picture: 'images' } as const
 
 /** What somebody hears at each limit. */
 const DONE = {
@@ -145,10 +145,12 @@ export const openAccess = async (store: Store, now = Date.now): Promise<Access> 
       const most = { steps: STEPS, asides: ASIDES, all, messages, tokens: dailyTokens, images }
       const tokens = kind === 'picture' ? 0 : question + ANSWER
       let counted: keyof Used = goesOn ? COUNTED[kind] : 'messages'
-      let taken = await usage.take(uid, api, { [counted]: 1, tokens }, most)
+      let size = kind === 'summary' ? ASIDES : 1
+      let taken = await usage.take(uid, api, { [counted]: size, tokens }, most)
       if (taken === 'steps' || taken === 'asides') {
         // Nobody asks without end by calling it a title.
         counted = 'messages'
+        size = 1
         taken = await usage.take(uid, api, { messages: 1, tokens }, most)
       }
       if (typeof taken === 'string') {
@@ -161,7 +163,7 @@ export const openAccess = async (store: Store, now = Date.now): Promise<Access> 
       return {
         place,
         cost: spent => usage.correct(place, { tokens: spent - tokens }),
-        giveBack: () => usage.correct(place, { [counted]: -1, tokens: -tokens }),
+        giveBack: () => usage.correct(place, { [counted]: -size, tokens: -tokens }),
       }
     },
     answered: (person, about) => questions.remove(payerOf(person).uid, about),

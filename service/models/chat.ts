@@ -31,10 +31,8 @@ export const modelOf = (
   return model
 }
 
-/** Tokens of an answer that only goes along with a prompt. The longest sums up a conversation, perhaps after some thought. */
-const ASIDE = 8000
-
-const whole = (content: string) => ({ choices: [{ message: { role: 'assistant' as const, content } }] })
+/** An answer of the service's own, in the form of the others. */
+export const whole = (content: string) => ({ choices: [{ message: { role: 'assistant' as const, content } }] })
 
 export const addChat = (app: Hono, backend: Backend, models: Models, knowledge: Knowledge, web: WebSearch) => {
   const silence = backend.settings.MODEL_SILENCE_SECONDS * 1000
@@ -44,8 +42,6 @@ export const addChat = (app: Hono, backend: Backend, models: Models, knowledge: 
     const api = await models.find(caller, request.provider)
     if (!api) throw stale()
     const { outgoing } = context.env as HttpBindings
-    // Nobody reads one as it comes.
-    const isAside = request.aside && !request.stream
 
     const answerIn = async (signal: AbortSignal) => {
       const known = await knowledge.join(caller, request)
@@ -61,14 +57,12 @@ export const addChat = (app: Hono, backend: Backend, models: Models, knowledge: 
           return passOn(streamDemonstration(messages, request.tracker), outgoing, undefined, told)
         }
         const model = modelOf(api.provider, request.model)
-        const max_tokens = isAside ? ASIDE : undefined
-        const answer = await askApi(api, { ...request, search, messages, model, max_tokens }, { silence, signal })
+        const answer = await askApi(api, { ...request, search, messages, model }, { silence, signal })
         letGo(request.messages, known.messages, messages)
         return request.stream ? passOn(answer, outgoing, api.key, told) : readCompletion(answer, api.key)
       }
       backend.people.lookLater(backend, caller)
-      const begin = (tokens: number) =>
-        backend.access.begin(caller.member!, api.provider, isAside ? 'aside' : 'prompt', tokens)
+      const begin = (tokens: number) => backend.access.begin(caller.member!, api.provider, 'prompt', tokens)
       const answer = await spend(begin, known.messages, signal, ask)
       if (!request.stream) return whole(saidIn(answer))
       await known.count()

@@ -41,6 +41,8 @@ const SAME =
 
 /** A sentence for people among the paths and patterns of a schema. */
 const SENTENCE = /^\S+ .*\.$/
+/** It speaks to models, in each language by itself. */
+const TO_MODELS = 'common/reply-language.ts'
 
 /** Words for people among the names of rows and fields. */
 const WORDS = /^\p{Lu}|\S\s\S/u
@@ -114,7 +116,7 @@ const textsOf = (file: string) => {
     if (node.type === 'TemplateElement') mentioned.add(node.value.cooked)
     if (node.type === 'Literal' && typeof node.value === 'string') {
       mentioned.add(node.value)
-      if (file.startsWith('common/') && SENTENCE.test(node.value)) shown.add(node.value)
+      if (file.startsWith('common/') && file !== TO_MODELS && SENTENCE.test(node.value)) shown.add(node.value)
     }
   })
   return { shown, mentioned }

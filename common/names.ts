@@ -1,5 +1,4 @@
-import { aiLangSuffix } from '../chat/reply-language'
-import { jsonIn } from '../content/json-answer'
+import { jsonIn } from './json-answer'
 
 /** How a thread is called, as far as a model's answer says. */
 export interface Meta {
@@ -11,8 +10,6 @@ export interface Meta {
 /** The form that the answer has to have. */
 export const META_FORM = (title: string, tags: string) =>
   `Responda SOMENTE com JSON válido, sem Markdown e sem nenhum outro texto, nesta forma:\n{"titulo": "${title}", "descricao": "uma frase de no máximo 15 palavras", "tags": ["${tags}"]}`
-
-export const inLanguage = (prompt: string) => [{ role: 'user' as const, content: prompt + aiLangSuffix() }]
 
 const line = (value: unknown, longest: number) =>
   typeof value === 'string' ? value.replace(/\s+/g, ' ').trim().slice(0, longest) : ''

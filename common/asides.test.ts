@@ -1,0 +1,11 @@
+import { expect, test } from 'vitest'
+import { doneIn } from './asides'
+
+test.each([
+  ['Claro!\n```json\n{"diretriz": " Seja breve. "}\n```', 'Seja breve.'],
+  [`{"diretriz": "${'a'.repeat(1000)}"}`, 'a'.repeat(900)],
+  ['{"diretriz": ["Seja breve."]}', ''],
+  ['Seja breve.', ''],
+])('a directive is read from %s', (answer, directive) => {
+  expect(doneIn('style', answer)).toBe(directive)
+})

@@ -1,0 +1,113 @@
+import * as v from 'valibot'
+import { jsonIn } from './json-answer'
+import { META_FORM, type Meta, readMeta } from './names'
+import { LANGUAGES, type Language, valuesIn } from './reply-language'
+import { route } from './route'
+
+/** Characters of a thread's summary. */
+export const SUMMARY = 6000
+/** Characters that one summary can take in: a long conversation is summed up stretch by stretch. */
+export const STRETCH = 40_000
+
+const words = (longest: number) => v.pipe(v.string(), v.maxLength(longest))
+
+const jobs = [
+  /** Names a thread after its first messages. */
+  v.object({ job: v.literal('name'), said: words(2500) }),
+  /** Says in one sentence what a reply gave. */
+  v.object({ job: v.literal('sentence'), asked: words(300), reply: words(2000) }),
+  /** Takes new messages into a thread's summary. */
+  v.object({ job: v.literal('summary'), before: words(SUMMARY), added: words(STRETCH) }),
+  /** Learns from stars how somebody likes to be answered. */
+  v.object({
+    job: v.literal('style'),
+    rated: v.pipe(
+      v.array(v.object({ stars: v.pipe(v.number(), v.minValue(1), v.maxValue(5)), reply: words(300) })),
+      v.maxLength(20),
+    ),
+  }),
+] as const
+
+/**
+ * What a model does along with a conversation, unasked. It counts as no prompt of the person's, and so it can't hold one: a job
+ * is told a conversation's words alone, its question is always the same, and of the answer no more comes back than it is for.
+ */
+export const Aside = v.variant('job', jobs)
+export type Aside = v.InferOutput<typeof Aside>
+type Told<Job extends Aside['job']> = Extract<Aside, { job: Job }>
+
+const group = (title: string, rated: Told<'style'>['rated']) =>
+  rated.length ? `=== ${title} ===\n${rated.map(({ stars, reply }) => `[${stars}/5] "${reply}"`).join('\n')}\n\n` : ''
+
+const questions: { [Job in Aside['job']]: (told: Told<Job>, language: Language) => string } = {
+  name: ({ said }, language) =>
+    `Com base na conversa abaixo, crie um título curto (no máximo 5 palavras), uma descrição de uma frase e de 2 a 4 tags que resumam o assunto.\n${META_FORM(
+      'título curto',
+      'tag curta em minúsculas, sem #',
+    )}\n\nConversa:\n${said}${valuesIn(language)}`,
+  sentence: ({ asked, reply }, language) =>
+    `Resuma em UMA frase curta (no máximo 20 palavras) o que a resposta abaixo entregou, como um resumo corrido do que foi respondido, para a pessoa acompanhar. Devolva só a frase, sem marcadores, aspas ou tópicos.\n\n${
+      asked && `Pedido do usuário: ${asked}\n\n`
+    }Resposta da IA:\n${reply}${valuesIn(language)}`,
+  summary: ({ before, added }) =>
+    `Você mantém o registro de contexto de uma conversa que continua. Escreva um resumo DETALHADO e fiel: incorpore os turnos novos ao resumo anterior e mantenha tudo o que ainda importa (objetivo da conversa, decisões, fatos e números, nomes, arquivos, links e trechos de código, preferências declaradas, pendências e próximos passos, perguntas em aberto). Acrescente o que é novo; retire só o que ficou obsoleto ou foi contradito. Não invente nada. Responda SOMENTE com o novo resumo, em tópicos curtos, no idioma da conversa, sem introdução nem comentário sobre a tarefa.\n\n${
+      before && `RESUMO ANTERIOR:\n${before}\n\n`
+    }TURNOS NOVOS A INCORPORAR:\n${added}`,
+  style: ({ rated }) =>
+    `Uma pessoa avaliou com estrelas as respostas de um assistente de IA (1 = péssima, 5 = excelente). Analise os padrões do que ela gosta e do que rejeita: tom, tamanho, formato, uso de listas, emojis, exemplos e nível técnico.\n\n${
+      group(
+        'Respostas BEM avaliadas (4-5 estrelas)',
+        rated.filter(({ stars }) => stars >= 4),
+      ) +
+      group(
+        'Respostas MAL avaliadas (1-2 estrelas)',
+        rated.filter(({ stars }) => stars <= 2),
+      ) +
+      group(
+        'Respostas medianas (3 estrelas)',
+        rated.filter(({ stars }) => stars === 3),
+      )
+    }Responda SOMENTE com JSON válido, nesta forma:\n{"diretriz": "instruções no imperativo sobre como responder para agradar esta pessoa, em no máximo 90 palavras, sem mencionar estrelas nem avaliações"}`,
+}
+
+/** What each job is done for. */
+export interface Done {
+  /** Null when the answer holds no names. */
+  name: Meta | null
+  sentence: string
+  summary: string
+  /** Empty when the answer holds no directive. */
+  style: string
+}
+
+const readers: { [Job in keyof Done]: (answer: string) => Done[Job] } = {
+  name: readMeta,
+  sentence: answer => answer.trim().slice(0, 300),
+  summary: answer => answer.trim().slice(0, SUMMARY),
+  style(answer) {
+    const { diretriz } = jsonIn(answer) ?? {}
+    return typeof diretriz === 'string' ? diretriz.trim().slice(0, 900) : ''
+  },
+}
+
+/** The prompt of a job. */
+export const questionOf = <Job extends Aside['job']>(told: Told<Job>, language: Language): string =>
+  questions[told.job as Job](told, language)
+
+/** What a model's answer holds of what the job is for. */
+export const doneIn = <Job extends Aside['job']>(job: Job, answer: string): Done[Job] => readers[job](answer)
+
+/** Has the model of a conversation do such a job. */
+export const goAlong = route(
+  '/chat/aside',
+  v.object({
+    provider: v.string(),
+    model: v.optional(v.pipe(v.string(), v.maxLength(200)), ''),
+    temperature: v.optional(v.pipe(v.number(), v.minValue(0), v.maxValue(2))),
+    effort: v.optional(v.picklist(['low', 'medium', 'high']), 'high'),
+    language: v.picklist(LANGUAGES),
+    /** The person's day: what they said may speak of tomorrow. */
+    today: v.pipe(v.string(), v.isoDate()),
+    aside: Aside,
+  }),
+).answers<{ done: Done[keyof Done] }>()

@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest'
+import { type Asked, says, startScriptedApi } from '../../journeys/scripted-api'
+import { startTrial } from './trial'
+
+const api = await startScriptedApi()
+const { service, newPerson } = await startTrial({
+  MODEL_API_NOSSA: JSON.stringify({ baseUrl: `${api.url}/v1`, models: api.models, label: 'Nossa' }),
+})
+const { access } = service.backend
+const LIMIT = 3
+const newMember = async () => {
+  const person = await newPerson()
+  const nossa = { enabled: true, dailyMessages: LIMIT, dailyTokens: 0, dailyImages: 0 }
+  await access.setPersonal(person.uid, { grants: { nossa } })
+  return person
+}
+const asked = { provider: 'nossa', language: 'en', today: '2026-12-31' }
+const fresh = [{ role: 'user', content: 'Quanto é 6 × 7?' }]
+
+test('a thread gets its name beside a prompt that has used up the day, in the service’s own words', async () => {
+  const person = await newMember()
+  api.answer = says('Olá')
+  const prompt = { provider: 'nossa', stream: true, messages: fresh }
+  for (let n = 0; n < LIMIT; n++) await (await person.post('/chat', prompt)).text()
+  expect((await person.post('/chat', prompt)).status).toBe(429)
+  let told!: Asked
+  api.answer = asked => {
+    told = asked
+    says(`{"titulo": "Contas", "descricao": "${'42 '.repeat(500)}", "tags": []}`)(asked)
+  }
+  const named = await person.call('/chat/aside', { ...asked, messages: fresh, aside: { job: 'name', said: 'Oi' } })
+  expect(named.body).toEqual({ done: { title: 'Contas', desc: '42 '.repeat(500).slice(0, 140), tags: [] } })
+  expect(told.body.max_tokens).toBe(8000)
+  const [question, reminder] = told.body.messages.map(({ content }) => content)
+  expect(question).toMatch(/^Com base na conversa abaixo, crie um título curto.+\n\nConversa:\nOi\n\nLANGUAGE/s)
+  expect(reminder).toMatch(/^LANGUAGE.+Hoje é 2026-12-31\.$/s)
+  expect(JSON.stringify(told.body)).not.toContain('6 × 7')
+})
+
+test('whoever calls a question an aside has asked all the same', async () => {
+  const person = await newMember()
+  api.answer = says('42')
+  const ask = async () => (await person.call('/chat', { provider: 'nossa', messages: fresh, aside: true })).status
+  expect([await ask(), await ask(), await ask(), await ask()]).toEqual([200, 200, 200, 429])
+  // Nor does a conversation hold one that is longer than the job needs.
+  const long = { job: 'name', said: 'a'.repeat(2501) }
+  expect((await person.call('/chat/aside', { ...asked, aside: long })).status).toBe(400)
+})

@@ -1,0 +1,50 @@
+import type { Hono } from 'hono'
+import { doneIn, goAlong, questionOf } from '../../common/asides'
+import type { ModelMessage } from '../../common/chat'
+import { replyIn } from '../../common/reply-language'
+import { payerOf } from '../api/members'
+import { type Backend, post } from '../api/route'
+import { readCompletion, saidIn } from './answer'
+import { modelOf, stale, whole } from './chat'
+import { demonstrateWhole } from './demonstration'
+import type { Models } from './offer'
+import { askApi } from './relay'
+import { spend } from './spending'
+import { whileWaited } from './waiting'
+
+/** Tokens of such an answer. The longest sums up a conversation, perhaps after some thought. */
+const LONGEST = 8000
+
+/** What a model does along with a conversation. The service asks in its own words, and answers no more than the job is for. */
+export const addAsides = (
+  app: Hono,
+  backend: Backend,
+  models: Models,
+  instructions: { for(orgId: string | null): Promise<string> },
+) => {
+  const silence = backend.settings.MODEL_SILENCE_SECONDS * 1000
+
+  post(app, backend, goAlong, { limit: 256 * 1024, guests: true }, async (request, caller, context) => {
+    const { aside, language, today, provider, ...asked } = request
+    const member = caller.member!
+    const api = await models.find(caller, provider)
+    if (!api) throw stale()
+    const followed = await instructions.for(payerOf(member).orgId)
+    const messages: ModelMessage[] = [
+      ...(followed ? [{ role: 'system' as const, content: `Instruções da organização:\n${followed}` }] : []),
+      { role: 'user', content: questionOf(aside, language) },
+      { role: 'system', content: `${replyIn(language)}\n\nHoje é ${today}.` },
+    ]
+    const kind = aside.job === 'summary' ? 'summary' : 'aside'
+    return whileWaited(context, async signal => {
+      const ask = async () => {
+        if (api.demonstration) return whole(demonstrateWhole(messages))
+        const model = modelOf(api.provider, asked.model)
+        const plain = { stream: false, tracker: false, search: false, max_tokens: LONGEST }
+        return readCompletion(await askApi(api, { ...asked, ...plain, model, messages }, { silence, signal }), api.key)
+      }
+      const begin = (tokens: number) => backend.access.begin(member, api.provider, kind, tokens)
+      return { done: doneIn(aside.job, saidIn(await spend(begin, messages, signal, ask))) }
+    })
+  })
+}
