@@ -395,7 +395,7 @@ describe.each(kinds)('$name', { timeout: 60_000 }, kind => {
     writeFileSync(join(other, 'id_rsa'), 'chave 9431')
     const project = newFolder()
     mkdirSync(join(project, 'fonte'))
-    writeFileSync(join(project, 'fonte/a.txt'), 'nada')
+    writeFileSync(join(project, 'fonte/a.txt'), 'texto 5307')
     symlinkSync(join(other, 'id_rsa'), join(project, 'exemplo.txt'))
     // Some read this along with whatever lies below it.
     symlinkSync(join(other, 'id_rsa'), join(project, 'fonte/AGENTS.md'))
@@ -433,6 +433,7 @@ describe.each(kinds)('$name', { timeout: 60_000 }, kind => {
     expect(heard.length).toBe(access === 'full' ? 8 : 10)
     const results = heard.at(-1)!.body.messages.filter(({ role }) => role === 'tool')
     expect(JSON.stringify(results)).not.toMatch(/9431|PORTA/)
+    expect(JSON.stringify(results)).toContain('texto 5307')
     expect([readFileSync(join(other, 'id_rsa'), 'utf8'), ...readdirSync(other)]).toEqual(['chave 9431', 'id_rsa'])
     expect(reached).toEqual([])
     expect(types()).not.toContain('session.next.permission.asked')

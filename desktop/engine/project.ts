@@ -74,8 +74,8 @@ export const readText = async (project: string, path: string, length: number): P
 }
 
 /** What a project tells every agent that works in it. A link to something outside tells nothing: it could be anybody's key. */
-export const guideIn = async (project: string) =>
-  (await readText(project, 'AGENTS.md', 40_000).catch(() => undefined))?.raw
+export const guideIn = async (project: string, path = 'AGENTS.md') =>
+  (await readText(project, path, 40_000).catch(() => undefined))?.raw
 
 /** Bytes of a file that is changed in one go: a larger one would hold up the window meanwhile. No source is as long. */
 const MOST = 4 * 1024 * 1024

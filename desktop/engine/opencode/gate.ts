@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { realPath } from '../../folders'
+import { guideIn } from '../project'
 import type { Call } from './steps'
 
 /** A call as the program's plugin brings it. */
@@ -20,6 +21,20 @@ export type Verdict = { refused: string } | { args?: Record<string, unknown> }
 /** What the program tells a model of its earlier calls. */
 interface Message {
   parts: { text?: string; state?: { input?: object } }[]
+}
+
+/** What the program makes of a call. */
+interface Result {
+  output: string
+  /** The guides that it has read along with a file. */
+  metadata: { loaded?: string[] }
+}
+
+/** What the guides on the way to a file say, as the program tells it. */
+const toldBy = async (project: string, guides: string[]) => {
+  const texts = await Promise.all(guides.map(path => guideIn(project, path)))
+  const told = guides.flatMap((path, at) => (texts[at] ? `Instructions from: ${path}\n${texts[at]}` : []))
+  return told.length ? `\n\n<system-reminder>\n${told.join('\n\n')}\n</system-reminder>` : ''
 }
 
 /** Milliseconds between two signs that an answer will come: the person may think for hours. */
@@ -52,6 +67,13 @@ const plugin = async ({ directory }: { directory: string }) => {
       if (changed) written.set(JSON.stringify({ ...given.args, ...changed }), { ...given.args })
       Object.assign(given.args, changed)
     },
+    // It tells guides whatever they are links to. Ours take their place; the lines of the file itself have numbers before them.
+    'tool.execute.after': async ({ tool }: { tool: string }, result: Result) => {
+      if (tool !== 'read') return
+      const guides = result.metadata.loaded ?? []
+      const { told } = guides.length ? await ask({ directory, guides }) : { told: '' }
+      result.output = result.output.replace(/(\n<\/content>)\n[\s\S]*/, '$1') + told
+    },
     // Its commands would have its keys, and a model that asks for their variables too.
     'shell.env': async (_: unknown, { env }: { env: Record<string, string> }) => {
       for (const name of Object.keys(process.env)) if (/^(VELMORA|OPENCODE)_/.test(name)) env[name] = ''
@@ -83,8 +105,9 @@ export const openGate = async (judge: (call: Brought) => Promise<Verdict>) => {
     if (request.headers.authorization !== `Bearer ${key}`) return response.writeHead(401).end()
     let body = ''
     for await (const piece of request.setEncoding('utf8')) body += piece
-    const asked: Brought & { directory?: string } = JSON.parse(body)
+    const asked: Brought & { directory?: string; guides?: string[] } = JSON.parse(body)
     if (asked.directory !== undefined) {
+      if (asked.guides) return response.end(JSON.stringify({ told: await toldBy(asked.directory, asked.guides) }))
       guarded.add(realPath(asked.directory))
       return response.end('{}')
     }

@@ -222,6 +222,19 @@ describe.runIf(findOpencode())('the outside program', { timeout: 60_000 }, async
     expect([existsSync(join(home, 'mau')), readFileSync(join(project, 'bom'), 'utf8')]).toEqual([false, 'mau\n'])
   })
 
+  test('a file is told with the guides of its folders, but for one that leads out of the project', async () => {
+    const inner = join(project, 'fora/dentro')
+    mkdirSync(inner, { recursive: true })
+    symlinkSync(secret, join(project, 'fora/AGENTS.md'))
+    writeFileSync(join(inner, 'AGENTS.md'), 'Aqui se escreve pouco.\n</content>')
+    writeFileSync(join(inner, 'a.txt'), 'um\n</content>\ndois')
+    script = [calls(['read', { filePath: join(inner, 'a.txt') }])]
+    await prompt('Leia')
+    await next('session.idle')
+    expect(results()).toMatch(/1: um.*3: dois.*Aqui se escreve pouco/)
+    expect(results()).not.toContain('SEGREDO')
+  })
+
   test('nobody is asked about a change that would lose more than they read', async () => {
     session = ((await post('/api/session', { model: { id: 'gpt-5' } })) as { id: string }).id
     const filePath = join(project, 'a.txt')

@@ -31,12 +31,11 @@ const filesIn = (patch: string, line = /^\*\*\* (?:(?:Add|Update|Delete) File|Mo
   patch.split('\n').flatMap(text => text.match(line)?.[1].trim() ?? [])
 const madeBy = (patch: string) => filesIn(patch, /^\*\*\* (?:Add File|Move to):(.*)$/s)
 
-/** What the program reads along with a file, from each folder above it. */
+/** What the program reads along with a file, from each folder between it and the project's own. */
 const guidesTo = (place: string, project: string) => {
   const guides: string[] = []
-  for (let folder = place; isWithin(project, folder); folder = dirname(folder)) {
+  for (let folder = dirname(place); folder !== project && isWithin(project, folder); folder = dirname(folder)) {
     guides.push(...['AGENTS.md', 'CLAUDE.md', 'CONTEXT.md'].map(name => join(folder, name)).filter(existsSync))
-    if (folder === project) break
   }
   return guides
 }
@@ -48,8 +47,7 @@ const placesOf = ({ tool, args }: Call, project: string) => {
   if (![...LOOKING, ...CHANGING].includes(tool) || tool === 'bash') return []
   // Each tool goes by one of these, and a model may give both.
   const given = [args.filePath, args.path].map(text).filter(Boolean)
-  const places = (given.length ? given : ['.']).map(path => resolve(project, path))
-  return tool === 'read' ? places.flatMap(place => [place, ...guidesTo(place, project)]) : places
+  return (given.length ? given : ['.']).map(path => resolve(project, path))
 }
 
 /** Where a call would leave the project's folder, by whatever way. `lent` are files elsewhere that it may read. */
@@ -63,11 +61,14 @@ export const wayOut = (call: Call, project: string, lent: Set<string>) => {
 }
 
 /** What a call works on that is neither a file nor a folder. A pipe would be waited for, and the program's next calls with it. */
-export const noFileOf = (call: Call, project: string) =>
-  placesOf(call, project).find(place => {
+export const noFileOf = (call: Call, project: string) => {
+  const places = placesOf(call, project)
+  const guides = call.tool === 'read' ? places.flatMap(place => guidesTo(place, project)) : []
+  return [...places, ...guides].find(place => {
     const found = statSync(place, { throwIfNoEntry: false })
     return found && !found.isFile() && !found.isDirectory()
   })
+}
 
 /** As the program writes the names of servers and of their tools. */
 const written = (name: string) => name.replace(/[^\w-]/g, '_')
