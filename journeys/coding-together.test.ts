@@ -100,6 +100,9 @@ test('each project‚Äôs question stands until that one is answered, and the host‚
   await said(colleague, 'Pronto.').waitFor()
   await host.idle()
   expect(await card.count()).toBe(1)
+  // Whoever comes in now sees it too.
+  await colleague.page.reload()
+  await card.waitFor()
 
   // The network takes its time.
   const network = newGate()
@@ -111,6 +114,7 @@ test('each project‚Äôs question stands until that one is answered, and the host‚
   await page.locator('#codeRecentes').getByRole('button', { name: 'loja' }).first().click()
   await page.getByRole('button', { name: 'Permitir uma vez' }).click()
   await said(colleague, 'Rodei.').waitFor()
+  await card.waitFor({ state: 'detached' })
 })
 
 test('whoever stops watching has their own project back, and so has everybody when the host ends it', async () => {
@@ -118,7 +122,7 @@ test('whoever stops watching has their own project back, and so has everybody wh
   await page.getByRole('button', { name: 'Encerrar' }).click()
   await said(colleague, 'Pronto.').waitFor()
   await page.getByRole('button', { name: 'Assistir CO-OP' }).click()
-  await said(colleague, 'Anotei no arquivo.').waitFor()
+  await said(colleague, 'Rodei.').waitFor()
   await host.page.locator('#codeCoopBtn').click()
   await host.page.getByRole('button', { name: 'Sair da sess√£o' }).click()
   await said(colleague, 'Pronto.').waitFor()

@@ -12,6 +12,7 @@ import { engineSays, sessionStarts } from '../moments'
 import { codeMotorEscolhido } from '../motor'
 import { codeNomeCurto } from '../recents'
 import { forColleagues } from './event'
+import { isAsking, waitingIn } from './waiting'
 
 /** What a colleague would ask the agent, until the host has looked at it. */
 interface Suggestion {
@@ -27,33 +28,57 @@ declare module '../../kernel/state' {
 }
 accountState(() => ({ codeSugestoes: [] }))
 
-/** The room in which colleagues watch the agents of this window. On the private channel nobody does. */
-export const ownRoom = () => {
-  const { coopSession: session, codeUsandoLocal: isPrivate } = state
-  return session?.room && !session.thread && !session.room.ended && coopIsHost() && !isPrivate ? session.room : null
+const hostedRoom = () => {
+  const { coopSession: session } = state
+  return session?.room && !session.thread && !session.room.ended && coopIsHost() ? session.room : null
 }
 
+/** The room in which colleagues watch the agents of this window. On the private channel nobody does. */
+export const ownRoom = () => (state.codeUsandoLocal ? null : hostedRoom())
+
 const warn = (error: Error) => console.warn('[coop] código:', error.message)
+
+/** What waits for the host, of all agents. */
+const waitingNow = () => (ownRoom() ? waitingIn([...state.codeProjetos.values()]) : [])
+
+/** The same, as each room has heard it. */
+const told = new WeakMap<Room, string>()
+
+/** Tells the room what waits for the host, if that has changed. Nothing that answers an agent has to say so. */
+const tellWaiting = () => {
+  const room = hostedRoom()
+  if (!room) return
+  const waiting = waitingNow()
+  const text = JSON.stringify(waiting)
+  if (text === told.get(room)) return
+  told.set(room, text)
+  room.live.set(room.at('code/session/waiting'), waiting).catch(warn)
+}
+setInterval(tellWaiting, 500)
 
 /** Tells the room what runs here, and takes away what an engine before it said. */
 export const codeAnunciarSessaoCoop = () => {
   const room = ownRoom()
   if (!room) return
   const { live, at, selfId } = room
+  const waiting = waitingNow()
+  told.set(room, JSON.stringify(waiting))
   const pastaLabel = state.codePasta && codeNomeCurto(state.codePasta)
-  const session = { hostUid: selfId, engine: codeMotorEscolhido(), pastaLabel, startedAt: live.serverTimestamp() }
+  const startedAt = live.serverTimestamp()
+  const session = { hostUid: selfId, engine: codeMotorEscolhido(), pastaLabel, startedAt, waiting }
   live.update(at('code'), { session, events: null }).catch(warn)
 }
 sessionStarts.add({ name: 'together', order: 10, follow: codeAnunciarSessaoCoop })
 
 const codeCompartilharEvento = (event: EngineEvent) => {
+  tellWaiting()
   const room = ownRoom()
-  const told = room && forColleagues(event)
-  if (!told) return
+  const shared = room && !isAsking(event) && forColleagues(event)
+  if (!shared) return
   const { live, at } = room
-  live.push(at('code/events'), told).catch(warn)
+  live.push(at('code/events'), shared).catch(warn)
   // Whoever comes later begins with the next turn.
-  if (told.type === 'session.idle') live.remove(at('code/events')).catch(warn)
+  if (shared.type === 'session.idle') live.remove(at('code/events')).catch(warn)
 }
 engineSays.add({ name: 'together', follow: (_, event) => codeCompartilharEvento(event) })
 

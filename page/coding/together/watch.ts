@@ -7,16 +7,13 @@ import { coopToast } from '../../kernel/notice'
 import { showScreen } from '../../kernel/screen'
 import { state } from '../../kernel/state'
 import { takeEvent } from '../events'
-import { isOpen } from '../message'
 import { activeProject, type CodeProjectState, newProject } from '../project'
 import { forColleagues } from './event'
+import { showWaiting } from './waiting'
 
 const take = (project: CodeProjectState, sent: EngineEvent) => {
   const event = forColleagues(sent)
   if (!event) return
-  const { sessionID } = event.data
-  // An agent that goes on has its answer.
-  project.mensagens = project.mensagens.filter(one => !isOpen(one) || one.pedido.sessionID !== sessionID)
   takeEvent(project, event)
   redraw()
 }
@@ -54,7 +51,13 @@ const newWatched = ({ live, at, selfId, onEnd }: Room) => {
       redraw()
     })
   }
-  onEnd.push(live.onChildAdded(at('code/events'), child => take(project, child.val())))
+  onEnd.push(
+    live.onChildAdded(at('code/events'), child => take(project, child.val())),
+    live.onValue(at('code/session/waiting'), waiting => {
+      showWaiting(project, waiting.val())
+      redraw()
+    }),
+  )
   return project
 }
 
