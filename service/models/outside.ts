@@ -56,8 +56,11 @@ export interface OutsideRequest {
   signal?: AbortSignal
   /** Sent besides the usual ones, or in their place. */
   headers?: Record<string, string>
-  /** Follows to other hosts: for a page that anybody may read, and never with a key. */
-  anyHost?: boolean
+  /**
+   * Follows to other hosts: for a page that anybody may read, and never with a key. A function hears of the next address first,
+   * and fails where nobody may go.
+   */
+  anyHost?: true | ((next: string) => Promise<void>)
 }
 
 /** Reaches outside addresses. Its answer comes as soon as the headers are there; the body is read by the caller. */
@@ -197,6 +200,7 @@ export const openOutside = (
           endereco: next.origin,
         })
       }
+      if (typeof request.anyHost === 'function' && !keepsHost(url, next)) await request.anyHost(next.href)
       url = next
     }
     throw new Refusal(424, 'A API redireciona sem parar. Confira o endereço dela.')

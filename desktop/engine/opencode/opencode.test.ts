@@ -1,4 +1,5 @@
 import { execFileSync, spawnSync } from 'node:child_process'
+import { once } from 'node:events'
 import {
   existsSync,
   mkdirSync,
@@ -14,13 +15,19 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
-import { afterAll, afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { CodeEngine, EngineEvent, EngineMessage } from '../../../common/coding'
 import { atTheEnd } from '../../../journeys/kit'
 import { type Asked, calls, says, startScriptedApi } from '../../../journeys/scripted-api'
 import { forOpencode } from '../../mcp/opencode'
 import type { ToolServers } from '../servers'
 import { findOpencode, newOpencode } from '.'
+
+// There are no public pages here.
+vi.mock('../../../service/models/outside', async original => {
+  const real = await original<typeof import('../../../service/models/outside')>()
+  return { ...real, reachOf: () => 'public', openOutside: () => real.openOutside(true) }
+})
 
 const home = realpathSync(mkdtempSync(join(tmpdir(), 'velmora-fora-')))
 afterAll(() => rmSync(home, { recursive: true, force: true }))
@@ -233,6 +240,35 @@ describe.runIf(findOpencode())('the outside program', { timeout: 60_000 }, async
     await next('session.idle')
     expect(results()).toMatch(/1: um.*3: dois.*Aqui se escreve pouco/)
     expect(results()).not.toContain('SEGREDO')
+  })
+
+  test('a page that leads to another site opens that one after a yes of its own', async () => {
+    const site = async (pages: Record<string, string>) => {
+      const server = createServer(({ url }, answer) => {
+        const page = pages[url!]
+        if (/^[/h]/.test(page)) answer.writeHead(302, { Location: page })
+        answer.end(page)
+      }).listen(0, '127.0.0.1')
+      atTheEnd(() => server.close())
+      await once(server, 'listening')
+      return `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+    }
+    const far = `${await site({ '/longe?a=1': 'Enfim.' })}/longe?a=1`
+    const near = `${await site({ '/': '/perto', '/perto': far })}/`
+    const open = calls(['webfetch', { url: near, format: 'text' }])
+    script = [open, open]
+    await prompt('Abra')
+    for (const [reply, page] of [
+      ['always', near],
+      ['reject', far],
+      ['once', far],
+    ]) {
+      const { id, resources } = await next('session.next.permission.asked')
+      expect(resources).toEqual([page])
+      await post(`/api/session/${session}/permission/${id}/reply`, { reply })
+    }
+    await next('session.idle')
+    expect(results()).toMatch(/RECUSOU.*Enfim/)
   })
 
   test('nobody is asked about a change that would lose more than they read', async () => {

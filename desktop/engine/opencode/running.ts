@@ -86,7 +86,8 @@ export const runOpencode = async (
       if (name === args.name && isWithin(root, location)) check({ tool: 'read', args: { filePath: location } }, session)
     }
   }
-  const letThrough = async (call: Call, session: OutsideSession): Promise<Verdict> => {
+  /** Fails where a call may not be done, by the rules or by the person. */
+  const allow = async (call: Call, session: OutsideSession) => {
     check(call, session)
     if (call.tool === 'skill') await checkSkill(call, session)
     const step = stepOf(call, session, servers)
@@ -94,8 +95,13 @@ export const runOpencode = async (
     // Much may have changed while the person thought.
     check(call, session)
     if (!isFine) throw failure({ text: 'recusado pela pessoa' }, REFUSED)
+  }
+  const letThrough = async (call: Call, session: OutsideSession): Promise<Verdict> => {
+    await allow(call, session)
     if (call.tool !== 'webfetch') return { args: await understood(call, session.dir) }
-    return { args: { url: gate.lend(await web.open(`${call.args.url}`, session.turn.signal)) } }
+    const { tool, args } = call
+    const allowNext = (url: string) => allow({ tool, args: { url } }, session)
+    return { args: { url: gate.lend(await web.open(`${args.url}`, session.turn.signal, allowNext)) } }
   }
   const judge = async ({ sessionID, callID, tool, args }: Brought): Promise<Verdict> => {
     const session = sessions.get(helpers.get(sessionID) ?? sessionID)

@@ -18,14 +18,15 @@ export const openWeb = () => {
       const literal = hostname.replace(/^\[|\]$/g, '')
       if (isIP(literal) ? reachOf(literal) !== 'public' : /(^|\.)localhost\.?$/.test(literal)) throw forbidden()
     },
-    async open(address: string, signal: AbortSignal) {
+    /** `allow` fails for a page of another site, to which this one leads, that may not be opened. */
+    async open(address: string, signal: AbortSignal, allow: (address: string) => Promise<void>) {
       const headers = { Accept: 'text/html,text/*;q=0.9,*/*;q=0.5', 'Accept-Encoding': 'identity' }
       try {
         return await outside(address, {
           method: 'GET',
           silence: 30_000,
           within: 120_000,
-          anyHost: true,
+          anyHost: allow,
           headers,
           signal,
         })
