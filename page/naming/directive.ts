@@ -21,9 +21,11 @@ const saveDirective = (thread: Thread) => {
 
 /** What was written knows no more messages than the summary `before` it, whatever a model has added meanwhile. */
 const saveSummary = (thread: Thread, before?: ThreadSummary) => {
+  // Going back any further would lose what was written.
+  const { earlier, ...known } = before ?? {}
   const texto = field('.summary-editor textarea').value.trim().slice(0, SUMMARY)
   if (!texto) return false
-  thread.autoResumo = { ...before, texto, em: now(), manual: true }
+  thread.autoResumo = { ...known, texto, em: now(), manual: true }
   void saveThread(thread)
   coopToast(t('Resumo da thread salvo.'))
   redraw()

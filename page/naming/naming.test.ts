@@ -7,7 +7,7 @@ import { newMessage } from '../threads/message'
 import { type Thread, wholeThread } from '../threads/thread'
 import { maybeUpdateThreadDescription } from './first-name'
 import { parseInsightJSON } from './options'
-import { atualizarResumoThread, maybeAtualizarResumoThread } from './summary'
+import { atualizarResumoThread, forgetWithdrawn, maybeAtualizarResumoThread } from './summary'
 import { isThreadMetaRequest } from './wish'
 
 // Drawing waits for a page that somebody looks at.
@@ -199,6 +199,10 @@ test('400 messages are summed up in stretches, and what was withdrawn leaves the
   // Two go, and two others come in their place.
   for (const message of thread.messages.slice(-2)) message.inactive = true
   for (const number of [501, 502]) thread.messages.push(newMessage({ role: 'user', content: `fala ${number}.` }))
+  // The very next answer still knows of what was said long before.
+  forgetWithdrawn(thread)
+  expect(known(thread)).toEqual(upTo(thread.autoResumo!.ate!))
+  expect(known(thread)!.length).toBeGreaterThan(200)
   maybeAtualizarResumoThread(thread)
   await atualizarResumoThread(thread)
   expect(known(thread)).toEqual([...upTo(398), 501, 502])

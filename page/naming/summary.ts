@@ -13,12 +13,21 @@ import { endOf, hasTime } from './aside'
 /** How many new messages make an update. */
 const RESUMO_CADENCIA = 8
 
+/** How many earlier states a summary keeps: so many updates can be taken back without summing up the whole conversation. */
+const EARLIER = 3
+
 /** What a person wrote last of a summary, as it was then. */
 const handwritten = ({ manual, written, ...summary }: ThreadSummary) => (manual ? { ...summary, manual } : written)
 
+const stateOf = ({ written, earlier, ...state }: ThreadSummary) => state
+
+/** Adds the states that a summary leaves behind. Those from before a person's own words count no more. */
+const withEarlier = (summary: ThreadSummary, earlier: ThreadSummary['earlier'] = []): ThreadSummary =>
+  earlier.length ? { ...summary, earlier: earlier.slice(0, EARLIER) } : summary
+
 /**
- * Forgets a summary that knows messages which were withdrawn, or misses some that came back: it is built anew. What a person
- * wrote stays as its beginning.
+ * Takes a summary that knows messages which were withdrawn, or misses some that came back, to its last state that doesn't.
+ * Without one it is built anew. What a person wrote stays as its beginning.
  */
 export const forgetWithdrawn = (thread: Thread) => {
   const said = saidIn(thread)
@@ -28,6 +37,13 @@ export const forgetWithdrawn = (thread: Thread) => {
   }
   if (!thread.autoResumo || stands(thread.autoResumo)) return
   const mine = handwritten(thread.autoResumo)
+  const { earlier = [] } = thread.autoResumo
+  const standing = earlier.findIndex(stands)
+  if (standing >= 0) {
+    const last = { ...earlier[standing], ...(mine && { written: mine }) }
+    thread.autoResumo = withEarlier(last, earlier.slice(standing + 1))
+    return
+  }
   thread.autoResumo = mine && (stands(mine) ? mine : { texto: mine.texto, ate: 0, em: mine.em, manual: true })
 }
 
@@ -53,7 +69,8 @@ const goOn = async (thread: Thread, request: ModelRequest) => {
   // Meanwhile the person may have written it, or withdrawn what it is about.
   if (texto.length < 40 || !state.threads.includes(thread) || !same(thread.autoResumo, before)) return false
   const written = before && handwritten(before)
-  thread.autoResumo = { texto, ate: to, ultima: said[to - 1].mid, em: now(), ...(written && { written }) }
+  const next = { texto, ate: to, ultima: said[to - 1].mid, em: now(), ...(written && { written }) }
+  thread.autoResumo = withEarlier(next, before && !before.manual ? [stateOf(before), ...(before.earlier ?? [])] : [])
   void saveThread(thread)
   redraw()
   return true

@@ -60,6 +60,8 @@ export interface ThreadSummary {
   manual?: boolean
   /** What a person wrote last, once a model has gone on from there. */
   written?: ThreadSummary
+  /** How it stood before its last updates, the newest first: what is left of it once the last messages are withdrawn. */
+  earlier?: Pick<ThreadSummary, 'texto' | 'ate' | 'ultima' | 'em'>[]
 }
 
 /** One conversation with all that belongs to it; one record on the device, and one in the cloud when Synced. */
