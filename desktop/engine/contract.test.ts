@@ -109,8 +109,8 @@ const checkConversation = (messages: Record<string, unknown>[]) => {
 
 api.answer = asked => {
   checkConversation(asked.body.messages)
-  // Some ask a question of their own, for a title.
-  if (!asked.body.tools) return says('Um título')(asked)
+  // Each question of the engine's own, such as for a title that nobody reads, would take one of the person's messages.
+  if (!asked.body.tools) problems.push(`asked by itself: ${asked.question}`)
   return (script.shift() ?? says('Pronto.'))(asked)
 }
 

@@ -99,7 +99,8 @@ export const newOpencode = (servers: ToolServers): CodeEngine => {
     async 'POST /api/session'({ body: { model, location } }) {
       const { config, client, sessions, guards } = engine()
       const dir = await checkProject(location?.directory ?? config.cwd, config)
-      const { id } = await client.ask<{ id: string }>('POST', '/session', dir, {})
+      // Without a title it would ask a model for one, which nobody reads and which counts as a message.
+      const { id } = await client.ask<{ id: string }>('POST', '/session', dir, { title: 'Velmora' })
       // Its tools would do whatever they like there.
       if (!guards(dir))
         throw new Error(
