@@ -162,6 +162,39 @@ test.each([
   oneMore.giveBack()
 })
 
+test('prompts to one API bring nothing along for another, and what nobody asked for takes none of a few messages', async () => {
+  const person = { uid: 'poucas', role: 'member' as const, orgId: null }
+  await access.setPersonal('poucas', { grants: { pouca: { ...full, dailyMessages: 5 } } })
+  const ask = (kind: Kind, id = 'pouca') => access.begin(person, { id, label: id }, kind)
+  for (let n = 0; n < 30; n++) await ask('prompt', 'propria')
+  for (let n = 0; n < 12; n++) await ask('step')
+  expect((await usedBy('poucas')).pouca.messages).toBe(0)
+  await ask('step')
+  expect((await usedBy('poucas')).pouca.messages).toBe(1)
+  await ask('summary')
+  await ask('summary')
+  await expect(ask('summary')).rejects.toThrow('Os próximos vêm com a próxima mensagem.')
+  expect((await usedBy('poucas')).pouca.messages).toBe(1)
+  // Each prompt has room for its title, however much there was to sum up.
+  await ask('prompt')
+  await ask('aside')
+})
+
+test('of agents that were asked the same, each goes on until it has answered itself', async () => {
+  const person = { uid: 'tres', role: 'member' as const, orgId: null }
+  const ask = (kind: Kind) => access.begin(person, { id: 'a', label: 'A' }, kind, 0, 'Continue')
+  const messages = async () => (await usedBy('tres')).a.messages
+  for (let n = 0; n < 2; n++) await ask('prompt')
+  const failed = await ask('prompt')
+  failed.giveBack()
+  await access.answered(person, 'Continue')
+  await ask('step')
+  expect(await messages()).toBe(2)
+  await access.answered(person, 'Continue')
+  await ask('step')
+  expect(await messages()).toBe(3)
+})
+
 const newFolder = () => {
   const folder = mkdtempSync(join(tmpdir(), 'velmora-'))
   afterAll(() => rmSync(folder, { recursive: true, force: true }))

@@ -3,6 +3,7 @@ import type { Role } from '../../common/invites'
 import type { ModelProvider } from '../../common/models'
 import { type Member, payerOf } from '../api/members'
 import { Refusal } from '../api/refusal'
+import { report } from '../log'
 import type { Store } from '../store'
 import { type Organisations, openOrganisations } from './organisations'
 import { openQuestions } from './questions'
@@ -57,7 +58,10 @@ export interface Access {
 /** So many steps of an agent come along with a prompt and count as none. */
 const STEPS = 12
 
-/** The same of short answers, such as a title or a sentence about the reply. A summary is long, and takes the place of them all. */
+/**
+ * The same of short answers, such as a title or a sentence about the reply. A summary is long, and takes the place of them all.
+ * Further ones wait for the next prompt.
+ */
 const ASIDES = 4
 
 /** Tokens that an answer counts for until it is there, so that a limit holds for those who ask a hundred times at once. */
@@ -75,6 +79,7 @@ const DONE = {
   messages: 'Você chegou ao limite diário de mensagens com {api} ({n}). Ele recomeça em {horas} h.',
   tokens: 'Você chegou ao limite diário de tokens com {api} ({n}). Ele recomeça em {horas} h.',
   images: 'Você chegou ao limite diário de imagens ({n}). Ele recomeça em {horas} h.',
+  asides: 'Nomes e resumos acompanham as suas mensagens. Os próximos vêm com a próxima mensagem.',
 }
 const HOST_IS_DONE = 'O limite diário do anfitrião acabou. Ele recomeça em {horas} h.'
 
@@ -147,8 +152,9 @@ export const openAccess = async (store: Store, now = Date.now): Promise<Access> 
       let counted: keyof Used = goesOn ? COUNTED[kind] : 'messages'
       let size = kind === 'summary' ? ASIDES : 1
       let taken = await usage.take(uid, api, { [counted]: size, tokens }, most)
-      if (taken === 'steps' || taken === 'asides') {
-        // Nobody asks without end by calling it a title.
+      // Nobody loses one of a few messages over what they didn't ask for.
+      const hasMany = !messages && all >= MESSAGES
+      if (taken === 'steps' || (taken === 'asides' && hasMany)) {
         counted = 'messages'
         size = 1
         taken = await usage.take(uid, api, { messages: 1, tokens }, most)
@@ -159,11 +165,15 @@ export const openAccess = async (store: Store, now = Date.now): Promise<Access> 
         throw new Refusal(429, DONE[taken as keyof typeof DONE], { n: most[taken], api: label || id, horas })
       }
       const place = taken
-      if (about !== undefined && counted === 'messages') await questions.add(uid, about)
+      const begins = about !== undefined && (kind === 'prompt' || !goesOn)
+      if (begins) await questions.add(uid, about)
       return {
         place,
         cost: spent => usage.correct(place, { tokens: spent - tokens }),
-        giveBack: () => usage.correct(place, { [counted]: -size, tokens: -tokens }),
+        giveBack() {
+          usage.correct(place, { [counted]: -size, tokens: -tokens })
+          if (begins) questions.remove(uid, about).catch(error => report('[service] Usage', error))
+        },
       }
     },
     answered: (person, about) => questions.remove(payerOf(person).uid, about),

@@ -1,10 +1,13 @@
-import { createHash } from 'node:crypto'
+import { createHash, randomUUID } from 'node:crypto'
 import type { Store } from '../store'
 
 /** Milliseconds for which an agent goes on from one question. */
 const KEPT = 24 * 60 * 60 * 1000
 
-/** What people's agents are at work on, by its mark alone, so that only what goes on from it counts as its step. */
+/**
+ * What people's agents are at work on, so that only what goes on from it counts as its step. Of a question there is a mark alone,
+ * and as many of those as agents were asked it: somebody may tell three of them to continue.
+ */
 export const openQuestions = async (store: Store, now: () => number) => {
   await store.execute(
     `create table if not exists agent_questions (
@@ -14,18 +17,21 @@ export const openQuestions = async (store: Store, now: () => number) => {
   const markOf = (question: string) => createHash('sha256').update(question).digest('base64url')
   return {
     async has(uid: string, question: string) {
-      const sql = 'select 1 from agent_questions where uid = ? and mark = ? and asked_at > ?'
+      const sql = 'select 1 from agent_questions where uid = ? and instr(mark, ?) = 1 and asked_at > ?'
       return (await store.execute({ sql, args: [uid, markOf(question), now() - KEPT] })).rows.length > 0
     },
+    /** One of its agents has answered. */
     async remove(uid: string, question: string) {
-      const sql = 'delete from agent_questions where uid = ? and mark = ?'
+      const sql = `delete from agent_questions where uid = ?1 and mark =
+        (select mark from agent_questions where uid = ?1 and instr(mark, ?2) = 1 order by asked_at limit 1)`
       await store.execute({ sql, args: [uid, markOf(question)] })
     },
     async add(uid: string, question: string) {
+      const mark = `${markOf(question)} ${randomUUID()}`
       await store.batch(
         [
           { sql: 'delete from agent_questions where uid = ? and asked_at <= ?', args: [uid, now() - KEPT] },
-          { sql: 'insert or replace into agent_questions values (?, ?, ?)', args: [uid, markOf(question), now()] },
+          { sql: 'insert into agent_questions values (?, ?, ?)', args: [uid, mark, now()] },
         ],
         'write',
       )

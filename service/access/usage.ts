@@ -29,9 +29,13 @@ export interface Place {
 /** Days end at midnight UTC, for everybody. */
 export const dayOf = (time: number) => Math.floor(time / 86_400_000)
 
-/** Of the steps and asides, how many came with each prompt; a title may still be on its way when the day begins. */
-const TODAY = `select coalesce(sum(messages), 0) as "all", coalesce(sum(steps), 0) / (coalesce(sum(messages), 0) + 1) as steps,
-  coalesce(sum(asides), 0) / (coalesce(sum(messages), 0) + 1) as asides,
+/**
+ * Of the steps and asides, how many came with each prompt to the same API: a thousand to a model of one's own open no other. A
+ * title may still be on its way when the day begins.
+ */
+const TODAY = `select coalesce(sum(messages), 0) as "all",
+  coalesce(sum(iif(api = ?3, steps / (messages + 1), 0)), 0) as steps,
+  coalesce(sum(iif(api = ?3, asides / (messages + 1), 0)), 0) as asides,
   coalesce(sum(iif(api = ?3, messages, 0)), 0) as messages, coalesce(sum(iif(api = ?3, tokens, 0)), 0) as tokens,
   coalesce(sum(iif(api = ?3, images, 0)), 0) as images
   from usage where day = ?1 and uid = ?2`
