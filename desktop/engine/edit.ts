@@ -7,8 +7,10 @@ const withLineEnds = (text: string) => text.replaceAll(/\r?\n/g, '\r\n')
 
 /** A text with the line ends that all of a file has: models write simple ones, also where those of Windows stand. */
 export const inFormOf = ({ raw, readOnly }: ProjectFile, text: string) => {
-  const [end, other] = new Set(raw.match(/\r?\n/g))
-  return end && !other && readOnly !== 'binary' ? text.replaceAll(/\r?\n/g, end) : text
+  const [end, ...others] = raw.match(/\r?\n/g) ?? []
+  // The last one says little: some programs put a simple one where a file had none.
+  const isOne = others.slice(0, -1).every(other => other === end)
+  return end && isOne && readOnly !== 'binary' ? text.replaceAll(/\r?\n/g, end) : text
 }
 
 /** Lines times letters that are compared for one edit: more would hold up the window. */

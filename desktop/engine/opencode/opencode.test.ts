@@ -308,6 +308,31 @@ describe.runIf(findOpencode())('the outside program', { timeout: 60_000 }, async
     expect(readFileSync(windows, 'utf8')).toBe('um\r\ntrês\r\n')
   })
 
+  test('a patch keeps the line ends of each file', async () => {
+    session = ((await post('/api/session', { model: { id: 'gpt-5' } })) as { id: string }).id
+    await post('/api/access', { mode: 'full' })
+    const patch = (...lines: string[]) =>
+      calls(['apply_patch', { patchText: ['*** Begin Patch', ...lines, '*** End Patch'].join('\n') }])
+    const files = ['windows.txt', 'simples.txt'].map(name => join(project, name))
+    for (const [at, end] of ['\r\n', '\n'].entries()) writeFileSync(files[at], ['um', 'dois', 'três', 'fim'].join(end))
+    script = [
+      patch(...files.flatMap(file => [`*** Update File: ${file}`, '@@', ' um', '-dois', '+2', ' três'])),
+      patch(`*** Update File: ${files[0]}`, '@@ 2', '-três', '+3', '+4', ' fim'),
+    ]
+    await prompt('Mude')
+    await next('session.idle')
+    expect(files.map(file => readFileSync(file, 'utf8'))).toEqual([
+      'um\r\n2\r\n3\r\n4\r\nfim\r\n',
+      'um\n2\ntrês\nfim\n',
+    ])
+    expect(
+      api.asked
+        .at(-1)!
+        .body.messages.map(message => JSON.stringify(message))
+        .join(),
+    ).not.toContain('\\\\r')
+  })
+
   test('a command whose time is over isn’t told as one that left something behind', async () => {
     await post('/api/access', { mode: 'full' })
     script = [calls(['bash', { command: 'echo oi; sleep 20', timeout: 500, description: 'Espera' }])]

@@ -91,6 +91,16 @@ const editOf = async (args: Call['args'], project: string) => {
   return args.replaceAll ? changeOf(await readWhole(project, text(args.filePath)), after) : changeOf(old, next)
 }
 
+/** A patch with the line ends of the files that it changes: the program also writes the lines around a change as it has them. */
+const patchInForm = async (patch: string, project: string) => {
+  const parts = patch.split(/(?<=\n)(?=\*\*\* (?:(?:Add|Update|Delete) File:|End Patch))/)
+  const formed = parts.map(async part => {
+    const [file] = part.startsWith('*** Update') ? filesIn(part) : []
+    return file ? inFormOf(await presentText(project, file), part) : part
+  })
+  return (await Promise.all(formed)).join('')
+}
+
 /**
  * What a call gets in the place of what its model wrote, as our own engine understands it. The program would change also what is
  * only nearly that, in another way, which nobody has read then; and it gives every file that it writes the line ends of the model.
@@ -100,6 +110,10 @@ export const understood = async ({ tool, args }: Call, project: string): Promise
     if (tool === 'write') {
       const content = inFormOf(await presentText(project, text(args.filePath)), text(args.content))
       return content === args.content ? undefined : { content }
+    }
+    if (tool === 'patch' || tool === 'apply_patch') {
+      const patchText = await patchInForm(text(args.patchText), project)
+      return patchText === args.patchText ? undefined : { patchText }
     }
     if (tool !== 'edit' || !args.oldString) return
     const { old, next } = await editIn(args, project)
