@@ -18,16 +18,13 @@ import { saveThread } from '../threads/store'
 import type { Thread, ThreadAttachment } from '../threads/thread'
 import { untilRead } from './adding'
 import { readFileContent } from './extract'
-import { changeFile, fileOf, isPicture, KEPT_TEXT, lookOf } from './files'
+import { changeFile, fileOf, isPart, isPicture, lookOf } from './files'
 import { storedFile } from './reading'
 
 /** Characters of a document that one analysis reads. */
 const ANALYSIS_READ_MAX = 150_000
 /** Characters that are copied into the chat. */
 const COPIED = 12_000
-
-/** Whether a document's record holds only the beginning of its text. */
-const isPart = ({ contentLength = 0 }: ThreadAttachment) => contentLength > KEPT_TEXT
 
 /** A document's text as it is analysed. The beginning is enough where the rest can't be read. */
 const textFor = async ({ signal }: Turn, file: ThreadAttachment) => {

@@ -54,3 +54,6 @@ export const changeFile = (thread: Thread, fid: string, fields: Partial<ThreadAt
 export const lookOf = (file: { name: string; type?: string }) => FILE_TYPE_META[getFileCategory(file)]
 
 export const isPicture = (file: { name: string; type?: string }) => getFileCategory(file) === 'image'
+
+/** Whether a document's record holds only the beginning of its text. */
+export const isPart = (file: ThreadAttachment) => !isPicture(file) && (file.contentLength ?? 0) > KEPT_TEXT

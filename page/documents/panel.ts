@@ -1,4 +1,5 @@
 import './panel.css'
+import { REASONS } from '../../common/extract/document'
 import { icon } from '../kernel/icon'
 import { fmtNumber, t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
@@ -7,7 +8,7 @@ import { activeThread, readDate, type Thread, type ThreadAttachment } from '../t
 import { copyAttachmentContent, copyFileId, copyStoredFile, downloadSavedFile } from './actions'
 import { analyseFiles } from './analysis'
 import { analyseForBase, chooseAction } from './choices'
-import { idOf, isPicture, lookOf } from './files'
+import { idOf, isPart, isPicture, lookOf } from './files'
 import { dropZone } from './intake'
 import { hidePreview, showPreview } from './preview'
 import { fileTile, isFirstClick, readingText } from './prompt-files'
@@ -29,7 +30,7 @@ const wordsIn = (file: ThreadAttachment, content: string) => {
 
 /** What came of reading a file. */
 const badge = (file: ThreadAttachment) => {
-  const { extracting, extractError, extractNote, content } = file
+  const { extracting, extractError, extractNote = isPart(file) ? REASONS.partial : '', content } = file
   if (extracting) return html`<span>${icon('loader-circle', 'ic-spin')}${readingText(file)}</span>`
   if (extractError)
     return html`<span class="says-bad" title=${t(extractError)}>${icon('circle-alert')}${t('erro')}</span>`

@@ -43,7 +43,8 @@ test('a model reads what fits of each file, how much is missing, and why one has
     thread,
     thread.attachments.map(({ fid }) => fid!),
   )
-  promptIn(thread, 'Compare')
+  const { message } = promptIn(thread, 'Compare')
+  expect(message.attachedFiles?.map(({ partly }) => partly)).toEqual([true, undefined, undefined])
   const [{ content }] = construirApiMessagesChat(thread)
   expect(content.replace(/x{9,}/, longest => `x*${longest.length}`).replace(/fid#\w{5}/g, 'fid#')).toBe(
     [

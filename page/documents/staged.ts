@@ -6,7 +6,7 @@ import { coopToast } from '../kernel/notice'
 import { changeDraft, draftOf } from '../threads/drafts'
 import type { Thread, ThreadAttachment } from '../threads/thread'
 import { untilRead } from './adding'
-import { fileOf, idOf, isPicture, lookOf } from './files'
+import { fileOf, idOf, isPart, isPicture, lookOf } from './files'
 import { storedFile, tellAbsent } from './reading'
 
 /** A file that was removed from its thread goes with no prompt. */
@@ -61,6 +61,7 @@ const join = ({ text, message }: Prompt, files: ThreadAttachment[]) => {
     name: file.name,
     type: lookOf(file).label,
     content: textOf(file, limits.get(file)!),
+    ...((isPart(file) || (file.content?.length ?? 0) > limits.get(file)!) && { partly: true }),
     ...(isPicture(file) && file.storageId && !file.extractError && { storageId: file.storageId }),
   }))
   const pictures = message.attachedFiles.flatMap(({ storageId }) => storageId ?? [])
