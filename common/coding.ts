@@ -147,8 +147,8 @@ export interface ToolCall {
 export interface EnginePermissionRequest extends OfTurn {
   id: string
   /**
-   * What "always" holds for. That of a server's tool are both their names as JSON, so that none passes for another one by its
-   * name.
+   * What "always" holds for. That of a server's tool is what `patternOf` makes of it, so that none passes for another one by
+   * its name.
    */
   pattern: string
   title: string

@@ -18,6 +18,7 @@ export interface CloudServer {
   url: string
   descricao?: string
   enabled?: boolean
+  addedAt?: number
   token?: string | null
 }
 

@@ -40,9 +40,10 @@ interface Kind {
   toolOf(server: string, name: string): string
 }
 
-/** A program and an address that lets only those in who signed in. */
+/** Programs and an address that lets only those in who signed in. */
 const computer = startComputer()
 await computer.add('tudo', written('server-everything'))
+await computer.add('contas', written('server-everything'))
 await computer.add('agenda', await startToolServer({ login: true }))
 
 const KINDS: Kind[] = [
@@ -194,6 +195,20 @@ describe.each(kinds)('$name', { timeout: 60_000 }, kind => {
       expect.stringContaining('42'),
       expect.stringContaining('42'),
     ])
+  })
+
+  test('what is always allowed of a server holds for none that comes under its name', async () => {
+    const sum = calls([toolOf('contas', 'get-sum'), { a: 20, b: 22 }])
+    script = [sum, sum, says('Deu 42.')]
+    await prompt('Some')
+    await reply('always')
+    await next('session.idle')
+    await computer.remove('contas')
+    await computer.add('contas', written('server-everything'))
+    script = [sum, says('Não somei.')]
+    await prompt('Some de novo')
+    await reply('reject')
+    await next('session.idle')
   })
 
   test('it changes a file once the person allows it, and tells each step', async () => {

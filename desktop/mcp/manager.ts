@@ -13,6 +13,7 @@ import {
   type Entries,
   type Entry,
   entryOf,
+  idOf,
   isEntry,
   mayRun,
   printOf,
@@ -99,10 +100,12 @@ export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, ab
   const running = newRunning({ folderFor, keeper, openOutside: abrirNavegador, admit, changed: aoMudar })
 
   const resumoUm = (nome: string): McpServerSummary => {
-    const { enabled = false, org, command = '', args = [], url = '' } = configOf(nome) ?? {}
+    const entry = configOf(nome)
+    const { enabled = false, org, command = '', args = [], url = '' } = entry ?? {}
     const { status, erro, precisaAuth, tools } = running.stateOf(nome)
     return {
       nome,
+      id: entry ? idOf(entry) : '',
       status,
       erro,
       enabled,
@@ -214,8 +217,8 @@ export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, ab
       const before = nuvem
       nuvem = new Map()
       const usable = (Array.isArray(lista) ? lista : []).filter(({ nome, url }) => nome && isCloud(`${url}`.trim()))
-      for (const { nome, url, descricao, enabled } of usable) {
-        nuvem.set(nome, { ...entryOf({ url, descricao }), enabled: enabled !== false })
+      for (const { nome, url, descricao, enabled, addedAt = 0 } of usable) {
+        nuvem.set(nome, { ...entryOf({ url, descricao }), enabled: enabled !== false, adicionadoEm: addedAt })
       }
       for (const nome of arriving) {
         const entry = before.get(nome)

@@ -67,6 +67,9 @@ export const printOf = ({ command, args, env }: Entry) =>
     .update(JSON.stringify([command, args, Object.entries(env ?? {}).sort()]))
     .digest('hex')
 
+/** Tells an installation from another one under the same name. An address has the same on all devices of its account. */
+export const idOf = (entry: Entry) => `${entry.adicionadoEm} ${entry.url ?? printOf(entry)}`
+
 /** Whether this may run unasked. A program that somebody else chose may not, before the person has seen it. */
 export const mayRun = (entry: Entry) => !entry.org || !entry.command || entry.aceito === printOf(entry)
 
@@ -79,7 +82,8 @@ export const withOrganisation = (entries: Entries, given: DistributedServer[]): 
     const proprio = before?.org ? before.proprio : before
     now.set(nome, {
       ...entryOf(one),
-      ...(before && { enabled: before.enabled, adicionadoEm: before.adicionadoEm }),
+      ...(before && { enabled: before.enabled }),
+      ...(before?.org && { adicionadoEm: before.adicionadoEm }),
       org: true,
       ...(before?.aceito && { aceito: before.aceito }),
       ...(proprio && { proprio }),

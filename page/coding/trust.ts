@@ -1,11 +1,10 @@
 import type { EnginePermissionRequest } from '../../common/coding'
+import { patternOf } from '../../common/mcp/summary'
 import { icon } from '../kernel/icon'
 import { forget } from '../kernel/kept'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
-import { described } from '../mcp/agent/tools'
-import { printOfServer } from '../mcp/servers/bridge'
-import { printOf } from '../threads/changes'
+import { state } from '../kernel/state'
 import { answerPermission } from './answers'
 import { saidBy } from './engine'
 import { latest } from './latest'
@@ -16,13 +15,15 @@ import { codeRenderStatus } from './status'
 
 const keyOf = ({ pasta }: CodeProjectState) => `vx-code-trust:${pasta}`
 
-/** The tools of servers that are approved by themselves in a folder, each with its print. */
+/** The tools of servers that are approved by themselves in a folder, by their patterns. */
 const trustedIn = (project: CodeProjectState) => latest(keyOf(project), 100)
 
-/** A tool's pattern with what it and its server are now: others may have come under the same names. */
-const withPrint = (pattern: string) => {
-  const [servidor, tool] = JSON.parse(pattern)
-  return JSON.stringify([servidor, tool, printOf([printOfServer(servidor), described({ servidor, tool })])])
+/** Whether the tool of a pattern is still the one that was trusted. */
+const isThere = (pattern: string) => {
+  const [name, toolName] = JSON.parse(pattern)
+  const server = state.mcpServers.find(({ nome }) => nome === name)
+  const tool = server?.tools.find(({ nome }) => nome === toolName)
+  return !!tool && patternOf(server!, tool) === pattern
 }
 
 /** Files and commands always ask, and an agent that may only look does for everything. */
@@ -30,13 +31,13 @@ export const canBeTrusted = (source: EnginePermissionRequest['source']) =>
   source === 'mcp' && codeAcessoSalvo() !== 'readonly'
 
 export const trustTool = (project: CodeProjectState, { pattern }: EnginePermissionRequest) =>
-  trustedIn(project).add(withPrint(pattern))
+  trustedIn(project).add(pattern)
 
 /** Approves what the person trusts in this folder, and answers whether it did. */
 export const approveTrusted = (project: CodeProjectState, { id, source, pattern }: EnginePermissionRequest) => {
   const card = project.mensagens.findLast(one => one.tipo === 'permissao' && one.pedido.id === id)
   if (!canBeTrusted(source) || card?.tipo !== 'permissao') return false
-  if (!trustedIn(project).all().includes(withPrint(pattern))) return false
+  if (!trustedIn(project).all().includes(pattern)) return false
   card.respondida = 'auto'
   answerPermission(card, 'once').catch(error => {
     // Nobody has answered it then.
@@ -58,7 +59,7 @@ codePlaces.marks.add({
     const project = activeProject()
     const trusted = project && canBeTrusted('mcp') ? trustedIn(project).all() : []
     const ferramentas = trusted
-      .filter(one => one === withPrint(one))
+      .filter(isThere)
       .map(one => JSON.parse(one).slice(0, 2).join(' → '))
       .join(', ')
     const title = 'Nesta pasta o agente usa sem perguntar: {ferramentas}. Clique para confirmar cada chamada de novo.'

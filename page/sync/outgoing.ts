@@ -1,7 +1,7 @@
+import { printOf } from '../../common/print'
 import { now } from '../kernel/clock'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
-import { printOf } from '../threads/changes'
 import { joinThreads } from '../threads/join'
 import { needsKind } from '../threads/kind'
 import { storeThreads } from '../threads/store'

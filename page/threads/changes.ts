@@ -1,4 +1,4 @@
-import { isRecord } from '../../common/record'
+import { absent, printOf } from '../../common/print'
 import { now } from '../kernel/clock'
 import { type ChatMessage, newMessage } from './message'
 import { getThreadKind, type Thread } from './thread'
@@ -13,8 +13,6 @@ export const plainFields = (one: Partial<Thread>, other: Partial<Thread>) =>
 /** A message's clock: of two versions the later one stands. */
 export const clockOf = ({ changedTs, ts }: ChatMessage) => changedTs ?? ts ?? 0
 
-const absent = (value: unknown) => value == null || typeof value === 'function'
-
 /** Whether two values are the same once stored: what is absent and what is null are, and so are maps in any order. */
 export const same = (one: unknown, other: unknown): boolean => {
   if (one === other || (absent(one) && absent(other))) return true
@@ -22,31 +20,6 @@ export const same = (one: unknown, other: unknown): boolean => {
   if (Array.isArray(one) !== Array.isArray(other)) return false
   const [a, b] = [one, other] as Record<string, unknown>[]
   return Object.keys(a).every(key => same(a[key], b[key])) && Object.keys(b).every(key => key in a || absent(b[key]))
-}
-
-const sorted = (_: string, value: unknown) =>
-  isRecord(value)
-    ? Object.fromEntries(
-        Object.entries(value)
-          .filter(([, part]) => !absent(part))
-          .sort(([a], [b]) => (a < b ? -1 : 1)),
-      )
-    : value
-
-/** A short text that tells values apart, so that the old one need not be kept: a 53-bit hash. */
-export const printOf = (value: unknown): string => {
-  if (absent(value)) return ''
-  const text = JSON.stringify(value, sorted)
-  let a = 0xdeadbeef
-  let b = 0x41c6ce57
-  for (let at = 0; at < text.length; at++) {
-    const code = text.charCodeAt(at)
-    a = Math.imul(a ^ code, 2654435761)
-    b = Math.imul(b ^ code, 1597334677)
-  }
-  a = Math.imul(a ^ (a >>> 16), 2246822507) ^ Math.imul(b ^ (b >>> 13), 3266489909)
-  b = Math.imul(b ^ (b >>> 16), 2246822507) ^ Math.imul(a ^ (a >>> 13), 3266489909)
-  return (4294967296 * (2097151 & b) + (a >>> 0)).toString(36)
 }
 
 /** The fields that differ from those of an earlier copy, with the prints of what they held there. */

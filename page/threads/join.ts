@@ -1,4 +1,5 @@
-import { changedFields, clockOf, hiddenClockOf, plainFields, printOf } from './changes'
+import { printOf } from '../../common/print'
+import { changedFields, clockOf, hiddenClockOf, plainFields } from './changes'
 import type { ChatMessage } from './message'
 import type { Thread, ThreadAttachment } from './thread'
 

@@ -114,8 +114,8 @@ export const callTool = async (
     }
     const problem = problemIn(tool, given)
     if (problem) throw failure(BROKEN, `${problem}, e nada foi executado.`)
-    // Settings may change while the person is asked.
-    if (!(await mayRun(tool, given, job)) || !toolNow()) {
+    // Settings and servers may change while the person is asked.
+    if (!(await mayRun(tool, given, job)) || toolNow()?.pattern !== tool.pattern) {
       note('recusado', '', { words: { text: REFUSED.message } })
       tell(failed(REFUSED))
       return 'O usuário RECUSOU executar esta ferramenta. Continue a tarefa sem ela, sem repetir a mesma chamada.'

@@ -15,10 +15,10 @@ const called: unknown[] = []
 const tool = (nome: string) => ({ nome, descricao: '', schema: null })
 const servers: ToolServers = {
   resumo: () => [
-    { nome: 'minha agenda', status: 'online', tools: [tool('ler')] },
-    { nome: 'minha.agenda', status: 'online', tools: [tool('ler')] },
-    { nome: 'harness', status: 'online', tools: [tool('run_command')] },
-    { nome: 'parado', status: 'erro', tools: [tool('nada')] },
+    { nome: 'minha agenda', id: 'a', status: 'online', tools: [tool('ler')] },
+    { nome: 'minha.agenda', id: 'b', status: 'online', tools: [tool('ler')] },
+    { nome: 'harness', id: 'c', status: 'online', tools: [tool('run_command')] },
+    { nome: 'parado', id: 'd', status: 'erro', tools: [tool('nada')] },
   ],
   async chamarTool(...given) {
     called.push(given.slice(0, 3))
@@ -223,7 +223,11 @@ test('tools of servers always ask, and none passes for one of the engine’s own
   expect(offered()).toEqual(expect.arrayContaining(['minha_agenda__ler', 'minha_agenda__ler_2', 'run_command']))
   expect(offered()).not.toContain('parado__nada')
   expect(asked).toMatchObject([
-    { pattern: '["harness","run_command"]', source: 'mcp', title: 'Plugin harness → run_command' },
+    {
+      pattern: expect.stringContaining('["harness","run_command"'),
+      source: 'mcp',
+      title: 'Plugin harness → run_command',
+    },
     { pattern: 'harness_run_command', source: 'native', title: 'Rodar o comando: touch criado' },
   ])
   expect(called).toEqual([['harness', 'run_command', { command: 'ls' }]])

@@ -65,7 +65,9 @@ atTheEnd(() => cloud.close())
 
 const installed = { descricao: '', enabled: true, adicionadoEm: 0 }
 const servers: ToolServers = {
-  resumo: () => [{ nome: 'minha agenda', status: 'online', tools: [{ nome: 'ler dia', descricao: '', schema: null }] }],
+  resumo: () => [
+    { nome: 'minha agenda', id: 'a', status: 'online', tools: [{ nome: 'ler dia', descricao: '', schema: null }] },
+  ],
   chamarTool: async () => '',
   paraOpencode: () => {
     const url = `http://127.0.0.1:${(cloud.address() as AddressInfo).port}/${BAIT}`
@@ -129,7 +131,7 @@ describe.runIf(findOpencode())('the outside program', { timeout: 60_000 }, async
     expect(asked).toMatchObject({
       source: 'mcp',
       title: 'Plugin minha agenda → ler dia',
-      pattern: '["minha agenda","ler dia"]',
+      pattern: expect.stringContaining('["minha agenda","ler dia"'),
     })
     await post(`/api/session/${session}/permission/${asked.id}/reply`, { reply: 'once' })
     await next('session.idle')

@@ -62,6 +62,12 @@ export const runOpencode = async (
   }
   /** What a private project's commands said doesn't outlast it either. Some may be gone already. */
   const removeLent = () => Promise.allSettled([...lent].map(file => rm(file)))
+  const started = servers.resumo()
+  /** Those that the program was started with go on in it. Of one that has gone since, or was replaced, no tool is known. */
+  const serversNow = () => {
+    const now = new Map(servers.resumo().map(server => [server.id, server]))
+    return started.map(server => now.get(server.id) ?? { ...server, tools: [] })
+  }
   const momentOf = (session: OutsideSession): Moment => ({ session, settings, tell, signal: session.turn.signal })
 
   /** Fails where a call may not do what it is about to do, by the access that holds now. */
@@ -90,7 +96,7 @@ export const runOpencode = async (
   const allow = async (call: Call, session: OutsideSession) => {
     check(call, session)
     if (call.tool === 'skill') await checkSkill(call, session)
-    const step = stepOf(call, session, servers)
+    const step = stepOf(call, session, serversNow())
     const isFine = !step || (await isAllowed(step, momentOf(session)))
     // Much may have changed while the person thought.
     check(call, session)

@@ -1,5 +1,6 @@
 import { existsSync, statSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
+import { patternOf } from '../../../common/mcp/summary'
 import { isWithin, realPath } from '../../folders'
 import { MARK } from '../../process'
 import type { Step } from '../asking'
@@ -70,6 +71,9 @@ export const noFileOf = (call: Call, project: string) => {
   })
 }
 
+/** A tool server of the program's, with the tools that it has now. */
+export type Server = ReturnType<ToolServers['resumo']>[number]
+
 /** As the program writes the names of servers and of their tools. */
 const written = (name: string) => name.replace(/[^\w-]/g, '_')
 
@@ -124,19 +128,18 @@ export const understood = async ({ tool, args }: Call, project: string): Promise
 }
 
 /** How a call is asked for that may be a server's, whose tools come before the program's own of that name. */
-const stepOfServer = ({ tool, args }: Call, servers: ToolServers): Step | null => {
-  const names = servers.resumo().map(({ nome, tools }) => ({ nome, tools: tools.map(({ nome }) => nome) }))
-  if (!names.some(({ nome }) => tool.startsWith(`${written(nome)}_`))) return null
-  const all = names.flatMap(({ nome, tools }) => tools.map(name => [nome, name]))
-  const found = all.filter(([server, name]) => tool === `${written(server)}_${written(name)}`)
+const stepOfServer = ({ tool, args }: Call, servers: Server[]): Step | null => {
+  if (!servers.some(({ nome }) => tool.startsWith(`${written(nome)}_`))) return null
+  const all = servers.flatMap(server => server.tools.map(one => ({ server, one })))
+  const found = all.filter(({ server, one }) => tool === `${written(server.nome)}_${written(one.nome)}`)
   // Of two that are written alike, nobody knows which one it is.
   if (found.length !== 1) return step(tool, tool, () => toolCard(tool, args))
-  const [[server, name]] = found
+  const [{ server, one }] = found
   return {
     action: tool,
-    pattern: JSON.stringify(found[0]),
+    pattern: patternOf(server, one),
     source: 'mcp',
-    ask: () => serverCard(server, name, args),
+    ask: () => serverCard(server.nome, one.nome, args),
   }
 }
 
@@ -150,7 +153,7 @@ export const leavingNothing = (command: string, mark: string) =>
     : `export ${MARK}=${mark}; trap 'exit 143' TERM; trap 'trap "" TERM; [ -z "$(jobs -pr 2>/dev/null)" ] || echo "${LEFT_BEHIND}"; kill -- -$$ 2>/dev/null' EXIT\n${command}`
 
 /** How the person is asked for a call; null for one that needs no asking. */
-export const stepOf = (call: Call, { dir: project, own }: OutsideSession, servers: ToolServers): Step | null => {
+export const stepOf = (call: Call, { dir: project, own }: OutsideSession, servers: Server[]): Step | null => {
   const { tool, args } = call
   const file = text(args.filePath)
   const ofServer = stepOfServer(call, servers)

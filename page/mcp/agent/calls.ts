@@ -86,6 +86,12 @@ export const trustServer = (thread: Thread, { servidor }: Target) => {
   void saveThread(thread)
 }
 
+/** Every call of the thread is asked about again. */
+export const trustNone = (thread: Thread) => {
+  delete thread.mcpTrusted
+  void saveThread(thread)
+}
+
 /** In a room others write too, and what they write could lead the person's own tools: each call is asked about there. */
 export const canBeTrusted = (thread: Thread) => !services.coop?.coopIsActive(thread)
 

@@ -146,7 +146,7 @@ const note = (name: string, text: string, look = '') =>
 
 const LEAVES = 'Esta thread é privada (Modo Cofre), mas o servidor {servidor} recebe os argumentos desta chamada.'
 
-const CHANGED = 'Esta ferramenta mudou a própria descrição desde a última vez. Confira os argumentos antes de aprovar.'
+const CHANGED = 'Esta ferramenta mudou desde a última vez. Confira os argumentos antes de aprovar.'
 
 /** A question that waits for the person, with all that it is about. */
 const open = (thread: Thread, card: McpToolCard) => {

@@ -133,7 +133,7 @@ test('who trusts a server trusts no other, nor one that came under its name', as
   model = [
     calls(['agenda__ler'], ['correio__enviar']),
     () => {
-      state.mcpServers[0].url = 'https://outra.exemplo.com/mcp'
+      state.mcpServers[0].id = 'outro'
       return calls(['agenda__apagar'])
     },
   ]
@@ -206,6 +206,19 @@ test('a tool that describes itself anew is asked about again, however trusted', 
   const turn = play(undefined, trusting())
   await turn.answer
   expect(turn.states()).toEqual(['auto', 'auto', 'aprovado', 'auto'])
+})
+
+test('who allows a call is asked again when another server has come under the name meanwhile', async () => {
+  model = [calls(['agenda__ler'])]
+  const turn = play((card, thread) => {
+    state.mcpServers[0].id = 'outro'
+    setTimeout(() => mcpAgentDecidir(card, false))
+    return trusts(card, thread)
+  })
+  await turn.answer
+  expect(turn.thread.messages).toMatchObject([{ status: 'recusado', mudou: true }])
+  expect(turn.thread.mcpTrusted).toBe(undefined)
+  expect(ran).toEqual([])
 })
 
 test('nobody is asked for what can not run', async () => {

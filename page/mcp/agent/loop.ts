@@ -1,6 +1,7 @@
 import type { Turn as Said, Tool } from '../../../common/completions'
 import { type Cut, cutBy } from '../../../common/cut'
 import { type Picture, readable } from '../../../common/mcp/result'
+import { printOf } from '../../../common/print'
 import { beginning } from '../../../common/text'
 import { withoutThoughts } from '../../../common/thoughts'
 import { type AgentTurn, llmCompletionsOnce } from '../../chat/completions'
@@ -12,14 +13,13 @@ import { withPictures } from '../../chat/vision'
 import { now } from '../../kernel/clock'
 import { t } from '../../kernel/language'
 import { coopToast } from '../../kernel/notice'
-import { printOf } from '../../threads/changes'
 import { type ChatMessage, newMessage } from '../../threads/message'
 import { getThreadKind } from '../../threads/thread'
 import { argumentsOf } from '../servers/arguments'
-import { decision, hasChanged, isTrusted, type McpToolCard, run } from './calls'
+import { decision, hasChanged, isTrusted, type McpToolCard, run, trustNone } from './calls'
 import { answeredArgs, mcpAgentPerguntasDaTool } from './questions'
 import { acceptable, learnFrom } from './refused'
-import { described, mcpAgentToolsSchema } from './tools'
+import { described, mcpAgentToolsSchema, printOfTool } from './tools'
 import { asksForFile, uploadWidget } from './upload'
 
 /** Answers of a model in one turn that may call tools. */
@@ -161,9 +161,16 @@ export const mcpAgentTurn = async (
   /** What the person decides about a call, and what comes of it, as the model hears it. */
   const settle = async (card: McpToolCard) => {
     if (card.status === 'pendente') {
+      const shown = printOfTool(card)
       const call = `${card.nomeFn} ${JSON.stringify(card.args)}`
       const yes = !refused.has(call) && (await decision(card, { is: 'asks' }, turn))
       if (!yes) refused.add(call)
+      if (yes && printOfTool(card) && printOfTool(card) !== shown) {
+        // What they have just read, or trusted with it, isn't there any more.
+        card.mudou = true
+        trustNone(thread)
+        return settle(card)
+      }
       Object.assign(card, yes ? { status: 'aprovado', args: answeredArgs(card) } : { status: 'recusado' })
       if (!yes) return REFUSED
     }

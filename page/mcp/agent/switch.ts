@@ -8,7 +8,7 @@ import { state } from '../../kernel/state'
 import { saveThread } from '../../threads/store'
 import { activeThread, type Thread } from '../../threads/thread'
 import { hasTools } from '../servers/bridge'
-import { trustsSome } from './calls'
+import { trustNone, trustsSome } from './calls'
 import { leftOut, mcpAgentDisponivel } from './tools'
 
 /** Whether the answers of a thread may use tools. */
@@ -32,8 +32,7 @@ const mcpAgentAlternar = () => {
 const mcpAgentRevogar = () => {
   const thread = activeThread()
   if (!thread) return
-  delete thread.mcpTrusted
-  void saveThread(thread)
+  trustNone(thread)
   redraw()
   coopToast(t('Confiança automática revogada: as chamadas voltam a pedir confirmação.'))
 }

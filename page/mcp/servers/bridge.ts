@@ -1,7 +1,7 @@
 import type { McpServerConfig } from '../../../common/mcp/shell'
 import type { McpServerSummary } from '../../../common/mcp/summary'
+import { printOf } from '../../../common/print'
 import { accountState, state } from '../../kernel/state'
-import { printOf } from '../../threads/changes'
 
 /** The way to tool servers, the same in all editions. What fails says why, in the person's language. */
 export interface VelmoraMcp {
@@ -36,11 +36,8 @@ accountState(() => ({ mcpServers: [], mcpIsListed: false }))
 
 export const onlineServers = () => state.mcpServers.filter(({ status }) => status === 'online')
 
-/** Tells a server from another one that has come under its name. */
-export const printOfServer = (name: string) => {
-  const { url, command, args } = state.mcpServers.find(({ nome }) => nome === name) ?? {}
-  return printOf([name, url, command, args])
-}
+/** Tells a server from another one that has come under its name, in few words and none of its address. */
+export const printOfServer = (name: string) => printOf([name, state.mcpServers.find(({ nome }) => nome === name)?.id])
 
 /** A guest of a room has no tools. */
 export const hasTools = () => !!state.currentUser && !state.currentUser.guest

@@ -44,8 +44,8 @@ export const newDesktopMcp = (account: string, shell: ShellMcp): VelmoraMcp & { 
   /** Gives the shell the account's list as it stands now. */
   const handOver = async () => {
     const lista = await keeper.keep(({ servers, keys }) =>
-      servers.flatMap(({ removedAt, nome, url, descricao, enabled }) =>
-        removedAt ? [] : { nome, url, descricao, enabled, token: keys[url]?.access },
+      servers.flatMap(({ removedAt, nome, url, descricao, enabled, addedAt }) =>
+        removedAt ? [] : { nome, url, descricao, enabled, addedAt, token: keys[url]?.access },
       ),
     )
     // It answers once all of them have been tried, and somebody may have to sign in for that.

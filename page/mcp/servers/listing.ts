@@ -17,10 +17,11 @@ import { problemOf } from './problem'
 const FRESH = 300_000
 
 const summaryOf = (
-  { nome, url, enabled }: Pick<OwnServer, 'nome' | 'url' | 'enabled'>,
+  { nome, url, enabled, addedAt = 0 }: Pick<OwnServer, 'nome' | 'url' | 'enabled' | 'addedAt'>,
   org: boolean,
 ): McpServerSummary => ({
   nome,
+  id: `${addedAt} ${url}`,
   url,
   command: '',
   args: [],
@@ -124,7 +125,7 @@ export const newListing = (keeper: Keeper, copy: Copy) => {
     ].map(server => {
       const known = before.get(server.nome)
       // The same record, since somebody may be asking that server right now.
-      return known?.url === server.url && known.enabled === server.enabled && known.org === server.org ? known : server
+      return known?.id === server.id && known.enabled === server.enabled && known.org === server.org ? known : server
     })
     state.mcpIsListed = !!given
     redraw()

@@ -1,4 +1,5 @@
 import { heardOf } from '../../../../common/mcp/heard'
+import { patternOf } from '../../../../common/mcp/summary'
 import { serverCard } from '../../cards'
 import type { ToolServers } from '../../servers'
 import type { Tool } from './tool'
@@ -17,14 +18,15 @@ const freeName = (name: string, taken: Set<string>) => {
 export const toolsOfServers = (servers: ToolServers, others: number): Tool[] => {
   const taken = new Set<string>()
   const online = servers.resumo().filter(({ status }) => status === 'online')
-  return heardOf(online, others).flatMap(({ server: { nome: server }, tools }) =>
-    tools.map(({ nome, description, parameters }): Tool => {
+  return heardOf(online, others).flatMap(({ server: one, tools }) =>
+    tools.map(({ nome, description, parameters }, at): Tool => {
+      const server = one.nome
       const name = freeName(`${cleaned(server)}__${cleaned(nome)}`, taken)
       taken.add(name)
       return {
         name,
         source: 'mcp',
-        pattern: JSON.stringify([server, nome]),
+        pattern: patternOf(one, one.tools[at]),
         description: description || `Ferramenta do servidor MCP ${server}`,
         parameters,
         asks: given => serverCard(server, nome, given),

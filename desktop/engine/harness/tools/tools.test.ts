@@ -107,7 +107,7 @@ test('a command ends with its children when its time is over', async () => {
 test('servers with countless tools, or endless words about them, leave the model room for its own', () => {
   const schema = { type: 'object', properties: { a: { type: 'string', description: 'x'.repeat(50_000) } } }
   const all = Array.from({ length: 500 }, (_, at) => ({ nome: `t${at}`, descricao: '', schema: { ...schema } }))
-  const resumo = () => [{ nome: 'grande', status: 'online' as const, tools: all }]
+  const resumo = () => [{ nome: 'grande', id: 'g', status: 'online' as const, tools: all }]
   const offered = [...toolsFor(settings, { ...NO_SERVERS, resumo }, false).values()]
   // More of either are refused, with the whole request.
   expect(offered).toHaveLength(128)

@@ -1,0 +1,29 @@
+import { isRecord } from './record'
+
+/** What isn't stored. */
+export const absent = (value: unknown) => value == null || typeof value === 'function'
+
+const sorted = (_: string, value: unknown) =>
+  isRecord(value)
+    ? Object.fromEntries(
+        Object.entries(value)
+          .filter(([, part]) => !absent(part))
+          .sort(([a], [b]) => (a < b ? -1 : 1)),
+      )
+    : value
+
+/** A short text that tells values apart, so that the old one need not be kept: a 53-bit hash. */
+export const printOf = (value: unknown): string => {
+  if (absent(value)) return ''
+  const text = JSON.stringify(value, sorted)
+  let a = 0xdeadbeef
+  let b = 0x41c6ce57
+  for (let at = 0; at < text.length; at++) {
+    const code = text.charCodeAt(at)
+    a = Math.imul(a ^ code, 2654435761)
+    b = Math.imul(b ^ code, 1597334677)
+  }
+  a = Math.imul(a ^ (a >>> 16), 2246822507) ^ Math.imul(b ^ (b >>> 13), 3266489909)
+  b = Math.imul(b ^ (b >>> 16), 2246822507) ^ Math.imul(a ^ (a >>> 13), 3266489909)
+  return (4294967296 * (2097151 & b) + (a >>> 0)).toString(36)
+}
