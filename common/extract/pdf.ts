@@ -38,10 +38,25 @@ const withoutRepeated = (pages: Line[][]): Line[][] => {
   })
 }
 
-const marked = ({ text, height }: Line, usual: number) => {
-  if (text.length < 120) {
-    const size = height / usual
-    if (size >= 1.18) return `${size >= 1.7 ? '#' : size >= 1.35 ? '##' : '###'} ${text}`
+/** No heading has more lines. Where most of a document is small print, its plain text is large as well. */
+const HEADING_LINES = 3
+
+/** Whether a line stands among many of its size, as those of a paragraph or a table do. */
+const isAmongMany = (lines: Line[], at: number) => {
+  const { height } = lines[at]
+  const isAlike = (line?: Line) => !!line && Math.abs(line.height - height) < 0.02 * height
+  let first = at
+  let last = at
+  while (last - first < HEADING_LINES && isAlike(lines[first - 1])) first--
+  while (last - first < HEADING_LINES && isAlike(lines[last + 1])) last++
+  return last - first >= HEADING_LINES
+}
+
+const marked = (lines: Line[], at: number, usual: number) => {
+  const { text, height } = lines[at]
+  const size = height / usual
+  if (size >= 1.18 && text.length < 120 && !isAmongMany(lines, at)) {
+    return `${size >= 1.7 ? '#' : size >= 1.35 ? '##' : '###'} ${text}`
   }
   return text.replace(/^([•▪◦●]\s*|[·*–-]\s+)/, '- ')
 }
@@ -92,7 +107,7 @@ export const readPDF = async (
   }
 
   const own = withWholeWords(
-    withoutRepeated(pages.map(lines => lines ?? [])).map(lines => lines.map(line => marked(line, usual))),
+    withoutRepeated(pages.map(lines => lines ?? [])).map(lines => lines.map((_, at) => marked(lines, at, usual))),
   )
   const sections = pages.map((lines, index) => {
     const text = !lines
