@@ -6,6 +6,7 @@ test.each([
   [`{"diretriz": "${'a'.repeat(1000)}"}`, 'a'.repeat(900)],
   ['{"diretriz": ["Seja breve."]}', ''],
   ['Seja breve.', ''],
+  ['<think>Talvez {"diretriz": "Seja breve."}? Ou então', ''],
 ])('a directive is read from %s', (answer, directive) => {
   expect(doneIn('style', answer)).toBe(directive)
 })

@@ -3,7 +3,15 @@ import { jsonIn } from './json-answer'
 import { META_FORM, type Meta, readMeta } from './names'
 import { LANGUAGES, type Language, valuesIn } from './reply-language'
 import { route } from './route'
+import { THINKS } from './thoughts'
 
+/** Characters of a conversation that give it its name. */
+export const BEGINNING = 2500
+/** Characters of a prompt and its reply that one sentence is written after. */
+export const PROMPT = 300
+export const REPLY = 2000
+/** Characters of a rated reply. */
+export const RATED = 300
 /** Characters of a thread's summary. */
 export const SUMMARY = 6000
 /** Characters that one summary can take in: a long conversation is summed up stretch by stretch. */
@@ -13,16 +21,16 @@ const words = (longest: number) => v.pipe(v.string(), v.maxLength(longest))
 
 const jobs = [
   /** Names a thread after its first messages. */
-  v.object({ job: v.literal('name'), said: words(2500) }),
+  v.object({ job: v.literal('name'), said: words(BEGINNING) }),
   /** Says in one sentence what a reply gave. */
-  v.object({ job: v.literal('sentence'), asked: words(300), reply: words(2000) }),
+  v.object({ job: v.literal('sentence'), asked: words(PROMPT), reply: words(REPLY) }),
   /** Takes new messages into a thread's summary. */
   v.object({ job: v.literal('summary'), before: words(SUMMARY), added: words(STRETCH) }),
   /** Learns from stars how somebody likes to be answered. */
   v.object({
     job: v.literal('style'),
     rated: v.pipe(
-      v.array(v.object({ stars: v.pipe(v.number(), v.minValue(1), v.maxValue(5)), reply: words(300) })),
+      v.array(v.object({ stars: v.pipe(v.number(), v.minValue(1), v.maxValue(5)), reply: words(RATED) })),
       v.maxLength(20),
     ),
   }),
@@ -45,10 +53,10 @@ const questions: { [Job in Aside['job']]: (told: Told<Job>, language: Language) 
       'título curto',
       'tag curta em minúsculas, sem #',
     )}\n\nConversa:\n${said}${valuesIn(language)}`,
-  sentence: ({ asked, reply }, language) =>
+  sentence: ({ asked, reply }) =>
     `Resuma em UMA frase curta (no máximo 20 palavras) o que a resposta abaixo entregou, como um resumo corrido do que foi respondido, para a pessoa acompanhar. Devolva só a frase, sem marcadores, aspas ou tópicos.\n\n${
       asked && `Pedido do usuário: ${asked}\n\n`
-    }Resposta da IA:\n${reply}${valuesIn(language)}`,
+    }Resposta da IA:\n${reply}`,
   summary: ({ before, added }) =>
     `Você mantém o registro de contexto de uma conversa que continua. Escreva um resumo DETALHADO e fiel: incorpore os turnos novos ao resumo anterior e mantenha tudo o que ainda importa (objetivo da conversa, decisões, fatos e números, nomes, arquivos, links e trechos de código, preferências declaradas, pendências e próximos passos, perguntas em aberto). Acrescente o que é novo; retire só o que ficou obsoleto ou foi contradito. Não invente nada. Responda SOMENTE com o novo resumo, em tópicos curtos, no idioma da conversa, sem introdução nem comentário sobre a tarefa.\n\n${
       before && `RESUMO ANTERIOR:\n${before}\n\n`
@@ -94,8 +102,9 @@ const readers: { [Job in keyof Done]: (answer: string) => Done[Job] } = {
 export const questionOf = <Job extends Aside['job']>(told: Told<Job>, language: Language): string =>
   questions[told.job as Job](told, language)
 
-/** What a model's answer holds of what the job is for. */
-export const doneIn = <Job extends Aside['job']>(job: Job, answer: string): Done[Job] => readers[job](answer)
+/** What a model's answer holds of what the job is for. One that was cut off in its thoughts holds nothing. */
+export const doneIn = <Job extends Aside['job']>(job: Job, answer: string): Done[Job] =>
+  readers[job](THINKS.test(answer) ? '' : answer)
 
 /** Has the model of a conversation do such a job. */
 export const goAlong = route(

@@ -1,3 +1,4 @@
+import { PROMPT, REPLY } from '../../common/asides'
 import { withoutMarkers } from '../content/markers'
 import { redraw } from '../kernel/markup'
 import type { ChatMessage } from '../threads/message'
@@ -6,8 +7,6 @@ import type { Thread } from '../threads/thread'
 
 /** Shorter replies need none. */
 const SHORTEST = 180
-const REQUEST = 300
-const REPLY = 2000
 const LONGEST = 240
 
 const needsSummary = ({ role, isHtml, isStreaming, resumo, content = '' }: ChatMessage) => {
@@ -37,7 +36,7 @@ export const maybeGenerateResumo = async (
   const asked = thread.messages
     .slice(0, thread.messages.indexOf(message))
     .findLast(({ role, isHtml, content }) => role === 'user' && !isHtml && content?.trim())
-  const answer = await ask((asked?.content ?? '').slice(0, REQUEST), content.slice(0, REPLY)).catch(() => '')
+  const answer = await ask((asked?.content ?? '').slice(0, PROMPT), content.slice(0, REPLY)).catch(() => '')
   const summary = withoutMarkers(answer)
     .replace(/^["'\s-]+|["'\s]+$/g, '')
     .slice(0, LONGEST)

@@ -1,3 +1,4 @@
+import { BEGINNING } from '../../common/asides'
 import { askAside } from '../chat/client'
 import { fixRequest } from '../chat/request'
 import { heardIn, transcript } from '../chat/transcript'
@@ -30,7 +31,7 @@ export const maybeUpdateThreadDescription = async (thread: Thread) => {
   tried.set(thread, said.length)
   try {
     const request = fixRequest(thread)
-    const text = transcript(said.slice(0, 6), 2500).slice(0, 2500)
+    const text = transcript(said.slice(0, 6), BEGINNING).slice(0, BEGINNING)
     const meta = await askAside({ job: 'name', said: text }, request, endOf(request))
     if (!meta || !state.threads.includes(thread)) return
     // The person may have written some of it meanwhile.

@@ -1,5 +1,6 @@
+import { parse } from 'valibot'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { doneIn, questionOf } from '../../common/asides'
+import { Aside, doneIn, questionOf } from '../../common/asides'
 import { readMeta } from '../../common/names'
 import { askAside } from '../chat/client'
 import { state } from '../kernel/state'
@@ -19,7 +20,7 @@ const prompts: string[] = []
 const asked = new Set<string>()
 let answer: (prompt: string) => string | Promise<string>
 vi.mocked(askAside).mockImplementation(async (aside, { model }) => {
-  const prompt = questionOf(aside, 'pt')
+  const prompt = questionOf(parse(Aside, aside), 'pt')
   prompts.push(prompt)
   asked.add(model)
   return doneIn(aside.job, await answer(prompt))

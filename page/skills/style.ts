@@ -1,3 +1,4 @@
+import { RATED } from '../../common/asides'
 import { askAside } from '../chat/client'
 import { fixRequest } from '../chat/request'
 import { now } from '../kernel/clock'
@@ -90,7 +91,7 @@ export const tellingOf = (samples: Sample[]) => {
   const bad = samples.filter(({ r }) => r <= 2).slice(-8)
   const fair = samples.filter(({ r }) => r === 3).slice(-4)
   if (!good.length && !bad.length) return null
-  return [...good, ...bad, ...fair].map(({ r, t }) => ({ stars: r, reply: t.slice(0, 300) }))
+  return [...good, ...bad, ...fair].map(({ r, t }) => ({ stars: r, reply: t.slice(0, RATED) }))
 }
 
 const styleRegenerateDirective = async () => {
