@@ -36,7 +36,8 @@ const check = async (store: Store, file: string) => {
 
 /** Closes a database in a file, after the last write. */
 export const closeStore = async (store: Store) => {
-  if (store.protocol === 'file') await store.execute(`pragma user_version = ${SOUND}`)
+  // A full disk doesn't take the mark: then the next start looks through everything.
+  if (store.protocol === 'file') await store.execute(`pragma user_version = ${SOUND}`).catch(() => {})
   store.close()
 }
 
