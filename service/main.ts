@@ -1,10 +1,11 @@
 import { join } from 'node:path'
 import { LibsqlError } from '@libsql/client'
 import { openWindow } from './open-window'
-import { readSettings, SetupError } from './settings'
+import { readSettings, SetupError, unknownIn } from './settings'
 import { startService } from './start'
 
 try {
+  for (const name of unknownIn(process.env)) console.warn(`${name} is no setting of the service: it changes nothing.`)
   const settings = readSettings(process.env)
   const service = await startService(settings, join(import.meta.dirname, '../page'))
   const stop = async () => {
@@ -13,7 +14,11 @@ try {
   }
   process.once('SIGINT', stop)
   process.once('SIGTERM', stop)
-  const invitation = service.invite ? `\nInvitation code for the first administrator:\n${service.invite}` : ''
+  // Whoever started it with the wrong folder would wonder where everybody is.
+  const place = settings.DATABASE_URL ? 'the database' : settings.data
+  const invitation = service.invite
+    ? `\nNobody runs it yet, with its data in ${place}. Invitation code for the first administrator:\n${service.invite}`
+    : ''
   // In one piece: whoever reads the address, a program too, has the code with it.
   console.log(`Velmora is at ${service.url} (Ctrl+C stops it)${invitation}`)
   if (settings.VELMORA_OPEN !== '0') openWindow(service.url)

@@ -227,6 +227,10 @@ test('a wrong setting, a taken port and a folder that cannot be written end the 
   }
   const cases = [
     [{ PORT: 'muitos' }, /^Velmora can't start\. PORT: .*muitos.*\n$/],
+    [
+      { PORT: 'x', VELMORA_DADOS: folder },
+      /^VELMORA_DADOS is no setting of the service.*\nVelmora can't start\. PORT.*\n$/,
+    ],
     [{ PORT: port, VELMORA_DATA: folder }, new RegExp(`^Velmora can't start\\. Port ${port} is taken.*\\n$`)],
     [{ PORT: '0', VELMORA_DATA: folder }, /^Velmora can't start\. Another Velmora is at work in .*\n$/],
     // Where accounts and data live in this process, it is alone whatever store it has.

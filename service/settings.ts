@@ -89,7 +89,7 @@ const Environment = v.object({
   /** The time between two looks at an API's own list of models. */
   MODEL_LIST_SECONDS: seconds('86400'),
   /** One server in the place of all project tools, team chats and web searches, each below its own host's name: for trying things out. */
-  TASK_TOOLS_URL: text,
+  TASK_TOOLS_URL: address,
   /** An address at which whoever runs the service can be reached. The encyclopedia allows more searches to who gives one. */
   SEARCH_CONTACT: v.optional(
     v.pipe(v.string(), v.regex(/^[\x21-\x7e]*$/, 'takes an e-mail or web address, without spaces')),
@@ -110,6 +110,13 @@ const isOwn = (name: string) =>
 /** The environment for programs that are none of ours: without our settings, which hold keys. */
 export const withoutSettings = (environment: NodeJS.ProcessEnv): NodeJS.ProcessEnv =>
   Object.fromEntries(Object.entries(environment).filter(([name]) => !isOwn(name)))
+
+/** What looks like a setting of the service and is none. A slip in a name would go unnoticed, with the data in another folder. */
+export const unknownIn = (environment: NodeJS.ProcessEnv) =>
+  Object.entries(environment).flatMap(([name, value]) => {
+    const isOurs = Object.hasOwn(Environment.entries, name) || /^MODEL_API_./.test(name)
+    return value && /^(VELMORA_|MODEL_API)/.test(name) && !isOurs ? [name] : []
+  })
 
 export type Settings = v.InferOutput<typeof Environment> & {
   /** The data folder, as a full path. */
