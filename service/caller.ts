@@ -1,4 +1,5 @@
 import type { IncomingMessage } from 'node:http'
+import { advise } from './log'
 import type { Settings } from './settings'
 
 /** Set by this service on every request, over whatever the caller says of itself. */
@@ -54,7 +55,7 @@ export const receiveFor = (settings: Settings) => {
     known = true
     const isForbidden = settings.privateModels && settings.MODEL_PRIVATE !== '1'
     if (isForbidden) settings.privateModels = false
-    console.warn(
+    advise(
       `Requests come through a proxy: set VELMORA_PROXY=1, so that callers are told apart.${
         isForbidden ? ' From now on, model APIs in private networks are only allowed with MODEL_PRIVATE=1.' : ''
       }`,

@@ -49,6 +49,19 @@ const offered = async (person: Person) =>
     .filter(({ kind }: { kind: string }) => kind !== 'code')
     .map((one: { id: string }) => one.id)
 
+test('an API of a company whose key no longer works is told to those who can mend it', async () => {
+  const [chief, member] = await Promise.all([newPerson('orgadmin', 'padaria'), newPerson('member', 'padaria')])
+  await chief.call('/admin/llm-save', entry('vencida', { apiKey: 'sk-vencida' }))
+  const ask = { provider: 'vencida', messages: [{ role: 'user', content: 'oi' }] }
+  for (let times = 0; times < 3; times++) {
+    expect((await member.call('/chat', ask)).body.error).toBe(
+      'A API recusou a chave. Avise quem a administra, ou escolha outra IA.',
+    )
+  }
+  const told = printed.filter(line => String(line).includes('vencida'))
+  expect(told).toEqual([expect.stringMatching(/^\d{4}-\d\d-\d\dT\S+ The model API vencida fails: status 401$/)])
+})
+
 test('who may see and use an API depends on whose it is', async () => {
   const [boss, chief, member, other] = await Promise.all([
     newPerson('superadmin'),

@@ -4,7 +4,7 @@ import type { ModelProvider } from '../../common/models'
 import { payerOf } from '../api/members'
 import { Refusal } from '../api/refusal'
 import type { Caller } from '../api/route'
-import { report } from '../log'
+import { advise, report } from '../log'
 import type { Store } from '../store'
 import { listModels } from './catalogue'
 import type { KeyBox } from './keys'
@@ -139,7 +139,7 @@ export const openRegistry = async ({
       if (closed) return
       await write(row, { ...record, modelsRefreshError, modelsRefreshValues })
       if (row.from_setup && modelsRefreshError !== record.modelsRefreshError)
-        console.warn(`${setupName(row)} doesn't tell its models: ${error.message}`)
+        advise(`${setupName(row)} doesn't tell its models: ${error.message}`)
     }
   }
 
@@ -152,9 +152,10 @@ export const openRegistry = async ({
       try {
         // Nobody has an AI as long as the platform's never told its models: the network may come up later than the service.
         const [row] = await rows(
-          `where checked_at <= ? or (checked_at <= ? and owner = 'platform' and record ->> 'models' = '[]')
+          // One in the future was written before the clock was put right.
+          `where checked_at <= ? or checked_at > ? or (checked_at <= ? and owner = 'platform' and record ->> 'models' = '[]')
             order by checked_at limit 1`,
-          [Date.now() - every, Date.now() - SOON],
+          [Date.now() - every, Date.now() + SOON, Date.now() - SOON],
         )
         if (row) {
           await look(row)
@@ -184,6 +185,29 @@ export const openRegistry = async ({
 
   /** When a list that is to be looked at now was due: behind all that wait already, however often its owner saves it. */
   const due = () => Date.now() - every
+
+  /**
+   * The way to an API for those whom it is only lent to. They can't mend it, so that whoever runs the service reads of its
+   * failures in the log, and its owner beside the API as soon as the next look at its list fails too.
+   */
+  const lentWay =
+    (row: Row): Outside =>
+    async (address, request) => {
+      const tell = async (problem: string) => {
+        if (!advise(`The model API ${row.id} fails: ${problem}`)) return
+        await store.execute({ sql: 'update model_apis set checked_at = ? where id = ?', args: [due(), row.id] })
+        nap.abort()
+      }
+      const answer = await wayTo(row)(address, request).catch(async error => {
+        if (error instanceof Refusal) await tell(error.message)
+        throw error
+      })
+      const status = answer.statusCode!
+      if ([401, 402, 403, 404, 429].includes(status) || status >= 500) await tell(`status ${status}`)
+      if (status !== 401) return answer
+      answer.destroy()
+      throw new Refusal(424, 'A API recusou a chave. Avise quem a administra, ou escolha outra IA.')
+    }
 
   const save = async (owner: Owner, { apiKey, ...entry }: ApiEntry, fromSetup: boolean): Promise<string> => {
     const { id: asked, ...given } = entry
@@ -242,7 +266,9 @@ export const openRegistry = async ({
     },
     async usable(caller, id) {
       const [row] = await rows('where id = ?', [id])
-      return row && mayUse(row, caller) ? { provider: providerOf(row), key: keyOf(row), outside: wayTo(row) } : null
+      if (!row || !mayUse(row, caller)) return null
+      const outside = row.owner === `person:${caller.uid}` ? wayTo(row) : lentWay(row)
+      return { provider: providerOf(row), key: keyOf(row), outside }
     },
     async keyFor(owner, id, baseUrl) {
       const row = await mine(owner, id)
