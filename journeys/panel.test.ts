@@ -49,7 +49,7 @@ test('the right panel is as wide as the person makes it, and the thread’s butt
   await expect.poll(() => edges(page)).toEqual({ panel: own, gap: 12 })
 })
 
-test('in a small window with large letters, the search and the prompt box keep their places', async () => {
+test('in a small window with large letters, the search, the prompt box and the panel keep their room', async () => {
   const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   const page = await (await newDevice()).newPage()
   await enter(page, velmora.url, ana, velmora.invite)
@@ -67,4 +67,6 @@ test('in a small window with large letters, the search and the prompt box keep t
     return Math.round(x + width / 2)
   }
   expect(await middle('.prompt')).toBe(await middle('.messages'))
+  await page.setViewportSize({ width: 1025, height: 720 })
+  await expect.poll(async () => (await edges(page)).panel).toBeGreaterThanOrEqual(320)
 })

@@ -53,15 +53,23 @@ export const hideViewer = (project: CodeProjectState) => {
   redraw()
 }
 
-const liesOver = matchMedia('(max-width: 800px)')
+/** As it was when the screen was last there. */
+let isTight = matchMedia('(max-width: 680px)').matches
+
+/** Whether there is only room for one of the viewer and the conversation, as the style has it. */
+const liesOver = () => {
+  const room = document.querySelector('.coding > .main')
+  if (room) isTight = room.clientWidth <= 680
+  return isTight
+}
 
 /** Whether it hides the project's conversation. */
-export const hidesConversation = (project: CodeProjectState) => liesOver.matches && !!activeTab(project)
+export const hidesConversation = (project: CodeProjectState) => !!activeTab(project) && liesOver()
 
 /** Whether a tab may come up by itself, without being in the way of what the person reads or writes. */
 export const mayComeUp = (project: CodeProjectState) => {
   const isClosed = !activeTab(project)
-  if (isClosed && (liesOver.matches || project.abaAtiva === null)) return false
+  if (isClosed && (project.abaAtiva === null || liesOver())) return false
   return !document.activeElement?.closest('#codeViewerCorpo')
 }
 
