@@ -226,12 +226,12 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
     store,
     live,
     verify,
+    verifyDevice: devices.verify,
     members,
     guests,
     access,
     presence,
     people,
-    devices,
     tryCode,
   }
   await tellRoles(backend).catch(cantUse)
@@ -248,7 +248,7 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
     await addChats(app, backend, models.outside)
     const instructions = await addInstructions(app, backend, models)
     addFeatures(app, backend, models, instructions)
-    addDevices(app, backend)
+    addDevices(app, backend, devices)
     addOwnApis(app, backend, models)
     addPlatformApis(app, backend, models)
     const search = await openSearch(app, backend, models.outside)

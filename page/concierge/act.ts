@@ -7,8 +7,7 @@ import { needsKind, setThreadKind } from '../threads/kind'
 import { bringThread } from '../threads/load'
 import { continueThread } from '../threads/open'
 import { activeThread, isDefaultThreadTitle, type Thread } from '../threads/thread'
-import type { Source } from './consent'
-import type { Aim, Talk } from './talk'
+import type { Aim, Source, Talk } from './talk'
 
 /** What came of an action. */
 export interface Result {

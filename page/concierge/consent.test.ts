@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { isOwnName, needsClick, type Source } from './consent'
+import { isOwnName, needsClick } from './consent'
+import type { Source } from './talk'
 
 const contract = { title: 'Contrato', givenTitle: 'Contrato', tags: [] as string[] }
 

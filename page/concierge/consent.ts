@@ -2,7 +2,7 @@ import { isHeard } from '../threads/kind'
 import { isDefaultThreadTitle, type Thread } from '../threads/thread'
 import type { Marked } from './markers'
 import { addressOf } from './outside'
-import type { Talk } from './talk'
+import type { Source, Talk } from './talk'
 
 /**
  * What an action does, for good or ill. None publishes a thread, shares one or invites people: for that, windows open in which
@@ -18,9 +18,6 @@ import type { Talk } from './talk'
  * - `lasts`: all models go by it from then on.
  */
 export type Effect = 'shows' | 'arranges' | 'keeps' | 'searches' | 'drafts' | 'sends' | 'connects' | 'lasts'
-
-/** Where words stood that the person didn't write: in a thread, by its id, among the names of their things, or elsewhere. */
-export type Source = number | 'names' | 'elsewhere'
 
 /** These happen in a thread, or change what can happen there. */
 export const IN_THREAD = new Set<Effect>(['drafts', 'sends', 'connects'])

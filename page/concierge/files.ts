@@ -6,11 +6,7 @@ import { coopToast } from '../kernel/notice'
 import { smallerPicture } from '../kernel/picture'
 import { fileToBase64 } from '../kernel/storage'
 import { withoutActions } from './markers'
-import type { Talk } from './talk'
-
-/** A file that goes with the next request: its text, or a picture as an address. */
-export type Pasted =
-  { tipo: 'texto'; name: string; text: string; truncado: boolean } | { tipo: 'imagem'; name: string; base64: string }
+import type { Pasted, Talk } from './talk'
 
 const CON_PASTE_MAX = 20_000
 const CON_IMG_MAX_BYTES = 4 * 1024 * 1024

@@ -12,9 +12,9 @@ import { ACOES } from './catalogue'
 import { interromperCadeia } from './chain'
 import { isBrief } from './consent'
 import { askHere, conciergeLines, summaryOf } from './conversation'
-import { colarArquivosNoConcierge, type Pasted } from './files'
+import { colarArquivosNoConcierge } from './files'
 import { executarAcao, mustBeSeen } from './perform'
-import { type ActionCard, renewTalk, type Talk } from './talk'
+import { type ActionCard, type Pasted, renewTalk, type Talk } from './talk'
 
 const ATALHOS = [
   'Como crio uma nova thread?',

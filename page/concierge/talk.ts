@@ -1,8 +1,6 @@
 import type { ActionId, ConciergeEntry, ConciergeImage } from '../../common/concierge'
 import { accountState, state } from '../kernel/state'
 import type { Thread } from '../threads/thread'
-import type { Source } from './consent'
-import type { Pasted } from './files'
 
 /** The thread that a request is about: the one that was open when it was made, or that its actions opened since. */
 export interface Aim {
@@ -72,6 +70,13 @@ export interface Chain {
   /** Breaks off the answer under way, after the person has stopped and wants something else. */
   late: AbortController
 }
+
+/** A file that goes with the next request: its text, or a picture as an address. */
+export type Pasted =
+  { tipo: 'texto'; name: string; text: string; truncado: boolean } | { tipo: 'imagem'; name: string; base64: string }
+
+/** Where words stood that the person didn't write: in a thread, by its id, among the names of their things, or elsewhere. */
+export type Source = number | 'names' | 'elsewhere'
 
 /** One conversation with the concierge. Whatever began in it ends with it. */
 export interface Talk {

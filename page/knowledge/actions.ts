@@ -6,12 +6,13 @@ import { analyseFiles } from '../documents/analysis'
 import { sure, tell } from '../kernel/dialog'
 import { t } from '../kernel/language'
 import type { Thread } from '../threads/thread'
-import { analyse, type Place } from './analysis'
+import { analyse } from './analysis'
 import { type Base, loadBase, ownBase, staysHere } from './bases'
 import { forgetCards } from './card'
 import { askKnowledgeDest } from './destination'
 import { knowledgeDelete } from './device-graph'
 import { pageName, refusalOf } from './files'
+import type { Place } from './source'
 
 /** Asks where the knowledge of these files should go. A thread whose knowledge stays on this device has one place for it. */
 const askPlace = async (thread: Thread, files: File[]): Promise<Place | null> => {

@@ -5,8 +5,8 @@ import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import type { Thread } from '../threads/thread'
-import type { Place } from './analysis'
 import { projectById } from './projects'
+import type { Place } from './source'
 
 /** Asks where the knowledge of these documents should go; null when the person leaves. */
 export const askKnowledgeDest = (thread: Thread, names: string[]) =>

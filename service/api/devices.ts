@@ -83,10 +83,9 @@ export const openDevices = async (store: Store, oldestSession: OldestSession, no
   }
 }
 
-export type Devices = Awaited<ReturnType<typeof openDevices>>
+type Devices = Awaited<ReturnType<typeof openDevices>>
 
-export const addDevices = (app: Hono, backend: Backend) => {
-  const { devices } = backend
+export const addDevices = (app: Hono, backend: Backend, devices: Devices) => {
   post(app, backend, createDeviceToken, {}, ({ name }, caller) => devices.create(caller, name))
   post(app, backend, listDeviceTokens, {}, async (_, { uid }) => ({ tokens: await devices.of(uid) }))
   post(app, backend, revokeDeviceToken, {}, ({ id }, { uid }) => devices.revoke(uid, id))

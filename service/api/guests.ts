@@ -1,8 +1,12 @@
+import type { LiveDatabase } from '../hosted/database'
 import type { Store } from '../store'
-import type { Member } from './members'
-import type { Backend } from './route'
+import type { Member, Members } from './members'
 
-type Rooms = Pick<Backend, 'live' | 'members'>
+/** Where it stands who is in a room, and what they are. */
+interface Rooms {
+  live: Pick<LiveDatabase, 'get'>
+  members: Members
+}
 
 /** People without an invitation whom a member has taken into a room. */
 export interface Guests {

@@ -1,10 +1,20 @@
 import type { InStatement } from '@libsql/client'
 import * as v from 'valibot'
 import type { MemberEntry } from '../../common/console/people'
+import type { LiveDatabase } from '../hosted/database'
+import type { IdentityOf } from '../hosted/identity'
 import { report } from '../log'
 import type { Store } from '../store'
+import type { Guests } from './guests'
+import type { Members } from './members'
 import { Refusal } from './refusal'
-import type { Backend, Caller } from './route'
+
+/** Where it stands what somebody is, and what they say of themselves. */
+interface Known {
+  live: Pick<LiveDatabase, 'get' | 'names' | 'update'>
+  members: Members
+  guests: Guests
+}
 
 /** What a person's own part of the live database says of how they began. */
 export type Marks = Pick<MemberEntry, 'onboarded' | 'toured' | 'touredAt' | 'nickname' | 'onboard'>
@@ -48,7 +58,7 @@ const Devices = v.record(v.string(), v.fallback(v.object({ lastSeen: v.number() 
  * Tells the access rules of the live database what somebody is: their role, "guest", or "locked". Without any of it an
  * account holds a short profile. Nobody else may write there.
  */
-export const tellRole = async ({ live, members, guests }: Backend, uid: string) => {
+export const tellRole = async ({ live, members, guests }: Known, uid: string) => {
   // In this order, or a role that was taken away meanwhile would be told again.
   const told = await live.get(`roles/${uid}`)
   const member = await members.get(uid)
@@ -57,7 +67,7 @@ export const tellRole = async ({ live, members, guests }: Backend, uid: string) 
 }
 
 /** Tells once what everybody is who was let in before the rules asked for it. */
-export const tellRoles = async ({ live, store }: Pick<Backend, 'live' | 'store'>) => {
+export const tellRoles = async ({ live, store }: Pick<Known, 'live'> & { store: Store }) => {
   if (await live.get('upgrades/roles')) return
   const { rows } = await store.execute(
     `select uid, iif(gone.uid is null, role, 'locked') as role from members left join disabled_members gone using (uid)
@@ -95,15 +105,15 @@ export const openPeople = async (store: Store) => {
   const later = new Map<string, NodeJS.Timeout>()
 
   const describe = async (
-    backend: Backend,
-    { uid, email = '', name: identityName = '', token }: Pick<Caller, 'uid' | 'email' | 'name' | 'token'>,
+    known: Known,
+    { uid, email = '', name: identityName = '', token }: IdentityOf,
   ): Promise<InStatement[]> => {
-    const { live } = backend
+    const { live } = known
     const [profile, devices, threads] = await Promise.all([
       live.get(`users/${uid}/profile`, LONGEST),
       live.get(`users/${uid}/devices`, LONGEST),
       live.names(`users/${uid}/threads`),
-      tellRole(backend, uid),
+      tellRole(known, uid),
     ])
     const { name, ...marks } = v.parse(v.fallback(Profile, v.parse(Profile, {})), profile)
     const times = Object.values(v.parse(v.fallback(Devices, {}), devices)).map(({ lastSeen }) => lastSeen)
@@ -132,25 +142,25 @@ export const openPeople = async (store: Store) => {
 
   return {
     /** Takes down what somebody's own data says of them, and where the access rules find their role. */
-    async look(backend: Backend, caller: Caller, patience = FRESH) {
+    async look(known: Known, caller: IdentityOf, patience = FRESH) {
       const { uid } = caller
       if (performance.now() - (looked.get(uid) ?? Number.NEGATIVE_INFINITY) < patience) return
       looked.set(uid, performance.now())
       try {
-        if (await backend.members.get(uid)) await store.batch(await describe(backend, caller), 'write')
+        if (await known.members.get(uid)) await store.batch(await describe(known, caller), 'write')
       } catch (error) {
         // Nobody who only wants to begin has to wait for it to work.
         report('[service] People', error)
       }
     },
     /** Looks once more after a while: somebody works now, and may not come back for weeks. */
-    lookLater(backend: Backend, caller: Caller) {
+    lookLater(known: Known, caller: IdentityOf) {
       const { uid } = caller
       if (later.has(uid)) return
       const timer = setTimeout(() => {
         later.delete(uid)
         // By then their address may be another, or somebody else's.
-        void this.look(backend, { ...caller, email: '' }, 0)
+        void this.look(known, { ...caller, email: '' }, 0)
       }, FRESH)
       later.set(uid, timer.unref())
     },
@@ -158,13 +168,13 @@ export const openPeople = async (store: Store) => {
       for (const timer of later.values()) clearTimeout(timer)
     },
     /** Takes down the same of members who joined under a version that didn't, and haven't come back since. */
-    async catchUp(backend: Backend, emailOf: (uid: string) => Promise<string | undefined>) {
+    async catchUp(known: Known, emailOf: (uid: string) => Promise<string | undefined>) {
       const { rows } = await store.execute('select uid from members where uid not in (select uid from profiles)')
       const uids = rows.map(({ uid }) => String(uid))
       while (uids.length) {
         const some = uids.splice(0, AT_ONCE)
         const described = await Promise.all(
-          some.map(async uid => describe(backend, { uid, email: await emailOf(uid), token: {} })),
+          some.map(async uid => describe(known, { uid, email: await emailOf(uid), token: {} })),
         )
         await store.batch(described.flat(), 'write')
       }

@@ -12,7 +12,6 @@ import { answering } from '../memory'
 import type { Settings } from '../settings'
 import type { Store } from '../store'
 import type { TryCode } from './attempts'
-import type { Devices } from './devices'
 import type { Guests } from './guests'
 import type { Member, Members } from './members'
 import type { People } from './people'
@@ -30,9 +29,10 @@ export interface Backend {
   presence: Presence
   people: People
   tryCode: TryCode
-  devices: Devices
   /** Whose token it is; null for an expired or forged one. */
   verify: (idToken: string) => Promise<IdentityOf | null>
+  /** The same for the token of a program on somebody's own machine. */
+  verifyDevice: (token: string) => Promise<IdentityOf | null>
 }
 
 export interface Caller extends IdentityOf {
@@ -103,7 +103,7 @@ export const post = <R extends Route>(
     // First of all, since the limit holds a body in memory.
     async (c: Context<Session>, next) => {
       const token = c.req.header('authorization')?.match(/^Bearer (.+)$/)?.[1]
-      const identity = token ? await (devices ? backend.devices.verify : backend.verify)(token) : null
+      const identity = token ? await (devices ? backend.verifyDevice : backend.verify)(token) : null
       if (!identity) throw new Refusal(401, 'Entre na sua conta para continuar.')
       const { uid } = identity
       // Before the look at what they may do: who is disabled after it is cut off here.

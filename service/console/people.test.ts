@@ -338,10 +338,6 @@ test('nobody gets the power that is meant for somebody else by having their addr
     const { uid } = auth.currentUser!
     expect((await members.get(uid))!.role, what).toBe(told === 'done' ? 'superadmin' : 'member')
     await updateEmail(auth.currentUser!, `${uid.toLowerCase()}@exemplo.com`)
-    await service.backend.people.look(
-      service.backend,
-      { uid, email: auth.currentUser!.email!, token: {}, member: null },
-      0,
-    )
+    await service.backend.people.look(service.backend, { uid, email: auth.currentUser!.email!, token: {} }, 0)
   }
 })

@@ -13,7 +13,19 @@ import type { CodeViewerTab } from '../viewer-tab'
 import { filesChanged } from './change'
 import { type CodeEditor, edit, newCodeEditor, readable, writable } from './editor'
 import { type LineForm, linesOf, rawOf } from './lines'
-import type { Preview } from './preview'
+
+/** What a file looks like to those who don't read its code. */
+export interface Preview {
+  /** A page is served to a frame of its own; a text in Markdown is drawn right here. */
+  kind: 'web' | 'markdown'
+  /** Where this machine serves the project's files; empty until it does. */
+  base: string
+  erro: (() => string) | null
+  /** How often its page was loaded. */
+  loads: number
+  /** Called with its element when that comes, and without one when it goes. */
+  place(host?: Element): void
+}
 
 /** A file that is open. What the person typed into it goes only when they say so. */
 export interface FileTab extends CodeViewerTab {

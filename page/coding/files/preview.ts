@@ -9,20 +9,7 @@ import { t } from '../../kernel/language'
 import { html, redraw } from '../../kernel/markup'
 import { saidBy } from '../engine'
 import type { CodeProjectState } from '../project'
-import type { FileTab } from './file-tab'
-
-/** What a file looks like to those who don't read its code. */
-export interface Preview {
-  /** A page is served to a frame of its own; a text in Markdown is drawn right here. */
-  kind: 'web' | 'markdown'
-  /** Where this machine serves the project's files; empty until it does. */
-  base: string
-  erro: (() => string) | null
-  /** How often its page was loaded. */
-  loads: number
-  /** Called with its element when that comes, and without one when it goes. */
-  place(host?: Element): void
-}
+import type { FileTab, Preview } from './file-tab'
 
 const KINDS: Record<string, Preview['kind']> = {
   html: 'web',
