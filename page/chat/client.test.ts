@@ -93,6 +93,12 @@ test('what goes along with a conversation is asked by the service, or at home by
   expect(asked.map(({ path }) => path)).toEqual(['/chat/aside', '/v1/chat/completions'])
   expect(asked[0].body).toMatchObject({ aside, language: 'pt', today: expect.stringMatching(/^\d{4}-\d\d-\d\d$/) })
   expect(JSON.stringify(asked[1].body.messages)).toContain('Pedido do usuário: Oi')
+
+  // The API that sees has counted the thread's prompts.
+  const seeing = { id: 'v', provider: 'olhos', name: 'V', model: 've', models: ['ve'], vision: true }
+  state.localSettings.providers = [seeing as (typeof state.localSettings.providers)[0]]
+  await askAside(aside, request({ messages: [newMessage({ role: 'user', imageRefs: ['foto'] })] }))
+  expect(asked.at(-1)!.body).toMatchObject({ provider: 'olhos', model: 've' })
 })
 
 test('a thread that became private after the request was fixed is not sent to the cloud', async () => {

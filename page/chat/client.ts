@@ -19,7 +19,7 @@ import { aiLanguage } from './reply-language'
 import type { ModelRequest } from './request'
 import { cutOff, newReply, type Reply, readStream } from './stream'
 import { framed } from './system-prompt'
-import { withPictures } from './vision'
+import { asPrompts, withPictures } from './vision'
 
 /** Ends every request of the signed-in account. */
 let session = new AbortController()
@@ -208,7 +208,8 @@ export const askAside = async <Job extends Aside['job']>(
     const question = questionOf(aside, language)
     return doneIn(aside.job, await callLocalLLM([{ role: 'user', content: question }], request, signal))
   }
-  const { provider, model, temperature, effort } = request
+  // It is free beside prompts to the same API.
+  const { provider, model, temperature, effort } = asPrompts(request)
   const body = { provider, model: model || undefined, temperature, effort, language, today: dayHere(), aside }
   const end = AbortSignal.any([signal, session.signal])
   const { done } = await onceMore(request, end, async () => (await askCloud(goAlong, body, request, end)).json())

@@ -39,6 +39,14 @@ export const resolverAlvoVision = (request: ModelRequest): ModelRequest | null =
   return { ...request, channel: 'cloud', provider, model, temperature: undefined }
 }
 
+/** The request as the thread's prompts go out, which a model that sees answers once there are pictures among them. */
+export const asPrompts = (request: ModelRequest): ModelRequest => {
+  const hasPictures = request.thread?.messages.some(
+    one => one.role === 'user' && !one.inactive && one.imageRefs?.length,
+  )
+  return (hasPictures && resolverAlvoVision(request)) || request
+}
+
 /** Every API takes these, up to this size. */
 const COMMON = /^image\/(png|jpeg|webp|gif)$/
 const LARGEST = 2_000_000

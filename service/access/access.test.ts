@@ -173,11 +173,16 @@ test('prompts to one API bring nothing along for another, and what nobody asked 
   expect((await usedBy('poucas')).pouca.messages).toBe(1)
   await ask('summary')
   await ask('summary')
-  await expect(ask('summary')).rejects.toThrow('Os próximos vêm com a próxima mensagem.')
+  const later = 'Os próximos vêm com a próxima mensagem.'
+  await expect(ask('summary')).rejects.toThrow(later)
   expect((await usedBy('poucas')).pouca.messages).toBe(1)
   // Each prompt has room for its title, however much there was to sum up.
   await ask('prompt')
   await ask('aside')
+  // Nor does it use up a day's tokens.
+  await access.setPersonal('poucas', { grants: { outra: { ...full, dailyTokens: 1_000_000 } } })
+  await ask('summary', 'outra')
+  await expect(ask('summary', 'outra')).rejects.toThrow(later)
 })
 
 test('of agents that were asked the same, each goes on until it has answered itself', async () => {

@@ -152,9 +152,9 @@ export const openAccess = async (store: Store, now = Date.now): Promise<Access> 
       let counted: keyof Used = goesOn ? COUNTED[kind] : 'messages'
       let size = kind === 'summary' ? ASIDES : 1
       let taken = await usage.take(uid, api, { [counted]: size, tokens }, most)
-      // Nobody loses one of a few messages over what they didn't ask for.
-      const hasMany = !messages && all >= MESSAGES
-      if (taken === 'steps' || (taken === 'asides' && hasMany)) {
+      // What nobody asked for goes on at once only where it takes nothing from a limit that somebody has set.
+      const isLimited = messages || dailyTokens || all < MESSAGES
+      if (taken === 'steps' || (taken === 'asides' && !isLimited)) {
         counted = 'messages'
         size = 1
         taken = await usage.take(uid, api, { messages: 1, tokens }, most)
