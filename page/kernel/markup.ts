@@ -108,7 +108,9 @@ const redrawInLanguage = () => {
   const now = fields()
   for (const { name, value } of typed) {
     const field = now.get(name)
-    if (field && field.value !== value) field.value = value
+    // What a list offers may have another name in this language: it would end with nothing chosen.
+    const offers = !(field instanceof HTMLSelectElement) || [...field.options].some(option => option.value === value)
+    if (field && offers && field.value !== value) field.value = value
   }
   if (focused) now.get(focused)?.focus()
   const all = scrolled.length ? named(host.querySelectorAll('*')) : null
