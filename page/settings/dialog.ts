@@ -46,18 +46,24 @@ const current = () => shownTabs().find(tab => tab.name === state.settingsTab) ??
 /** Whether somebody looks at this tab now. */
 export const settingsTabShows = (id: string) => leave !== null && current().name === id
 
+/** On a phone, the tabs are a row that goes on out of sight. */
+const showTab = (behavior?: ScrollBehavior) =>
+  document.querySelector('.settings-tabs .on')?.scrollIntoView({ block: 'nearest', inline: 'center', behavior })
+
 export const switchSettingsTab = (id: string) => {
   state.settingsTab = id
   current().onShow?.()
-  redraw(() => document.querySelector('.settings-tab')?.scrollTo(0, 0))
+  redraw(() => {
+    document.querySelector('.settings-tab')?.scrollTo(0, 0)
+    showTab('smooth')
+  })
 }
 
 export const closeSettingsModal = () => leave?.()
 
 export const openSettingsModal = (tab?: string) => {
   if (tab) state.settingsTab = tab
-  // On a phone, the tabs are a row that goes on out of sight.
-  redraw(() => document.querySelector('.settings-tabs .on')?.scrollIntoView({ block: 'nearest', inline: 'center' }))
+  redraw(() => showTab())
   void services.models?.loadUserFeatures()
   current().onShow?.()
   if (leave) return redraw()
