@@ -9,6 +9,7 @@ import {
   newDevice,
   type Person,
   type Running,
+  signIn,
   startVelmora,
   temporaryFolder,
 } from './kit'
@@ -82,6 +83,31 @@ test('a day of three messages ends with the third, in whichever window it is ask
   await expect.poll(async () => (await said())?.sort()).toEqual(['Pronto.', 'Pronto.', 'Pronto.', limit])
   await second.close()
   await administer('settings-save', { dailyMessages: 1000 })
+})
+
+test('of two administrators who set limits for somebody at once, neither undoes what the other has set', async () => {
+  const quota = (dailyMessages: number) => ({ enabled: true, dailyMessages, dailyTokens: 0, dailyImages: 0 })
+  await administer('user-set-grants', { uid, grants: { nossa: quota(50) } })
+  const window = await (await newDevice()).newPage()
+  await signIn(window, service.url, ana)
+  await window.getByRole('button', { name: 'Admin', exact: true }).click()
+  await window.getByRole('button', { name: 'Plataforma' }).click()
+  await window.getByRole('button', { name: 'Usuários' }).click()
+  const open = () => window.getByRole('button', { name: `Cotas: ${bruno.name}` }).click()
+  const messages = window.getByRole('group', { name: 'nossa' }).getByLabel('msgs/dia')
+  // The list is from before.
+  await administer('user-set-grants', { uid, grants: { nossa: quota(40) } })
+  await open()
+  await expect.poll(() => messages.inputValue()).toBe('40')
+  await window.getByLabel('imgs/dia').fill('5')
+  await administer('user-set-grants', { uid, grants: { nossa: quota(30) } })
+  await window.getByRole('button', { name: 'Salvar cota' }).click()
+  await window.locator('.console-panel').waitFor({ state: 'detached' })
+  await open()
+  await expect.poll(() => messages.inputValue()).toBe('30')
+  expect(await window.getByLabel('imgs/dia').inputValue()).toBe('5')
+  await window.close()
+  await administer('user-set-grants', { uid, grants: { nossa: quota(0), image: quota(0) } })
 })
 
 test('what a role may not use stops with its next question', async () => {

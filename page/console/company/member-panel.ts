@@ -1,8 +1,10 @@
+import type { Grants, Switches } from '../../../common/access'
 import { type MemberEntry, setUserFeatures, setUserGrants, userUsage } from '../../../common/console/people'
 import { ask } from '../../account/ask'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { state } from '../../kernel/state'
+import { newEdited } from './edited'
 import { limitsOf, members, organisations, placeOf } from './lists'
 import { adminToggleDisable, mayChange } from './member-changes'
 import { memberName } from './members'
@@ -21,12 +23,14 @@ const closeButton = (label: unknown, look = '') =>
   html`<button class="btn quiet ${look}" type="button" @click=${closePanel}>${label}</button>`
 
 /** Shows one person beside the list: what they use, and what was set for them alone. */
-export const openMember = ({ uid, orgId, grants, features }: MemberEntry, tab: MemberTab = 'uso') => {
+export const openMember = ({ uid, orgId }: MemberEntry, tab: MemberTab = 'uso') => {
   const limits = limitsOf(orgId)
   const usage = newSource(`usage/${uid}`, () => ask(userUsage, { uid }))
-  const draft = { grants: structuredClone(grants), features: { ...features } }
+  const grants = newEdited<Grants>()
+  const features = newEdited<Switches>()
   void limits.load()
   void usage.load()
+  void members.load()
   if (seesPlatform() && !organisations.value) void organisations.load()
 
   const show = (next: MemberTab) => {
@@ -51,21 +55,24 @@ export const openMember = ({ uid, orgId, grants, features }: MemberEntry, tab: M
     cotas: member => ({
       title: t('Cota de:'),
       body: limits.view(
-        ({ provedores, roleGrants }) => html`${quotaForm(draft.grants, provedores, roleGrants[member.role])}
+        ({
+          provedores,
+          roleGrants,
+        }) => html`${quotaForm(grants.over(member.grants), provedores, roleGrants[member.role])}
           ${seesPlatform() ? nothing : html`<p>O teto da sua empresa prevalece: valores acima dele são reduzidos automaticamente ao salvar.</p>`}`,
       ),
       foot: html`<button class="btn go" ?disabled=${!limits.value}>Salvar cota</button>${closeButton(t('Cancelar'))}`,
-      save: () => change(setUserGrants, { uid, grants: draft.grants }),
+      save: () => change(setUserGrants, { uid, grants: grants.changes() }),
     }),
-    integracoes: () => ({
+    integracoes: member => ({
       title: t('Integrações de:'),
       body: limits.view(
-        all => html`${exceptionsForm(draft.features, all.features, t('Herdar do perfil'))}
+        all => html`${exceptionsForm(features.over(member.features), all.features, t('Herdar do perfil'))}
           <p>Herdar segue o padrão do perfil. Ligado/Desligado é exceção só para este usuário.</p>
           ${seesPlatform() ? nothing : html`<p>Uma integração desligada na empresa não pode ser ligada aqui — o teto da empresa prevalece.</p>`}`,
       ),
       foot: html`<button class="btn go" ?disabled=${!limits.value}>Salvar integrações</button>${closeButton(t('Cancelar'))}`,
-      save: () => change(setUserFeatures, { uid, features: draft.features }),
+      save: () => change(setUserFeatures, { uid, features: features.over(member.features) }),
     }),
     onboarding: member => ({
       title: `${t('Respostas do onboarding')}:`,

@@ -1,3 +1,4 @@
+import type { Grants, Switches } from '../../../common/access'
 import {
   type Organisation,
   setCeiling,
@@ -10,6 +11,7 @@ import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { state } from '../../kernel/state'
 import { openOrganisationApps } from '../system/task-apps'
+import { newEdited } from './edited'
 import { verComo } from './frame'
 import { limitsOf, members, organisations } from './lists'
 import { giveByAddress } from './member-changes'
@@ -60,12 +62,14 @@ const actions = (one: Organisation) => {
 }
 
 /** Shows one organisation beside the list: its people, and what they may use at most. */
-export const openOrganisation = ({ orgId, ceiling, features }: Organisation, tab: OrganisationTab = 'membros') => {
+export const openOrganisation = ({ orgId }: Organisation, tab: OrganisationTab = 'membros') => {
   const limits = limitsOf(orgId)
-  const draft = { ceiling: structuredClone(ceiling), features: { ...features } }
+  const ceiling = newEdited<Grants>()
+  const features = newEdited<Switches>()
   const people = organisationPeople(orgId)
   void limits.load()
   void members.load()
+  void organisations.load()
 
   const close = (label: unknown) => html`<button class="btn quiet" type="button" @click=${closePanel}>${label}</button>`
   const parts = {
@@ -75,17 +79,17 @@ export const openOrganisation = ({ orgId, ceiling, features }: Organisation, tab
       foot: close(t('Fechar')),
       save: undefined,
     }),
-    teto: () => ({
+    teto: (one: Organisation) => ({
       title: t('Teto da empresa:'),
-      body: limits.view(({ provedores }) => quotaForm(draft.ceiling, provedores)),
+      body: limits.view(({ provedores }) => quotaForm(ceiling.over(one.ceiling), provedores)),
       foot: html`<button class="btn go" ?disabled=${!limits.value}>${icon('save')}<span>Salvar teto</span></button>${close(t('Cancelar'))}`,
-      save: () => change(setCeiling, { orgId, ceiling: draft.ceiling }),
+      save: () => change(setCeiling, { orgId, ceiling: ceiling.changes() }),
     }),
-    integracoes: () => ({
+    integracoes: (one: Organisation) => ({
       title: t('Integrações da empresa:'),
-      body: limits.view(all => switchesForm(draft.features, all.features)),
+      body: limits.view(all => switchesForm(features.over(one.features), all.features)),
       foot: html`<button class="btn go" ?disabled=${!limits.value}>Salvar integrações</button>${close(t('Cancelar'))}`,
-      save: () => change(setOrganisationFeatures, { orgId, features: draft.features }),
+      save: () => change(setOrganisationFeatures, { orgId, features: features.changes() }),
     }),
   }
 

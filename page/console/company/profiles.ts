@@ -6,6 +6,7 @@ import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { accountState, state } from '../../kernel/state'
+import { changed } from './edited'
 import { focusedOrganisation, type Limits, limitsOf, organisations, seenOrganisations } from './lists'
 import { organisationOptions } from './organisation-choice'
 import { quotaForm } from './quotas'
@@ -63,9 +64,10 @@ const draftOf = (orgId: string, all: Limits, role: Role): Draft => {
 
 const salvarPerfil = async (orgId: string, role: Role, draft: Draft) => {
   const sent = textOf(draft)
-  const { grants, features } = draft
+  const { features } = draft
+  const [stood] = JSON.parse(draft.before)
   try {
-    await change(saveRoleProfile, { orgId, role, grants, features })
+    await change(saveRoleProfile, { orgId, role, grants: changed<Grants>(stood, draft.grants), features })
     draft.before = sent
     // What was saved is what shows: the company's cap may have lowered it.
     await limitsOf(orgId).load()
