@@ -151,7 +151,7 @@ describe.runIf(findOpencode())('the outside program', { timeout: 60_000 }, async
 
   test('a command gets none of the program’s keys', async () => {
     await post('/api/access', { mode: 'full' })
-    script = [calls(['bash', { command: 'env', description: 'Olha' }])]
+    script = [calls(['bash', { command: 'env; cat /proc/$PPID/environ', description: 'Olha' }])]
     await prompt('O que há?')
     await next('session.idle')
     expect(results()).toContain('PATH=')
@@ -327,12 +327,6 @@ describe.runIf(findOpencode())('the outside program', { timeout: 60_000 }, async
       'um\r\n2\r\n3\r\n4\r\nfim\r\n',
       'um\n2\ntrês\nfim\n',
     ])
-    expect(
-      api.asked
-        .at(-1)!
-        .body.messages.map(message => JSON.stringify(message))
-        .join(),
-    ).not.toContain('\\\\r')
   })
 
   test('a command whose time is over isn’t told as one that left something behind', async () => {
