@@ -20,7 +20,8 @@ let service: Running
 let page: Page
 let uid: string
 /** Asks the service as whoever runs the platform. */
-let administer: (path: string, body: object) => Promise<Record<string, string>>
+// biome-ignore lint/suspicious/noExplicitAny: tests say what they expect of an answer
+let administer: (path: string, body: object) => Promise<any>
 
 const signInAs = async ({ email, password }: Person) => {
   const answer = await fetch(`${service.url}/identitytoolkit.googleapis.com/v1/accounts:signInWithPassword?key=x`, {
@@ -108,6 +109,24 @@ test('of two administrators who set limits for somebody at once, neither undoes 
   expect(await window.getByLabel('imgs/dia').inputValue()).toBe('5')
   await window.close()
   await administer('user-set-grants', { uid, grants: { nossa: quota(0), image: quota(0) } })
+})
+
+test('suggestions that come by themselves end with the day, and say nothing of it', async () => {
+  api.answer = asked =>
+    says(asked.body.stream ? 'Pronto.' : '[{"titulo": "Mais um passo", "prompt": "E depois?"}]')(asked)
+  await newThread(page, 'Passo a passo')
+  await send(page, 'Por onde começo?')
+  await replyEnds(page)
+  const { users } = await administer('users', {})
+  const { usageToday } = users.find((one: { uid: string }) => one.uid === uid)
+  await administer('settings-save', { dailyMessages: usageToday + 2 })
+  await page.getByRole('button', { name: 'Insight' }).click()
+  const refused = page.waitForResponse(answer => answer.url().endsWith('/chat') && answer.status() === 429)
+  await page.getByRole('button', { name: 'Mais um passo' }).click()
+  await refused
+  await expect.poll(() => page.locator('#insightPanel').count()).toBe(0)
+  expect(await conversation(page).innerText()).not.toContain('limite')
+  await administer('settings-save', { dailyMessages: 1000 })
 })
 
 test('what a role may not use stops with its next question', async () => {

@@ -2,6 +2,7 @@ import { announce } from '../kernel/announce'
 import './suggestions.css'
 import { undisguised } from '../../common/text'
 import { callLocalLLM } from '../chat/client'
+import type { RequestError } from '../chat/errors'
 import type { Prompt } from '../chat/prompt'
 import { aiLangSuffix } from '../chat/reply-language'
 import { fixRequest } from '../chat/request'
@@ -97,8 +98,11 @@ const question = (thread: Thread) =>
     1200,
   )}${aiLangSuffix()}`
 
-/** Offers ways to go on with a thread; `move` says what the list does as they come. */
-const offer = async (thread: Thread, move: (thread: Thread) => void) => {
+/**
+ * Offers ways to go on with a thread; `move` says what the list does as they come. Of a limit hears only who `asked` for them,
+ * and not whoever gets them by themselves.
+ */
+const offer = async (thread: Thread, move: (thread: Thread) => void, asked: boolean) => {
   if (state.answering) return
   if (!heardIn(thread).some(({ role }) => role === 'user')) {
     return tell(t('Converse um pouco na thread antes de pedir insights — preciso de contexto para sugerir caminhos.'))
@@ -121,6 +125,7 @@ const offer = async (thread: Thread, move: (thread: Thread) => void) => {
     if (options.length) panel.options = options
     else panel.text = answer.slice(0, 800) || t('A IA não respondeu nada.')
   } catch (error) {
+    if (!asked && (error as RequestError).status === 429) return panel.close()
     panel.text = t('Erro: {msg}', { msg: (error as Error).message })
   }
   if (state.insightPanel !== panel) return
@@ -129,7 +134,7 @@ const offer = async (thread: Thread, move: (thread: Thread) => void) => {
   redraw()
 }
 
-export const generateInsights = (thread: Thread) => offer(thread, followEnd)
+export const generateInsights = (thread: Thread) => offer(thread, followEnd, true)
 
 const generateHere = () => {
   const thread = activeThread()
@@ -143,7 +148,7 @@ export const goOnWithInsights = (thread: Thread) => {
   if (state.insightModeActive !== thread) return
   clearTimeout(goingOn)
   goingOn = setTimeout(() => {
-    if (state.insightModeActive === thread && activeThread() === thread) void offer(thread, standStill)
+    if (state.insightModeActive === thread && activeThread() === thread) void offer(thread, standStill, false)
   }, 400)
 }
 
