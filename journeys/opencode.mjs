@@ -7,7 +7,6 @@ import { createInterface } from 'node:readline'
 import { Readable } from 'node:stream'
 import { json } from 'node:stream/consumers'
 
-await import(process.env.BUN_INSPECT_PRELOAD)
 const { provider, plugin } = JSON.parse(process.env.OPENCODE_CONFIG_CONTENT)
 const login = `Basic ${Buffer.from(`opencode:${process.env.OPENCODE_SERVER_PASSWORD}`).toString('base64')}`
 

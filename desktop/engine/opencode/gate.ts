@@ -7,7 +7,6 @@ import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { realPath } from '../../folders'
 import { guideIn } from '../project'
-import { HIDE, LISTEN } from './keys'
 import type { Call } from './steps'
 
 /** A call as the program's plugin brings it. */
@@ -75,6 +74,10 @@ const plugin = async ({ directory }: { directory: string }) => {
       const { told } = guides.length ? await ask({ directory, guides }) : { told: '' }
       result.output = result.output.replace(/(\n<\/content>)\n[\s\S]*/, '$1') + told
     },
+    // Its commands would have its keys, and a model that asks for their variables too.
+    'shell.env': async (_: unknown, { env }: { env: Record<string, string> }) => {
+      for (const name of Object.keys(process.env)) if (/^(VELMORA|OPENCODE)_/.test(name)) env[name] = ''
+    },
     'experimental.chat.messages.transform': async (_: unknown, { messages }: { messages: Message[] }) => {
       for (const part of messages.flatMap(({ parts }) => parts)) {
         const { state, text } = part
@@ -117,11 +120,9 @@ export const openGate = async (judge: (call: Brought) => Promise<Verdict>) => {
   await new Promise<void>((done, fail) => server.once('error', fail).listen(0, '127.0.0.1', done))
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
   const folder = mkdtempSync(join(tmpdir(), 'velmora-'))
-  const [first, file] = ['first.mjs', 'gate.mjs'].map(name => join(folder, name))
-  writeFileSync(first, LISTEN)
-  writeFileSync(file, `${HIDE}\nexport const velmora = ${plugin}`)
+  const file = join(folder, 'gate.mjs')
+  writeFileSync(file, `export const velmora = ${plugin}`)
   return {
-    first,
     plugin: pathToFileURL(file).href,
     env: { VELMORA_GATE: address, VELMORA_GATE_KEY: key },
     /** Whether the program asks before it does anything in a folder. */

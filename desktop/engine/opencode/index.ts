@@ -11,7 +11,6 @@ import { waysTo } from '../started'
 import { PROVIDER, READER } from './config'
 import { sayingOf } from './events'
 import { findPlugins } from './plugins'
-import { UNFIT } from './program'
 import { type Running, runOpencode } from './running'
 import { newSession, type OutsideSession } from './session'
 
@@ -103,7 +102,10 @@ export const newOpencode = (servers: ToolServers): CodeEngine => {
       // Without a title it would ask a model for one, which nobody reads and which counts as a message.
       const { id } = await client.ask<{ id: string }>('POST', '/session', dir, { title: 'Velmora' })
       // Its tools would do whatever they like there.
-      if (!guards(dir)) throw new Error(UNFIT)
+      if (!guards(dir))
+        throw new Error(
+          'Esta versão do opencode não deixa o Velmora perguntar a você antes de cada ação. Use a 1.19.5, ou o Artífice.',
+        )
       // It gets its models ready only when it is first asked for them. While somebody writes their prompt nobody waits for that.
       client.ask('GET', '/config/providers', dir).catch(() => {})
       const session = newSession(id, dir, model?.id || standardModel(config))

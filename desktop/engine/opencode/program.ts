@@ -1,7 +1,6 @@
 import { accessSync, constants } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { type Program, startProgram } from '../../process'
-import { FIRST, TOLD } from './keys'
 
 /** The program's places in a folder of the search path; npm's own package stands behind a script on Windows. */
 const NAMES =
@@ -22,10 +21,6 @@ export const findOpencode = () =>
       }
     })
 
-/** For a version that our own part of it doesn't run in. */
-export const UNFIT =
-  'Esta versão do opencode não deixa o Velmora perguntar a você antes de cada ação. Use a 1.19.5, ou o Artífice.'
-
 /** Milliseconds that it may take to begin: it unpacks itself after each update. */
 const PATIENCE = 60_000
 
@@ -34,8 +29,8 @@ export interface Server {
   port: number
 }
 
-/** Starts its server for this machine alone, with `first` to hear of `env`, and waits until it says where it listens. */
-export const startServer = (cwd: string, first: string, env: Record<string, string>) =>
+/** Starts its server for this machine alone, and waits until it says where it listens. */
+export const startServer = (cwd: string, env: Record<string, string>) =>
   new Promise<Server>((done, fail) => {
     const file = findOpencode()
     if (!file) throw new Error('O motor de código não foi encontrado nesta instalação.')
@@ -45,8 +40,7 @@ export const startServer = (cwd: string, first: string, env: Record<string, stri
       fail(new Error(`O motor de código não subiu: ${complained.trim().slice(0, 500) || why}`))
     const program = startProgram(file, ['serve', '--hostname', '127.0.0.1', '--port', '0'], {
       cwd,
-      env: { [FIRST]: first },
-      takesInput: true,
+      env,
       leavesNothing: true,
       onOutput(text) {
         if (said.length > 10_000) return
@@ -54,16 +48,12 @@ export const startServer = (cwd: string, first: string, env: Record<string, stri
         const port = said.match(/listening on \S+:(\d+)\s/)?.[1]
         if (!port) return
         clearTimeout(late)
-        if (said.includes(TOLD)) return done({ program, port: Number(port) })
-        // Anybody could use it then, and it would ask nobody.
-        fail(new Error(UNFIT))
-        void program.stop()
+        done({ program, port: Number(port) })
       },
       onError(text) {
         if (complained.length < 1000) complained += text
       },
     })
-    program.input?.end(JSON.stringify(env))
     const late = setTimeout(() => {
       refuse('tempo esgotado esperando o servidor local')
       void program.stop()

@@ -138,7 +138,7 @@ export const runOpencode = async (
   const password = randomBytes(24).toString('base64url')
   const over = new AbortController()
   const env = environmentFor(config, way, password, gate, servers)
-  const { program, port } = await startServer(config.cwd, gate.first, env).catch(error => {
+  const { program, port } = await startServer(config.cwd, env).catch(error => {
     closeDoors()
     throw error
   })
