@@ -120,6 +120,8 @@ export type EngineEvent =
   | Told<'session.next.permission.asked', EnginePermissionRequest>
   /** The agent may no longer do what it asked for, so the engine has refused it. */
   | Told<'session.next.permission.withdrawn', OfTurn & { id: string }>
+  /** What it asked for is among what the person has always allowed meanwhile, so the engine has let it through. */
+  | Told<'session.next.permission.covered', OfTurn & { id: string }>
   /** What the agent does unasked from now on, since the person said "always" or took that back. */
   | Told<'session.next.permission.kept', OfTurn & { always: Words[] }>
   | Told<'question.v2.asked', EngineQuestion>

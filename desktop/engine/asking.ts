@@ -18,7 +18,7 @@ export interface Asker {
   /** Temporary places that its commands have made. */
   own: Set<string>
   /** Permissions and questions that wait for the person, by their ids. */
-  waiting: Map<string, { event: EngineEvent; answer: (answer: unknown) => void }>
+  waiting: Map<string, { event: EngineEvent; answer: (answer: unknown) => void; step?: Step }>
 }
 
 /** What a person decides about, as `EnginePermissionRequest` has it. */
@@ -48,6 +48,7 @@ export interface Moment {
 export const waitForPerson = (
   { session, tell, signal }: Omit<Moment, 'settings'>,
   event: EngineEvent & { data: { id: string } },
+  step?: Step,
 ) =>
   new Promise<unknown>((done, fail) => {
     const { id } = event.data
@@ -59,7 +60,7 @@ export const waitForPerson = (
     const stop = () => settle(() => fail(signal.reason))
     if (signal.aborted) return stop()
     signal.addEventListener('abort', stop)
-    session.waiting.set(id, { event, answer: answer => settle(() => done(answer)) })
+    session.waiting.set(id, { event, answer: answer => settle(() => done(answer)), step })
     tell(event)
   })
 
@@ -75,6 +76,15 @@ export const withdraw = (session: Asker, isLeft: (action: string) => boolean, te
 /** Tells the page what the agent does unasked from now on. */
 const tellAllowed = ({ id, turno, allowed }: Asker, tell: Moment['tell']) =>
   tell({ type: 'session.next.permission.kept', data: { sessionID: id, turno, always: [...allowed.values()] } })
+
+/** What an agent asks for side by side, one "always" answers. */
+const answerCovered = (session: Asker, pattern: string, tell: Moment['tell']) => {
+  for (const [id, { answer, step }] of session.waiting) {
+    if (step?.pattern !== pattern || step.isBeyond) continue
+    answer('once')
+    tell({ type: 'session.next.permission.covered', data: { sessionID: session.id, turno: session.turno, id } })
+  }
+}
 
 /** Takes back every "always". */
 export const askAgain = (session: Asker, tell: Moment['tell']) => {
@@ -106,10 +116,11 @@ export const isAllowed = async (step: Step, moment: Moment, shown?: Asking): Pro
     title: filled(words.text, words.values),
     resources: target ? [beginning(target, 200)] : [],
   }
-  const reply = await waitForPerson(moment, { type: 'session.next.permission.asked', data })
+  const reply = await waitForPerson(moment, { type: 'session.next.permission.asked', data }, step)
   if (reply === 'always') {
     session.allowed.set(step.pattern, always)
     tellAllowed(session, tell)
+    answerCovered(session, step.pattern, tell)
   }
   return reply === 'always' || (reply === 'once' && isAllowed(step, moment, asking))
 }

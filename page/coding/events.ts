@@ -94,9 +94,10 @@ export const takeEvent = (project: CodeProjectState, { type, data }: EngineEvent
         mensagens.push({ tipo: 'permissao', pedido: data })
       }
       break
-    case 'session.next.permission.withdrawn': {
+    case 'session.next.permission.withdrawn':
+    case 'session.next.permission.covered': {
       const card = mensagens.findLast(one => one.tipo === 'permissao' && one.pedido.id === data.id)
-      if (card?.tipo === 'permissao') card.respondida = 'acesso'
+      if (card?.tipo === 'permissao') card.respondida = type.endsWith('covered') ? 'always' : 'acesso'
       break
     }
     case 'session.next.permission.kept':

@@ -143,6 +143,22 @@ describe.runIf(findOpencode())('the outside program', { timeout: 60_000 }, async
     )
   })
 
+  test('one "always" answers what is asked side by side, except for what goes further', async () => {
+    const run = (command: string): [string, object] => ['bash', { command, description: 'Um comando' }]
+    script = [calls(run('echo um'), run('echo dois'), run(`ls ${home}`))]
+    await prompt('Rode')
+    const asked = () => events.flatMap(({ type, data }) => (type === 'session.next.permission.asked' ? data : []))
+    await expect.poll(() => asked().length, { timeout: 40_000 }).toBe(3)
+    const [one, two, beyond] = ['echo um', 'echo dois', 'ls'].map(
+      command => asked().find(({ resources }) => resources[0].startsWith(command))!.id,
+    )
+    await post(`/api/session/${session}/permission/${one}/reply`, { reply: 'always' })
+    expect(await next('session.next.permission.covered')).toMatchObject({ id: two })
+    await post(`/api/session/${session}/permission/${beyond}/reply`, { reply: 'reject' })
+    await next('session.idle')
+    expect(results()).toContain('dois')
+  })
+
   test('it never works where it would run a project’s plugins', async () => {
     const other = join(home, 'outro')
     mkdirSync(join(other, '.opencode/plugin'), { recursive: true })
