@@ -273,3 +273,24 @@ test('a search on a new device waits for the threads that are on their way', asy
   await page.getByRole('searchbox').fill('Nada disso')
   await page.getByText('Não achei nada com isso').waitFor()
 })
+
+test('a laptop that wakes up hears at once what was written meanwhile, on a connection that nobody else knows any more', async () => {
+  const device = await newDevice()
+  await device.clock.install()
+  const laptop = await device.newPage()
+  let isAsleep = false
+  await laptop.routeWebSocket(/\.ws/, socket => {
+    const isNew = isAsleep
+    const service = socket.connectToServer()
+    socket.onMessage(message => isNew === isAsleep && service.send(message))
+    service.onMessage(message => isNew === isAsleep && socket.send(message))
+  })
+  await signIn(laptop, velmora.url, ana)
+  await card(laptop, 'Perto').waitFor()
+  isAsleep = true
+  await newThread(desk, 'Da noite')
+  await send(desk, 'Boa noite')
+  await replyEnds(desk)
+  await laptop.clock.fastForward('08:00:00')
+  await card(laptop, 'Da noite').waitFor()
+})

@@ -35,6 +35,22 @@ const keepCharactersWhole = () => {
   }
 }
 
+/** Timers of a page in the background come up to a minute late; later ones tell that the machine slept. */
+const ASLEEP = 90_000
+
+/**
+ * Who wakes up still believes in connections that the other side gave up long ago. Until the client finds out by itself, which
+ * may take a quarter of an hour, nothing comes and nothing goes.
+ */
+const onWaking = (act: () => void) => {
+  let last = Date.now()
+  setInterval(() => {
+    const slept = Date.now() - last > ASLEEP
+    last = Date.now()
+    if (slept) act()
+  }, 5000)
+}
+
 const start = async (): Promise<Hosted> => {
   const config = settings.hosted!
   const [{ getApps, initializeApp }, identity, live] = await Promise.all([
@@ -62,6 +78,10 @@ const start = async (): Promise<Hosted> => {
   // The longer the client was without a network, the longer it waits between two tries. One that began without any doesn't
   // hear by itself that it is back.
   for (const back of ['online', 'focus']) addEventListener(back, () => live.goOnline(db))
+  onWaking(() => {
+    live.goOffline(db)
+    live.goOnline(db)
+  })
   console.info('[Velmora] Firebase pronto.')
   return { app, auth, db, identity, live }
 }
