@@ -10,7 +10,7 @@ import { invites, organisations, seenOrganisations } from './lists'
 import { organisationOptions } from './organisation-choice'
 import { closePanel, openPanel, panelView } from './panel'
 import { papelLabel, seesPlatform } from './role'
-import { change } from './source'
+import { change, consoleError } from './source'
 
 declare module '../../kernel/state' {
   interface State {
@@ -55,6 +55,8 @@ export const openInvitePanel = (focus: string | null) => {
   let isStopped = false
   if (!organisations.value) void organisations.load()
   const chosen = () => (seesPlatform() ? (draft.orgId ?? seenOrganisations()[0]?.orgId ?? null) : null)
+  /** Nobody invites into a company that they haven't seen chosen. */
+  const isWaiting = () => seesPlatform() && !organisations.value
 
   const enviarConvites = async () => {
     const { emails: typed, role } = draft
@@ -139,6 +141,7 @@ export const openInvitePanel = (focus: string | null) => {
                 </label>`
               : nothing
           }
+          ${isWaiting() && organisations.failure ? consoleError(organisations.failure, organisations.load) : nothing}
         </div>
         ${failure ? html`<p class="says-bad" role="alert">${failure}</p>` : nothing}
         <ul class="made-invites" aria-live="polite">${made.map(line)}</ul>
@@ -149,7 +152,7 @@ export const openInvitePanel = (focus: string | null) => {
             : nothing
         }`,
       foot: html`
-        <button class="btn go" ?disabled=${busy}>${icon('mail')}<span>Gerar convites</span></button>
+        <button class="btn go" ?disabled=${busy || isWaiting()}>${icon('mail')}<span>Gerar convites</span></button>
         <button class="btn quiet" type="button" @click=${leave}>${made.length && !busy ? t('Fechar') : t('Cancelar')}</button>`,
     }),
   )

@@ -47,7 +47,7 @@ const organisationFor = async ({ orgId, email, name }: MemberEntry, role: Role):
   if (!organisations.value) await organisations.load()
   const all = organisations.value ?? []
   if (!all.length) {
-    await tell(t('Crie uma empresa antes (aba Organização).'))
+    await tell(organisations.failure ?? t('Crie uma empresa antes (aba Organização).'))
     return undefined
   }
   return all.length === 1 ? all[0].orgId : pickOrganisation(t('Empresa para este usuário:'), all, orgId)

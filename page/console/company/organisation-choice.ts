@@ -1,12 +1,15 @@
 import type { Organisation } from '../../../common/console/organisations'
 import { openDialog } from '../../kernel/dialog'
 import { html } from '../../kernel/markup'
+import { organisations } from './lists'
 
 /** Organisations to choose from, the current one chosen. */
 export const organisationOptions = (all: Organisation[], now: string | null) =>
   all.length
     ? all.map(({ orgId, name }) => html`<option value=${orgId} .selected=${orgId === now}>${name || orgId}</option>`)
-    : html`<option value="">(crie uma empresa primeiro)</option>`
+    : organisations.value
+      ? html`<option value="">(crie uma empresa primeiro)</option>`
+      : html`<option value="">Carregando...</option>`
 
 /** Asks for one of the organisations; undefined when the person leaves without an answer. */
 export const pickOrganisation = (title: string, all: Organisation[], now: string | null) =>

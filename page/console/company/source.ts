@@ -43,6 +43,8 @@ export interface Source<T> {
    * an answer that is still on its way, and knows nothing of the change.
    */
   value: T | undefined
+  /** Why the last question had no answer, in words for people. */
+  readonly failure: string | undefined
   /** Asks anew. What was known stays until then, so that nothing jumps. */
   load(): Promise<void>
   /** What `draw` makes of the answer. Until there is one, its place says that it waits, or what went wrong. */
@@ -63,6 +65,9 @@ export const newSource = <T>(name: string, question: () => Promise<T>): Source<T
     },
     set value(value) {
       state.consoleAnswers.set(name, { value })
+    },
+    get failure() {
+      return now()?.failure
     },
     async load() {
       const all = state.consoleAnswers
