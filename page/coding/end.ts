@@ -5,7 +5,7 @@ import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { projectEnds } from './moments'
 import { activeProject, isBusy } from './project'
-import { codeNomeCurto } from './recents'
+import { projectName } from './recents'
 import { forgetProject } from './record'
 import { stopEngine } from './session'
 import { codeRenderStatus } from './status'
@@ -17,7 +17,7 @@ onAccount({
   name: 'code-agents',
   order: 60,
   mayEnd() {
-    const projetos = working().map(({ pasta }) => codeNomeCurto(pasta))
+    const projetos = working().map(({ pasta }) => projectName(pasta))
     const question = t('Há agentes trabalhando: {projetos}. Sair encerra o trabalho deles. Sair mesmo assim?', {
       projetos: projetos.join(', '),
     })

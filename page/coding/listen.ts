@@ -11,7 +11,7 @@ import { lineOf, takeEvent } from './events'
 import { engineSays, toolEnds } from './moments'
 import { codeAbrirPasta } from './open'
 import { type CodeProjectState, projectOf } from './project'
-import { codeNomeCurto } from './recents'
+import { projectName } from './recents'
 import { codeInvalidarSessoes } from './session'
 import { codeRenderStatus } from './status'
 import { approveTrusted } from './trust'
@@ -23,7 +23,7 @@ import { isInSight, tellWaiting } from './waiting'
 const callPerson = (project: CodeProjectState) => {
   if (isInSight(project)) return tellWaiting(project)
   coopToast(
-    t('O agente em "{projeto}" espera por você — clique para ver', { projeto: codeNomeCurto(project.pasta) }),
+    t('O agente em "{projeto}" espera por você — clique para ver', { projeto: projectName(project.pasta) }),
     () => {
       if (hidesConversation(project)) hideViewer(project)
       state.codeView = 'chat'

@@ -4,7 +4,7 @@ import { state } from '../kernel/state'
 import { codeAbrirPasta } from './open'
 import { codePlaces } from './places'
 import { activeProject, isBusy, waitsForPerson } from './project'
-import { codeEsquecerRecente, codeLerRecentes, codeNomeCurto } from './recents'
+import { codeEsquecerRecente, codeLerRecentes, projectName } from './recents'
 import { forgetProject } from './record'
 
 const mark = (folder: string) => {
@@ -30,7 +30,7 @@ const takeOff = (folder: string) => {
 
 const row = (folder: string) => html`<div class="project ${folder === activeProject()?.pasta ? 'on' : ''}">
   <button class="nav" title=${folder} aria-current=${folder === activeProject()?.pasta} @click=${() => codeAbrirPasta(folder)}>
-    ${icon('folder')}<span class="cut">${codeNomeCurto(folder)}</span>${mark(folder)}
+    ${icon('folder')}<span class="cut">${projectName(folder)}</span>${mark(folder)}
   </button>
   ${
     hasBegun(folder)

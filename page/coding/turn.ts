@@ -9,7 +9,7 @@ import type { CodeMessage, Prompt } from './message'
 import { turnEnds } from './moments'
 import { type CodeProjectState, isBusy } from './project'
 import { steering } from './prompt-text'
-import { codeNomeCurto } from './recents'
+import { projectName } from './recents'
 import { keepProjects } from './record'
 import { codeRenderStatus } from './status'
 
@@ -22,7 +22,7 @@ const failureOf = ({ mensagens }: CodeProjectState) => {
 /** Those who hear the page learn that a turn is over, and how. */
 const tellEnd = (project: CodeProjectState, isStopped = false) => {
   const failure = failureOf(project)
-  const projeto = codeNomeCurto(project.pasta)
+  const projeto = projectName(project.pasta)
   if (failure) announce(saidIn(failure).split('\n')[0])
   else
     announce(

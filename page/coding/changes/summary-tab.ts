@@ -29,7 +29,8 @@ const step = (project: CodeProjectState, { estado, acao, alvo, arquivo }: ToolLi
 const codeRenderResumo = (project: CodeProjectState) => {
   const { mensagens, gitArquivos: changed } = project
   const steps = mensagens.filter((one): one is ToolLine => one.tipo === 'ferramenta')
-  const files = [...new Set(steps.flatMap(({ arquivo }) => arquivo ?? []))]
+  // What was refused or went wrong may never have been there.
+  const files = [...new Set(steps.flatMap(({ arquivo, estado }) => (estado === 'feito' && arquivo) || []))]
   return html`<div class="list scroller">
     <h3>Progresso</h3>
     ${steps.length ? longList(steps, HEIGHT, one => step(project, one)) : html`<p>O agente ainda não trabalhou nesta sessão.</p>`}

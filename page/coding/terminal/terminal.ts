@@ -14,7 +14,7 @@ import { latest } from '../latest'
 import { projectEnds } from '../moments'
 import { codePlaces } from '../places'
 import { activeProject } from '../project'
-import { codeNomeCurto } from '../recents'
+import { codeNomeCurto, projectName } from '../recents'
 import { codeTermEscrever, inLines, type Piece } from './output'
 
 /** Runs one command at a time, in the folder of the project that shows. */
@@ -177,7 +177,7 @@ const panel = () => {
         spellcheck="false"
         placeholder=${
           isElsewhere
-            ? t('Um comando ainda roda em {projeto}.', { projeto: codeNomeCurto(pasta) })
+            ? t('Um comando ainda roda em {projeto}.', { projeto: projectName(pasta) })
             : fila.length
               ? t('{n} na fila', { n: fila.length })
               : 'npm install, git status, npm test…'
