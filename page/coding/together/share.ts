@@ -12,7 +12,7 @@ import { engineSays, sessionStarts } from '../moments'
 import { codeMotorEscolhido } from '../motor'
 import { codeNomeCurto } from '../recents'
 import { forColleagues } from './event'
-import { isAsking, waitingIn } from './waiting'
+import { isAsking, presentIn } from './present'
 
 /** What a colleague would ask the agent, until the host has looked at it. */
 interface Suggestion {
@@ -38,40 +38,38 @@ export const ownRoom = () => (state.codeUsandoLocal ? null : hostedRoom())
 
 const warn = (error: Error) => console.warn('[coop] código:', error.message)
 
-/** What waits for the host, of all agents. */
-const waitingNow = () => (ownRoom() ? waitingIn([...state.codeProjetos.values()]) : [])
+const presentNow = () => presentIn(ownRoom() ? [...state.codeProjetos.values()] : [])
 
-/** The same, as each room has heard it. */
+/** What each room has heard of it. */
 const told = new WeakMap<Room, string>()
 
-/** Tells the room what waits for the host, if that has changed. Nothing that answers an agent has to say so. */
-const tellWaiting = () => {
+/** Tells the room what all agents ask and do just now, if that has changed. Whatever changes it doesn't have to say so. */
+const tellPresent = () => {
   const room = hostedRoom()
   if (!room) return
-  const waiting = waitingNow()
-  const text = JSON.stringify(waiting)
+  const present = presentNow()
+  const text = JSON.stringify(present)
   if (text === told.get(room)) return
   told.set(room, text)
-  room.live.set(room.at('code/session/waiting'), waiting).catch(warn)
+  room.live.update(room.at('code/session'), present).catch(warn)
 }
-setInterval(tellWaiting, 500)
+setInterval(tellPresent, 500)
 
 /** Tells the room what runs here, and takes away what an engine before it said. */
 export const codeAnunciarSessaoCoop = () => {
   const room = ownRoom()
   if (!room) return
   const { live, at, selfId } = room
-  const waiting = waitingNow()
-  told.set(room, JSON.stringify(waiting))
+  const present = presentNow()
+  told.set(room, JSON.stringify(present))
   const pastaLabel = state.codePasta && codeNomeCurto(state.codePasta)
   const startedAt = live.serverTimestamp()
-  const session = { hostUid: selfId, engine: codeMotorEscolhido(), pastaLabel, startedAt, waiting }
+  const session = { hostUid: selfId, engine: codeMotorEscolhido(), pastaLabel, startedAt, ...present }
   live.update(at('code'), { session, events: null }).catch(warn)
 }
 sessionStarts.add({ name: 'together', order: 10, follow: codeAnunciarSessaoCoop })
 
 const codeCompartilharEvento = (event: EngineEvent) => {
-  tellWaiting()
   const room = ownRoom()
   const shared = room && !isAsking(event) && forColleagues(event)
   if (!shared) return
@@ -80,7 +78,14 @@ const codeCompartilharEvento = (event: EngineEvent) => {
   // Whoever comes later begins with the next turn.
   if (shared.type === 'session.idle') live.remove(at('code/events')).catch(warn)
 }
-engineSays.add({ name: 'together', follow: (_, event) => codeCompartilharEvento(event) })
+engineSays.add({
+  name: 'together',
+  follow(_, event) {
+    // How something ended comes before the news that it is over.
+    codeCompartilharEvento(event)
+    tellPresent()
+  },
+})
 
 export const dropSuggestion = ({ id }: Suggestion) => {
   state.codeSugestoes = state.codeSugestoes.filter(one => one.id !== id)

@@ -9,7 +9,7 @@ import { state } from '../../kernel/state'
 import { takeEvent } from '../events'
 import { activeProject, type CodeProjectState, newProject } from '../project'
 import { forColleagues } from './event'
-import { showWaiting } from './waiting'
+import { showPresent } from './present'
 
 const take = (project: CodeProjectState, sent: EngineEvent) => {
   const event = forColleagues(sent)
@@ -53,8 +53,8 @@ const newWatched = ({ live, at, selfId, onEnd }: Room) => {
   }
   onEnd.push(
     live.onChildAdded(at('code/events'), child => take(project, child.val())),
-    live.onValue(at('code/session/waiting'), waiting => {
-      showWaiting(project, waiting.val())
+    live.onValue(at('code/session'), session => {
+      showPresent(project, session.val())
       redraw()
     }),
   )

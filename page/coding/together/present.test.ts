@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest'
 import type { EnginePermissionRequest } from '../../../common/coding'
-import type { PermissionCard } from '../message'
+import type { PermissionCard, ToolLine } from '../message'
 import { newProject } from '../project'
-import { showWaiting, waitingIn } from './waiting'
+import { presentIn, showPresent } from './present'
 
 vi.mock('../../kernel/markup', () => ({ redraw() {} }))
 
@@ -16,7 +16,7 @@ test('colleagues see all that waits at the same time in its order, and each unti
   host.mensagens = cards
   const watched = newProject('')
   const seen = () => {
-    showWaiting(watched, JSON.parse(JSON.stringify(waitingIn([host]))))
+    showPresent(watched, JSON.parse(JSON.stringify(presentIn([host]))))
     return watched.mensagens.map(one => one.tipo === 'permissao' && one.pedido.id)
   }
   expect(seen()).toEqual(['a', 'b', 'c'])
@@ -26,4 +26,14 @@ test('colleagues see all that waits at the same time in its order, and each unti
   cards[0].expirou = true
   cards[2].respondida = 'reject'
   expect(seen()).toEqual([])
+})
+
+test('a tool whose end the colleagues never heard of works no longer there', () => {
+  const line = (callId: string) => ({ tipo: 'ferramenta', callId, estado: 'rodando' }) as ToolLine
+  const host = newProject('/loja')
+  host.mensagens = [{ ...line('a'), estado: 'feito' }, line('b')]
+  const watched = newProject('')
+  watched.mensagens = [line('a'), line('b')]
+  showPresent(watched, presentIn([host]))
+  expect(watched.mensagens).toEqual([line('b')])
 })
