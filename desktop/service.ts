@@ -11,12 +11,15 @@ export interface Service {
   cameBack(since: number): Promise<boolean>
 }
 
-const ask = async (address: string, patience: number): Promise<object | null> => {
+/** What a service tells, or why there is none. */
+const ask = async (address: string, patience: number): Promise<{ settings?: object; problem?: string }> => {
   try {
     const answer = await fetch(`${address}/settings.json`, { signal: AbortSignal.timeout(patience) })
-    return answer.ok ? await answer.json() : null
-  } catch {
-    return null
+    return answer.ok ? { settings: await answer.json() } : { problem: `status ${answer.status}` }
+  } catch (error) {
+    // The cause names what has to be mended, such as a certificate that this computer doesn't trust.
+    const { message, cause } = error as Error & { cause?: NodeJS.ErrnoException }
+    return { problem: cause?.code ?? cause?.message ?? message }
   }
 }
 
@@ -47,16 +50,16 @@ export const findService = async (
 ): Promise<Service> => {
   if (!named) {
     const usual = `http://127.0.0.1:${process.env.PORT || 7230}`
-    const running = await ask(usual, 1000)
+    const running = (await ask(usual, 1000)).settings
     const address = running ? usual : await startOwn(program)
-    const settings = running ?? (await ask(address, 10_000))
+    const settings = running ?? (await ask(address, 10_000)).settings
     if (!settings) throw new Error(`The service at ${address} doesn't answer.`)
     return { address, settings, cameBack: keepUp(address, program, ending) }
   }
   const file = join(home, 'service.json')
   const last = lastTold(file)
-  const settings = await ask(named, last ? 1000 : 10_000)
+  const { settings, problem } = await ask(named, last ? 1000 : 10_000)
   if (settings) await replaceFile(file, JSON.stringify({ address: named, settings }))
-  else if (!last) throw new Error(`No Velmora service answers at ${named}.`)
+  else if (!last) throw new Error(`No Velmora service answers at ${named} (${problem}).`)
   return { address: named, settings: settings ?? last!, cameBack: async () => false }
 }

@@ -364,7 +364,7 @@ test('the window comes with a browser that can show it, wherever that may write'
 
 test('a start that can’t succeed says why in one line', async () => {
   for (const [address, problem] of [
-    ['http://127.0.0.1:1', 'No Velmora service answers at http://127.0.0.1:1.'],
+    ['http://127.0.0.1:2', 'No Velmora service answers at http://127.0.0.1:2 (ECONNREFUSED).'],
     ['velmora', 'VELMORA_SERVICE takes a web address. It is "velmora".'],
   ]) {
     const { ended, output } = (await newComputer({ VELMORA_SERVICE: address })).run()
