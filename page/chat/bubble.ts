@@ -252,7 +252,7 @@ const vaultNotice = (message: ChatMessage) => html`<div class="cofre-block-notic
   ${icon('shield-half')}
   <div>
     <strong>Modo Cofre — envio bloqueado</strong>
-    <p>${message.content}</p>
+    <p>${failureOf(message) ?? message.content}</p>
     ${recheckButton()}
   </div>
 </div>`

@@ -1,4 +1,4 @@
-import { t } from '../kernel/language'
+import { failure, t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
@@ -110,19 +110,19 @@ export const checkLocalServerOnline = async (address = state.LOCAL_LLM_URL): Pro
 }
 
 /** Tells in the thread that asked why nothing was sent. */
-export const notifyCofreBlocked = (thread: Thread, text: string) => {
-  sayIn(thread, newMessage({ role: 'ai', content: text, isCofreBlock: true }))
+const notifyCofreBlocked = (thread: Thread, { message, words }: ReturnType<typeof failure>) => {
+  sayIn(thread, newMessage({ role: 'ai', content: message, failureWords: words, isCofreBlock: true }))
 }
 
 /** Why nothing of a Vault thread can be sent now, if so: the person's own server has to answer. */
 const whyBlocked = async () => {
   if (!state.LOCAL_LLM_URL) {
-    return t(
+    return failure(
       'Modo Cofre precisa do servidor local. Configure o endereço em Configurações → Servidor local e ligue o Ollama.',
     )
   }
   if (await checkLocalServerOnline()) return
-  return t(
+  return failure(
     'Servidor local offline. Não vou enviar para a nuvem porque esta thread é privada (Modo Cofre). Ligue o Ollama na sua máquina e teste a conexão.',
   )
 }
@@ -132,7 +132,7 @@ const whyBlocked = async () => {
  * asks a model awaits this first. A refusal is told in the thread that asked, whichever one is open by then.
  */
 export const enforceThreadChannel = async (thread: Thread | null): Promise<{ ok: boolean; reason?: string }> => {
-  const reason = thread && getThreadKind(thread) === 'cofre' ? await whyBlocked() : undefined
-  if (reason) notifyCofreBlocked(thread!, reason)
-  return { ok: !reason, reason }
+  const trouble = thread && getThreadKind(thread) === 'cofre' ? await whyBlocked() : undefined
+  if (trouble) notifyCofreBlocked(thread!, trouble)
+  return { ok: !trouble, reason: trouble?.message }
 }
