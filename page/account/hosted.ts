@@ -44,10 +44,14 @@ const ASLEEP = 90_000
  */
 const onWaking = (act: () => void) => {
   let last = Date.now()
+  let slept = false
   setInterval(() => {
-    const slept = Date.now() - last > ASLEEP
+    slept ||= Date.now() - last > ASLEEP
     last = Date.now()
-    if (slept) act()
+    // Some browsers let a hidden page sleep again and again, and others in its rooms would see it come and go.
+    if (!slept || document.hidden) return
+    slept = false
+    act()
   }, 5000)
 }
 
