@@ -9,7 +9,7 @@ import { avatarIniciais, ROLE_COLORS } from './person'
 import { fmtNum, papelLabel, viewedScope } from './role'
 import { newSource } from './source'
 import { consoleTabs } from './tabs'
-import { apiName } from './usage'
+import { apiName, dayEnds } from './usage'
 
 const metrics = newSource('metrics', () => ask(readMetrics, viewedScope()))
 
@@ -33,7 +33,7 @@ const usageByApi = ({ tokens7, msgs7, tokensHoje, nomes }: Metrics) => {
     </div>
     <p class="console-note">
       <span>Imagem é contada por nº de imagens (não gera tokens). Hoje:</span> <b>${fmtNum(sum(tokensHoje))}</b>
-      <span>tokens de texto.</span>
+      <span>tokens de texto.</span> ${dayEnds()}
     </p>
   </section>`
 }

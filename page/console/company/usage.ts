@@ -1,7 +1,7 @@
 import './usage.css'
 import type { UserUsage } from '../../../common/console/people'
 import { OWN_APIS } from '../../../common/console/platform'
-import { t } from '../../kernel/language'
+import { inLocale, t } from '../../kernel/language'
 import { html } from '../../kernel/markup'
 import type { QuotaApi } from './quotas'
 import { fmtNum } from './role'
@@ -9,6 +9,12 @@ import { fmtNum } from './role'
 /** What an API among some figures is called. */
 export const apiName = (id: string, names: Record<string, string>) =>
   id === OWN_APIS ? t('APIs das próprias pessoas') : (names[id] ?? id)
+
+const clock = inLocale(locale => new Intl.DateTimeFormat(locale, { hour: '2-digit', minute: '2-digit' }))
+
+/** When the days end by which everything is counted, on the person's own clock: midnight UTC. */
+export const dayEnds = () =>
+  t('O dia termina às {hora}.', { hora: clock().format(new Date().setUTCHours(24, 0, 0, 0)) })
 
 /** What somebody used of each API: of those that they have, and of those that they had. */
 export const usageTable = ({ hoje, semana, nomes }: UserUsage, apis: QuotaApi[]) => {
@@ -37,5 +43,6 @@ export const usageTable = ({ hoje, semana, nomes }: UserUsage, apis: QuotaApi[])
         <td class="number">${semana.image?.count ?? 0} <span>imgs</span></td>
       </tr>
     </tbody>
-  </table>`
+  </table>
+  <p class="console-note">${dayEnds()}</p>`
 }
