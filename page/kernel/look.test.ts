@@ -1,0 +1,51 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { parse, type Rule } from 'postcss'
+import { expect, test } from 'vitest'
+
+/** The parts of a selector that stand outside of any brackets, cut at these marks. */
+const cut = (selector: string, at: RegExp) => {
+  const parts = ['']
+  let depth = 0
+  for (const mark of selector) {
+    if (mark === '(') depth++
+    if (mark === ')') depth--
+    if (!depth && at.test(mark)) parts.push('')
+    else parts[parts.length - 1] += mark
+  }
+  return parts.map(part => part.trim()).filter(Boolean)
+}
+
+/** With those that it is nested in. */
+const selectorsOf = (rule: Rule): string[] => {
+  let above: Rule['parent'] | undefined = rule.parent
+  while (above && above.type !== 'rule') above = above.parent as Rule['parent']
+  const own = cut(rule.selector, /,/)
+  if (!above) return own
+  return selectorsOf(above as Rule).flatMap(outer =>
+    own.map(one => (one.includes('&') ? one.replaceAll('&', outer) : `${outer} ${one}`)),
+  )
+}
+
+/** Whether it means few elements: a long answer has thousands of the others. */
+const isNamed = (element: string): boolean => {
+  const outside = element.replace(/:not\(.*?\)|:(is|where)\(.*\)/gs, '')
+  if (/[.#[]|^(svg|button|input|select|small|header)/.test(outside)) return true
+  const either = element.match(/:(?:is|where)\((.*)\)/s)?.[1]
+  return !!either && cut(either, /,/).every(one => isNamed(cut(one, /[\s>+~]/).at(-1)!))
+}
+
+test('what is added or pointed at beside a long answer has the browser look at few elements again', () => {
+  const sheets = (readdirSync('page', { recursive: true }) as string[]).filter(file => file.endsWith('.css'))
+  const wide = sheets.flatMap(file => {
+    const found: string[] = []
+    parse(readFileSync(`page/${file}`, 'utf8')).walkRules(rule => {
+      for (const selector of selectorsOf(rule)) {
+        const steps = cut(selector, /[\s>+~]/)
+        const last = steps.pop()!
+        if (/:(has|hover|focus-within)\b/.test(steps.join(' ')) && !isNamed(last)) found.push(`${file}: ${selector}`)
+      }
+    })
+    return found
+  })
+  expect(wide).toEqual([])
+})
