@@ -267,8 +267,10 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
   }
   app.all('*', async c => {
     const answer = (await page(c.req.raw)) ?? (device ? null : await database?.rest(c.req.raw))
-    if (!answer) throw new Refusal(404, 'Este endereço não existe.')
-    return answer
+    if (answer) return answer
+    // Somebody who came by an old or mistyped address finds the page there.
+    if (c.req.method === 'GET' && c.req.header('accept')?.includes('text/html')) return c.redirect('/')
+    throw new Refusal(404, 'Este endereço não existe.')
   })
   open(getRequestListener(app.fetch))
 
