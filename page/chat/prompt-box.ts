@@ -108,12 +108,14 @@ const sendButton = () => {
   >${isChecking ? icon('loader-circle', 'ic-spin') : icon('arrow-up')}</button>`
 }
 
+const hint = () => (isReader() ? t('Crie sua conta gratuita para continuar a conversar') : promptPlaceholder())
+
 /**
  * The layer behind the field holds the same text in the same type: it gives the box its height without anything being
  * measured, and marks the file ids.
  */
 const layer = () =>
-  html`<div class="prompt-highlight" id="promptHighlight" dir="auto" aria-hidden="true">${state.promptText
+  html`<div class="prompt-highlight" id="promptHighlight" dir="auto" aria-hidden="true" data-hint=${state.promptText ? '' : hint()}>${state.promptText
     .split(FILE_ID)
     .map((part, at) => (at % 2 ? html`<mark class="fid-token">${part}</mark>` : part))}\u200b</div>`
 
@@ -141,7 +143,7 @@ export const promptBox = () => html`<div class="prompt-place">
         id="promptInput"
         rows="1"
         dir="auto"
-        placeholder=${isReader() ? t('Crie sua conta gratuita para continuar a conversar') : promptPlaceholder()}
+        placeholder=${hint()}
         aria-label=${t('Digite seu prompt...')}
         ?disabled=${isHeldUp()}
         .value=${live(state.promptText)}
