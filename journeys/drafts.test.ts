@@ -57,8 +57,9 @@ test('what was written outlasts the end of its tab, and the model gets it with i
   await shows('O que falta?', 'lista.txt')
   api.answer = says('Velas.')
   await promptBox(page).press('Enter')
+  // The page may first look which models there are.
+  await expect.poll(() => JSON.stringify(api.asked)).toContain('Bolo de fubá')
   await replyEnds(page)
-  expect(JSON.stringify(api.asked)).toContain('Bolo de fubá')
   await shows('')
 })
 
