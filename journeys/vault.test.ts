@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
-import { conversation, newThread, replyEnds, send, toGrid, useOwnServer } from './conversation'
+import { conversation, newThread, openThread, replyEnds, send, toGrid, useOwnServer } from './conversation'
 import { ana, enter, newDevice, startVelmora, temporaryFolder } from './kit'
 import { says, startScriptedApi } from './scripted-api'
 
 test('nothing of a Vault thread reaches the service, whether its own model server answers or not', async () => {
-  const [cloud, own] = await Promise.all([startScriptedApi(), startScriptedApi(['llama-casa'])])
+  const [cloud, own] = await Promise.all([startScriptedApi(), startScriptedApi(['llama-casa', 'llama-campo'])])
   const service = await startVelmora({
     VELMORA_DATA: temporaryFolder(),
     MODEL_API_NUVEM: JSON.stringify({ baseUrl: `${cloud.url}/v1`, apiKey: 'chave', models: ['modelo-a'] }),
@@ -83,10 +83,22 @@ test('nothing of a Vault thread reaches the service, whether its own model serve
   await toGrid(page)
   await page.getByText('Chat aberto', { exact: true }).waitFor()
   await page.getByTitle(/^Configurações da IA/).click()
-  await page.getByRole('group', { name: 'Qwen Local' }).getByRole('option').click()
+  await page.getByRole('option', { name: 'llama-casa' }).click()
   own.answer = says('Também entre nós.')
   await send(page, 'Segredo na tela inicial')
   await reads('Também entre nós.')
+
+  // One of its models that is picked in a Synced thread answers in the private branch, also after a look at another thread.
+  await newThread(page, 'Agenda')
+  await page.getByTitle(/^Configurações da IA/).click()
+  await page.getByRole('option', { name: 'llama-campo' }).click()
+  await page.getByRole('button', { name: 'Criar ramo privado' }).click()
+  await page.locator('.thread-kind-badge', { hasText: 'Modo Cofre' }).waitFor()
+  await newThread(page, 'Compras')
+  await openThread(page, 'Consulta')
+  await send(page, 'Quem guarda o segredo agora?')
+  await replyEnds(page)
+  expect(own.asked.findLast(one => one.body.stream)!.body.model).toBe('llama-campo')
 
   expect([...requests, ...frames].filter(sent => /segredo|diagnóstico|entre nós|\/chat/i.test(sent))).toEqual([])
   expect(frames).not.toEqual([])

@@ -61,10 +61,11 @@ const summary = () => {
  * Takes over a picked provider. A Synced thread's answers go to the cloud with the rest of it, so the local model gets
  * a place of its own instead.
  */
-const pickProvider = (id: string) => {
+const pickProvider = (id: string, model: string) => {
   const thread = activeThread()
   const leavesCloud = !isImageMode() && getProviderById(id)?.provider === 'local' && getThreadKind(thread) !== 'cofre'
   if (!thread || !leavesCloud) return chooseProvider(id)
+  state.localModel = model
   void oferecerRamoPrivado(thread)
 }
 

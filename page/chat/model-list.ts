@@ -44,12 +44,12 @@ const walk = (event: KeyboardEvent) => {
  * Every model that the next prompt can go to, by API. `pickProvider` takes over another API, or doesn't; `leave` runs once
  * something was picked.
  */
-export const modelList = (pickProvider: (id: string) => void, leave: () => void) => {
+export const modelList = (pickProvider: (id: string, model: string) => void, leave: () => void) => {
   const current = currentProvider()
   const model = isImageMode() ? getCurrentImageModel() : getCurrentModel()
 
   const pick = (provider: Provider, id: string) => {
-    if (provider !== current) pickProvider(provider.id)
+    if (provider !== current) pickProvider(provider.id, id)
     if (provider === currentProvider()) chooseModel(id)
     leave()
   }

@@ -26,9 +26,11 @@ declare module '../kernel/state' {
   interface State {
     /** What was selected before a Vault thread took the selection to this device's own server. */
     cloudChoice: { id: string; model: string }
+    /** The model of this device's own server that was selected last. */
+    localModel: string
   }
 }
-accountState(() => ({ cloudChoice: { id: '', model: '' } }))
+accountState(() => ({ cloudChoice: { id: '', model: '' }, localModel: '' }))
 
 /** The provider that requests of a thread go to: a Vault thread has this device's own, whatever is selected. */
 export const providerFor = (thread?: Thread | null): Provider | null => {
@@ -44,9 +46,12 @@ export const applyThreadKind = () => {
   const provider = providerFor(activeThread())
   const current = getCurrentProvider()
   if (provider && provider !== current) {
-    if (current && provider.provider === 'local') state.cloudChoice = { id: current.id, model: state.currentModelId }
+    const { currentModelId: model } = state
+    if (current?.provider === 'local') state.localModel = model
+    else if (current && provider.provider === 'local') state.cloudChoice = { id: current.id, model }
     state.currentProviderId = provider.id
-    state.currentModelId = provider.id === state.cloudChoice.id ? state.cloudChoice.model : ''
+    if (provider.provider === 'local') state.currentModelId = state.localModel
+    else state.currentModelId = provider.id === state.cloudChoice.id ? state.cloudChoice.model : ''
   }
   redraw()
 }
