@@ -1,6 +1,8 @@
+import { rmSync } from 'node:fs'
+import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { newThread } from './conversation'
+import { conversation, newThread, send } from './conversation'
 import {
   ana,
   bruno,
@@ -77,6 +79,19 @@ const roles = async (folder: string) => {
   store.close()
   return answer
 }
+
+test('whoever is signed in goes on when the service got a new key for its sign-ins', async () => {
+  const VELMORA_DATA = temporaryFolder()
+  const first = await startVelmora({ VELMORA_DATA })
+  const page = await (await newDevice()).newPage()
+  await enter(page, first.url, ana, first.invite)
+  await newThread(page, 'Chave nova')
+  await first.stop()
+  rmSync(join(VELMORA_DATA, 'secrets/identity-key.pem'), { force: true })
+  await startVelmora({ VELMORA_DATA, PORT: new URL(first.url).port })
+  await send(page, 'Olá')
+  await conversation(page).getByText('modelo de demonstração').waitFor()
+})
 
 test('what stops a sign-in or a sign-up is said in the form, and the fields stay as typed', async () => {
   const VELMORA_DATA = temporaryFolder()

@@ -25,17 +25,22 @@ export const fetchRoute = async <Body extends GenericSchema>(
   { signal, timeout, guard }: Options = {},
 ): Promise<Response> => {
   if (!edition.backend) throw new Error(t('Backend não configurado. Defina BACKEND_URL em state'))
-  const headers = { 'Content-Type': 'application/json', ...(await getAuthHeader()) }
-  guard?.()
-  const ends = [signal, timeout && AbortSignal.timeout(timeout)].filter(one => !!one)
-  const answer = await fetch(edition.backend + path, {
-    method: 'POST',
-    headers,
-    body: JSON.stringify(body),
-    signal: AbortSignal.any(ends),
-  }).catch(error => {
-    throw signal?.aborted ? error : offline()
-  })
+  const send = async (identity: Record<string, string>) => {
+    guard?.()
+    const ends = [signal, timeout && AbortSignal.timeout(timeout)].filter(one => !!one)
+    return fetch(edition.backend + path, {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json', ...identity },
+      body: JSON.stringify(body),
+      signal: AbortSignal.any(ends),
+    }).catch(error => {
+      throw signal?.aborted ? error : offline()
+    })
+  }
+  const identity = await getAuthHeader()
+  let answer = await send(identity)
+  // The service may have got a new key, or its clock was put right. Whoever's session has ended is signed out by this.
+  if (answer.status === 401 && identity.Authorization) answer = await send(await getAuthHeader(true))
   reached()
   return answer
 }

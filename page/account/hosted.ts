@@ -120,13 +120,13 @@ export const currentIdentity = (): Identity | null => started?.auth.currentUser 
 
 /**
  * The header that every backend call carries; empty while nobody is signed in at the hosted identity. Right after the
- * page's start it waits until that is known.
+ * page's start it waits until that is known. `isRefused`: the service doesn't take the one that the client has.
  */
-export const getAuthHeader = async (): Promise<Record<string, string>> => {
+export const getAuthHeader = async (isRefused = false): Promise<Record<string, string>> => {
   try {
     const client = await initFirebase()
     await client?.auth.authStateReady()
-    const token = await client?.auth.currentUser?.getIdToken()
+    const token = await client?.auth.currentUser?.getIdToken(isRefused)
     return token ? { Authorization: `Bearer ${token}` } : {}
   } catch {
     // The backend then answers as it does for anybody, and that answer is shown.
