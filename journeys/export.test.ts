@@ -133,6 +133,17 @@ test('another account takes the page in and reads on', async () => {
   // Another answer would take the place of what was brought.
   expect(await other.getByRole('button', { name: 'Nova resposta' }).count()).toBe(0)
   expect(api.asked.at(-1)?.question).toContain('Usuário: Monte um roteiro')
+  // Of a longer conversation than a model can read, its end counts.
+  const long = `O começo. ${'E depois. '.repeat(15_000)}Por fim, o Porto.`
+  await action(other, 'Importar conhecimento')
+  await other
+    .locator('input[type=file]')
+    .setInputFiles({ name: 'diario.txt', mimeType: 'text/plain', buffer: Buffer.from(long) })
+  await reads(other, 'Memória importada do arquivo "diario.txt"')
+  await replyEnds(other)
+  expect(api.asked.at(-1)?.question).toMatch(
+    /conversa exportada.*\[\.\.\. 30\.\d+ caracteres omitidos\].{119000,}Por fim, o Porto\.$/s,
+  )
   await send(other, 'E depois?')
   await reads(other, 'Então, o quarto dia.')
   await replyEnds(other)

@@ -1,5 +1,7 @@
+import { amount } from '../../common/extract/document'
 import { decodeText } from '../../common/extract/encoding'
 import { callLocalLLM } from '../chat/client'
+import { CHAT_HIST_ORCAMENTO } from '../chat/history'
 import { mayAsk } from '../chat/kind-chooser'
 import { followEnd } from '../chat/shown'
 import { saidIn, transcript } from '../chat/transcript'
@@ -35,6 +37,12 @@ const isOpen = (thread: Thread) => {
     return false
   }
   return mayAsk(thread) && !services.coop?.coopHoldsUp(thread)
+}
+
+/** What one request can hold of a conversation. It goes on where it ended, so that of a longer one the beginning is missing. */
+const readable = (text: string) => {
+  const left = text.length - CHAT_HIST_ORCAMENTO
+  return left > 0 ? `[... ${amount(left)} caracteres omitidos]\n${text.slice(left)}` : text
 }
 
 interface Knowledge {
@@ -84,7 +92,7 @@ export const importThreadKnowledge = async (source: Thread, target: Thread) => {
     return void saveThread(target)
   }
   return note(target, {
-    question: `Extraia da conversa abaixo o mais importante, em tópicos: decisões tomadas, conceitos explicados, código produzido e qualquer dado relevante. Seja direto e conciso: no máximo 300 palavras.\n\nConversa da thread "${titulo}":\n${transcript(said, 5000).slice(0, 5000)}`,
+    question: `Extraia da conversa abaixo o mais importante, em tópicos: decisões tomadas, conceitos explicados, código produzido e qualquer dado relevante. Seja direto e conciso: no máximo 300 palavras.\n\nConversa da thread "${titulo}":\n${readable(transcript(said, 5000))}`,
     head: t('Conhecimento importado: "{titulo}"', { titulo }),
     foot: t('Este resumo foi adicionado ao contexto da conversa. Você pode referenciar essas informações normalmente.'),
     failed: erro => t('Erro ao importar a thread: {erro}', { erro }),
@@ -105,13 +113,13 @@ export const importMemoryFromFile = async (file: File, target: Thread) => {
     return tell(t('Erro ao ler o arquivo: {erro}', { erro: (error as Error).message }))
   }
   const { text, tags } = readSaved(content)
-  const beginning = text.trim().slice(0, 6000)
-  if (!beginning) return tell(t('Não foi possível extrair conteúdo do arquivo.'))
+  const said = text.trim()
+  if (!said) return tell(t('Não foi possível extrair conteúdo do arquivo.'))
   if (!isOpen(target)) return
   takeTags(target, tags)
   const { name: nome } = file
   return note(target, {
-    question: `Analise o conteúdo abaixo, uma conversa exportada, e extraia em tópicos o mais importante para continuar de onde a pessoa parou. Seja conciso: no máximo 300 palavras.\n\nConteúdo de "${nome}":\n${beginning}`,
+    question: `Analise o conteúdo abaixo, uma conversa exportada, e extraia em tópicos o mais importante para continuar de onde a pessoa parou. Seja conciso: no máximo 300 palavras.\n\nConteúdo de "${nome}":\n${readable(said)}`,
     head: t('Memória importada do arquivo "{nome}"', { nome }),
     foot: t('Conteúdo adicionado ao contexto. Pode continuar a conversa normalmente.'),
     failed: erro =>
