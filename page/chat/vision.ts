@@ -74,26 +74,35 @@ const addressOf = (key: string) => {
 /** So many pictures of a conversation go with a request, the newest ones. */
 const MOST = 10
 
+/** A model that isn't told takes a picture's name for the picture, and makes up what it shows. */
+const unseen = (content: string, why: string) =>
+  `${content}\n\n[Você não vê todas as imagens desta mensagem: ${why}. Diga isso se a pergunta for sobre elas, e não suponha o que mostram.]`
+
 /** A conversation with its pictures, and the request that shows them to a model which sees. */
 export const withPictures = async (
   request: ModelRequest,
   messages: ApiMessage[],
 ): Promise<{ request: ModelRequest; messages: ModelMessage[] }> => {
-  const plain = messages.map(({ role, content }) => ({ role, content }))
   const keys = messages.flatMap(({ imageRefs }) => imageRefs ?? []).slice(-MOST)
-  if (!keys.length) return { request, messages: plain }
+  if (!keys.length) return { request, messages: messages.map(({ role, content }) => ({ role, content })) }
   const target = resolverAlvoVision(request)
   if (!target) {
     if (messages.findLast(({ role }) => role === 'user')?.imageRefs) coopToast(noVision(request).message)
-    return { request, messages: plain }
+    const told = messages.map(({ role, content, imageRefs }) => ({
+      role,
+      content: imageRefs ? unseen(content, 'o modelo desta conversa só recebe texto') : content,
+    }))
+    return { request, messages: told }
   }
   const addresses = new Map(await Promise.all(keys.map(async key => [key, await addressOf(key)] as const)))
   const seen = messages.map(({ role, content, imageRefs = [] }): ModelMessage => {
     const urls = imageRefs.flatMap(key => addresses.get(key) ?? [])
-    if (!urls.length) return { role, content }
+    const isAway = imageRefs.some(key => addresses.get(key) === null)
+    const text = isAway ? unseen(content, 'há arquivos que este aparelho não tem ou não consegue abrir') : content
+    if (!urls.length) return { role, content: text }
     const pictures = urls.map(url => ({ type: 'image_url' as const, image_url: { url } }))
-    return { role, content: [{ type: 'text', text: content }, ...pictures] }
+    return { role, content: [{ type: 'text', text }, ...pictures] }
   })
   const some = [...addresses.values()].some(Boolean)
-  return some ? { request: target, messages: seen } : { request, messages: plain }
+  return { request: some ? target : request, messages: seen }
 }
