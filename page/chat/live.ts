@@ -37,8 +37,24 @@ const nextTable = (body: Element) => {
   }
   const next = table.cloneNode() as HTMLElement
   next.append(table.querySelector('colgroup')!.cloneNode(true), document.createElement('tbody'))
+  next.dir = 'auto'
   table.after(next)
   return next.lastElementChild!
+}
+
+/**
+ * Chromium looks through a whole element whose words decide its direction for each node that comes into it. So they decide
+ * when all have come.
+ */
+const fill = (host: Element, html: string) => {
+  host.innerHTML = html.replaceAll(' dir="auto"', ' dir="ltr"')
+  for (const element of host.querySelectorAll<HTMLElement>('[dir="ltr"]')) element.dir = 'auto'
+}
+const extend = (block: HTMLElement, add: () => void) => {
+  const decides = block.dir ? block : [...block.querySelectorAll('table')].at(-1)
+  if (decides) decides.dir = 'ltr'
+  add()
+  if (decides) decides.dir = 'auto'
 }
 
 const LONG = 2000
@@ -96,7 +112,7 @@ const grow = (host: Element, before: Block[], now: Block[]) => {
     // A folded block of code shows its newest lines while it is written, unless somebody reads further up.
     const area = element.querySelector('.code-block')
     const follows = !area || isAtEnd(area)
-    if (alike) growBlock(element, old, now[at])
+    if (alike) extend(element as HTMLElement, () => growBlock(element, old, now[at]))
     else element.outerHTML = blockHtml(now[at])
     const folded = follows && host.children[at].querySelector('.code-block.collapsed')
     if (folded) folded.scrollTop = folded.scrollHeight
@@ -112,7 +128,7 @@ const show = (host: Element, text: string, growing: boolean, read: Reader) => {
   if (before?.text === text && growing === !!before.content) return
   const content = read(growing ? withoutOpenMarks(text) : text, before?.content)
   if (before?.content) grow(host, before.content.blocks, content.blocks)
-  else host.innerHTML = content.blocks.map(blockHtml).join('')
+  else fill(host, content.blocks.map(blockHtml).join(''))
   shown.set(host, { text, language, content: growing ? content : undefined })
   if (growing || !before?.content) return
   // It is complete, and people read code from its first line.
