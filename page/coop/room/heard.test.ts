@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { construirApiMessagesChat } from '../../chat/history'
+import { apiMessagesChatComDiretivas } from '../../chat/history'
 import { services } from '../../kernel/services'
 import { state } from '../../kernel/state'
 import { type ChatMessage, newMessage } from '../../threads/message'
@@ -27,7 +27,7 @@ const told = (messages: ChatMessage[], fields = {}, session: Partial<Session> = 
     coopIsActive: () => true,
     coopParticipants: () => participants,
   } as unknown as typeof services.coop
-  return construirApiMessagesChat(thread).map(({ content }) => content)
+  return apiMessagesChatComDiretivas(thread).map(({ content }) => content)
 }
 
 const [fromRoom, own] = [
@@ -77,5 +77,6 @@ test('a host’s own thread is told as the others read it: files from before the
     '[Bia] 📎 contas.txt\nConfira',
     'Conferido.',
     '[Bia] E agora?',
+    expect.stringContaining('cujo conteúdo você não recebeu'),
   ])
 })

@@ -1,3 +1,4 @@
+import { briefings } from '../../chat/history'
 import { state } from '../../kernel/state'
 import type { ChatMessage } from '../../threads/message'
 import type { Thread } from '../../threads/thread'
@@ -36,3 +37,13 @@ export const heard = (thread: Thread, messages: ChatMessage[]): ChatMessage[] =>
     return { mid, role, coopName, failure, content: place?.text ?? readable(message) }
   })
 }
+
+// Of a file that stayed with somebody else the model knows the name alone, and would make up the rest.
+briefings.add({
+  name: 'room-files',
+  order: 20,
+  text: thread =>
+    othersRead(thread) && heard(thread, thread.messages).some(({ content }) => content?.startsWith('📎 '))
+      ? 'Uma linha com "📎" e um nome diz que alguém anexou um arquivo cujo conteúdo você não recebeu. Não suponha o que ele diz ou mostra: se a pergunta depender dele, peça que quem o tem o anexe a um prompt e pergunte.'
+      : undefined,
+})
