@@ -1,8 +1,10 @@
 import type { GenericSchema, InferInput } from 'valibot'
 import { type Aside, type Done, doneIn, goAlong, questionOf } from '../../common/asides'
 import { chat } from '../../common/chat'
+import type { Turn } from '../../common/completions'
 import type { Route } from '../../common/route'
 import { withoutThoughts } from '../../common/thoughts'
+import { inTurns, isAboutTurns, withoutSystem } from '../../common/turns'
 import { fetchRoute, offline } from '../account/ask'
 import { fbAuthAvailable } from '../account/hosted'
 import { edition } from '../account/settings'
@@ -69,9 +71,19 @@ const accepted = async (answer: Response, { epoch }: ModelRequest) => {
   throw await aiServerError(answer.status, await answer.text().catch(() => ''), epoch)
 }
 
-/** Asks the person's own model server. */
-export const askOwnServer = async (body: object, request: ModelRequest, signal: AbortSignal) =>
-  accepted(await askLocalServer(request, body, signal), request)
+/** Asks the person's own model server. Many open models take only some forms of a conversation, and refuse others at once. */
+export const askOwnServer = async (
+  { messages, ...rest }: { messages: Turn[]; [field: string]: unknown },
+  request: ModelRequest,
+  signal: AbortSignal,
+) => {
+  let answer = await askLocalServer(request, { ...rest, messages }, signal)
+  for (const form of [inTurns, withoutSystem]) {
+    if (answer.ok || !isAboutTurns(await answer.clone().text())) break
+    answer = await askLocalServer(request, { ...rest, messages: form(messages) }, signal)
+  }
+  return accepted(answer, request)
+}
 
 /** Asks the service for what a model makes of a thread. Nothing of a Vault thread leaves here, whatever is selected. */
 export const askCloud = async <Body extends GenericSchema>(

@@ -142,6 +142,28 @@ test('a model that refuses an extra is asked again without it, and never again w
   ])
 })
 
+test.each([
+  ['modelo-a', 400, 'System role not supported', 'user,assistant,user'],
+  [
+    'modelo-b',
+    500,
+    'Conversation roles must alternate user/assistant/user/assistant/...',
+    'system,user,assistant,user',
+  ],
+])('%s takes a conversation in its own order', async (model, status, complaint, order) => {
+  api.answer = asked =>
+    asked.body.messages.map(({ role }) => role).join() === order
+      ? says('Pronto')(asked)
+      : asked.refuse(status, { object: 'error', message: complaint })
+  const messages = ['system', 'assistant', 'user', 'user', 'assistant', 'user', 'system'].map(role => ({
+    role,
+    content: role,
+  }))
+  // Other settings than those of the tests before: what is learnt there is learnt for them.
+  const text = await (await ana.post('/chat', { ...ask, model, temperature: 0.3, messages })).text()
+  expect(deltas(text)).toEqual([{ content: 'Pronto' }])
+})
+
 test('half an emoji, where a long text was cut, reaches no API', async () => {
   api.answer = says('ok')
   const content = 'Fim \ud83d\ud83d 👋 \\ud83d \\\\ud83d \\\ud83d'

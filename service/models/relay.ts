@@ -3,6 +3,7 @@ import type { IncomingMessage } from 'node:http'
 import type { ModelMessage } from '../../common/chat'
 import type { Tool } from '../../common/completions'
 import type { ModelProvider } from '../../common/models'
+import { inTurns, isAboutTurns, withoutSystem } from '../../common/turns'
 import { complaintIn, refusalOf } from './complaint'
 import { textOf } from './message'
 import { type OutsideRequest, readText } from './outside'
@@ -80,6 +81,13 @@ const foldReminders = (body: Body) => {
   return true
 }
 
+/** Puts the messages into a form that more models take; false when they stood in it. */
+const reshape = (form: (messages: ModelMessage[]) => ModelMessage[]) => (body: Body) => {
+  const { length } = body.messages
+  body.messages = form(body.messages)
+  return body.messages.length < length
+}
+
 /**
  * Models differ in what they refuse; each complaint has its ways of asking again without what it is about, and each way says
  * whether there was anything to mend.
@@ -97,6 +105,8 @@ const WAYS_OUT: { complaint: RegExp; mend: (body: Body) => boolean }[] = [
     mend: without('reasoning_effort', 'thinking', 'enable_thinking', 'thinking_budget'),
   },
   { complaint: /\brole|system/i, mend: foldReminders },
+  { complaint: /\brole|system|alternat/i, mend: reshape(inTurns) },
+  { complaint: /\brole|system/i, mend: reshape(withoutSystem) },
 ]
 
 /** Half of an emoji stays where a long text was cut, and many APIs refuse a whole request over it. A buffer takes none. */
@@ -138,7 +148,9 @@ export const askApi = async (
     const complaint = complaintIn(await readText(answer), key)
     const canHelp = (way: (typeof WAYS_OUT)[number]) =>
       !mended.has(way) && way.complaint.test(complaint) && way.mend(body)
-    const way = [400, 422].includes(status) && WAYS_OUT.find(canHelp)
+    // Servers of open models fail at a template that wants other turns.
+    const isRefused = [400, 422].includes(status) || (status === 500 && isAboutTurns(complaint))
+    const way = isRefused && WAYS_OUT.find(canHelp)
     if (!way) throw refusalOf(status, complaint, tools, answer.headers['retry-after'])
     mended.add(way)
   }

@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest'
+import type { ModelMessage } from './chat'
+import { inTurns, withoutSystem } from './turns'
+
+test('a conversation as the strictest models take it', () => {
+  const picture = { type: 'image_url' as const, image_url: { url: 'data:' } }
+  const messages: ModelMessage[] = [
+    { role: 'system', content: 'Seja breve.' },
+    { role: 'assistant', content: 'Oi!' },
+    { role: 'user', content: 'Um' },
+    { role: 'user', content: 'Dois' },
+    { role: 'assistant', content: 'Sim.' },
+    { role: 'user', content: [{ type: 'text', text: 'E isto?' }, picture] },
+    { role: 'system', content: 'Hoje é quinta.' },
+  ]
+  const begin = 'Seja breve.\n\nVocê já disse nesta conversa:\n\nOi!'
+  const rest = [
+    { role: 'assistant', content: 'Sim.' },
+    { role: 'user', content: [{ type: 'text', text: 'E isto?' }, picture, { type: 'text', text: 'Hoje é quinta.' }] },
+  ]
+  expect(inTurns(messages)).toEqual([
+    { role: 'system', content: begin },
+    { role: 'user', content: 'Um\n\nDois' },
+    ...rest,
+  ])
+  expect(withoutSystem(messages)).toEqual([{ role: 'user', content: `${begin}\n\nUm\n\nDois` }, ...rest])
+  expect(inTurns(inTurns(messages))).toEqual(inTurns(messages))
+})

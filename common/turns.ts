@@ -1,0 +1,49 @@
+import type { Turn } from './completions'
+
+type Content = Turn['content']
+
+/** What models say that take only certain speakers in a certain order. */
+export const isAboutTurns = (complaint: string) =>
+  /\balternat|\broles?\b|\bsystem (role|message|prompt)/i.test(complaint)
+
+const partsOf = (content: Content) =>
+  typeof content === 'string' ? [{ type: 'text', text: content }] : (content ?? [])
+
+const joined = (one: Content, other: Content): Content =>
+  typeof one === 'string' && typeof other === 'string' ? `${one}\n\n${other}` : [...partsOf(one), ...partsOf(other)]
+
+/** Calls of tools and their results have more fields, and stay as they are. */
+const isPlain = (message: Turn) => Object.keys(message).length === 2
+
+const merged = <Message extends Turn>(messages: Message[]) => {
+  const turns: Message[] = []
+  for (const message of messages) {
+    const last = turns.at(-1)
+    if (last?.role === message.role && isPlain(last) && isPlain(message)) {
+      turns[turns.length - 1] = { ...last, content: joined(last.content, message.content) }
+    } else turns.push(message)
+  }
+  return turns
+}
+
+/** The program's own words as part of the question beside them. */
+const asQuestion = <Message extends Turn>(message: Message): Message =>
+  message.role === 'system' ? { ...message, role: 'user' } : message
+
+/**
+ * The same conversation for models that take one system message, and then questions and answers in turn, a question first. What
+ * was said before it, such as a greeting, is told to the model.
+ */
+export const inTurns = <Message extends Turn>(messages: Message[]): Message[] => {
+  const first = messages.findIndex(({ role }) => role === 'user')
+  if (first < 0) return messages
+  const told = messages.slice(0, first).map((message): Message => {
+    if (message.role !== 'assistant') return message
+    return { ...message, role: 'system', content: joined('Você já disse nesta conversa:', message.content) }
+  })
+  return merged([...told, ...messages.slice(first).map(asQuestion)])
+}
+
+/** The same for models that know no system message at all. */
+export const withoutSystem = <Message extends Turn>(messages: Message[]): Message[] =>
+  merged(inTurns(messages).map(asQuestion))
