@@ -96,6 +96,13 @@ test('she makes it her standard, and a new conversation asks it', async () => {
   await page.locator('#promptInput').press('Enter')
   await page.getByText('Você disse: Olá, modelo').waitFor()
   expect(api.asked.at(-1)?.body.model).toBe('modelo-b')
+
+  // The next start names it before the service does.
+  const late = newGate()
+  await page.route('**/me/features', route => late.opened.then(() => route.continue()), { times: 1 })
+  await page.reload()
+  await chip().getByText('modelo-b').waitFor()
+  late.open()
 })
 
 test('a list of models that changes later is announced, and an open form stays as it is', async () => {

@@ -7,6 +7,7 @@ import { html, redraw } from '../kernel/markup'
 import { newMenu } from '../kernel/menu'
 import { state } from '../kernel/state'
 import { newTable, type Piece, pieces } from '../kernel/table'
+import { modelOfLastStart } from '../models/features'
 import {
   getCurrentImageModel,
   getCurrentImageProvider,
@@ -40,14 +41,16 @@ export const aiChoices = newTable<Piece & { says?: () => string | undefined }>()
 const isWaiting = () =>
   fbAuthAvailable() && !state.providersRegistroCarregado && getThreadKind(activeThread()) !== 'cofre'
 
-const chosenModel = () =>
-  isImageMode()
+const chosenModel = () => {
+  if (isWaiting()) return isImageMode() ? '' : modelOfLastStart()
+  return isImageMode()
     ? getCurrentImageModel() || getCurrentImageProvider()?.name
     : getCurrentModel() || getCurrentProvider()?.name
+}
 
 /** What the next prompt goes to, in a few words. The model comes first, since a narrow box has room for little more. */
 const summary = () => {
-  const model = isWaiting() ? '' : chosenModel()
+  const model = chosenModel()
   const besides = [
     t(MODES[state.currentMode]),
     capital(effortWebSalvo()),

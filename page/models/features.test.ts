@@ -94,6 +94,7 @@ test('an answer from before a change of the registry gives way to a new one', as
   const old = await next('/me/features')
   const fresh = invalidateUserFeatures()
   old.answer(features('old'))
+  ;(await next('/me/aimodos-get')).answer({ user: { texto: { p: 'old', m: '' } } })
   ;(await next('/me/features')).answer(features('new'))
   ;(await next('/me/aimodos-get')).answer([])
   await fresh
@@ -122,6 +123,7 @@ test('whoever has no AI sees soon that one was switched on', async () => {
 test('whoever needs the account’s AI after an answer that got lost has it asked for at once', async () => {
   const lost = loadUserFeatures()
   ;(await next('/me/features')).answer(null)
+  ;(await next('/me/aimodos-get')).answer({})
   expect(await lost).toBeNull()
   const answer = loadUserFeatures()
   ;(await next('/me/features')).answer(features('a'))

@@ -2,6 +2,7 @@ import { type AccountFeatures, choices, features } from '../../common/models'
 import { ask } from '../account/ask'
 import { currentIdentity, fbAuthAvailable, initFirebase } from '../account/hosted'
 import type { User } from '../account/user'
+import { keep, kept } from '../kernel/kept'
 import { redraw } from '../kernel/markup'
 import { accountState, state } from '../kernel/state'
 import { refreshLocalLlmCatalog, stopLocalDiscovery } from './local-server'
@@ -10,6 +11,7 @@ import {
   aplicarLlmProviders,
   catalogoEmCofre,
   clearCatalogo,
+  getCurrentModel,
   getCurrentProvider,
   modeloCatalogoValido,
 } from './providers'
@@ -85,6 +87,11 @@ export const applyTextChoice = () => {
   state.currentModelId = modeloCatalogoValido(provider, m)
 }
 
+const MODEL = 'velmora-model-'
+
+/** What the last start on this device led to, for as long as the account's APIs have not come. */
+export const modelOfLastStart = () => kept(MODEL + state.currentUser?.userId) ?? ''
+
 const load = async (abort: AbortController): Promise<AccountFeatures | null> => {
   const begun = { epoch: state.featuresEpoch, revision }
   const current = () =>
@@ -92,19 +99,23 @@ const load = async (abort: AbortController): Promise<AccountFeatures | null> => 
   const initial = !state.currentProviderId
   const { signal } = abort
   try {
-    const found = readFeatures(await ask(features, {}, { signal }))
+    // Together, or people would see the API's standard model before the one that they chose.
+    const [answer, chosen] = await Promise.all([
+      ask(features, {}, { signal }),
+      ask(choices, {}, { signal }).catch(() => null),
+    ])
+    const found = readFeatures(answer)
     if (!current() || !found) return cache
     cache = found
     state.userFeatures = found.features
     state.orgPromptExtra = found.promptExtra || ''
     aplicarLlmProviders(found.llmProviders)
 
-    const selected = state.currentProviderId + state.currentModelId
-    const chosen = await ask(choices, {}, { signal })
-    if (!current() || typeof chosen !== 'object' || !chosen || Array.isArray(chosen)) return cache
+    if (typeof chosen !== 'object' || !chosen || Array.isArray(chosen)) return cache
     state.aiModosRaw = chosen
-    if (initial && !state.aiModoTextoAplicado && selected === state.currentProviderId + state.currentModelId) {
+    if (initial && !state.aiModoTextoAplicado) {
       applyTextChoice()
+      if (!getCurrentProvider()?.private) keep(MODEL + session, getCurrentModel())
     }
     state.aiModoTextoAplicado = true
     redraw()
