@@ -139,7 +139,8 @@ export const openAccess = async (store: Store, now = Date.now): Promise<Access> 
     rightsOf,
     personal,
     async begin(person, { id, label }, kind, question = 0, about = undefined) {
-      const { uid } = payerOf(person)
+      const payer = payerOf(person)
+      const { uid } = payer
       const api = kind === 'picture' ? 'image' : id
       const [{ quota }, all, goesOn] = await Promise.all([
         rightsOf(person),
@@ -151,13 +152,13 @@ export const openAccess = async (store: Store, now = Date.now): Promise<Access> 
       const tokens = kind === 'picture' ? 0 : question + ANSWER
       let counted: keyof Used = goesOn ? COUNTED[kind] : 'messages'
       let size = kind === 'summary' ? ASIDES : 1
-      let taken = await usage.take(uid, api, { [counted]: size, tokens }, most)
+      let taken = await usage.take(payer, api, { [counted]: size, tokens }, most)
       // What nobody asked for goes on at once only where it takes nothing from a limit that somebody has set.
       const isLimited = messages || dailyTokens || all < MESSAGES
       if (taken === 'steps' || (taken === 'asides' && !isLimited)) {
         counted = 'messages'
         size = 1
-        taken = await usage.take(uid, api, { messages: 1, tokens }, most)
+        taken = await usage.take(payer, api, { messages: 1, tokens }, most)
       }
       if (typeof taken === 'string') {
         const horas = Math.ceil(24 - (now() % 86_400_000) / 3_600_000)

@@ -1,4 +1,5 @@
 import type { InStatement, ResultSet } from '@libsql/client'
+import type { Member } from '../api/members'
 import { report } from '../log'
 import type { Store } from '../store'
 
@@ -79,7 +80,9 @@ export const openUsage = async (store: Store, now = Date.now) => {
     `create table if not exists usage (
       uid text not null, day integer not null, api text not null, messages integer not null, tokens integer not null,
       images integer not null, steps integer not null default 0,
-      asides integer not null default 0, primary key (day, uid, api)
+      asides integer not null default 0,
+      org text, -- for whom somebody used it last on that day; figures of a company stay when its people go
+      primary key (day, uid, api)
     ) strict, without rowid`,
   )
   const { rows } = await store.execute(`select name from pragma_table_info('usage')`)
@@ -87,6 +90,10 @@ export const openUsage = async (store: Store, now = Date.now) => {
     if (rows.some(({ name }) => name === column)) continue
     // The table of an older version. Another copy of the service may be adding it in this very moment.
     await store.execute(`alter table usage add column ${column} integer not null default 0`).catch(() => {})
+  }
+  if (!rows.some(({ name }) => name === 'org')) {
+    const belong = 'update usage set org = (select org_id from members where members.uid = usage.uid)'
+    await store.batch(['alter table usage add column org text', belong], 'write').catch(() => {})
   }
   const write = gather(store)
   const underWay = new Set<Promise<unknown>>()
@@ -96,17 +103,23 @@ export const openUsage = async (store: Store, now = Date.now) => {
      * Counts more for somebody's day, unless what would grow has reached its limit: then nothing, and the answer is the
      * limit's name. One statement looks and counts, so that of two requests at once only one can be the last.
      */
-    async take(uid: string, api: string, more: Partial<Used>, most: Today): Promise<Place | keyof Today> {
+    async take(
+      { uid, orgId }: Pick<Member, 'uid' | 'orgId'>,
+      api: string,
+      more: Partial<Used>,
+      most: Today,
+    ): Promise<Place | keyof Today> {
       const day = dayOf(now())
       const grows = { ...more, all: more.messages }
       const limits = LIMITS.map(name => (grows[name] && most[name]) || ENDLESS)
       const [{ rowsAffected }, { rows }] = await write(
         {
-          sql: `insert into usage (day, uid, api, ${COUNTED.join(', ')})
-            select ?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8 from (${TODAY}) today
-              where ${LIMITS.map((name, at) => `today."${name}" < ?${at + 9}`).join(' and ')}
-            on conflict do update set ${COUNTED.map(name => `${name} = ${name} + excluded.${name}`).join(', ')}`,
-          args: [day, uid, api, ...countsIn(more), ...limits],
+          sql: `insert into usage (day, uid, api, ${COUNTED.join(', ')}, org)
+            select ?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9 from (${TODAY}) today
+              where ${LIMITS.map((name, at) => `today."${name}" < ?${at + 10}`).join(' and ')}
+            on conflict do update set ${COUNTED.map(name => `${name} = ${name} + excluded.${name}`).join(', ')},
+              org = excluded.org`,
+          args: [day, uid, api, ...countsIn(more), orgId, ...limits],
         },
         { sql: TODAY, args: [day, uid, api] },
       )

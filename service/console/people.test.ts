@@ -194,7 +194,7 @@ test('the lists know people by what they told of themselves, and by what they us
 
   // The guests of rooms take nobody's place among the heaviest users.
   await service.backend.store.execute({
-    sql: `insert into usage select 'visita' || value, ?, 'nossa', 1, 1000, 0, 0, 0 from json_each('[1,2,3,4,5,6,7,8,9,10]')`,
+    sql: `insert into usage select 'visita' || value, ?, 'nossa', 1, 1000, 0, 0, 0, null from json_each('[1,2,3,4,5,6,7,8,9,10]')`,
     args: [dayOf(now)],
   })
   const { topUsuarios } = (await boss.call('/admin/metrics')).body
@@ -217,6 +217,20 @@ test('what somebody calls an API of their own stays theirs, also when it is gone
     expect([Object.keys(semana), JSON.stringify(nomes)]).toEqual([['*'], expect.not.stringContaining('segredo')])
     expect(JSON.stringify((await boss.call('/admin/metrics')).body)).not.toContain('segredo')
   }
+})
+
+test('what somebody used for a company stays in its figures, and shows in no other company that they move to', async () => {
+  const [ana, next] = await Promise.all([newPerson('member', orgId), newPerson('orgadmin', 'vizinha')])
+  await chief.call('/admin/llm-save', { id: 'sigilosa', baseUrl: api.url, models: ['modelo-a'] })
+  await (await ana.post('/chat', { ...question, provider: 'sigilosa' })).text()
+  await service.backend.access.usage.written()
+  await service.backend.members.setRole(ana.uid, 'member', 'vizinha')
+  expect((await chief.call('/admin/metrics')).body.tokensHoje).toMatchObject({ sigilosa: 2 })
+  for (const answer of [await next.call('/admin/metrics'), await next.call('/admin/user-usage', { uid: ana.uid })]) {
+    expect(answer.status).toBe(200)
+    expect(JSON.stringify(answer.body)).not.toContain('sigilosa')
+  }
+  await chief.call('/admin/llm-delete', { id: 'sigilosa' })
 })
 
 test('an organisation gives its people no more than it has, and a list that was cut short opens nothing', async () => {

@@ -78,9 +78,11 @@ export const addPeople = (app: Hono, backend: Backend) => {
     const week = Array.from({ length: 7 }, (_, at) => today - at)
     const { rows } = await store.execute({
       sql: `select ${API} as api, max(record ->> 'label') as label, sum(tokens) as tokens, sum(messages) as msgs,
-          sum(images) as count, sum(iif(day = ?, tokens, 0)) as now
-        from usage left join model_apis on model_apis.id = api where uid = ? and day in (${week.join()}) group by 1`,
-      args: [today, uid],
+          sum(images) as count, sum(iif(day = ?1, tokens, 0)) as now
+        from usage left join model_apis on model_apis.id = api
+        where uid = ?2 and day in (${week.join()}) and (org = ?3 or ?3 is null) group by 1`,
+      // What somebody did for another company is no concern of theirs.
+      args: [today, uid, runsPlatform(admin) ? null : admin.member.orgId],
     })
     const used = rows as unknown as (Named & { tokens: number; msgs: number; count: number; now: number })[]
     return {

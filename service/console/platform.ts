@@ -50,7 +50,7 @@ export const addPlatform = (app: Hono, backend: Backend, models: Models) => {
     const today = dayOf(Date.now())
     const orgId = await organisationOf(backend, admin, asked)
     const theirs = 'uid in (select uid from members where org_id = ?1) or ?1 is null'
-    const ofWeek = `from usage where day > ?2 - 7 and (${theirs})`
+    const ofWeek = 'from usage where day > ?2 - 7 and (org = ?1 or ?1 is null)'
     const [roles, sums, apis, heaviest] = await Promise.all([
       store.execute({ sql: `select role, count(*) as n from members where ${theirs} group by role`, args: [orgId] }),
       store.execute({
@@ -71,7 +71,7 @@ export const addPlatform = (app: Hono, backend: Backend, models: Models) => {
       store.execute({
         sql: `select uid, coalesce(name, '') as name, role, coalesce(threads, 0) as threads, tokens7
           from (
-            select uid, sum(tokens) as tokens7 ${ofWeek} and uid in (select uid from members)
+            select uid, sum(tokens) as tokens7 ${ofWeek} and uid in (select uid from members where ${theirs})
             group by uid order by tokens7 desc limit ${HEAVIEST}
           ) join members using (uid) left join profiles using (uid) where tokens7 > 0 order by tokens7 desc`,
         args: [orgId, today],
