@@ -321,6 +321,25 @@ test('a reply that breaks off never passes for a whole one', async () => {
     .waitFor()
 })
 
+test('a conversation that outgrows its model goes on without its oldest part', async () => {
+  await newThread(page, 'Romance')
+  const room = 30_000
+  api.answer = asked =>
+    JSON.stringify(asked.body.messages).length > room
+      ? asked.refuse(400, { error: { message: "This model's maximum context length is 8192 tokens." } })
+      : says(`Fim do capítulo: ${asked.question.slice(0, 8)}.`)(asked)
+  for (const part of ['Parte 01', 'Parte 02', 'Parte 03', 'Parte 04']) {
+    await send(page, `${part} ${'do texto '.repeat(1000)}`)
+    await reads(`Fim do capítulo: ${part}.`)
+    await replyEnds(page)
+  }
+  const told = api.asked
+    .findLast(one => one.body.stream)!
+    .body.messages.map(({ content }) => String(content).slice(0, 28))
+  expect(told).toContain('[Resumo automático da conver')
+  expect(told).not.toContain('Parte 01 do texto do texto d')
+})
+
 test('a logout in the middle leaves the reply with its account, and the next account sees nothing of it', async () => {
   await newThread(page, 'Diário')
   const half = answersHalf('Segredo da Ana')

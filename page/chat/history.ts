@@ -59,6 +59,32 @@ export const enclosures = newTable<
   Row & { text(thread: Thread, prompt: ChatMessage, messages: ChatMessage[]): string | undefined }
 >()
 
+const SUMMED_UP = '[Resumo automático da conversa até aqui — contexto condensado das mensagens removidas por tamanho]'
+
+export const lengthOf = (history: ApiMessage[]) => history.reduce((sum, { content }) => sum + content.length, 0)
+
+/** Leaves the oldest turns out where a history is longer than this. What was summed up of the thread takes their place. */
+export const within = (thread: Thread, all: ApiMessage[], budget: number): ApiMessage[] => {
+  const history = [...all]
+  let total = lengthOf(history)
+  const isTurn = ({ role }: ApiMessage) => role !== 'system'
+  while (total > budget && history.length > 2) {
+    const oldest = history.findIndex(isTurn)
+    // Without the question itself there would be nothing to answer.
+    if (oldest === history.findLastIndex(isTurn)) break
+    total -= history.splice(oldest, 1)[0].content.length
+  }
+  if (history.length === all.length || history.some(({ content }) => content.startsWith(SUMMED_UP))) return history
+
+  const summary = memoryOf(thread)
+  if (!thread.autoResumo?.texto?.trim()) void services.naming?.atualizarResumoThread(thread)
+  history.splice(Math.max(0, history.findIndex(isTurn)), 0, {
+    role: 'system',
+    content: `${SUMMED_UP}\n${summary || '(Resumo em geração; apoie-se nas mensagens mais recentes.)'}`,
+  })
+  return history
+}
+
 /**
  * A conversation as a model reads it: without cards, signed by its people, and no longer than the budget. In a room it is what
  * the room knows.
@@ -78,28 +104,7 @@ export const construirApiMessagesChat = (thread: Thread, all = thread.messages):
     })
     // Several APIs refuse an empty turn.
     .filter(({ content }) => content)
-
-  let total = history.reduce((sum, { content }) => sum + content.length, 0)
-  let cut = false
-  const isTurn = ({ role }: ApiMessage) => role !== 'system'
-  while (total > CHAT_HIST_ORCAMENTO && history.length > 2) {
-    const oldest = history.findIndex(isTurn)
-    // Without the question itself there would be nothing to answer.
-    if (oldest === history.findLastIndex(isTurn)) break
-    total -= history.splice(oldest, 1)[0].content.length
-    cut = true
-  }
-  if (!cut) return history
-
-  const summary = memoryOf(thread)
-  if (!thread.autoResumo?.texto?.trim()) void services.naming?.atualizarResumoThread(thread)
-  history.splice(Math.max(0, history.findIndex(isTurn)), 0, {
-    role: 'system',
-    content: `[Resumo automático da conversa até aqui — contexto condensado das mensagens removidas por tamanho]\n${
-      summary || '(Resumo em geração; apoie-se nas mensagens mais recentes.)'
-    }`,
-  })
-  return history
+  return within(thread, history, CHAT_HIST_ORCAMENTO)
 }
 
 /** What features tell the model besides the conversation. An agent is given tools themselves, and needs no text about them. */

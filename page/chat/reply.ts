@@ -1,3 +1,4 @@
+import { isTooLong } from '../../common/completions'
 import { now } from '../kernel/clock'
 import { failure, t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
@@ -10,7 +11,7 @@ import { type ChatMessage, cutShort, hasFailed, newMessage, replaceFields } from
 import { activeThread, type Thread } from '../threads/thread'
 import { askAside, callLocalLLM, callLocalLLMStream } from './client'
 import { cutFailure, explained } from './errors'
-import { type ApiMessage, apiMessagesChatComDiretivas, construirApiMessagesChat } from './history'
+import { type ApiMessage, apiMessagesChatComDiretivas, construirApiMessagesChat, lengthOf, within } from './history'
 import { updateStreamingBubble, updateTrackerLive } from './live'
 import type { ModelRequest } from './request'
 import { goTo, settle, standStill } from './shown'
@@ -21,25 +22,48 @@ const tellFailure = (error: Error): never => {
   throw explained(error)
 }
 
+/**
+ * Asks with less and less of a conversation until it fits into the model, whose room nobody knows before: without its oldest
+ * turns it still goes on.
+ */
+const fitting = async <Answer>(
+  thread: Thread | null,
+  history: ApiMessage[],
+  ask: (history: ApiMessage[]) => Promise<Answer>,
+) => {
+  for (;;) {
+    try {
+      return await ask(history)
+    } catch (error) {
+      const shorter = thread && isTooLong((error as Error).message) && within(thread, history, lengthOf(history) / 2)
+      if (!shorter || lengthOf(shorter) >= lengthOf(history)) throw error
+      history = shorter
+    }
+  }
+}
+
 /** Has the model write into a message as its words come, below what that says already. */
 const listen = async (turn: Turn, history: ApiMessage[], message: ChatMessage): Promise<Partial<ChatMessage>> => {
   const { request, signal } = turn
   const { content: head = '' } = message
   const arrived: Partial<ChatMessage> = {}
-  const { text, sources, knowledge, cut } = await callLocalLLMStream(history, request, {
+  const listening = {
     signal,
-    onChunk(text) {
+    onChunk(text: string) {
       if (!turn.stands()) return
       updateStreamingBubble(message, head + text)
       turn.grew()
     },
-    onReasoning(reasoning) {
+    onReasoning(reasoning: string) {
       if (!turn.stands()) return
       arrived.reasoning = reasoning
       updateTrackerLive(message, reasoning)
       turn.grew()
     },
-  }).catch(tellFailure)
+  }
+  const { text, sources, knowledge, cut } = await fitting(request.thread, history, shorter =>
+    callLocalLLMStream(shorter, request, listening),
+  ).catch(tellFailure)
   arrived.content = head + text
   const isEmpty = !text.trim()
   if (isEmpty && cut === 'content_filter') throw cutFailure(cut)
@@ -47,7 +71,9 @@ const listen = async (turn: Turn, history: ApiMessage[], message: ChatMessage): 
   if (sources) arrived.sources = sources
   if (knowledge) arrived.knowledge = knowledge
   if (isEmpty && turn.stands()) {
-    const whole = await callLocalLLM(history, request, signal).catch(tellFailure)
+    const whole = await fitting(request.thread, history, shorter => callLocalLLM(shorter, request, signal)).catch(
+      tellFailure,
+    )
     arrived.content = head + whole
     if (!whole.trim()) {
       throw failure('A IA leu o arquivo, mas não retornou conteúdo. Tente pedir novamente ou selecione outro modelo.')
