@@ -1,6 +1,7 @@
 import { resolve } from 'node:path'
 import { defineConfig } from 'vite'
 import { contract } from './tools/build/contract.ts'
+import { hover } from './tools/build/hover.ts'
 import { icons } from './tools/build/icons.ts'
 import { offline } from './tools/build/offline.ts'
 import { packed } from './tools/build/packed.ts'
@@ -16,6 +17,7 @@ const BROWSERS = ['chrome131', 'edge131', 'firefox133', 'safari18.2', 'ios18.2']
 export default defineConfig({
   root: resolve(import.meta.dirname, 'page'),
   plugins: [contract(), icons(), words(), offline(), packed()],
+  css: { postcss: { plugins: [hover()] } },
   build: {
     rolldownOptions: {
       checks,

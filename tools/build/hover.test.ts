@@ -1,0 +1,14 @@
+import postcss from 'postcss'
+import { expect, test } from 'vitest'
+import { hover } from './hover'
+
+test.each([
+  ['.a:hover{top:0}', '@media (hover: hover){.a:hover{top:0}}'],
+  ['.a:active,.a:hover{top:0}', '.a:active{top:0}@media (hover: hover){.a:hover{top:0}}'],
+  ['.a{&:hover{top:0}}', '.a{@media (hover: hover){&:hover{top:0}}}'],
+  // What shows without a pointer too, by the keyboard or a tap, stays as it is.
+  ['.a:is(:hover,:focus-within) .b{top:0}', '.a:is(:hover,:focus-within) .b{top:0}'],
+  ['.a:not(:hover) .b{top:0}', '.a:not(:hover) .b{top:0}'],
+])('%s holds for fingers only where it is meant to', async (written, built) => {
+  expect((await postcss([hover()]).process(written, { from: undefined })).css).toBe(built)
+})
