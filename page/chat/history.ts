@@ -1,3 +1,4 @@
+import { isTooLong } from '../../common/completions'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { newTable, type Row } from '../kernel/table'
@@ -61,10 +62,10 @@ export const enclosures = newTable<
 
 const SUMMED_UP = '[Resumo automático da conversa até aqui — contexto condensado das mensagens removidas por tamanho]'
 
-export const lengthOf = (history: ApiMessage[]) => history.reduce((sum, { content }) => sum + content.length, 0)
+const lengthOf = (history: ApiMessage[]) => history.reduce((sum, { content }) => sum + content.length, 0)
 
 /** Leaves the oldest turns out where a history is longer than this. What was summed up of the thread takes their place. */
-export const within = (thread: Thread, all: ApiMessage[], budget: number): ApiMessage[] => {
+const within = (thread: Thread, all: ApiMessage[], budget: number): ApiMessage[] => {
   const history = [...all]
   let total = lengthOf(history)
   const isTurn = ({ role }: ApiMessage) => role !== 'system'
@@ -83,6 +84,32 @@ export const within = (thread: Thread, all: ApiMessage[], budget: number): ApiMe
     content: `${SUMMED_UP}\n${summary || '(Resumo em geração; apoie-se nas mensagens mais recentes.)'}`,
   })
   return history
+}
+
+/** The newer half of a history; null where nothing can be left out. */
+export const halved = (thread: Thread, history: ApiMessage[]) => {
+  const shorter = within(thread, history, lengthOf(history) / 2)
+  return lengthOf(shorter) < lengthOf(history) ? shorter : null
+}
+
+/**
+ * Asks with less and less of a conversation until it fits into the model, whose room nobody knows before: without its oldest
+ * turns it still goes on.
+ */
+export const fitting = async <Answer>(
+  thread: Thread | null,
+  history: ApiMessage[],
+  ask: (history: ApiMessage[]) => Promise<Answer>,
+) => {
+  for (;;) {
+    try {
+      return await ask(history)
+    } catch (error) {
+      const shorter = thread && isTooLong((error as Error).message) && halved(thread, history)
+      if (!shorter) throw error
+      history = shorter
+    }
+  }
 }
 
 /**

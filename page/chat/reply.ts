@@ -1,4 +1,3 @@
-import { isTooLong } from '../../common/completions'
 import { now } from '../kernel/clock'
 import { failure, t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
@@ -11,7 +10,7 @@ import { type ChatMessage, cutShort, hasFailed, newMessage, replaceFields } from
 import { activeThread, type Thread } from '../threads/thread'
 import { askAside, callLocalLLM, callLocalLLMStream } from './client'
 import { cutFailure, explained } from './errors'
-import { type ApiMessage, apiMessagesChatComDiretivas, construirApiMessagesChat, lengthOf, within } from './history'
+import { type ApiMessage, apiMessagesChatComDiretivas, construirApiMessagesChat, fitting } from './history'
 import { updateStreamingBubble, updateTrackerLive } from './live'
 import type { ModelRequest } from './request'
 import { goTo, settle, standStill } from './shown'
@@ -20,26 +19,6 @@ import { answerFollowers, type Turn, takeTurn } from './turn'
 
 const tellFailure = (error: Error): never => {
   throw explained(error)
-}
-
-/**
- * Asks with less and less of a conversation until it fits into the model, whose room nobody knows before: without its oldest
- * turns it still goes on.
- */
-const fitting = async <Answer>(
-  thread: Thread | null,
-  history: ApiMessage[],
-  ask: (history: ApiMessage[]) => Promise<Answer>,
-) => {
-  for (;;) {
-    try {
-      return await ask(history)
-    } catch (error) {
-      const shorter = thread && isTooLong((error as Error).message) && within(thread, history, lengthOf(history) / 2)
-      if (!shorter || lengthOf(shorter) >= lengthOf(history)) throw error
-      history = shorter
-    }
-  }
 }
 
 /** Has the model write into a message as its words come, below what that says already. */

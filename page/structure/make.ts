@@ -1,5 +1,5 @@
 import { callLocalLLM } from '../chat/client'
-import { type ApiMessage, construirApiMessagesChat } from '../chat/history'
+import { type ApiMessage, construirApiMessagesChat, fitting } from '../chat/history'
 import { progressLine } from '../chat/progress'
 import type { Prompt } from '../chat/prompt'
 import { type Turn, takeTurn } from '../chat/turn'
@@ -31,11 +31,14 @@ const gerarEstrutura = async ({ thread, request }: Turn, messages: ChatMessage[]
     latest && continuation(planOf(latest)),
     ESTRUTURA_DIRECTIVE,
   ].filter(text => !!text)
-  const question: ApiMessage[] = [
+  let question: ApiMessage[] = [
     ...construirApiMessagesChat(thread, messages),
     ...told.map(text => ({ role: 'system' as const, content: text! })),
   ]
-  const answer = await callLocalLLM(question, request, signal)
+  const answer = await fitting(thread, question, shorter => {
+    question = shorter
+    return callLocalLLM(question, request, signal)
+  })
   const plan = parseEstruturaJson(answer)
   if (plan) return plan
   const said = answer.slice(0, 600) || '(resposta vazia)'

@@ -68,7 +68,7 @@ beforeEach(() => {
 type Person = (card: McpToolCard, thread: Thread) => boolean | undefined
 
 /** Runs a turn. The person answers each card that asks; `undefined` leaves it waiting. */
-const play = (person: Person = () => true, fields: Partial<Thread> = {}, model = '') => {
+const play = (person: Person = () => true, fields: Partial<Thread> = {}, model = '', said = ['Oi']) => {
   const thread = { id: 1, messages: [], kind: 'sync', mcpAgentOn: true, ...fields } as unknown as Thread
   Object.assign(state, { threads: [thread], activeThreadId: 1 })
   // The person sees its cards.
@@ -83,7 +83,8 @@ const play = (person: Person = () => true, fields: Partial<Thread> = {}, model =
       if (yes !== undefined) mcpAgentDecidir(card as McpToolCard, yes)
     })
   }
-  const answer = mcpAgentTurn([{ role: 'user', content: 'Oi' }], {
+  const history = said.map(content => ({ role: 'user' as const, content }))
+  const answer = mcpAgentTurn(history, {
     turn,
     show,
     tell() {},
@@ -239,6 +240,14 @@ test('a call that was cut at the model’s limit is told as that, and may come i
 const complains = (message: string) => {
   throw Object.assign(new Error(message), { status: 400 })
 }
+
+test('a conversation that is too long for its model goes on without the oldest part', async () => {
+  const old = 'Velho. '.repeat(100)
+  refuses = () => asked.at(-1)!.messages.some(({ content }) => content === old) && complains('prompt is too long')
+  expect(await play(undefined, {}, '', [old, 'Sim', 'Novo']).answer).toMatchObject({ text: 'Pronto.' })
+  expect(asked.at(-1)!.messages.map(({ content }) => content)).toContain('Novo')
+})
+
 const namesOf = (tools: Tool[]) => tools.map(tool => tool.function.name)
 const schema = { type: 'object', properties: { dia: { type: ['integer', 'null'], format: 'x' } } }
 

@@ -1,4 +1,4 @@
-import type { Turn as Said, Tool } from '../../../common/completions'
+import { isTooLong, type Turn as Said, type Tool } from '../../../common/completions'
 import { type Cut, cutBy } from '../../../common/cut'
 import { type Picture, readable } from '../../../common/mcp/result'
 import { printOf } from '../../../common/print'
@@ -6,7 +6,7 @@ import { beginning } from '../../../common/text'
 import { withoutThoughts } from '../../../common/thoughts'
 import { type AgentTurn, llmCompletionsOnce } from '../../chat/completions'
 import type { RequestError } from '../../chat/errors'
-import type { ApiMessage } from '../../chat/history'
+import { type ApiMessage, halved } from '../../chat/history'
 import { framed } from '../../chat/system-prompt'
 import type { Turn } from '../../chat/turn'
 import { withPictures } from '../../chat/vision'
@@ -106,8 +106,9 @@ export const mcpAgentTurn = async (
   const { tools, mapa } = mcpAgentToolsSchema()
   if (!tools.length) throw new Error(t('Nenhuma ferramenta MCP online para o modo agente.'))
   const directives = [AGENT_DIRECTIVE, ONLY_DATA].map(content => ({ role: 'system' as const, content }))
-  const told = framed([...history, ...directives], turn.request)
-  const { request, messages } = await withPictures(turn.request, told)
+  const asTold = (history: ApiMessage[]) =>
+    withPictures(turn.request, framed([...history, ...directives], turn.request))
+  const { request, messages } = await asTold(history)
   const said: Said[] = [...messages]
   const count: Count = { iter: 0, tools: 0, chars: 0, tokens: 0 }
 
@@ -120,6 +121,13 @@ export const mcpAgentTurn = async (
       })
     } catch (error) {
       signal.throwIfAborted()
+      // Later on, it is what the tools said that takes the room.
+      const shorter = count.iter === 1 && isTooLong((error as Error).message) ? halved(thread, history) : null
+      if (shorter) {
+        history = shorter
+        said.splice(0, said.length, ...(await asTold(shorter)).messages)
+        return complete(tools)
+      }
       const refused = tools.length ? learnFrom(error as RequestError, tools, request) : null
       if (!refused) throw error
       const lista = refused.map(({ function: { name } }) => mapa.get(name)!.tool).join(', ')
