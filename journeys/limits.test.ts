@@ -107,7 +107,16 @@ test('of two administrators who set limits for somebody at once, neither undoes 
   await open()
   await expect.poll(() => messages.inputValue()).toBe('30')
   expect(await window.getByLabel('imgs/dia').inputValue()).toBe('5')
+  // What is saved as a whole, too.
+  await window.getByRole('button', { name: 'Integrações', exact: true }).click()
+  await window.getByLabel('Agentes de código').selectOption('on')
+  await administer('user-set-features', { uid, features: { task: false } })
+  await window.getByRole('button', { name: 'Salvar integrações' }).click()
+  await window.locator('.console-panel').waitFor({ state: 'detached' })
+  const { users } = (await administer('users', {})) as unknown as { users: { uid: string; features: object }[] }
+  expect(users.find(one => one.uid === uid)!.features).toEqual({ task: false, code: true })
   await window.close()
+  await administer('user-set-features', { uid, features: {} })
   await administer('user-set-grants', { uid, grants: { nossa: quota(0), image: quota(0) } })
 })
 

@@ -72,7 +72,11 @@ export const openMember = ({ uid, orgId }: MemberEntry, tab: MemberTab = 'uso') 
           ${seesPlatform() ? nothing : html`<p>Uma integração desligada na empresa não pode ser ligada aqui — o teto da empresa prevalece.</p>`}`,
       ),
       foot: html`<button class="btn go" ?disabled=${!limits.value}>Salvar integrações</button>${closeButton(t('Cancelar'))}`,
-      save: () => change(setUserFeatures, { uid, features: features.over(member.features) }),
+      async save() {
+        await members.load()
+        const stored = members.value?.find(one => one.uid === uid) ?? member
+        await change(setUserFeatures, { uid, features: features.onto(stored.features) })
+      },
     }),
     onboarding: member => ({
       title: `${t('Respostas do onboarding')}:`,

@@ -6,7 +6,7 @@ import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { accountState, state } from '../../kernel/state'
-import { changed } from './edited'
+import { changed, changedIn } from './edited'
 import { focusedOrganisation, type Limits, limitsOf, organisations, seenOrganisations } from './lists'
 import { organisationOptions } from './organisation-choice'
 import { quotaForm } from './quotas'
@@ -64,16 +64,20 @@ const draftOf = (orgId: string, all: Limits, role: Role): Draft => {
 
 const salvarPerfil = async (orgId: string, role: Role, draft: Draft) => {
   const sent = textOf(draft)
-  const { features } = draft
-  const [stood] = JSON.parse(draft.before)
+  const before: [Grants, Switches] = JSON.parse(draft.before)
+  const now: [Grants, Switches] = JSON.parse(sent)
+  const limits = limitsOf(orgId)
   try {
-    await change(saveRoleProfile, { orgId, role, grants: changed<Grants>(stood, draft.grants), features })
+    // Another administrator may have switched something since this was opened.
+    await limits.load()
+    const grants = changed(before[0], now[0])
+    const features = changedIn(limits.value?.roleFeatures[role] ?? {}, before[1], now[1])
+    await change(saveRoleProfile, { orgId, role, grants, features })
     draft.before = sent
     // What was saved is what shows: the company's cap may have lowered it.
-    await limitsOf(orgId).load()
-    const stored = limitsOf(orgId).value
-    const now = stored && draftOf(orgId, stored, role)
-    if (now && !isTyped(now)) now.said = { text: t('Perfil salvo.'), good: true }
+    await limits.load()
+    const fresh = limits.value && draftOf(orgId, limits.value, role)
+    if (fresh && !isTyped(fresh)) fresh.said = { text: t('Perfil salvo.'), good: true }
   } catch (error) {
     draft.said = { text: (error as Error).message, good: false }
   }
