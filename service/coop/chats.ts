@@ -2,6 +2,7 @@ import type { Hono } from 'hono'
 import { chatShareStatus, saveWebhook, sendToChat, TEAM_CHATS, type TeamChat } from '../../common/coop'
 import { Refusal } from '../api/refusal'
 import { type Backend, post } from '../api/route'
+import { report } from '../log'
 import { openKeyBox } from '../models/keys'
 import { type Outside, readText } from '../models/outside'
 import { instead } from '../settings'
@@ -100,7 +101,7 @@ export const addChats = async (app: Hono, backend: Backend, outside: Outside) =>
     if (status === 429) {
       throw new Refusal(429, 'O {app} recebeu pedidos demais. Espere um pouco e tente de novo.', { app: name })
     }
-    console.warn(`[service] ${name}: ${status} ${said.slice(0, 100)}`)
+    report(`[service] ${name}`, `${status} ${said.slice(0, 100)}`)
     throw new Refusal(424, 'O {app} recusou o convite. Confira se o webhook do canal ainda existe e salve-o de novo.', {
       app: name,
     })

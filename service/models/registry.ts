@@ -199,8 +199,17 @@ export const openRegistry = async ({
         nap.abort()
       }
       const answer = await wayTo(row)(address, request).catch(async error => {
-        if (error instanceof Refusal) await tell(error.message)
-        throw error
+        if (!(error instanceof Refusal)) throw error
+        await tell(error.message)
+        const { values } = error.refused
+        // Its address isn't theirs to check.
+        throw values?.erro
+          ? new Refusal(
+              424,
+              'Não foi possível conectar à API ({erro}). Avise quem a administra, ou escolha outra IA.',
+              values,
+            )
+          : error
       })
       const status = answer.statusCode!
       if ([401, 402, 403, 404, 429].includes(status) || status >= 500) await tell(`status ${status}`)
