@@ -142,6 +142,8 @@ export const before = (command: Command) => {
     /** Their browser speaks whatever this machine does. Errors of the page fail the test at the end. */
     async open(url: string) {
       await command('Navigate', { url })
+      // The first start on a device clears what stands there, and is over when it has left its mark.
+      await vi.waitUntil(() => look(() => localStorage.getItem('velmora-install')), SOON)
       await look(() => localStorage.setItem('velmora-lang', '{"lang":"pt","country":"BR"}'))
       await command('Navigate', { url })
       await look(() => {

@@ -23,13 +23,21 @@ inside.loaded = import('./inside').then(
   },
 )
 
-/** The start of the page, in its order: nothing later may run before what it stands on. */
+/** How long the page waits for its words, in ms: on a weak network it begins in Portuguese, and they come behind it. */
+const PATIENCE = 3000
+
+/**
+ * The start of the page, in its order: nothing later may run before what it stands on. What shows first is the cover, which
+ * says what helps when something takes long.
+ */
 const start = async () => {
-  await resetForeignInstall()
-  await i18nLoadPref()
-  void startAppearance()
+  document.getElementById('late')?.remove()
   setScreen(document.body, page)
+  await Promise.race([i18nLoadPref(), new Promise(done => setTimeout(done, PATIENCE))])
+  await resetForeignInstall()
   const last = await lastSession()
+  // This makes the database where there is none.
+  void startAppearance()
   if (last) await comeBack(last)
   else if (!(await comeInvited())) showAuthScreen()
 }

@@ -272,6 +272,12 @@ const steps: Record<Step, () => unknown> = {
   },
 }
 
+/** Shows once the page has waited for long, whatever for. An app on a phone's home screen has no other way to reload. */
+const late = () => html`<div class="late">
+  <p>Isto está demorando mais que o normal. Verifique sua internet e feche outras janelas do Velmora.</p>
+  <button class="btn" @click=${() => location.reload()}>Recarregar a página</button>
+</div>`
+
 const cover = () => {
   const { gate } = state
   if (!gate.shown) return
@@ -279,7 +285,10 @@ const cover = () => {
     ${
       gate.booting === null
         ? html`<div class="gate-panel">${steps[gate.step]()}</div>`
-        : html`<p class="booting" role="status">${icon('loader-circle', 'ic-spin')} ${gate.booting}</p>`
+        : html`<div role="status">
+            <p class="booting">${icon('loader-circle', 'ic-spin')} ${gate.booting}</p>
+            ${state.isDeviceFull ? '' : late()}
+          </div>`
     }
   </div>`
 }

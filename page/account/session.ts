@@ -6,7 +6,7 @@ import { hideToast } from '../kernel/notice'
 import { showScreen } from '../kernel/screen'
 import { services } from '../kernel/services'
 import { accountState, clearAccountState, state } from '../kernel/state'
-import { isLockedUp, storage } from '../kernel/storage'
+import { isLockedUp, isUntouched, storage } from '../kernel/storage'
 import { ask } from './ask'
 import { boot, hideGate, set, showAuthScreen } from './cover'
 import { fbAuthAvailable, type Hosted, initFirebase } from './hosted'
@@ -73,6 +73,7 @@ export const setSession = async (user: User) => {
 
 /** The person who was signed in on this device last time, as far as it knows. */
 export const lastSession = async (): Promise<User | null> => {
+  if (await isUntouched()) return null
   while (await isLockedUp()) {
     boot(
       t('Este aparelho está sem espaço até para abrir suas conversas. Nada se perdeu: apague dele o que não usa mais.'),

@@ -335,24 +335,42 @@ const isOurs = async () => {
   return (await settled(keys)).some(key => String(key).includes('/'))
 }
 
+/** True where the browser doesn't tell: opening it then says more. */
+const hasDatabase = async () => {
+  try {
+    return (await indexedDB.databases()).some(({ name }) => name === DATABASE)
+  } catch {
+    return true
+  }
+}
+
+/** Whether nothing was ever kept here. Making the database takes a busy disk many seconds, and nobody waits for an empty one. */
+export const isUntouched = async () => !kept(WORKED) && !strayKeys().length && !(await hasDatabase())
+
+const isMarked = () => kept(INSTALL_KEY) === INSTALL_MARK
+
 /**
  * Clears what an older installation left on this device; the account's cloud copy comes back at sign-in. A device that
  * can't keep the mark is left alone, since otherwise every start would clear it. So is one whose threads are this program's:
  * a browser may lose the mark alone, as it does on a full disk.
  */
 export const resetForeignInstall = async () => {
-  if (kept(INSTALL_KEY) === INSTALL_MARK || !keep(PROBE, '1') || kept(PROBE) !== '1') return
+  if (isMarked() || !keep(PROBE, '1') || kept(PROBE) !== '1') return
   forget(PROBE)
-  try {
-    if (await isOurs()) return void keep(INSTALL_KEY, INSTALL_MARK)
-  } catch (error) {
-    // Only a database of another form is surely another installation's.
-    if ((error as Error | null)?.name !== 'VersionError') return
+  if (await hasDatabase()) {
+    try {
+      if (await isOurs()) return void keep(INSTALL_KEY, INSTALL_MARK)
+    } catch (error) {
+      // Only a database of another form is surely another installation's.
+      if ((error as Error | null)?.name !== 'VersionError') return
+    }
+    await new Promise<void>(done => {
+      const request = indexedDB.deleteDatabase(DATABASE)
+      request.onsuccess = request.onerror = request.onblocked = () => done()
+    }).catch(() => {})
   }
-  await new Promise<void>(done => {
-    const request = indexedDB.deleteDatabase(DATABASE)
-    request.onsuccess = request.onerror = request.onblocked = () => done()
-  }).catch(() => {})
+  // Another window was faster, and what stands here now is new.
+  if (isMarked()) return
   for (const key of Object.keys(localStorage).filter(key => /^(pendrel|velmora)-/.test(key)))
     localStorage.removeItem(key)
   localStorage.setItem(INSTALL_KEY, INSTALL_MARK)

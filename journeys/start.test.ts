@@ -1,0 +1,79 @@
+import type { Page } from 'playwright-core'
+import { beforeAll, expect, test } from 'vitest'
+import { newDevice, type Running, startVelmora, temporaryFolder } from './kit'
+
+let velmora: Running
+beforeAll(async () => {
+  velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
+})
+
+/** Lets the page's time go on until it shows this. */
+const comes = (page: Page, button: string) =>
+  expect
+    .poll(async () => {
+      await page.clock.runFor(1000)
+      return page.getByRole('button', { name: button, exact: true }).isVisible()
+    })
+    .toBe(true)
+
+const signIn = (page: Page) => page.getByRole('button', { name: 'Entrar', exact: true }).waitFor()
+
+test('the sign-in comes though a file of the program got lost, and who waits for one that hangs reads what helps', async () => {
+  const device = await newDevice()
+  await device.clock.install()
+  const page = await device.newPage()
+  const parts = /assets\/(index|settings)-.*\.(js|css)$/
+  const lost = new Set<string>()
+  await page.route(parts, route => {
+    const name = new URL(route.request().url()).pathname
+    if (lost.has(name)) return route.continue()
+    lost.add(name)
+    return route.abort()
+  })
+  await page.goto(velmora.url, { waitUntil: 'commit' })
+  await comes(page, 'Entrar')
+  expect(lost.size).toBeGreaterThan(1)
+
+  await page.unroute(parts)
+  await page.route(/assets\/index-.*\.js$/, () => {}, { times: 1 })
+  await page.reload({ waitUntil: 'commit' })
+  await comes(page, 'Recarregar a página')
+  await page.getByText('Verifique sua internet').waitFor()
+  await page.getByRole('button', { name: 'Recarregar a página' }).click()
+  await signIn(page)
+})
+
+test('nobody waits for the database of a new device, and who waits for that of a used one reads what helps', async () => {
+  const fresh = await (await newDevice()).newPage()
+  await fresh.addInitScript(() => {
+    IDBFactory.prototype.open = () => new EventTarget() as IDBOpenDBRequest
+  })
+  await fresh.goto(velmora.url)
+  await signIn(fresh)
+
+  const used = await newDevice()
+  const older = await used.newPage()
+  await older.goto(`${velmora.url}/icon.svg`)
+  // This window never lets a newer one change the database.
+  await older.evaluate(
+    () =>
+      new Promise(done => {
+        localStorage.setItem('velmora-install', 'orvexa-app26-v3')
+        localStorage.setItem('velmora-database', '1')
+        const request = indexedDB.open('Pendrel', 1)
+        request.onupgradeneeded = () => request.result.createObjectStore('kv', { keyPath: 'key' })
+        request.onsuccess = () => done(Object.assign(window, { held: request.result }) && null)
+      }),
+  )
+  const page = await used.newPage()
+  await page.goto(velmora.url)
+  const help = page.getByText('feche outras janelas do Velmora')
+  await help.waitFor({ state: 'attached' })
+  expect(await help.isVisible()).toBe(false)
+  await help.evaluate(text => {
+    for (const late of text.parentElement!.getAnimations()) late.finish()
+  })
+  await page.getByRole('button', { name: 'Recarregar a página' }).waitFor()
+  await older.close()
+  await signIn(page)
+})
