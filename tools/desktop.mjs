@@ -1,6 +1,7 @@
-import { build, install, root } from './ready.mjs'
+import { build, endWithNpm, install, root } from './ready.mjs'
 
 process.chdir(root)
 install()
 build()
+endWithNpm()
 await import('../dist/desktop/main.js')

@@ -60,5 +60,13 @@ export const build = () => {
   writeFileSync(mark, made)
 }
 
+/** Whoever ends npm ends its shell with it, which would leave this program running behind everybody's back. */
+export const endWithNpm = () => {
+  if (!process.env.npm_lifecycle_event) return
+  const shell = process.ppid
+  const watch = () => process.ppid !== shell && process.kill(process.pid, 'SIGTERM')
+  setInterval(watch, 500).unref()
+}
+
 /** Journeys try what was built, so the test runner calls this before them. */
 export { build as setup }
