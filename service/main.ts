@@ -8,8 +8,10 @@ try {
   for (const name of unknownIn(process.env)) console.warn(`${name} is no setting of the service: it changes nothing.`)
   const settings = readSettings(process.env)
   const service = await startService(settings, join(import.meta.dirname, '../page'))
+  let closing: Promise<void> | undefined
   const stop = async () => {
-    await service.close()
+    closing ??= service.close()
+    await closing
     process.exit(0)
   }
   process.once('SIGINT', stop)

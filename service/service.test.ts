@@ -1,12 +1,12 @@
 import { spawn } from 'node:child_process'
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { copyFileSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { readSettings } from './settings'
 import { type Service, startService } from './start'
-import { openStore } from './store'
+import { closeStore, openStore } from './store'
 
 const folder = mkdtempSync(join(tmpdir(), 'velmora-'))
 let service: Service
@@ -260,6 +260,18 @@ test('a wrong setting, a taken port and a folder that cannot be written end the 
     }),
   )
   taken.close()
+})
+
+test('whoever copies the database alone of a service that was stopped has everything', async () => {
+  const [from, to] = [join(folder, 'from'), join(folder, 'to')]
+  const store = await openStore(from)
+  await store.batch(['create table said (text text)', "insert into said values ('tudo')"], 'write')
+  await closeStore(store)
+  mkdirSync(to)
+  copyFileSync(join(from, 'velmora.db'), join(to, 'velmora.db'))
+  const copy = await openStore(to)
+  expect((await copy.execute('select text from said')).rows[0].text).toBe('tudo')
+  copy.close()
 })
 
 test('the console knows everybody who joined before there was one', async () => {

@@ -34,10 +34,13 @@ const check = async (store: Store, file: string) => {
   await store.execute('pragma wal_checkpoint(truncate)')
 }
 
-/** Closes a database in a file, after the last write. */
+/** Closes a database in a file, after the last write. All of it is then in that file, whoever copies nothing else. */
 export const closeStore = async (store: Store) => {
-  // A full disk doesn't take the mark: then the next start looks through everything.
-  if (store.protocol === 'file') await store.execute(`pragma user_version = ${SOUND}`).catch(() => {})
+  if (store.protocol === 'file') {
+    // A full disk takes neither: then the next start looks through everything.
+    await store.execute(`pragma user_version = ${SOUND}`).catch(() => {})
+    await store.execute('pragma wal_checkpoint(truncate)').catch(() => {})
+  }
   store.close()
 }
 
