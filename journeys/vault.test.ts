@@ -91,7 +91,9 @@ test('nothing of a Vault thread reaches the service, whether its own model serve
   // One of its models that is picked in a Synced thread answers in the private branch, also after a look at another thread.
   await newThread(page, 'Agenda')
   await page.getByTitle(/^Configurações da IA/).click()
-  await page.getByRole('option', { name: 'llama-campo' }).click()
+  await page.locator('.model-list :focus').waitFor()
+  await page.keyboard.type('llama-campo')
+  await page.locator('.model-list :focus', { hasText: 'llama-campo' }).click()
   await page.getByRole('button', { name: 'Criar ramo privado' }).click()
   await page.locator('.thread-kind-badge', { hasText: 'Modo Cofre' }).waitFor()
   await newThread(page, 'Compras')

@@ -23,18 +23,36 @@ const offered = (): Provider[] => {
   return getThreadKind(activeThread()) === 'cofre' && current ? [current] : state.localSettings.providers
 }
 
-/** The arrows go through the list; a letter goes to the next entry that begins with it. */
+/** What was typed in the list without a pause, and when its last letter came. */
+const typed = { text: '', at: 0 }
+
+/** The entry that people look for by typing: one that begins so, or else has it in its name, which may begin with a vendor's. */
+const entryFor = ({ key, timeStamp }: KeyboardEvent, entries: HTMLButtonElement[], at: number) => {
+  typed.text = (timeStamp - typed.at < 1000 ? typed.text : '') + key.toLowerCase()
+  typed.at = timeStamp
+  // The same letter again goes on to the next one.
+  const isOne = [...typed.text].every(letter => letter === typed.text[0])
+  const wanted = isOne ? typed.text[0] : typed.text
+  const from = isOne ? at + 1 : Math.max(0, at)
+  const inTurn = [...entries.slice(from), ...entries.slice(0, from)]
+  const nameOf = (entry: Element) => entry.textContent!.trim().toLowerCase()
+  return (
+    inTurn.find(entry => nameOf(entry).startsWith(wanted)) ??
+    (isOne ? undefined : inTurn.find(entry => nameOf(entry).includes(wanted)))
+  )
+}
+
+/** The arrows go through the list; letters go to the entry that they are of. */
 const walk = (event: KeyboardEvent) => {
   const entries = [...(event.currentTarget as Element).querySelectorAll('button')]
   const at = entries.indexOf(document.activeElement as HTMLButtonElement)
   const { key } = event
   const steps: Record<string, number> = { ArrowDown: at + 1, ArrowUp: at - 1, Home: 0, End: entries.length - 1 }
-  const begins = (entry: Element) => !!entry.textContent?.trim().toLowerCase().startsWith(key.toLowerCase())
   const next =
     key in steps
       ? entries[steps[key]]
       : key.length === 1 && /\S/.test(key) && !event.ctrlKey && !event.metaKey
-        ? [...entries.slice(at + 1), ...entries.slice(0, at)].find(begins)
+        ? entryFor(event, entries, at)
         : undefined
   if (next || key in steps) event.preventDefault()
   next?.focus()
