@@ -77,6 +77,31 @@ test('saved instructions reach the next request while they are switched on', asy
   expect(await toldWith('Segunda')).toContain(text)
 })
 
+test('what another administrator wrote meanwhile is read before it is replaced', async () => {
+  await inConsole('Plataforma', 'Instruções & apps')
+  await expect.poll(() => box().inputValue()).toContain('ABNT')
+  const other = await page.context().newPage()
+  await other.goto(page.url())
+  await other.getByRole('button', { name: 'Admin', exact: true }).click()
+  await other.getByRole('button', { name: 'Plataforma', exact: true }).click()
+  await other.getByRole('button', { name: 'Instruções & apps', exact: true }).click()
+  await other.getByLabel('Instruções', { exact: true }).fill('Nunca cite preços.')
+  await other.getByRole('button', { name: 'Salvar instruções' }).click()
+  await other.getByText('Salvo e ATIVO').waitFor()
+  await other.close()
+
+  await box().fill('Cite a norma ABNT.')
+  await press('Salvar instruções')
+  const question = page.getByRole('dialog').filter({ hasText: 'Nunca cite preços.' })
+  await question.getByRole('button', { name: 'Cancelar' }).click()
+  await page.getByText('Ainda não salvo.').waitFor()
+  expect(await box().inputValue()).toBe('Cite a norma ABNT.')
+  await press('Salvar instruções')
+  await question.getByRole('button', { name: 'Substituir pelas minhas' }).click()
+  await page.getByText('Salvo e ATIVO (18 caracteres).').waitFor()
+  await press('Voltar ao app')
+})
+
 test('a draft for an organisation fills the box and saves nothing', async () => {
   await inConsole('Organização')
   await page.getByLabel('Nome da empresa').fill('Pontes Firmes')

@@ -7,6 +7,7 @@ import {
   suggestInstructions,
 } from '../../../common/console/organisations'
 import { ask, refusalText } from '../../account/ask'
+import { sure } from '../../kernel/dialog'
 import { leadFocus } from '../../kernel/focus'
 import { t } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
@@ -23,6 +24,8 @@ interface Said {
 /** What stands in the form. It outlives a look at another tab, since nobody writes such a text twice. */
 export interface InstructionsForm {
   isPlatform: boolean
+  /** The text that was stored when the form was filled, or by this form since. */
+  stored: string
   texto: string
   ativo: boolean
   /** What holds while there is no text of one's own. */
@@ -56,7 +59,7 @@ export const instructions = () => {
       ask(readInstructions, of),
       isPlatform ? null : ask(readProfile, of).catch(error => (error as Error).message),
     ])
-    return { isPlatform, texto, ativo, herdado, company, unsaved: {} }
+    return { isPlatform, stored: texto, texto, ativo, herdado, company, unsaved: {} }
   })
 }
 
@@ -113,12 +116,24 @@ export const sugerirInstrucoes = (form: InstructionsForm, nome: string, perfil: 
     }
   })
 
+/** Whether the text may take the place of the stored one. Nobody overwrites what another administrator wrote meanwhile unseen. */
+const mayReplace = async ({ stored }: InstructionsForm, texto: string, of: ReturnType<typeof scope>) => {
+  const now = (await ask(readInstructions, of)).texto
+  if (now === stored || now === texto) return true
+  const question = t('Estas instruções mudaram enquanto você escrevia. Agora elas são:\n\n{texto}', {
+    texto: now || t('(vazias)'),
+  })
+  return sure(question, t('Substituir pelas minhas'), true)
+}
+
 export const salvarAdminPrompt = (form: InstructionsForm) =>
   work('text', '', async () => {
     const { featuresEpoch: epoch } = state
     const of = scope()
     const { texto, ativo } = form
+    if (!(await mayReplace(form, texto, of))) return { text: t('Ainda não salvo.'), look: '' }
     const saved = await change(saveInstructions, { texto, ativo, ...of })
+    form.stored = texto.trim() && texto
     if (form.texto === texto && form.ativo === ativo) form.unsaved.text = false
     // They reach the conversations of this page at once.
     if (epoch === state.featuresEpoch) await invalidateUserFeatures()
