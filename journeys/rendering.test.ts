@@ -92,6 +92,26 @@ test('a reply that arrived in pieces looks as it does when it is opened again', 
   expect(arrived).toBe(await reply().innerHTML())
 })
 
+test('of a reply with hundreds of parts nothing is missing, though the browser lays out only those nearby', async () => {
+  await newThread(page, 'Centenas')
+  const part = (at: number) => `Parte ${at}\n\n- um\n  - dois\n\n${F}js\n${CODE}\n${F}`
+  api.answer = slowly(Array.from({ length: 60 }, (_, at) => part(at)).join('\n\n'), 0)
+  await send(page, 'Escreva muito')
+  await replyEnds(page)
+  const arrived = await reply().innerHTML()
+  await page.reload()
+  const last = reply().getByText('Parte 59', { exact: true })
+  await last.waitFor()
+  expect(arrived).toBe(await reply().innerHTML())
+  const words = await reply().evaluate(element => {
+    getSelection()!.selectAllChildren(element)
+    return getSelection()!.toString()
+  })
+  expect(words.match(/^Parte \d+$/gm)).toEqual(Array.from({ length: 60 }, (_, at) => `Parte ${at}`))
+  expect(words.split('const linha99').length).toBe(61)
+  await openThread(page, 'Aos pedaços')
+})
+
 test('the buttons of a reply do what they say', async () => {
   const clipboard = () => page.evaluate(() => navigator.clipboard.readText())
   const code = reply().locator('.code-block-wrapper').first()

@@ -91,16 +91,31 @@ const growBlock = (element: Element, before: Block, now: Block) => {
   host.insertAdjacentHTML('beforeend', now.items.at(-1) ?? '')
 }
 
+/** Blocks of a long answer from here on are laid out when they come near. */
+const FAR = 100
+
+/** Tells how many lines a block has, more or less, so that the scroll bar is right before it is laid out. */
+const measure = (host: Element, blocks: Block[], from = 0) => {
+  for (let at = Math.max(from, FAR); at < blocks.length; at++) {
+    const lines = blocks[at].items.flatMap(item => item.split(/<(?:br|li)\b/).filter(Boolean))
+    const high = lines.reduce((sum, line) => sum + Math.ceil(line.replace(/<[^>]*>/g, '').length / 80), 0)
+    ;(host.children[at] as HTMLElement).style.setProperty('--lines', `${high}`)
+  }
+}
+
 const sameItems = (a: Block, b: Block) =>
   a.items.length === b.items.length && a.items.every((item, at) => item === b.items[at])
 
 const isAtEnd = (area: Element) => area.scrollHeight - area.scrollTop - area.clientHeight < 8
 
+/** Folded blocks of code that were written: whether they show their newest lines, or will once they are laid out. */
+const followed = new WeakMap<Element, boolean>()
+
 /** Draws what changed in a text that grew. What stands before is not touched: marked words stay marked. */
 const grow = (host: Element, before: Block[], now: Block[]) => {
-  let at = 0
-  while (at < before.length && before[at] === now[at]) at++
-  for (; at < now.length; at++) {
+  let first = 0
+  while (first < before.length && before[first] === now[first]) first++
+  for (let at = first; at < now.length; at++) {
     const element = host.children[at]
     if (!element) {
       host.insertAdjacentHTML('beforeend', now.slice(at).map(blockHtml).join(''))
@@ -111,13 +126,17 @@ const grow = (host: Element, before: Block[], now: Block[]) => {
     if (alike && sameItems(old, now[at])) continue
     // A folded block of code shows its newest lines while it is written, unless somebody reads further up.
     const area = element.querySelector('.code-block')
-    const follows = !area || isAtEnd(area)
+    const isFar = !!area && !area.checkVisibility({ contentVisibilityAuto: true })
+    const follows = !area || isFar || followed.get(area) === false || isAtEnd(area)
     if (alike) extend(element as HTMLElement, () => growBlock(element, old, now[at]))
     else element.outerHTML = blockHtml(now[at])
     const folded = follows && host.children[at].querySelector('.code-block.collapsed')
-    if (folded) folded.scrollTop = folded.scrollHeight
+    if (!folded) continue
+    if (!isFar) folded.scrollTop = folded.scrollHeight
+    followed.set(folded, !isFar)
   }
   while (host.children.length > now.length) host.lastElementChild!.remove()
+  measure(host, now, first)
 }
 
 /** Shows a text in an element that nobody else writes into. */
@@ -128,11 +147,16 @@ const show = (host: Element, text: string, growing: boolean, read: Reader) => {
   if (before?.text === text && growing === !!before.content) return
   const content = read(growing ? withoutOpenMarks(text) : text, before?.content)
   if (before?.content) grow(host, before.content.blocks, content.blocks)
-  else fill(host, content.blocks.map(blockHtml).join(''))
+  else {
+    fill(host, content.blocks.map(blockHtml).join(''))
+    measure(host, content.blocks)
+  }
   shown.set(host, { text, language, content: growing ? content : undefined })
   if (growing || !before?.content) return
   // It is complete, and people read code from its first line.
-  for (const area of host.querySelectorAll('.code-block.collapsed')) if (isAtEnd(area)) area.scrollTop = 0
+  for (const area of host.querySelectorAll('.code-block.collapsed')) {
+    if (followed.get(area) && isAtEnd(area)) area.scrollTop = 0
+  }
 }
 
 const block = (open: string, items: string[] = [], close = ''): Block => ({ open, items, close })
