@@ -36,6 +36,17 @@ test('a foreign name for this machine is a proxy too', async () => {
   expect(settings.privateModels).toBe(false)
 })
 
+test('a proxy that tells nobody apart is noticed', async () => {
+  const { service } = await startTrial({ VELMORA_PROXY: '1' })
+  const told = () => warn.mock.calls.filter(([line]) => line.includes('X-Forwarded-For')).length
+  const ask = (headers: Record<string, string>) => fetch(`${service.url}/invite-check`, { method: 'POST', headers })
+  await ask({})
+  await ask({ origin: 'https://velmora.exemplo.com', 'x-forwarded-for': '203.0.113.9' })
+  expect(told()).toBe(0)
+  await ask({ origin: 'https://velmora.exemplo.com' })
+  expect(told()).toBe(1)
+})
+
 test('nobody else on the machine can read the data', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'velmora-'))
   afterAll(() => rmSync(folder, { recursive: true, force: true }))

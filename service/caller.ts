@@ -22,9 +22,14 @@ const LOOPBACK = /^(::ffff:)?127\.|^::1$/
 const isForwarded = ({ headers }: IncomingMessage) =>
   Object.keys(headers).some(name => /^(forwarded|x-forwarded-.+|x-real-ip)$/.test(name))
 
+const isForeign = (host = '') => !/^((.+\.)?localhost|127\.[\d.]+|\[::1\]|)(:\d+)?$/i.test(host)
+
 /** Whether somebody called this machine by a name that only others use for it. */
-const hasForeignName = ({ headers }: IncomingMessage) =>
-  !/^((.+\.)?localhost|127\.[\d.]+|\[::1\]|)(:\d+)?$/i.test(headers.host ?? '')
+const hasForeignName = ({ headers }: IncomingMessage) => isForeign(headers.host)
+
+/** Whether a proxy passes on a page's request without a word of whose it is. Many replace the name, and none the page's. */
+const isUnnamed = ({ headers }: IncomingMessage) =>
+  !headers['x-forwarded-for'] && (isForeign(headers.host) || isForeign(headers.origin?.replace(/^https?:\/\//, '')))
 
 /**
  * Writes down whom a request comes from. A proxy's word counts where it was announced, and from this very machine, where
@@ -50,6 +55,11 @@ export const receiveFor = (settings: Settings) => {
   const proxied = settings.VELMORA_PROXY === '1'
   let known = proxied
   return (request: IncomingMessage) => {
+    if (proxied && isUnnamed(request)) {
+      advise(
+        'The proxy sends no X-Forwarded-For: until it does, all people share the tries of one for passwords and codes.',
+      )
+    }
     markAddress(request, proxied)
     if (known || !(isForwarded(request) || (settings.privateModels && hasForeignName(request)))) return
     known = true
