@@ -13,9 +13,11 @@ test('a private branch begins with the conversation, and shares no part of it', 
     folder: 'lazer',
     code: 'ABC123',
     messages: [plan],
+    autoResumo: { texto: 'Vamos em julho.', ate: 1, ultima: 'a', em: 1 },
   })
   const branch = privateCopy(origin)
   expect(branch).toMatchObject({ kind: 'cofre', folder: 'lazer', branchOf: { code: 'ABC123', title: 'Viagem' } })
+  expect(branch.autoResumo).toEqual(origin.autoResumo)
   expect(branch.messages).toEqual([plan])
   ;(plan.estrutura as { steps: string[] }).steps.push('dois')
   expect(branch.messages[0].estrutura).toEqual({ steps: ['um'] })

@@ -47,7 +47,10 @@ const copyOf = (message: ChatMessage) => {
 /** A Vault thread that begins with a copy of this conversation. From then on they share nothing. */
 export const privateCopy = (origin: Thread): Thread => {
   const { desc, tag } = aboutBranch()
+  // Of a long conversation, the model of the branch is told no more than the end and this.
+  const memory = origin.autoResumo && { autoResumo: structuredClone(origin.autoResumo) }
   return makeThread({
+    ...memory,
     title: origin.title || 'Thread',
     givenTitle: origin.givenTitle,
     desc,
