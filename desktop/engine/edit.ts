@@ -43,6 +43,16 @@ const nearly = (before: string, oldText: string, newText: string): [string, stri
   return [end ? `${piece}\n` : piece.trimEnd(), newText.replaceAll(/^(?=.*\S)/gm, blanks)]
 }
 
+/** The most letters beside a piece that are still shown with it: a packed file is one line. */
+const BESIDE = 400
+
+/** Both pieces as whole lines, as they stand between what is before and after them: people read no half ones. */
+const wholeLines = (pieces: string[], before: string, after: string) => {
+  const head = before.slice(before.lastIndexOf('\n') + 1)
+  const tail = pieces.every(piece => piece.endsWith('\n')) ? '' : (after.match(/^[^\r\n]*/)?.[0] ?? '')
+  return head.length + tail.length > BESIDE ? pieces : pieces.map(piece => head + piece + tail)
+}
+
 export interface Edit {
   filePath: string
   oldText: string
@@ -50,7 +60,7 @@ export interface Edit {
 }
 
 /**
- * What a file becomes by an edit, and which text takes the place of which. It fails where it isn't clear what to change: in one
+ * What a file becomes by an edit, and which lines take the place of which. It fails where it isn't clear what to change: in one
  * place, or in `all`.
  */
 export const edited = async (project: string, { filePath, oldText, newText }: Edit, all = false) => {
@@ -73,5 +83,6 @@ export const edited = async (project: string, { filePath, oldText, newText }: Ed
       `Trecho aparece ${n} vezes em ${filePath} — inclua mais contexto para ficar único.`,
     )
   }
-  return { text: parts.join(next), old, next }
+  const [was, is] = n > 1 ? [old, next] : wholeLines([old, next], parts[0], parts[1])
+  return { text: parts.join(next), old: was, next: is }
 }

@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest'
+import { newProject } from '../fixture'
+import { changeOf } from './change'
+import { edited } from './edit'
+
+const long = 'x'.repeat(1000)
+
+test.each([
+  ['a piece within a line', '  return preco\n', 'preco', 'preco * 0.9', '-  return preco\n+  return preco * 0.9'],
+  [
+    'a piece that begins after the blanks of its line',
+    'a {\n  return 1\n}\n',
+    'return 1',
+    'if (b) return 2\n  return 1',
+    '+  if (b) return 2\n   return 1',
+  ],
+  ['whole lines', 'a\nb\nc\n', 'b\n', 'B\n', '-b\n+B'],
+  ['a line that goes', 'a\nb\nc\n', 'b\n', '', '-b\n c'],
+  ['the ends of Windows', '  a = 1\r\nb\r\n', 'a = 1', 'a = 2', '-  a = 1\n+  a = 2'],
+  ['a packed file', `${long}a=1${long}`, 'a=1', 'a=2', '-a=1\n+a=2'],
+])('people read whole lines of an edit: %s', async (_, before, oldText, newText, change) => {
+  const { project } = newProject({ 'a.ts': before })
+  const { old, next } = await edited(project, { filePath: 'a.ts', oldText, newText })
+  expect(changeOf(old, next)).toBe(change)
+})
