@@ -22,11 +22,12 @@ try {
     }
   }
   /** Small windows of the desktop have the look, and no program. */
-  const isMissing = () => document.querySelector('script[type=module]') && !document.body?.firstElementChild
+  const isMissing = () =>
+    document.querySelector('script[type=module]') && !document.body?.querySelector(':scope > :not(#late)')
 
   /** The program takes it away when it comes after all. */
   const tell = () => {
-    if (!document.body || !isMissing()) return
+    if (!document.body || document.getElementById('late') || !isMissing()) return
     const [text, reload] = wordsOfLastTime() ?? WORDS[navigator.language.slice(0, 2)] ?? WORDS.pt
     const late = document.createElement('div')
     late.id = 'late'
@@ -50,16 +51,20 @@ try {
   }
   setTimeout(tell, 10_000)
 
-  /** A file that didn't arrive never comes while the page lives, so the page starts again as soon as somebody answers. */
+  /**
+   * A file that didn't arrive never comes while the page lives, so the page starts again as soon as somebody answers. One that
+   * never arrives may be a style, and doesn't take the page from under somebody's hands.
+   */
+  const isAgain = performance.getEntriesByType('navigation')[0]?.type === 'reload'
   const startAgain = async () => {
     const answer = await fetch('/', { method: 'HEAD', cache: 'no-store' }).catch(() => null)
+    if (isAgain && !isMissing()) return
     if (answer?.ok) location.reload()
     else setTimeout(startAgain, 5000)
   }
   const failed = ({ target }) => {
     if (!target.matches?.('script, link[rel=stylesheet]') || !isMissing()) return
     removeEventListener('error', failed, true)
-    const isAgain = performance.getEntriesByType('navigation')[0]?.type === 'reload'
     if (isAgain) tell()
     setTimeout(startAgain, isAgain ? 5000 : 0)
   }
