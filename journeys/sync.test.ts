@@ -84,8 +84,7 @@ test('what was written at both without a connection is joined when it is back', 
 })
 
 test('a thread that is renamed in the last moment is so everywhere, though its window has closed', async () => {
-  await rename(desk, 'Viagem de outono')
-  await expect.poll(() => stores(desk, 'Viagem de outono'), { interval: 5 }).toBe(true)
+  await desk.getByLabel('Título da thread').fill('Viagem de outono')
   await desk.close({ runBeforeUnload: true })
   await expect.poll(() => phone.getByLabel('Título da thread').inputValue()).toBe('Viagem de outono')
   desk = await home.newPage()

@@ -64,6 +64,8 @@ const sendSoon = () => {
   sending = setTimeout(() => session && void send(session), 1500)
 }
 
+// Firefox breaks off whatever still runs when a window has begun to close. A field that is being edited was left before this.
+addEventListener('beforeunload', () => session && sendAtOnce(session, sendSoon))
 document.addEventListener('visibilitychange', () => {
   if (!document.hidden || !session) return
   sendAtOnce(session, sendSoon)

@@ -22,6 +22,7 @@ export const prepare = () => {
     vi.stubGlobal('localStorage', { getItem: () => null, setItem() {}, removeItem() {} })
     vi.spyOn(console, 'error').mockImplementation(() => {})
     vi.stubGlobal('navigator', { userAgent: 'test' })
+    vi.stubGlobal('addEventListener', () => {})
     vi.stubGlobal('document', { hidden: true, addEventListener() {}, documentElement: {}, querySelector: () => null })
     // Broken connections and full disks are part of the play.
     setLogLevel('silent')

@@ -3,7 +3,7 @@ import { t } from '../kernel/language'
 import { coopToast } from '../kernel/notice'
 import { state } from '../kernel/state'
 import { writtenElsewhere } from '../threads/elsewhere'
-import { isUnwritten } from '../threads/store'
+import { isUnwritten, unheard } from '../threads/store'
 import type { Thread } from '../threads/thread'
 import { carryOut, readDeletions } from './deletions'
 import { mergeFolders, sendFolders } from './folders'
@@ -132,6 +132,7 @@ const sendAll = async (session: Session) => {
 /** Sends the last changes in this very moment: a page that is being closed does nothing after it. */
 export const sendAtOnce = (session: Session, failed: () => void) => {
   if (!session.online || !session.begun) return
+  for (const thread of unheard) session.changed.add(thread)
   const last = unsentThreads(session).filter(thread => session.changed.has(thread))
   for (const thread of last.slice(-TOGETHER)) sendThread(session, thread).catch(failed)
 }

@@ -248,9 +248,14 @@ export const storeThread = (thread: Thread) => storeChanges(thread, 'whole')
 /** Writes messages of a thread that is being answered, where nothing else of it was changed: a long one takes its time. */
 export const storeMessages = (thread: Thread, messages: ChatMessage[]) => storeChanges(thread, messages)
 
+/** What was changed here just now, and the sync has yet to hear of. */
+export const unheard = new Set<Thread>()
+
 /** The sync hears of it once it is noted what was changed. */
 const storeAndSend = async (thread: Thread) => {
+  unheard.add(thread)
   const stored = await storeThread(thread)
+  unheard.delete(thread)
   if (ready()) services.sync?.threadChanged(thread)
   return stored
 }
