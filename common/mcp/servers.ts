@@ -20,8 +20,14 @@ export const DistributedServer = v.object({
 })
 export type DistributedServer = v.InferOutput<typeof DistributedServer>
 
+/** One as people get it. */
+export interface GivenServer extends DistributedServer {
+  /** Since when they have it, in ms: anew once it was taken away or changed. Absent for one from before this was kept. */
+  addedAt?: number
+}
+
 /** What the platform and the person's organisation give them. */
-export const distributedServers = route('/me/mcp-list', v.object({})).answers<{ servers: DistributedServer[] }>()
+export const distributedServers = route('/me/mcp-list', v.object({})).answers<{ servers: GivenServer[] }>()
 
 /** A cloud server of the person's own, as their devices share it. A removal is an entry too, or another device would bring it back. */
 const OwnServer = v.object({

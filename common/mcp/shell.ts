@@ -1,4 +1,4 @@
-import type { DistributedServer } from './servers'
+import type { GivenServer } from './servers'
 import type { McpServerSummary } from './summary'
 
 /** A server as it is installed: a program, or an address. */
@@ -38,7 +38,7 @@ export interface ShellMcp {
   /** Has the person sign in, in their own browser, or takes the key that they have pasted. */
   login(nome: string, token?: string): Promise<McpServerSummary>
   /** Takes over what the platform and the organisation give to this person. */
-  syncOrg(servers: DistributedServer[]): Promise<McpServerSummary[]>
+  syncOrg(servers: GivenServer[]): Promise<McpServerSummary[]>
   /** Takes over the account's own list, whole, and answers once its servers have been tried. */
   setNuvem(lista: CloudServer[]): Promise<McpServerSummary[]>
   onEvent(listen: (servers: McpServerSummary[]) => void): void

@@ -211,6 +211,19 @@ test('what an organisation has people run waits for their yes, and what was thei
   })
 })
 
+test('an organisation’s server that was away while this computer was off is another one', async () => {
+  const { syncOrg, stands } = startComputer()
+  const idOf = async (fields: object) => {
+    await syncOrg([given({ url: 'https://127.0.0.1:1/mcp', ...fields })])
+    return (await stands('a'))!.id
+  }
+  const before = await idOf({})
+  expect(await idOf({ descricao: 'Notas' })).toBe(before)
+  const first = await idOf({ addedAt: 1 })
+  expect(await idOf({ addedAt: 1 })).toBe(first)
+  expect(await idOf({ addedAt: 2 })).not.toBe(first)
+})
+
 test('a server in the cloud stays while it is waited for, until the account’s list has it', async () => {
   let hangUp = () => {}
   const silent = createTcpServer(socket => {

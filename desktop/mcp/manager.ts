@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
-import type { DistributedServer } from '../../common/mcp/servers'
+import type { GivenServer } from '../../common/mcp/servers'
 import type { CloudServer, McpServerConfig } from '../../common/mcp/shell'
 import type { McpServerSummary } from '../../common/mcp/summary'
 import { isRecord } from '../../common/record'
@@ -203,7 +203,7 @@ export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, ab
     },
 
     /** Takes over what the platform and the organisation give now. */
-    async sincronizarOrg(lista: DistributedServer[]) {
+    async sincronizarOrg(lista: GivenServer[]) {
       const before = entries
       entries = withOrganisation(entries, Array.isArray(lista) ? lista : [])
       if (JSON.stringify([...entries]) !== JSON.stringify([...before])) await save()

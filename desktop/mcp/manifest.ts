@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import * as v from 'valibot'
 import { isSafeAddress } from '../../common/mcp/address'
-import { type DistributedServer, isAllowedCommand } from '../../common/mcp/servers'
+import { type DistributedServer, type GivenServer, isAllowedCommand } from '../../common/mcp/servers'
 import type { McpServerConfig } from '../../common/mcp/shell'
 import { shownAddress, undisguisedLine } from '../../common/text'
 
@@ -74,7 +74,7 @@ export const idOf = (entry: Entry) => `${entry.adicionadoEm} ${entry.url ?? prin
 export const mayRun = (entry: Entry) => !entry.org || !entry.command || entry.aceito === printOf(entry)
 
 /** This machine's list with what the organisation gives now. The person's own switch holds, and nothing of theirs is lost. */
-export const withOrganisation = (entries: Entries, given: DistributedServer[]): Entries => {
+export const withOrganisation = (entries: Entries, given: GivenServer[]): Entries => {
   const now = new Map(entries)
   const arrived = new Map(given.filter(isDistributable).map(one => [one.nome, one]))
   for (const [nome, one] of arrived) {
@@ -84,6 +84,8 @@ export const withOrganisation = (entries: Entries, given: DistributedServer[]): 
       ...entryOf(one),
       ...(before && { enabled: before.enabled }),
       ...(before?.org && { adicionadoEm: before.adicionadoEm }),
+      // It may have been away while this program was.
+      ...(one.addedAt && { adicionadoEm: one.addedAt }),
       org: true,
       ...(before?.aceito && { aceito: before.aceito }),
       ...(proprio && { proprio }),

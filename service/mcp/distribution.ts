@@ -1,4 +1,5 @@
-import { ALLOWED_COMMANDS, type DistributedServer, isAllowedCommand } from '../../common/mcp/servers'
+import { isDeepStrictEqual } from 'node:util'
+import { ALLOWED_COMMANDS, type DistributedServer, type GivenServer, isAllowedCommand } from '../../common/mcp/servers'
 import { Refusal } from '../api/refusal'
 
 /** A server as it is given to people: either a program of the allowed ones, or an address in the cloud. */
@@ -19,4 +20,13 @@ export const distributable = (server: DistributedServer): DistributedServer => {
     })
   }
   return server
+}
+
+/** The servers of a list that takes the place of another one. Those that stay keep their time, whatever is said about them. */
+export const givenFrom = (servers: DistributedServer[], before: GivenServer[], now = Date.now()): GivenServer[] => {
+  const bare = (server: GivenServer) => ({ ...server, descricao: '', addedAt: undefined })
+  return servers.map(server => {
+    const known = before.find(one => isDeepStrictEqual(bare(one), bare(server)))
+    return { ...server, addedAt: known ? known.addedAt : now }
+  })
 }

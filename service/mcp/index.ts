@@ -3,6 +3,7 @@ import { readDistribution, saveDistribution } from '../../common/console/platfor
 import {
   type DistributedServer,
   distributedServers,
+  type GivenServer,
   type OwnServer,
   readOwnServers,
   saveOwnServers,
@@ -11,16 +12,19 @@ import { Refusal } from '../api/refusal'
 import { type Backend, post } from '../api/route'
 import { organisationOf, postForAdmins, runsPlatform } from '../console/admin'
 import { openKeyBox } from '../models/keys'
-import { distributable } from './distribution'
+import type { Owner } from '../models/registry'
+import { distributable, givenFrom } from './distribution'
 import { openLists } from './lists'
 
 /** Tool servers: what people get from the platform and their organisation, and the copy of their own that their devices share. */
 export const addToolServers = async (app: Hono, backend: Backend) => {
   const { settings, store } = backend
   const lists = await openLists(store, openKeyBox(settings.data, 'mcp-keys'))
+  const give = async (owner: Owner, servers: DistributedServer[]) =>
+    lists.save(owner, givenFrom(servers, (await lists.of<GivenServer>(owner)) ?? []))
   const given = async (orgId: string | null) => ({
-    global: (await lists.of<DistributedServer>('platform')) ?? [],
-    org: (orgId && (await lists.of<DistributedServer>(`org:${orgId}`))) || [],
+    global: (await lists.of<GivenServer>('platform')) ?? [],
+    org: (orgId && (await lists.of<GivenServer>(`org:${orgId}`))) || [],
   })
 
   post(app, backend, distributedServers, {}, async (_, { member }) => {
@@ -45,11 +49,11 @@ export const addToolServers = async (app: Hono, backend: Backend) => {
       const stored = servers.map(distributable)
       if (scope === 'global') {
         if (!runsPlatform(admin)) throw new Refusal(403, 'Só um SuperAdmin distribui para todos os usuários.')
-        await lists.save('platform', stored)
+        await give('platform', stored)
       } else {
         const orgId = (await organisationOf(backend, admin, asked)) ?? admin.member.orgId
         if (!orgId) throw new Refusal(400, 'Escolha a empresa que vai receber estes servidores.')
-        await lists.save(`org:${orgId}`, stored)
+        await give(`org:${orgId}`, stored)
       }
       return { servers: stored }
     },

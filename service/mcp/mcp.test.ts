@@ -48,6 +48,25 @@ test('only allowed programs and encrypted addresses are distributed, and only to
   expect(await namesFor(ana)).toEqual(['notas', 'arquivos'])
 })
 
+test('a server that was taken away, or another one meanwhile, comes back as a new one', async () => {
+  const stranger = { ...cloud, url: 'https://mcp.outro.exemplo/mcp' }
+  const give = async (...servers: object[]) => {
+    await boss.call('/admin/mcp-set', { scope: 'global', servers })
+    const list: { nome: string; addedAt: number }[] = (await bruno.call('/me/mcp-list')).body.servers
+    return list.find(({ nome }) => nome === cloud.nome)?.addedAt
+  }
+  await give()
+  const first = await give(cloud)
+  expect(first).toBeGreaterThan(0)
+  // What an administrator's page sends back says nothing of the time.
+  expect(await give({ ...cloud, nome: 'outro' }, { ...cloud, descricao: 'Notas', addedAt: 1 })).toBe(first)
+  for (const between of [[], [stranger]]) {
+    const before = await give(cloud)
+    await give(...between)
+    expect(await give(cloud)).toBeGreaterThan(before!)
+  }
+})
+
 test('an account’s own list reaches its devices, and nobody reads the tokens in it', async () => {
   expect((await ana.call('/me/mcp-nuvem-get')).body).toEqual({})
   const lista = [

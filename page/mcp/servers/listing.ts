@@ -3,7 +3,7 @@ import { newMcpClient, type Server } from '../../../common/mcp/client'
 import { McpFailure } from '../../../common/mcp/failure'
 import type { Keeper } from '../../../common/mcp/kept'
 import { type Copy, withKey } from '../../../common/mcp/keys'
-import { type DistributedServer, distributedServers, type OwnServer } from '../../../common/mcp/servers'
+import { distributedServers, type GivenServer, type OwnServer } from '../../../common/mcp/servers'
 import type { McpServerSummary, McpTool } from '../../../common/mcp/summary'
 import type { Tool } from '../../../common/mcp/tools'
 import { ask } from '../../account/ask'
@@ -58,7 +58,7 @@ export const newListing = (keeper: Keeper, copy: Copy) => {
   /** Where this page was let in before, a failure is no refusal of pages. */
   const talked = new Set<string>()
   /** Null until the service has been asked. */
-  let given: DistributedServer[] | null = null
+  let given: GivenServer[] | null = null
   let ended = false
 
   /** Does something with a server, with the account's key to it. */
