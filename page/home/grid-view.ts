@@ -173,7 +173,7 @@ const renderLastThreadSummary = () => {
       <strong class="cut">${thread.title}</strong>
       <div class="muted"><span>Última ação:</span> ${last ? logText(last) : t('Nenhuma ação recente')} · ${fmtDateTime(dateOf(thread))}</div>
     </div>
-    <button class="btn go" aria-label="${t('Continuar')}: ${thread.title}" @click=${() => continueThread(thread.id)}>Continuar</button>
+    <button class="btn" aria-label="${t('Continuar')}: ${thread.title}" @click=${() => continueThread(thread.id)}>Continuar</button>
   </section>`
 }
 
