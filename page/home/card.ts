@@ -114,9 +114,13 @@ const marks = (thread: Listed) => {
         @click=${(event: Event) => leaving(event, () => confirmArchiveThread(id))}
       >Arquivar</button>`
   }
+  const heart = mark(thread, 'heart', 'heart', t('Favorito'), !!fav, event =>
+    leaving(event, () => favourThread(id, !fav)),
+  )
+  const needle = mark(thread, 'pin', 'pin', t('Fixar'), !!pinned, event => pin(thread, event))
+  // What is set stands at the card's edge, with nothing unseen beside it.
   return html`
-    ${mark(thread, 'heart', 'heart', t('Favorito'), !!fav, event => leaving(event, () => favourThread(id, !fav)))}
-    ${mark(thread, 'pin', 'pin', t('Fixar'), !!pinned, event => pin(thread, event))}
+    ${pinned ? [needle, heart] : [heart, needle]}
     ${services.exporting ? downloadButton(thread) : ''}
     ${
       archived
@@ -164,7 +168,7 @@ export const renderThreadCard = (thread: Listed) => {
     hasTrigger(id) && 'archive-peek',
     hasActions(id) && 'archive-active',
   ]
-  const shownMarks = pinned ? 2 : fav ? 1 : 0
+  const shownMarks = Number(!!pinned) + Number(!!fav)
   return html`<article
     class="card ${classes.filter(Boolean).join(' ')}"
     data-id=${id}
