@@ -53,7 +53,7 @@ export interface EngineSession {
   /** Permissions and questions that still wait for the person, as they were asked. */
   waiting: EngineEvent[]
   /** What the agent does unasked, since the person said "always". */
-  always: Words[]
+  always: Kept[]
   /** What the model is saying: all of each part so far, as one piece. */
   saying: EngineEvent[]
   /** The tool at work, as it was called. Only our own engine tells of it. */
@@ -74,6 +74,12 @@ export interface EngineMessage {
 export interface Words {
   text: string
   values?: Record<string, string | number>
+}
+
+/** What somebody said "always" to. */
+export interface Kept extends Words {
+  /** That of a server's tool, as `EnginePermissionRequest` has it: while another one stands there, or none, this allows nothing. */
+  pattern?: string
 }
 
 /** What fails is told in words for people. Only those of others have no `words` of ours. */
@@ -123,7 +129,7 @@ export type EngineEvent =
   /** What it asked for is among what the person has always allowed meanwhile, so the engine has let it through. */
   | Told<'session.next.permission.covered', OfTurn & { id: string }>
   /** What the agent does unasked from now on, since the person said "always" or took that back. */
-  | Told<'session.next.permission.kept', OfTurn & { always: Words[] }>
+  | Told<'session.next.permission.kept', OfTurn & { always: Kept[] }>
   | Told<'question.v2.asked', EngineQuestion>
   /** The model's API refused, and the engine tries again by itself. That is no progress. */
   | Told<'session.next.retried', OfTurn & { error: EngineError }>

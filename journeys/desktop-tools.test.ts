@@ -115,8 +115,17 @@ test('a coding agent has the same tools, and whoever approves one for its folder
     await trust.waitFor({ state: mode === 'Read Only' ? 'detached' : 'visible' })
   }
   await trust.click()
-  await page.getByRole('button', { name: 'Recusar' }).click()
+  await page.getByRole('button', { name: 'Sempre', exact: true }).click()
   await page.getByText('Anotei.').waitFor()
+  // What is always allowed of a server ends with it, also where the same comes in its place.
+  const always = page.getByText('Pode usar list_directory de arquivos')
+  await always.waitFor()
+  await page.evaluate(() => window.velmoraMcp!.remove('arquivos'))
+  const again = { command: process.execPath, args: [program, folder] }
+  const added = page.evaluate(given => window.velmoraMcp!.add('arquivos', given), again)
+  await desktop.answer(folder, 'Instalar')
+  await added
+  await always.waitFor({ state: 'detached' })
   await page.getByRole('banner').getByRole('button', { name: 'Fechar' }).click()
   await openThread(page, 'Receitas')
 })

@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util'
-import type { AccessMode, EngineEvent, EnginePermissionRequest, Words } from '../../common/coding'
+import type { AccessMode, EngineEvent, EnginePermissionRequest, Kept, Words } from '../../common/coding'
 import { beginning, filled } from '../../common/text'
 import { newId } from './id'
 
@@ -14,7 +14,7 @@ export interface Asker {
   id: string
   turno: number
   /** What the person allowed for as long as the session lives, by the patterns of the steps: in their words. */
-  allowed: Map<string, Words>
+  allowed: Map<string, Kept>
   /** Temporary places that its commands have made. */
   own: Set<string>
   /** Permissions and questions that wait for the person, by their ids. */
@@ -118,7 +118,7 @@ export const isAllowed = async (step: Step, moment: Moment, shown?: Asking): Pro
   }
   const reply = await waitForPerson(moment, { type: 'session.next.permission.asked', data }, step)
   if (reply === 'always') {
-    session.allowed.set(step.pattern, always)
+    session.allowed.set(step.pattern, step.source === 'mcp' ? { ...always, pattern: step.pattern } : always)
     tellAllowed(session, tell)
     answerCovered(session, step.pattern, tell)
   }

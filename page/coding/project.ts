@@ -1,4 +1,4 @@
-import type { Words } from '../../common/coding'
+import type { Kept } from '../../common/coding'
 import type { ChangedFile } from '../../common/desktop'
 import { accountState, state } from '../kernel/state'
 import { type CodeMessage, isOpen, type Prompt } from './message'
@@ -28,7 +28,7 @@ export interface CodeProjectState {
   fila: Prompt[]
   pensando: boolean
   /** What its agent does unasked in this session, since the person said "always". */
-  sempre: Words[]
+  sempre: Kept[]
   /** How often the model's API has refused in this turn. */
   retentativas: number
   /** In ms; 0 before the first turn. */

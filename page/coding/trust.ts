@@ -18,8 +18,8 @@ const keyOf = ({ pasta }: CodeProjectState) => `vx-code-trust:${pasta}`
 /** The tools of servers that are approved by themselves in a folder, by their patterns. */
 const trustedIn = (project: CodeProjectState) => latest(keyOf(project), 100)
 
-/** Whether the tool of a pattern is still the one that was trusted. */
-const isThere = (pattern: string) => {
+/** Whether the tool of a pattern is still the one that the person allowed. */
+export const isThere = (pattern: string) => {
   const [name, toolName] = JSON.parse(pattern)
   const server = state.mcpServers.find(({ nome }) => nome === name)
   const tool = server?.tools.find(({ nome }) => nome === toolName)

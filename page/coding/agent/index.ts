@@ -10,6 +10,7 @@ import { modelChoices } from '../picks'
 import { codePlaces } from '../places'
 import { activeProject } from '../project'
 import { codeTrocarAcesso, codeTrocarModelo, codeVoltarAPerguntar } from '../switches'
+import { isThere } from '../trust'
 import { newChooser } from './chooser'
 import { EFFORTS, hsEffortSalvo, hsTrocarEffort, tellEffort } from './effort'
 import { tellPlugins } from './plugins'
@@ -69,8 +70,9 @@ const hasSession = () => !!activeProject()?.sessionId
 /** What "always" has added to the access. With all of it nobody is asked anyway. */
 const unasked = () => {
   const { sempre = [], sessionId } = activeProject() ?? {}
-  if (!sempre.length || codeAcessoSalvo() === 'full') return nothing
-  const fazer = sempre.map(({ text, values }) => t(text, values)).join(', ')
+  const holding = sempre.filter(({ pattern }) => !pattern || isThere(pattern))
+  if (!holding.length || codeAcessoSalvo() === 'full') return nothing
+  const fazer = holding.map(({ text, values }) => t(text, values)).join(', ')
   return html`<button
     class="pick unasked"
     title=${t('O agente pode {fazer}, sem perguntar. Clique para que ele volte a perguntar.', { fazer })}
