@@ -17,6 +17,7 @@ const server = createServer(async (request, response) => {
   for await (const chunk of request) chunks.push(chunk)
   const body = JSON.parse(Buffer.concat(chunks).toString())
   asked.push({ path: request.url, body })
+  if (body.model === 'mudo') return
   if (!body.stream) return response.end('{"choices":[{"message":{"content":"inteira"}}]}')
   response.write('data: {"choices":[{"delta":{"content":"aos poucos"}}]}\n')
   if (body.model !== 'lento') response.end('data: [DONE]\n')
@@ -143,8 +144,15 @@ test('a stopped reply is what had arrived; a logout is no such stop', async () =
   await expect(left).rejects.toMatchObject({ name: 'AbortError' })
 })
 
-test('a connection that died without a word is a cut answer, which keeps nobody waiting', async () => {
+test('a connection that died without a word is a cut answer, or none, and keeps nobody waiting', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const before = asked.length
+  const unheard = callLocalLLMStream(question, request({}, { model: 'mudo' }), listening())
+  const offline = expect(unheard).rejects.toThrow('Falha de conexão. Verifique sua internet.')
+  await vi.waitUntil(() => asked.length > before)
+  vi.advanceTimersByTime(45_000)
+  await offline
+
   const heard = listening()
   const lost = callLocalLLMStream(question, request({}, { model: 'lento' }), heard)
   const told = expect(lost).rejects.toThrow('A resposta foi cortada no meio')

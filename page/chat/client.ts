@@ -168,7 +168,9 @@ export const callLocalLLMStream = async (
 ): Promise<Reply> => {
   const reply = newReply()
   const silence = newSilence()
+  let isHeard = false
   const alive = () => {
+    isHeard = true
     // A model server of one's own may think for minutes.
     if (request.channel === 'cloud') silence.heard()
   }
@@ -182,12 +184,14 @@ export const callLocalLLMStream = async (
     }
     await onceMore(request, end, async () => {
       Object.assign(reply, newReply())
+      // Pictures may be on their way for minutes. Without any, a request that nobody answers went into a dead connection.
+      if (request.channel === 'cloud' && !list.some(({ imageRefs }) => imageRefs)) silence.heard()
       const answer = await ask(request, list, true, end)
       alive()
       await readStream(answer.body!, reply, grew, alive)
     })
   } catch (error) {
-    if (silence.signal.aborted) throw cutOff()
+    if (silence.signal.aborted) throw isHeard ? cutOff() : offline()
     if (!signal.aborted || !reply.text.trim()) throw error
   } finally {
     silence.end()
