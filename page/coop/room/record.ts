@@ -1,4 +1,5 @@
 import { wordsOf } from '../../chat/transcript'
+import { fmtNumber, t } from '../../kernel/language'
 import { coopSafeColor, coopSafeUrl } from '../../kernel/person'
 import { estruturaDeDados, setPlan } from '../../structure/plan'
 import { type ChatMessage, hasFailed, newMessage } from '../../threads/message'
@@ -60,9 +61,17 @@ export const isShared = (message: ChatMessage) =>
 /** What a room shows of a message. */
 export const contentOf = (message: ChatMessage) => readable(message).slice(0, LONGEST)
 
+/** What the others learn of an answer that isn't whole, be it only for them. */
+const missingIn = (message: ChatMessage) =>
+  message.failure ??
+  (message.role === 'ai' && readable(message).length > LONGEST
+    ? t('A sala só mostra os primeiros {n} caracteres desta resposta.', { n: fmtNumber(LONGEST) })
+    : undefined)
+
 export const recordOf = (message: ChatMessage, { selfId, room }: CoopSession): RoomMessage & { isHtml: boolean } => {
   const { name = '', color = '', avatar = null } = coopSelf() ?? {}
-  const { role, mid, coopAuthor, coopName, coopColor, coopAvatar, coopReplyTo, coopReplyColor, failure, ts } = message
+  const { role, mid, coopAuthor, coopName, coopColor, coopAvatar, coopReplyTo, coopReplyColor, ts } = message
+  const failure = missingIn(message)
   const isQuoted = coopIsHost() && !!coopName && (coopAuthor !== selfId || coopName !== name)
   return {
     role,
