@@ -28,6 +28,7 @@ const button = (thread: Listed, look: string, picture: string, name: string, act
     @click=${act}
   >${icon(picture)}</button>`
 
+/** Of the marks, the Tab key stops at the one on the card's edge. */
 const mark = (
   thread: Listed,
   look: string,
@@ -38,7 +39,7 @@ const mark = (
 ) =>
   html`<button
     class="icon ${look} ${on ? 'set' : ''}"
-    tabindex=${look === 'heart' ? 0 : -1}
+    tabindex=${(look === 'pin') === !!thread.pinned ? 0 : -1}
     title=${name}
     aria-label="${name}: ${thread.title}"
     aria-pressed=${on}
