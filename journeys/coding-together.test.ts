@@ -12,10 +12,11 @@ import {
   startVelmora,
   temporaryFolder,
 } from './kit'
-import { type Asked, calls, says } from './scripted-api'
+import { type Asked, calls, later, type ScriptedApi, says } from './scripted-api'
 
 const test = newStory()
 
+let api: ScriptedApi
 let plans: Record<string, ((asked: Asked) => unknown)[]>
 let service: Running
 let host: Coder
@@ -25,7 +26,7 @@ let heard = ''
 
 beforeAll(async () => {
   const model = await startPlannedModel()
-  plans = model.plans
+  ;({ api, plans } = model)
   service = await startVelmora({ ...modelsOf(model.api), VELMORA_DATA: temporaryFolder() })
   const environment = { VELMORA_SERVICE: service.url }
   ;[host, colleague] = await Promise.all([ana, bruno].map(one => startCoder(one, environment, service)))
@@ -34,6 +35,9 @@ beforeAll(async () => {
   await colleague.page.getByTitle('Bruno Melo').waitFor()
   for (const { page } of [host, colleague]) await page.getByRole('button', { name: OURS }).click()
 })
+
+/** One of the host's projects, where the colleague chooses what they see. */
+const project = (name: string) => colleague.page.locator('#codeAssistidos').getByRole('button', { name })
 
 const said = ({ page }: Coder, text: string) => page.locator('.said', { hasText: text })
 
@@ -88,7 +92,7 @@ test('a colleague watches the agent and suggests what to ask it, and no file’s
   expect(await host.page.locator('#codePrompt').inputValue()).toBe(seen)
 })
 
-test('each project’s question stands until that one is answered, and the host’s reload ends nothing', async () => {
+test('each project stands apart, its question until that one is answered, and the host’s reload ends nothing', async () => {
   const { page } = host
   const watching = (text: string) => colleague.page.locator('#codeStatus').getByText(text).waitFor()
   plans.Rode = [calls(['run_command', { command: 'true' }]), says('Rodei.')]
@@ -97,9 +101,13 @@ test('each project’s question stands until that one is answered, and the host�
   await card.waitFor()
   await host.open('escola')
   await host.ask('Oi')
+  await project('escola').click()
   await said(colleague, 'Pronto.').waitFor()
   await host.idle()
-  expect(await card.count()).toBe(1)
+  expect(await colleague.page.locator('.step, .asks-you').count()).toBe(0)
+  await project('loja aguarda').click()
+  await card.waitFor()
+  expect(await said(colleague, 'Pronto.').count()).toBe(0)
   // Whoever comes in now sees it too.
   await colleague.page.reload()
   await card.waitFor()
@@ -115,6 +123,45 @@ test('each project’s question stands until that one is answered, and the host�
   await page.getByRole('button', { name: 'Permitir uma vez' }).click()
   await said(colleague, 'Rodei.').waitFor()
   await card.waitFor({ state: 'detached' })
+})
+
+test('what the agent does while its host’s page is away reaches colleagues with it, once and in its order', async () => {
+  const { page } = host
+  const [goesOn, ends] = [later(calls(['list_dir', {}])), later(says('Contei tudo.'))]
+  plans.Conte = [
+    asked => {
+      asked.say('Vou contar.')
+      calls(['read_file', { filePath: 'cofre.txt' }])(asked)
+    },
+    goesOn,
+    ends,
+  ]
+  await host.ask('Conte')
+  await said(colleague, 'Vou contar.').waitFor()
+  const network = newGate()
+  await page.route('**/bootstrap', route => network.opened.then(() => route.continue()))
+  // The next page begins once the agent is done.
+  const away = newGate()
+  await page.route('**/*.js', route => away.opened.then(() => route.continue()))
+  const reloaded = page.reload()
+  await colleague.page.locator('#codeStatus').getByText('O anfitrião não está na sala agora.').waitFor()
+  const asked = api.asked.length
+  goesOn.now()
+  await expect.poll(() => api.asked.length).toBe(asked + 1)
+  ends.now()
+  away.open()
+  await reloaded
+  network.open()
+  await said(colleague, 'Contei tudo.').waitFor()
+  await host.idle()
+  const seen = await colleague.page.locator('.said, .step').allInnerTexts()
+  expect(seen.slice(-4).map(text => text.replace(/\s+/g, ' ').trim())).toEqual([
+    'Vou contar.',
+    'Lendo cofre.txt',
+    expect.stringMatching(/^Listando/),
+    'Contei tudo.',
+  ])
+  expect(seen.filter(text => text.includes('Vou contar.'))).toHaveLength(1)
 })
 
 test('whoever stops watching has their own project back, and so has everybody when the host ends it', async () => {

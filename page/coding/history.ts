@@ -14,9 +14,9 @@ export const stepsOf = async (session: string): Promise<TrajectoryEntry[]> => {
 
 const textOf = ({ content }: EngineMessage) => content.map(({ text }) => text).join('')
 
-const said = (key: string | number, content: string): CodeMessage => ({
+const said = (content: string): CodeMessage => ({
   tipo: 'fala',
-  textID: `antes:${key}`,
+  textID: crypto.randomUUID(),
   content,
   isStreaming: false,
 })
@@ -43,10 +43,10 @@ const latestOf = (session: EngineSession, messages: EngineMessage[], steps: Traj
   const texts = messages.slice(messages.findLastIndex(({ type }) => type === 'user') + 1).map(textOf)
   const whole = newReading(texts)
   const shownOf = (step: TrajectoryEntry): CodeMessage[] => {
-    if (step.tipo === 'assistant') return [said(step.n, whole(step.texto))]
+    if (step.tipo === 'assistant') return [said(whole(step.texto))]
     if (step.tipo !== 'tool') return []
     const input = (step.args ?? {}) as Record<string, unknown>
-    const call = { callID: `antes:${step.n}`, tool: step.nome, title: '', input, args: input }
+    const call = { callID: crypto.randomUUID(), tool: step.nome, title: '', input, args: input }
     const { code, status, resumo: message, words } = step
     const end = endOf({ code, error: status === 'ok' ? undefined : { message, words } })
     return [{ ...newToolLine(call, session.dir), ...end }]
@@ -54,7 +54,7 @@ const latestOf = (session: EngineSession, messages: EngineMessage[], steps: Traj
   const isOver = (text: string) => text.trim() && !sayingOf(session).some(({ delta }) => delta.startsWith(text))
   const done = steps.length
     ? steps.filter(({ turno }) => turno === steps.at(-1)!.turno).flatMap(shownOf)
-    : texts.filter(isOver).map((text, at) => said(at, text))
+    : texts.filter(isOver).map(said)
   const { error } = messages.at(-1) ?? {}
   return error ? [...done, trouble(error)] : done
 }

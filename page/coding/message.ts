@@ -71,6 +71,8 @@ export interface Notice {
   texto: string
   /** What fills the places of the text. */
   valores?: Record<string, string | number>
+  /** Tells a failure of the agent from another one that says the same. */
+  id?: string
   /** Why something failed: it stands at `{motivo}`, or below a text without that place. */
   motivo?: EngineError
   /** It is about something that the person did beside the agent, and says nothing of its turn. */

@@ -1,5 +1,5 @@
 import { onAccount } from '../../account/lifetime'
-import { agentRoom } from '../../coop/guests/tab'
+import { agentRoom, agentsShown } from '../../coop/guests/tab'
 import { coopJoinSession } from '../../coop/room/control'
 import { coopIsHost, coopSelfIdProvavel, roomParts } from '../../coop/room/session'
 import { state } from '../../kernel/state'
@@ -27,7 +27,9 @@ if (window.velmoraCode) {
     shown() {
       const [id, code] = agentRoom.get().split(' ')
       agentRoom.set('')
-      if (code && id === coopSelfIdProvavel()) void coopJoinSession(code)
+      const isBack = code && id === coopSelfIdProvavel() ? coopJoinSession(code) : Promise.resolve(false)
+      // Whoever comes there later shows nothing of what was done outside of it.
+      void isBack.then(isIn => isIn || agentsShown.set(''))
     },
   })
 }

@@ -1,43 +1,50 @@
-import type { EngineEvent } from '../../../common/coding'
-import { takeEvent } from '../events'
-import { isOpen, type PermissionCard, type QuestionCard } from '../message'
-import type { CodeProjectState } from '../project'
-import { forColleagues } from './event'
+import { type CodeMessage, isOpen } from '../message'
+import { type CodeProjectState, isBusy } from '../project'
+import { forColleagues } from './told'
 
 /*
- * What agents ask and do just now stands in the room by itself, for as long as it holds: whoever comes in sees what is asked, and
- * an end that nobody heard of is one all the same.
+ * What agents do just now stands in the room by itself, for as long as it holds: whoever comes in sees it, and whoever missed
+ * something has it at its place as soon as the host's page has it.
  */
 
-type Asking = Extract<EngineEvent, { type: 'session.next.permission.asked' | 'question.v2.asked' }>
+/** Where among its messages the turn of a project begins that runs. Without one, all of them are over. */
+export const beginningOf = (project: CodeProjectState) =>
+  isBusy(project) ? project.mensagens.findLastIndex(({ tipo }) => tipo === 'pedido') + 1 : project.mensagens.length
 
-export const isAsking = (event: EngineEvent | null): event is Asking =>
-  event?.type === 'session.next.permission.asked' || event?.type === 'question.v2.asked'
+/** What colleagues see of a project's messages from one of them on. */
+export const presentIn = ({ mensagens }: CodeProjectState, start = 0) =>
+  mensagens.slice(start).flatMap(one => forColleagues(one) ?? [])
 
-const asked = (card: PermissionCard | QuestionCard): Asking =>
-  card.tipo === 'permissao'
-    ? { type: 'session.next.permission.asked', data: card.pedido }
-    : { type: 'question.v2.asked', data: card.pedido }
-
-/** What waits for the host of these projects, as colleagues get it, and the calls of the tools at work. */
-export const presentIn = (projects: CodeProjectState[]) => {
-  const all = projects.flatMap(({ mensagens }) => mensagens)
-  return {
-    waiting: all.filter(isOpen).map(card => forColleagues(asked(card))),
-    running: all.flatMap(one => (one.tipo === 'ferramenta' && one.estado === 'rodando' ? one.callId : [])),
-  }
+/** By which a message is known, on both sides. */
+const keyOf = (one: CodeMessage) => {
+  if ('textID' in one) return one.textID
+  if ('callId' in one) return one.callId
+  return 'pedido' in one ? one.pedido.id : 'id' in one ? one.id : undefined
 }
 
-/** As it comes out of the room, which keeps no empty list. */
-const list = (told: unknown): unknown[] => (Array.isArray(told) ? told : [])
+const isUnderWay = (one: CodeMessage) => isOpen(one) || (one.tipo === 'ferramenta' && one.estado === 'rodando')
 
-/** Shows what the room says that waits, and nothing as open or at work that has gone from there. */
-export const showPresent = (project: CodeProjectState, told: { waiting?: unknown; running?: unknown } | null) => {
-  const waiting = list(told?.waiting).map(one => forColleagues(one as EngineEvent))
-  const present = new Set([...waiting.filter(isAsking).map(({ data }) => data.id), ...list(told?.running)])
-  project.mensagens = project.mensagens.filter(one => {
-    if (one.tipo === 'ferramenta') return one.estado !== 'rodando' || present.has(one.callId)
-    return !isOpen(one) || present.has(one.pedido.id)
-  })
-  for (const event of waiting.filter(isAsking)) takeEvent(project, event)
+/**
+ * Brings what a colleague sees in step with what the room says now. What is over has gone from there and stays here, and so
+ * does what they have written in between.
+ */
+export const showPresent = (project: CodeProjectState, told: unknown) => {
+  const steps = Object.values(told ?? {}).flatMap(one => forColleagues(one) ?? [])
+  const present = new Set<string | undefined>(steps.map(keyOf))
+  const before = project.mensagens.filter(one => !isUnderWay(one) || present.has(keyOf(one)))
+  const first = before.findIndex(one => present.has(keyOf(one)))
+  const latest = first < 0 ? [] : before.splice(first)
+  let at = 0
+  for (const step of steps) {
+    const found = latest.findIndex((one, place) => place >= at && keyOf(one) === keyOf(step))
+    if (found < 0) {
+      while (latest[at]?.tipo === 'pedido') at++
+      latest.splice(at, 0, step)
+    } else {
+      Object.assign(latest[found], step)
+      at = found
+    }
+    at++
+  }
+  project.mensagens = [...before, ...latest]
 }

@@ -11,14 +11,14 @@ import { state } from '../../kernel/state'
 import { worksPrivately } from '../motor'
 import { codePlaces } from '../places'
 import { codeNomeCurto } from '../recents'
-import { codeAnunciarSessaoCoop, dropSuggestion, followSuggestions, ownRoom, takeSuggestion } from './share'
+import { dropSuggestion, followSuggestions, ownRoom, showAgents, takeSuggestion } from './share'
 import { codeAssistirSessao } from './watch'
 
 /** This window is in a room about code: its host is watched there, and everybody else watches. */
 export const codeSalaAberta = (session: Session, room: Room) => {
   if (state.coopSession !== session) return
   followSuggestions(room)
-  if (coopIsHost()) codeAnunciarSessaoCoop()
+  if (coopIsHost()) showAgents(room)
   else codeAssistirSessao()
 }
 

@@ -1,5 +1,6 @@
-import type { EngineEvent } from '../../../common/coding'
+import { printOf } from '../../../common/print'
 import { undisguised } from '../../../common/text'
+import { agentsShown } from '../../coop/guests/tab'
 import type { Room } from '../../coop/room/room'
 import { coopIsHost, coopParticipant } from '../../coop/room/session'
 import { t } from '../../kernel/language'
@@ -8,11 +9,12 @@ import { coopToast } from '../../kernel/notice'
 import { showScreen } from '../../kernel/screen'
 import { accountState, state } from '../../kernel/state'
 import { fillCode } from '../composer'
+import type { CodeMessage } from '../message'
 import { engineSays, sessionStarts } from '../moments'
 import { codeMotorEscolhido } from '../motor'
-import { codeNomeCurto } from '../recents'
-import { forColleagues } from './event'
-import { isAsking, presentIn } from './present'
+import { type CodeProjectState, isBusy } from '../project'
+import { codeNomeCurto, projectName } from '../recents'
+import { beginningOf, presentIn } from './present'
 
 /** What a colleague would ask the agent, until the host has looked at it. */
 interface Suggestion {
@@ -38,53 +40,92 @@ export const ownRoom = () => (state.codeUsandoLocal ? null : hostedRoom())
 
 const warn = (error: Error) => console.warn('[coop] código:', error.message)
 
-const presentNow = () => presentIn(ownRoom() ? [...state.codeProjetos.values()] : [])
+/**
+ * From which message on the room has each project, by its folder: from that of the turn that runs. It moves on only once the
+ * room has been told what came before.
+ */
+const since = new Map<string, number>()
 
-/** What each room has heard of it. */
-const told = new WeakMap<Room, string>()
+const forget = () => {
+  since.clear()
+  agentsShown.set('')
+}
 
-/** Tells the room what all agents ask and do just now, if that has changed. Whatever changes it doesn't have to say so. */
+interface Part {
+  /** As the host sees it. */
+  name: string
+  isBusy: boolean
+  steps: CodeMessage[]
+}
+
+/** What the room gets of a project now. */
+const partOf = (project: CodeProjectState): Part => {
+  const { pasta } = project
+  const next = beginningOf(project)
+  const start = Math.min(since.get(pasta) ?? next, next)
+  since.set(pasta, next)
+  return { name: projectName(pasta), isBusy: isBusy(project), steps: presentIn(project, start) }
+}
+
+/** The fields of all parts by their places in the room, as JSON. Of a project where nothing happens, nobody learns. */
+const fieldsOf = (code: string) => {
+  const fields = new Map<string, string>()
+  for (const project of state.codeProjetos.values()) {
+    const { steps, ...head } = partOf(project)
+    if (!head.isBusy && !steps.length) continue
+    // Colleagues learn a project's name, and not where it lies.
+    const place = printOf([code, project.pasta])
+    for (const [name, value] of Object.entries(head)) fields.set(`${place}/${name}`, JSON.stringify(value))
+    for (const [at, step] of steps.entries()) fields.set(`${place}/steps/${at}`, JSON.stringify(step))
+  }
+  return fields
+}
+
+/** What each room has been told. */
+const told = new WeakMap<Room, Map<string, string>>()
+
+/** Tells the room what all agents say, do and ask, as far as that has changed. Whatever changes it doesn't have to say so. */
 const tellPresent = () => {
+  // What was said on the private channel is never told, also not when the next turn is.
+  if (state.codeUsandoLocal) forget()
   const room = hostedRoom()
   if (!room) return
-  const present = presentNow()
-  const text = JSON.stringify(present)
-  if (text === told.get(room)) return
-  told.set(room, text)
-  room.live.update(room.at('code/session'), present).catch(warn)
+  const before = told.get(room) ?? new Map<string, string>()
+  const now = ownRoom() ? fieldsOf(room.code) : new Map<string, string>()
+  told.set(room, now)
+  const changed = [...new Set([...before.keys(), ...now.keys()])].filter(place => before.get(place) !== now.get(place))
+  if (!changed.length) return
+  const values = changed.map(place => [place, JSON.parse(now.get(place) ?? 'null')])
+  room.live.update(room.at('code/events'), Object.fromEntries(values)).catch(warn)
 }
 setInterval(tellPresent, 500)
+engineSays.add({ name: 'together', follow: (_, { type }) => !type.endsWith('.delta') && tellPresent() })
 
-/** Tells the room what runs here, and takes away what an engine before it said. */
-export const codeAnunciarSessaoCoop = () => {
+/** Tells the room what runs here. */
+const codeAnunciarSessaoCoop = () => {
   const room = ownRoom()
   if (!room) return
   const { live, at, selfId } = room
-  const present = presentNow()
-  told.set(room, JSON.stringify(present))
   const pastaLabel = state.codePasta && codeNomeCurto(state.codePasta)
   const startedAt = live.serverTimestamp()
-  const session = { hostUid: selfId, engine: codeMotorEscolhido(), pastaLabel, startedAt, ...present }
-  live.update(at('code'), { session, events: null }).catch(warn)
+  live.set(at('code/session'), { hostUid: selfId, engine: codeMotorEscolhido(), pastaLabel, startedAt }).catch(warn)
 }
 sessionStarts.add({ name: 'together', order: 10, follow: codeAnunciarSessaoCoop })
 
-const codeCompartilharEvento = (event: EngineEvent) => {
-  const room = ownRoom()
-  const shared = room && !isAsking(event) && forColleagues(event)
-  if (!shared) return
-  const { live, at } = room
-  live.push(at('code/events'), shared).catch(warn)
-  // Whoever comes later begins with the next turn.
-  if (shared.type === 'session.idle') live.remove(at('code/events')).catch(warn)
+/** Begins to show colleagues what the agents of this window do. A page that comes back goes on where it was left. */
+export const showAgents = (room: Room) => {
+  const { code, left }: { code?: string; left: [string, number][] } = JSON.parse(agentsShown.get() || '{}')
+  forget()
+  if (code === room.code) for (const [folder, start] of left) since.set(folder, start)
+  room.onEnd.push(forget)
+  // What stands there is what a page before this one has told.
+  room.live.remove(room.at('code/events')).catch(warn)
+  codeAnunciarSessaoCoop()
+  tellPresent()
 }
-engineSays.add({
-  name: 'together',
-  follow(_, event) {
-    // How something ended comes before the news that it is over.
-    codeCompartilharEvento(event)
-    tellPresent()
-  },
+addEventListener('pagehide', () => {
+  const room = ownRoom()
+  if (room) agentsShown.set(JSON.stringify({ code: room.code, left: [...since] }))
 })
 
 export const dropSuggestion = ({ id }: Suggestion) => {

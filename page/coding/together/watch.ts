@@ -1,36 +1,37 @@
-import type { EngineEvent } from '../../../common/coding'
 import type { Room } from '../../coop/room/room'
 import { coopParticipant, coopSelf } from '../../coop/room/session'
+import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
-import { redraw } from '../../kernel/markup'
+import { html, nothing, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
 import { showScreen } from '../../kernel/screen'
 import { state } from '../../kernel/state'
-import { takeEvent } from '../events'
-import { activeProject, type CodeProjectState, newProject } from '../project'
-import { forColleagues } from './event'
+import { codePlaces } from '../places'
+import { activeProject, type CodeProjectState, newProject, waitsForPerson } from '../project'
 import { showPresent } from './present'
 
-const take = (project: CodeProjectState, sent: EngineEvent) => {
-  const event = forColleagues(sent)
-  if (!event) return
-  takeEvent(project, event)
-  redraw()
-}
-
 /** The room may not have said yet who is in it. */
-const isHostHere = () => coopParticipant(state.coopSession?.meta.host)?.online !== false
+const host = () => coopParticipant(state.coopSession?.meta.host)
+const hostName = () => host()?.name || t('Anfitrião')
+const isHostHere = () => host()?.online !== false
 
 /** A suggestion is at most so long. */
 const LONGEST = 4000
 
-/** The host's work, as the room tells it. There is no engine behind it, and nothing of it can be changed. */
-const newWatched = ({ live, at, selfId, onEnd }: Room) => {
-  const project: CodeProjectState = {
+/** One of the host's projects, as the room tells it. There is no engine behind it, and nothing of it can be changed. */
+interface Watched extends CodeProjectState {
+  /** What the host calls it; empty until the room has told of one. */
+  name: string
+  isAtWork: boolean
+}
+
+const newWatched = ({ live, at, selfId }: Room) => {
+  const project: Watched = {
     ...newProject(''),
-    // The room may not have said yet who is in it.
+    name: '',
+    isAtWork: false,
     get pasta() {
-      return coopParticipant(state.coopSession?.meta.host)?.name || t('Anfitrião')
+      return [hostName(), project.name].filter(Boolean).join('/')
     },
     status: {
       text: () => t(isHostHere() ? 'Assistindo à sessão do anfitrião…' : 'O anfitrião não está na sala agora.'),
@@ -51,34 +52,103 @@ const newWatched = ({ live, at, selfId, onEnd }: Room) => {
       redraw()
     })
   }
-  onEnd.push(
-    live.onChildAdded(at('code/events'), child => take(project, child.val())),
-    live.onValue(at('code/session'), session => {
-      showPresent(project, session.val())
-      redraw()
-    }),
-  )
   return project
 }
 
-/** The host's work in the room that this window is in; null until somebody looks at it. */
-let watched: CodeProjectState | null = null
+/** What this window watches in the room that it is in. */
+interface Watching {
+  /** By their places in the room. */
+  projects: Map<string, Watched>
+  /** The one that the person looks at, or did last. */
+  shown: Watched
+  /** They have chosen it. */
+  isChosen: boolean
+}
 
-/** Shows it in the place of the own projects, which go on. */
+/** Null until somebody looks at it. */
+let watching: Watching | null = null
+
+/** What the room tells of each project: its name, whether its agent works, and the steps of the turn. */
+const take = (room: Room, { projects, shown }: Watching, told: Record<string, Record<string, unknown> | undefined>) => {
+  for (const [place, part] of Object.entries(told)) {
+    if (typeof part?.name !== 'string' || projects.has(place)) continue
+    // Whoever came before the first one looks at it already.
+    projects.set(place, projects.size ? newWatched(room) : shown)
+  }
+  for (const [place, project] of projects) {
+    const { name, isBusy, steps } = told[place] ?? {}
+    if (typeof name === 'string') project.name = name.slice(0, 200)
+    project.isAtWork = isBusy === true
+    showPresent(project, steps)
+  }
+}
+
+/** Whoever has chosen none sees the first one in which something happens. */
+const showFirst = (watching: Watching) => {
+  const { projects, shown, isChosen } = watching
+  if (isChosen || shown.texto || shown.mensagens.length) return
+  const first = [...projects.values()].find(({ mensagens }) => mensagens.length)
+  if (!first) return
+  watching.shown = first
+  if (state.codeAssistido === shown) state.codeAssistido = first
+}
+
+const begin = (room: Room) => {
+  const shown = newWatched(room)
+  const begun: Watching = { projects: new Map(), shown, isChosen: false }
+  room.onEnd.push(
+    room.live.onValue(room.at('code/events'), events => {
+      take(room, begun, events.val() ?? {})
+      showFirst(begun)
+      redraw()
+    }),
+    codeSairDoViewer,
+  )
+  return begun
+}
+
+/** Shows the host's work in the place of the own projects, which go on. */
 export const codeAssistirSessao = () => {
   const { room, thread } = state.coopSession ?? {}
   if (!room || thread) return coopToast(t('Entre numa sala CO-OP primeiro.'))
-  if (!watched) {
-    watched = newWatched(room)
-    room.onEnd.push(codeSairDoViewer)
-  }
-  state.codeAssistido = watched
+  watching ??= begin(room)
+  state.codeAssistido = watching.shown
   showScreen('code')
 }
 
 const codeSairDoViewer = () => {
-  watched = null
+  watching = null
   if (!state.codeAssistido) return
   state.codeAssistido = null
   if (!activeProject()) showScreen('grid')
 }
+
+const choose = (project: Watched) => {
+  Object.assign(watching!, { shown: project, isChosen: true })
+  state.codeAssistido = project
+  redraw()
+}
+
+const mark = (project: Watched) => {
+  if (waitsForPerson(project)) return html`<span class="waits">aguarda</span>`
+  return project.isAtWork ? icon('loader-circle', 'ic-spin') : nothing
+}
+
+codePlaces.side.add({
+  name: 'watched',
+  order: 5,
+  view() {
+    const { projects } = watching ?? {}
+    if (!state.codeAssistido || !projects?.size) return nothing
+    const sorted = [...projects.values()].sort((a, b) => a.name.localeCompare(b.name))
+    return html`<div class="cap">${hostName()}</div>
+      <div id="codeAssistidos">${sorted.map(project => {
+        const isShown = project === state.codeAssistido
+        return html`<div class="project ${isShown ? 'on' : ''}">
+          <button class="nav" aria-current=${isShown} @click=${() => choose(project)}>
+            ${icon('eye')}<span class="cut">${project.name}</span>${mark(project)}
+          </button>
+        </div>`
+      })}</div>`
+  },
+})
