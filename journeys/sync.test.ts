@@ -91,13 +91,23 @@ test('a thread that is renamed in the last moment is so everywhere, though its w
   await desk.goto(velmora.url)
 })
 
+test('a project that is made in the last moment is there everywhere', async () => {
+  await desk.getByRole('button', { name: 'Novo projeto' }).click()
+  await desk.getByLabel('Nome do projeto').fill('Férias')
+  await desk.getByLabel('Nome do projeto').press('Enter')
+  await desk.close({ runBeforeUnload: true })
+  await back(phone)
+  await phone.getByRole('navigation').getByText('Férias').waitFor()
+  desk = await home.newPage()
+  await desk.goto(velmora.url)
+})
+
 test('a window that closes before it has sent anything loses nothing', async () => {
   await newThread(desk, 'Lista')
   await expect.poll(() => stores(desk, 'Lista'), { interval: 5 }).toBe(true)
   await desk.close()
   desk = await home.newPage()
   await desk.goto(velmora.url)
-  await back(phone)
   await card(phone, 'Lista').waitFor()
 })
 

@@ -134,6 +134,7 @@ export const sendAtOnce = (session: Session, failed: () => void) => {
   if (!session.online || !session.begun) return
   for (const thread of unheard) session.changed.add(thread)
   const last = unsentThreads(session).filter(thread => session.changed.has(thread))
+  sendFolders(session).catch(failed)
   for (const thread of last.slice(-TOGETHER)) sendThread(session, thread).catch(failed)
 }
 
