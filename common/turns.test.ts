@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ModelMessage } from './chat'
+import type { Turn } from './completions'
 import { inTurns, withoutSystem } from './turns'
 
 test('a conversation as the strictest models take it', () => {
@@ -25,4 +26,16 @@ test('a conversation as the strictest models take it', () => {
   ])
   expect(withoutSystem(messages)).toEqual([{ role: 'user', content: `${begin}\n\nUm\n\nDois` }, ...rest])
   expect(inTurns(inTurns(messages))).toEqual(inTurns(messages))
+})
+
+test('nobody speaks between the results of tools and the model', () => {
+  const call = { role: 'assistant' as const, content: '', tool_calls: [{ id: 'a' }] }
+  const result = { role: 'tool' as const, content: '42', tool_call_id: 'a' }
+  const messages: Turn[] = [
+    { role: 'user', name: 'ana', content: 'Some' },
+    call,
+    result,
+    { role: 'system', content: 'Responda agora.' },
+  ]
+  expect(inTurns(messages)).toEqual([{ role: 'user', name: 'ana', content: 'Some\n\nResponda agora.' }, call, result])
 })

@@ -19,7 +19,7 @@ const merged = <Message extends Turn>(messages: Message[]) => {
   const turns: Message[] = []
   for (const message of messages) {
     const last = turns.at(-1)
-    if (last?.role === message.role && isPlain(last) && isPlain(message)) {
+    if (last?.role === message.role && isPlain(message)) {
       turns[turns.length - 1] = { ...last, content: joined(last.content, message.content) }
     } else turns.push(message)
   }
@@ -32,7 +32,8 @@ const asQuestion = <Message extends Turn>(message: Message): Message =>
 
 /**
  * The same conversation for models that take one system message, and then questions and answers in turn, a question first. What
- * was said before it, such as a greeting, is told to the model.
+ * was said before it, such as a greeting, is told to the model. What the program says at the end joins the last question, since
+ * nobody but the model may speak behind the results of its tools.
  */
 export const inTurns = <Message extends Turn>(messages: Message[]): Message[] => {
   const first = messages.findIndex(({ role }) => role === 'user')
@@ -41,7 +42,10 @@ export const inTurns = <Message extends Turn>(messages: Message[]): Message[] =>
     if (message.role !== 'assistant') return message
     return { ...message, role: 'system', content: joined('Você já disse nesta conversa:', message.content) }
   })
-  return merged([...told, ...messages.slice(first).map(asQuestion)])
+  const next = messages.findLastIndex(({ role }) => role === 'user') + 1
+  const reminders = messages.slice(next).filter(({ role }) => role === 'system')
+  const work = messages.slice(next).filter(({ role }) => role !== 'system')
+  return merged([...told, ...[...messages.slice(first, next), ...reminders].map(asQuestion), ...work])
 }
 
 /** The same for models that know no system message at all. */

@@ -5,7 +5,6 @@ import type { Tool } from '../../common/completions'
 import type { ModelProvider } from '../../common/models'
 import { inTurns, isAboutTurns, withoutSystem } from '../../common/turns'
 import { complaintIn, refusalOf } from './complaint'
-import { textOf } from './message'
 import { type OutsideRequest, readText } from './outside'
 import type { UsableApi } from './registry'
 
@@ -62,25 +61,6 @@ const callWithoutThought = (body: Body) => {
   return true
 }
 
-/** System messages after the conversation join its last question: some models take them at the beginning only. */
-const foldReminders = (body: Body) => {
-  const begin = body.messages.findIndex(message => message.role !== 'system')
-  const asked = body.messages.findLastIndex(message => message.role === 'user')
-  const isReminder = ({ role }: ModelMessage, at: number) => at > begin && role === 'system'
-  const reminders = body.messages.filter(isReminder)
-  if (asked < 0 || !reminders.length) return false
-  const text = ['', ...reminders.map(textOf)].join('\n\n')
-  const { content } = body.messages[asked]
-  const question: ModelMessage = {
-    role: 'user',
-    content: typeof content === 'string' ? content + text : [...content, { type: 'text', text }],
-  }
-  body.messages = body.messages
-    .map((message, at) => (at === asked ? question : message))
-    .filter((message, at) => !isReminder(message, at))
-  return true
-}
-
 /** Puts the messages into a form that more models take; false when they stood in it. */
 const reshape = (form: (messages: ModelMessage[]) => ModelMessage[]) => (body: Body) => {
   const { length } = body.messages
@@ -104,7 +84,6 @@ const WAYS_OUT: { complaint: RegExp; mend: (body: Body) => boolean }[] = [
     complaint: /reasoning|effort|thinking/i,
     mend: without('reasoning_effort', 'thinking', 'enable_thinking', 'thinking_budget'),
   },
-  { complaint: /\brole|system/i, mend: foldReminders },
   { complaint: /\brole|system|alternat/i, mend: reshape(inTurns) },
   { complaint: /\brole|system/i, mend: reshape(withoutSystem) },
 ]
