@@ -77,3 +77,17 @@ test('nobody waits for the database of a new device, and who waits for that of a
   await older.close()
   await signIn(page)
 })
+
+test('what an older installation left on a device is gone at once, with the language of its page', async () => {
+  const page = await (await newDevice()).newPage()
+  await page.goto(`${velmora.url}/icon.svg`)
+  await page.evaluate(() => {
+    localStorage.setItem('velmora-lang', '{"lang":"en","country":"US"}')
+    localStorage.setItem('pendrel-threads', '[]')
+    localStorage.setItem('vx_effort_web', 'low')
+  })
+  await page.goto(velmora.url)
+  await signIn(page)
+  const kept = await page.evaluate(() => ['pendrel-threads', 'vx_effort_web'].map(key => localStorage.getItem(key)))
+  expect(kept).toEqual([null, 'low'])
+})

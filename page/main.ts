@@ -23,8 +23,11 @@ inside.loaded = import('./inside').then(
   },
 )
 
-/** How long the page waits for its words, in ms: on a weak network it begins in Portuguese, and they come behind it. */
+/** How long the page waits for its words, in ms. */
 const PATIENCE = 3000
+
+/** On a weak network the page begins in Portuguese, and its words come behind it. */
+const words = () => Promise.race([i18nLoadPref(), new Promise(done => setTimeout(done, PATIENCE))])
 
 /**
  * The start of the page, in its order: nothing later may run before what it stands on. What shows first is the cover, which
@@ -33,8 +36,9 @@ const PATIENCE = 3000
 const start = async () => {
   document.getElementById('late')?.remove()
   setScreen(document.body, page)
-  await Promise.race([i18nLoadPref(), new Promise(done => setTimeout(done, PATIENCE))])
-  await resetForeignInstall()
+  await words()
+  // The language was that of the older installation.
+  if (await resetForeignInstall()) await words()
   const last = await lastSession()
   // This makes the database where there is none.
   void startAppearance()

@@ -352,17 +352,20 @@ const isMarked = () => kept(INSTALL_KEY) === INSTALL_MARK
 /**
  * Clears what an older installation left on this device; the account's cloud copy comes back at sign-in. A device that
  * can't keep the mark is left alone, since otherwise every start would clear it. So is one whose threads are this program's:
- * a browser may lose the mark alone, as it does on a full disk.
+ * a browser may lose the mark alone, as it does on a full disk. Answers whether there was something to clear.
  */
-export const resetForeignInstall = async () => {
-  if (isMarked() || !keep(PROBE, '1') || kept(PROBE) !== '1') return
+export const resetForeignInstall = async (): Promise<boolean> => {
+  if (isMarked() || !keep(PROBE, '1') || kept(PROBE) !== '1') return false
   forget(PROBE)
   if (await hasDatabase()) {
     try {
-      if (await isOurs()) return void keep(INSTALL_KEY, INSTALL_MARK)
+      if (await isOurs()) {
+        keep(INSTALL_KEY, INSTALL_MARK)
+        return false
+      }
     } catch (error) {
       // Only a database of another form is surely another installation's.
-      if ((error as Error | null)?.name !== 'VersionError') return
+      if ((error as Error | null)?.name !== 'VersionError') return false
     }
     await new Promise<void>(done => {
       const request = indexedDB.deleteDatabase(DATABASE)
@@ -370,11 +373,12 @@ export const resetForeignInstall = async () => {
     }).catch(() => {})
   }
   // Another window was faster, and what stands here now is new.
-  if (isMarked()) return
-  for (const key of Object.keys(localStorage).filter(key => /^(pendrel|velmora)-/.test(key)))
-    localStorage.removeItem(key)
+  if (isMarked()) return false
+  const old = Object.keys(localStorage).filter(key => /^(pendrel|velmora)-/.test(key))
+  for (const key of old) localStorage.removeItem(key)
   localStorage.setItem(INSTALL_KEY, INSTALL_MARK)
   console.log('[Velmora] Instalação nova detectada — dados locais antigos removidos.')
+  return old.length > 0
 }
 
 /** Plain base64, without line breaks or a "data:" prefix. */
