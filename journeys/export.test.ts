@@ -124,8 +124,11 @@ test('another account takes the page in and reads on', async () => {
   const other = await (await newDevice()).newPage()
   await enter(other, service.url, bruno, service.invite)
   await newThread(other, 'Minha viagem')
-  api.answer = asked =>
-    says(asked.question.includes('conversa exportada') ? '- Três dias em Lisboa' : 'Então, o quarto dia.')(asked)
+  api.answer = asked => {
+    const { question } = asked
+    if (question.length > 100_000) return asked.refuse(400, { error: { message: 'maximum context length is 32768' } })
+    says(question.includes('conversa exportada') ? '- Três dias em Lisboa' : 'Então, o quarto dia.')(asked)
+  }
   await action(other, 'Importar conhecimento')
   await other.locator('input[type=file]').setInputFiles(exported)
   await reads(other, 'Memória importada do arquivo "lisboa.html"')
@@ -141,9 +144,11 @@ test('another account takes the page in and reads on', async () => {
     .setInputFiles({ name: 'diario.txt', mimeType: 'text/plain', buffer: Buffer.from(long) })
   await reads(other, 'Memória importada do arquivo "diario.txt"')
   await replyEnds(other)
-  expect(api.asked.at(-1)?.question).toMatch(
-    /conversa exportada.*\[\.\.\. 30\.\d+ caracteres omitidos\].{119000,}Por fim, o Porto\.$/s,
+  const [whole, half] = api.asked.slice(-2).map(({ question }) => question)
+  expect(whole).toMatch(
+    /^(Analise.*)\n\nConteúdo de "diario.txt":\n\[\.\.\. 30\.\d+ caracteres omitidos\].{119000,}Por fim, o Porto\.\n\n\1$/s,
   )
+  expect(half).toMatch(/\[\.\.\. 90\.\d+ caracteres omitidos\].{59000,60000}Por fim, o Porto\./s)
   await send(other, 'E depois?')
   await reads(other, 'Então, o quarto dia.')
   await replyEnds(other)

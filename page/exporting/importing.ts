@@ -1,3 +1,4 @@
+import { isTooLong } from '../../common/completions'
 import { amount } from '../../common/extract/document'
 import { decodeText } from '../../common/extract/encoding'
 import { callLocalLLM } from '../chat/client'
@@ -5,7 +6,7 @@ import { CHAT_HIST_ORCAMENTO } from '../chat/history'
 import { mayAsk } from '../chat/kind-chooser'
 import { followEnd } from '../chat/shown'
 import { saidIn, transcript } from '../chat/transcript'
-import { takeTurn, tellTaken } from '../chat/turn'
+import { type Turn, takeTurn, tellTaken } from '../chat/turn'
 import { writeWhole } from '../chat/whole'
 import { now } from '../kernel/clock'
 import { tell } from '../kernel/dialog'
@@ -39,14 +40,12 @@ const isOpen = (thread: Thread) => {
   return mayAsk(thread) && !services.coop?.coopHoldsUp(thread)
 }
 
-/** What one request can hold of a conversation. It goes on where it ended, so that of a longer one the beginning is missing. */
-const readable = (text: string) => {
-  const left = text.length - CHAT_HIST_ORCAMENTO
-  return left > 0 ? `[... ${amount(left)} caracteres omitidos]\n${text.slice(left)}` : text
-}
-
 interface Knowledge {
-  question: string
+  /** What the model is to note. */
+  ask: string
+  /** Whose words follow, and the words. */
+  of: string
+  said: string
   /** What stands over the model's notes, and under them. */
   head: string
   foot: string
@@ -54,11 +53,39 @@ interface Knowledge {
   log: [text: string, values: Record<string, string>]
 }
 
+/** Characters for which every model has room. */
+const SHORT = 6000
+
+/**
+ * The question about a conversation, with so many characters of it. It goes on where it ended, so that of a longer one the
+ * beginning is missing. Many own servers leave out the beginning of what is too long for them too, without a word: behind a long
+ * one, the question stands once more.
+ */
+const questionAbout = ({ ask, of, said }: Knowledge, most: number) => {
+  const left = said.length - most
+  const text = left > 0 ? `[... ${amount(left)} caracteres omitidos]\n${said.slice(left)}` : said
+  return `${ask}\n\n${of}:\n${text}${text.length > SHORT ? `\n\n${ask}` : ''}`
+}
+
+/** Has the model read as much of a conversation as it has room for, which nobody knows before. */
+const notesAbout = async (knowledge: Knowledge, { request, signal }: Turn) => {
+  let most = Math.min(knowledge.said.length, CHAT_HIST_ORCAMENTO)
+  for (;;) {
+    try {
+      return await callLocalLLM([{ role: 'user', content: questionAbout(knowledge, most) }], request, signal)
+    } catch (error) {
+      if (most <= SHORT || !isTooLong((error as Error).message)) throw error
+      most = Math.max(SHORT, Math.floor(most / 2))
+    }
+  }
+}
+
 /** Has the thread's own model note what matters, as a message of the thread. */
-const note = (thread: Thread, { question, head, foot, failed, log }: Knowledge) =>
+const note = (thread: Thread, knowledge: Knowledge) =>
   takeTurn(thread, async turn => {
+    const { head, foot, failed, log } = knowledge
     const work = async () => {
-      const notes = await callLocalLLM([{ role: 'user', content: question }], turn.request, turn.signal)
+      const notes = await notesAbout(knowledge, turn)
       addLog(thread, 'import', ...log)
       return `**${head}**\n\n${notes}\n\n---\n*${foot}*`
     }
@@ -92,7 +119,9 @@ export const importThreadKnowledge = async (source: Thread, target: Thread) => {
     return void saveThread(target)
   }
   return note(target, {
-    question: `Extraia da conversa abaixo o mais importante, em tópicos: decisões tomadas, conceitos explicados, código produzido e qualquer dado relevante. Seja direto e conciso: no máximo 300 palavras.\n\nConversa da thread "${titulo}":\n${readable(transcript(said, 5000))}`,
+    ask: 'Extraia da conversa que vai junto o mais importante, em tópicos: decisões tomadas, conceitos explicados, código produzido e qualquer dado relevante. Seja direto e conciso: no máximo 300 palavras.',
+    of: `Conversa da thread "${titulo}"`,
+    said: transcript(said, 5000),
     head: t('Conhecimento importado: "{titulo}"', { titulo }),
     foot: t('Este resumo foi adicionado ao contexto da conversa. Você pode referenciar essas informações normalmente.'),
     failed: erro => t('Erro ao importar a thread: {erro}', { erro }),
@@ -119,7 +148,9 @@ export const importMemoryFromFile = async (file: File, target: Thread) => {
   takeTags(target, tags)
   const { name: nome } = file
   return note(target, {
-    question: `Analise o conteúdo abaixo, uma conversa exportada, e extraia em tópicos o mais importante para continuar de onde a pessoa parou. Seja conciso: no máximo 300 palavras.\n\nConteúdo de "${nome}":\n${readable(said)}`,
+    ask: 'Analise o conteúdo que vai junto, uma conversa exportada, e extraia em tópicos o mais importante para continuar de onde a pessoa parou. Seja conciso: no máximo 300 palavras.',
+    of: `Conteúdo de "${nome}"`,
+    said,
     head: t('Memória importada do arquivo "{nome}"', { nome }),
     foot: t('Conteúdo adicionado ao contexto. Pode continuar a conversa normalmente.'),
     failed: erro =>
