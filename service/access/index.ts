@@ -70,8 +70,14 @@ const ANSWER = 1000
 /** As long as nobody has set a limit. */
 const MESSAGES = 100_000
 
-/** As what each kind is counted. */
-const COUNTED = { prompt: 'messages', step: 'steps', aside: 'asides', summary: 'asides', picture: 'images' } as const
+/** As what each kind is counted, and how often. */
+const COUNTED: Record<Kind, [keyof Used, number]> = {
+  prompt: ['messages', 1],
+  step: ['steps', 1],
+  aside: ['asides', 1],
+  summary: ['asides', ASIDES],
+  picture: ['images', 1],
+}
 
 /** What somebody hears at each limit. */
 const DONE = {
@@ -150,15 +156,13 @@ export const openAccess = async (store: Store, now = Date.now): Promise<Access> 
       const { dailyMessages: messages, dailyTokens, dailyImages: images } = quota(api)
       const most = { steps: STEPS, asides: ASIDES, all, messages, tokens: dailyTokens, images }
       const tokens = kind === 'picture' ? 0 : question + ANSWER
-      let counted: keyof Used = goesOn ? COUNTED[kind] : 'messages'
-      let size = kind === 'summary' ? ASIDES : 1
-      let taken = await usage.take(payer, api, { [counted]: size, tokens }, most)
+      let [counted, times] = COUNTED[goesOn ? kind : 'prompt']
+      let taken = await usage.take(payer, api, { [counted]: times, tokens }, most)
       // What nobody asked for goes on at once only where it takes nothing from a limit that somebody has set.
       const isLimited = messages || dailyTokens || all < MESSAGES
       if (taken === 'steps' || (taken === 'asides' && !isLimited)) {
-        counted = 'messages'
-        size = 1
-        taken = await usage.take(payer, api, { messages: 1, tokens }, most)
+        ;[counted, times] = COUNTED.prompt
+        taken = await usage.take(payer, api, { [counted]: times, tokens }, most)
       }
       if (typeof taken === 'string') {
         const horas = Math.ceil(24 - (now() % 86_400_000) / 3_600_000)
@@ -172,7 +176,7 @@ export const openAccess = async (store: Store, now = Date.now): Promise<Access> 
         place,
         cost: spent => usage.correct(place, { tokens: spent - tokens }),
         giveBack() {
-          usage.correct(place, { [counted]: -size, tokens: -tokens })
+          usage.correct(place, { [counted]: -times, tokens: -tokens })
           if (begins) questions.remove(uid, about).catch(error => report('[service] Usage', error))
         },
       }
