@@ -101,5 +101,3 @@ export const addInstructions = async (app: Hono, backend: Backend, models: Model
     },
   }
 }
-
-export type Instructions = Awaited<ReturnType<typeof addInstructions>>

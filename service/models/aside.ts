@@ -7,6 +7,7 @@ import { type Backend, post } from '../api/route'
 import { readCompletion, saidIn } from './answer'
 import { modelOf, stale, whole } from './chat'
 import { demonstrateWhole } from './demonstration'
+import type { Instructions } from './helpers'
 import type { Models } from './offer'
 import { askApi } from './relay'
 import { spend } from './spending'
@@ -16,12 +17,7 @@ import { whileWaited } from './waiting'
 const LONGEST = 8000
 
 /** What a model does along with a conversation. The service asks in its own words, and answers no more than the job is for. */
-export const addAsides = (
-  app: Hono,
-  backend: Backend,
-  models: Models,
-  instructions: { for(orgId: string | null): Promise<string> },
-) => {
+export const addAsides = (app: Hono, backend: Backend, models: Models, instructions: Instructions) => {
   const silence = backend.settings.MODEL_SILENCE_SECONDS * 1000
 
   post(app, backend, goAlong, { limit: 256 * 1024, guests: true }, async (request, caller, context) => {

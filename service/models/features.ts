@@ -2,15 +2,11 @@ import type { Hono } from 'hono'
 import { choices, features, saveChoices } from '../../common/models'
 import { payerOf } from '../api/members'
 import { type Backend, post } from '../api/route'
+import type { Instructions } from './helpers'
 import type { Models } from './offer'
 
 /** What the page learns about an account: the models it may use, and which one serves which kind of work. */
-export const addFeatures = (
-  app: Hono,
-  backend: Backend,
-  models: Models,
-  instructions: { for(orgId: string | null): Promise<string> },
-) => {
+export const addFeatures = (app: Hono, backend: Backend, models: Models, instructions: Instructions) => {
   post(app, backend, features, { open: true, guests: true }, async (_, caller) => {
     await backend.people.look(backend, caller)
     const { member } = caller

@@ -19,6 +19,11 @@ export interface Knowledge {
   ): Promise<{ messages: ModelMessage[]; told?: object; count(): Promise<unknown> }>
 }
 
+/** What somebody's conversations follow, by their organisation. */
+export interface Instructions {
+  for(orgId: string | null): Promise<string>
+}
+
 /** What the web says. */
 export interface WebSearch {
   /** About the last question of a conversation, with the record that names the pages; null for nothing. */
