@@ -1,10 +1,9 @@
 import type { EnginePermissionRequest } from '../../common/coding'
-import { patternOf } from '../../common/mcp/summary'
 import { icon } from '../kernel/icon'
 import { forget } from '../kernel/kept'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
-import { state } from '../kernel/state'
+import { patternNow } from '../mcp/servers/bridge'
 import { answerPermission } from './answers'
 import { saidBy } from './engine'
 import { latest } from './latest'
@@ -20,10 +19,8 @@ const trustedIn = (project: CodeProjectState) => latest(keyOf(project), 100)
 
 /** Whether the tool of a pattern is still the one that the person allowed. */
 export const isThere = (pattern: string) => {
-  const [name, toolName] = JSON.parse(pattern)
-  const server = state.mcpServers.find(({ nome }) => nome === name)
-  const tool = server?.tools.find(({ nome }) => nome === toolName)
-  return !!tool && patternOf(server!, tool) === pattern
+  const [server, tool] = JSON.parse(pattern)
+  return patternNow(server, tool) === pattern
 }
 
 /** Files and commands always ask, and an agent that may only look does for everything. */

@@ -16,10 +16,11 @@ import { coopToast } from '../../kernel/notice'
 import { type ChatMessage, newMessage } from '../../threads/message'
 import { getThreadKind } from '../../threads/thread'
 import { argumentsOf } from '../servers/arguments'
+import { patternNow } from '../servers/bridge'
 import { decision, hasChanged, isTrusted, type McpToolCard, run, trustNone } from './calls'
 import { answeredArgs, mcpAgentPerguntasDaTool } from './questions'
 import { acceptable, learnFrom } from './refused'
-import { described, mcpAgentToolsSchema, printOfTool } from './tools'
+import { described, mcpAgentToolsSchema } from './tools'
 import { asksForFile, uploadWidget } from './upload'
 
 /** Answers of a model in one turn that may call tools. */
@@ -169,11 +170,13 @@ export const mcpAgentTurn = async (
   /** What the person decides about a call, and what comes of it, as the model hears it. */
   const settle = async (card: McpToolCard) => {
     if (card.status === 'pendente') {
-      const shown = printOfTool(card)
+      const { servidor, tool } = card
+      const shown = patternNow(servidor, tool)
       const call = `${card.nomeFn} ${JSON.stringify(card.args)}`
       const yes = !refused.has(call) && (await decision(card, { is: 'asks' }, turn))
       if (!yes) refused.add(call)
-      if (yes && printOfTool(card) && printOfTool(card) !== shown) {
+      const found = patternNow(servidor, tool)
+      if (yes && found && found !== shown) {
         // What they have just read, or trusted with it, isn't there any more.
         card.mudou = true
         trustNone(thread)

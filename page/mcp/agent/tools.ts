@@ -1,9 +1,8 @@
 import type { Tool } from '../../../common/completions'
 import { heardOf } from '../../../common/mcp/heard'
-import { printOf } from '../../../common/print'
 import { t } from '../../kernel/language'
 import { state } from '../../kernel/state'
-import { onlineServers, printOfServer } from '../servers/bridge'
+import { onlineServers } from '../servers/bridge'
 
 /** Where a call of a model goes. */
 export interface Target {
@@ -16,12 +15,6 @@ export const described = ({ servidor, tool }: Target) => {
   const server = state.mcpServers.find(({ nome }) => nome === servidor)
   const found = server?.tools.find(({ nome }) => nome === tool)
   return found && { ...found, url: server!.url }
-}
-
-/** Tells a tool from another one that has come under the names of it and its server; empty while it isn't there. */
-export const printOfTool = (target: Target) => {
-  const tool = described(target)
-  return tool ? printOf([printOfServer(target.servidor), tool]) : ''
 }
 
 /** APIs take names of this length. */

@@ -1,5 +1,5 @@
 import type { McpServerConfig } from '../../../common/mcp/shell'
-import type { McpServerSummary } from '../../../common/mcp/summary'
+import { type McpServerSummary, patternOf } from '../../../common/mcp/summary'
 import { printOf } from '../../../common/print'
 import { accountState, state } from '../../kernel/state'
 
@@ -38,6 +38,13 @@ export const onlineServers = () => state.mcpServers.filter(({ status }) => statu
 
 /** Tells a server from another one that has come under its name, in few words and none of its address. */
 export const printOfServer = (name: string) => printOf([name, state.mcpServers.find(({ nome }) => nome === name)?.id])
+
+/** What an approval of a tool would hold for, as it stands there now; empty while it doesn't. */
+export const patternNow = (server: string, tool: string) => {
+  const one = state.mcpServers.find(({ nome }) => nome === server)
+  const found = one?.tools.find(({ nome }) => nome === tool)
+  return found ? patternOf(one!, found) : ''
+}
 
 /** A guest of a room has no tools. */
 export const hasTools = () => !!state.currentUser && !state.currentUser.guest
