@@ -145,10 +145,8 @@ test('another account takes the page in and reads on', async () => {
   await reads(other, 'Memória importada do arquivo "diario.txt"')
   await replyEnds(other)
   const [whole, half] = api.asked.slice(-2).map(({ question }) => question)
-  expect(whole).toMatch(
-    /^(Analise.*)\n\nConteúdo de "diario.txt":\n\[\.\.\. 30\.\d+ caracteres omitidos\].{119000,}Por fim, o Porto\.\n\n\1$/s,
-  )
-  expect(half).toMatch(/\[\.\.\. 90\.\d+ caracteres omitidos\].{59000,60000}Por fim, o Porto\./s)
+  expect(whole).toMatch(/conversa exportada.*\[\.\.\. 30\.\d+ caracteres omitidos\].{119000,}Por fim, o Porto\.$/s)
+  expect(half).toMatch(/\[\.\.\. 90\.\d+ caracteres omitidos\].{59000,60000}Por fim, o Porto\.$/s)
   await send(other, 'E depois?')
   await reads(other, 'Então, o quarto dia.')
   await replyEnds(other)

@@ -22,4 +22,9 @@ test('a model is told of the pictures that it doesn’t get', async () => {
   const picture = { type: 'image_url', image_url: { url: 'data:image/png;base64,AA==' } }
   expect(await asked(true)).toEqual([[{ type: 'text', text: 'Que cor?' }, picture], isTold])
   expect(await asked(false)).toEqual([isTold, isTold])
+  // Of many pictures, only the last ones go along.
+  for (let at = 0; at < 10; at++) history.push({ ...history[0], imageRefs: [`${at}`] })
+  for (const { imageRefs } of history.slice(2))
+    state.pictureAddresses.set(imageRefs[0], state.pictureAddresses.get('here')!)
+  expect((await asked(true)).slice(0, 3)).toEqual([isTold, isTold, [{ type: 'text', text: 'Que cor?' }, picture]])
 })

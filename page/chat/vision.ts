@@ -97,8 +97,11 @@ export const withPictures = async (
   const addresses = new Map(await Promise.all(keys.map(async key => [key, await addressOf(key)] as const)))
   const seen = messages.map(({ role, content, imageRefs = [] }): ModelMessage => {
     const urls = imageRefs.flatMap(key => addresses.get(key) ?? [])
-    const isAway = imageRefs.some(key => addresses.get(key) === null)
-    const text = isAway ? unseen(content, 'há arquivos que este aparelho não tem ou não consegue abrir') : content
+    const missing = imageRefs.map(key => addresses.get(key)).filter(address => !address)
+    const why = missing.includes(null)
+      ? 'há arquivos que este aparelho não tem ou não consegue abrir'
+      : `só vão junto as últimas ${MOST} da conversa`
+    const text = missing.length ? unseen(content, why) : content
     if (!urls.length) return { role, content: text }
     const pictures = urls.map(url => ({ type: 'image_url' as const, image_url: { url } }))
     return { role, content: [{ type: 'text', text }, ...pictures] }

@@ -56,23 +56,20 @@ interface Knowledge {
 /** Characters for which every model has room. */
 const SHORT = 6000
 
-/**
- * The question about a conversation, with so many characters of it. It goes on where it ended, so that of a longer one the
- * beginning is missing. Many own servers leave out the beginning of what is too long for them too, without a word: behind a long
- * one, the question stands once more.
- */
-const questionAbout = ({ ask, of, said }: Knowledge, most: number) => {
+/** The end of a conversation, in so many characters: from there it goes on. */
+const endOf = (said: string, most: number) => {
   const left = said.length - most
-  const text = left > 0 ? `[... ${amount(left)} caracteres omitidos]\n${said.slice(left)}` : said
-  return `${ask}\n\n${of}:\n${text}${text.length > SHORT ? `\n\n${ask}` : ''}`
+  return left > 0 ? `[... ${amount(left)} caracteres omitidos]\n${said.slice(left)}` : said
 }
 
 /** Has the model read as much of a conversation as it has room for, which nobody knows before. */
-const notesAbout = async (knowledge: Knowledge, { request, signal }: Turn) => {
-  let most = Math.min(knowledge.said.length, CHAT_HIST_ORCAMENTO)
+const notesAbout = async ({ ask, of, said }: Knowledge, { request, signal }: Turn) => {
+  // Many own servers leave out what is too long for them without a word, be it the question.
+  let most = request.channel === 'local' ? SHORT : Math.min(said.length, CHAT_HIST_ORCAMENTO)
   for (;;) {
     try {
-      return await callLocalLLM([{ role: 'user', content: questionAbout(knowledge, most) }], request, signal)
+      const content = `${ask}\n\n${of}:\n${endOf(said, most)}`
+      return await callLocalLLM([{ role: 'user', content }], request, signal)
     } catch (error) {
       if (most <= SHORT || !isTooLong((error as Error).message)) throw error
       most = Math.max(SHORT, Math.floor(most / 2))
@@ -119,7 +116,7 @@ export const importThreadKnowledge = async (source: Thread, target: Thread) => {
     return void saveThread(target)
   }
   return note(target, {
-    ask: 'Extraia da conversa que vai junto o mais importante, em tópicos: decisões tomadas, conceitos explicados, código produzido e qualquer dado relevante. Seja direto e conciso: no máximo 300 palavras.',
+    ask: 'Extraia da conversa abaixo o mais importante, em tópicos: decisões tomadas, conceitos explicados, código produzido e qualquer dado relevante. Seja direto e conciso: no máximo 300 palavras.',
     of: `Conversa da thread "${titulo}"`,
     said: transcript(said, 5000),
     head: t('Conhecimento importado: "{titulo}"', { titulo }),
@@ -148,7 +145,7 @@ export const importMemoryFromFile = async (file: File, target: Thread) => {
   takeTags(target, tags)
   const { name: nome } = file
   return note(target, {
-    ask: 'Analise o conteúdo que vai junto, uma conversa exportada, e extraia em tópicos o mais importante para continuar de onde a pessoa parou. Seja conciso: no máximo 300 palavras.',
+    ask: 'Analise o conteúdo abaixo, uma conversa exportada, e extraia em tópicos o mais importante para continuar de onde a pessoa parou. Seja conciso: no máximo 300 palavras.',
     of: `Conteúdo de "${nome}"`,
     said,
     head: t('Memória importada do arquivo "{nome}"', { nome }),

@@ -210,6 +210,22 @@ test('400 messages are summed up in stretches, and what was withdrawn leaves the
   expect([...asked]).toEqual(['um', 'dois'])
 })
 
+test('a model with little room sums up a long conversation in short stretches', async () => {
+  answer = prompt => {
+    if (prompt.length > 12_000) throw new Error("This model's maximum context length is 4096 tokens.")
+    return lists(prompt)
+  }
+  const thread = talk(60)
+  for (const message of thread.messages) message.content += ' palavra'.repeat(60)
+  await atualizarResumoThread(thread)
+  expect(known(thread)).toEqual(upTo(60))
+  // One that has none at all is left alone after a few tries.
+  answer = () => Promise.reject(new Error('prompt is too long'))
+  prompts.length = 0
+  await atualizarResumoThread(talk(60))
+  expect(prompts.length).toBeLessThan(10)
+})
+
 test('what a person wrote into the summary stays', async () => {
   const thread = talk(20)
   thread.autoResumo = { texto: 'Escrito pela Ana: fala 99.', ate: 18, ultima: 'retirada', em: 1, manual: true }

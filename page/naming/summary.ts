@@ -1,4 +1,5 @@
 import { STRETCH, SUMMARY } from '../../common/asides'
+import { isTooLong } from '../../common/completions'
 import { askAside } from '../chat/client'
 import { fixRequest, type ModelRequest } from '../chat/request'
 import { saidIn, transcript } from '../chat/transcript'
@@ -12,6 +13,11 @@ import { endOf, hasTime } from './aside'
 
 /** How many new messages make an update. */
 const RESUMO_CADENCIA = 8
+
+/** Characters of a message that are summed up. */
+const WORDS = 1500
+/** Characters of an update, with who speaks. */
+const SHORT = RESUMO_CADENCIA * (WORDS + 20)
 
 /** How many earlier states a summary keeps: so many updates can be taken back without summing up the whole conversation. */
 const EARLIER = 3
@@ -50,8 +56,13 @@ export const forgetWithdrawn = (thread: Thread) => {
 /** How many messages the summary doesn't know yet. */
 const missing = (thread: Thread) => saidIn(thread).length - (thread.autoResumo?.ate ?? 0)
 
-/** Takes the next stretch into the summary, and answers whether that was possible. */
-const goOn = async (thread: Thread, request: ModelRequest) => {
+/** The most characters that a model is told at once. How much it has room for, nobody knows before. */
+interface Room {
+  longest: number
+}
+
+/** Takes the next stretch into the summary, and answers whether there is more to try. */
+const goOn = async (thread: Thread, request: ModelRequest, room: Room): Promise<boolean> => {
   forgetWithdrawn(thread)
   const before = thread.autoResumo
   const said = saidIn(thread)
@@ -59,13 +70,17 @@ const goOn = async (thread: Thread, request: ModelRequest) => {
   let to = from
   let added = ''
   for (; to < said.length; to++) {
-    const line = `${transcript([said[to]], 1500)}\n`
-    if (added.length + line.length > STRETCH) break
+    const line = `${transcript([said[to]], WORDS)}\n`
+    if (added.length + line.length > room.longest) break
     added += line
   }
   if (to === from) return false
   const told = { job: 'summary', before: before?.texto.slice(0, SUMMARY) ?? '', added } as const
-  const texto = await askAside(told, request, endOf(request))
+  const texto = await askAside(told, request, endOf(request)).catch(error => {
+    if (!isTooLong(error.message)) throw error
+    room.longest = added.length / 2
+  })
+  if (texto === undefined) return true
   // Meanwhile the person may have written it, or withdrawn what it is about.
   if (texto.length < 40 || !state.threads.includes(thread) || !same(thread.autoResumo, before)) return false
   const written = before && handwritten(before)
@@ -84,7 +99,9 @@ const catchUp = async (thread: Thread) => {
     // The channel and the model are those of now, however many stretches there are.
     const request = fixRequest(thread)
     const { length } = saidIn(thread)
-    while ((await goOn(thread, request)) && (thread.autoResumo?.ate ?? 0) < length);
+    // Many own servers leave out what is too long for them without a word, be it the question.
+    const room = { longest: request.channel === 'local' ? SHORT : STRETCH }
+    while ((await goOn(thread, request, room)) && (thread.autoResumo?.ate ?? 0) < length);
   } catch {
     // What there is stays, and the thread's next answer tries again.
   }
