@@ -19,6 +19,7 @@ import { beginningOf, presentIn } from './present'
 /** What a colleague would ask the agent, until the host has looked at it. */
 interface Suggestion {
   id: string
+  by: string
   nome: string
   text: string
 }
@@ -146,6 +147,9 @@ export const takeSuggestion = (suggestion: Suggestion) => {
   room?.live.update(room.at(`code/suggestions/${id}`), { status: 'sent', sentText: text }).catch(warn)
 }
 
+/** The most suggestions that wait of one colleague: further ones take the place of their oldest. */
+const MOST = 5
+
 /** Follows what colleagues suggest. */
 export const followSuggestions = ({ live, at, selfId, onEnd }: Room) => {
   onEnd.push(
@@ -154,7 +158,9 @@ export const followSuggestions = ({ live, at, selfId, onEnd }: Room) => {
       if (!coopIsHost() || status !== 'pending' || by === selfId || typeof text !== 'string') return
       const nome = coopParticipant(by)?.name || (typeof byName === 'string' && byName) || t('Um colega')
       // The host sends it as their own: they see all that the agent would read.
-      const suggestion = { id: child.key!, nome, text: undisguised(text) }
+      const suggestion = { id: child.key!, by, nome, text: undisguised(text) }
+      const theirs = state.codeSugestoes.filter(one => one.by === by)
+      if (theirs.length === MOST) state.codeSugestoes.splice(state.codeSugestoes.indexOf(theirs[0]), 1)
       state.codeSugestoes.push(suggestion)
       coopToast(
         t('💡 {nome} sugeriu: "{texto}" — clique para revisar', { nome, texto: suggestion.text.slice(0, 60) }),

@@ -951,9 +951,10 @@ test('a room is its members’, and the host’s', async () => {
 
 test('nobody floods the room of somebody else', async () => {
   const { port, live } = await serve({ rules: ownRules })
-  const people = Object.fromEntries(['ana', 'bia'].map(uid => [uid, connect(port, uid)]))
+  const people = Object.fromEntries(['ana', 'bia', 'caio'].map(uid => [uid, connect(port, uid)]))
   const entry = { name: 'Alguém', color: '#7c6ff7', online: true }
-  await live.update({ 'rooms/SALA2345': { meta: { host: 'u_ana' }, participants: { u_ana: entry, u_bia: entry } } })
+  const participants = { u_ana: entry, u_bia: entry, u_caio: entry }
+  await live.update({ 'rooms/SALA2345': { meta: { host: 'u_ana', code: true }, participants } })
   const say = (uid: string, place: string) => {
     const said = { role: 'user', coopAuthor: `u_${uid}`, ts: client.serverTimestamp() }
     return client.set(client.push(people[uid](`rooms/SALA2345/${place}`)), said).catch(({ code }) => code)
@@ -968,6 +969,16 @@ test('nobody floods the room of somebody else', async () => {
     // One more each second, on a busy machine too.
     expect(300 - refused).toBeLessThan(taken + 60)
   }
+
+  const suggest = (count: number, text: string) => {
+    const suggestion = { by: 'u_caio', text, status: 'pending' }
+    const all = Array.from({ length: count }, () => [client.push(people.caio()).key, suggestion])
+    return client.update(people.caio('rooms/SALA2345/code/suggestions'), Object.fromEntries(all))
+  }
+  await expect(suggest(101, 'Oi')).rejects.toMatchObject({ code: 'TOO_FAST' })
+  await suggest(30, 'x'.repeat(4000))
+  // Each has all that stand there written again.
+  await expect(suggest(30, 'x'.repeat(4000))).rejects.toMatchObject({ code: 'TOO_FAST' })
 })
 
 test('an error report is written by its sender once, and belongs to those who run the platform', async () => {
