@@ -112,6 +112,20 @@ export const fitting = async <Answer>(
   }
 }
 
+/** The same for a question that holds what it is about: it is asked of less and less, but of no less than `least`. */
+export const askOfLess = async <Answer>(
+  most: number,
+  least: number,
+  ask: (most: number) => Promise<Answer>,
+): Promise<Answer> => {
+  try {
+    return await ask(most)
+  } catch (error) {
+    if (most <= least || !isTooLong((error as Error).message)) throw error
+    return askOfLess(Math.max(least, Math.floor(most / 2)), least, ask)
+  }
+}
+
 /**
  * A conversation as a model reads it: without cards, signed by its people, and no longer than the budget. In a room it is what
  * the room knows.

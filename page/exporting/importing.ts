@@ -1,8 +1,7 @@
-import { isTooLong } from '../../common/completions'
 import { amount } from '../../common/extract/document'
 import { decodeText } from '../../common/extract/encoding'
 import { callLocalLLM } from '../chat/client'
-import { CHAT_HIST_ORCAMENTO } from '../chat/history'
+import { askOfLess, CHAT_HIST_ORCAMENTO } from '../chat/history'
 import { mayAsk } from '../chat/kind-chooser'
 import { followEnd } from '../chat/shown'
 import { saidIn, transcript } from '../chat/transcript'
@@ -62,19 +61,13 @@ const endOf = (said: string, most: number) => {
   return left > 0 ? `[... ${amount(left)} caracteres omitidos]\n${said.slice(left)}` : said
 }
 
-/** Has the model read as much of a conversation as it has room for, which nobody knows before. */
-const notesAbout = async ({ ask, of, said }: Knowledge, { request, signal }: Turn) => {
+const notesAbout = ({ ask, of, said }: Knowledge, { request, signal }: Turn) => {
   // Many own servers leave out what is too long for them without a word, be it the question.
-  let most = request.channel === 'local' ? SHORT : Math.min(said.length, CHAT_HIST_ORCAMENTO)
-  for (;;) {
-    try {
-      const content = `${ask}\n\n${of}:\n${endOf(said, most)}`
-      return await callLocalLLM([{ role: 'user', content }], request, signal)
-    } catch (error) {
-      if (most <= SHORT || !isTooLong((error as Error).message)) throw error
-      most = Math.max(SHORT, Math.floor(most / 2))
-    }
-  }
+  const most = request.channel === 'local' ? SHORT : Math.min(said.length, CHAT_HIST_ORCAMENTO)
+  return askOfLess(most, SHORT, most => {
+    const content = `${ask}\n\n${of}:\n${endOf(said, most)}`
+    return callLocalLLM([{ role: 'user', content }], request, signal)
+  })
 }
 
 /** Has the thread's own model note what matters, as a message of the thread. */

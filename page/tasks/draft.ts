@@ -1,5 +1,6 @@
 import { jsonIn } from '../../common/json-answer'
 import { callLocalLLM } from '../chat/client'
+import { askOfLess } from '../chat/history'
 import { fixRequest } from '../chat/request'
 import { heardIn, transcript } from '../chat/transcript'
 import type { Thread } from '../threads/thread'
@@ -35,7 +36,10 @@ export const draftIn = (answer: string): TaskDraft | null => {
   }
 }
 
-const question = (thread: Thread, intent: string) =>
+/** Messages that a task is read from, as long as the model has room for them. */
+const HEARD = 24
+
+const question = (thread: Thread, intent: string, heard: number) =>
   `Transforme uma conversa em uma task pronta para uma ferramenta de gestão, como o Trello.
 ${
   intent
@@ -44,7 +48,7 @@ ${
 }
 
 === Conversa ===
-${transcript(heardIn(thread).slice(-24), 1500, 'Wendric')}
+${transcript(heardIn(thread).slice(-heard), 1500, 'Wendric')}
 === Fim da conversa ===
 
 Responda SOMENTE com JSON válido, sem Markdown em volta, exatamente nesta forma:
@@ -61,7 +65,10 @@ export const taskGenerateDraft = async (thread: Thread, intent: string): Promise
   const asked = thread.messages.filter(({ role }) => role === 'user').length
   if (asked < 2 && !intent) return plain
   try {
-    const answer = await callLocalLLM([{ role: 'user', content: question(thread, intent) }], fixRequest(thread))
+    const request = fixRequest(thread)
+    const answer = await askOfLess(HEARD, 1, heard =>
+      callLocalLLM([{ role: 'user', content: question(thread, intent, heard) }], request),
+    )
     return draftIn(answer) ?? plain
   } catch (error) {
     console.warn('[Velmora] Task sem rascunho:', error)
