@@ -9,7 +9,7 @@ import { addLog } from '../threads/log'
 import { type ChatMessage, cutShort, hasFailed, newMessage, replaceFields } from '../threads/message'
 import { activeThread, type Thread } from '../threads/thread'
 import { askAside, callLocalLLM, callLocalLLMStream } from './client'
-import { cutFailure, explained } from './errors'
+import { cutFailure, explained, ownWords, type RequestError } from './errors'
 import { type ApiMessage, apiMessagesChatComDiretivas, construirApiMessagesChat, fitting } from './history'
 import { updateStreamingBubble, updateTrackerLive } from './live'
 import type { ModelRequest } from './request'
@@ -19,6 +19,13 @@ import { answerFollowers, type Turn, takeTurn } from './turn'
 
 const tellFailure = (error: Error): never => {
   throw explained(error)
+}
+
+/** The same of a reply that came empty, and was asked for once more. */
+const tellFailureAgain = (error: Error): never => {
+  if (error.name === 'AbortError' || ownWords(error)) return tellFailure(error)
+  const erro = (error as RequestError).words ?? error.message
+  throw failure('A IA leu o arquivo, mas a continuação falhou: {erro}', { erro })
 }
 
 /** Has the model write into a message as its words come, below what that says already. */
@@ -51,7 +58,7 @@ const listen = async (turn: Turn, history: ApiMessage[], message: ChatMessage): 
   if (knowledge) arrived.knowledge = knowledge
   if (isEmpty && turn.stands()) {
     const whole = await fitting(request.thread, history, shorter => callLocalLLM(shorter, request, signal)).catch(
-      tellFailure,
+      tellFailureAgain,
     )
     arrived.content = head + whole
     if (!whole.trim()) {
