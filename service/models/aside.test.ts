@@ -33,7 +33,7 @@ test('a thread gets its name beside a prompt that has used up the day, in the se
   expect(told.body.max_tokens).toBe(8000)
   const [question, reminder] = told.body.messages.map(({ content }) => content)
   expect(question).toMatch(/^Com base na conversa abaixo, crie um título curto.+\n\nConversa:\nOi\n\nLANGUAGE/s)
-  expect(reminder).toMatch(/^LANGUAGE.+Hoje é 2026-12-31\.$/s)
+  expect(reminder).toMatch(/^LANGUAGE.+Hoje é quinta-feira, 31 de dezembro de 2026\.$/s)
   expect(JSON.stringify(told.body)).not.toContain('6 × 7')
 })
 

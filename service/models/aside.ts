@@ -16,6 +16,9 @@ import { whileWaited } from './waiting'
 /** Tokens of such an answer. The longest sums up a conversation, perhaps after some thought. */
 const LONGEST = 8000
 
+/** A conversation speaks of next Friday as well as of tomorrow. */
+const dated = (day: string) => new Date(day).toLocaleDateString('pt-BR', { dateStyle: 'full', timeZone: 'UTC' })
+
 /** What a model does along with a conversation. The service asks in its own words, and answers no more than the job is for. */
 export const addAsides = (app: Hono, backend: Backend, models: Models, instructions: Instructions) => {
   const silence = backend.settings.MODEL_SILENCE_SECONDS * 1000
@@ -29,7 +32,7 @@ export const addAsides = (app: Hono, backend: Backend, models: Models, instructi
     const messages: ModelMessage[] = [
       ...(followed ? [{ role: 'system' as const, content: `Instruções da organização:\n${followed}` }] : []),
       { role: 'user', content: questionOf(aside, language) },
-      { role: 'system', content: `${replyIn(language)}\n\nHoje é ${today}.` },
+      { role: 'system', content: `${replyIn(language)}\n\nHoje é ${dated(today)}.` },
     ]
     const kind = aside.job === 'summary' ? 'summary' : 'aside'
     return whileWaited(context, async signal => {
