@@ -24,9 +24,12 @@ export const report = (what: string, error: unknown) => {
   if (isDue(way, MINUTE)) console.error(dated(`${what}:`), error)
 }
 
-/** Writes down what whoever runs the service can mend, once an hour at most. Answers whether it did. */
-export const advise = (what: string): boolean => {
-  const isNew = isDue(what, 60 * MINUTE)
+/**
+ * Writes down what whoever runs the service can mend, once an hour at most. Answers whether it did. `about` is what stays the
+ * same where others choose some of the words.
+ */
+export const advise = (what: string, about = what): boolean => {
+  const isNew = isDue(about, 60 * MINUTE)
   if (isNew) console.warn(dated(what))
   return isNew
 }

@@ -58,8 +58,17 @@ test('an API of a company whose key no longer works is told to those who can men
       'A API recusou a chave. Avise quem a administra, ou escolha outra IA.',
     )
   }
-  const told = printed.filter(line => String(line).includes('vencida'))
-  expect(told).toEqual([expect.stringMatching(/^\d{4}-\d\d-\d\dT\S+ The model API vencida fails: status 401$/)])
+  // Each time to another address: the log fills with none of that, and a member learns none.
+  for (const place of ['interno-1', 'interno-2']) {
+    api.movedTo = `http://${place}.exemplo`
+    expect(JSON.stringify(await member.call('/chat', ask))).not.toContain('interno')
+  }
+  api.movedTo = ''
+  const told = printed.filter(line => String(line).includes('API vencida'))
+  expect(told).toEqual([
+    expect.stringMatching(/^\d{4}-\d\d-\d\dT\S+ The model API vencida fails: status 401$/),
+    expect.stringContaining('http://interno-1.exemplo'),
+  ])
 })
 
 test('who may see and use an API depends on whose it is', async () => {

@@ -193,22 +193,21 @@ export const openRegistry = async ({
   const lentWay =
     (row: Row): Outside =>
     async (address, request) => {
-      const tell = async (problem: string) => {
-        if (!advise(`The model API ${row.id} fails: ${problem}`)) return
+      const tell = async (problem: string, kind = problem) => {
+        if (!advise(`The model API ${row.id} fails: ${problem}`, `${row.id}: ${kind}`)) return
         await store.execute({ sql: 'update model_apis set checked_at = ? where id = ?', args: [due(), row.id] })
         nap.abort()
       }
       const answer = await wayTo(row)(address, request).catch(async error => {
         if (!(error instanceof Refusal)) throw error
-        await tell(error.message)
-        const { values } = error.refused
-        // Its address isn't theirs to check.
-        throw values?.erro
-          ? new Refusal(
-              424,
-              'Não foi possível conectar à API ({erro}). Avise quem a administra, ou escolha outra IA.',
-              values,
-            )
+        const { error: kind, values } = error.refused
+        await tell(error.message, kind)
+        // Neither its address nor the one that it leads to is theirs to know.
+        const erro = values?.erro ?? (values?.endereco && 'redirect')
+        throw erro
+          ? new Refusal(424, 'Não foi possível conectar à API ({erro}). Avise quem a administra, ou escolha outra IA.', {
+              erro,
+            })
           : error
       })
       const status = answer.statusCode!
