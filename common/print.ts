@@ -1,4 +1,5 @@
 import { isRecord } from './record'
+import { sha256 } from './sha256'
 
 /** What isn't stored. */
 export const absent = (value: unknown) => value == null || typeof value === 'function'
@@ -27,3 +28,6 @@ export const printOf = (value: unknown): string => {
   b = Math.imul(b ^ (b >>> 16), 2246822507) ^ Math.imul(a ^ (a >>> 13), 3266489909)
   return (4294967296 * (2097151 & b) + (a >>> 0)).toString(36)
 }
+
+/** The same for what strangers write: another value with a print of 53 bits is found in a minute, and none with this one. */
+export const sealOf = (value: unknown): string => sha256(JSON.stringify(value, sorted))

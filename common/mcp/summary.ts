@@ -1,4 +1,4 @@
-import { printOf } from '../print'
+import { sealOf } from '../print'
 
 /** A tool, as its server describes it. Nothing of it may be trusted to be what it says. */
 export interface McpTool {
@@ -35,7 +35,7 @@ export interface McpServerSummary {
  * has another pattern, which begins with both names all the same.
  */
 export const patternOf = ({ nome, id }: Pick<McpServerSummary, 'nome' | 'id'>, tool: McpTool) =>
-  JSON.stringify([nome, tool.nome, printOf([id, tool])])
+  JSON.stringify([nome, tool.nome, sealOf([id, tool])])
 
 /** A tool server as the outside coding program takes it. */
 export type OpencodeServer =

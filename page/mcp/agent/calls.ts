@@ -1,3 +1,4 @@
+import { printOf, sealOf } from '../../../common/print'
 import { listsOf } from '../../chat/shown'
 import type { Turn } from '../../chat/turn'
 import { announce } from '../../kernel/announce'
@@ -107,11 +108,12 @@ const isOff = ({ servidor }: McpToolCard) =>
   state.mcpServers.some(({ nome, status }) => nome === servidor && status === 'parado')
 
 /** Whether a tool is another one than when it last ran in a thread. A server may change what stands under a name. */
-export const hasChanged = ({ servidor, tool }: Target, versao: string, { messages }: Thread) => {
+export const hasChanged = ({ servidor, tool }: Target, described: object, { messages }: Thread) => {
   const ran = (one: ChatMessage) =>
     one.tool === tool && one.servidor === servidor && ['aprovado', 'auto'].includes(`${one.status}`)
   const before = messages.findLast(ran)?.versao
-  return !!before && before !== versao
+  // Threads of older versions have the short print.
+  return !!before && before !== sealOf(described) && before !== printOf(described)
 }
 
 const needsLogin = ({ servidor }: McpToolCard) =>

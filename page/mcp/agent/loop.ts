@@ -1,7 +1,7 @@
 import { isTooLong, type Turn as Said, type Tool } from '../../../common/completions'
 import { type Cut, cutBy } from '../../../common/cut'
 import { type Picture, readable } from '../../../common/mcp/result'
-import { printOf } from '../../../common/print'
+import { sealOf } from '../../../common/print'
 import { beginning } from '../../../common/text'
 import { withoutThoughts } from '../../../common/thoughts'
 import { type AgentTurn, llmCompletionsOnce } from '../../chat/completions'
@@ -202,8 +202,9 @@ export const mcpAgentTurn = async (
     const target = mapa.get(name)
     const args = argumentsOf(given)
     const perguntas = target ? mcpAgentPerguntasDaTool(target) : []
-    const versao = target && printOf(described(target))
-    const mudou = !!versao && hasChanged(target, versao, thread)
+    const found = target && described(target)
+    const versao = found && sealOf(found)
+    const mudou = !!found && hasChanged(target, found, thread)
     const card = newMessage({
       role: 'mcp',
       ...(target ?? { servidor: '?', tool: name }),

@@ -1,0 +1,42 @@
+const PRIMES: number[] = []
+for (let n = 2; PRIMES.length < 64; n++) if (PRIMES.every(prime => n % prime)) PRIMES.push(n)
+
+/** The first bits behind the point of each prime's root. */
+const rootsOf = (primes: number[], power: number) =>
+  Int32Array.from(primes, prime => (prime ** (1 / power) % 1) * 2 ** 32)
+
+const START = rootsOf(PRIMES.slice(0, 8), 2)
+const ROUNDS = rootsOf(PRIMES, 3)
+
+const turn = (word: number, by: number) => (word >>> by) | (word << (32 - by))
+
+/** SHA-256 of a text, as hex: what the browser has for it nobody can wait for while a page is drawn. */
+export const sha256 = (text: string): string => {
+  const bytes = new TextEncoder().encode(text)
+  const { length } = bytes
+  const blocks = new DataView(new ArrayBuffer(((length + 8) >> 6) * 64 + 64))
+  new Uint8Array(blocks.buffer).set(bytes)
+  blocks.setUint8(length, 0x80)
+  blocks.setBigUint64(blocks.byteLength - 8, BigInt(length * 8))
+  const sum = START.slice()
+  const words = new Int32Array(64)
+  for (let block = 0; block < blocks.byteLength; block += 64) {
+    let [a, b, c, d, e, f, g, h] = sum
+    for (let at = 0; at < 64; at++) {
+      if (at < 16) words[at] = blocks.getInt32(block + at * 4)
+      else {
+        const [early, late] = [words[at - 15], words[at - 2]]
+        words[at] =
+          words[at - 16] +
+          (turn(early, 7) ^ turn(early, 18) ^ (early >>> 3)) +
+          words[at - 7] +
+          (turn(late, 17) ^ turn(late, 19) ^ (late >>> 10))
+      }
+      const one = h + (turn(e, 6) ^ turn(e, 11) ^ turn(e, 25)) + ((e & f) ^ (~e & g)) + ROUNDS[at] + words[at]
+      const other = (turn(a, 2) ^ turn(a, 13) ^ turn(a, 22)) + ((a & b) ^ (a & c) ^ (b & c))
+      ;[h, g, f, e, d, c, b, a] = [g, f, e, (d + one) | 0, c, b, a, (one + other) | 0]
+    }
+    for (const [at, word] of [a, b, c, d, e, f, g, h].entries()) sum[at] += word
+  }
+  return Array.from(sum, word => (word >>> 0).toString(16).padStart(8, '0')).join('')
+}
