@@ -22,7 +22,7 @@ export interface Asker {
 }
 
 /** What a person decides about, as `EnginePermissionRequest` has it. */
-export type Asking = { words: Words; target: string; always: Words } & Pick<
+export type Asking = { words: Words; target: string; always?: Words } & Pick<
   EnginePermissionRequest,
   'given' | 'change' | 'replaces'
 >
@@ -117,7 +117,7 @@ export const isAllowed = async (step: Step, moment: Moment, shown?: Asking): Pro
     resources: target ? [beginning(target, 200)] : [],
   }
   const reply = await waitForPerson(moment, { type: 'session.next.permission.asked', data }, step)
-  if (reply === 'always') {
+  if (reply === 'always' && always) {
     session.allowed.set(step.pattern, step.source === 'mcp' ? { ...always, pattern: step.pattern } : always)
     tellAllowed(session, tell)
     answerCovered(session, step.pattern, tell)

@@ -92,14 +92,16 @@ const permissionEnd = ({ respondida }: PermissionCard) => {
 }
 
 /** How far "always" goes, or why somebody is asked who has said it. */
-const reachOf = ({ always, change }: PermissionCard['pedido']) =>
+const reachOf = ({ always, change, given }: PermissionCard['pedido']) =>
   always
     ? t('“Sempre” deixa o agente {fazer} até o fim desta sessão, sem perguntar.', {
         fazer: t(always.text, always.values),
       })
     : change !== undefined
       ? t('O Git pode rodar o que este arquivo diz. Por isso o agente pergunta mesmo assim.')
-      : t('Isto alcança algo fora da pasta do projeto. Por isso o agente pergunta mesmo assim.')
+      : given !== undefined
+        ? t('Não se sabe ao certo qual ferramenta é esta. Por isso o agente pergunta a cada vez.')
+        : t('Isto alcança algo fora da pasta do projeto. Por isso o agente pergunta mesmo assim.')
 
 export const permissionCard = (project: CodeProjectState, card: PermissionCard) => {
   const [title, target] = askedOf(card.pedido)

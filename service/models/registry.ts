@@ -205,9 +205,13 @@ export const openRegistry = async ({
         // Neither its address nor the one that it leads to is theirs to know.
         const erro = values?.erro ?? (values?.endereco && 'redirect')
         throw erro
-          ? new Refusal(424, 'Não foi possível conectar à API ({erro}). Avise quem a administra, ou escolha outra IA.', {
-              erro,
-            })
+          ? new Refusal(
+              424,
+              'Não foi possível conectar à API ({erro}). Avise quem a administra, ou escolha outra IA.',
+              {
+                erro,
+              },
+            )
           : error
       })
       const status = answer.statusCode!

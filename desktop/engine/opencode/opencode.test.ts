@@ -143,6 +143,21 @@ describe.runIf(findOpencode())('the outside program', { timeout: 60_000 }, async
     )
   })
 
+  test('a tool that is written like another one of its server is asked for each time', async () => {
+    const [agenda] = servers.resumo()
+    const tools = ['ler dia', 'ler.dia'].map(nome => ({ nome, descricao: '', schema: null }))
+    const summary = vi.spyOn(servers, 'resumo').mockReturnValue([{ ...agenda, tools }])
+    script = [calls(['minha_agenda_ler_dia', {}]), calls(['minha_agenda_ler_dia', {}])]
+    await prompt('O que tenho hoje?')
+    for (const reply of ['always', 'once']) {
+      const asked = await next('session.next.permission.asked')
+      expect(asked.always).toBe(undefined)
+      await post(`/api/session/${session}/permission/${asked.id}/reply`, { reply })
+    }
+    await next('session.idle')
+    summary.mockRestore()
+  })
+
   test('one "always" answers what is asked side by side, except for what goes further', async () => {
     const run = (command: string): [string, object] => ['bash', { command, description: 'Um comando' }]
     script = [calls(run('echo um'), run('echo dois'), run(`ls ${home}`))]

@@ -132,8 +132,8 @@ const stepOfServer = ({ tool, args }: Call, servers: Server[]): Step | null => {
   if (!servers.some(({ nome }) => tool.startsWith(`${written(nome)}_`))) return null
   const all = servers.flatMap(server => server.tools.map(one => ({ server, one })))
   const found = all.filter(({ server, one }) => tool === `${written(server.nome)}_${written(one.nome)}`)
-  // Of two that are written alike, nobody knows which one it is.
-  if (found.length !== 1) return step(tool, tool, () => toolCard(tool, args))
+  // Nobody knows which one it is of two that are written alike, or what it is by now: "always" would hold for anything.
+  if (found.length !== 1) return step(tool, tool, () => ({ ...toolCard(tool, args), always: undefined }), true)
   const [{ server, one }] = found
   return {
     action: tool,
