@@ -333,6 +333,12 @@ test('a conversation that outgrows its model goes on without its oldest part', a
     await reads(`Fim do capítulo: ${part}.`)
     await replyEnds(page)
   }
+  // What doesn't go in isn't tried with each prompt.
+  const before = api.asked.length
+  await send(page, 'E o fim?')
+  await reads('Fim do capítulo: E o fim?.')
+  await replyEnds(page)
+  expect(api.asked.slice(before).filter(one => one.body.stream)).toHaveLength(1)
   const told = api.asked
     .findLast(one => one.body.stream)!
     .body.messages.map(({ content }) => String(content).slice(0, 28))

@@ -4,6 +4,7 @@ import { state } from '../kernel/state'
 import { newTable, type Row } from '../kernel/table'
 import type { ChatMessage } from '../threads/message'
 import type { Thread } from '../threads/thread'
+import type { ModelRequest } from './request'
 import { memoryOf } from './transcript'
 
 /** A message as models read it. */
@@ -92,21 +93,28 @@ export const halved = (thread: Thread, history: ApiMessage[]) => {
   return lengthOf(shorter) < lengthOf(history) ? shorter : null
 }
 
+/** How long a thread's conversation was when a model last had no room for it. */
+const refused = new WeakMap<Thread, { model: string; length: number }>()
+
 /**
  * Asks with less and less of a conversation until it fits into the model, whose room nobody knows before: without its oldest
- * turns it still goes on.
+ * turns it still goes on. Each try may search the web anew, so the next prompt begins with what went in.
  */
 export const fitting = async <Answer>(
-  thread: Thread | null,
+  { thread, provider, model }: ModelRequest,
   history: ApiMessage[],
   ask: (history: ApiMessage[]) => Promise<Answer>,
 ) => {
+  const name = `${provider} ${model}`
+  const last = thread && refused.get(thread)
+  if (last?.model === name && lengthOf(history) >= last.length) history = within(thread!, history, last.length / 2)
   for (;;) {
     try {
       return await ask(history)
     } catch (error) {
       const shorter = thread && isTooLong((error as Error).message) && halved(thread, history)
       if (!shorter) throw error
+      refused.set(thread, { model: name, length: lengthOf(history) })
       history = shorter
     }
   }

@@ -47,7 +47,7 @@ const listen = async (turn: Turn, history: ApiMessage[], message: ChatMessage): 
       turn.grew()
     },
   }
-  const { text, sources, knowledge, cut } = await fitting(request.thread, history, shorter =>
+  const { text, sources, knowledge, cut } = await fitting(request, history, shorter =>
     callLocalLLMStream(shorter, request, listening),
   ).catch(tellFailure)
   arrived.content = head + text
@@ -57,7 +57,7 @@ const listen = async (turn: Turn, history: ApiMessage[], message: ChatMessage): 
   if (sources) arrived.sources = sources
   if (knowledge) arrived.knowledge = knowledge
   if (isEmpty && turn.stands()) {
-    const whole = await fitting(request.thread, history, shorter => callLocalLLM(shorter, request, signal)).catch(
+    const whole = await fitting(request, history, shorter => callLocalLLM(shorter, request, signal)).catch(
       tellFailureAgain,
     )
     arrived.content = head + whole

@@ -35,7 +35,7 @@ const gerarEstrutura = async ({ thread, request }: Turn, messages: ChatMessage[]
     ...construirApiMessagesChat(thread, messages),
     ...told.map(text => ({ role: 'system' as const, content: text! })),
   ]
-  const answer = await fitting(thread, question, shorter => {
+  const answer = await fitting(request, question, shorter => {
     question = shorter
     return callLocalLLM(question, request, signal)
   })
