@@ -7,7 +7,7 @@ import { withPictures } from './vision'
 vi.mock('../kernel/notice', () => ({ coopToast() {} }))
 
 test('a model is told of the pictures that it doesn’t get', async () => {
-  const request = { thread: wholeThread({ id: 1, kind: 'sync' }), provider: 'a' } as ModelRequest
+  const request = { thread: wholeThread({ id: 1, kind: 'sync' }), provider: 'cego' } as ModelRequest
   state.pictureAddresses = new Map<string, Promise<string | null>>([
     ['here', Promise.resolve('data:image/png;base64,AA==')],
     ['elsewhere', Promise.resolve(null)],
@@ -21,6 +21,8 @@ test('a model is told of the pictures that it doesn’t get', async () => {
   const isTold = expect.stringMatching(/^Que cor\?\n\n\[Você não vê/)
   const picture = { type: 'image_url', image_url: { url: 'data:image/png;base64,AA==' } }
   expect(await asked(true)).toEqual([[{ type: 'text', text: 'Que cor?' }, picture], isTold])
+  // On each device the same model goes on.
+  expect((await withPictures(request, [history[1]])).request.provider).toBe('a')
   expect(await asked(false)).toEqual([isTold, isTold])
   // Of many pictures, only the last ones go along.
   for (let at = 0; at < 10; at++) history.push({ ...history[0], imageRefs: [`${at}`] })

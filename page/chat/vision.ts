@@ -106,6 +106,6 @@ export const withPictures = async (
     const pictures = urls.map(url => ({ type: 'image_url' as const, image_url: { url } }))
     return { role, content: [{ type: 'text', text }, ...pictures] }
   })
-  const some = [...addresses.values()].some(Boolean)
-  return { request: some ? target : request, messages: seen }
+  // Also where this device has none of them: on every device, the same model goes on with the conversation.
+  return { request: target, messages: seen }
 }
