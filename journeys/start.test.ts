@@ -35,6 +35,10 @@ test('the sign-in comes though a file of the program got lost, and who waits for
   expect(lost.size).toBeGreaterThan(1)
 
   await page.unroute(parts)
+  await page.route(/assets\/index-.*\.css$/, () => {}, { times: 1 })
+  await page.reload({ waitUntil: 'commit' })
+  await comes(page, 'Entrar')
+
   await page.route(/assets\/index-.*\.js$/, () => {}, { times: 1 })
   await page.reload({ waitUntil: 'commit' })
   await comes(page, 'Recarregar a página')

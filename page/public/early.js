@@ -27,7 +27,7 @@ try {
 
   /** The program takes it away when it comes after all. */
   const tell = () => {
-    if (!document.body || document.getElementById('late') || !isMissing()) return
+    if (!document.body || document.getElementById('late')) return
     const [text, reload] = wordsOfLastTime() ?? WORDS[navigator.language.slice(0, 2)] ?? WORDS.pt
     const late = document.createElement('div')
     late.id = 'late'
@@ -40,33 +40,33 @@ try {
     button.onclick = () => location.reload()
     late.append(text, document.createElement('br'), document.createElement('br'), button)
     document.body.append(late)
-    // Nothing shows and starts before the styles are there. One that hangs is asked for again, and gives way to that.
-    for (const style of document.querySelectorAll('link[rel=stylesheet]')) {
-      if (style.sheet) continue
-      const again = style.cloneNode()
-      again.href += '?again'
-      again.onload = () => style.remove()
-      style.after(again)
-    }
   }
-  setTimeout(tell, 10_000)
+
+  const startAgain = async () => {
+    const answer = await fetch('/', { method: 'HEAD', cache: 'no-store' }).catch(() => null)
+    if (answer?.ok) location.reload()
+    else setTimeout(startAgain, 5000)
+  }
+
+  setTimeout(() => {
+    if (isMissing()) tell()
+    // Nothing shows before the styles are there. They are small: one that isn't by now never comes.
+    const isShown = performance.getEntriesByName('first-contentful-paint').length > 0
+    if (isShown || [...document.querySelectorAll('link[rel=stylesheet]')].every(style => style.sheet)) return
+    stop()
+    startAgain()
+  }, 10_000)
 
   /**
    * A file that didn't arrive never comes while the page lives, so the page starts again as soon as somebody answers. One that
    * never arrives may be a style, and doesn't take the page from under somebody's hands.
    */
-  const isAgain = performance.getEntriesByType('navigation')[0]?.type === 'reload'
-  const startAgain = async () => {
-    const answer = await fetch('/', { method: 'HEAD', cache: 'no-store' }).catch(() => null)
-    if (isAgain && !isMissing()) return
-    if (answer?.ok) location.reload()
-    else setTimeout(startAgain, 5000)
-  }
   const failed = ({ target }) => {
     if (!target.matches?.('script, link[rel=stylesheet]') || !isMissing()) return
     removeEventListener('error', failed, true)
-    if (isAgain) tell()
-    setTimeout(startAgain, isAgain ? 5000 : 0)
+    if (performance.getEntriesByType('navigation')[0]?.type !== 'reload') return startAgain()
+    tell()
+    setTimeout(() => isMissing() && startAgain(), 5000)
   }
   addEventListener('error', failed, true)
 }
