@@ -79,12 +79,15 @@ test.for(BROWSERS)('a newcomer finds their way in $name', async ({ name, program
   await person.click('Co-Op: colaborar nesta thread')
   await person.click('Iniciar nova sessão CO-OP')
   await person.sees('(anfitrião)')
+  // It comes with the room, and moves what is below.
+  await person.sees('Você não está numa empresa.')
   await person.click('Fechar')
   await person.click('Chat da Sessão')
   await person.write('Mensagem para a equipe...', `Bom dia!${ENTER}`)
   await person.sees('Bom dia!')
 
-  // Their browser keeps the page before it for the way back.
+  // Their browser keeps the page before it for the way back, in the midst of its work.
+  await person.write('Digite seu prompt...', `Volto logo${ENTER}`)
   await person.open(`${service.url}/?de=fora`)
   await person.findsControl('Digite seu prompt...')
 })

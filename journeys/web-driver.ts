@@ -135,17 +135,24 @@ export const before = (command: Command) => {
       await command('ElementClick', { id })
     }, SOON)
   }
+  /** WebKit may take the end of another page's loading for this one's. */
+  const goTo = async (url: string) => {
+    await look(() => Object.assign(window, { isOld: true }) && undefined)
+    await command('Navigate', { url })
+    const isThere = () => !('isOld' in window) && document.readyState === 'complete'
+    await vi.waitFor(async () => expect(await look(isThere)).toBe(true), SOON)
+  }
   return {
     click,
     sees: (text: string) => vi.waitFor(() => found(text, false), SOON),
     findsControl: (name: string) => vi.waitFor(() => found(name, true), SOON),
     /** Their browser speaks whatever this machine does. Errors of the page fail the test at the end. */
     async open(url: string) {
-      await command('Navigate', { url })
+      await goTo(url)
       // The first start on a device clears what stands there, and is over when it has left its mark.
       await vi.waitUntil(() => look(() => localStorage.getItem('velmora-install')), SOON)
       await look(() => localStorage.setItem('velmora-lang', '{"lang":"pt","country":"BR"}'))
-      await command('Navigate', { url })
+      await goTo(url)
       await look(() => {
         const errors: string[] = []
         addEventListener('error', ({ message }) => errors.push(message))

@@ -30,6 +30,31 @@ const DATABASE = 'Pendrel'
 const WORKED = 'velmora-database'
 let connection: Promise<IDBDatabase> | null = null
 
+const running = new Set<IDBTransaction>()
+let isLeft = false
+
+/*
+ * Safari keeps a page that was left for the way back, just as it stood. In the midst of a transaction, it would keep every
+ * other page from the database. What else it was doing is broken when somebody comes back, so it starts again then.
+ */
+globalThis.addEventListener?.('pagehide', ({ persisted }) => {
+  if (!persisted) return
+  isLeft = true
+  for (const transaction of running) {
+    try {
+      transaction.abort()
+    } catch {
+      // It was told to commit, and ends without the page.
+    }
+  }
+  connection?.then(
+    database => database.close(),
+    () => {},
+  )
+  connection = new Promise(() => {})
+  addEventListener('pageshow', () => location.reload())
+})
+
 const open = () => {
   connection ??= new Promise<IDBDatabase>((done, fail) => {
     const request = indexedDB.open(DATABASE, 2)
@@ -52,16 +77,6 @@ const open = () => {
       database.onclose = () => {
         connection = null
       }
-      // Safari keeps a page that was left for the way back, and no page can read as long as that one holds the database.
-      addEventListener(
-        'pagehide',
-        ({ persisted }) => {
-          if (!persisted) return
-          database.close()
-          connection = null
-        },
-        { once: true },
-      )
       keep(WORKED, '1')
       void forgetOld(database).then(() => {
         done(database)
@@ -76,17 +91,28 @@ const open = () => {
   return connection
 }
 
+const noted = (transaction: IDBTransaction) => {
+  running.add(transaction)
+  for (const end of ['complete', 'abort']) transaction.addEventListener(end, () => running.delete(transaction))
+  return transaction
+}
+
+const begin = async (name: 'kv' | 'files', mode?: IDBTransactionMode) => noted((await open()).transaction(name, mode))
+
+const reading = async (name: 'kv' | 'files') => (await begin(name)).objectStore(name)
+
 const settled = <T>(request: IDBRequest<T>) =>
   new Promise<T>((done, fail) => {
     request.onsuccess = () => done(request.result)
-    request.onerror = () => fail(request.error)
+    // What the page was left in wasn't refused.
+    request.onerror = () => isLeft || fail(request.error)
   })
 
 /** Ends when the transaction is on disk, not when its last request was taken. */
 const stored = (transaction: IDBTransaction) =>
   new Promise<void>((done, fail) => {
     transaction.oncomplete = () => done()
-    transaction.onabort = () => fail(transaction.error ?? new Error('IDB abort'))
+    transaction.onabort = () => isLeft || fail(transaction.error ?? new Error('IDB abort'))
   })
 
 /**
@@ -126,9 +152,9 @@ const bringBack = async () => {
 
 /** A browser that was killed finds again what it took out of its local storage shortly before: by then it is older. */
 const forgetOld = async (database: IDBDatabase) => {
-  const taken = await settled<KvRecord | undefined>(database.transaction('kv').objectStore('kv').get(TAKEN)).catch(
-    () => undefined,
-  )
+  const taken = await settled<KvRecord | undefined>(
+    noted(database.transaction('kv')).objectStore('kv').get(TAKEN),
+  ).catch(() => undefined)
   if (!taken || Number(kept(LAST)) > Number(taken.value)) return
   for (const key of strayKeys()) forget(key)
   keep(LAST, taken.value)
@@ -170,7 +196,7 @@ export const storage = {
   async put(records: KvRecord[]) {
     const strays = records.map(({ key }) => strayOf(key))
     try {
-      const transaction = (await open()).transaction('kv', 'readwrite')
+      const transaction = await begin('kv', 'readwrite')
       for (const record of records) transaction.objectStore('kv').put(record)
       // It ends on disk even if the window closes now.
       transaction.commit()
@@ -202,7 +228,7 @@ export const storage = {
     let values: (string | null | undefined)[] | undefined
     let strays = keys.map(strayOf)
     try {
-      const transaction = (await open()).transaction('kv', 'readwrite')
+      const transaction = await begin('kv', 'readwrite')
       const done = stored(transaction)
       // A failure before its end is thrown by what fails first.
       done.catch(() => {})
@@ -234,7 +260,7 @@ export const storage = {
   /** The values of some keys as they stood in one moment. As for `all`, a failed read is an error. */
   async read(keys: string[]): Promise<(string | undefined)[]> {
     try {
-      const kv = (await open()).transaction('kv').objectStore('kv')
+      const kv = await reading('kv')
       const records = await Promise.all(keys.map(key => settled<KvRecord | undefined>(kv.get(key))))
       return records.map((record, at) => strayOf(keys[at]) ?? record?.value)
     } catch (error) {
@@ -246,7 +272,7 @@ export const storage = {
     const value = strayOf(key)
     if (value !== undefined) return { key, value }
     try {
-      return (await settled((await open()).transaction('kv').objectStore('kv').get(key))) ?? null
+      return (await settled((await reading('kv')).get(key))) ?? null
     } catch {
       const value = localStorage.getItem(key)
       return value === null ? null : { key, value }
@@ -254,8 +280,9 @@ export const storage = {
   },
   async delete(key: string) {
     try {
-      const transaction = (await open()).transaction('kv', 'readwrite')
+      const transaction = await begin('kv', 'readwrite')
       transaction.objectStore('kv').delete(key)
+      transaction.commit()
       await stored(transaction)
       forget(key)
     } catch {
@@ -265,7 +292,7 @@ export const storage = {
   },
   async list(prefix = ''): Promise<{ keys: string[] }> {
     try {
-      const keys = (await open()).transaction('kv').objectStore('kv').getAllKeys(beginning(prefix))
+      const keys = (await reading('kv')).getAllKeys(beginning(prefix))
       return { keys: [...new Set([...((await settled(keys)) as string[]), ...strayKeys(prefix)])] }
     } catch {
       return { keys: strayKeys(prefix) }
@@ -279,7 +306,7 @@ export const storage = {
     const found = new Map<string, KvRecord>()
     try {
       const keys = last ? IDBKeyRange.bound(last, `${prefix}\uffff`, true) : beginning(prefix)
-      const records = (await open()).transaction('kv').objectStore('kv').getAll(keys, many)
+      const records = (await reading('kv')).getAll(keys, many)
       for (const record of await settled<KvRecord[]>(records)) found.set(record.key, record)
     } catch (error) {
       if (kept(WORKED)) throw error
@@ -295,7 +322,7 @@ export const storage = {
 export const fileStorage = {
   async save(id: string, data: FileRecord['data'], meta: FileRecord['meta']) {
     try {
-      const transaction = (await open()).transaction('files', 'readwrite')
+      const transaction = await begin('files', 'readwrite')
       transaction.objectStore('files').put({ id, data, meta, savedAt: Date.now() } satisfies FileRecord)
       await stored(transaction)
     } catch (error) {
@@ -306,7 +333,7 @@ export const fileStorage = {
     return { id }
   },
   async load(id: string): Promise<FileRecord | null> {
-    return (await settled((await open()).transaction('files').objectStore('files').get(id))) ?? null
+    return (await settled((await reading('files')).get(id))) ?? null
   },
   async getFile(id: string): Promise<Blob | null> {
     const record = await fileStorage.load(id)
@@ -315,13 +342,13 @@ export const fileStorage = {
     return new Blob([bytes], { type: record.meta?.type ?? '' })
   },
   async delete(id: string) {
-    const transaction = (await open()).transaction('files', 'readwrite')
+    const transaction = await begin('files', 'readwrite')
     transaction.objectStore('files').delete(id)
     await stored(transaction)
     return { id, deleted: true }
   },
   async list(): Promise<FileRecord[]> {
-    return settled((await open()).transaction('files').objectStore('files').getAll())
+    return settled((await reading('files')).getAll())
   },
 }
 
@@ -331,7 +358,7 @@ const PROBE = 'vx_probe'
 
 /** Whether the database holds threads as this program writes them: each has a record of its own. */
 const isOurs = async () => {
-  const keys = (await open()).transaction('kv').objectStore('kv').getAllKeys(beginning('pendrel-threads:'))
+  const keys = (await reading('kv')).getAllKeys(beginning('pendrel-threads:'))
   return (await settled(keys)).some(key => String(key).includes('/'))
 }
 
