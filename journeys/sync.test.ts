@@ -92,12 +92,19 @@ test('a thread that is renamed in the last moment is so everywhere, though its w
 })
 
 test('a project that is made in the last moment is there everywhere', async () => {
-  await desk.getByRole('button', { name: 'Novo projeto' }).click()
-  await desk.getByLabel('Nome do projeto').fill('Férias')
-  await desk.getByLabel('Nome do projeto').press('Enter')
-  await desk.close({ runBeforeUnload: true })
+  const make = async (name: string) => {
+    await desk.getByRole('button', { name: 'Novo projeto' }).click()
+    await desk.getByLabel('Nome do projeto').fill(name)
+    await desk.getByLabel('Nome do projeto').press('Enter')
+  }
+  const projects = phone.getByRole('navigation')
   await back(phone)
-  await phone.getByRole('navigation').getByText('Férias').waitFor()
+  // A window that has yet to hear what the cloud holds sends nothing.
+  await make('Trabalho')
+  await projects.getByText('Trabalho').waitFor()
+  await make('Férias')
+  await desk.close({ runBeforeUnload: true })
+  await projects.getByText('Férias').waitFor()
   desk = await home.newPage()
   await desk.goto(velmora.url)
 })
