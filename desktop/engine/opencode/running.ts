@@ -65,8 +65,10 @@ export const runOpencode = async (
   const started = servers.resumo()
   /** Those that the program was started with go on in it. Of one that has gone since, or was replaced, no tool is known. */
   const serversNow = () => {
-    const now = new Map(servers.resumo().map(server => [server.id, server]))
-    return started.map(server => now.get(server.id) ?? { ...server, tools: [] })
+    const now = servers.resumo()
+    return started.map(
+      server => now.find(({ nome, id }) => nome === server.nome && id === server.id) ?? { ...server, tools: [] },
+    )
   }
   const momentOf = (session: OutsideSession): Moment => ({ session, settings, tell, signal: session.turn.signal })
 
