@@ -951,9 +951,9 @@ test('a room is its members’, and the host’s', async () => {
 
 test('nobody floods the room of somebody else', async () => {
   const { port, live } = await serve({ rules: ownRules })
-  const people = Object.fromEntries(['ana', 'bia', 'caio'].map(uid => [uid, connect(port, uid)]))
+  const people = Object.fromEntries(['ana', 'bia', 'caio', 'dora'].map(uid => [uid, connect(port, uid)]))
   const entry = { name: 'Alguém', color: '#7c6ff7', online: true }
-  const participants = { u_ana: entry, u_bia: entry, u_caio: entry }
+  const participants = { u_ana: entry, u_bia: entry, u_caio: entry, u_dora: entry }
   await live.update({ 'rooms/SALA2345': { meta: { host: 'u_ana', code: true }, participants } })
   const say = (uid: string, place: string) => {
     const said = { role: 'user', coopAuthor: `u_${uid}`, ts: client.serverTimestamp() }
@@ -979,6 +979,13 @@ test('nobody floods the room of somebody else', async () => {
   await suggest(30, 'x'.repeat(4000))
   // Each has all that stand there written again.
   await expect(suggest(30, 'x'.repeat(4000))).rejects.toMatchObject({ code: 'TOO_FAST' })
+
+  const plan = (key: string, executado: string) =>
+    client.update(people.dora(`rooms/SALA2345/estruturas/${key}`), { owner: 'u_dora', updatedBy: 'u_dora', executado })
+  for (let plans = 0; plans < 10; plans++) await plan(`p${plans}`, 'x'.repeat(190_000))
+  await expect(plan('p10', 'x'.repeat(190_000))).rejects.toMatchObject({ code: 'TOO_FAST' })
+  // It can still be written in.
+  for (let words = 0; words < 20; words++) await plan('p0', 'y'.repeat(190_000 - words))
 })
 
 test('an error report is written by its sender once, and belongs to those who run the platform', async () => {

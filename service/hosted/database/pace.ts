@@ -7,24 +7,25 @@ const AT_ONCE = 100
 /** After so many milliseconds they may say one thing more. */
 const EACH = 1000
 
+/** A plan counts for one message for each so many characters: the longest has no more. */
+const MESSAGE = 20_000
 /** Suggestions to a coding agent stand in one record, which each has written anew: it counts for one for each so many characters. */
 const WRITTEN_ANEW = 100_000
 
-/** How much a write says in rooms, each with what it counts for. */
-const spokenIn = async ({ changes, textOf }: Draft, before: Records) => {
-  const spoken: { room: string; count: number }[] = []
-  for (const [place, value] of changes) {
-    const [, room, kind] = /^(rooms\/[^/]+)\/(messages\/|chat\/|code\/suggestions$)/.exec(place) ?? []
-    if (!room || !isMap(value)) continue
-    if (kind !== 'code/suggestions') {
-      spoken.push({ room, count: 1 })
-      continue
-    }
+/** For how many messages each record counts that others see in a room, by what a write makes of it. */
+const COUNTS: Record<string, (place: string, draft: Draft, before: Records) => Promise<number>> = {
+  messages: async () => 1,
+  chat: async () => 1,
+  // Everybody writes in it, word by word.
+  async estruturas(place, { textOf }, before) {
+    const had = (await before.sizes([place])).get(place)
+    return Math.max(had ? 0 : 1, (textOf(place).length - (had ?? 0)) / MESSAGE)
+  },
+  async 'code/suggestions'(place, { changes, textOf }, before) {
     const [old] = await before.read([place])
-    const added = Object.keys(value).length - (isMap(old!) ? Object.keys(old).length : 0)
-    spoken.push({ room, count: added * Math.ceil(textOf(place).length / WRITTEN_ANEW) })
-  }
-  return spoken
+    const [had, has] = [old!, changes.get(place)!].map(all => (isMap(all) ? Object.keys(all).length : 0))
+    return (has - had) * Math.ceil(textOf(place).length / WRITTEN_ANEW)
+  },
 }
 
 /** Everything that is said in a room stands in the thread of everybody there, so it comes no faster than people speak. */
@@ -35,9 +36,12 @@ export const keepPace = (now: () => number) => {
   return {
     async check(uid: string, before: Records, draft: Draft) {
       let said = 0
-      for (const { room, count } of await spokenIn(draft, before)) {
+      for (const [place, value] of draft.changes) {
+        const [, room, kind] = /^(rooms\/[^/]+)\/(messages|chat|estruturas|code\/suggestions)(?:\/|$)/.exec(place) ?? []
+        if (!room || value === null) continue
         // The host brings the whole conversation into the room.
-        if ((await before.read([`${room}/meta/host`]))[0] !== `u_${uid}`) said += count
+        const isHost = (await before.read([`${room}/meta/host`]))[0] === `u_${uid}`
+        if (!isHost) said += await COUNTS[kind](place, draft, before)
       }
       if (!said) return
       const time = now()
