@@ -52,7 +52,7 @@ const plugin = async ({ directory }: { directory: string }) => {
     const request = { method: 'POST', headers, body: JSON.stringify(question), timeout: false }
     return (await fetch(VELMORA_GATE, request)).json()
   }
-  await ask({ directory })
+  await ask({ directory, guides: [] })
   /** In the place of an @. Behind a letter, the program takes it for that of an e-mail address. */
   const HIDDEN = '\u2060_@'
   /** What models wrote, by what ran in its place: they read their own words again. */
@@ -70,8 +70,7 @@ const plugin = async ({ directory }: { directory: string }) => {
     // It tells guides whatever they are links to. Ours take their place; the lines of the file itself have numbers before them.
     'tool.execute.after': async ({ tool }: { tool: string }, result: Result) => {
       if (tool !== 'read') return
-      const guides = result.metadata.loaded ?? []
-      const { told } = guides.length ? await ask({ directory, guides }) : { told: '' }
+      const { told } = await ask({ directory, guides: result.metadata.loaded ?? [] })
       result.output = result.output.replace(/(\n<\/content>)\n[\s\S]*/, '$1') + told
     },
     // Its commands would have its keys, and a model that asks for their variables too.
@@ -105,11 +104,10 @@ export const openGate = async (judge: (call: Brought) => Promise<Verdict>) => {
     if (request.headers.authorization !== `Bearer ${key}`) return response.writeHead(401).end()
     let body = ''
     for await (const piece of request.setEncoding('utf8')) body += piece
-    const asked: Brought & { directory?: string; guides?: string[] } = JSON.parse(body)
-    if (asked.directory !== undefined) {
-      if (asked.guides) return response.end(JSON.stringify({ told: await toldBy(asked.directory, asked.guides) }))
+    const asked: Brought | { directory: string; guides: string[] } = JSON.parse(body)
+    if ('guides' in asked) {
       guarded.add(realPath(asked.directory))
-      return response.end('{}')
+      return response.end(JSON.stringify({ told: await toldBy(asked.directory, asked.guides) }))
     }
     const pulse = setInterval(() => response.write(' '), PULSE)
     const verdict = await judge(asked).catch((error: Error) => ({ refused: error.message }))
