@@ -100,6 +100,7 @@ const tellPresent = () => {
   room.live.update(room.at('code/events'), Object.fromEntries(values)).catch(warn)
 }
 setInterval(tellPresent, 500)
+// The timers of a page in the background are slow.
 engineSays.add({ name: 'together', follow: (_, { type }) => !type.endsWith('.delta') && tellPresent() })
 
 /** Tells the room what runs here. */
