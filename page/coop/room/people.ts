@@ -16,7 +16,8 @@ const participant = (id: string, entry: Record<string, unknown>): Participant =>
   id,
   name: typeof entry.name === 'string' ? entry.name.slice(0, 120) : '',
   color: coopSafeColor(entry.color) || COOP_COLORS[0],
-  avatar: coopSafeUrl(entry.avatar),
+  // Whoever has the link is a guest: a picture of theirs would tell its server where each of the others is.
+  avatar: entry.guest === true ? null : coopSafeUrl(entry.avatar),
   isHost: entry.isHost === true,
   online: entry.online !== false,
   localMode: entry.localMode === true,
