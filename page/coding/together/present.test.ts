@@ -1,58 +1,68 @@
 import { expect, test, vi } from 'vitest'
-import type { EnginePermissionRequest } from '../../../common/coding'
-import type { CodeMessage, PermissionCard, Speech, ToolLine } from '../message'
 import { newProject } from '../project'
-import { presentIn, showPresent } from './present'
+import { eventFrom } from './event'
+import { keepOpen, showEvent } from './present'
 
 vi.mock('../../kernel/markup', () => ({ redraw() {} }))
 
-/** Shows a colleague what the room has of these messages, and answers what they see then. */
-const newColleague = () => {
-  const watched = newProject('')
-  const see = (...mensagens: CodeMessage[]) => {
-    showPresent(watched, JSON.parse(JSON.stringify(presentIn({ ...newProject('/loja'), mensagens }))))
-    return watched.mensagens.map(one => {
-      if (one.tipo === 'permissao') return one.pedido.id
-      return 'texto' in one ? one.texto : 'content' in one ? one.content : one.tipo === 'ferramenta' && one.estado
+const newColleague = (isExact: boolean) => {
+  const project = newProject('')
+  const hear = (type: string, data: object) => showEvent(project, eventFrom({ type, data })!, isExact)
+  const seen = () =>
+    project.mensagens.map(one => {
+      if (one.tipo === 'permissao') return one.pedido.title
+      if (one.tipo === 'pergunta') return one.pedido.questions[0].question
+      if (one.tipo === 'ferramenta') return `${one.acao} ${one.alvo} ${one.estado}`
+      return 'content' in one ? one.content : one.tipo
     })
-  }
-  return { watched, see }
+  return { project, hear, seen }
 }
 
-const speech = (content: string): Speech => ({ tipo: 'fala', textID: content, content, isStreaming: false })
-const line = (callId: string, estado: ToolLine['estado'] = 'rodando') =>
-  ({ tipo: 'ferramenta', callId, estado }) as ToolLine
-const failure = (id: string): CodeMessage => ({ tipo: 'erro', id, texto: 'Falhou' })
-
-test('colleagues see all that waits at the same time in its order, and each until it was answered', () => {
-  const card = (id: string): PermissionCard => ({ tipo: 'permissao', pedido: { id } as EnginePermissionRequest })
-  const cards = ['a', 'b', 'c'].map(card)
-  const { see } = newColleague()
-  expect(see(...cards)).toEqual(['a', 'b', 'c'])
-  cards[1].respondida = 'once'
-  expect(see(...cards)).toEqual(['a', 'c'])
-  cards[0].expirou = true
-  cards[2].respondida = 'reject'
-  expect(see(...cards)).toEqual([])
+test('a host with another version of the program is watched by the events alone', () => {
+  const { project, seen } = newColleague(false)
+  const [a, b] = [{ sessionID: 'a' }, { sessionID: 'b' }]
+  const text = { assistantMessageID: 'hmsg-1', textID: 't0' }
+  const title = 'Rodar o comando: ls'
+  const steps: [object, string[]][] = [
+    [{ type: 'session.next.text.ended', data: { ...a, ...text, text: 'um' } }, ['um']],
+    // Each session counts its texts by itself.
+    [{ type: 'session.next.text.ended', data: { ...b, ...text, text: 'dois' } }, ['um', 'dois']],
+    [{ type: 'session.next.permission.asked', data: { ...a, id: 'p', title } }, ['um', 'dois', title]],
+    [{ type: 'session.idle', data: b }, ['um', 'dois', title]],
+    [{ type: 'session.next.tool.success', data: { ...a, callID: 'unheard' } }, ['um', 'dois']],
+    // The outside engine's own events.
+    [{ event: 'permission.asked', properties: { ...a, requestID: 'r', title } }, ['um', 'dois', title]],
+    [
+      { type: 'session.next.shell.started', data: { ...a, shellID: 's', command: 'ls' } },
+      ['um', 'dois', 'Rodando ls rodando'],
+    ],
+    [{ type: 'session.next.shell.ended', data: { ...a, shellID: 's' } }, ['um', 'dois', 'Rodando ls feito']],
+    [
+      { type: 'question.asked', data: { ...a, id: 'q', questions: [{ question: 'Qual?' }] } },
+      ['um', 'dois', 'Rodando ls feito', 'Qual?'],
+    ],
+    [{ type: 'provider.error', data: { ...a, message: 'x' } }, ['um', 'dois', 'Rodando ls feito', 'erro']],
+  ]
+  for (const [told, now] of steps) {
+    showEvent(project, eventFrom(told)!, false)
+    expect(seen()).toEqual(now)
+  }
 })
 
-test('what colleagues missed comes to its place, once, and what they wrote stays where it was', () => {
-  const { watched, see } = newColleague()
-  see(speech('a'), failure('1'))
-  // The turn is over, and the next one begins.
-  expect(see()).toEqual(['a', 'Falhou'])
-  expect(see(failure('2'))).toEqual(['a', 'Falhou', 'Falhou'])
-  see(speech('b'))
-  watched.mensagens.push({ tipo: 'pedido', texto: 'minha' })
-  see(speech('b'), speech('e'))
-  const whole = [speech('b'), speech('c'), speech('e'), failure('3')]
-  const seen = ['a', 'Falhou', 'Falhou', 'b', 'minha', 'c', 'e', 'Falhou']
-  for (const _ of [1, 2]) expect(see(...whole)).toEqual(seen)
+test('what waits or works stands there until its host says otherwise, whatever else happens', () => {
+  const { project, hear, seen } = newColleague(true)
+  for (const id of ['p', 'q']) hear('session.next.permission.asked', { id, title: id })
+  hear('session.next.tool.called', { callID: 'c', tool: 'read', input: { path: 'a.ts' } })
+  hear('session.next.text.ended', { assistantMessageID: 'm', textID: 't', text: 'um' })
+  expect(seen()).toEqual(['p', 'q', 'Lendo a.ts rodando', 'um'])
+  keepOpen(project, ['q', 'c'])
+  expect(seen()).toEqual(['q', 'Lendo a.ts rodando', 'um'])
+  keepOpen(project, [])
+  expect(seen()).toEqual(['um'])
 })
 
-test('a tool ends for colleagues as it did, and one whose end they missed works no longer there', () => {
-  const { see } = newColleague()
-  expect(see(line('a'), line('b'))).toEqual(['rodando', 'rodando'])
-  expect(see(line('a', 'feito'), line('b'))).toEqual(['feito', 'rodando'])
-  expect(see(speech('c'))).toEqual(['feito', 'c'])
+test('a failure that is told again shows once', () => {
+  const { hear, seen } = newColleague(true)
+  for (const id of ['1', '1', '2']) hear('session.error', { id, error: { message: 'x' } })
+  expect(seen()).toEqual(['erro', 'erro'])
 })

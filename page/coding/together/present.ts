@@ -1,50 +1,96 @@
-import { type CodeMessage, isOpen } from '../message'
+import type { EngineEvent, OfTurn } from '../../../common/coding'
+import { takeEvent } from '../events'
+import { type CodeMessage, isOpen, type PermissionCard, type QuestionCard } from '../message'
 import { type CodeProjectState, isBusy } from '../project'
-import { forColleagues } from './told'
-
-/*
- * What agents do just now stands in the room by itself, for as long as it holds: whoever comes in sees it, and whoever missed
- * something has it at its place as soon as the host's page has it.
- */
+import { callOf } from '../tool-line'
 
 /** Where among its messages the turn of a project begins that runs. Without one, all of them are over. */
 export const beginningOf = (project: CodeProjectState) =>
   isBusy(project) ? project.mensagens.findLastIndex(({ tipo }) => tipo === 'pedido') + 1 : project.mensagens.length
 
-/** What colleagues see of a project's messages from one of them on. */
-export const presentIn = ({ mensagens }: CodeProjectState, start = 0) =>
-  mensagens.slice(start).flatMap(one => forColleagues(one) ?? [])
-
-/** By which a message is known, on both sides. */
-const keyOf = (one: CodeMessage) => {
-  if ('textID' in one) return one.textID
-  if ('callId' in one) return one.callId
-  return 'pedido' in one ? one.pedido.id : 'id' in one ? one.id : undefined
+/** A text's key, as the two ids that make it. */
+const idsOf = (key: string) => {
+  const at = key.lastIndexOf(':')
+  return at < 0 ? [key, ''] : [key.slice(0, at), key.slice(at + 1)]
 }
 
-const isUnderWay = (one: CodeMessage) => isOpen(one) || (one.tipo === 'ferramenta' && one.estado === 'rodando')
-
-/**
- * Brings what a colleague sees in step with what the room says now. What is over has gone from there and stays here, and so
- * does what they have written in between.
- */
-export const showPresent = (project: CodeProjectState, told: unknown) => {
-  const steps = Object.values(told ?? {}).flatMap(one => forColleagues(one) ?? [])
-  const present = new Set<string | undefined>(steps.map(keyOf))
-  const before = project.mensagens.filter(one => !isUnderWay(one) || present.has(keyOf(one)))
-  const first = before.findIndex(one => present.has(keyOf(one)))
-  const latest = first < 0 ? [] : before.splice(first)
-  let at = 0
-  for (const step of steps) {
-    const found = latest.findIndex((one, place) => place >= at && keyOf(one) === keyOf(step))
-    if (found < 0) {
-      while (latest[at]?.tipo === 'pedido') at++
-      latest.splice(at, 0, step)
-    } else {
-      Object.assign(latest[found], step)
-      at = found
+/** What an engine says until a message stands there as it does: for whoever missed that. */
+export const eventsOf = (message: CodeMessage, turn: OfTurn): EngineEvent[] => {
+  switch (message.tipo) {
+    case 'fala':
+    case 'pensamento': {
+      if (message.isStreaming) return []
+      const [assistantMessageID, id] = idsOf(message.textID)
+      const data = { ...turn, assistantMessageID, text: message.content }
+      return message.tipo === 'fala'
+        ? [{ type: 'session.next.text.ended', data: { ...data, textID: id } }]
+        : [{ type: 'session.next.reasoning.ended', data: { ...data, reasoningID: id } }]
     }
-    at++
+    case 'ferramenta': {
+      const { callId: callID, estado, codigo: code } = message
+      const called: EngineEvent = { type: 'session.next.tool.called', data: { ...turn, ...callOf(message) } }
+      if (estado === 'rodando') return [called]
+      return estado === 'feito' || code
+        ? [called, { type: 'session.next.tool.success', data: { ...turn, callID, code } }]
+        : [called, { type: 'session.next.tool.failed', data: { ...turn, callID, error: { message: '' } } }]
+    }
+    case 'permissao': {
+      const { respondida, pedido } = message
+      const asked: EngineEvent = { type: 'session.next.permission.asked', data: pedido }
+      if (isOpen(message)) return [asked]
+      // The person had allowed it before.
+      const covered: EngineEvent = { type: 'session.next.permission.covered', data: { ...turn, id: pedido.id } }
+      return respondida === 'auto' ? [asked, covered] : []
+    }
+    case 'pergunta':
+      return isOpen(message) ? [{ type: 'question.v2.asked', data: message.pedido }] : []
+    case 'erro': {
+      const { id, motivo } = message
+      // What the agent hasn't failed in itself has none.
+      return id && motivo ? [{ type: 'session.error', data: { ...turn, ...{ id }, error: motivo } }] : []
+    }
+    default:
+      return []
   }
-  project.mensagens = [...before, ...latest]
+}
+
+/** What an event is about, which tells it from the others of its turn. */
+export const aboutOf = ({ type, data }: EngineEvent) => {
+  if ('assistantMessageID' in data) {
+    return `${type} ${data.assistantMessageID}:${'textID' in data ? data.textID : data.reasoningID}`
+  }
+  return `${type} ${'callID' in data ? data.callID : 'id' in data ? data.id : ''}`
+}
+
+/** What of a project waits for its person or works just now: the ids of its cards and calls. */
+export const openIn = ({ mensagens }: CodeProjectState) =>
+  mensagens.flatMap(one => {
+    if (one.tipo === 'ferramenta') return one.estado === 'rodando' ? one.callId : []
+    return isOpen(one) ? one.pedido.id : []
+  })
+
+const isCard = (one: CodeMessage): one is PermissionCard | QuestionCard =>
+  one.tipo === 'permissao' || one.tipo === 'pergunta'
+
+/** Takes away the cards that somebody has answered, and all that is no longer open by what its host says. */
+export const keepOpen = (project: CodeProjectState, open: unknown[]) => {
+  project.mensagens = project.mensagens.filter(one => {
+    if (one.tipo === 'ferramenta') return one.estado !== 'rodando' || open.includes(one.callId)
+    return !isCard(one) || (isOpen(one) && open.includes(one.pedido.id))
+  })
+}
+
+/** Shows a colleague what has happened, and nothing twice. `isExact`: its host also says by itself what is open. */
+export const showEvent = (project: CodeProjectState, event: EngineEvent, isExact: boolean) => {
+  const { type, data } = event
+  const id = type === 'session.error' && 'id' in data ? `${data.id}` : undefined
+  if (id && project.mensagens.some(one => one.tipo === 'erro' && one.id === id)) return
+  takeEvent(project, event)
+  const last = project.mensagens.at(-1)
+  if (id && last?.tipo === 'erro') last.id = id
+  // Otherwise, an agent that goes on has its answer.
+  const isOn = !isExact && !type.endsWith('asked')
+  project.mensagens = project.mensagens.filter(
+    one => !isCard(one) || (isOpen(one) && !(isOn && one.pedido.sessionID === data.sessionID)),
+  )
 }

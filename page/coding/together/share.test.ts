@@ -1,50 +1,167 @@
-import { expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { EngineEvent } from '../../../common/coding'
 import type { Room } from '../../coop/room/room'
 import { state } from '../../kernel/state'
-import type { CodeMessage } from '../message'
+import { takeEvent } from '../events'
 import { engineSays } from '../moments'
-import { newProject } from '../project'
+import { type CodeProjectState, newProject } from '../project'
+import { eventFrom } from './event'
+import { showEvent } from './present'
 import { showAgents } from './share'
 
-vi.hoisted(() => vi.stubGlobal('addEventListener', () => {}))
+const leave = vi.hoisted(() => {
+  const listeners: Record<string, () => void> = {}
+  vi.stubGlobal('addEventListener', (name: string, then: () => void) => void (listeners[name] = then))
+  const kept: Record<string, string> = {}
+  vi.stubGlobal('sessionStorage', {
+    getItem: (key: string) => kept[key] ?? null,
+    setItem: (key: string, value: string) => void (kept[key] = value),
+    removeItem: (key: string) => void delete kept[key],
+  })
+  return () => listeners.pagehide()
+})
 vi.mock('../../kernel/markup', () => ({ redraw() {} }))
 vi.mock('../../kernel/notice', () => ({ coopToast() {} }))
 vi.mock('../../kernel/screen', () => ({ showScreen() {} }))
 vi.mock('../composer', () => ({ fillCode() {} }))
 vi.mock('../../coop/room/session', () => ({ coopIsHost: () => true }))
 
-test('colleagues hear nothing of the private channel, of the time before their room, or of where nothing happens', () => {
-  const heard: string[] = []
+/** All that was ever written into the room, as it was; the events that came; and those that stand there. */
+let written = ''
+let heard: EngineEvent[] = []
+let there = new Map<string, EngineEvent>()
+
+const newRoom = () => {
+  const write = async (_: string, value: unknown) => void (written += JSON.stringify(value))
   const live = {
     serverTimestamp: () => 0,
-    set: async () => {},
-    remove: async () => {},
-    update: async (_: unknown, values: object) => void heard.push(JSON.stringify(values)),
+    set: write,
+    remove: async () => there.clear(),
+    update(place: string, values: Record<string, unknown>) {
+      if (place === 'code/events') for (const key of Object.keys(values)) there.delete(key)
+      if (values.events === null) there.clear()
+      return write(place, values)
+    },
+    push(place: string, event: EngineEvent) {
+      const key = `e${heard.push(event)}`
+      there.set(key, event)
+      return Object.assign(write(place, event), { key })
+    },
   }
-  const room = { code: 'ABCD2345', selfId: 'u_a', live, at: (path: string) => path, onEnd: [] } as unknown as Room
-  const project = newProject('/casa/loja')
-  for (const one of [project, newProject('/casa/diario')]) state.codeProjetos.set(one.pasta, one)
-  const turn = (text: string) => {
-    project.phase = 'running'
-    project.mensagens.push({ tipo: 'pedido', texto: 'Oi' }, says(text))
-    tell()
-    project.phase = 'idle'
-    tell()
-  }
-  const says = (content: string): CodeMessage => ({ tipo: 'fala', textID: content, content, isStreaming: false })
-  const tell = () => {
-    const event = { type: 'session.idle', data: { sessionID: 's', turno: 1 } } as const
-    for (const { follow } of engineSays.rows) void follow(project, event)
-  }
-  turn('antes')
+  return { code: 'ABCD2345', selfId: 'u_a', live, at: (path: string) => path, onEnd: [] } as unknown as Room
+}
+
+const open = (folder: string, sessionId: string) => {
+  const project = Object.assign(newProject(folder), { sessionId })
+  state.codeProjetos.set(folder, project)
+  return project
+}
+
+const begin = (project: CodeProjectState) => {
+  project.phase = 'running'
+  project.mensagens.push({ tipo: 'pedido', texto: 'Oi' })
+}
+
+const say = (project: CodeProjectState, type: string, data: object = {}) => {
+  const event = { type, data: { sessionID: project.sessionId, turno: 1, ...data } } as EngineEvent
+  takeEvent(project, event)
+  if (type === 'session.idle') project.phase = 'idle'
+  for (const { follow } of engineSays.rows) void follow(project, event)
+}
+const speak = (project: CodeProjectState, text: string) =>
+  say(project, 'session.next.text.ended', { assistantMessageID: `m-${text}`, textID: 't', text })
+
+/** What a colleague sees who has heard these events. */
+const seen = (events: EngineEvent[]) => {
+  const watched = newProject('')
+  for (const event of events) showEvent(watched, eventFrom(JSON.parse(JSON.stringify(event)))!, true)
+  return watched.mensagens.map(one =>
+    'content' in one ? one.content : one.tipo === 'ferramenta' ? `${one.acao} ${one.alvo} ${one.estado}` : one.tipo,
+  )
+}
+
+beforeEach(() => {
+  written = ''
+  heard = []
+  there = new Map()
+  state.codeProjetos.clear()
+  state.codeUsandoLocal = false
+  const room = newRoom()
   state.coopSession = { room, thread: null } as unknown as typeof state.coopSession
   showAgents(room)
+})
+
+test('colleagues with any version of the program get the events of the turns that run, as the engine says them', () => {
+  const [shop, school] = [open('/casa/loja', 's1'), open('/casa/escola', 's2')]
+  begin(shop)
+  begin(school)
+  const asked = { id: 'p', title: 'Rodar o comando: ls', action: 'run_command', resources: ['ls'] }
+  const said: [string, object][] = [
+    ['session.next.reasoning.started', {}],
+    ['session.next.reasoning.ended', { assistantMessageID: 'm1', reasoningID: 'r0', text: 'Hm.' }],
+    ['session.next.text.ended', { assistantMessageID: 'm1', textID: 't0', text: 'Vou ver.' }],
+    ['session.next.tool.called', { callID: 'c', tool: 'run_command', input: { command: 'ls' } }],
+    ['session.next.permission.asked', asked],
+    ['session.next.tool.success', { callID: 'c' }],
+    ['session.next.tool.called', { callID: 'd', tool: 'read_file', input: { path: 'a.ts' } }],
+    ['session.next.tool.failed', { callID: 'd', error: { message: 'x' } }],
+    ['question.v2.asked', { id: 'q', questions: [{ question: 'Qual?', options: [{ label: 'A' }] }] }],
+    ['session.error', { error: { message: 'x' } }],
+    ['session.next.step.failed', { error: { message: 'x' } }],
+  ]
+  for (const [type, data] of said) {
+    say(shop, type, data)
+    const { error, ...told } = data as { error?: unknown }
+    expect(heard.at(-1)).toMatchObject({ type, data: { sessionID: 's1', ...told } })
+  }
+  expect(heard).toHaveLength(said.length)
+  speak(school, 'Pronto.')
+  say(shop, 'session.idle')
+  expect(heard.at(-1)).toMatchObject({ type: 'session.idle', data: { sessionID: 's1' } })
+  // The other one goes on.
+  expect([...there.values()]).toMatchObject([{ type: 'session.next.text.ended', data: { sessionID: 's2' } }])
+  say(school, 'session.idle')
+  expect(there.size).toBe(0)
+})
+
+test('what the agent did while its host’s page was away comes afterwards, once and in its order', () => {
+  const project = open('/casa/loja', 's1')
+  begin(project)
+  speak(project, 'antes')
+  say(project, 'session.idle')
+  begin(project)
+  speak(project, 'a')
+  say(project, 'session.next.tool.called', { callID: 'c', tool: 'read_file', input: { path: 'a.ts' } })
+  const first = heard.slice(2)
+  leave()
+  // Its end is found in what the engine has kept.
+  takeEvent(project, { type: 'session.next.tool.success', data: { sessionID: 's1', turno: 2, callID: 'c' } })
+  project.mensagens.push({ tipo: 'fala', textID: 'kept', content: 'b', isStreaming: false })
+  project.phase = 'idle'
+  heard = []
+  const room = newRoom()
+  state.coopSession = { room, thread: null } as unknown as typeof state.coopSession
+  showAgents(room)
+  const whole = ['a', 'Lendo a.ts feito', 'b']
+  expect(seen(heard)).toEqual(whole)
+  expect(seen([...first, ...heard])).toEqual(whole)
+  expect(heard.at(-1)!.type).toBe('session.idle')
+  expect(there.size).toBe(0)
+})
+
+test('colleagues hear nothing of the private channel, nor of projects where nothing happens', () => {
+  const project = open('/casa/loja', 's1')
+  open('/casa/diario', 's2')
+  const turn = (text: string) => {
+    begin(project)
+    speak(project, text)
+    say(project, 'session.idle')
+  }
   turn('um')
   state.codeUsandoLocal = true
   turn('segredo')
   state.codeUsandoLocal = false
   turn('dois')
-  const all = heard.join()
-  for (const text of ['um', 'dois', 'loja']) expect(all).toContain(`"${text}"`)
-  for (const text of ['antes', 'segredo', 'casa', 'diario', 'Oi']) expect(all).not.toContain(text)
+  for (const text of ['um', 'dois', 'loja']) expect(written).toContain(`"${text}"`)
+  for (const text of ['segredo', 'casa', 'diario', 'Oi']) expect(written).not.toContain(text)
 })

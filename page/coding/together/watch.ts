@@ -8,7 +8,8 @@ import { showScreen } from '../../kernel/screen'
 import { state } from '../../kernel/state'
 import { codePlaces } from '../places'
 import { activeProject, type CodeProjectState, newProject, waitsForPerson } from '../project'
-import { showPresent } from './present'
+import { eventFrom, recordOf } from './event'
+import { keepOpen, showEvent } from './present'
 
 /** The room may not have said yet who is in it. */
 const host = () => coopParticipant(state.coopSession?.meta.host)
@@ -57,8 +58,12 @@ const newWatched = ({ live, at, selfId }: Room) => {
 
 /** What this window watches in the room that it is in. */
 interface Watching {
-  /** By their places in the room. */
+  /** By their places in the room. A host with another version of the program names none. */
   projects: Map<string, Watched>
+  /** By the sessions of the host's engine. */
+  sessions: Map<string, Watched>
+  /** The first one, also before it has a name. */
+  first: Watched
   /** The one that the person looks at, or did last. */
   shown: Watched
   /** They have chosen it. */
@@ -68,19 +73,28 @@ interface Watching {
 /** Null until somebody looks at it. */
 let watching: Watching | null = null
 
-/** What the room tells of each project: its name, whether its agent works, and the steps of the turn. */
-const take = (room: Room, { projects, shown }: Watching, told: Record<string, Record<string, unknown> | undefined>) => {
-  for (const [place, part] of Object.entries(told)) {
-    if (typeof part?.name !== 'string' || projects.has(place)) continue
-    // Whoever came before the first one looks at it already.
-    projects.set(place, projects.size ? newWatched(room) : shown)
+/** What the host says of each project: its name, whose events are its own, whether its agent works, and what is open there. */
+const takeProjects = (room: Room, { projects, sessions, first }: Watching, told: unknown) => {
+  const parts = recordOf(told)
+  for (const [place, part] of Object.entries(parts)) {
+    const { name, session } = recordOf(part)
+    if (typeof name !== 'string') continue
+    const project = projects.get(place) ?? (projects.size ? newWatched(room) : first)
+    project.name = name.slice(0, 200)
+    projects.set(place, project)
+    sessions.set(`${session}`, project)
   }
   for (const [place, project] of projects) {
-    const { name, isBusy, steps } = told[place] ?? {}
-    if (typeof name === 'string') project.name = name.slice(0, 200)
+    const { isBusy, open } = recordOf(parts[place])
     project.isAtWork = isBusy === true
-    showPresent(project, steps)
+    keepOpen(project, Array.isArray(open) ? open : [])
   }
+}
+
+const hear = ({ sessions, first }: Watching, told: unknown) => {
+  const event = eventFrom(told)
+  const project = sessions.get(event?.data.sessionID ?? '')
+  if (event) showEvent(project ?? first, event, !!project)
 }
 
 /** Whoever has chosen none sees the first one in which something happens. */
@@ -95,10 +109,16 @@ const showFirst = (watching: Watching) => {
 
 const begin = (room: Room) => {
   const shown = newWatched(room)
-  const begun: Watching = { projects: new Map(), shown, isChosen: false }
+  const begun: Watching = { projects: new Map(), sessions: new Map(), first: shown, shown, isChosen: false }
+  const { live, at } = room
   room.onEnd.push(
-    room.live.onValue(room.at('code/events'), events => {
-      take(room, begun, events.val() ?? {})
+    // The names come before the events.
+    live.onValue(at('code/session/projects'), told => {
+      takeProjects(room, begun, told.val())
+      redraw()
+    }),
+    live.onChildAdded(at('code/events'), told => {
+      hear(begun, told.val())
       showFirst(begun)
       redraw()
     }),

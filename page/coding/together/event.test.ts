@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest'
+import type { EngineEvent } from '../../../common/coding'
+import { eventFrom, forColleagues } from './event'
+
+const turn = { sessionID: 's', turno: 1 }
+const secret = 'SECRET'
+
+test.each<[string, object, unknown]>([
+  [
+    'session.next.tool.called',
+    { callID: 'c', tool: 'edit', input: { filePath: '/casa/loja/a.ts', oldText: secret }, args: { oldText: secret } },
+    { callID: 'c', tool: 'edit', input: { path: 'a.ts' }, args: {} },
+  ],
+  ['session.next.tool.failed', { callID: 'c', error: { message: secret } }, { callID: 'c' }],
+  [
+    'session.next.tool.called',
+    { tool: 'run_command', input: { command: `cat >a <<E\n${'x'.repeat(300)}${secret}` } },
+    { tool: 'run_command', input: { command: expect.stringMatching(/^cat/) } },
+  ],
+  [
+    'session.next.permission.asked',
+    { id: 'p', change: secret, given: secret, pattern: secret, title: 'Escrever', words: { text: 'Escrever' } },
+    { id: 'p', title: 'Escrever' },
+  ],
+])('colleagues learn of %s what is done to what, and no file’s text', (type, data, told) => {
+  const event = forColleagues({ type, data: { ...turn, ...data } } as EngineEvent, '/casa/loja')
+  expect(event).toMatchObject({ type, data: { ...turn, ...(told as object) } })
+  expect(JSON.stringify(event)).not.toContain(secret)
+})
+
+test.each<[string, unknown, unknown]>([
+  ['nothing', 'text', null],
+  ['what still grows', { type: 'session.next.text.delta', data: { ...turn, delta: 'a' } }, null],
+  [
+    'a list that the room has made shorter',
+    { type: 'question.v2.asked', data: { id: 'q', questions: [{ question: 'Qual?' }, null] } },
+    { type: 'question.v2.asked', data: { questions: [{ question: 'Qual?', options: [] }] } },
+  ],
+  ['what is no text', { type: 'session.next.permission.asked', data: { id: 1 } }, { data: { id: '', resources: [] } }],
+])('what a room or a stranger makes of an event is read without a failure: %s', (_, told, read) => {
+  if (read) expect(eventFrom(told)).toMatchObject(read)
+  else expect(eventFrom(told)).toBe(null)
+})

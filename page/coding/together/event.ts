@@ -1,0 +1,133 @@
+import type { EngineError, EngineEvent, Words } from '../../../common/coding'
+import { isRecord } from '../../../common/record'
+import { codeRelativo } from '../tool-line'
+
+const LONGEST = 20_000
+
+const text = (value: unknown, longest = 200) => (typeof value === 'string' ? value.slice(0, longest) : '')
+const list = <T>(value: T[]): T[] => (Array.isArray(value) ? value.filter(Boolean) : [])
+
+const wordsOf = (words: Words): Words => ({
+  text: text(words.text, 1000),
+  values: Object.fromEntries(Object.entries(words.values ?? {}).map(([name, value]) => [name, text(`${value}`)])),
+})
+
+const errorOf = ({ message, words }: EngineError): EngineError => ({
+  message: text(message, 1000),
+  ...(words && { words: wordsOf(words) }),
+})
+
+/** What tells on what a tool works. Whatever else it takes may be what is in a file. */
+const TARGETS = ['command', 'pattern', 'query', 'url']
+
+/**
+ * What colleagues get of an event: all that the agent says and asks, and of its tools the name and what they are for, never what
+ * is in a file, nor where the project's folder lies. Null for what they don't get at all. Whoever receives it reads it by this
+ * too: it comes from somebody else's device, through a database that keeps no empty list.
+ */
+export const forColleagues = (event: EngineEvent, folder = ''): EngineEvent | null => {
+  const { type, data } = event
+  const turn = { sessionID: text(data.sessionID), turno: 'turno' in data ? Number(data.turno) || 0 : 0 }
+  switch (type) {
+    case 'session.next.text.ended': {
+      const part = { assistantMessageID: text(data.assistantMessageID), textID: text(data.textID) }
+      return { type, data: { ...turn, ...part, text: text(data.text, LONGEST) } }
+    }
+    case 'session.next.reasoning.started':
+    case 'session.idle':
+      return { type, data: turn }
+    case 'session.next.reasoning.ended': {
+      const part = { assistantMessageID: text(data.assistantMessageID), reasoningID: text(data.reasoningID) }
+      return { type, data: { ...turn, ...part, text: text(data.text, LONGEST) } }
+    }
+    case 'session.next.tool.called': {
+      const given = data.input ?? {}
+      const path = codeRelativo(text(given.filePath, 1000) || text(given.path, 1000), folder)
+      const targets = [['path', path], ...TARGETS.map(name => [name, given[name]])]
+      const input = Object.fromEntries(targets.flatMap(([name, value]) => (text(value) ? [[name, text(value)]] : [])))
+      const call = { callID: text(data.callID), tool: text(data.tool), title: text(data.title) }
+      return { type, data: { ...turn, ...call, input, args: {} } }
+    }
+    case 'session.next.tool.success': {
+      const code = Number(data.code)
+      return { type, data: { ...turn, callID: text(data.callID), ...(code && { code }) } }
+    }
+    case 'session.next.tool.failed':
+      return { type, data: { ...turn, callID: text(data.callID), error: { message: '' } } }
+    case 'session.next.step.failed':
+      return { type, data: { ...turn, error: { message: '' } } }
+    case 'session.next.permission.asked':
+      return {
+        type,
+        data: {
+          ...turn,
+          id: text(data.id),
+          pattern: '',
+          title: text(data.title),
+          action: text(data.action),
+          resources: list(data.resources).map(one => text(one)),
+          source: data.source === 'mcp' ? 'mcp' : 'native',
+          // Other versions have none, but a title.
+          ...(data.words && { words: wordsOf(data.words) }),
+        },
+      }
+    case 'session.next.permission.withdrawn':
+    case 'session.next.permission.covered':
+      return { type, data: { ...turn, id: text(data.id) } }
+    case 'question.v2.asked': {
+      const questions = list(data.questions).map(one => ({
+        header: text(one.header),
+        question: text(one.question, 4000),
+        options: list(one.options).map(({ label, description }) => ({
+          label: text(label),
+          description: text(description, 1000),
+        })),
+        multiple: one.multiple === true,
+        custom: one.custom === true,
+      }))
+      return { type, data: { ...turn, id: text(data.id), questions } }
+    }
+    case 'session.error': {
+      // By which it is known when it is told again.
+      const id = 'id' in data && text(data.id)
+      return { type, data: { ...turn, ...(id && { id }), error: errorOf(data.error ?? {}) } }
+    }
+    default:
+      return null
+  }
+}
+
+/** What else an event is called by other versions of the program, and by the outside engine, whose events they pass on as they are. */
+const SAME: [RegExp, EngineEvent['type']][] = [
+  [/permission\..*asked$/, 'session.next.permission.asked'],
+  [/^question\.asked$/, 'question.v2.asked'],
+  [/^session\.next\.shell\.started$/, 'session.next.tool.called'],
+  [/^session\.next\.shell\.ended$/, 'session.next.tool.success'],
+  [/\.error$/, 'session.error'],
+]
+
+/** What somebody else's device tells, which may be anything. */
+export const recordOf = (value: unknown) => (isRecord(value) ? value : {})
+
+/** An event as it stands in a room, whichever version of the program has told it. */
+export const eventFrom = (told: unknown): EngineEvent | null => {
+  const { type, event, data, properties } = recordOf(told)
+  const name = text(type ?? event)
+  const given = recordOf(data ?? properties)
+  const { command, error } = given
+  const { message, type: kind } = recordOf(error)
+  const sessionID = given.sessionID ?? given.sessionId
+  const whole = {
+    ...given,
+    sessionID,
+    // Other versions count them anew in each session.
+    assistantMessageID: `${sessionID}/${given.assistantMessageID}`,
+    id: given.id ?? given.requestID,
+    callID: given.toolCallID ?? given.callID ?? given.shellID ?? given.toolID,
+    tool: given.tool ?? given.name ?? (command ? 'shell' : 'ferramenta'),
+    input: given.input ?? given.args ?? { command },
+    error: { ...recordOf(error), message: message ?? kind ?? given.message },
+  }
+  const known = SAME.find(([pattern]) => pattern.test(name))?.[1] ?? name
+  return forColleagues({ type: known, data: whole } as unknown as EngineEvent)
+}
