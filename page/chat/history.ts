@@ -88,7 +88,7 @@ const within = (thread: Thread, all: ApiMessage[], budget: number): ApiMessage[]
 }
 
 /** The newer half of a history; null where nothing can be left out. */
-export const halved = (thread: Thread, history: ApiMessage[]) => {
+const halved = (thread: Thread, history: ApiMessage[]) => {
   const shorter = within(thread, history, lengthOf(history) / 2)
   return lengthOf(shorter) < lengthOf(history) ? shorter : null
 }

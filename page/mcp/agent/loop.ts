@@ -1,4 +1,4 @@
-import { isTooLong, type Turn as Said, type Tool } from '../../../common/completions'
+import type { Turn as Said, Tool } from '../../../common/completions'
 import { type Cut, cutBy } from '../../../common/cut'
 import { type Picture, readable } from '../../../common/mcp/result'
 import { sealOf } from '../../../common/print'
@@ -6,7 +6,7 @@ import { beginning } from '../../../common/text'
 import { withoutThoughts } from '../../../common/thoughts'
 import { type AgentTurn, llmCompletionsOnce } from '../../chat/completions'
 import type { RequestError } from '../../chat/errors'
-import { type ApiMessage, halved } from '../../chat/history'
+import { type ApiMessage, fitting } from '../../chat/history'
 import { framed } from '../../chat/system-prompt'
 import type { Turn } from '../../chat/turn'
 import { withPictures } from '../../chat/vision'
@@ -107,10 +107,8 @@ export const mcpAgentTurn = async (
   const { tools, mapa } = mcpAgentToolsSchema()
   if (!tools.length) throw new Error(t('Nenhuma ferramenta MCP online para o modo agente.'))
   const directives = [AGENT_DIRECTIVE, ONLY_DATA].map(content => ({ role: 'system' as const, content }))
-  const asTold = (history: ApiMessage[]) =>
-    withPictures(turn.request, framed([...history, ...directives], turn.request))
-  const { request, messages } = await asTold(history)
-  const said: Said[] = [...messages]
+  let { request } = turn
+  let said: Said[] = []
   const count: Count = { iter: 0, tools: 0, chars: 0, tokens: 0 }
 
   /** Asks without whatever tool the API refuses, and says which one that is. */
@@ -122,13 +120,6 @@ export const mcpAgentTurn = async (
       })
     } catch (error) {
       signal.throwIfAborted()
-      // Later on, it is what the tools said that takes the room.
-      const shorter = count.iter === 1 && isTooLong((error as Error).message) ? halved(thread, history) : null
-      if (shorter) {
-        history = shorter
-        said.splice(0, said.length, ...(await asTold(shorter)).messages)
-        return complete(tools)
-      }
       const refused = tools.length ? learnFrom(error as RequestError, tools, request) : null
       if (!refused) throw error
       const lista = refused.map(({ function: { name } }) => mapa.get(name)!.tool).join(', ')
@@ -142,11 +133,20 @@ export const mcpAgentTurn = async (
     }
   }
 
+  /** Asks first with as much of the conversation as fits. Later on, it is what the tools said that takes the room. */
+  const begin = (tools: Tool[]) =>
+    fitting(turn.request, history, async fit => {
+      const told = await withPictures(turn.request, framed([...fit, ...directives], turn.request))
+      request = told.request
+      said = told.messages
+      return complete(tools)
+    })
+
   const next = async (tools: Tool[]) => {
     signal.throwIfAborted()
     count.iter++
     tell(count)
-    const { message, usage, finishReason } = await complete(tools)
+    const { message, usage, finishReason } = await (count.iter === 1 ? begin(tools) : complete(tools))
     count.tokens += Number(usage?.total_tokens) || 0
     return { message, answer: { text: textOf(message), cut: cutBy(finishReason) } }
   }

@@ -1,4 +1,4 @@
-import { type Tool, toolsMeant } from '../../../common/completions'
+import { isTooLong, type Tool, toolsMeant } from '../../../common/completions'
 import { isRecord } from '../../../common/record'
 import type { RequestError } from '../../chat/errors'
 import type { ModelRequest } from '../../chat/request'
@@ -55,7 +55,7 @@ export const acceptable = (tools: Tool[], request: ModelRequest): Tool[] => {
 /** Learns from a refusal. Gives the tools that must stay out; null where it was about something else, or nothing helps. */
 export const learnFrom = (error: RequestError, tools: Tool[], request: ModelRequest): Tool[] | null => {
   const { message, status = 0, code } = error
-  if (code || status < 400 || status === 401 || status === 403 || status === 429) return null
+  if (code || isTooLong(message) || status < 400 || status === 401 || status === 403 || status === 429) return null
   const known = learntOf(request)
   const meant = toolsMeant(message, acceptable(tools, request))
   const names = new Set(meant.map(tool => tool.function.name))
