@@ -1,6 +1,6 @@
 import { STRETCH, SUMMARY } from '../../common/asides'
-import { isTooLong } from '../../common/completions'
 import { askAside } from '../chat/client'
+import { askOfLess } from '../chat/history'
 import { fixRequest, type ModelRequest } from '../chat/request'
 import { saidIn, transcript } from '../chat/transcript'
 import { now } from '../kernel/clock'
@@ -16,8 +16,8 @@ const RESUMO_CADENCIA = 8
 
 /** Characters of a message that are summed up. */
 const WORDS = 1500
-/** Characters of an update, with who speaks. */
-const SHORT = RESUMO_CADENCIA * (WORDS + 20)
+/** The same with who speaks. */
+const LINE = WORDS + 20
 
 /** How many earlier states a summary keeps: so many updates can be taken back without summing up the whole conversation. */
 const EARLIER = 3
@@ -56,13 +56,8 @@ export const forgetWithdrawn = (thread: Thread) => {
 /** How many messages the summary doesn't know yet. */
 const missing = (thread: Thread) => saidIn(thread).length - (thread.autoResumo?.ate ?? 0)
 
-/** The most characters that a model is told at once. How much it has room for, nobody knows before. */
-interface Room {
-  longest: number
-}
-
-/** Takes the next stretch into the summary, and answers whether there is more to try. */
-const goOn = async (thread: Thread, request: ModelRequest, room: Room): Promise<boolean> => {
+/** Takes the next stretch, of so many characters at most, into the summary, and answers whether that was possible. */
+const goOn = async (thread: Thread, request: ModelRequest, longest: number) => {
   forgetWithdrawn(thread)
   const before = thread.autoResumo
   const said = saidIn(thread)
@@ -71,16 +66,12 @@ const goOn = async (thread: Thread, request: ModelRequest, room: Room): Promise<
   let added = ''
   for (; to < said.length; to++) {
     const line = `${transcript([said[to]], WORDS)}\n`
-    if (added.length + line.length > room.longest) break
+    if (added.length + line.length > longest) break
     added += line
   }
   if (to === from) return false
   const told = { job: 'summary', before: before?.texto.slice(0, SUMMARY) ?? '', added } as const
-  const texto = await askAside(told, request, endOf(request)).catch(error => {
-    if (!isTooLong(error.message)) throw error
-    room.longest = added.length / 2
-  })
-  if (texto === undefined) return true
+  const texto = await askAside(told, request, endOf(request))
   // Meanwhile the person may have written it, or withdrawn what it is about.
   if (texto.length < 40 || !state.threads.includes(thread) || !same(thread.autoResumo, before)) return false
   const written = before && handwritten(before)
@@ -98,10 +89,15 @@ const catchUp = async (thread: Thread) => {
   try {
     // The channel and the model are those of now, however many stretches there are.
     const request = fixRequest(thread)
-    const { length } = saidIn(thread)
+    forgetWithdrawn(thread)
+    const said = saidIn(thread)
+    const known = () => thread.autoResumo?.ate ?? 0
+    const added = `${transcript(said.slice(known()), WORDS)}\n`
     // Many own servers leave out what is too long for them without a word, be it the question.
-    const room = { longest: request.channel === 'local' ? SHORT : STRETCH }
-    while ((await goOn(thread, request, room)) && (thread.autoResumo?.ate ?? 0) < length);
+    const most = request.channel === 'local' ? RESUMO_CADENCIA * LINE : STRETCH
+    await askOfLess(Math.min(most, added.length), LINE, async longest => {
+      while ((await goOn(thread, request, longest)) && known() < said.length);
+    })
   } catch {
     // What there is stays, and the thread's next answer tries again.
   }
