@@ -34,6 +34,7 @@ const isNamed = (element: string): boolean => {
   return !!either && cut(either, /,/).every(one => isNamed(cut(one, /[\s>+~]/).at(-1)!))
 }
 
+// Whoever wants to hide words by such a rule has it set --words, which they show by and inherit.
 test('what is added or pointed at beside a long answer has the browser look at few elements again', () => {
   const sheets = (readdirSync('page', { recursive: true }) as string[]).filter(file => file.endsWith('.css'))
   const wide = sheets.flatMap(file => {
