@@ -39,6 +39,9 @@ beforeAll(async () => {
 /** One of the host's projects, where the colleague chooses what they see. */
 const project = (name: string) => colleague.page.locator('#codeAssistidos').getByRole('button', { name })
 
+/** What the host has yet to look at. */
+const suggestions = () => host.page.locator('.code-suggestions .row')
+
 const said = ({ page }: Coder, text: string) => page.locator('.said', { hasText: text })
 
 test('a colleague watches the agent and suggests what to ask it, and no file’s text reaches them', async () => {
@@ -88,8 +91,10 @@ test('a colleague watches the agent and suggests what to ask it, and no file’s
   const notice = host.page.getByText(`💡 Bruno Melo sugeriu: "${seen}" — clique para revisar`)
   await notice.waitFor({ state: 'attached' })
   // It stays here once the notice has passed.
-  await host.page.locator('.code-suggestions').getByText('Guarde em outro lugar').click()
+  await suggestions().getByText('Guarde em outro lugar').click()
   expect(await host.page.locator('#codePrompt').inputValue()).toBe(seen)
+  await colleague.ask('Apague o resto')
+  await suggestions().getByTitle('Dispensar').click()
 })
 
 test('each project stands apart, its question until that one is answered, and the host’s reload ends nothing', async () => {
@@ -123,6 +128,9 @@ test('each project stands apart, its question until that one is answered, and th
   await page.getByRole('button', { name: 'Permitir uma vez' }).click()
   await said(colleague, 'Rodei.').waitFor()
   await card.waitFor({ state: 'detached' })
+  await colleague.ask('Rode de novo')
+  await suggestions().getByText('Rode de novo').waitFor()
+  expect(await suggestions().count()).toBe(1)
 })
 
 test('what the agent does while its host’s page is away reaches colleagues with it, once and in its order', async () => {

@@ -16,6 +16,7 @@ import { type CodeProjectState, isBusy } from '../project'
 import { codeNomeCurto, projectName } from '../recents'
 import { forColleagues } from './event'
 import { aboutOf, beginningOf, eventsOf, openIn } from './present'
+import { LONGEST } from './watch'
 
 /** What a colleague would ask the agent, until the host has looked at it. */
 interface Suggestion {
@@ -241,22 +242,23 @@ addEventListener('pagehide', () => {
   if (room) agentsShown.set(JSON.stringify({ code: room.code, left }))
 })
 
-export const dropSuggestion = ({ id }: Suggestion) => {
+/** Takes a suggestion off the host's list, for good. `sentText` is what they have taken of it. */
+export const dropSuggestion = ({ id }: Suggestion, sentText?: string) => {
   state.codeSugestoes = state.codeSugestoes.filter(one => one.id !== id)
+  const room = ownRoom()
+  const taken = sentText === undefined ? {} : { sentText: sentText.slice(0, LONGEST) }
+  room?.live.update(room.at(`code/suggestions/${id}`), { status: 'sent', ...taken }).catch(warn)
   redraw()
 }
 
 /** Puts a suggestion where the host writes. Only they send it to the agent. */
 export const takeSuggestion = (suggestion: Suggestion) => {
   const project = state.codeProjetos.get(state.codePasta)
-  const room = ownRoom()
   showScreen('code')
   // It may be there already.
   if (!project || !state.codeSugestoes.includes(suggestion)) return
-  const { id, text } = suggestion
-  fillCode(project, text)
-  dropSuggestion(suggestion)
-  room?.live.update(room.at(`code/suggestions/${id}`), { status: 'sent', sentText: text }).catch(warn)
+  fillCode(project, suggestion.text)
+  dropSuggestion(suggestion, suggestion.text)
 }
 
 /** The most suggestions that wait of one colleague: further ones take the place of their oldest. */

@@ -17,7 +17,7 @@ const hostName = () => host()?.name || t('Anfitrião')
 const isHostHere = () => host()?.online !== false
 
 /** A suggestion is at most so long. */
-const LONGEST = 4000
+export const LONGEST = 4000
 
 /** One of the host's projects, as the room tells it. There is no engine behind it, and nothing of it can be changed. */
 interface Watched extends CodeProjectState {
