@@ -1,8 +1,8 @@
-import { createHash } from 'node:crypto'
 import * as v from 'valibot'
 import { isSafeAddress } from '../../common/mcp/address'
 import { type DistributedServer, type GivenServer, isAllowedCommand } from '../../common/mcp/servers'
 import type { McpServerConfig } from '../../common/mcp/shell'
+import { sealOf } from '../../common/print'
 import { shownAddress, undisguisedLine } from '../../common/text'
 
 /** A server in this machine's own list: a program, or an address that only this machine can reach. */
@@ -62,10 +62,7 @@ export const entryOf = ({ url, command, args, env, descricao }: McpServerConfig)
 })
 
 /** A print of what a program would run as. */
-export const printOf = ({ command, args, env }: Entry) =>
-  createHash('sha256')
-    .update(JSON.stringify([command, args, Object.entries(env ?? {}).sort()]))
-    .digest('hex')
+export const printOf = ({ command, args, env }: Entry) => sealOf([command, args, Object.entries(env ?? {}).sort()])
 
 /** Tells an installation from another one under the same name. An address has the same on all devices of its account. */
 export const idOf = (entry: Entry) => `${entry.adicionadoEm} ${entry.url ?? printOf(entry)}`
