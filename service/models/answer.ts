@@ -75,7 +75,7 @@ const read = (json: string) => readJson(json) as Piece | null | undefined
 export const readCompletion = async (answer: IncomingMessage, key?: string, tools?: Tool[]): Promise<Completion> => {
   const text = await readText(answer)
   const whole = read(text)
-  if (whole?.error) throw refusalOf(400, complaintIn(text, key), tools)
+  if (whole?.error) throw refusalOf(400, complaintIn(text, key), { tools })
   const { message, finish_reason } = whole?.choices?.[0] ?? {}
   if (!message) throw nonsense()
   return { choices: [{ message: message as Turn, finish_reason }], usage: whole?.usage }

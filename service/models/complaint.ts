@@ -37,11 +37,25 @@ const tooMany = (after?: string) => {
     : new Refusal(429, 'Esta API recebeu pedidos demais. Espere um pouco e tente de novo.')
 }
 
-/** What a complaint means, of a request that offered these tools. `after` is the answer's Retry-After. */
-export const refusalOf = (status: number, complaint: string, tools?: Tool[], after?: string): Refusal => {
+interface Refused {
+  /** What the request offered. */
+  tools?: Tool[]
+  /** The answer's Retry-After. */
+  after?: string
+  /** The API is another's, who alone can mend it. */
+  isLent?: boolean
+}
+
+/** What a complaint means. */
+export const refusalOf = (status: number, complaint: string, { tools, after, isLent }: Refused = {}): Refusal => {
   // Vendors also forbid a model, a country or a question, each with its reason.
   if (status === 401 || (status === 403 && (!complaint || /\bkey\b|auth|credential/i.test(complaint)))) {
-    return new Refusal(424, 'A API recusou a chave. Confira a chave em Configurações → IA ou escolha outra IA.')
+    return new Refusal(
+      424,
+      isLent
+        ? 'A API recusou a chave. Avise quem a administra, ou escolha outra IA.'
+        : 'A API recusou a chave. Confira a chave em Configurações → IA ou escolha outra IA.',
+    )
   }
   // A vendor that says how long to wait may also advertise a larger plan.
   const isBrief = /try again in \d/i.test(complaint)

@@ -47,7 +47,11 @@ interface Call {
   headers?: Record<string, string>
 }
 
-const call = async ({ provider, key, outside }: UsableApi, patience: Patience, { address, body, headers }: Call) => {
+const call = async (
+  { provider, key, outside, isLent }: UsableApi,
+  patience: Patience,
+  { address, body, headers }: Call,
+) => {
   const answer = await outside(address ?? provider.baseUrl, {
     method: body ? 'POST' : 'GET',
     body: body && JSON.stringify(body),
@@ -58,13 +62,14 @@ const call = async ({ provider, key, outside }: UsableApi, patience: Patience, {
   const text = (await readBytes(answer, LARGEST)).toString()
   const status = answer.statusCode!
   const isGood = status >= 200 && status < 300
-  return { status, text, isGood, complaint: () => complaintIn(text, key), after: answer.headers['retry-after'] }
+  const complaint = () => complaintIn(text, key)
+  return { status, text, isGood, complaint, after: answer.headers['retry-after'], isLent }
 }
 type Answer = Awaited<ReturnType<typeof call>>
 
 // biome-ignore lint/suspicious/noExplicitAny: what vendors answer is looked through for what is needed
-const read = ({ isGood, status, text, complaint, after }: Answer): any => {
-  if (!isGood) throw refusalOf(status, complaint(), undefined, after)
+const read = ({ isGood, status, text, complaint, ...refused }: Answer): any => {
+  if (!isGood) throw refusalOf(status, complaint(), refused)
   const said = readJson(text)
   if (said === undefined) throw notAPicture()
   return said ?? {}

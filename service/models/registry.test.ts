@@ -15,7 +15,13 @@ const KEY = 'sk-a-chave-que-nunca-aparece-42'
 
 /** An outside API that takes one key, shows its list to anybody, and remembers who asked with which key. */
 const outsideApi = async () => {
-  const api = { url: '', models: ['m1', 'm2', 'text-embedding-3'], heard: [] as (string | undefined)[], movedTo: '' }
+  const api = {
+    url: '',
+    models: ['m1', 'm2', 'text-embedding-3'],
+    heard: [] as (string | undefined)[],
+    movedTo: '',
+    refusal: 401,
+  }
   const server = createServer((request, response) => {
     api.heard.push(request.headers.authorization)
     if (api.movedTo) return response.writeHead(302, { location: api.movedTo + request.url }).end()
@@ -23,7 +29,7 @@ const outsideApi = async () => {
       return response.end(JSON.stringify({ data: [null, ...api.models.map(id => ({ id }))] }))
     const known = request.headers.authorization === `Bearer ${KEY}`
     const error = { error: { message: known ? 'you must provide a model' : `Incorrect API key: ${KEY}` } }
-    response.writeHead(known ? 400 : 401).end(JSON.stringify(error))
+    response.writeHead(known ? 400 : api.refusal).end(JSON.stringify(error))
   })
   await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
   afterAll(() => server.close())
@@ -53,7 +59,8 @@ test('an API of a company whose key no longer works is told to those who can men
   const [chief, member] = await Promise.all([newPerson('orgadmin', 'padaria'), newPerson('member', 'padaria')])
   await chief.call('/admin/llm-save', entry('vencida', { apiKey: 'sk-vencida' }))
   const ask = { provider: 'vencida', messages: [{ role: 'user', content: 'oi' }] }
-  for (let times = 0; times < 3; times++) {
+  for (const status of [401, 401, 403]) {
+    api.refusal = status
     expect((await member.call('/chat', ask)).body.error).toBe(
       'A API recusou a chave. Avise quem a administra, ou escolha outra IA.',
     )
@@ -63,10 +70,11 @@ test('an API of a company whose key no longer works is told to those who can men
     api.movedTo = `http://${place}.exemplo`
     expect(JSON.stringify(await member.call('/chat', ask))).not.toContain('interno')
   }
-  api.movedTo = ''
+  Object.assign(api, { movedTo: '', refusal: 401 })
   const told = printed.filter(line => String(line).includes('API vencida'))
   expect(told).toEqual([
     expect.stringMatching(/^\d{4}-\d\d-\d\dT\S+ The model API vencida fails: status 401$/),
+    expect.stringContaining('status 403'),
     expect.stringContaining('http://interno-1.exemplo'),
   ])
 })

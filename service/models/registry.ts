@@ -20,6 +20,8 @@ export interface UsableApi {
   provider: ModelProvider
   key?: string
   outside: Outside
+  /** Whoever asks can't mend it. */
+  isLent?: boolean
 }
 
 interface Row {
@@ -204,21 +206,12 @@ export const openRegistry = async ({
         await tell(error.message, kind)
         // Neither its address nor the one that it leads to is theirs to know.
         const erro = values?.erro ?? (values?.endereco && 'redirect')
-        throw erro
-          ? new Refusal(
-              424,
-              'Não foi possível conectar à API ({erro}). Avise quem a administra, ou escolha outra IA.',
-              {
-                erro,
-              },
-            )
-          : error
+        const text = 'Não foi possível conectar à API ({erro}). Avise quem a administra, ou escolha outra IA.'
+        throw erro ? new Refusal(424, text, { erro }) : error
       })
       const status = answer.statusCode!
       if ([401, 402, 403, 404, 429].includes(status) || status >= 500) await tell(`status ${status}`)
-      if (status !== 401) return answer
-      answer.destroy()
-      throw new Refusal(424, 'A API recusou a chave. Avise quem a administra, ou escolha outra IA.')
+      return answer
     }
 
   const save = async (owner: Owner, { apiKey, ...entry }: ApiEntry, fromSetup: boolean): Promise<string> => {
@@ -279,8 +272,8 @@ export const openRegistry = async ({
     async usable(caller, id) {
       const [row] = await rows('where id = ?', [id])
       if (!row || !mayUse(row, caller)) return null
-      const outside = row.owner === `person:${caller.uid}` ? wayTo(row) : lentWay(row)
-      return { provider: providerOf(row), key: keyOf(row), outside }
+      const isLent = row.owner !== `person:${caller.uid}`
+      return { provider: providerOf(row), key: keyOf(row), outside: (isLent ? lentWay : wayTo)(row), isLent }
     },
     async keyFor(owner, id, baseUrl) {
       const row = await mine(owner, id)

@@ -100,7 +100,7 @@ const MOST_LEARNT = 1000
 
 /** Sends a request to an API and gives its answer once it accepted; a refusal comes in words that help. */
 export const askApi = async (
-  { provider, key, outside }: UsableApi,
+  { provider, key, outside, isLent }: UsableApi,
   ask: Ask,
   { silence, signal }: { silence: number; signal?: AbortSignal },
 ): Promise<IncomingMessage> => {
@@ -130,7 +130,7 @@ export const askApi = async (
     // Servers of open models fail at a template that wants other turns.
     const isRefused = [400, 422].includes(status) || (status === 500 && isAboutTurns(complaint))
     const way = isRefused && WAYS_OUT.find(canHelp)
-    if (!way) throw refusalOf(status, complaint, tools, answer.headers['retry-after'])
+    if (!way) throw refusalOf(status, complaint, { tools, after: answer.headers['retry-after'], isLent })
     mended.add(way)
   }
 }
