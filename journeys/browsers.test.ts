@@ -86,8 +86,10 @@ test.for(BROWSERS)('a newcomer finds their way in $name', async ({ name, program
   await person.write('Mensagem para a equipe...', `Bom dia!${ENTER}`)
   await person.sees('Bom dia!')
 
-  // Their browser keeps the page before it for the way back, in the midst of its work.
-  await person.write('Digite seu prompt...', `Volto logo${ENTER}`)
-  await person.open(`${service.url}/?de=fora`)
+  // Their browser keeps each page for the way back, in the midst of its work.
+  for (const prompt of ['Volto logo', 'Já volto', 'Até já']) {
+    await person.write('Digite seu prompt...', `${prompt}${ENTER}`)
+    await person.open(`${service.url}/?de=fora`)
+  }
   await person.findsControl('Digite seu prompt...')
 })
