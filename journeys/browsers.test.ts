@@ -1,7 +1,9 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { basename, resolve } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { findProgram } from '../service/browser'
-import { ana, startVelmora, temporaryFolder } from './kit'
+import { ana, atTheEnd, startVelmora, temporaryFolder } from './kit'
 import { says, startScriptedApi } from './scripted-api'
 import { before, startFirefox, startWebKit } from './web-driver'
 
@@ -19,6 +21,21 @@ const BROWSERS = [
 const ENTER = '\uE007'
 const PAGE_UP = '\uE00E'
 
+/** The service on a network on which the program never arrives. Its page leaves for another one, which takes its time. */
+const startSlowly = async (service: string) => {
+  const leave = `<script>setTimeout(() => { location.href = '/fora' }, 500)</script>`
+  const server = createServer(async ({ url = '' }, answer) => {
+    if (url.startsWith('/assets/')) return
+    if (url === '/fora') return setTimeout(() => answer.end('<p>Outro lugar</p>'), 500)
+    const file = await fetch(service + url)
+    answer.setHeader('content-type', file.headers.get('content-type') ?? '')
+    answer.end((await file.text()).replace('<head>', `<head>${leave}`))
+  }).listen(0, '127.0.0.1')
+  await new Promise(done => server.once('listening', done))
+  atTheEnd(() => server.close())
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
+}
+
 test.for(BROWSERS)('a newcomer finds their way in $name', async ({ name, program, from, start }, { skip, task }) => {
   if (!findProgram(program)) {
     task.meta.missing = `${name} (Debian: apt-get install ${from})`
@@ -29,7 +46,10 @@ test.for(BROWSERS)('a newcomer finds their way in $name', async ({ name, program
     VELMORA_DATA: temporaryFolder(),
     MODEL_API_NUVEM: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'k', models: ['modelo-a'], vision: true }),
   })
-  const person = before(await start())
+  const command = await start()
+  const person = before(command)
+  await command('Navigate', { url: await startSlowly(service.url) })
+  await person.sees('Outro lugar')
   await person.open(service.url)
   await person.click('Criar conta')
   await person.write('Nome', ana.name)

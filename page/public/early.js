@@ -42,8 +42,15 @@ try {
     document.body.append(late)
   }
 
+  /** Firefox breaks off what is on its way when somebody goes elsewhere, and starting again would bring them back. */
+  let isLeft = false
+  addEventListener('beforeunload', () => {
+    isLeft = true
+  })
+
   const startAgain = async () => {
     const answer = await fetch('/', { method: 'HEAD', cache: 'no-store' }).catch(() => null)
+    if (isLeft) return
     if (answer?.ok) location.reload()
     else setTimeout(startAgain, 5000)
   }
@@ -52,7 +59,7 @@ try {
     if (isMissing()) tell()
     // Nothing shows before the styles are there. They are small: one that isn't by now never comes.
     const isShown = performance.getEntriesByName('first-contentful-paint').length > 0
-    if (isShown || [...document.querySelectorAll('link[rel=stylesheet]')].every(style => style.sheet)) return
+    if (isLeft || isShown || [...document.querySelectorAll('link[rel=stylesheet]')].every(style => style.sheet)) return
     stop()
     startAgain()
   }, 10_000)
@@ -62,7 +69,7 @@ try {
    * never arrives may be a style, and doesn't take the page from under somebody's hands.
    */
   const failed = ({ target }) => {
-    if (!target.matches?.('script, link[rel=stylesheet]') || !isMissing()) return
+    if (isLeft || !target.matches?.('script, link[rel=stylesheet]') || !isMissing()) return
     removeEventListener('error', failed, true)
     if (performance.getEntriesByType('navigation')[0]?.type !== 'reload') return startAgain()
     tell()
