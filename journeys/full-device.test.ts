@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { conversation, newThread, openThread, replyEnds, send } from './conversation'
-import { ana, enter, newDevice, startVelmora, temporaryFolder } from './kit'
+import { ana, enter, newDevice, signIn, startVelmora, temporaryFolder } from './kit'
 import { says, startScriptedApi } from './scripted-api'
 
 /** Fills what the browser gives the page, to the last byte. */
@@ -33,7 +33,8 @@ const fillUp = (page: Page) =>
 const strays = (page: Page) =>
   page.evaluate(() => Object.keys(localStorage).filter(key => key.startsWith('pendrel-')).length)
 
-test('on a full device everything can be read and goes on, and stands where it belongs once there is room', async () => {
+/** A service with one device of little room, whose time the test decides. */
+const begin = async () => {
   const api = await startScriptedApi()
   const velmora = await startVelmora({
     VELMORA_DATA: temporaryFolder(),
@@ -45,6 +46,11 @@ test('on a full device everything can be read and goes on, and stands where it b
   const quota = { origin: new URL(velmora.url).origin, quotaSize: 8_000_000 }
   await (await device.newCDPSession(page)).send('Storage.overrideQuotaForOrigin', quota)
   await enter(page, velmora.url, ana, velmora.invite)
+  return { api, velmora, device, page }
+}
+
+test('on a full device everything can be read and goes on, and stands where it belongs once there is room', async () => {
+  const { api, page } = await begin()
   await newThread(page, 'Diário', 'Modo Cofre')
   await newThread(page, 'Viagem')
   await fillUp(page)
@@ -79,4 +85,29 @@ test('on a full device everything can be read and goes on, and stands where it b
   await reads('Leve um casaco.')
   await openThread(page, 'Diário')
   await reads('Só meu')
+})
+
+test('two windows of a full device send each thread once, as it was named last', async () => {
+  const { velmora, device, page } = await begin()
+  const other = await device.newPage()
+  await other.goto(velmora.url)
+  const phone = await (await newDevice()).newPage()
+  await signIn(phone, velmora.url, ana)
+  await newThread(page, 'Antes')
+  await fillUp(page)
+  const names = ['Um', 'Dois', 'Três', 'Quatro', 'Cinco']
+  for (const name of names) {
+    await newThread(page, name)
+    await other.getByRole('article', { name, exact: true }).waitFor()
+    const title = page.getByLabel('Título da thread')
+    await title.fill(`${name}!`)
+    // Each would send it now.
+    await Promise.all([title.press('Enter'), ...[page, other].map(one => one.clock.runFor(1500))])
+    await phone
+      .getByRole('article', { name: `${name}!`, exact: true })
+      .first()
+      .waitFor()
+  }
+  const titles = () => phone.getByRole('article').evaluateAll(cards => cards.map(card => card.ariaLabel))
+  await expect.poll(titles).toEqual([...names.map(name => `${name}!`).toReversed(), 'Antes'])
 })

@@ -144,6 +144,24 @@ const setStray = (key: string, value: string) => {
   localStorage.setItem(key, value)
 }
 
+const mayRefuse = () => state.isDeviceFull || strayKeys().length > 0
+
+/**
+ * Where the database may refuse, what is written stands in local storage before its transaction ends: other windows wait for
+ * that alone, and would go on from what stood there before. Answers the strays as they are now.
+ */
+const setEarly = (keys: string[], values: (string | null | undefined)[], strays: (string | undefined)[]) =>
+  values.map((value, at) => {
+    try {
+      if (typeof value !== 'string' || value === strays[at]) return strays[at]
+      setStray(keys[at], value)
+      return value
+    } catch {
+      // It has no room for this, but the database may.
+      return strays[at]
+    }
+  })
+
 const bringBack = async () => {
   const value = kept(LAST) ?? '0'
   for (const key of strayKeys()) await storage.change([key], ([value]) => [value])
@@ -233,13 +251,17 @@ export const storage = {
       // A failure before its end is thrown by what fails first.
       done.catch(() => {})
       const kv = transaction.objectStore('kv')
-      const before = await Promise.all(keys.map(key => settled<KvRecord | undefined>(kv.get(key))))
+      const read = () => Promise.all(keys.map(key => settled<KvRecord | undefined>(kv.get(key))))
+      let before = await read()
+      // What another window's process put in local storage just now is a moment behind the end of its transaction.
+      if (mayRefuse()) before = await read()
       strays = keys.map(strayOf)
       values = change(before.map((record, at) => strays[at] ?? record?.value))
       for (const [at, value] of values.entries()) {
         if (value === null) kv.delete(keys[at])
         else if (value !== undefined) kv.put({ key: keys[at], value })
       }
+      if (mayRefuse()) strays = setEarly(keys, values, strays)
       // It ends on disk even if the window closes now.
       transaction.commit()
       await done

@@ -22,7 +22,15 @@ const random = (length: number) =>
     .toString(36)
     .slice(2, 2 + length)
 
-const newSyncId = (uid: string) => `vx_${uid.slice(0, 6) || 'x'}_${Date.now().toString(36)}_${random(7)}`
+const nameOf = (uid: string, time: number, rest: string) => `vx_${uid.slice(0, 6) || 'x'}_${time.toString(36)}_${rest}`
+
+const newName = (uid: string) => nameOf(uid, Date.now(), random(7))
+
+/**
+ * The first name of a thread, which is the same whoever gives it: two windows may do so in one moment, and a full device may
+ * forget it.
+ */
+const firstName = (uid: string, { id, bornId = id, messages }: Thread) => nameOf(uid, bornId, printOf(messages[0]?.mid))
 
 /**
  * Gives a thread its name in the cloud, the same in all windows of this browser. One that was a Vault thread meanwhile
@@ -41,7 +49,7 @@ const nameThread = async (session: Session, thread: Thread) => {
       thread.unsent = {}
     }
     if (!thread.syncId) {
-      thread.syncId = newSyncId(session.uid)
+      thread.syncId = syncId ? newName(session.uid) : firstName(session.uid, thread)
       // Whatever the cloud will hold under it begins with this state, even if nobody hears that it has arrived.
       thread.unsent = { fields: {} }
     }
