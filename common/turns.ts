@@ -9,21 +9,22 @@ export const isAboutTurns = (complaint: string) =>
 const partsOf = (content: Content) =>
   typeof content === 'string' ? [{ type: 'text', text: content }] : (content ?? [])
 
-const joined = (one: Content, other: Content): Content =>
-  typeof one === 'string' && typeof other === 'string' ? `${one}\n\n${other}` : [...partsOf(one), ...partsOf(other)]
+const joined = (contents: Content[]): Content =>
+  contents.every(one => typeof one === 'string') ? contents.join('\n\n') : contents.flatMap(partsOf)
 
 /** Calls of tools and their results have more fields, and stay as they are. */
 const isPlain = (message: Turn) => Object.keys(message).length === 2
 
 const merged = <Message extends Turn>(messages: Message[]) => {
-  const turns: Message[] = []
+  const turns: Message[][] = []
   for (const message of messages) {
-    const last = turns.at(-1)
-    if (last?.role === message.role && isPlain(message)) {
-      turns[turns.length - 1] = { ...last, content: joined(last.content, message.content) }
-    } else turns.push(message)
+    const turn = turns.at(-1)
+    if (turn?.[0].role === message.role && isPlain(message)) turn.push(message)
+    else turns.push([message])
   }
-  return turns
+  return turns.map(([first, ...more]) =>
+    more.length ? { ...first, content: joined([first, ...more].map(({ content }) => content)) } : first,
+  )
 }
 
 /** The program's own words as part of the question beside them. */
@@ -40,7 +41,7 @@ export const inTurns = <Message extends Turn>(messages: Message[]): Message[] =>
   if (first < 0) return messages
   const told = messages.slice(0, first).map((message): Message => {
     if (message.role !== 'assistant') return message
-    return { ...message, role: 'system', content: joined('Você já disse nesta conversa:', message.content) }
+    return { ...message, role: 'system', content: joined(['Você já disse nesta conversa:', message.content]) }
   })
   const next = messages.findLastIndex(({ role }) => role === 'user') + 1
   const reminders = messages.slice(next).filter(({ role }) => role === 'system')
