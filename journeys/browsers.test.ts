@@ -21,15 +21,16 @@ const BROWSERS = [
 const ENTER = '\uE007'
 const PAGE_UP = '\uE00E'
 
-/** The service on a network on which the program never arrives. Its page leaves for another one, which takes its time. */
+/** The service on a network on which the program never arrives. Its page leaves once for another, which takes its time. */
 const startSlowly = async (service: string) => {
-  const leave = `<script>setTimeout(() => { location.href = '/fora' }, 500)</script>`
+  let leave = `<script>setTimeout(() => { location.href = '/fora' }, 500)</script>`
   const server = createServer(async ({ url = '' }, answer) => {
     if (url.startsWith('/assets/')) return
     if (url === '/fora') return setTimeout(() => answer.end('<p>Outro lugar</p>'), 500)
     const file = await fetch(service + url)
     answer.setHeader('content-type', file.headers.get('content-type') ?? '')
     answer.end((await file.text()).replace('<head>', `<head>${leave}`))
+    if (url === '/') leave = ''
   }).listen(0, '127.0.0.1')
   await new Promise(done => server.once('listening', done))
   atTheEnd(() => server.close())
