@@ -114,12 +114,34 @@ test('Stop keeps what had arrived, as it is, and hangs up at the model', async (
   await reads('Resposta interrompida antes de começar. Envie de novo quando quiser.')
 })
 
+/** From now on the page draws nothing, until it is let. */
+const holdFrames = async () => {
+  const frames = await page.evaluateHandle(() => {
+    const soon = window.requestAnimationFrame
+    const held: FrameRequestCallback[] = []
+    window.requestAnimationFrame = draw => held.push(draw)
+    return () => {
+      window.requestAnimationFrame = soon
+      for (const draw of held) soon(draw)
+    }
+  })
+  return () => frames.evaluate(come => come())
+}
+
 test('a double click on the button sends once or stops once', async () => {
   await newThread(page, 'Duplo clique')
   const half = answersHalf('O começo')
   const button = page.locator('#sendBtn')
   await promptBox(page).fill('Pergunta')
-  await button.dblclick({ delay: 100 })
+  await button.hover()
+  const draw = await holdFrames()
+  await page.mouse.down()
+  await page.mouse.up()
+  await page.mouse.down({ clickCount: 2 })
+  // Another button comes to its place under the finger.
+  await draw()
+  await page.getByTitle('Parar a resposta da IA').waitFor()
+  await page.mouse.up({ clickCount: 2 })
   const asked = await half
   asked.say(' e mais.')
   await reads('O começo e mais.')
@@ -134,15 +156,7 @@ test('a double click on the button sends once or stops once', async () => {
 test('a quick hand loses no letter and sends none twice, however late the page draws', async () => {
   await newThread(page, 'Depressa')
   await promptBox(page).focus()
-  const frames = await page.evaluateHandle(() => {
-    const soon = window.requestAnimationFrame
-    const held: FrameRequestCallback[] = []
-    window.requestAnimationFrame = draw => held.push(draw)
-    return () => {
-      window.requestAnimationFrame = soon
-      for (const draw of held) soon(draw)
-    }
-  })
+  const draw = await holdFrames()
   await page.keyboard.type('Primeira')
   await page.keyboard.press('Enter')
   await expect.poll(() => api.asked.some(({ question }) => question === 'Primeira')).toBe(true)
@@ -152,7 +166,7 @@ test('a quick hand loses no letter and sends none twice, however late the page d
   await page.keyboard.press('Enter')
   await page.keyboard.type('Terceira')
   expect(await promptBox(page).inputValue()).toBe('Terceira')
-  await frames.evaluate(come => come())
+  await draw()
 })
 
 test('a prompt that comes before the account’s APIs waits for them, and can be asked again where the page closes before', async () => {

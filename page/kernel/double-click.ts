@@ -20,8 +20,9 @@ addEventListener(
     // Who goes on clicking means what has been there for a while.
     if (event.detail < 2 || (event.detail > 2 && event.timeStamp - pointed > NOTICED)) first = met(event)
     strays = met(event) !== first
-    // A list would open, or a text be marked, by the press alone. Who marks text has met no button.
-    if (strays && first instanceof HTMLButtonElement) event.preventDefault()
+    // By the press alone a list would open, a text be marked, or the focus leave the field to which the first click led. Who
+    // marks text has met no button.
+    if (event.detail > 1 && first instanceof HTMLButtonElement) event.preventDefault()
   },
   true,
 )
