@@ -326,6 +326,8 @@ test('a stored card is shown without whatever could run', async () => {
       <button id="sendBtn" data-act="send-list">bom</button><button data-act="constructor">mau</button><p style="color: red">cartão</p>
       <i class="fas fa-spinner fa-spin grande"></i><i data-lucide="send"></i><i class="fas"></i>`
     thread.messages.push({ mid: 'c', role: 'ai', isHtml: true, content })
+    // The page, which may be about to write it again, takes it for what another window wrote.
+    thread.copy = 'other'
     store.put({ key: record.key, value: JSON.stringify(thread) })
     await new Promise(done => {
       store.transaction.oncomplete = done
