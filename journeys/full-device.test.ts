@@ -4,28 +4,19 @@ import { conversation, newThread, openThread, replyEnds, send } from './conversa
 import { ana, enter, newDevice, signIn, startVelmora, temporaryFolder } from './kit'
 import { says, startScriptedApi } from './scripted-api'
 
-/** Fills what the browser gives the page, to the last byte. */
-const fillUp = (page: Page) =>
+/** Asks for more than the browser remembers to have, since only then does it look again. */
+const askForMuch = (page: Page) =>
   page.evaluate(async () => {
     const opening = indexedDB.open('Filler')
     opening.onupgradeneeded = () => opening.result.createObjectStore('filler', { autoIncrement: true })
     await new Promise(done => {
       opening.onsuccess = done
     })
-    for (let size = 1_000_000; size > 10; ) {
-      const transaction = opening.result.transaction('filler', 'readwrite')
-      transaction.objectStore('filler').add(
-        crypto
-          .getRandomValues(new Uint8Array(size % 65_536))
-          .toString()
-          .repeat(16),
-      )
-      const isFull = await new Promise(done => {
-        transaction.oncomplete = () => done(false)
-        transaction.onabort = () => done(true)
-      })
-      if (isFull) size = size >> 2
-    }
+    const transaction = opening.result.transaction('filler', 'readwrite')
+    for (let part = 0; part < 200; part++) transaction.objectStore('filler').add('x'.repeat(50_000))
+    await new Promise(done => {
+      transaction.onabort = done
+    })
     opening.result.close()
   })
 
@@ -33,7 +24,7 @@ const fillUp = (page: Page) =>
 const strays = (page: Page) =>
   page.evaluate(() => Object.keys(localStorage).filter(key => key.startsWith('pendrel-')).length)
 
-/** A service with one device of little room, whose time the test decides. */
+/** A service with one device, whose room and time the test decides. */
 const begin = async () => {
   const api = await startScriptedApi()
   const velmora = await startVelmora({
@@ -43,17 +34,24 @@ const begin = async () => {
   const device = await newDevice()
   await device.clock.install()
   const page = await device.newPage()
-  const quota = { origin: new URL(velmora.url).origin, quotaSize: 8_000_000 }
-  await (await device.newCDPSession(page)).send('Storage.overrideQuotaForOrigin', quota)
+  const browser = await device.newCDPSession(page)
+  const { origin } = new URL(velmora.url)
+  /** How much the browser lets the page keep, in bytes. */
+  const giveRoom = (quotaSize: number) => browser.send('Storage.overrideQuotaForOrigin', { origin, quotaSize })
+  const fillUp = async () => {
+    await giveRoom(1)
+    await askForMuch(page)
+  }
+  await giveRoom(8_000_000)
   await enter(page, velmora.url, ana, velmora.invite)
-  return { api, velmora, device, page }
+  return { api, velmora, device, page, fillUp, giveRoom }
 }
 
 test('on a full device everything can be read and goes on, and stands where it belongs once there is room', async () => {
-  const { api, page } = await begin()
+  const { api, page, fillUp, giveRoom } = await begin()
   await newThread(page, 'Diário', 'Modo Cofre')
   await newThread(page, 'Viagem')
-  await fillUp(page)
+  await fillUp()
 
   const notice = page.getByRole('alert').getByText('Este aparelho está sem espaço')
   const reads = (text: string) => conversation(page).getByText(text).waitFor()
@@ -73,7 +71,7 @@ test('on a full device everything can be read and goes on, and stands where it b
   await reads('Leve um casaco.')
   await notice.waitFor()
 
-  await page.evaluate(() => void indexedDB.deleteDatabase('Filler'))
+  await giveRoom(8_000_000)
   await expect
     .poll(async () => {
       await page.clock.runFor(5000)
@@ -88,13 +86,13 @@ test('on a full device everything can be read and goes on, and stands where it b
 })
 
 test('two windows of a full device send each thread once, as it was named last', async () => {
-  const { velmora, device, page } = await begin()
+  const { velmora, device, page, fillUp } = await begin()
   const other = await device.newPage()
   await other.goto(velmora.url)
   const phone = await (await newDevice()).newPage()
   await signIn(phone, velmora.url, ana)
   await newThread(page, 'Antes')
-  await fillUp(page)
+  await fillUp()
   const names = ['Um', 'Dois', 'Três', 'Quatro', 'Cinco']
   for (const name of names) {
     await newThread(page, name)
