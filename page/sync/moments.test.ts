@@ -233,6 +233,37 @@ test('a deletion stands when another window has said nothing new in the thread',
   await other.close()
 })
 
+test('a deletion stands when another window is being answered there, and just sending what was asked', async () => {
+  const browser = newBrowser('desk')
+  const [one, other] = [await openWindow(browser, 'sending'), await openWindow(browser, 'sending')]
+  const thread = await begin(one, other)
+  other.goOnline(false)
+  const { update } = one.live
+  one.live.update = async (...what) => {
+    one.live.update = update
+    await vi.waitFor(() => expect(textsOf(other.state.threads[0])).toContain('more'))
+    one.ears.areShut = true
+    await remove(other, other.state.threads[0])
+    await update(...what)
+    setTimeout(() => {
+      one.ears.areShut = false
+    }, 100)
+  }
+  const reply = growing(one.newMessage({ role: 'ai', content: 'half', ts: Date.now() }))
+  thread.messages.push(one.newMessage({ role: 'user', content: 'more', ts: Date.now() }), reply)
+  await one.saveThread(thread)
+  await vi.waitFor(() => expect(one.live.update).toBe(update))
+  await pause(500)
+  other.goOnline(true)
+  await pause(500)
+  delete reply.isStreaming
+  await one.saveThread(thread)
+  await settle([one, other])
+  expect(one.state.threads).toEqual([])
+  await one.close()
+  await other.close()
+})
+
 test('nothing outlives the erasing of the account, whatever another window has just written', async () => {
   const browser = newBrowser('desk')
   const [desk, phone] = [await openWindow(browser, 'erased'), await openWindow(newBrowser('phone'), 'erased')]

@@ -133,8 +133,8 @@ export const storeThreads = async (threads: Thread[], takeIn?: (thread: Thread) 
       if (thread.unsent) thread.updatedTs = Math.max(updatedTs, thread.updatedTs)
     } else if (home.copy) {
       // Another window deleted it just now. What was changed here in the same moment goes on as a new thread, but one that
-      // only waits for the end of its answer does not.
-      if (!thread.unsent || leaving.has(thread)) return []
+      // only waits for the end of its answer does not, nor one of which only the sync has something to note.
+      if (!thread.unsent || !changed.has(thread) || leaving.has(thread)) return []
       delete thread.sentTs
     } else if (changed.has(thread)) {
       // Somebody wrote in a thread that came just now: nobody can tell any more what the cloud has, so it goes up whole.
