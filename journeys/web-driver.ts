@@ -37,7 +37,12 @@ export const startFirefox = async (): Promise<Command> => {
   const profile = temporaryFolder()
   writeFileSync(join(profile, 'user.js'), 'user_pref("marionette.port", 0);')
   run('firefox-esr', ['--headless', '--marionette', '--profile', profile], { HOME: profile })
-  const port = await vi.waitFor(() => Number(readFileSync(join(profile, 'MarionetteActivePort'), 'utf8')), SOON)
+  const port = await vi.waitFor(() => {
+    const written = readFileSync(join(profile, 'MarionetteActivePort'), 'utf8')
+    // The file is there before its content.
+    expect(written).not.toBe('')
+    return Number(written)
+  }, SOON)
   const line = connect(port, '127.0.0.1')
   atTheEnd(() => line.destroy())
   let received = Buffer.alloc(0)
