@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net'
 import { join, resolve } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { newThread } from './conversation'
+import { newThread, openThread, stores } from './conversation'
 import { ana, enter, newDevice, startVelmora, temporaryFolder } from './kit'
 
 const DIST = process.env.VELMORA_DIST ?? 'dist'
@@ -129,4 +129,50 @@ test('the program starts without a network, and a new version comes with the nex
   await again.goto(first.url)
   await again.getByRole('article', { name: 'Feita na rede' }).waitFor()
   await expect.poll(async () => (await versions(again)).length).toBe(1)
+})
+
+/** Keeps the device busy with another write, until the answer is called. */
+const occupy = async (page: Page) => {
+  await page.evaluate(
+    () =>
+      new Promise<void>(begun => {
+        const opening = indexedDB.open('Pendrel')
+        opening.onsuccess = () => {
+          const store = opening.result.transaction('kv', 'readwrite').objectStore('kv')
+          const goOn = () => {
+            begun()
+            if (document.title) opening.result.close()
+            else store.get('').onsuccess = goOn
+          }
+          store.get('').onsuccess = goOn
+        }
+      }),
+  )
+  return () =>
+    page.evaluate(() => {
+      document.title = 'free'
+    })
+}
+
+test('what is typed without a network is there again, though its window closes before a busy device takes it', async () => {
+  const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
+  const device = await newDevice({ serviceWorkers: 'allow' })
+  const page = await device.newPage()
+  await enter(page, velmora.url, ana, velmora.invite)
+  await newThread(page, 'Viagem')
+  await expect.poll(() => stores(page, 'Viagem')).toBe(true)
+  await page.evaluate(() => navigator.serviceWorker.ready)
+  const other = await device.newPage()
+  await other.goto(`${velmora.url}/early.js`)
+  await device.setOffline(true)
+  await page.reload()
+  await page.getByLabel('Título da thread').waitFor()
+  const free = await occupy(other)
+  await page.getByLabel('Título da thread').fill('Férias')
+  const closed = page.waitForEvent('close')
+  await page.close({ runBeforeUnload: true })
+  await closed
+  await free()
+  await other.goto(velmora.url)
+  await openThread(other, 'Férias')
 })

@@ -6,6 +6,7 @@ import { state } from '../kernel/state'
 import { keepCardsLater, keepCardsNow, recallCards } from './cards'
 import { onWritten, ready } from './device'
 import { DRAFTS, followDraft, recallDrafts } from './drafts'
+import { keepLastWords, takeLastWords } from './last-words'
 import { loadData, loadDocuments, oncePerSignIn } from './load'
 import { deactivate, keepPrompt, resumeOpenChat } from './open'
 
@@ -28,6 +29,7 @@ const load = oncePerSignIn(async () => {
   }
   state.cards = []
   keepCardsLater()
+  if (ready()) void takeLastWords()
 })
 
 /** The cards stand there at once; the threads come behind them. */
@@ -59,6 +61,7 @@ const keepAll = () => {
   keepCardsNow()
 }
 addEventListener('pagehide', keepAll)
+addEventListener('pagehide', keepLastWords)
 addEventListener('visibilitychange', () => document.hidden && keepAll())
 // A title or description that is being edited is stored when its field is left: a reload leaves it, while there is time.
 addEventListener('beforeunload', () => (document.activeElement as HTMLElement | null)?.blur())

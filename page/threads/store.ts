@@ -70,6 +70,13 @@ const changed = new WeakMap<Thread, 'whole' | Set<ChatMessage>>()
 /** Whether a thread was changed here since this window last wrote it. */
 export const isUnwritten = (thread: Thread) => changed.has(thread)
 
+/** The threads that were changed here since, and whether they were ever written. */
+export const unwrittenThreads = () =>
+  state.threads.flatMap(thread => {
+    const home = changed.has(thread) && !isVirginThread(thread) && homes.get(thread)
+    return home ? [{ thread, isNew: !!home.isNew }] : []
+  })
+
 /** Says that a thread is being changed, and saved in a moment: until then, no news from elsewhere take its place. */
 export const willSave = (thread: Thread) => void changed.set(thread, 'whole')
 

@@ -1,0 +1,75 @@
+import { redraw } from '../kernel/markup'
+import { state } from '../kernel/state'
+import { storage } from '../kernel/storage'
+import { stampChanges } from './changes'
+import { parsed, ready, storageKey } from './device'
+import { becomeThread, joinThreads } from './join'
+import { storedForm } from './message'
+import { readStored } from './steps'
+import { adopt, saveThread, unwrittenThreads } from './store'
+import { type Thread, threadById, wholeThread } from './thread'
+
+/*
+ * A page that is being left has no time to write a thread, since it would have to read first what other windows wrote. So what
+ * was changed in the last moment is put down as it stands, and joined with the thread by the next page, or by another window.
+ */
+
+/** A thread as a window left it. */
+interface Left extends Thread {
+  /** The device never had it. Any other that is missing there was deleted since. */
+  isNew: boolean
+}
+
+const PREFIX = 'pendrel-last-words:'
+const prefix = () => `${PREFIX}${state.currentUser?.userId}/`
+
+/** `persisted`: the page may come back, and would give a new thread that another window has taken up another number. */
+export const keepLastWords = ({ persisted }: PageTransitionEvent) => {
+  const left = unwrittenThreads().filter(({ isNew }) => !isNew || !persisted)
+  const record = ({ thread, isNew }: (typeof left)[number]) => {
+    const words: Left = { ...thread, messages: thread.messages.map(storedForm), isNew }
+    return { key: `${prefix()}${thread.id}`, value: JSON.stringify(words) }
+  }
+  storage.putNow(left.map(record))
+}
+
+const takeUp = async ({ isNew, ...fields }: Left) => {
+  const left = wholeThread(fields as Thread)
+  const thread = threadById(left.id)
+  if (!thread) {
+    const key = `${storageKey('pendrel-threads')}/${left.id}`
+    // Another window may have taken it up just now.
+    if (!isNew || (await readStored(key))[0]) return
+    const begun = adopt(key, JSON.stringify(left))!
+    state.threads.push(begun)
+    redraw()
+    return saveThread(begun)
+  }
+  stampChanges(left, thread)
+  const joined = joinThreads(left, thread)
+  // It was written after all.
+  if (!joined.unsent) return
+  const { unsent, updatedTs } = thread
+  becomeThread(thread, { ...joined, unsent, updatedTs })
+  redraw()
+  return saveThread(thread)
+}
+
+const takeAll = async () => {
+  for (const { key, value } of await storage.all(prefix())) {
+    if (!ready() || !key.startsWith(prefix())) return
+    const left = parsed<Left>(key, value)
+    if (left && (await takeUp(left)) === false) continue
+    await storage.delete(key)
+  }
+}
+
+/** Takes up what pages of this browser left in their last moment: one window at a time, or a new thread would come twice. */
+export const takeLastWords = async () => {
+  const { locks } = navigator
+  await (locks ? locks.request('velmora-last-words', takeAll) : takeAll())
+}
+
+globalThis.addEventListener?.('storage', ({ key, newValue }) => {
+  if (newValue && key?.startsWith(PREFIX) && ready()) void takeLastWords()
+})
