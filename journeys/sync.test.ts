@@ -100,8 +100,8 @@ test('a project that is made in the last moment is there everywhere', async () =
   const projects = phone.getByRole('navigation')
   await back(phone)
   // A window that has yet to hear what the cloud holds sends nothing.
-  await make('Trabalho')
-  await projects.getByText('Trabalho').waitFor()
+  await make('Mudança')
+  await projects.getByText('Mudança').waitFor()
   await make('Férias')
   await desk.close({ runBeforeUnload: true })
   await projects.getByText('Férias').waitFor()
