@@ -133,9 +133,7 @@ const sendAll = async (session: Session) => {
 export const sendAtOnce = (session: Session, failed: () => void) => {
   if (!session.online || !session.begun) return
   for (const thread of unheard) session.changed.add(thread)
-  // The last that a full device takes may be lost with the window, and a thread whose name only the cloud has comes back twice.
-  const isNamed = ({ syncId }: Thread) => !!syncId || !state.isDeviceFull
-  const last = unsentThreads(session).filter(thread => session.changed.has(thread) && isNamed(thread))
+  const last = unsentThreads(session).filter(thread => session.changed.has(thread))
   sendFolders(session).catch(failed)
   for (const thread of last.slice(-TOGETHER)) sendThread(session, thread).catch(failed)
 }
