@@ -75,6 +75,8 @@ export const byKeyboard = async (page: Page) => {
     heard: () => page.evaluate(() => (window as unknown as { heard: string[] }).heard),
     async press(name: string | RegExp, key = 'Tab') {
       await reach(name, key)
+      // People hear where they are before they press, and a key that comes sooner may be meant for what stood there before.
+      await page.waitForTimeout(350)
       await keyboard.press('Enter')
       await drawn(page)
     },
