@@ -35,6 +35,15 @@ const keepCharactersWhole = () => {
   }
 }
 
+/**
+ * The database's greeting names the host that the client comes back to. A hosted project sends it on to another machine by
+ * that; the service only knows the name that a proxy calls it by, and the page the one that leads there.
+ */
+const stayAt = (db: Database) => {
+  const { repoInfo_: place } = (db as unknown as { _repoInternal: { repoInfo_: object } })._repoInternal
+  Object.assign(place, { isUsingEmulator: true })
+}
+
 /** Timers of a page in the background come up to a minute late; later ones tell that the machine slept. */
 const ASLEEP = 90_000
 
@@ -79,6 +88,7 @@ const start = async (): Promise<Hosted> => {
   live.forceWebSockets()
   keepCharactersWhole()
   const db = live.getDatabase(app, config.databaseURL)
+  if (config.embedded) stayAt(db)
   // The longer the client was without a network, the longer it waits between two tries. One that began without any doesn't
   // hear by itself that it is back.
   for (const back of ['online', 'focus']) addEventListener(back, () => live.goOnline(db))

@@ -7,7 +7,7 @@ import { html, nothing, redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
 import { deviceState, state } from '../kernel/state'
-import { checkLocalServerOnline, needsKind, providerFor, setThreadKind } from '../threads/kind'
+import { checkLocalServerOnline, needsKind, providerFor, setThreadKind, synced } from '../threads/kind'
 import { activeThread, getThreadKind, type Thread, type ThreadKind } from '../threads/thread'
 import { promptField } from './prompt'
 
@@ -164,6 +164,7 @@ export const threadKindBadge = () => {
   const thread = activeThread()
   if (!thread || needsKind(thread)) return nothing
   if (services.coop?.othersRead(thread)) return sharedBadge(thread)
+  const { picture, words, about } = synced(thread)
   return getThreadKind(thread) === 'cofre'
     ? html`<button
         class="chip thread-kind-badge kind-cofre"
@@ -172,7 +173,7 @@ export const threadKindBadge = () => {
       >${icon('lock')}<span>Modo Cofre</span></button>`
     : html`<button
         class="chip accent thread-kind-badge kind-sync"
-        title="IA na nuvem. Clique para trocar."
+        title=${t('{sobre}. Clique para trocar.', { sobre: about })}
         @click=${toggleThreadKind}
-      >${icon('cloud')}<span>Sincronizada</span></button>`
+      >${icon(picture)}<span>${words}</span></button>`
 }

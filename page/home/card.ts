@@ -7,6 +7,7 @@ import { services } from '../kernel/services'
 import { archiveThread, favourThread, pinThread } from '../threads/actions'
 import { abrirVinculo, corDoPar } from '../threads/branch'
 import { countOf, countText, dateOf, isWhole, type Listed, listedThreads, shownCode } from '../threads/cards'
+import { synced } from '../threads/kind'
 import { continueThread } from '../threads/open'
 import { readDate } from '../threads/thread'
 import { aboutField, folderField, titleField } from './card-fields'
@@ -72,9 +73,10 @@ const kindBadge = (one: Listed) => {
   if (isWhole(one) && services.coop?.othersRead(one)) {
     return html`<span class="kind" role="img" title="Compartilhada numa sala" aria-label="Compartilhada numa sala">${icon('users')}</span>`
   }
+  const { picture, words, about } = synced(one)
   return kind === 'cofre'
     ? html`<span class="kind" title="Modo Cofre: IA local, fica só neste aparelho">${icon('lock')}<span>Cofre</span></span>`
-    : html`<span class="kind" role="img" title="Sincronizada: IA na nuvem" aria-label="Sincronizada">${icon('cloud')}</span>`
+    : html`<span class="kind" role="img" title=${t('{estado}: {sobre}', { estado: words, sobre: about })} aria-label=${words}>${icon(picture)}</span>`
 }
 
 const linkBadge = ({ branchOf, privateBranch }: Listed) => {

@@ -13,7 +13,7 @@ import { followFolders, mergeFolders } from './folders'
 import { bringAll, bringMissing, followThreads } from './following'
 import { isSyncable } from './outgoing'
 import { startPresence } from './presence'
-import { send, sendAtOnce } from './sending'
+import { type Arrival, arrivalOf, send, sendAtOnce } from './sending'
 import { type Deletion, endSession, openSession, type Session } from './session'
 
 declare module '../kernel/services' {
@@ -35,6 +35,7 @@ declare module '../kernel/services' {
       threadSyncAvailable(): boolean
       /** Whether threads are on their way from the cloud: what isn't here may still come. */
       isArriving(): boolean
+      arrivalOf(thread: Thread): Arrival
       /**
        * Sends what waits, and answers the Synced threads and the folders that the cloud confirmed in their present
        * state. Rejects when the cloud doesn't answer in time.
@@ -158,6 +159,7 @@ services.sync = {
   syncStop,
   threadSyncAvailable: () => !!session && !state.currentUser?.guest && navigator.onLine !== false,
   isArriving: () => !!session?.online && (!session.begun || !!session.fetching),
+  arrivalOf: thread => arrivalOf(session, thread),
   threadChanged(thread) {
     session?.changed.add(thread)
     sendSoon()

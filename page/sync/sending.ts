@@ -38,6 +38,16 @@ const isUnsent = (thread: Thread, waits = growing) => {
   return !changed.length || Object.keys(fields).length > 0 || changed.some(mid => !waiting.has(mid))
 }
 
+/** Whether the cloud has a thread as it stands here, is about to have it, or has to be waited for. */
+export type Arrival = 'arrived' | 'going' | 'waiting'
+
+export const arrivalOf = (session: Session | null, thread: Thread): Arrival => {
+  if (!isUnsent(thread)) return 'arrived'
+  if (!session?.online || state.currentUser?.guest) return 'waiting'
+  const isNext = unheard.has(thread) || session.changed.has(thread)
+  return isNext || session.sending || !session.begun ? 'going' : 'waiting'
+}
+
 /** So often the steps of an answer go up before its end, in ms: each time the whole thread does. */
 const STEPS_EVERY = 60_000
 

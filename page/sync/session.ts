@@ -2,6 +2,7 @@ import type { DatabaseReference, DataSnapshot, Query } from 'firebase/database'
 import type { Hosted } from '../account/hosted'
 import { clock } from '../kernel/clock'
 import { keep, kept } from '../kernel/kept'
+import { redraw } from '../kernel/markup'
 import type { Folder } from '../threads/folder'
 import type { Thread } from '../threads/thread'
 
@@ -91,6 +92,7 @@ export const openSession = ({ live, db }: Hosted, uid: string, interrupted: Sess
     }),
     live.onValue(live.ref(db, '.info/connected'), snapshot => {
       session.online = snapshot.val() === true
+      redraw()
       if (session.online) for (const then of [...session.onOnline]) then()
     }),
   )

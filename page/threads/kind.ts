@@ -65,6 +65,15 @@ export const aboutBranch = () => ({ desc: t('Ramo privado — fica só neste apa
 /** Whether neither a model nor a base of the service has had anything of a thread. */
 const isUntold = ({ messages }: Thread) => !messages.some(({ role, analysis }) => role === 'user' || analysis)
 
+/** How a Synced thread is shown. It says that it is one once the cloud has all of it. */
+export const synced = (one: Listed) => {
+  const arrival = isWhole(one) && services.sync?.arrivalOf(one)
+  const about = arrival === 'waiting' ? t('O que há de novo ainda está só neste aparelho') : t('IA na nuvem')
+  if (arrival === 'going') return { picture: 'cloud-upload', words: t('Sincronizando…'), about }
+  if (arrival === 'waiting') return { picture: 'cloud-off', words: t('Não sincronizada'), about }
+  return { picture: 'cloud', words: t('Sincronizada'), about }
+}
+
 export const nowPrivate = () => t('Modo Cofre ativado: IA local e privada. Nada sai deste aparelho.')
 
 export const setThreadKind = (thread: Thread, kind: ThreadKind) => {
