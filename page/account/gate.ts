@@ -40,7 +40,7 @@ const attempt = async (busy: string, otherwise: string, action: () => Promise<st
   } catch (failure) {
     const { code, message } = failure as { code?: string | number; message?: string }
     const refused = typeof code === 'string' && code.startsWith('auth/')
-    error = refused ? fbAuthErrorMsg({ code, message }) : message || t(otherwise)
+    error = refused ? fbAuthErrorMsg(failure as Error) : message || t(otherwise)
   }
   set({ busy: '', error: (step === state.gate.step && error) || '' })
 }

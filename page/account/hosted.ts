@@ -1,6 +1,7 @@
 import type { FirebaseApp } from 'firebase/app'
 import type { Auth, User as Identity } from 'firebase/auth'
 import type { Database } from 'firebase/database'
+import { t } from '../kernel/language'
 import { edition, settings } from './settings'
 
 /** The hosted identity and live database, through the vendor's own client, which loads after the first paint. */
@@ -99,6 +100,28 @@ const start = async (): Promise<Hosted> => {
   console.info('[Velmora] Firebase pronto.')
   return { app, auth, db, identity, live }
 }
+
+/**
+ * What a person is to know before they go on without the live database; empty where it can be reached. To be asked once the
+ * service has answered: what still fails then is lost on the way, as many a proxy lets WebSockets through only when told to.
+ */
+export const liveTrouble = () =>
+  new Promise<string>(done => {
+    if (!settings.hosted?.embedded) return done('')
+    const line = new WebSocket(`${edition.backend.replace(/^http/, 'ws')}/.ws`)
+    const patience = setTimeout(() => line.close(), 10_000)
+    line.onopen = () => {
+      line.close()
+      done('')
+    }
+    line.onerror = () =>
+      done(
+        t(
+          'A conexão ao vivo do Velmora (WebSockets) está bloqueada no caminho.\n\nSem ela, o que você escreve não chega aos seus outros aparelhos, e as salas não abrem. Avise quem administra o Velmora.',
+        ),
+      )
+    line.onclose = () => clearTimeout(patience)
+  })
 
 /** The service answers, so nothing is gained by waiting: browsers don't notice every network that was away. */
 export const reached = () => started?.live.goOnline(started.db)

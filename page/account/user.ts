@@ -1,9 +1,10 @@
 import type { User as Identity } from 'firebase/auth'
+import { tell } from '../kernel/dialog'
 import { forget, keep, kept } from '../kernel/kept'
 import { t } from '../kernel/language'
 import { coopToast } from '../kernel/notice'
 import { accountState } from '../kernel/state'
-import { currentIdentity, initFirebase } from './hosted'
+import { currentIdentity, initFirebase, liveTrouble } from './hosted'
 
 /** What the person's profile holds in the live database. Only ever changed field by field; null removes one. */
 export interface UserProfile {
@@ -142,8 +143,18 @@ const AUTH_ERRORS: Record<string, string> = {
   'auth/network-request-failed': 'Falha de conexão. Verifique sua internet.',
 }
 
-export const fbAuthErrorMsg = (error: { code?: string; message?: string }) =>
-  t(AUTH_ERRORS[error.code ?? ''] ?? (error.message || 'Erro de autenticação.'))
+interface AuthError {
+  code?: string
+  message?: string
+  /** Where the client takes something for a broken network, what it met. */
+  customData?: { message?: string }
+}
+
+export const fbAuthErrorMsg = ({ code, message, customData }: AuthError) => {
+  // Something answered, and it was no answer of the identity service.
+  if (/^SyntaxError/.test(customData?.message ?? '')) return t('O serviço falhou. Tente de novo em instantes.')
+  return t(AUTH_ERRORS[code ?? ''] ?? (message || 'Erro de autenticação.'))
+}
 
 /** For what can't be done without it. A file of the client that didn't arrive never comes while the page lives. */
 export const hostedClient = async () => {
@@ -155,13 +166,18 @@ export const hostedClient = async () => {
 export const fbLogin = async (email: string, password: string): Promise<User> => {
   const { auth, identity } = await hostedClient()
   const { user } = await identity.signInWithEmailAndPassword(auth, email, password)
-  return fbToAppUser(user, await fbLoadProfile(user.uid))
+  const profile = await fbLoadProfile(user.uid)
+  const trouble = !profile && (await liveTrouble())
+  if (trouble) await tell(trouble)
+  return fbToAppUser(user, profile)
 }
 
 export const fbRegister = async (email: string, password: string, profile: UserProfile & { name: string }) => {
   const { auth, identity, live } = await hostedClient()
+  const trouble = await liveTrouble()
+  if (trouble) throw new Error(trouble)
   const { user } = await identity.createUserWithEmailAndPassword(auth, email, password)
-  await fbSaveProfile(user.uid, { ...profile, createdAt: live.serverTimestamp() })
+  void fbSaveProfile(user.uid, { ...profile, createdAt: live.serverTimestamp() })
   return fbToAppUser(user, profile)
 }
 

@@ -2,7 +2,7 @@ import './coop-guest.css'
 import { checkRoom } from '../../common/coop'
 import { isRoomCode, roomCodeIn } from '../../common/rooms'
 import { fetchRoute, refusalText } from '../account/ask'
-import { initFirebase } from '../account/hosted'
+import { initFirebase, liveTrouble } from '../account/hosted'
 import { fbSaveProfile } from '../account/user'
 import { brand } from '../kernel/frame'
 import { i18nLoadPref, t } from '../kernel/language'
@@ -56,6 +56,8 @@ const enter = async (event: SubmitEvent) => {
     })
   }
   if (found.isFull) return show({ error: t('A sala está cheia (6 participantes).') })
+  const trouble = await liveTrouble()
+  if (trouble) return show({ error: trouble })
   title = found.title ?? ''
   show({ progress: t('Criando acesso temporário…') })
   try {

@@ -77,7 +77,9 @@ export const coopGuestOpenUpgrade = () => {
     } catch (failure) {
       const { code, message } = failure as { code?: string; message?: string }
       busy = false
-      say(code?.startsWith('auth/') ? fbAuthErrorMsg({ code }) : message || t('Não foi possível criar a conta.'))
+      say(
+        code?.startsWith('auth/') ? fbAuthErrorMsg(failure as Error) : message || t('Não foi possível criar a conta.'),
+      )
     }
   }
 

@@ -1,6 +1,7 @@
 import type { IncomingMessage, Server } from 'node:http'
 import { WebSocketServer } from 'ws'
 import { addressOf, networkOf } from '../../caller'
+import { advise } from '../../log'
 import { type Memory, watchMemory } from '../../memory'
 import type { Store } from '../../store'
 import { connect, type Parts } from './connection'
@@ -36,11 +37,19 @@ export interface LiveDatabase {
   close(): Promise<void>
 }
 
-/** The host that clients reach this service by, also through a proxy: they reconnect to the one they are told. */
+/** The host that clients reach this service by, as far as a proxy tells: the vendor's come back there. */
 const hostOf = ({ headers }: IncomingMessage) =>
   String(headers['x-forwarded-host'] ?? headers.host ?? '')
     .split(',')[0]!
     .trim()
+
+/** A browser that asked for a connection, on which something on the way has cut that out. */
+const cutOff = () => {
+  advise(
+    'The proxy passes on no WebSockets: until it does, nobody can sign up, and what people write stays on their devices.',
+  )
+  return new Response(null, { status: 426, headers: { Upgrade: 'websocket' } })
+}
 
 export const openLiveDatabase = async (options: {
   store: Store
@@ -126,7 +135,7 @@ export const openLiveDatabase = async (options: {
       })
     },
 
-    rest: request => answerRest(request, parts),
+    rest: async request => (request.headers.has('sec-websocket-key') ? cutOff() : answerRest(request, parts)),
 
     async disconnect(uid) {
       const theirs = [...connections.values()].filter(connection => connection.isOf(uid))
