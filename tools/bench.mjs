@@ -3,7 +3,7 @@ import { runnerImport } from 'vite'
 import { build, install, root } from './ready.mjs'
 
 process.chdir(root)
-install()
+if (!install()) process.exit(1)
 build()
 
 /** `npm run bench` measures everything, `npm run bench render` one thing. */

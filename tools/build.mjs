@@ -1,4 +1,4 @@
 import { build, install } from './ready.mjs'
 
-install()
+if (!install()) process.exit(1)
 build()

@@ -1,6 +1,16 @@
 import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { join, resolve } from 'node:path'
 
 const [major, minor] = process.versions.node.split('.').map(Number)
@@ -27,37 +37,58 @@ const print = (...paths) => {
 
 const age = path => (existsSync(path) ? statSync(path).mtimeMs : 0)
 
-/** Runs a step that everything after it needs. When it fails, it has said why. */
-const run = (command, args, options) => {
-  const { status } = spawnSync(command, args, { cwd: root, stdio: 'inherit', ...options })
-  if (status !== 0) process.exit(1)
-}
-
-/** Installs the packages when some are missing: those that build and run Velmora, and for checks the others too. */
+/**
+ * Installs the packages when some are missing: those that build and run Velmora, and for checks the others too. They take the
+ * place of those from before once all have come. Answers whether they are there; if not, npm has said why.
+ */
 export const install = ({ checks = false } = {}) => {
   const hasChecks = existsSync(at('node_modules/vitest'))
   // npm notes there what it has installed.
   const isNew = age(at('node_modules/.package-lock.json')) >= age(at('package-lock.json'))
-  if (isNew && (hasChecks || !checks)) return
+  if (isNew && (hasChecks || !checks)) return true
   console.log('Installing packages…')
   const all = checks || hasChecks ? '' : '--omit=dev'
+  const aside = at('dist/packages')
+  rmSync(aside, { recursive: true, force: true })
+  mkdirSync(aside, { recursive: true })
+  for (const name of ['package.json', 'package-lock.json', '.npmrc'])
+    if (existsSync(at(name))) copyFileSync(at(name), join(aside, name))
   // On Windows npm is a script, which only a shell can run.
-  run(`npm ci ${all} --no-audit --no-fund --loglevel=error`, [], { shell: true })
+  const command = `npm ci ${all} --no-audit --no-fund --loglevel=error`
+  const { status } = spawnSync(command, [], { cwd: aside, stdio: 'inherit', shell: true })
+  if (status === 0) {
+    if (existsSync(at('node_modules'))) renameSync(at('node_modules'), join(aside, 'before'))
+    renameSync(join(aside, 'node_modules'), at('node_modules'))
+  }
+  rmSync(aside, { recursive: true, force: true })
+  return status === 0
 }
+
+/** Stands there while a build is whole. */
+const mark = at('dist/.made-from')
 
 /** Builds the page and the two programs where their source has changed. */
 export const build = () => {
   const sources = 'common page service desktop tools/build package-lock.json README.md vite.config.ts'.split(' ')
   const made = print(...sources.map(name => at(name)))
-  const mark = at('dist/.made-from')
   if (existsSync(mark) && readFileSync(mark, 'utf8') === made) return
   console.log('Building…')
   rmSync(mark, { force: true })
-  const vite = (...args) =>
-    run(process.execPath, [at('node_modules/vite/bin/vite.js'), 'build', '--logLevel', 'warn', '--config', ...args])
+  const vite = (...args) => {
+    const tool = [at('node_modules/vite/bin/vite.js'), 'build', '--logLevel', 'warn', '--config', ...args]
+    // It has said why.
+    if (spawnSync(process.execPath, tool, { cwd: root, stdio: 'inherit' }).status !== 0) process.exit(1)
+  }
   vite('vite.config.ts')
   for (const program of ['service', 'desktop']) vite('tools/build/program.ts', '--mode', program)
   writeFileSync(mark, made)
+}
+
+/** Makes Velmora ready to start. An update whose packages can't be fetched waits, and the version from before runs on. */
+export const prepare = () => {
+  if (install()) return build()
+  if (!existsSync(mark)) process.exit(1)
+  console.log('The packages of the new version could not be fetched: the one from before starts.')
 }
 
 /** Whoever ends npm ends its shell with it, which would leave this program running behind everybody's back. */

@@ -1,7 +1,6 @@
-import { build, endWithNpm, install, root } from './ready.mjs'
+import { endWithNpm, prepare, root } from './ready.mjs'
 
 process.chdir(root)
-install()
-build()
+prepare()
 endWithNpm()
 await import('../dist/service/main.js')

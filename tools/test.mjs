@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { build, install, root } from './ready.mjs'
 
 process.chdir(root)
-install({ checks: true })
+if (!install({ checks: true })) process.exit(1)
 
 let passed = 0
 let failed = 0
@@ -41,8 +41,8 @@ if (existsSync(report)) {
   passed += numPassedTests
   // A file that can't even be read has no failed test of its own.
   failed += numFailedTests || (content ? 0 : Math.max(numFailedTestSuites, 1))
-  for (const { meta } of testResults.flatMap(({ assertionResults }) => assertionResults))
-    if (meta?.missing) console.log(`Not tried, since it isn't installed here: ${meta.missing}`)
+  const missing = testResults.flatMap(({ assertionResults }) => assertionResults.map(({ meta }) => meta?.missing))
+  for (const one of new Set(missing)) if (one) console.log(`Not tried, since it isn't installed here: ${one}`)
 } else failed++
 rmSync(folder, { recursive: true, force: true })
 
