@@ -1,8 +1,8 @@
-import { rmSync } from 'node:fs'
+import { cpSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { conversation, newThread, send } from './conversation'
+import { conversation, newThread, send, stores } from './conversation'
 import {
   ana,
   bruno,
@@ -93,6 +93,25 @@ test('whoever is signed in goes on when the service got a new key for its sign-i
   await conversation(page).getByText('modelo de demonstração').waitFor()
 })
 
+test('who joined after the backup that was put back signs up again, and finds what they wrote on their device', async () => {
+  const [VELMORA_DATA, backup] = [temporaryFolder(), temporaryFolder()]
+  const first = await startVelmora({ VELMORA_DATA })
+  const { port: PORT } = new URL(first.url)
+  await makeAccount(first.url, ana, first.invite)
+  await first.stop()
+  cpSync(VELMORA_DATA, backup, { recursive: true })
+  const second = await startVelmora({ VELMORA_DATA, PORT })
+  const page = await (await newDevice()).newPage()
+  await enter(page, second.url, bruno, first.invite)
+  await newThread(page, 'Minha viagem')
+  await expect.poll(() => stores(page, 'Minha viagem')).toBe(true)
+  await second.stop()
+  await startVelmora({ VELMORA_DATA: backup, PORT })
+  await page.reload()
+  await fillSignUp(page, { ...bruno, password: 'uma senha nova 3' }, first.invite)
+  await page.getByRole('article', { name: 'Minha viagem', exact: true }).waitFor()
+})
+
 test('what stops a sign-in or a sign-up is said in the form, and the fields stay as typed', async () => {
   const VELMORA_DATA = temporaryFolder()
   const velmora = await startVelmora({ VELMORA_DATA })
@@ -109,6 +128,11 @@ test('what stops a sign-in or a sign-up is said in the form, and the fields stay
   await page.getByLabel('E-mail').fill(ana.email)
   await page.getByRole('button', { name: 'Entrar' }).click()
   await says('E-mail ou senha incorretos.')
+  // What the identity service answers on a full disk, for one.
+  const broken = { status: 500, body: 'The identity service failed' }
+  await page.route(/:signInWithPassword/, route => route.fulfill(broken), { times: 1 })
+  await page.getByRole('button', { name: 'Entrar' }).click()
+  await says('O serviço falhou. Tente de novo em instantes.')
 
   await fillSignUp(page, { ...ana, password: 'curta' }, velmora.invite)
   await says('Senha deve ter mínimo 8 caracteres.')

@@ -1,5 +1,6 @@
 import { bootstrap } from '../../common/invites'
 import { closeAllDialogs, sure, tell, vxPrompt } from '../kernel/dialog'
+import { keep, kept } from '../kernel/kept'
 import { i18nSavePref, setLanguage, t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { hideToast } from '../kernel/notice'
@@ -60,10 +61,29 @@ const takeOver = (news: User) => {
   redraw()
 }
 
+/**
+ * An account that is younger than the backup from which the service was restored is made anew there, as another one. What this
+ * device keeps for the address goes over to it.
+ */
+const bringAlong = async ({ email, userId, guest }: User) => {
+  if (!fbAuthAvailable() || !email || guest) return
+  const key = `vx_account:${email.toLowerCase()}`
+  const former = kept(key)
+  if (former === userId) return
+  const left = async () =>
+    former ? (await storage.list('pendrel-')).keys.filter(one => one.includes(`:${former}`)) : []
+  const move = ([value, own]: (string | undefined)[]) => (own === undefined ? [null, value] : [])
+  // What a full device refuses to move has its turn at the next sign-in.
+  for (const from of await left())
+    await storage.change([from, from.replace(former!, `${userId}`)], move).catch(() => {})
+  if (!(await left()).length) keep(key, `${userId}`)
+}
+
 /** Makes somebody the signed-in person. The same account keeps its record, so that nobody holds an old one. */
 export const setSession = async (user: User) => {
   const record = Object.fromEntries(FIELDS.map(field => [field, user[field]])) as unknown as User
   record.expiresAt = Date.now() + MONTH
+  await bringAlong(record)
   if (state.currentUser?.userId === record.userId) takeOver(record)
   else state.currentUser = record
   // Without storage the sign-in lasts as long as the page.
