@@ -37,13 +37,13 @@ export interface LiveDatabase {
   close(): Promise<void>
 }
 
-/** The host that clients reach this service by, as far as a proxy tells: the vendor's come back there. */
+/** The host that clients come back to, as far as a proxy tells it. The page knows better, and stays where it is. */
 const hostOf = ({ headers }: IncomingMessage) =>
   String(headers['x-forwarded-host'] ?? headers.host ?? '')
     .split(',')[0]!
     .trim()
 
-/** A browser that asked for a connection, on which something on the way has cut that out. */
+/** Answers a browser that asked for a live connection, of which only a plain request has arrived. */
 const cutOff = () => {
   advise(
     'The proxy passes on no WebSockets: until it does, nobody can sign up, and what people write stays on their devices.',
