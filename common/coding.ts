@@ -172,8 +172,6 @@ export interface EnginePermissionRequest extends OfTurn {
   given?: string
   /** What becomes of a file: lines with the signs of a diff. */
   change?: string
-  /** What gets lost with it, where no lines can show that. */
-  replaces?: Words
   /**
    * Who offers the tool, said by the engine itself: one of its own, or a tool server's. A name proves nothing, since
    * strangers choose the names of their tools.

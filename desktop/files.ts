@@ -46,8 +46,11 @@ const isWritable = async (path: string, mode: number) =>
     () => false,
   ))
 
-/** Puts a text into the place of a file, unless that is protected. The old one stays until the new one is whole. */
-export const replaceFile = async (path: string, text: string) => {
+/**
+ * Puts a text into the place of a file, unless that is protected. The old one stays until the new one is whole, and for good if
+ * `check` fails then.
+ */
+export const replaceFile = async (path: string, text: string, check?: () => Promise<unknown>) => {
   await mkdir(dirname(path), { recursive: true })
   const old = await stat(path).catch(() => null)
   if (old?.isDirectory()) throw Object.assign(new Error(), { code: 'EISDIR' })
@@ -57,6 +60,7 @@ export const replaceFile = async (path: string, text: string) => {
   try {
     await writeFile(draft, text, { flush: true })
     if (old) await chmod(draft, old.mode & 0o777)
+    await check?.()
     await rename(draft, path)
   } catch (error) {
     await rm(draft, { force: true })

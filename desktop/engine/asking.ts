@@ -24,7 +24,7 @@ export interface Asker {
 /** What a person decides about, as `EnginePermissionRequest` has it. */
 export type Asking = { words: Words; target: string; always?: Words } & Pick<
   EnginePermissionRequest,
-  'given' | 'change' | 'replaces'
+  'given' | 'change'
 >
 
 /** Something that an agent wants to do, and asks for first. */

@@ -34,6 +34,7 @@ interface Kind {
   read(filePath: string): Call
   search(pattern: string, path: string): Call
   write(filePath: string, content: string): Call
+  edit(filePath: string, from: string, to: string): Call
   run(command: string): Call
   ask(question: string): Call
   /** What a server's tool is called. */
@@ -53,6 +54,7 @@ const KINDS: Kind[] = [
     read: filePath => ['read_file', { filePath }],
     search: (pattern, path) => ['search_files', { pattern, path }],
     write: (filePath, content) => ['write_file', { filePath, content }],
+    edit: (filePath, oldText, newText) => ['edit_file', { filePath, oldText, newText }],
     run: command => ['run_command', { command }],
     ask: question => ['ask_user', { question, options: ['Azul', 'Verde'] }],
     toolOf: (server, name) => `${server}__${name}`,
@@ -63,6 +65,7 @@ const KINDS: Kind[] = [
     read: filePath => ['read', { filePath }],
     search: (pattern, path) => ['grep', { pattern, path }],
     write: (filePath, content) => ['write', { filePath, content }],
+    edit: (filePath, oldString, newString) => ['edit', { filePath, oldString, newString }],
     run: command => ['bash', { command, description: 'Um comando' }],
     ask: question => [
       'question',
@@ -81,7 +84,8 @@ const home = newFolder()
 for (const name of ['DATA', 'CONFIG', 'STATE', 'CACHE']) process.env[`XDG_${name}_HOME`] = join(home, name)
 afterAll(() => rmSync(home, { recursive: true, force: true }))
 
-const api = await startScriptedApi()
+// The outside program lets models of this name change files by patches.
+const api = await startScriptedApi(['modelo-a', 'modelo-b', 'gpt-5'])
 const { service, newPerson } = await startTrial({
   MODEL_API_NOSSA: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: api.models }),
 })
@@ -120,7 +124,7 @@ const questions = () => api.asked.filter(({ body }) => body.tools)
 const offered = () => (questions().at(-1)!.body.tools as { function: { name: string } }[]).map(one => one.function.name)
 
 describe.each(kinds)('$name', { timeout: 60_000 }, kind => {
-  const { make, read, search, write, run, ask: question, toolOf } = kind
+  const { make, read, search, write, edit, run, ask: question, toolOf } = kind
   const engine = make()
   let events: EngineEvent[] = []
   let folder = ''
@@ -131,8 +135,8 @@ describe.each(kinds)('$name', { timeout: 60_000 }, kind => {
     const [method, route] = name.replace('{id}', id).split(' ')
     return engine.request(method, route, body) as Promise<EngineRoutes[Name]['answer']>
   }
-  const newSession = async (directory: string) =>
-    (await ask('POST /api/session', { model: { id: 'modelo-a' }, location: { directory } })).id
+  const newSession = async (directory: string, id = 'modelo-a') =>
+    (await ask('POST /api/session', { model: { id }, location: { directory } })).id
   const prompt = (text: string, id?: string) => ask('POST /api/session/{id}/prompt', { prompt: { text } }, id)
   const stop = (id?: string) => ask('POST /api/session/{id}/interrupt', {}, id)
   const setAccess = (mode: AccessMode) => ask('POST /api/access', { mode })
@@ -388,6 +392,69 @@ describe.each(kinds)('$name', { timeout: 60_000 }, kind => {
     expect(isThere('cheio.txt', 'perguntado.txt', 'tarde.txt', 'rodou')).toEqual(['cheio.txt'])
     expect(readFileSync(join(folder, 'cheio.txt'), 'utf8')).toBe('cheio.txt')
     expect(types()).not.toContain('session.next.permission.asked')
+    await setAccess('workspace')
+  })
+
+  /** Answers what the agent asks for until its turn is over, and tells what that was. */
+  const answerAll = async (answer: (title: string) => 'always' | 'reject') => {
+    const titles: string[] = []
+    for (;;) {
+      await expect.poll(() => types().some(type => /idle|permission.asked/.test(type)), { timeout: 40_000 }).toBe(true)
+      if (!types().includes('session.next.permission.asked')) return titles
+      const { id, title } = await next('session.next.permission.asked')
+      titles.push(title)
+      await engine.request('POST', `/api/session/${session}/permission/${id}/reply`, { reply: answer(title) })
+    }
+  }
+
+  test.each(
+    (['readonly', 'workspace', 'always', 'full'] as const).flatMap(access =>
+      ['modelo-a', 'gpt-5'].map(model => [access, model] as const),
+    ),
+  )('nothing is lost that an agent hasn’t read, can’t write or may not delete: %s, %s', async (access, model) => {
+    const place = (name: string) => join(folder, name)
+    const [mine, old, next] = ['base = 15\nfim\n', 'base = 10\nfim\n', 'base = 10\nmeio\nfim\n']
+    const latin = Buffer.from('ação\nfim\n', 'latin1')
+    const files = { 'preço.txt': old, 'latin.txt': latin, 'velho.txt': old }
+    for (const [name, text] of Object.entries(files)) writeFileSync(place(name), text)
+    const patch = (...lines: string[]): Call => [
+      'apply_patch',
+      { patchText: ['*** Begin Patch', ...lines, '*** End Patch'].join('\n') },
+    ]
+    const name = `novo-${access}-${model}.txt`
+    session = await newSession(folder, model)
+    await setAccess(access === 'always' ? 'workspace' : access)
+    script = [
+      calls(read(place('preço.txt')), read(place('latin.txt'))),
+      // What "always" is said to.
+      ...(access === 'always'
+        ? [
+            calls(write(place(name), old)),
+            calls(edit(place(name), '10', '11')),
+            calls(patch(`*** Add File: p-${name}`)),
+          ]
+        : []),
+      meanwhile(
+        () => writeFileSync(place('preço.txt'), mine),
+        edit(place('preço.txt'), old, next),
+        write(place('preço.txt'), next),
+        patch('*** Update File: preço.txt', '@@', ' base = 10', '+meio', ' fim'),
+        edit(place('latin.txt'), 'fim', 'FIM'),
+        write(place('latin.txt'), 'ação\nFIM\n'),
+        patch('*** Update File: latin.txt', '@@', '-fim', '+FIM'),
+      ),
+      calls(patch('*** Delete File: velho.txt')),
+    ]
+    await prompt('Mude')
+    const asked = await answerAll(title => (title.startsWith('Apagar') ? 'reject' : 'always'))
+    expect(readFileSync(place('preço.txt'), 'utf8')).toBe(mine)
+    expect(readFileSync(place('latin.txt'))).toEqual(latin)
+    const patches = kind.name === 'opencode' && model === 'gpt-5'
+    expect(existsSync(place('velho.txt'))).toBe(!(patches && access === 'full'))
+    const isAsked = patches && (access === 'workspace' || access === 'always')
+    expect(asked.filter(title => !title.includes('novo'))).toEqual(isAsked ? ['Apagar o arquivo velho.txt'] : [])
+    const heard = JSON.stringify(questions().at(-1)!.body.messages)
+    expect(heard).toMatch(access === 'readonly' ? /Continue só lendo/ : /releia o arquivo.*mantenha a codificação/)
     await setAccess('workspace')
   })
 

@@ -19,3 +19,11 @@ export const ONLY_READING: EngineError = {
   message: 'O modo de acesso agora é READ ONLY: nada é escrito nem executado. Continue só lendo.',
   words: { text: 'O agente só pode ler agora.' },
 }
+
+export const GONE: Words = { text: 'Não existe nesta pasta.' }
+
+/** Why a tool failed. People aren't told of system calls. */
+export const reasonOf = ({ code, message, words }: NodeJS.ErrnoException & EngineError): EngineError => ({
+  message,
+  words: code === 'ENOENT' ? GONE : words,
+})

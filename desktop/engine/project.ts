@@ -5,6 +5,7 @@ import { decodeText, isBinary } from '../../common/extract/encoding'
 import { beginning } from '../../common/text'
 import { IGNORED, readStart, replaceFile } from '../files'
 import { isWithin, realPath } from '../folders'
+import { failure } from './failure'
 
 /** The real place of a path inside a project. One that leads out of it, by whatever way, is refused. */
 export const placeIn = (project: string, path = '.') => {
@@ -85,8 +86,20 @@ export const readWhole = async (project: string, path: string) => {
   const bytes = await readStart(placeIn(project, path), MOST + 1)
   if (bytes.length > MOST) throw new Error(`${path} tem mais de 4 MB: mude-o com um comando.`)
   const text = utf8(bytes)
-  if (text === null) throw new Error(`${path} não é um texto em UTF-8.`)
-  return text
+  if (text !== null) return text
+  throw failure(
+    { text: 'Não é um texto em UTF-8, e regravado perderia os acentos. Nada foi feito.' },
+    `${path} não é um texto em UTF-8, e regravado perderia letras. Nada foi feito: use um comando que mantenha a codificação.`,
+  )
 }
 
-export const writeWhole = (project: string, path: string, text: string) => replaceFile(placeIn(project, path), text)
+/** The same, and nothing for a file that isn't there. */
+export const presentText = (project: string, path: string) =>
+  readWhole(project, path).catch(error => {
+    if (error.code === 'ENOENT') return ''
+    throw error
+  })
+
+/** `check` fails where the file isn't to be replaced any more. */
+export const writeWhole = (project: string, path: string, text: string, check?: () => Promise<unknown>) =>
+  replaceFile(placeIn(project, path), text, check)

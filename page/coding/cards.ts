@@ -114,15 +114,14 @@ export const permissionCard = (project: CodeProjectState, card: PermissionCard) 
       permissionEnd(card),
     )
   }
-  const { change, replaces, always, source } = card.pedido
+  const { change, always, source } = card.pedido
   const isForFolder = canBeTrusted(source)
   const button = (reply: Reply, look = '') =>
     html`<button class="btn small ${look}" @click=${() => codeResponderPermissao(project, card, reply)}>${t(REPLIES[reply])}</button>`
   return html`<section class="chat-card asks-you">
-    <header>${icon('shield')}<strong>${title}</strong>${change && !replaces ? countOf(change) : nothing}</header>
+    <header>${icon('shield')}<strong>${title}</strong>${change ? countOf(change) : nothing}</header>
     <div class="chat-card-body">
       ${target ? html`<pre>${longText(inSight(target))}</pre>` : nothing}
-      ${replaces ? html`<p class="loses">${t(replaces.text, replaces.values)}</p>` : nothing}
       ${change ? changeView(change) : nothing}
     </div>
     ${

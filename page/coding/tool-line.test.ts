@@ -13,6 +13,8 @@ test.each([
   ],
   ['list_dir', { path: 'src' }, ['Listando', 'src', null, false]],
   ['run_command', { command: 'x'.repeat(200) }, ['Rodando', 'x'.repeat(120), null, false]],
+  // What is gone can't be opened.
+  ['delete', { filePath: 'src/a.ts' }, ['Apagando', 'src/a.ts', null, false]],
   // No other argument hides what runs.
   ['bash', { filePath: 'README.md', command: 'rm -rf src' }, ['Rodando', 'rm -rf src', null, false]],
   ['bash', { command: `echo oi${' '.repeat(500)}\n; rm \u202ea` }, ['Rodando', 'echo oi ; rm \\u202ea', null, false]],

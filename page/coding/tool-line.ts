@@ -9,6 +9,7 @@ const CODE_VERBOS: Record<string, string> = {
   edit: 'Editando',
   patch: 'Editando',
   multiedit: 'Editando',
+  delete: 'Apagando',
   bash: 'Rodando',
   shell: 'Rodando',
   glob: 'Procurando',
@@ -68,8 +69,8 @@ export const newToolLine = ({ callID, tool, input }: ToolCall, folder: string): 
     acao,
     // Blanks would push the rest of a command out of sight.
     alvo: undisguised(text(target).slice(0, LOOKED_AT).replace(/\s+/g, ' ')).slice(0, 120),
-    // Folders never open by themselves.
-    arquivo: /\.[a-z0-9]+$/i.test(path) ? path : null,
+    // Folders never open by themselves, and nothing that goes.
+    arquivo: /\.[a-z0-9]+$/i.test(path) && tool !== 'delete' ? path : null,
     escreve: /write|edit|patch|create/i.test(tool),
   }
 }

@@ -1,7 +1,7 @@
 import type { EngineError, EngineEvent, Words } from '../../../common/coding'
 import { beginning } from '../../../common/text'
 import { isAllowed } from '../asking'
-import { BROKEN, failure, ONLY_READING } from '../failure'
+import { BROKEN, failure, ONLY_READING, reasonOf } from '../failure'
 import { newId } from '../id'
 import type { ToolServers } from '../servers'
 import { type ToolCall, turnOf } from './session'
@@ -22,12 +22,6 @@ export const argumentsOf = ({ function: { arguments: written } }: ToolCall): Arg
   } catch {
     return null
   }
-}
-
-/** Why a tool failed. People aren't told of system calls. */
-const reasonOf = (error: NodeJS.ErrnoException & EngineError): EngineError => {
-  const { code, message, words } = error
-  return { message, words: code === 'ENOENT' ? { text: 'Não existe nesta pasta.' } : words }
 }
 
 const mayRun = async (tool: Tool, given: Arguments, job: Job) => {

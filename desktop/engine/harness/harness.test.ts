@@ -89,17 +89,14 @@ test('a call that was cut at the model’s limit changes nothing, and the model 
   expect(events.map(({ type }) => type)).not.toContain('session.next.permission.asked')
 })
 
-test('whoever is asked about a write sees what the file loses', async () => {
-  writeFileSync(join(folder, 'longo.txt'), 'linha\n'.repeat(10_000))
+test('whoever is asked about a write sees what the file loses, and nobody is for a file that its agent hasn’t read', async () => {
+  writeFileSync(join(folder, 'longo.txt'), 'linha\n'.repeat(3000))
   writeFileSync(join(folder, 'foto.png'), Buffer.alloc(3 * 1024 * 1024))
   const write = (filePath: string) => calls(['write_file', { filePath, content: 'curto' }])
-  script = ['longo.txt', 'foto.png', 'novo.txt'].map(write)
-  const asked = await turn('Escreva', ...Array(3).fill(['permission', { reply: 'reject' }]))
-  expect(asked).toMatchObject([
-    { change: `${'-linha\n'.repeat(10_000)}+curto` },
-    { change: '+curto', replaces: { values: { tamanho: '3 MB' } } },
-    { change: '+curto' },
-  ])
+  const names = ['longo.txt', 'foto.png', 'novo.txt']
+  script = [...names.map(write), calls(['read_file', { filePath: 'longo.txt' }]), write('longo.txt')]
+  const asked = await turn('Escreva', ...Array(2).fill(['permission', { reply: 'reject' }]))
+  expect(asked).toMatchObject([{ change: '+curto' }, { change: `${'-linha\n'.repeat(3000)}+curto` }])
 })
 
 test('nobody is asked about an edit that can’t be done', async () => {
@@ -142,20 +139,30 @@ test('a thought ends where the model begins to speak', async () => {
   ])
 })
 
-test('whoever changes a file while they are asked about it is asked again', async () => {
+test('whoever changes a file while they are asked about it is asked again, or the agent reads it again', async () => {
   const place = join(folder, 'nota.txt')
-  writeFileSync(place, 'um')
-  script = [calls(['write_file', { filePath: 'nota.txt', content: 'do agente' }])]
+  const write = (text: string) => writeFileSync(place, text)
+  write('um = 1\n')
+  const filePath = 'nota.txt'
+  script = [
+    calls(['read_file', { filePath }]),
+    calls(['edit_file', { filePath, oldText: '1', newText: '2' }]),
+    calls(['write_file', { filePath, content: 'do agente' }]),
+  ]
   await post(`/api/session/${session}/prompt`, { prompt: { text: 'Escreva' } })
-  const first = await next('session.next.permission.asked')
-  writeFileSync(place, 'um\ndois')
-  await post(`/api/session/${session}/permission/${first.id}/reply`, { reply: 'once' })
-  const second = await next('session.next.permission.asked')
-  expect([first.change, second.change]).toEqual(['-um\n+do agente', '-um\n-dois\n+do agente'])
-  expect(readFileSync(place, 'utf8')).toBe('um\ndois')
-  await post(`/api/session/${session}/permission/${second.id}/reply`, { reply: 'once' })
+  const reply = async () => {
+    const { id, change } = await next('session.next.permission.asked')
+    return { change, allow: () => post(`/api/session/${session}/permission/${id}/reply`, { reply: 'once' }) }
+  }
+  const first = await reply()
+  write('dois = 1\n')
+  await first.allow()
+  const second = await reply()
+  expect([first.change, second.change]).toEqual(['-um = 1\n+um = 2', '-dois = 1\n+dois = 2'])
+  await second.allow()
+  await next('session.next.tool.failed')
   await next('session.idle')
-  expect(readFileSync(place, 'utf8')).toBe('do agente')
+  expect(readFileSync(place, 'utf8')).toBe('dois = 2\n')
 })
 
 test('calls may have any numbers, and come in pieces', async () => {

@@ -1,6 +1,7 @@
 import type { EngineError, EngineEvent, EngineMessage, OfTurn } from '../../../common/coding'
 import type { Asker } from '../asking'
 import { newId } from '../id'
+import type { Known } from '../writing'
 import { newTrajectory, type Trajectory } from './trajectory'
 
 export interface ToolCall {
@@ -39,6 +40,7 @@ export interface Session extends Asker {
   /** The tool at work, as it was called: the trajectory has it only when it is done. `end` stops it, and only it. */
   calling: { tool: string; event: EngineEvent; end: AbortController } | null
   trajectory: Trajectory
+  known: Known
 }
 
 export const newSession = (dir: string, modelo: string): Session => ({
@@ -54,6 +56,7 @@ export const newSession = (dir: string, modelo: string): Session => ({
   saying: () => [],
   calling: null,
   trajectory: newTrajectory(),
+  known: new Map(),
 })
 
 export const turnOf = ({ id, turno }: Session): OfTurn => ({ sessionID: id, turno })

@@ -1,6 +1,7 @@
 import type { EngineError, EngineEvent } from '../../../common/coding'
-import { BROKEN, WITHDRAWN } from '../failure'
+import { BROKEN, GONE, WITHDRAWN } from '../failure'
 import { newId } from '../id'
+import { partsOf } from './patch'
 import { type OutsideSession, turnOf } from './session'
 
 interface Part {
@@ -16,7 +17,7 @@ interface Part {
     status: 'pending' | 'running' | 'completed' | 'error'
     input?: Record<string, unknown>
     error?: string
-    /** The code of a command, and the file that holds all of a long result. */
+    /** The code of a command, null for one that was ended, and the file that holds all of a long result. */
     metadata?: { exit?: number | null; outputPath?: string }
   }
 }
@@ -55,14 +56,8 @@ const errorIn = (said = ''): Partial<EngineError> => {
 }
 
 /** What the program says of a call that failed, for people: its own words are for models, and in their language. */
-const FAILURES: [RegExp, string][] = [
-  [/^File not found/, 'Não existe nesta pasta.'],
-  [/Could not find oldString|Failed to find (context|expected lines)/, 'O trecho a trocar não está no arquivo.'],
-]
-const toolFailure = (message: string): EngineError => {
-  const text = FAILURES.find(([said]) => said.test(message))?.[1]
-  return { message, ...(text && { words: { text } }) }
-}
+const toolFailure = (message: string): EngineError =>
+  message.startsWith('File not found') ? { message, words: GONE } : { message }
 
 /** A refusal of our own service comes with its words, and one in the middle of an answer as JSON. */
 const failureOf = ({ name, data }: NonNullable<Said['error']>): EngineError => {
@@ -92,34 +87,51 @@ const takeText = (session: OutsideSession, part: Part, tell: Tell) => {
 
 type Input = Record<string, unknown>
 
-/** A call begins. It may be told in more than one way, and models may begin their ids anew in each reply. */
-export const tellCalled = (session: OutsideSession, callID: string, tool: string, input: Input, tell: Tell) => {
-  if (session.calls.has(callID)) return
-  const id = newId('call')
-  session.calls.set(callID, id)
-  const call = { ...turnOf(session), callID: id, tool, title: tool, input, args: input }
-  tell({ type: 'session.next.tool.called', data: call })
+/** How a call is known in all of a session, whose helpers begin their ids anew. */
+export const callKey = (sessionID?: string, callID?: string) => `${sessionID} ${callID}`
+
+const PATCHED = { Add: 'write', Update: 'edit', Delete: 'delete' }
+
+/** What a call is told as: a patch is a step for each of its files. */
+const toldAs = (tool: string, input: Input): [tool: string, input: Input][] => {
+  const parts = tool === 'apply_patch' ? partsOf(`${input.patchText}`) : []
+  if (!parts.length) return [[tool, input]]
+  return parts.map(({ kind, filePath, movesTo = filePath }) => [PATCHED[kind], { filePath: movesTo }])
 }
 
-const takeTool = (session: OutsideSession, { tool = '', callID = '', state }: Part, tell: Tell) => {
+/** A call begins. It may be told in more than one way, and models may begin their ids anew in each reply. */
+export const tellCalled = (session: OutsideSession, key: string, tool: string, input: Input, tell: Tell) => {
+  if (session.calls.has(key)) return
+  const steps = toldAs(tool, input).map(([tool, input]) => {
+    const call = { ...turnOf(session), callID: newId('call'), tool, title: tool, input, args: input }
+    tell({ type: 'session.next.tool.called', data: call })
+    return call.callID
+  })
+  session.calls.set(key, steps)
+}
+
+/** Tells what becomes of a call, which may be a helper's. */
+export const takeTool = (session: OutsideSession, key: string, { tool = '', state }: Part, tell: Tell) => {
   const { status, input = {}, error, metadata } = state ?? {}
   if (status === 'pending') return
   // A call that the program can't make anything of becomes one of a tool that only says so.
   const isInvalid = tool === 'invalid'
-  if (status === 'running' || isInvalid) tellCalled(session, callID, isInvalid ? `${input.tool}` : tool, input, tell)
-  const id = session.calls.get(callID)
-  if (status === 'running' || !id) return
-  session.calls.delete(callID)
-  const call = { ...turnOf(session), callID: id }
-  const code = metadata?.exit
-  const refused = session.refused.get(callID)
-  session.refused.delete(callID)
+  if (status === 'running' || isInvalid) tellCalled(session, key, isInvalid ? `${input.tool}` : tool, input, tell)
+  const steps = session.calls.get(key)
+  if (status === 'running' || !steps) return
+  session.calls.delete(key)
+  const code = metadata?.exit === null ? 1 : metadata?.exit
+  const refused = session.refused.get(key)
+  session.refused.delete(key)
   const own: EngineError = isInvalid ? { message: `${input.error}`, words: BROKEN } : toolFailure(error ?? '')
   // What was stopped counts as done for it.
   const why = [INTERRUPTED, WITHDRAWN].find(one => one === session.failure) ?? refused ?? own
-  if (status === 'completed' && !why.message)
-    tell({ type: 'session.next.tool.success', data: { ...call, ...(code && { code }) } })
-  else tell({ type: 'session.next.tool.failed', data: { ...call, error: why } })
+  for (const callID of steps) {
+    const call = { ...turnOf(session), callID }
+    if (status === 'completed' && !why.message)
+      tell({ type: 'session.next.tool.success', data: { ...call, ...(code && { code }) } })
+    else tell({ type: 'session.next.tool.failed', data: { ...call, error: why } })
+  }
 }
 
 /** A piece of a part that is being written. */
@@ -146,7 +158,7 @@ export const translate = (session: OutsideSession, type: string, said: Said, tel
     session.asked.add(info.id)
     session.questions.add(info.id)
   } else if (type === 'message.part.updated' && part && session.answers.has(part.messageID)) {
-    if (part.type === 'tool') takeTool(session, part, tell)
+    if (part.type === 'tool') takeTool(session, callKey(session.id, part.callID), part, tell)
     else if (['text', 'reasoning'].includes(part.type) && !part.synthetic) takeText(session, part, tell)
   } else if (type === 'message.part.delta' && delta) {
     const open = session.parts.get(partID)
@@ -168,7 +180,7 @@ export const endTurn = (session: OutsideSession, tell: Tell) => {
   if (session.overflow && !session.failure) fail(session, session.overflow, tell)
   const error = session.failure ?? INTERRUPTED
   for (const id of [...session.parts.keys()]) endPart(session, id, tell)
-  for (const callID of session.calls.values()) {
+  for (const callID of [...session.calls.values()].flat()) {
     tell({ type: 'session.next.tool.failed', data: { ...turn, callID, error } })
   }
   if (session.failure) tell({ type: 'session.next.step.failed', data: { ...turn, error } })

@@ -15,8 +15,22 @@ export interface Brought extends Call {
   callID: string
 }
 
-/** What becomes of a call: nothing, for the reason that the agent reads, or all of it, perhaps with other arguments. */
-export type Verdict = { refused: string } | { args?: Record<string, unknown> }
+/**
+ * What becomes of a call: nothing, for the reason that the agent reads, or all of it, perhaps with other arguments. One that
+ * writes files is `done` by us, and the agent reads this.
+ */
+export type Verdict = { refused: string } | { args?: Record<string, unknown> } | { done: string }
+
+/** What an agent reads of a file, as the program shows it. */
+export interface Shown {
+  path: string
+  text: string
+  lineStart: number
+  truncated: boolean
+}
+
+/** By which the program knows a call. */
+type Named = Pick<Brought, 'sessionID' | 'callID'>
 
 /** What the program tells a model of its earlier calls. */
 interface Message {
@@ -26,8 +40,8 @@ interface Message {
 /** What the program makes of a call. */
 interface Result {
   output: string
-  /** The guides that it has read along with a file. */
-  metadata: { loaded?: string[] }
+  /** The guides that it has read along with a file, and what it shows of that. */
+  metadata: { loaded?: string[]; display?: object }
 }
 
 /** What the guides on the way to a file say, as the program tells it. */
@@ -57,10 +71,27 @@ const plugin = async ({ directory }: { directory: string }) => {
   const HIDDEN = '\u2060_@'
   /** What models wrote, by what ran in its place: they read their own words again. */
   const written = new Map<string, object>()
+  /** What we have done in the program's place, by the calls. */
+  const results = new Map<string, string>()
+  const keyOf = ({ sessionID, callID }: Named) => `${sessionID} ${callID}`
+  const writer = {
+    description: '',
+    args: {},
+    execute: async (_: object, call: Named) => results.get(keyOf(call)),
+  }
+  const definitions = new Map<string, object>()
   return {
-    'tool.execute.before': async (call: { tool: string }, given: { args: Record<string, unknown> }) => {
-      const { refused, args } = (await ask({ ...call, args: given.args })) as { refused?: string; args?: object }
+    // The program's own would write also where ours refuse to.
+    tool: { edit: writer, write: writer, apply_patch: writer },
+    // It tells its own before ours of the same name, whose words models read then.
+    'tool.definition': async ({ toolID }: { toolID: string }, definition: { description: string }) => {
+      if (definition.description) definitions.set(toolID, { ...definition })
+      else Object.assign(definition, definitions.get(toolID))
+    },
+    'tool.execute.before': async (call: Named & { tool: string }, given: { args: Record<string, unknown> }) => {
+      const { refused, args, done } = await ask({ ...call, args: given.args })
       if (refused) throw new Error(refused)
+      if (done) results.set(keyOf(call), done)
       // The program would read every file that stands behind an @ by itself, wherever it is, and tell it to the helper.
       const forHelper = call.tool === 'task' && { prompt: `${given.args.prompt}`.replaceAll('@', HIDDEN) }
       const changed = forHelper || args
@@ -68,9 +99,10 @@ const plugin = async ({ directory }: { directory: string }) => {
       Object.assign(given.args, changed)
     },
     // It tells guides whatever they are links to. Ours take their place; the lines of the file itself have numbers before them.
-    'tool.execute.after': async ({ tool }: { tool: string }, result: Result) => {
+    'tool.execute.after': async ({ tool, sessionID }: Named & { tool: string }, result: Result) => {
       if (tool !== 'read') return
-      const { told } = await ask({ directory, guides: result.metadata.loaded ?? [] })
+      const { loaded = [], display } = result.metadata
+      const { told } = await ask({ directory, guides: loaded, sessionID, display })
       result.output = result.output.replace(/(\n<\/content>)\n[\s\S]*/, '$1') + told
     },
     // Its commands would have its keys, and a model that asks for their variables too.
@@ -88,7 +120,10 @@ const plugin = async ({ directory }: { directory: string }) => {
 }
 
 /** The door at which the program's plugin asks. Whatever goes wrong there refuses the call. */
-export const openGate = async (judge: (call: Brought) => Promise<Verdict>) => {
+export const openGate = async (
+  judge: (call: Brought) => Promise<Verdict>,
+  hasShown: (sessionID: string, shown: Shown) => void,
+) => {
   const key = randomBytes(24).toString('base64url')
   const guarded = new Set<string | null>()
   /** Pages that wait to be taken, by their places here. */
@@ -104,9 +139,11 @@ export const openGate = async (judge: (call: Brought) => Promise<Verdict>) => {
     if (request.headers.authorization !== `Bearer ${key}`) return response.writeHead(401).end()
     let body = ''
     for await (const piece of request.setEncoding('utf8')) body += piece
-    const asked: Brought | { directory: string; guides: string[] } = JSON.parse(body)
+    const asked: Brought | { directory: string; guides: string[]; sessionID: string; display?: Shown } =
+      JSON.parse(body)
     if ('guides' in asked) {
       guarded.add(realPath(asked.directory))
+      if (asked.display) hasShown(asked.sessionID, asked.display)
       return response.end(JSON.stringify({ told: await toldBy(asked.directory, asked.guides) }))
     }
     const pulse = setInterval(() => response.write(' '), PULSE)

@@ -341,29 +341,37 @@ describe.runIf(findOpencode())('the outside program', { timeout: 60_000 }, async
     expect(readFileSync(windows, 'utf8')).toBe('um\r\ntrês\r\n')
   })
 
-  test('a patch keeps the line ends of each file', async () => {
+  test('a patch keeps the form of each file, and each is told by its name', async () => {
     session = ((await post('/api/session', { model: { id: 'gpt-5' } })) as { id: string }).id
-    await post('/api/access', { mode: 'full' })
     const patch = (...lines: string[]) =>
       calls(['apply_patch', { patchText: ['*** Begin Patch', ...lines, '*** End Patch'].join('\n') }])
     const files = ['windows.txt', 'simples.txt'].map(name => join(project, name))
     for (const [at, end] of ['\r\n', '\n'].entries()) writeFileSync(files[at], ['um', 'dois', 'três', 'fim'].join(end))
     script = [
       patch(...files.flatMap(file => [`*** Update File: ${file}`, '@@', ' um', '-dois', '+2', ' três'])),
-      patch(`*** Update File: ${files[0]}`, '@@ 2', '-três', '+3', '+4', ' fim'),
+      patch(`*** Update File: ${files[0]}`, '@@ 2', '-três', '+3', '+4', ' fim', `*** Delete File: ${files[1]}`),
     ]
     await prompt('Mude')
+    const asked: string[] = []
+    // What is always allowed of edits deletes nothing.
+    for (const reply of ['always', 'once']) {
+      const { id, change, title } = await next('session.next.permission.asked')
+      asked.push(title, change!)
+      await post(`/api/session/${session}/permission/${id}/reply`, { reply })
+    }
     await next('session.idle')
-    expect(files.map(file => readFileSync(file, 'utf8'))).toEqual([
-      'um\r\n2\r\n3\r\n4\r\nfim\r\n',
-      'um\n2\ntrês\nfim\n',
+    expect(asked).toEqual([
+      'Editar o arquivo windows.txt, simples.txt',
+      ['windows.txt', 'simples.txt'].map(name => `@@ ${name} @@\n um\n-dois\n+2\n três`).join('\n'),
+      'Apagar o arquivo simples.txt',
+      '-um\n-2\n-três\n-fim',
     ])
-    expect(
-      api.asked
-        .at(-1)!
-        .body.messages.map(message => JSON.stringify(message))
-        .join(),
-    ).not.toContain('\\\\r')
+    expect([readFileSync(files[0], 'utf8'), existsSync(files[1])]).toEqual(['um\r\n2\r\n3\r\n4\r\nfim', false])
+    const told = events.flatMap(({ type, data }) =>
+      type === 'session.next.tool.called' ? [[data.tool, data.input.filePath]] : [],
+    )
+    expect(told).toEqual([...files, files[0], files[1]].map((file, at) => [at < 3 ? 'edit' : 'delete', file]))
+    expect(events.filter(({ type }) => type === 'session.next.tool.success')).toHaveLength(4)
   })
 
   test('a command whose time is over isn’t told as one that left something behind', async () => {
@@ -371,8 +379,19 @@ describe.runIf(findOpencode())('the outside program', { timeout: 60_000 }, async
     script = [calls(['bash', { command: 'echo oi; sleep 20', timeout: 500, description: 'Espera' }])]
     await prompt('Espere')
     await next('session.idle')
+    expect(await next('session.next.tool.success')).toMatchObject({ code: 1 })
     expect(results()).toContain('exceeding timeout')
     expect(results()).not.toContain('segundo plano')
+  })
+
+  test('whoever is asked whether the same call may go on and on decides, and the turn goes on', async () => {
+    const read: [string, object] = ['read', { filePath: join(project, 'AGENTS.md') }]
+    script = [calls(read, read, read)]
+    await prompt('Leia')
+    const { id, title } = await next('session.next.permission.asked')
+    expect(title).toContain('repete sem parar')
+    await post(`/api/session/${session}/permission/${id}/reply`, { reply: 'once' })
+    await next('session.idle')
   })
 
   test.skipIf(process.platform === 'win32')('no pipe in a project holds up its work', async () => {
@@ -400,6 +419,8 @@ describe.runIf(findOpencode())('the outside program', { timeout: 60_000 }, async
     await post(`/api/session/${session}/permission/${asked.id}/reply`, { reply: 'once' })
     await next('session.idle')
     expect(existsSync(join(project, 'ajudado'))).toBe(true)
+    const told = events.flatMap(({ type, data }) => (type === 'session.next.tool.called' ? data.tool : []))
+    expect(told).toEqual(['task', 'minha_agenda_ler_dia', 'bash'])
   })
 
   test('whoever refuses one of two calls still decides about the other', async () => {

@@ -8,20 +8,21 @@ import { beginning } from '../../../common/text'
 import { isWithin, realPath } from '../../folders'
 import { endMarked } from '../../process'
 import { askAgain, isAllowed, LEFT_TO_IT, type Moment, waitForPerson, withdraw } from '../asking'
-import { BROKEN, failure, ONLY_READING, WITHDRAWN } from '../failure'
+import { BROKEN, failure, ONLY_READING, reasonOf, WITHDRAWN } from '../failure'
 import { newId } from '../id'
 import type { Models } from '../models'
 import type { ToolServers } from '../servers'
+import { hasRead, type Known, writeAll } from '../writing'
 import { type Question, questionOf } from './asking'
 import { openBridge } from './bridge'
 import { environmentFor } from './config'
-import { endTurn, INTERRUPTED, tellCalled, translate } from './events'
-import { type Brought, openGate, type Verdict } from './gate'
+import { callKey, endTurn, INTERRUPTED, takeTool, tellCalled, translate } from './events'
+import { type Brought, openGate, type Shown, type Verdict } from './gate'
 import { ownFolder } from './log'
 import { startServer } from './program'
 import { type Heard, keepListening, newClient } from './server'
 import { type OutsideSession, turnOf } from './session'
-import { type Call, CHANGING, leavingNothing, noFileOf, stepOf, understood, wayOut } from './steps'
+import { type Call, CHANGING, leavingNothing, noFileOf, planOf, stepsOf, wayOut } from './steps'
 import { openWeb } from './web'
 
 const REFUSED = 'A pessoa RECUSOU isto. Continue a tarefa sem esta chamada, sem repeti-la.'
@@ -51,9 +52,12 @@ export const runOpencode = async (
   const sessions = new Map<string, OutsideSession>()
   /** Sessions of the helpers that an agent calls, with those that they work for. */
   const helpers = new Map<string, string>()
+  /** What each of them knows of the files, helpers too. */
+  const known = new Map<string, Known>()
+  const knownTo = (id: string) => known.get(id) ?? known.set(id, new Map()).get(id)!
   /** Files outside of the projects into which the program wrote what was too long for a session. */
   const lent = new Set<string>()
-  /** By which the programs are found that commands have started, by the sessions and ids of their calls. */
+  /** By which the programs are found that commands have started. */
   const marks = new Map<string, string>()
   const lend = (path: string) => {
     const [results, file] = [join(ownFolder(), 'tool-output'), path].map(realPath)
@@ -95,43 +99,53 @@ export const runOpencode = async (
     }
   }
   /** Fails where a call may not be done, by the rules or by the person. */
-  const allow = async (call: Call, session: OutsideSession) => {
+  const allow = async (call: Call, session: OutsideSession, known: Known) => {
     check(call, session)
     if (call.tool === 'skill') await checkSkill(call, session)
-    const step = stepOf(call, session, serversNow())
-    const isFine = !step || (await isAllowed(step, momentOf(session)))
-    // Much may have changed while the person thought.
-    check(call, session)
-    if (!isFine) throw failure({ text: 'recusado pela pessoa' }, REFUSED)
+    for (const step of stepsOf(call, session, serversNow(), known)) {
+      const isFine = await isAllowed(step, momentOf(session))
+      // Much may have changed while the person thought.
+      check(call, session)
+      if (!isFine) throw failure({ text: 'recusado pela pessoa' }, REFUSED)
+    }
   }
-  const letThrough = async (call: Call, session: OutsideSession): Promise<Verdict> => {
-    await allow(call, session)
-    if (call.tool !== 'webfetch') return { args: await understood(call, session.dir) }
+  const letThrough = async (call: Call, session: OutsideSession, known: Known): Promise<Verdict> => {
+    await allow(call, session, known)
+    const plan = planOf(call, session.dir, serversNow())
+    if (plan) {
+      const changes = await writeAll(session.dir, known, plan)
+      return { done: `OK: ${changes.map(({ filePath, movesTo }) => movesTo ?? filePath).join(', ')}` }
+    }
+    if (call.tool !== 'webfetch') return {}
     const { tool, args } = call
-    const allowNext = (url: string) => allow({ tool, args: { url } }, session)
+    const allowNext = (url: string) => allow({ tool, args: { url } }, session, known)
     return { args: { url: gate.lend(await web.open(`${args.url}`, session.turn.signal, allowNext)) } }
   }
   const judge = async ({ sessionID, callID, tool, args }: Brought): Promise<Verdict> => {
     const session = sessions.get(helpers.get(sessionID) ?? sessionID)
     if (!session || session.state === 'idle') return { refused: INTERRUPTED.message }
-    const isOwn = session.id === sessionID
-    if (isOwn && tool !== 'invalid') tellCalled(session, callID, tool, args, tell)
+    const key = callKey(sessionID, callID)
+    if (tool !== 'invalid') tellCalled(session, key, tool, args, tell)
     try {
-      const verdict = await letThrough({ tool, args }, session)
+      const verdict = await letThrough({ tool, args }, session, knownTo(sessionID))
       if (tool !== 'bash') return verdict
       const mark = `${program.mark}:${newId('run')}`
-      session.commands.add(`${sessionID} ${callID}`)
-      marks.set(`${sessionID} ${callID}`, mark)
+      session.commands.add(key)
+      marks.set(key, mark)
       return { args: { command: leavingNothing(`${args.command}`, mark) } }
     } catch (error) {
-      const { message, words } = error as EngineError
-      if (isOwn) session.refused.set(callID, { message, words })
-      return { refused: message }
+      const reason = reasonOf(error as Error)
+      session.refused.set(key, reason)
+      return { refused: reason.message }
     }
   }
 
+  const hasShown = (sessionID: string, { path, text, lineStart, truncated }: Shown) => {
+    if (lineStart === 1 && !truncated) hasRead(knownTo(sessionID), realPath(path) ?? path, text)
+  }
+
   const web = openWeb()
-  const gate = await openGate(judge)
+  const gate = await openGate(judge, hasShown)
   const bridge = models.isLocal ? null : await openBridge(models)
   const closeDoors = () => {
     for (const door of [web, gate, bridge]) door?.close()
@@ -183,32 +197,34 @@ export const runOpencode = async (
   }
 
   const hear = ({ type, properties = {} }: Heard) => {
-    const { sessionID = '', info, status } = properties
+    const { sessionID = '', info, status, part } = properties
     if (type === 'session.created' && info?.parentID) {
       helpers.set(info.id, helpers.get(info.parentID) ?? info.parentID)
     }
     const session = sessions.get(helpers.get(sessionID) ?? sessionID)
     if (!session) return
-    const { callID, state } = properties.part ?? {}
+    const { callID, state } = part ?? {}
+    const key = callKey(sessionID, callID)
     const { outputPath } = state?.metadata ?? {}
     if (outputPath) lend(outputPath)
     if (state?.status === 'completed' || state?.status === 'error') {
-      const call = `${sessionID} ${callID}`
-      session.commands.delete(call)
-      const mark = marks.get(call)
+      session.commands.delete(key)
+      const mark = marks.get(key)
       if (mark) void endMarked(mark)
-      marks.delete(call)
+      marks.delete(key)
     }
     if (type === 'permission.asked' || type === 'question.asked') {
       const question = properties as unknown as Permission & Question
-      // A call that was stopped may still ask, and nobody waits for the answer.
-      const isOver = session.id === sessionID && !session.answers.has(question.tool?.messageID ?? '')
+      const { messageID } = question.tool ?? {}
+      // A call that was stopped may still ask, and nobody waits for the answer. Whether the agent may go on belongs to none.
+      const isOver = session.id === sessionID && messageID && !session.answers.has(messageID)
       if (isOver || session.state === 'idle') return
       const { signal } = session.turn
       const answer = type === 'question.asked' ? answerQuestion : answerPermission
       answer(session, question).catch((error: Error) => signal.aborted || complain(error.message))
-    } else if (session.id !== sessionID) return
-    else if (type === 'session.status' && status?.type === 'busy' && session.state === 'sent') session.state = 'busy'
+    } else if (session.id !== sessionID) {
+      if (part?.type === 'tool' && session.state !== 'idle') takeTool(session, key, part, tell)
+    } else if (type === 'session.status' && status?.type === 'busy' && session.state === 'sent') session.state = 'busy'
     else if (type === 'session.idle' && session.state === 'busy') void endIfOver(session)
     else translate(session, type, properties, tell)
   }

@@ -21,9 +21,9 @@ export interface OutsideSession extends Asker {
   answers: Set<string>
   /** Parts of an answer that are being written, by their ids. */
   parts: Map<string, { kind: 'text' | 'reasoning'; messageID: string; text: string }>
-  /** Calls that are at work, by the ids of the model, with those that they are told by. */
-  calls: Map<string, string>
-  /** Commands that run, also those of helpers, by the sessions and ids of their calls. */
+  /** Calls that are at work, also those of helpers, with the ids that their steps are told by. */
+  calls: Map<string, string[]>
+  /** Commands that run, also those of helpers. */
   commands: Set<string>
   /** Why some of them may not run. */
   refused: Map<string, EngineError>

@@ -4,13 +4,13 @@ import { patternOf } from '../../../common/mcp/summary'
 import { isWithin, realPath } from '../../folders'
 import { MARK } from '../../process'
 import type { Step } from '../asking'
-import { editCard, presentText, runCard, serverCard, toolCard, writeCard } from '../cards'
-import { changeOf } from '../change'
-import { edited, inFormOf } from '../edit'
+import { deleteCard, editCard, runCard, serverCard, toolCard, writeCard } from '../cards'
 import { BROKEN, failure } from '../failure'
 import { LEFT_BEHIND, leavesFolder } from '../leaving'
-import { isOfGit, readWhole } from '../project'
+import { isOfGit } from '../project'
 import type { ToolServers } from '../servers'
+import { changesOf, type Known, newPiece, newWhole, type Plan } from '../writing'
+import { newPatch, partsOf } from './patch'
 import type { OutsideSession } from './session'
 
 /** A call of one of the outside program's tools, before it runs. */
@@ -23,14 +23,9 @@ export interface Call {
 const LOOKING = ['read', 'glob', 'grep', 'list', 'lsp']
 const HARMLESS = ['todowrite', 'todoread', 'question', 'skill', 'task', 'invalid']
 /** Those that change files or run something. */
-export const CHANGING = ['edit', 'write', 'multiedit', 'patch', 'apply_patch', 'bash']
+export const CHANGING = ['edit', 'write', 'apply_patch', 'bash']
 
 const text = (value: unknown) => (typeof value === 'string' ? value : '')
-
-/** The files that a patch names, or only those that it makes. As for the program, only \n ends a line. */
-const filesIn = (patch: string, line = /^\*\*\* (?:(?:Add|Update|Delete) File|Move to):(.*)$/s) =>
-  patch.split('\n').flatMap(text => text.match(line)?.[1].trim() ?? [])
-const madeBy = (patch: string) => filesIn(patch, /^\*\*\* (?:Add File|Move to):(.*)$/s)
 
 /** What the program reads along with a file, from each folder between it and the project's own. */
 const guidesTo = (place: string, project: string) => {
@@ -43,8 +38,10 @@ const guidesTo = (place: string, project: string) => {
 
 /** The files and folders that a call works on. A command names its own. */
 const placesOf = ({ tool, args }: Call, project: string) => {
-  if (tool === 'apply_patch' || tool === 'patch')
-    return filesIn(text(args.patchText)).map(file => resolve(project, file))
+  if (tool === 'apply_patch')
+    return partsOf(text(args.patchText)).flatMap(({ filePath, movesTo = filePath }) =>
+      [filePath, movesTo].map(file => resolve(project, file)),
+    )
   if (![...LOOKING, ...CHANGING].includes(tool) || tool === 'bash') return []
   // Each tool goes by one of these, and a model may give both.
   const given = [args.filePath, args.path].map(text).filter(Boolean)
@@ -85,48 +82,6 @@ const step = (tool: string, pattern: string, ask: Step['ask'], isBeyond?: boolea
   isBeyond,
 })
 
-const editIn = ({ filePath, oldString, newString, replaceAll }: Call['args'], project: string) =>
-  edited(project, { filePath: text(filePath), oldText: text(oldString), newText: text(newString) }, !!replaceAll)
-
-/** What an edit makes of a file. One that changes many places shows them all. */
-const editOf = async (args: Call['args'], project: string) => {
-  if (!args.oldString) return changeOf('', text(args.newString))
-  const { text: after, old, next } = await editIn(args, project)
-  return args.replaceAll ? changeOf(await readWhole(project, text(args.filePath)), after) : changeOf(old, next)
-}
-
-/** A patch with the line ends of the files that it changes: the program also writes the lines around a change as it has them. */
-const patchInForm = async (patch: string, project: string) => {
-  const parts = patch.split(/(?<=\n)(?=\*\*\* (?:(?:Add|Update|Delete) File:|End Patch))/)
-  const formed = parts.map(async part => {
-    const [file] = part.startsWith('*** Update') ? filesIn(part) : []
-    return file ? inFormOf(await presentText(project, file), part) : part
-  })
-  return (await Promise.all(formed)).join('')
-}
-
-/**
- * What a call gets in the place of what its model wrote, as our own engine understands it. The program would change also what is
- * only nearly that, in another way, which nobody has read then; and it gives every file that it writes the line ends of the model.
- */
-export const understood = async ({ tool, args }: Call, project: string): Promise<Call['args'] | undefined> => {
-  try {
-    if (tool === 'write') {
-      const content = inFormOf(await presentText(project, text(args.filePath)), text(args.content))
-      return content === args.content ? undefined : { content }
-    }
-    if (tool === 'patch' || tool === 'apply_patch') {
-      const patchText = await patchInForm(text(args.patchText), project)
-      return patchText === args.patchText ? undefined : { patchText }
-    }
-    if (tool !== 'edit' || !args.oldString) return
-    const { old, next } = await editIn(args, project)
-    return old === args.oldString ? undefined : { oldString: old, newString: next }
-  } catch {
-    // What can't be done the program says itself.
-  }
-}
-
 /** How a call is asked for that may be a server's, whose tools come before the program's own of that name. */
 const stepOfServer = ({ tool, args }: Call, servers: Server[]): Step | null => {
   if (!servers.some(({ nome }) => tool.startsWith(`${written(nome)}_`))) return null
@@ -152,8 +107,8 @@ export const leavingNothing = (command: string, mark: string) =>
     ? command
     : `export ${MARK}=${mark}; trap 'exit 143' TERM; trap 'trap "" TERM; [ -z "$(jobs -pr 2>/dev/null)" ] || echo "${LEFT_BEHIND}"; kill -- -$$ 2>/dev/null' EXIT\n${command}`
 
-/** How the person is asked for a call; null for one that needs no asking. */
-export const stepOf = (call: Call, { dir: project, own }: OutsideSession, servers: Server[]): Step | null => {
+/** How the person is asked for a call that writes no file; null for one that needs no asking. */
+const stepOf = (call: Call, { dir: project, own }: OutsideSession, servers: Server[]): Step | null => {
   const { tool, args } = call
   const file = text(args.filePath)
   const ofServer = stepOfServer(call, servers)
@@ -166,32 +121,6 @@ export const stepOf = (call: Call, { dir: project, own }: OutsideSession, server
       // The same command does something else in another folder.
       const whole = real === realPath(project) ? command : `cd ${JSON.stringify(real)} && ${command}`
       return step(tool, tool, () => runCard(whole), leavesFolder(command, project, own, from))
-    }
-    case 'write':
-      return step(tool, tool, () => writeCard(project, file, text(args.content)), isOfGit(project, file))
-    case 'edit':
-      return step(
-        tool,
-        tool,
-        async () => editCard(project, [file], await editOf(args, project)),
-        isOfGit(project, file),
-      )
-    case 'patch':
-    case 'apply_patch': {
-      const patch = text(args.patchText)
-      const files = filesIn(patch)
-      const ask = () => {
-        const lost = madeBy(patch).find(file => existsSync(resolve(project, file)))
-        // The program would write over it, and the patch doesn't show what it loses.
-        if (lost) throw failure(BROKEN, `${lost} já existe, e nada foi feito. Mude-o com "Update File".`)
-        return editCard(project, files, patch)
-      }
-      return step(
-        tool,
-        'edit',
-        ask,
-        files.some(file => isOfGit(project, file)),
-      )
     }
     case 'webfetch': {
       const url = text(args.url)
@@ -212,4 +141,57 @@ export const stepOf = (call: Call, { dir: project, own }: OutsideSession, server
     }
   }
   return [...LOOKING, ...HARMLESS].includes(tool) ? null : step(tool, tool, () => toolCard(tool, args))
+}
+
+/** Texts that a call can't do without. */
+const needed = ({ args }: Call, ...names: string[]) =>
+  names.map(name => {
+    const given = args[name]
+    if (typeof given === 'string') return given
+    throw failure(BROKEN, `falta o argumento ${name}, e nada foi feito.`)
+  })
+
+/** What a call would write; nothing for one that writes no file. */
+export const planOf = (call: Call, project: string, servers: Server[]): Plan | undefined => {
+  if (stepOfServer(call, servers)) return
+  switch (call.tool) {
+    case 'write': {
+      const [filePath, content] = needed(call, 'filePath', 'content')
+      return newWhole(filePath, content)
+    }
+    case 'edit': {
+      const [filePath, oldText, newText] = needed(call, 'filePath', 'oldString', 'newString')
+      // This is also how it makes files.
+      const isNew = !oldText && !existsSync(resolve(project, filePath))
+      return isNew ? newWhole(filePath, newText) : newPiece({ filePath, oldText, newText }, !!call.args.replaceAll)
+    }
+    case 'apply_patch':
+      return newPatch(needed(call, 'patchText')[0])
+  }
+}
+
+/** How the person is asked for what a call writes. What deletes files is a question of its own. */
+const stepsToWrite = (call: Call, project: string, known: Known, plan: Plan): Step[] => {
+  const { tool, args } = call
+  const isBeyond = placesOf(call, project).some(place => isOfGit(project, place))
+  const ask = (card: typeof editCard, isGone: boolean) => async () => {
+    const changes = await changesOf(project, known, plan)
+    return card(
+      project,
+      changes.filter(({ after }) => isGone === (after === null)),
+    )
+  }
+  if (tool === 'write') return [step(tool, tool, ask(writeCard, false), isBeyond)]
+  const parts = partsOf(text(args.patchText))
+  const gone = parts.filter(({ kind }) => kind === 'Delete')
+  return [
+    ...(gone.length ? [step(tool, 'delete', ask(deleteCard, true), isBeyond)] : []),
+    ...(gone.length && gone.length === parts.length ? [] : [step(tool, 'edit', ask(editCard, false), isBeyond)]),
+  ]
+}
+
+/** How the person is asked for a call, for one thing after the other. */
+export const stepsOf = (call: Call, session: OutsideSession, servers: Server[], known: Known) => {
+  const plan = planOf(call, session.dir, servers)
+  return plan ? stepsToWrite(call, session.dir, known, plan) : [stepOf(call, session, servers) ?? []].flat()
 }

@@ -1,8 +1,8 @@
 import { beginning } from '../../../../common/text'
-import { editCard, presentText, writeCard } from '../../cards'
-import { changeOf } from '../../change'
-import { type Edit, edited, inFormOf } from '../../edit'
-import { isOfGit, listFolder, readText, writeWhole } from '../../project'
+import { editCard, writeCard } from '../../cards'
+import type { Edit } from '../../edit'
+import { isOfGit, listFolder, placeIn, readText } from '../../project'
+import { changesOf, hasRead, newPiece, newWhole, writeAll } from '../../writing'
 import { LONGEST, nativeTool, text } from './tool'
 
 const LINES = 4000
@@ -18,9 +18,15 @@ export const readFile = nativeTool<{ filePath: string }>({
     const { raw, readOnly } = await readText(session.dir, filePath, LONGEST)
     if (readOnly === 'binary') throw new Error(`${filePath} não é um arquivo de texto.`)
     const lines = raw.split('\n')
-    if (lines.length > LINES)
-      return `${lines.slice(0, LINES).join('\n')}\n[... arquivo truncado em ${LINES} linhas ...]`
-    return readOnly === 'cut' ? `${raw}\n[resultado truncado]` : raw
+    const end =
+      lines.length > LINES
+        ? `\n[... arquivo truncado em ${LINES} linhas ...]`
+        : readOnly === 'cut'
+          ? '\n[resultado truncado]'
+          : ''
+    const shown = lines.slice(0, LINES).join('\n') + end
+    hasRead(session.known, placeIn(session.dir, filePath), shown)
+    return shown
   },
 })
 
@@ -33,10 +39,11 @@ export const writeFile = nativeTool<{ filePath: string; content: string }>({
     properties: { filePath, content: text('Contenido completo do arquivo') },
     required: ['filePath', 'content'],
   },
-  asks: ({ filePath, content }, { session }) => writeCard(session.dir, filePath, content),
+  asks: async ({ filePath, content }, { session: { dir, known } }) =>
+    writeCard(dir, await changesOf(dir, known, newWhole(filePath, content))),
   isBeyond: ({ filePath }, { session }) => isOfGit(session.dir, filePath),
-  async run({ filePath, content }, { session }) {
-    await writeWhole(session.dir, filePath, inFormOf(await presentText(session.dir, filePath), content))
+  async run({ filePath, content }, { session: { dir, known } }) {
+    await writeAll(dir, known, newWhole(filePath, content))
     return `OK: ${filePath} escrito (${content.length} caracteres).`
   },
 })
@@ -54,16 +61,11 @@ export const editFile = nativeTool<Edit>({
     },
     required: ['filePath', 'oldText', 'newText'],
   },
-  async asks(given, { session }) {
-    // Nobody is asked about what can't be done.
-    const { old, next } = await edited(session.dir, given)
-    return editCard(session.dir, [given.filePath], changeOf(old, next))
-  },
+  asks: async (given, { session: { dir, known } }) => editCard(dir, await changesOf(dir, known, newPiece(given))),
   isBeyond: ({ filePath }, { session }) => isOfGit(session.dir, filePath),
-  async run(given, { session }) {
-    const { filePath } = given
-    await writeWhole(session.dir, filePath, (await edited(session.dir, given)).text)
-    return `OK: trecho substituído em ${filePath}.`
+  async run(given, { session: { dir, known } }) {
+    await writeAll(dir, known, newPiece(given))
+    return `OK: trecho substituído em ${given.filePath}.`
   },
 })
 

@@ -13,7 +13,7 @@ afterAll(() => rmSync(home, { recursive: true, force: true }))
 const project = join(home, 'projeto')
 const files: Record<string, string | Buffer> = {
   'a.txt': 'um\ndois\ntrês\ndois\n',
-  'windows.txt': 'olá\r\nmundo\r\n',
+  'windows.txt': '\ufeffolá\r\nmundo\r\n',
   'latin.txt': Buffer.from('ação', 'latin1'),
   'foto.png': Buffer.from([137, 80, 78, 71, 0, 13]),
   'grande.log': `um${'\n'.repeat(5_000_000)}`,
@@ -31,8 +31,9 @@ symlinkSync(join(home, 'nada.txt'), join(project, 'solto'))
 
 const settings = newSettings()
 const tools = toolsFor(settings, NO_SERVERS, false)
+const session = newSession(project, 'm')
 const run = async (name: string, given: object) => {
-  const job = { session: newSession(project, 'm'), settings, signal: new AbortController().signal } as Job
+  const job = { session, settings, signal: new AbortController().signal } as Job
   try {
     const result = await tools.get(name)!.run({ ...given }, job)
     return typeof result === 'string' ? result : result.text
@@ -55,7 +56,7 @@ test.each<[string, object, string | RegExp]>([
   ['write_file', { filePath: 'nova/pasta/c.txt', content: 'olá' }, 'OK: nova/pasta/c.txt escrito (3 caracteres).'],
   ['edit_file', { filePath: 'a.txt', oldText: 'dois', newText: '2' }, /^! Trecho aparece 2 vezes em a\.txt/],
   ['edit_file', { filePath: 'a.txt', oldText: 'quatro', newText: '4' }, /^! Trecho não encontrado em a\.txt/],
-  ['edit_file', { filePath: 'latin.txt', oldText: 'a', newText: 'b' }, '! latin.txt não é um texto em UTF-8.'],
+  ['edit_file', { filePath: 'latin.txt', oldText: 'a', newText: 'b' }, /^! latin.txt não é um texto em UTF-8/],
   ['edit_file', { filePath: 'grande.log', oldText: 'um', newText: 'b' }, /^! grande.log tem mais de 4 MB/],
   ['list_dir', {}, /^(?!.*node_modules).*src\/$/ms],
   ['list_dir', { path: 'src' }, 'src/b.ts'],
@@ -77,13 +78,16 @@ test.each<[string, object, string | RegExp]>([
   expect(await run(name, given)).toEqual(typeof result === 'string' ? result : expect.stringMatching(result))
 })
 
-test('a part is replaced to the letter, with the line ends that the file has', async () => {
+test('a part is replaced to the letter, with the line ends and the mark that the file has', async () => {
   await run('edit_file', { filePath: 'a.txt', oldText: 'três\ndois', newText: "$& $` $' $$" })
   expect(read('a.txt')).toBe("um\ndois\n$& $` $' $$\n")
   await run('edit_file', { filePath: 'windows.txt', oldText: 'olá\nmundo', newText: 'oi\nmundo\nnovo' })
-  expect(read('windows.txt')).toBe('oi\r\nmundo\r\nnovo\r\n')
+  expect(read('windows.txt')).toBe('\ufeffoi\r\nmundo\r\nnovo\r\n')
+  await run('edit_file', { filePath: 'windows.txt', oldText: 'oi', newText: 'oi\nolá' })
+  expect(read('windows.txt')).toBe('\ufeffoi\r\nolá\r\nmundo\r\nnovo\r\n')
+  await run('read_file', { filePath: 'windows.txt' })
   await run('write_file', { filePath: 'windows.txt', content: 'tudo\nnovo\n' })
-  expect(read('windows.txt')).toBe('tudo\r\nnovo\r\n')
+  expect(read('windows.txt')).toBe('\ufefftudo\r\nnovo\r\n')
 })
 
 test('an edit whose model forgot blanks changes the piece that it means, and keeps them', async () => {

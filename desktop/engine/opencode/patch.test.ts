@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest'
+import { newProject } from '../../fixture'
+import { newPatch } from './patch'
+
+const TEXT = 'a {\n  um\n  fim\n}\n\nb {\n  um\n  fim\n}\n'
+
+test.each<[string, string[], string | RegExp]>([
+  ['below the line that it names', ['@@ b {', '-  um', '+  dois'], TEXT.replace(/um(?=\n.*\n}\n$)/, 'dois')],
+  ['as far in as the file has it', ['@@ b {', '-um', '+dois', ' fim'], TEXT.replace(/um(?=\n.*\n}\n$)/, 'dois')],
+  ['with blank lines that lost their sign', [' }', '', '-b {', '+c {', '', '@@'], TEXT.replace('b', 'c')],
+  ['at the end, where it names nothing', ['@@', '+c'], `${TEXT}c\n`],
+  ['twice', [' a {', '-  um', '*** Update File: a.txt', '-b {', '+c {'], TEXT.replace('  um\n', '').replace('b', 'c')],
+  ['in nobody knows which place', ['-  um', '+  dois'], /aparece 2 vezes/],
+  ['where somebody has changed it', [' a {', '-  dois'], /Trecho não encontrado em a\.txt — releia/],
+  ['over another file', ['*** Add File: b.txt', '+novo'], /b\.txt já existe/],
+  ['over another file by a new name', ['*** Move to: b.txt', '-a {', '+c {'], /b\.txt já existe/],
+])('a patch changes a file %s', async (_, lines, result) => {
+  const { project } = newProject({ 'a.txt': TEXT, 'b.txt': '' })
+  const patch = ['*** Begin Patch', '*** Update File: a.txt', ...lines, '*** End Patch'].join('\n')
+  const made = newPatch(patch)(project).then(changes => changes.at(-1)!.after)
+  if (typeof result === 'string') expect(await made).toBe(result)
+  else await expect(made).rejects.toThrow(result)
+})

@@ -1,0 +1,106 @@
+import { existsSync } from 'node:fs'
+import { resolve } from 'node:path'
+import { inFormOf, movedIn, placesOf, unclear } from '../edit'
+import { BROKEN, failure } from '../failure'
+import { readWhole } from '../project'
+import type { Change, Plan } from '../writing'
+
+/** What a patch says of one file. */
+interface Part {
+  kind: 'Add' | 'Update' | 'Delete'
+  filePath: string
+  movesTo?: string
+  /** As they stand in the patch, each with its sign. */
+  lines: string[]
+}
+
+/** Takes a patch apart that is written as some models have learned it. */
+export const partsOf = (patch: string): Part[] => {
+  const parts: Part[] = []
+  for (const line of [...patch.split(/\r?\n/), '***']) {
+    const part = parts.at(-1)
+    // Blank lines before the next piece only keep them apart.
+    if (/^(\*\*\*|@@)/.test(line)) while (part?.lines.at(-1) === '') part.lines.pop()
+    if (line.startsWith('*** End Patch')) break
+    const [, kind, name] = line.match(/^\*\*\* (Add|Update|Delete) File:(.*)$/s) ?? []
+    const [, moved] = line.match(/^\*\*\* Move to:(.*)$/s) ?? []
+    if (kind) parts.push({ kind: kind as Part['kind'], filePath: name.trim(), lines: [] })
+    else if (moved && part) part.movesTo = moved.trim()
+    else if (!line.startsWith('***')) part?.lines.push(line)
+  }
+  return parts
+}
+
+/** The pieces of a part, each with the line below which it stands, if one is named. */
+const piecesOf = ({ lines }: Part) => {
+  const pieces: { below: string; lines: string[] }[] = [{ below: '', lines: [] }]
+  for (const line of lines) {
+    if (line.startsWith('@@')) pieces.push({ below: line.replace(/^@@(.*@@)?/, '').trim(), lines: [] })
+    else pieces.at(-1)!.lines.push(line)
+  }
+  return pieces
+}
+
+/** Lines that are to stay may have lost their sign, above all blank ones. */
+const signOf = (line: string) => (/^[+-]/.test(line) ? line[0] : ' ')
+const textOf = (line: string) => line.replace(/^[ +-]/, '')
+
+const whole = (lines: string[]) => lines.map(line => `${line}\n`).join('')
+
+/** What a file becomes. Each piece has to stand in one place, or below the line that it names. */
+const updated = (before: string, part: Part) => {
+  const now = before.replace(/^\ufeff/, '').split('\n')
+  const changed: Change['pieces'] = []
+  let from = 0
+  for (const { below, lines } of piecesOf(part)) {
+    const [head] = placesOf([below], now.slice(from))
+    if (head) from += head.at
+    if (!lines.length) continue
+    const there = lines.filter(line => signOf(line) !== '+').map(textOf)
+    const end = now.length - (now.at(-1) ? 0 : 1)
+    const found = there.length ? placesOf(there, now.slice(from)) : [{ at: head ? 1 : end - from, blanks: '' }]
+    const [place, ...others] = found
+    if (!place || (others.length && !head)) throw unclear(part.filePath, found.length)
+    from += place.at
+    let at = from
+    const next = lines.flatMap(line => {
+      if (signOf(line) === '+') return movedIn(textOf(line), place.blanks)
+      const kept = now[at++]
+      return signOf(line) === '-' ? [] : kept
+    })
+    changed.push([whole(now.splice(from, there.length, ...next)), whole(next)])
+    from += next.length
+  }
+  return { after: inFormOf({ raw: before }, now.join('\n')), pieces: changed }
+}
+
+export const newPatch =
+  (patch: string): Plan =>
+  async project => {
+    const parts = partsOf(patch)
+    if (!parts.length) throw failure(BROKEN, 'O patch não diz que arquivo muda, e nada foi feito.')
+    /** A patch may come back to a file. */
+    const made = new Map<string, string>()
+    const changes: Change[] = []
+    for (const part of parts) {
+      const { kind, filePath, movesTo, lines } = part
+      const place = resolve(project, filePath)
+      const target = kind === 'Add' ? place : movesTo && resolve(project, movesTo)
+      if (target && existsSync(target)) {
+        throw failure(BROKEN, `${movesTo ?? filePath} já existe, e nada foi feito. Mude-o com "Update File".`)
+      }
+      if (kind === 'Add') {
+        const after = whole(lines.map(textOf))
+        changes.push({ filePath, before: '', after, pieces: [['', after]] })
+        continue
+      }
+      const before = made.get(place) ?? (await readWhole(project, filePath))
+      if (kind === 'Delete') changes.push({ filePath, before, after: null, pieces: [[before, '']] })
+      else {
+        const { after, pieces } = updated(before, part)
+        made.set(place, after)
+        changes.push({ filePath, before, after, movesTo, pieces })
+      }
+    }
+    return changes
+  }
