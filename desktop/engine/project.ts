@@ -88,7 +88,7 @@ export const readWhole = async (project: string, path: string) => {
   const text = utf8(bytes)
   if (text !== null) return text
   throw failure(
-    { text: 'Não é um texto em UTF-8, e regravado perderia os acentos. Nada foi feito.' },
+    { text: 'Não está em UTF-8, e regravado perderia os acentos.' },
     `${path} não é um texto em UTF-8, e regravado perderia letras. Nada foi feito: use um comando que mantenha a codificação.`,
   )
 }

@@ -52,7 +52,7 @@ export const hasRead = (known: Known, place: string, text: string) => known.set(
 
 const otherThan = (filePath: string) =>
   failure(
-    { text: 'O agente não tinha lido o arquivo como ele está agora. Nada foi feito.' },
+    { text: 'O agente não tinha lido o arquivo como ele está agora.' },
     `${filePath} já existe e não é como você o leu, ou você não o leu inteiro. Nada foi feito. Leia-o de novo e refaça a mudança a partir do que ele diz agora; num arquivo longo, troque só o trecho.`,
   )
 

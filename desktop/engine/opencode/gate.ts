@@ -15,11 +15,11 @@ export interface Brought extends Call {
   callID: string
 }
 
-/**
- * What becomes of a call: nothing, for the reason that the agent reads, or all of it, perhaps with other arguments. One that
- * writes files is `done` by us, and the agent reads this.
- */
-export type Verdict = { refused: string } | { args?: Record<string, unknown> } | { done: string }
+/** What becomes of a call: nothing, for the reason that the agent reads, or all of it, perhaps with other arguments. */
+export type Verdict = { refused: string } | { args?: Record<string, unknown> }
+
+/** The arguments of a call that we have done ourselves. Only our tools can make anything of them. */
+export const doneArgs = (done: string) => ({ done, filePath: '', patchText: '' })
 
 /** What an agent reads of a file, as the program shows it. */
 export interface Shown {
@@ -28,9 +28,6 @@ export interface Shown {
   lineStart: number
   truncated: boolean
 }
-
-/** By which the program knows a call. */
-type Named = Pick<Brought, 'sessionID' | 'callID'>
 
 /** What the program tells a model of its earlier calls. */
 interface Message {
@@ -71,27 +68,19 @@ const plugin = async ({ directory }: { directory: string }) => {
   const HIDDEN = '\u2060_@'
   /** What models wrote, by what ran in its place: they read their own words again. */
   const written = new Map<string, object>()
-  /** What we have done in the program's place, by the calls. */
-  const results = new Map<string, string>()
-  const keyOf = ({ sessionID, callID }: Named) => `${sessionID} ${callID}`
-  const writer = {
-    description: '',
-    args: {},
-    execute: async (_: object, call: Named) => results.get(keyOf(call)),
-  }
+  const writer = { description: '', args: {}, execute: async ({ done }: { done: string }) => done }
   const definitions = new Map<string, object>()
   return {
-    // The program's own would write also where ours refuse to.
+    // Its own would write also what isn't quite there. What these do is done once they may.
     tool: { edit: writer, write: writer, apply_patch: writer },
     // It tells its own before ours of the same name, whose words models read then.
     'tool.definition': async ({ toolID }: { toolID: string }, definition: { description: string }) => {
       if (definition.description) definitions.set(toolID, { ...definition })
       else Object.assign(definition, definitions.get(toolID))
     },
-    'tool.execute.before': async (call: Named & { tool: string }, given: { args: Record<string, unknown> }) => {
-      const { refused, args, done } = await ask({ ...call, args: given.args })
+    'tool.execute.before': async (call: { tool: string }, given: { args: Record<string, unknown> }) => {
+      const { refused, args } = (await ask({ ...call, args: given.args })) as { refused?: string; args?: object }
       if (refused) throw new Error(refused)
-      if (done) results.set(keyOf(call), done)
       // The program would read every file that stands behind an @ by itself, wherever it is, and tell it to the helper.
       const forHelper = call.tool === 'task' && { prompt: `${given.args.prompt}`.replaceAll('@', HIDDEN) }
       const changed = forHelper || args
@@ -99,7 +88,7 @@ const plugin = async ({ directory }: { directory: string }) => {
       Object.assign(given.args, changed)
     },
     // It tells guides whatever they are links to. Ours take their place; the lines of the file itself have numbers before them.
-    'tool.execute.after': async ({ tool, sessionID }: Named & { tool: string }, result: Result) => {
+    'tool.execute.after': async ({ tool, sessionID }: { tool: string; sessionID: string }, result: Result) => {
       if (tool !== 'read') return
       const { loaded = [], display } = result.metadata
       const { told } = await ask({ directory, guides: loaded, sessionID, display })

@@ -53,7 +53,7 @@ const updated = (before: string, part: Part) => {
   const changed: Change['pieces'] = []
   let from = 0
   for (const { below, lines } of piecesOf(part)) {
-    const [head] = placesOf([below], now.slice(from))
+    const [head] = below ? placesOf([below], now.slice(from)) : []
     if (head) from += head.at
     if (!lines.length) continue
     const there = lines.filter(line => signOf(line) !== '+').map(textOf)

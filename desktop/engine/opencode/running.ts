@@ -17,7 +17,7 @@ import { type Question, questionOf } from './asking'
 import { openBridge } from './bridge'
 import { environmentFor } from './config'
 import { callKey, endTurn, INTERRUPTED, takeTool, tellCalled, translate } from './events'
-import { type Brought, openGate, type Shown, type Verdict } from './gate'
+import { type Brought, doneArgs, openGate, type Shown, type Verdict } from './gate'
 import { ownFolder } from './log'
 import { startServer } from './program'
 import { type Heard, keepListening, newClient } from './server'
@@ -53,8 +53,8 @@ export const runOpencode = async (
   /** Sessions of the helpers that an agent calls, with those that they work for. */
   const helpers = new Map<string, string>()
   /** What each of them knows of the files, helpers too. */
-  const known = new Map<string, Known>()
-  const knownTo = (id: string) => known.get(id) ?? known.set(id, new Map()).get(id)!
+  const memories = new Map<string, Known>()
+  const knownTo = (id: string) => memories.get(id) ?? memories.set(id, new Map()).get(id)!
   /** Files outside of the projects into which the program wrote what was too long for a session. */
   const lent = new Set<string>()
   /** By which the programs are found that commands have started. */
@@ -114,7 +114,7 @@ export const runOpencode = async (
     const plan = planOf(call, session.dir, serversNow())
     if (plan) {
       const changes = await writeAll(session.dir, known, plan)
-      return { done: `OK: ${changes.map(({ filePath, movesTo }) => movesTo ?? filePath).join(', ')}` }
+      return { args: doneArgs(`OK: ${changes.map(({ filePath, movesTo }) => movesTo ?? filePath).join(', ')}`) }
     }
     if (call.tool !== 'webfetch') return {}
     const { tool, args } = call

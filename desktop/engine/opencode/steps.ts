@@ -9,7 +9,7 @@ import { BROKEN, failure } from '../failure'
 import { LEFT_BEHIND, leavesFolder } from '../leaving'
 import { isOfGit } from '../project'
 import type { ToolServers } from '../servers'
-import { changesOf, type Known, newPiece, newWhole, type Plan } from '../writing'
+import { type Change, changesOf, type Known, newPiece, newWhole, type Plan } from '../writing'
 import { newPatch, partsOf } from './patch'
 import type { OutsideSession } from './session'
 
@@ -174,19 +174,23 @@ export const planOf = (call: Call, project: string, servers: Server[]): Plan | u
 const stepsToWrite = (call: Call, project: string, known: Known, plan: Plan): Step[] => {
   const { tool, args } = call
   const isBeyond = placesOf(call, project).some(place => isOfGit(project, place))
-  const ask = (card: typeof editCard, isGone: boolean) => async () => {
-    const changes = await changesOf(project, known, plan)
-    return card(
-      project,
-      changes.filter(({ after }) => isGone === (after === null)),
+  const about = (pattern: string, card: typeof editCard) =>
+    step(
+      tool,
+      pattern,
+      async () => {
+        const changes = await changesOf(project, known, plan)
+        const isAsked = ({ after }: Change) => (card === deleteCard) === (after === null)
+        return card(project, changes.filter(isAsked))
+      },
+      isBeyond,
     )
-  }
-  if (tool === 'write') return [step(tool, tool, ask(writeCard, false), isBeyond)]
-  const parts = partsOf(text(args.patchText))
-  const gone = parts.filter(({ kind }) => kind === 'Delete')
+  if (tool !== 'apply_patch') return [tool === 'write' ? about(tool, writeCard) : about(tool, editCard)]
+  const deletes = partsOf(text(args.patchText)).map(({ kind }) => kind === 'Delete')
+  // What goes is shown last, as it is right before.
   return [
-    ...(gone.length ? [step(tool, 'delete', ask(deleteCard, true), isBeyond)] : []),
-    ...(gone.length && gone.length === parts.length ? [] : [step(tool, 'edit', ask(editCard, false), isBeyond)]),
+    ...(deletes.includes(false) ? [about('edit', editCard)] : []),
+    ...(deletes.includes(true) ? [about('delete', deleteCard)] : []),
   ]
 }
 
