@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
 import { type Coder, modelsOf, OURS, type Step, startCoder, startPlannedModel } from './coder'
@@ -42,7 +44,7 @@ test('conversations, drafts and queues outlast another channel, a reload and the
   await ask('Pinte')
   await said('Pintei a loja.').waitFor()
   await idle()
-  await coder.open('escola')
+  const school = await coder.open('escola', { 'aula.md': '# Aula\n' })
   plans.Estude = [says('Estudei.')]
   await ask('Estude')
   await said('Estudei.').waitFor()
@@ -60,6 +62,12 @@ test('conversations, drafts and queues outlast another channel, a reload and the
   await said('Estudei.').waitFor()
   await page.getByText('Este projeto usa outro canal').waitFor()
   expect(await draft()).toBe('Rascunho da escola')
+  // Its files are the person's, whatever an agent works on.
+  await page.locator('#codeTree').getByRole('button', { name: 'aula.md' }).click()
+  await page.locator('#codeViewer .cm-content').click()
+  await page.keyboard.type('Oi. ')
+  await page.keyboard.press('Control+s')
+  await expect.poll(() => readFileSync(join(school, 'aula.md'), 'utf8')).toContain('Oi. ')
   await project('loja').click()
 
   local.answer = ({ say }) => say('Estou no')

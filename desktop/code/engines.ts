@@ -2,6 +2,8 @@ import type { CodeEngine, CodeStartConfig, EngineEvent, EngineHost, EngineId } f
 import { ENGINE_ENDED, type VelmoraCode } from '../../common/desktop'
 import type { Account } from '../account'
 import { findOpencode } from '../engine/opencode'
+import { projectRoutes } from '../engine/project-routes'
+import { newRouter } from '../engine/routes'
 import { newNotice } from '../notice'
 
 interface Options {
@@ -28,6 +30,7 @@ export const newEngines = ({ engines, account, host }: Options): EngineCalls => 
     await Promise.all(Object.values(engines).map(engine => engine.stop()))
     return { ok: true as const }
   }
+  const files = newRouter(projectRoutes(host))
   account.onChange(() => void stop().catch(error => console.error('[Velmora] The engines did not end:', error)))
 
   return {
@@ -41,7 +44,7 @@ export const newEngines = ({ engines, account, host }: Options): EngineCalls => 
     },
     stop,
     status: async () => ({ ...active().status(), motor: chosen, hasOpencode: !!findOpencode() }),
-    request: async (metodo, rota, corpo) => active().request(metodo, rota, corpo),
+    request: async (metodo, rota, corpo) => files(metodo, rota, corpo) ?? active().request(metodo, rota, corpo),
     async subscribe() {
       await active().subscribeEvents(events.tell, errors.tell)
       return { ok: true }

@@ -582,14 +582,6 @@ describe.each(kinds)('$name', { timeout: 60_000 }, kind => {
       .slice(before)
       .map(({ body }) => JSON.stringify(body.messages.at(-1)))
     expect([folder, other].map(place => results.filter(text => text.includes(`${place}`)).length)).toEqual([1, 1])
-
-    // Files are those of the folder that is named.
-    const place = (directory: string) => `?location%5Bdirectory%5D=${encodeURIComponent(directory)}`
-    expect(await engine.request('GET', `/api/fs/read/qual.txt${place(other)}`)).toEqual({ raw: other })
-    await engine.request('PUT', `/api/fs/write/nova%20pasta/%C3%A9.txt${place(folder)}`, { content: 'é' })
-    expect(readFileSync(join(folder, 'nova pasta/é.txt'), 'utf8')).toBe('é')
-    await expect(engine.request('GET', `/api/fs/read/qual.txt${place(tmpdir())}`)).rejects.toThrow('pasta')
-    await expect(engine.request('GET', `/api/fs/read/..%2Fx${place(folder)}`)).rejects.toThrow('Caminho fora')
     rmSync(other, { recursive: true, force: true })
   })
 

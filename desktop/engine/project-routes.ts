@@ -1,7 +1,8 @@
-import { resolve } from 'node:path'
+import type { EngineHost } from '../../common/coding'
 import { problemOf } from '../files'
 import { listFolder, readText, writeWhole } from './project'
 import type { Answers, Call } from './routes'
+import { checkFolder } from './start'
 
 /** Characters of a file that the screen shows. */
 const LONGEST = 2 * 1024 * 1024
@@ -11,15 +12,10 @@ const inWords = <Answer>(answer: Promise<Answer>) =>
     throw new Error(problemOf(error))
   })
 
-/** The files of a project, for the screen. `folders` are those that an engine works in, the one that is meant without a name first. */
-export const projectRoutes = (folders: () => string[]): Answers => {
-  const projectOf = ({ query }: Call) => {
-    const asked = query.get('location[directory]')
-    const found = asked === null ? folders()[0] : folders().find(folder => resolve(folder) === resolve(asked))
-    // Another project's file of that name would be read, or written over.
-    if (!found) throw new Error('Selecione uma pasta de trabalho válida.')
-    return found
-  }
+/** The files of projects, for the screen: those of any folder that was picked, whatever an engine works on or whether one does. */
+export const projectRoutes = (host: Pick<EngineHost, 'isPicked'>): Answers => {
+  // Without a name, another project's file would be read, or written over.
+  const projectOf = ({ query }: Call) => checkFolder(query.get('location[directory]'), host)
   return {
     'GET /api/fs/list': call => inWords(listFolder(projectOf(call), call.query.get('path') || '.')),
     async 'GET /api/fs/read/{path}'(call) {

@@ -7,9 +7,7 @@ interface Started<Session> {
 }
 
 /** The ways to what an engine works on; `started` is null while it doesn't. */
-export const waysTo = <Session extends { dir: string }, Engine extends Started<Session>>(
-  started: () => Engine | null,
-) => {
+export const waysTo = <Session, Engine extends Started<Session>>(started: () => Engine | null) => {
   const engine = () => {
     const now = started()
     if (!now) throw new Error('O módulo de código não está ativo.')
@@ -22,11 +20,6 @@ export const waysTo = <Session extends { dir: string }, Engine extends Started<S
       if (!session) throw new Error('Sessão não encontrada.')
       engine().current = session
       return session
-    },
-    /** The folders that it works in, the one that is meant without a name first. */
-    folders() {
-      const { current, config, sessions } = engine()
-      return [...(current ? [current.dir] : []), config.cwd, ...[...sessions.values()].map(({ dir }) => dir)]
     },
   }
 }

@@ -9,7 +9,6 @@ import { beginning } from '../../../common/text'
 import { accessFrom, askAgain, withdraw } from '../asking'
 import { WITHDRAWN } from '../failure'
 import { newModels } from '../models'
-import { projectRoutes } from '../project-routes'
 import { newRouter } from '../routes'
 import type { ToolServers } from '../servers'
 import { checkFolder, standardModel } from '../start'
@@ -35,7 +34,7 @@ export const newHarness = (servers: ToolServers): CodeEngine => {
   let listen: (event: EngineEvent) => void = () => {}
   const tell = (event: EngineEvent) => listen(event)
 
-  const { engine, sessionOf, folders } = waysTo<Session, Started>(() => started)
+  const { engine, sessionOf } = waysTo<Session, Started>(() => started)
   const answerTo = (id: string, request: string, answer: unknown) => {
     sessionOf(id).waiting.get(request)?.answer(answer)
     return { ok: true as const }
@@ -52,7 +51,6 @@ export const newHarness = (servers: ToolServers): CodeEngine => {
   }
 
   const route = newRouter({
-    ...projectRoutes(folders),
     'POST /api/session'({ body: { model, location } }) {
       const { config, sessions } = engine()
       const session = newSession(

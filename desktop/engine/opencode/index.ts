@@ -3,7 +3,6 @@ import { accessFrom, askAgain } from '../asking'
 import { failure } from '../failure'
 import { newModels } from '../models'
 import { guideIn } from '../project'
-import { projectRoutes } from '../project-routes'
 import { newRouter } from '../routes'
 import type { ToolServers } from '../servers'
 import { checkFolder, standardModel } from '../start'
@@ -87,7 +86,7 @@ export const newOpencode = (servers: ToolServers): CodeEngine => {
   let complain: (text: string) => void = () => {}
   let died: (code: number | null) => void = () => {}
 
-  const { engine, sessionOf, folders } = waysTo<OutsideSession, Started>(() => started)
+  const { engine, sessionOf } = waysTo<OutsideSession, Started>(() => started)
   const done = { ok: true as const }
   const answerTo = (id: string, request: string, answer: unknown) => {
     sessionOf(id).waiting.get(request)?.answer(answer)
@@ -95,7 +94,6 @@ export const newOpencode = (servers: ToolServers): CodeEngine => {
   }
 
   const route = newRouter({
-    ...projectRoutes(folders),
     async 'POST /api/session'({ body: { model, location } }) {
       const { config, client, sessions, guards } = engine()
       const dir = await checkProject(location?.directory ?? config.cwd, config)
