@@ -93,7 +93,7 @@ export interface WorkspaceEntry {
 
 export const MOST_ENTRIES = 2000
 
-type Done = { success: true; error?: undefined } | { success: false; error: string }
+type Done<More = unknown> = ({ success: true; error?: undefined } & More) | { success: false; error: string }
 
 /**
  * The folder that a thread is linked to. A call that names it as `folder` reaches what really lies there, behind all links;
@@ -107,12 +107,25 @@ export interface Workspace {
    */
   readTree(folder: string): Promise<WorkspaceEntry[]>
   createFolder(path: string, folder?: string): Promise<Done>
+  /** `version` tells one text from another; `isPart` says that the file has more than this. */
   readFile(
     path: string,
     folder?: string,
-  ): Promise<{ type: 'text'; content: string } | { type: 'error'; error: string } | { type: 'binary' }>
-  /** Outside of there, the person is asked first. */
-  writeFile(path: string, text: string, folder?: string): Promise<Done>
+  ): Promise<
+    | { type: 'text'; content: string; version: string; isPart: boolean }
+    | { type: 'error'; error: string }
+    | { type: 'binary' }
+  >
+  /**
+   * What a text would change in a file, as lines with the signs of a diff, and the version that it would take the place of:
+   * null for a new file, and for one outside of the folder.
+   */
+  compareFile(path: string, text: string, folder?: string): Promise<Done<{ from: string | null; change?: string }>>
+  /**
+   * Writes over the text `from` alone, in the file's own form, or makes a new file. Outside of the folder the person is asked
+   * first, with what changes there.
+   */
+  writeFile(path: string, text: string, folder?: string, from?: string | null): Promise<Done<{ version: string }>>
 }
 
 declare global {

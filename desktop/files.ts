@@ -50,7 +50,7 @@ const isWritable = async (path: string, mode: number) =>
  * Puts a text into the place of a file, unless that is protected. The old one stays until the new one is whole, and for good if
  * `check` fails then.
  */
-export const replaceFile = async (path: string, text: string, check?: () => Promise<unknown>) => {
+export const replaceFile = async (path: string, text: string | Buffer, check?: () => Promise<unknown>) => {
   await mkdir(dirname(path), { recursive: true })
   const old = await stat(path).catch(() => null)
   if (old?.isDirectory()) throw Object.assign(new Error(), { code: 'EISDIR' })

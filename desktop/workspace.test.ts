@@ -7,6 +7,8 @@ import { newProject } from './fixture'
 import type { Question } from './window'
 import { newWorkspace } from './workspace'
 
+const pickFolder = async () => null
+
 test('a folder is listed level by level, without what nobody reads', async () => {
   const { home, project, folders } = newProject({
     'b/c/d.txt': '12345',
@@ -16,7 +18,7 @@ test('a folder is listed level by level, without what nobody reads', async () =>
     dist: 'um arquivo',
   })
   symlinkSync(home, join(project, 'volta'))
-  const { readTree } = newWorkspace({ ask: async () => true, pickFolder: async () => null }, folders)
+  const { readTree } = newWorkspace({ ask: async () => true, pickFolder }, folders)
   const names = (await readTree(project)).map(
     ({ path, isDirectory }) => path.slice(project.length) + (isDirectory ? '/' : ''),
   )
@@ -34,9 +36,9 @@ test('files are read as text in any encoding, and only those of a picked folder'
   writeFileSync(join(project, 'antigo.txt'), Buffer.from('ação e reação', 'latin1'))
   writeFileSync(join(project, 'foto.png'), Buffer.from([137, 80, 78, 71, 0, 0, 0, 13]))
   writeFileSync(join(home, 'segredo'), '')
-  const { readFile } = newWorkspace({ ask: async () => true, pickFolder: async () => null }, folders)
-  expect(await readFile(join(project, 'a.txt'))).toEqual({ type: 'text', content: 'ação' })
-  expect(await readFile(join(project, 'antigo.txt'))).toEqual({ type: 'text', content: 'ação e reação' })
+  const { readFile } = newWorkspace({ ask: async () => true, pickFolder }, folders)
+  expect(await readFile(join(project, 'a.txt'))).toMatchObject({ type: 'text', content: 'ação' })
+  expect(await readFile(join(project, 'antigo.txt'))).toMatchObject({ type: 'text', content: 'ação e reação' })
   expect(await readFile(join(project, 'foto.png'))).toEqual({ type: 'binary' })
   expect(await readFile(join(project, 'nada'))).toEqual({ type: 'error', error: 'isto não existe mais nesta pasta.' })
   expect(await readFile(join(home, 'segredo'))).toMatchObject({ type: 'error' })
@@ -50,17 +52,21 @@ test('a file is replaced whole, and outside of the picked folders only once the 
     asked.push(question)
     return answer
   }
-  const { writeFile, createFolder } = newWorkspace({ ask, pickFolder: async () => null }, folders)
+  const { compareFile, writeFile, createFolder } = newWorkspace({ ask, pickFolder }, folders)
   const mode = statSync(join(project, 'a.sh')).mode | 0o111
   writeFileSync(join(project, 'b.sh'), '', { mode })
-  expect(await writeFile(join(project, 'b.sh'), 'novo')).toEqual({ success: true })
-  expect(await writeFile(join(project, 'nova/pasta/c.txt'), 'olá')).toEqual({ success: true })
+  const over = async (path: string) => {
+    const seen = await compareFile(path, 'novo')
+    return writeFile(path, 'novo', undefined, seen.success ? seen.from : undefined)
+  }
+  expect(await over(join(project, 'b.sh'))).toMatchObject({ success: true })
+  expect(await writeFile(join(project, 'nova/pasta/c.txt'), 'olá')).toMatchObject({ success: true })
   expect(readFileSync(join(project, 'b.sh'), 'utf8')).toBe('novo')
   expect(statSync(join(project, 'b.sh')).mode).toBe(mode)
   expect(readFileSync(join(project, 'nova/pasta/c.txt'), 'utf8')).toBe('olá')
   chmodSync(join(project, 'a.sh'), 0o444)
   const protects = { success: false, error: 'este arquivo está protegido contra gravação.' }
-  expect(await writeFile(join(project, 'a.sh'), 'novo')).toEqual(protects)
+  expect(await over(join(project, 'a.sh'))).toEqual(protects)
   expect(readFileSync(join(project, 'a.sh'), 'utf8')).toBe('velho')
   expect(await writeFile(join(project, 'nova'), '')).toEqual({ success: false, error: 'isto é uma pasta.' })
   expect(readdirSync(project).sort()).toEqual(['a.sh', 'b.sh', 'nova'])
@@ -72,10 +78,62 @@ test('a file is replaced whole, and outside of the picked folders only once the 
   const outside = join(project, 'atalho/x.txt')
   expect(await writeFile(outside, 'x')).toMatchObject({ success: false })
   answer = true
-  expect(await writeFile(outside, 'x')).toEqual({ success: true })
+  expect(await writeFile(outside, 'x')).toMatchObject({ success: true })
   expect(asked.map(({ command }) => command)).toEqual([join(home, 'fora/x.txt'), join(home, 'fora/x.txt')])
   expect(readFileSync(join(home, 'fora/x.txt'), 'utf8')).toBe('x')
   expect(await createFolder(join(home, 'outra'))).toMatchObject({ success: false })
+})
+
+const latin1 = (text: string) => Buffer.from(text, 'latin1')
+const utf16 = (text: string) => Buffer.from(text, 'utf16le')
+
+test.each([
+  ['line ends of Windows', 'um\r\ndois\r\n', 'três\n', 'três\r\n'],
+  ['a mark', '\ufeffação\n', 'três\n', '\ufefftrês\n'],
+  ['Latin-1', latin1('ação\r\n'), 'três…\n', Buffer.concat([latin1('três'), Buffer.of(0x85), latin1('\r\n')])],
+  ['Latin-1 without room for the new text', latin1('ação\n'), 'três → 3\n', 'não cabe na codificação'],
+  ['UTF-16', utf16('\ufeffação\n'), 'três → 3\n', utf16('\ufefftrês → 3\n')],
+  ['UTF-16, the other way around', utf16('\ufeffação\n').swap16(), 'três\n', utf16('\ufefftrês\n').swap16()],
+  ['Chinese signs of two bytes', Buffer.from('c4e3bac3cac0bde7', 'hex'), '你好\n', 'não cabe na codificação'],
+  ['a picture', Buffer.of(137, 80, 78, 71, 0, 0, 0, 13), 'três\n', 'é binário'],
+  ['more than can be compared', 'x'.repeat(2 ** 20 + 1), 'três\n', 'longo demais'],
+])('a text takes a file’s place in its own form, or not at all: %s', async (_, old, text, expected) => {
+  const { project, folders } = newProject()
+  const path = join(project, 'a.txt')
+  writeFileSync(path, old)
+  const { compareFile, writeFile, readFile } = newWorkspace({ ask: async () => false, pickFolder }, folders)
+  const seen = await compareFile(path, text, project)
+  if (!seen.success) {
+    expect(seen.error).toContain(expected)
+    expect(await writeFile(path, text, project)).toEqual(seen)
+    return expect(readFileSync(path).equals(Buffer.from(old))).toBe(true)
+  }
+  const written = await writeFile(path, text, project, seen.from)
+  expect(readFileSync(path)).toEqual(Buffer.from(expected as string))
+  expect(await readFile(path, project)).toMatchObject({ version: written.success && written.version })
+})
+
+test('nobody’s change is written over that the person hasn’t seen go', async () => {
+  const { home, project, folders } = newProject({ 'a.txt': 'um\ndois\n' })
+  const outside = join(home, 'fora.txt')
+  writeFileSync(outside, 'um\n')
+  const changes: unknown[] = []
+  const ask = async ({ change }: Question) => {
+    writeFileSync(outside, 'outro\n')
+    return !!changes.push(change)
+  }
+  const { compareFile, writeFile } = newWorkspace({ ask, pickFolder }, folders)
+  const path = join(project, 'a.txt')
+  const seen = await compareFile(path, 'um\ntrês\n', project)
+  expect(seen).toMatchObject({ change: ' um\n-dois\n+três' })
+  writeFileSync(path, 'um\ndois e meio\n')
+  const refused = { success: false, error: expect.stringContaining('acaba de mudar') }
+  expect(await writeFile(path, 'um\ntrês\n', project, seen.success ? seen.from : '')).toEqual(refused)
+  expect(await writeFile(path, 'um\ntrês\n', project)).toEqual(refused)
+  expect(readFileSync(path, 'utf8')).toBe('um\ndois e meio\n')
+  expect(await writeFile(outside, 'dois\n', project)).toEqual(refused)
+  expect(changes).toEqual(['-um\n+dois'])
+  expect(readFileSync(outside, 'utf8')).toBe('outro\n')
 })
 
 test('who names a folder reaches what really lies in it, and no other picked one', async () => {
@@ -89,7 +147,7 @@ test('who names a folder reaches what really lies in it, and no other picked one
   symlinkSync(project, join(home, 'atalho'))
   const asked: Question[] = []
   const ask = async (question: Question) => !asked.push(question)
-  const workspace = newWorkspace({ ask, pickFolder: async () => null }, folders)
+  const workspace = newWorkspace({ ask, pickFolder }, folders)
 
   const outside = 'isto fica fora da pasta vinculada.'
   for (const path of [secret, join(project, 'elo/segredo.txt')]) {
@@ -103,8 +161,8 @@ test('who names a folder reaches what really lies in it, and no other picked one
 
   // The folder itself may be known by a link.
   const linked = join(home, 'atalho')
-  expect(await workspace.readFile(join(linked, 'a.txt'), linked)).toEqual({ type: 'text', content: 'olá' })
-  expect(await workspace.writeFile(join(linked, 'b.txt'), 'novo', linked)).toEqual({ success: true })
+  expect(await workspace.readFile(join(linked, 'a.txt'), linked)).toMatchObject({ type: 'text', content: 'olá' })
+  expect(await workspace.writeFile(join(linked, 'b.txt'), 'novo', linked)).toMatchObject({ success: true })
   expect(asked).toEqual([])
 })
 
@@ -112,7 +170,7 @@ test.skipIf(process.platform === 'win32')('pipes that nobody writes to hold up n
   const { project, folders } = newProject({ 'a.txt': 'olá' })
   const pipes = Array.from({ length: 8 }, (_, at) => join(project, `${at}`))
   execFileSync('mkfifo', pipes)
-  const { readFile } = newWorkspace({ ask: async () => false, pickFolder: async () => null }, folders)
+  const { readFile } = newWorkspace({ ask: async () => false, pickFolder }, folders)
   const read = await Promise.all([...pipes, join(project, 'a.txt')].map(path => readFile(path)))
-  expect(read.at(-1)).toEqual({ type: 'text', content: 'olá' })
+  expect(read.at(-1)).toMatchObject({ type: 'text', content: 'olá' })
 })

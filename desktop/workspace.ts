@@ -1,15 +1,13 @@
 import { mkdir, readdir, stat } from 'node:fs/promises'
 import { isAbsolute, join } from 'node:path'
 import { MOST_ENTRIES, type Workspace, type WorkspaceEntry } from '../common/desktop'
-import { decodeText, isBinary } from '../common/extract/encoding'
-import { IGNORED, problemOf, readStart, replaceFile } from './files'
+import { IGNORED, problemOf, replaceFile } from './files'
 import { type Folders, isWithin, realPath } from './folders'
+import { readTextFile, replacementFor } from './text-file'
 import type { ProgramWindow } from './window'
 
-/** How much of a file is read, in bytes: a model gets less than that. */
-const MOST = 1024 * 1024
-
 const notPicked = 'esta pasta não foi escolhida neste computador.'
+const changed = 'este arquivo acaba de mudar.\n\nAplique de novo para ver o que muda agora.'
 
 const failed = (error: unknown) => ({ success: false as const, error: problemOf(error) })
 
@@ -51,21 +49,20 @@ export const newWorkspace = (window: Pick<ProgramWindow, 'ask' | 'pickFolder'>, 
     throw new Error(folders.find(folder) ? 'isto fica fora da pasta vinculada.' : notPicked)
   }
 
-  /** Where to write: at once in the folder, elsewhere once the person said yes. */
-  const placeFor = async (path: string, folder?: string) => {
-    const inside = find(path, folder)
-    if (inside) return inside
-    const real = isAbsolute(path) ? realPath(path) : null
-    if (!real) throw new Error(notPicked)
+  /** Lets the person allow a file outside of the folder, and answers which text of it they have seen go. */
+  const askOutside = async (place: string, text: string) => {
+    // What lies there, and why it can't be replaced, is for the page only then.
+    const { from, change } = await replacementFor(place, text).catch(() => ({ from: null, change: undefined }))
     const isAllowed = await window.ask({
       title: 'Salvar fora da pasta vinculada?',
       text: 'O Velmora quer gravar este arquivo no seu computador. Se ele já existe, o conteúdo atual será substituído.',
-      command: real,
+      command: place,
+      change,
       yes: 'Salvar',
       no: 'Não salvar',
     })
     if (!isAllowed) throw new Error('você não permitiu salvar neste lugar.')
-    return real
+    return from
   }
 
   return {
@@ -86,16 +83,31 @@ export const newWorkspace = (window: Pick<ProgramWindow, 'ask' | 'pickFolder'>, 
     },
     async readFile(path, folder) {
       try {
-        const content = decodeText(await readStart(placeIn(path, folder), MOST))
-        return isBinary(content) ? { type: 'binary' } : { type: 'text', content }
+        const { text, version, isPart, isBinary } = await readTextFile(placeIn(path, folder))
+        return isBinary ? { type: 'binary' } : { type: 'text', content: text, version, isPart }
       } catch (error) {
         return { type: 'error', error: problemOf(error) }
       }
     },
-    async writeFile(path, text, folder) {
+    async compareFile(path, text, folder) {
       try {
-        await replaceFile(await placeFor(path, folder), text)
-        return { success: true }
+        const place = find(path, folder)
+        const { from, change } = place ? await replacementFor(place, text) : { from: null }
+        return { success: true, from, change }
+      } catch (error) {
+        return failed(error)
+      }
+    },
+    async writeFile(path, text, folder, from = null) {
+      try {
+        const inside = find(path, folder)
+        const place = inside ?? (isAbsolute(path) ? realPath(path) : null)
+        if (!place) throw new Error(notPicked)
+        const seen = inside ? from : await askOutside(place, text)
+        const { bytes, version, from: present } = await replacementFor(place, text)
+        if (present !== seen) throw new Error(changed)
+        await replaceFile(place, bytes)
+        return { success: true, version }
       } catch (error) {
         return failed(error)
       }

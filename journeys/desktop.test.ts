@@ -53,6 +53,13 @@ const sequence = (...answers: string[]) => {
 }
 const question = () => api.asked.filter(({ body }) => body.stream).at(-1)!
 
+/** Asks to write the newest code of the conversation into a file. */
+const applyTo = async (path: string) => {
+  await conversation(page).getByRole('button', { name: 'Aplicar' }).last().click()
+  await page.getByLabel('Caminho do arquivo para salvar (relativo à pasta ou absoluto):').last().fill(path)
+  await page.getByRole('button', { name: 'Salvar', exact: true }).click()
+}
+
 test('a linked folder is shown, read by the model and written to', async () => {
   await newThread(page, 'Site da padaria')
   // As the dialogs of some systems print it.
@@ -76,12 +83,7 @@ test('a linked folder is shown, read by the model and written to', async () => {
   )
   expect(read).toContainEqual(expect.stringContaining('```md\nBem-vindos à padaria da Lúcia\n```'))
 
-  await conversation(page).getByRole('button', { name: 'Aplicar' }).click()
-  await page
-    .getByLabel('Caminho do arquivo para salvar (relativo à pasta ou absoluto):')
-    .last()
-    .fill('textos/título.md')
-  await page.getByRole('button', { name: 'Salvar', exact: true }).click()
+  await applyTo('textos/título.md')
   await page.getByRole('button', { name: 'Salvar', exact: true }).click()
   await conversation(page).getByText('Alterações salvas em textos/título.md').waitFor()
   await panel.getByText('título.md').waitFor()
@@ -93,6 +95,39 @@ test('a linked folder is shown, read by the model and written to', async () => {
   })
   await page.reload()
   await panel.getByText('título.md').waitFor()
+})
+
+test('a reply takes the place only of what its model has read, and the person sees what changes', async () => {
+  const path = join(project, 'preço[1].js')
+  const dialog = page.getByRole('dialog')
+  writeFileSync(path, 'const base = 10\r\nconst taxa = 2\r\n')
+  sequence('[READ:preço[1].js]', '```js\nconst base = 10\nconst taxa = 3\n```')
+  await send(page, 'Aumente a taxa')
+  await conversation(page).getByText('const taxa = 3').waitFor()
+  await replyEnds(page)
+  await applyTo('preço[1].js')
+  expect(await dialog.locator('.deleted, .added').allInnerTexts()).toEqual(['-const taxa = 2', '+const taxa = 3'])
+  await dialog.getByRole('button', { name: 'Salvar' }).click()
+  await conversation(page).getByText('Alterações salvas em preço[1].js').waitFor()
+  expect(readFileSync(path, 'utf8')).toBe('const base = 10\r\nconst taxa = 3\r\n')
+
+  writeFileSync(path, 'const base = 15\r\nconst taxa = 3\r\n')
+  await applyTo('preço[1].js')
+  await dialog.getByText('este arquivo mudou, e a IA não sabe').waitFor()
+  await dialog.getByRole('button', { name: 'OK' }).click()
+
+  const long = 'const outra = 1\n'.repeat(5000)
+  writeFileSync(path, long)
+  sequence('[READ:preço[1].js]', '```js\nconst outra = 2\n```')
+  await send(page, 'E agora?')
+  await conversation(page).getByText('A IA só leu o começo de preço[1].js').waitFor()
+  await conversation(page).getByText('const outra = 2').waitFor()
+  await replyEnds(page)
+  await applyTo('preço[1].js')
+  await dialog.getByText('o resto se perderia').waitFor()
+  await dialog.getByRole('button', { name: 'OK' }).click()
+  expect(readFileSync(path, 'utf8')).toBe(long)
+  rmSync(path)
 })
 
 test('who lost the dialog behind the window has it anew with a click, and links one folder', async () => {
@@ -125,9 +160,7 @@ test('another folder that was picked is neither read from this thread nor writte
   await conversation(page).getByText('Erro ao ler elo/segredo.txt: isto fica fora da pasta vinculada.').waitFor()
   await replyEnds(page)
 
-  await conversation(page).getByRole('button', { name: 'Aplicar' }).click()
-  await page.getByLabel('Caminho do arquivo para salvar (relativo à pasta ou absoluto):').last().fill(secret)
-  await page.getByRole('button', { name: 'Salvar', exact: true }).click()
+  await applyTo(secret)
   await page.getByRole('button', { name: 'Salvar', exact: true }).click()
   await desktop.answer(secret, 'Não salvar')
   await page.getByRole('button', { name: 'OK' }).click()
@@ -144,7 +177,7 @@ test('the person is asked in a window of the program before it writes elsewhere'
   expect(existsSync(notes)).toBe(false)
   const allowed = write()
   await desktop.answer(notes, 'Salvar')
-  expect(await allowed).toEqual({ success: true })
+  expect(await allowed).toMatchObject({ success: true })
   expect(readFileSync(notes, 'utf8')).toBe('Comprar pão')
 })
 

@@ -1,7 +1,7 @@
 /** What Windows has where others have control characters. Some versions of Node read those. */
 const SIGNS = '€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8dŽ\x8f\x90‘’“”•–—˜™š›œ\x9džŸ'
 
-const decode = (bytes: Uint8Array, encoding: string, fatal = false) => {
+export const decode = (bytes: Uint8Array, encoding: string, fatal = false) => {
   const decoder = new TextDecoder(encoding, { fatal })
   const text = decoder.decode(bytes)
   if (decoder.encoding !== 'windows-1252') return text

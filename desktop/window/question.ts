@@ -1,3 +1,4 @@
+import { piecesOf } from '../../common/change'
 import { undisguised } from '../../common/text'
 import type { Box } from './box'
 import { type Markup, markup } from './markup'
@@ -10,6 +11,8 @@ export interface Question {
   values?: Record<string, string>
   /** The very command or address, as it will be used. */
   command?: string
+  /** What becomes of a file: lines with the signs of a diff. */
+  change?: string
   /** What else is to be known, each with its name. */
   facts?: [name: string, value: string][]
   yes: string
@@ -22,9 +25,10 @@ const named = (text: string, values: Record<string, string> = {}): Markup[] =>
 
 /** Answers whether the person said yes. Leaving in any other way is a no, and so is the signal, with which the window goes. */
 export const askIn = async ({ t, show, close }: Box, question: Question, signal?: AbortSignal) => {
-  const { title, text, values, command, facts = [], yes, no } = question
+  const { title, text, values, command, change, facts = [], yes, no } = question
   const answer = show(markup`<h1>${t(title, values)}</h1><p>${named(t(text), values)}</p>
     <div class="asked">${command === undefined ? '' : markup`<pre>${undisguised(command)}</pre>`}
+    ${change ? markup`<pre class="change">${piecesOf(change).map(({ kind, text }) => markup`<span class="${kind}">${text}</span>`)}</pre>` : ''}
     <dl>${facts.map(([name, value]) => markup`<dt>${t(name)}</dt><dd>${value}</dd>`)}</dl></div>
     <footer><button class="btn" value="no" autofocus>${t(no)}</button>
     <button class="btn go" value="yes">${t(yes)}</button></footer>`)

@@ -1,4 +1,6 @@
+import { countsOf } from '../../common/change'
 import { inSight, undisguised } from '../../common/text'
+import { changeView } from '../content/change'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { longText } from '../kernel/long-text'
@@ -61,17 +63,9 @@ export const gistOf = (card: PermissionCard | QuestionCard) => {
   return t('O agente espera por você: {pedido}', { pedido: pedido.length > 160 ? `${pedido.slice(0, 160)}…` : pedido })
 }
 
-const KINDS: Record<string, string> = { '+': 'added', '-': 'deleted', '@': 'hunk' }
-
-/** What the person decides about. Neighbours of one kind are one piece, so that a long file costs no more than a short one. */
-const changeView = (change: string) =>
-  html`<pre class="change scroller" tabindex="0" dir="ltr">${(
-    undisguised(change).match(/([^\n])[^\n]*(?:\n\1[^\n]*)*/g) ?? []
-  ).map(piece => html`<span class=${KINDS[piece[0]] ?? ''}>${longText(piece)}</span>`)}</pre>`
-
 /** How many lines come and go: a long file shows only some at a time. */
 const countOf = (change: string) => {
-  const [plus, minus] = [/^\+/gm, /^-/gm].map(sign => change.match(sign)?.length ?? 0)
+  const [plus, minus] = countsOf(change)
   return html`<span class="count"><i class="plus">+${plus}</i> <i class="minus">−${minus}</i></span>`
 }
 

@@ -133,12 +133,13 @@ export const tell = (text: string) =>
     })
   })
 
-/** Asks before something is done. `yes` names what happens; leaving in any other way means no. */
-export const sure = (text: string, yes = t('Continuar'), danger = false) =>
+/** Asks before something is done. `yes` names what happens; leaving in any other way means no. `about` shows what it is done to. */
+export const sure = (text: string, yes = t('Continuar'), danger = false, about?: () => unknown) =>
   new Promise<boolean>(done => {
     let answer = false
     const leave = openDialog({
       ...said(text),
+      ...(about && { body: about, look: 'wide' }),
       footer: () => html`
         <button class="btn" ?autofocus=${danger} @click=${() => leave()}>Cancelar</button>
         <button

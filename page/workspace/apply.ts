@@ -1,32 +1,64 @@
-import { codeOf } from '../chat/code-actions'
+import { countsOf, piecesOf } from '../../common/change'
+import { codeOf, type Surroundings } from '../chat/code-actions'
+import { changeView } from '../content/change'
 import { sure, tell, vxPrompt } from '../kernel/dialog'
 import { t } from '../kernel/language'
+import { html, nothing } from '../kernel/markup'
 import { addLog } from '../threads/log'
+import type { ChatMessage } from '../threads/message'
 import { sayIn } from '../threads/say'
 import { activeThread, type Thread } from '../threads/thread'
 import { loadChatFolderFiles } from './folder'
+import { whyNotOver } from './known'
 import { isLinkedHere, NOT_CHOSEN } from './links'
 import { notice } from './notice'
 import { pathIn } from './paths'
 
+/** Asks whether a text may take a file's place, and shows what changes by that. */
+const mayWrite = (path: string, text: string, change = '') => {
+  const question = t('Salvar alterações em "{arquivo}"? O conteúdo atual será substituído.', { arquivo: path })
+  const [plus, minus] = countsOf(change)
+  // By letters: a packed file is one line.
+  const lengthOf = (wanted: string) =>
+    piecesOf(change).reduce((sum, { kind, text }) => (kind === wanted ? sum + text.length : sum), 0)
+  const losesMuch = text.length < (text.length - lengthOf('added') + lengthOf('deleted')) / 2
+  const comparison = () => html`
+    <p>
+      ${losesMuch ? html`<b class="says-bad">Mais da metade do arquivo se perde.</b>` : nothing}
+      <span class="says-good">+${plus}</span> <span class="says-bad">−${minus}</span>
+    </p>
+    ${changeView(change)}`
+  return sure(question, t('Salvar'), losesMuch, change ? comparison : undefined)
+}
+
 /** Writes code from a reply into a file of the thread's folder, or anywhere else that the person allows. */
-export const applyToFile = async (thread: Thread, code: string) => {
+export const applyToFile = async (thread: Thread, reply: ChatMessage, code: string) => {
   const { folderPath } = thread
   if (!folderPath) return tell(t('Nenhuma pasta vinculada. Clique em "Pasta" no chat para selecionar.'))
   if (!window.workspace) return tell(t('Aplicar em um arquivo só é possível no programa de desktop do Velmora.'))
-  if (!isLinkedHere(thread)) return tell(t('Erro ao salvar: ') + t(NOT_CHOSEN))
+  const refuse = (why: string) => tell(t('Erro ao salvar: ') + t(why))
+  if (!isLinkedHere(thread)) return refuse(NOT_CHOSEN)
   const path = (await vxPrompt(t('Caminho do arquivo para salvar (relativo à pasta ou absoluto):')))?.trim()
   if (!path) return
-  const question = t('Salvar alterações em "{arquivo}"? O conteúdo atual será substituído.', { arquivo: path })
-  if (!(await sure(question, t('Salvar')))) return
+  const place = pathIn(folderPath, path)
   // The last line of a block of code ends without a break, that of a file with one.
   const text = code.replace(/\n?$/, '\n')
-  const { success, error } = await window.workspace.writeFile(pathIn(folderPath, path), text, folderPath)
-  if (!success) return tell(t('Erro ao salvar: ') + t(error))
+  const compared = await window.workspace.compareFile(place, text, folderPath)
+  if (!compared.success) return refuse(compared.error)
+  const { from, change } = compared
+  const whyNot = from && whyNotOver(thread, reply, code, place, from)
+  if (whyNot) return refuse(whyNot)
+  if (!(await mayWrite(path, text, change))) return
+  const written = await window.workspace.writeFile(place, text, folderPath, from)
+  if (!written.success) return refuse(written.error)
+  const { version } = written
   const content = t('Alterações salvas em **{arquivo}**', { arquivo: path })
   addLog(thread, 'file', 'Editado: {arquivo}', { arquivo: path })
-  sayIn(thread, notice(content))
+  sayIn(thread, notice(content, { place, version, isWritten: true }))
   void loadChatFolderFiles(thread)
 }
 
-export const applyFromChatBlock = (button: Element) => void applyToFile(activeThread()!, codeOf(button))
+export const applyFromChatBlock = (button: Element, { thread = activeThread()! }: Surroundings) => {
+  const bubble = button.closest<HTMLElement>('[data-message-index]')!
+  void applyToFile(thread, thread.messages[Number(bubble.dataset.messageIndex)], codeOf(button))
+}

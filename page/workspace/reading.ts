@@ -1,16 +1,21 @@
+import { beginning } from '../../common/text'
 import { CHAT_HIST_ORCAMENTO } from '../chat/history'
 import type { Turn } from '../chat/turn'
-import { t } from '../kernel/language'
+import { fmtNumber, t } from '../kernel/language'
 import { type ChatMessage, newMessage } from '../threads/message'
 import { sayIn } from '../threads/say'
 import type { Thread } from '../threads/thread'
 import { mayRead } from './context'
+import type { KnownText } from './known'
 import { isLinkedHere, NOT_CHOSEN } from './links'
 import { notice } from './notice'
 import { isInside, pathIn } from './paths'
 
+/** Brackets in a path, as in `app/[[...slug]]/page.tsx`. */
+const PAIR = /\[(?:[^[\]\n]|\[[^[\]\n]*\])*\]/
+
 /** How a model asks for a file. Of several in one reply only the first one counts. */
-const MARKER = /\[READ:([^\]]+)\]/
+const MARKER = new RegExp(`\\[READ:((?:${PAIR.source}|[^\\]\\n])+)\\]`)
 
 /** How much all files for one question may take: the question has to stay within what the model reads, with its replies. */
 const BUDGET = CHAT_HIST_ORCAMENTO - 10_000
@@ -24,11 +29,15 @@ const fenced = (path: string, text: string) => {
   return `${fence}${path.slice(path.lastIndexOf('.') + 1).replace(/^.*[/\\]/, '')}\n${text}\n${fence}`
 }
 
-const createWorkspaceReadContextMessage = (path: string, content: string) =>
+const ONLY_BEGINNING =
+  ' O arquivo continua depois disto, e você não leu o resto: proponha só os trechos que mudam, e diga onde ficam.'
+
+const createWorkspaceReadContextMessage = (path: string, content: string, knownText: KnownText) =>
   newMessage({
     role: 'user',
     isWorkspaceContext: true,
-    content: `Arquivo lido pelo sistema: ${path}\n\n[Conteúdo de ${path}]\n\n${content}\n\nResponda agora ao pedido anterior da pessoa com base neste conteúdo. Não repita o arquivo inteiro; use-o apenas como contexto.`,
+    knownText,
+    content: `Arquivo lido pelo sistema: ${path}\n\n[Conteúdo de ${path}]\n\n${content}\n\nResponda agora ao pedido anterior da pessoa com base neste conteúdo. Não repita o arquivo inteiro; use-o apenas como contexto.${knownText.isPart ? ONLY_BEGINNING : ''}`,
   })
 
 /** What belongs to the question that is being answered: the person's prompt, and all that came since. */
@@ -55,7 +64,15 @@ export const processChatAICmd = async ({ thread, signal }: Turn, reply: ChatMess
   const file = refusal ? { type: 'error' as const, error: refusal } : await window.workspace.readFile(place, folderPath)
   if (signal.aborted) return false
   if (file.type === 'text') {
-    sayIn(thread, createWorkspaceReadContextMessage(path, fenced(path, file.content.slice(0, Math.min(MOST, room)))))
+    const { content, version } = file
+    const text = beginning(content, Math.min(MOST, room))
+    const isPart = file.isPart || text.length < content.length
+    if (isPart) {
+      const n = fmtNumber(text.length)
+      sayIn(thread, notice(t('A IA só leu o começo de **{arquivo}**: {n} caracteres.', { arquivo: path, n })))
+    }
+    const read = fenced(path, isPart ? `${text}\n[resultado truncado]` : text)
+    sayIn(thread, createWorkspaceReadContextMessage(path, read, { place, version, isPart }))
     return true
   }
   const content =

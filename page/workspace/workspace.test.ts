@@ -5,7 +5,9 @@ import { state } from '../kernel/state'
 import { type ChatMessage, newMessage } from '../threads/message'
 import { wholeThread } from '../threads/thread'
 import { getChatFolderContext } from './context'
+import { whyNotOver } from './known'
 import { linkHere } from './links'
+import { notice } from './notice'
 import { processChatAICmd } from './reading'
 import { buildWorkspaceTree, flattenWorkspaceTree } from './tree'
 
@@ -53,7 +55,7 @@ const asks = (path: string, content = 'x'.repeat(50_000)) => {
   const thread = wholeThread({ id: 1, folderPath: '/site', messages })
   linkHere(thread, '/site')
   const readFile = vi.fn(async (path: string) =>
-    path.endsWith('.png') ? { type: 'binary' } : { type: 'text', content },
+    path.endsWith('.png') ? { type: 'binary' } : { type: 'text', content, version: `${content.length}` },
   )
   vi.stubGlobal('window', { workspace: { readFile } })
   vi.stubGlobal('document', { hidden: true })
@@ -70,6 +72,9 @@ const asks = (path: string, content = 'x'.repeat(50_000)) => {
 test.each([
   ['src\\a.js', '/site/src/a.js'],
   ['/site/src/../b.js', '/site/src/../b.js'],
+  ['ler[1].txt', '/site/ler[1].txt'],
+  ['app/[[...slug]]/[id].tsx', '/site/app/[[...slug]]/[id].tsx'],
+  ['a.js] e depois [READ:b.js', '/site/a.js'],
   ['../segredo', null],
   ['/site-velho/a.js', null],
   ['src/../../segredo', null],
@@ -94,7 +99,9 @@ test('it reads four files for one question, which stays among what it reads', as
   for (let turn = 0; turn < 5; turn++) goesOn.push(await reply())
   expect(goesOn).toEqual([true, true, true, true, false])
   expect(readFile).toHaveBeenCalledTimes(4)
-  expect(thread.messages[2].content).toMatch(/\n````js\n```\n/)
+  // Both the person and the model learn that there is more.
+  expect(thread.messages[2].content).toBe('A IA só leu o começo de **a.js**: 35.000 caracteres.')
+  expect(thread.messages[3].content).toMatch(/\n````js\n```\n.*\n\[resultado truncado\]\n````\n/s)
   expect(construirApiMessagesChat(thread)[0].content).toBe('O que diz?')
   // The next question may ask for more.
   thread.messages.push(newMessage({ role: 'user', content: 'E agora?' }))
@@ -109,4 +116,33 @@ test('what can’t be read is told, and nothing follows a Stop', async () => {
   stop()
   expect(await reply()).toBe(false)
   expect(thread.messages).toHaveLength(2)
+})
+
+test.each([
+  ['the text that was read', 'a2', undefined],
+  ['what another reply has made of it since', 'a3', undefined],
+  ['what the person has made of it', 'a4', 'mudou'],
+  ['what was read after the reply', 'a5', 'mudou'],
+  ['a file of which only the beginning was read', 'b1', 'só leu o começo'],
+  ['a file that nobody has read', 'c1', undefined],
+])('a reply’s code takes the place of %s', (_, version, reason) => {
+  const reads = (place: string, version: string, isPart = false) =>
+    newMessage({ role: 'user', isWorkspaceContext: true, knownText: { place, version, isPart } })
+  const reply = newMessage({ role: 'ai', content: 'Assim:\n```js\num\n```\ne\n```js\ndois\n' })
+  const messages = [
+    reads('/site/a.js', 'a1'),
+    reads('/site/src/../a.js', 'a2'),
+    reads('/site/b.js', 'b1', true),
+    reply,
+    notice('Alterações salvas', { place: '/site/a.js', version: 'a3', isWritten: true }),
+    reads('/site/a.js', 'a5'),
+  ]
+  const thread = wholeThread({ folderPath: '/site', messages })
+  const why = (code: string) => whyNotOver(thread, reply, code, `/site/${version[0]}.js`, version)
+  const expected = reason ? expect.stringContaining(reason) : undefined
+  expect(why('dois')).toEqual(expected)
+  // Once it is known that the reply broke off, the block without an end is only a part.
+  reply.failure = 'Resposta interrompida.'
+  expect(why('dois')).toContain('parou no meio')
+  expect(why('um')).toEqual(expected)
 })

@@ -1,0 +1,78 @@
+import { createHash } from 'node:crypto'
+import { decode, decodeText, isBinary } from '../common/extract/encoding'
+import { changeOf } from './engine/change'
+import { inFormOf } from './engine/edit'
+import { readStart } from './files'
+
+/** How much of a file is read, in bytes: a model gets less than that. */
+const MOST = 1024 * 1024
+
+/** Which text this is: whoever writes a file says by it what the new one was made from. */
+const versionOf = (text: string) => createHash('sha256').update(text).digest('hex')
+
+/** The beginning of a file as a text, whatever its encoding. */
+export const readTextFile = async (place: string) => {
+  const all = await readStart(place, MOST + 1)
+  const bytes = all.subarray(0, MOST)
+  const text = decodeText(bytes)
+  return { bytes, text, isPart: all.length > MOST, isBinary: isBinary(text), version: versionOf(text) }
+}
+
+/** A text's bytes; null where the encoding lacks some of its letters. */
+type Encode = (text: string) => Buffer | null
+
+/** An encoding with one byte for each letter. */
+const letterByLetter = (encoding: string): Encode => {
+  const bytes = new Map(Array.from({ length: 256 }, (_, byte) => [decode(Uint8Array.of(byte), encoding), byte]))
+  return text => {
+    const all = Array.from(text, letter => bytes.get(letter) ?? -1)
+    return all.includes(-1) ? null : Buffer.from(all)
+  }
+}
+
+const ENCODINGS: Encode[] = [
+  text => Buffer.from(text),
+  text => Buffer.from(text, 'utf16le'),
+  text => Buffer.from(text, 'utf16le').swap16(),
+  letterByLetter('windows-1252'),
+  letterByLetter('windows-1251'),
+]
+
+/** The bytes of a new text in the encoding of the old one, which is the one that gives its bytes again. */
+const encodedAs = ({ bytes, text }: { bytes: Buffer; text: string }, next: string) => {
+  for (const mark of ['', '\ufeff']) {
+    const encode = ENCODINGS.find(encode => encode(mark + text)?.equals(bytes))
+    if (encode) return encode(mark + next)
+  }
+}
+
+/** What a text makes of a file. */
+export interface Replacement {
+  bytes: Buffer
+  /** The text that goes; null where there is no file yet. */
+  from: string | null
+  /** What changes by that, as a diff shows it. */
+  change?: string
+  /** The text that comes. */
+  version: string
+}
+
+/** It has the line ends and the encoding of the file, and fails where it can't. */
+export const replacementFor = async (place: string, text: string): Promise<Replacement> => {
+  const old = await readTextFile(place).catch(error => {
+    if (error.code === 'ENOENT') return null
+    throw error
+  })
+  if (!old) return { bytes: Buffer.from(text), from: null, version: versionOf(text) }
+  if (old.isPart || old.isBinary) {
+    throw new Error('este arquivo é binário, ou longo demais para ser comparado.\n\nSalve com outro nome.')
+  }
+  const next = inFormOf({ raw: old.text }, text)
+  const bytes = encodedAs(old, next)
+  if (!bytes || decodeText(bytes) !== next) {
+    throw new Error(
+      'o novo texto não cabe na codificação deste arquivo.\n\nSalve o arquivo em UTF-8 no seu editor, e aplique de novo.',
+    )
+  }
+  return { bytes, from: old.version, change: changeOf(old.text, next), version: versionOf(next) }
+}
