@@ -70,7 +70,7 @@ export const sendListSelections = (button: HTMLElement, { fillPrompt }: Surround
   if (!list) return
   const chosen = ticked(list).map(box => `- ${box.dataset.text}`)
   if (!chosen.length) return nothingTicked()
-  fillPrompt(chosen.join('\n'), 'add')
+  fillPrompt(chosen.join('\n'))
   coopToast(t('{n} opção(ões) adicionada(s) ao prompt.', { n: chosen.length }))
 }
 
@@ -83,14 +83,14 @@ const stepOf = (box: Element) => {
   return below ? `${step.replace(/:$/, '')}: ${below.textContent}` : step
 }
 
-/** Makes the ticked next steps the prompt, once. */
+/** Adds the ticked next steps to the prompt, once. */
 export const enviarSelecoesAoPrompt = (button: HTMLElement, { thread, fillPrompt }: Surroundings) => {
   const panel = button.closest('.md-next-panel')
   if (!panel) return
   if (thread && state.answering === thread) return tellTaken()
   const chosen = ticked(panel).map(stepOf)
   if (!chosen.length) return nothingTicked()
-  fillPrompt(chosen.length > 1 ? chosen.map(text => `- ${text}`).join('\n') : chosen[0], 'replace')
+  fillPrompt(chosen.length > 1 ? chosen.map(text => `- ${text}`).join('\n') : chosen[0])
   panel.classList.add('md-next-sent')
   for (const control of panel.querySelectorAll<HTMLInputElement | HTMLButtonElement>('input, button')) {
     control.disabled = true

@@ -65,7 +65,7 @@ const restoreBanner = (thread: Thread) => {
 export const newConversation = (thread: Thread): List<ChatMessage> =>
   newList<ChatMessage>({
     thread,
-    fillPrompt: (text, how) => fillPrompt(text, how, thread),
+    fillPrompt: text => fillPrompt(text, thread),
     messages: () => thread.messages,
     row: (message, at) => bubble(message, at, thread),
     from: (message, at) => traits(thread, message, at),

@@ -45,15 +45,16 @@ export const hasPrompt = (thread?: Thread) =>
 
 export const promptField = () => document.getElementById('promptInput') as HTMLTextAreaElement | null
 
-/** How a text comes to where the person writes: in the place of what stands there, or after it. */
-export type FillPrompt = (text: string, how: 'add' | 'replace') => void
+/** A text after what somebody has written, of which nothing goes. */
+export const below = (written: string, text: string) => [written.trimEnd(), text].filter(Boolean).join('\n\n')
 
-/** Puts a text into a thread's next prompt, for the person to go on with. */
-export const fillPrompt = (text: string, how: 'add' | 'replace', thread = activeThread()) => {
+/** Brings a text to where the person writes. */
+export type FillPrompt = (text: string) => void
+
+/** Adds a text to a thread's next prompt, for the person to go on with. */
+export const fillPrompt = (text: string, thread = activeThread()) => {
   const isOpen = thread === activeThread()
-  const typed = isOpen ? state.promptText : draftOf(thread!.id).text
-  const before = how === 'add' ? typed.trimEnd() : ''
-  const now = before ? `${before}\n\n${text}` : text
+  const now = below(isOpen ? state.promptText : draftOf(thread!.id).text, text)
   if (!isOpen) return changeDraft(thread!.id, { text: now })
   state.promptText = now
   keepPromptSoon()

@@ -1,6 +1,6 @@
 import './composer.css'
 import { live } from 'lit-html/directives/live.js'
-import type { FillPrompt } from '../chat/prompt'
+import { below, type FillPrompt } from '../chat/prompt'
 import { leadFocus, writeOn } from '../kernel/focus'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
@@ -34,9 +34,8 @@ export const fillCode = (project: CodeProjectState, text: string) => {
 /** What the buttons in the agent's texts do with that place. */
 export const fillCodePrompt =
   (project: CodeProjectState): FillPrompt =>
-  (text, how) => {
-    const before = how === 'add' ? project.texto.trimEnd() : ''
-    project.texto = [before, text].filter(Boolean).join('\n\n')
+  text => {
+    project.texto = below(project.texto, text)
     focusPrompt()
   }
 

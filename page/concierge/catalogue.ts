@@ -316,7 +316,7 @@ export const ACOES: Record<ActionId, Action> = {
     run: inThread((thread, [texto = '']) => {
       if (!texto) return false
       bring(thread)
-      fillPrompt(texto, 'add', thread)
+      fillPrompt(texto, thread)
       return true
     }),
   },

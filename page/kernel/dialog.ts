@@ -53,6 +53,35 @@ const close = (entry: (typeof opened)[number]) => {
   redraw()
 }
 
+/** Whether something was written that waits to be saved. One line alone, such as a name or a code, is soon typed again. */
+const isWritten = (around: Element) =>
+  [
+    ...around.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>(
+      'form:has(textarea) :is(input, textarea):read-write',
+    ),
+  ].some(
+    // A field has no other line breaks.
+    ({ value, defaultValue }) => value !== defaultValue.replace(/\r\n?/g, '\n'),
+  )
+
+/** Whether what stands in these fields may go: of a text that was written there and not saved, the person says so first. */
+export const mayGo = async (around: Element) =>
+  !isWritten(around) || sure(t('Descartar o que você escreveu?'), t('Descartar'), true)
+
+/** The person leaves by the veil, the close button or Escape, none of which says anything about what they wrote there. */
+const leave = async (entry: (typeof opened)[number], event: Event) => {
+  const dialog = (event.currentTarget as Element).closest('dialog')!
+  const box = dialog.querySelector('.modal')!
+  if (!opened.includes(entry)) return
+  if (isWritten(box)) {
+    // Of whoever insists on Escape, the browser asks nobody: it closes the dialog, and tells that next.
+    if (event.type === 'cancel' && !event.cancelable) return
+    event.preventDefault()
+    if (!dialog.open) dialog.showModal()
+  }
+  if (await mayGo(box)) close(entry)
+}
+
 export const closeAllDialogs = () => {
   for (const entry of [...opened].reverse()) close(entry)
 }
@@ -77,8 +106,8 @@ const show = (element?: Element) => {
 }
 
 /**
- * Only a press and a release on the veil itself leave: text selected past the edge of the box keeps it open. What is `beside`
- * them stands in the last one, since a browser lets nothing else be used.
+ * Only a press and a release on the veil itself leave: text selected past the edge of the box keeps it open, in either
+ * direction. What is `beside` them stands in the last one, since a browser lets nothing else be used.
  */
 export const dialogs = (beside: unknown) => [
   opened.length ? '' : beside,
@@ -92,19 +121,22 @@ export const dialogs = (beside: unknown) => [
         aria-label=${entry.title}
         aria-describedby=${entry.look === 'says' && entry.body ? `says-${entry.key}` : nothing}
         ${ref(show)}
-        @close=${() => close(entry)}
+        @cancel=${(event: Event) => event.target === event.currentTarget && leave(entry, event)}
+        @close=${(event: Event) => leave(entry, event)}
         @pointerdown=${(event: Event) => {
           pressed = event.target
         }}
-        @click=${(event: Event) => {
-          if (event.target === event.currentTarget && pressed === event.target) close(entry)
+        @click=${(event: MouseEvent) => {
+          const veil = event.currentTarget
+          const released = document.elementFromPoint(event.clientX, event.clientY)
+          if ([event.target, pressed, released].every(one => one === veil)) void leave(entry, event)
           pressed = null
         }}
       >
         <div class="modal ${entry.look ?? ''}">
           <header>
             <h2>${entry.title}</h2>
-            <button class="icon modal-x" type="button" title="Fechar" aria-label="Fechar" @click=${() => close(entry)}>
+            <button class="icon modal-x" type="button" title="Fechar" aria-label="Fechar" @click=${(event: Event) => leave(entry, event)}>
               ${icon('x')}
             </button>
           </header>

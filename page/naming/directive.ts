@@ -1,5 +1,6 @@
 import './directive.css'
 import { SUMMARY } from '../../common/asides'
+import { below } from '../chat/prompt'
 import { now } from '../kernel/clock'
 import { openDialog } from '../kernel/dialog'
 import { fmtDateTime, t } from '../kernel/language'
@@ -9,10 +10,13 @@ import { state } from '../kernel/state'
 import { saveThread } from '../threads/store'
 import type { Thread, ThreadSummary } from '../threads/thread'
 
-const field = (selector: string) => document.querySelector<HTMLTextAreaElement>(selector)!
+/** What was written in a form of one text. */
+const written = (event: Event) => {
+  event.preventDefault()
+  return (event.currentTarget as Element).querySelector('textarea')!.value.trim()
+}
 
-const saveDirective = (thread: Thread) => {
-  const text = field('.directive textarea').value.trim()
+const saveDirective = (thread: Thread, text: string) => {
   thread.directive = text
   thread.userContext = { name: thread.userContext?.name || state.currentUser?.name || '', context: text }
   void saveThread(thread)
@@ -20,28 +24,33 @@ const saveDirective = (thread: Thread) => {
 }
 
 /** What was written knows no more messages than the summary `before` it, whatever a model has added meanwhile. */
-const saveSummary = (thread: Thread, before?: ThreadSummary) => {
+const saveSummary = (thread: Thread, texto: string, before?: ThreadSummary) => {
   // Going back any further would lose what was written.
   const { earlier, ...known } = before ?? {}
-  const texto = field('.summary-editor textarea').value.trim().slice(0, SUMMARY)
-  if (!texto) return false
   thread.autoResumo = { ...known, texto, em: now(), manual: true }
   void saveThread(thread)
   coopToast(t('Resumo da thread salvo.'))
   redraw()
-  return true
 }
 
 /** Lets the person rewrite what the model remembers of a thread. */
 const abrirResumoExpandido = (thread: Thread) => {
   const before = thread.autoResumo
+  const save = (event: Event) => {
+    const text = written(event).slice(0, SUMMARY)
+    if (!text) return
+    saveSummary(thread, text, before)
+    close()
+  }
   const close = openDialog({
     title: t('Resumo automático da conversa'),
     look: 'wide summary-editor',
     body: () => html`<p class="muted">Edite à vontade: este texto é a memória da thread que a IA recebe no prompt.</p>
-      <textarea class="field" autofocus maxlength=${SUMMARY} aria-label="Resumo automático da conversa" .defaultValue=${before?.texto ?? ''}></textarea>`,
+      <form id="summaryEditor" @submit=${save}>
+        <textarea class="field" autofocus maxlength=${SUMMARY} aria-label="Resumo automático da conversa" .defaultValue=${before?.texto ?? ''}></textarea>
+      </form>`,
     footer: () => html`<button class="btn" @click=${() => close()}>Cancelar</button>
-      <button class="btn go" @click=${() => saveSummary(thread, before) && close()}>Salvar resumo</button>`,
+      <button class="btn go" form="summaryEditor">Salvar resumo</button>`,
   })
 }
 
@@ -63,32 +72,33 @@ const summary = (thread: Thread) => {
 export const openThreadContextModal = (thread: Thread) => {
   const text = thread.directive ?? thread.userContext?.context ?? ''
   const useProfileContextInThread = () => {
-    const area = field('.directive textarea')
-    area.value = state.currentUser?.context?.trim() ?? ''
+    const area = document.querySelector<HTMLTextAreaElement>('#threadDirective textarea')!
+    const context = state.currentUser?.context?.trim() ?? ''
+    if (!area.value.includes(context)) area.value = below(area.value, context)
     area.focus()
+  }
+  const save = (event: Event) => {
+    saveDirective(thread, written(event))
+    close()
   }
   const close = openDialog({
     title: t('Instrução desta thread'),
     look: 'directive',
     body: () => html`<p class="muted">O que a IA deve seguir sempre nesta conversa — vale só aqui, não altera o seu perfil.</p>
-      <label><span>Instrução para esta thread</span>
-        <textarea
-          class="field"
-          rows="5"
-          autofocus
-          placeholder="Ex.: Responder em tópicos curtos; tratar como reunião com cliente; priorizar prazos."
-          .defaultValue=${text}
-        ></textarea>
-      </label>
+      <form id="threadDirective" @submit=${save}>
+        <label><span>Instrução para esta thread</span>
+          <textarea
+            class="field"
+            rows="5"
+            autofocus
+            placeholder="Ex.: Responder em tópicos curtos; tratar como reunião com cliente; priorizar prazos."
+            .defaultValue=${text}
+          ></textarea>
+        </label>
+      </form>
       <button class="btn small" @click=${useProfileContextInThread}>Usar meu contexto de perfil</button>
       ${summary(thread)}`,
     footer: () => html`<button class="btn" @click=${() => close()}>Cancelar</button>
-      <button
-        class="btn go"
-        @click=${() => {
-          saveDirective(thread)
-          close()
-        }}
-      >Salvar instrução</button>`,
+      <button class="btn go" form="threadDirective">Salvar instrução</button>`,
   })
 }

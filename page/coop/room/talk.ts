@@ -81,7 +81,7 @@ const nameOf = ({ by, byName }: ChatLine) => coopParticipant(by)?.name || byName
 /** Puts a line into the prompt box, signed by who said it. */
 const toPrompt = (line: ChatLine) => {
   const name = nameOf(line)
-  fillPrompt(`${line.text}\n\n(${t('sugestão de {nome}', { nome: name })})`, 'replace')
+  fillPrompt(`${line.text}\n\n(${t('sugestão de {nome}', { nome: name })})`)
   coopPublishTyping(state.promptText)
   coopToast(t('Mensagem de {nome} adicionada ao prompt.', { nome: name }))
 }

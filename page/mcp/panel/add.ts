@@ -1,4 +1,5 @@
 import { edition } from '../../account/settings'
+import { mayGo } from '../../kernel/dialog'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
@@ -28,7 +29,8 @@ export const mcpMostrarAddForm = () => {
   redraw(() => document.querySelector<HTMLElement>('.mcp-panel textarea')?.focus())
 }
 
-const mcpCancelarAdd = () => {
+const mcpCancelarAdd = async () => {
+  if (!(await mayGo(document.querySelector('#mcpAddForm')!))) return
   state.mcpAdding = null
   redraw()
 }
