@@ -251,7 +251,7 @@ test('a reload in the middle keeps what had arrived, says so, and the person ask
   await replyEnds(page)
 })
 
-test('another answer takes the place of a reply, which stays when none comes', async () => {
+test('another answer takes the place of a reply, which stays when none comes whole, and can be brought back', async () => {
   await newThread(page, 'Outra resposta')
   api.answer = says('Primeira versão.')
   await send(page, 'Escreva')
@@ -268,10 +268,10 @@ test('another answer takes the place of a reply, which stays when none comes', a
   await page.getByTitle('Nova resposta').last().click()
   await page.getByText(/^Erro ao conectar: A resposta da API parou no meio/).waitFor()
   await reads('Primeira versão.')
-  const half = answersHalf('Terc')
+  const half = answersHalf('Terceira versão, deste tamanho')
   await page.getByTitle('Nova resposta').last().click()
   await half
-  await reads('Terc')
+  await reads('Terceira versão')
   await page.getByTitle('Parar a resposta da IA').click()
   await reads('Primeira versão.')
   api.answer = says('Segunda versão.')
@@ -279,6 +279,9 @@ test('another answer takes the place of a reply, which stays when none comes', a
   await reads('Segunda versão.')
   await replyEnds(page)
   await expect.poll(all).not.toContain('Primeira versão.')
+  await page.reload()
+  await page.getByRole('button', { name: 'Desfazer' }).click()
+  await reads('Primeira versão.')
 })
 
 /** What goes wrong at an outside API is told in the thread, and the button there asks again. */

@@ -52,6 +52,11 @@ test('a first prompt names and tags its thread, and saying so renames it', async
   await expect.poll(title).toBe('Férias da família')
   await replyEnds(page)
   expect(api.asked.filter(one => one.body.stream)).toHaveLength(before)
+
+  for (const name of ['Viagem a Lisboa', 'Férias da família']) {
+    await page.getByRole('button', { name: 'Desfazer' }).click()
+    await expect.poll(title).toBe(name)
+  }
 })
 
 test('a tag that is typed on a card stays beside those that a model gives meanwhile', async () => {

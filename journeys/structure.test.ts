@@ -127,6 +127,17 @@ test('a plan reaches the thread that asked, can be stopped, and counts as carrie
   await openThread(page, 'Mudança')
   await expect.poll(() => branchNames(page)).toEqual(['Caixas', 'Contratos'])
 
+  // What was written in the first one isn't lost with another one in its place.
+  await card(page).getByLabel('O que este ângulo vai analisar...').first().fill('Vinte, da garagem')
+  await card(page).getByRole('button', { name: 'Refazer estrutura' }).click()
+  ;(await nextPlan())('{"resumo": "De uma vez", "ramos": ["Caminhão"]}')
+  await expect.poll(() => branchNames(page)).toEqual(['Caminhão'])
+  await conversation(page).getByRole('button', { name: 'Desfazer' }).click()
+  await expect.poll(() => branchNames(page)).toEqual(['Caixas', 'Contratos'])
+  expect(await card(page).getByLabel('O que este ângulo vai analisar...').first().inputValue()).toBe(
+    'Vinte, da garagem',
+  )
+
   api.answer = asked => asked.refuse(500, { error: { message: 'Sem fôlego' } })
   await card(page).getByRole('button', { name: 'Executar análise completa' }).click()
   const retry = page.getByRole('button', { name: 'Tentar novamente' })

@@ -21,6 +21,7 @@ import { catchUp, showIn } from './live'
 import { requestNewResponse } from './reply'
 import { openSourcesView } from './sources'
 import { tellTaken } from './turn'
+import { bringBack } from './versions'
 
 /** The persona that answers. */
 export const getAILabel = () => 'Wendric'
@@ -76,6 +77,24 @@ const answerAgain = (thread: Thread, message: ChatMessage) => {
   return (kindOf(message)?.again ?? requestNewResponse)(message, thread)
 }
 
+/** What the person can take back below a reply: the answer itself, or what it did. */
+export const undoers = newTable<
+  Row & { undoes(message: ChatMessage): boolean; undo(thread: Thread, message: ChatMessage): unknown }
+>()
+undoers.add({ name: 'answer', undoes: ({ earlier }) => !!earlier?.length, undo: bringBack })
+
+const undo = (thread: Thread, message: ChatMessage) => {
+  const undoer = undoers.rows.find(one => one.undoes(message))
+  return undoer
+    ? html`<button
+        class="icon"
+        title="Desfazer: volta o que estava antes"
+        aria-label="Desfazer"
+        @click=${() => undoer.undo(thread, message)}
+      >${icon('undo')}</button>`
+    : nothing
+}
+
 const actions = (thread: Thread, message: ChatMessage, at: number) => html`<div class="bubble-actions">
   ${
     message.sources?.length
@@ -103,6 +122,7 @@ const actions = (thread: Thread, message: ChatMessage, at: number) => html`<div 
           ${icon('refresh-cw')}
         </button>`
   }
+  ${services.coop?.mayAnswerAgain(thread, message) === false ? nothing : undo(thread, message)}
   ${heart(thread, message)} ${stars(thread, message, thread.ratings[at] ?? 0)}
 </div>`
 

@@ -30,6 +30,7 @@ import { stopRequests } from './client'
 import { type RequestError, stopped, stoppedEarly, unlessClosing } from './errors'
 import { fixRequest, type ModelRequest } from './request'
 import { listsOf } from './shown'
+import { versions } from './versions'
 
 declare module '../kernel/state' {
   interface State {
@@ -61,7 +62,8 @@ export interface Turn {
   /**
    * Has `work` write an answer into a message, at the end of the thread or where the message stands, and tells whether it is
    * finished. The work may let the message grow, and gives the fields that it has in the end. Where it fails, its error says
-   * why, for people: what had arrived stays, with that below it. Unless more had, the `old` answer comes back.
+   * why, for people: what had arrived stays, with that below it. Only a whole answer takes the place of a whole `old` one,
+   * which the person can bring back.
    */
   write(message: ChatMessage, work: () => Promise<Partial<ChatMessage>>, old?: ChatMessage): Promise<boolean>
 }
@@ -150,9 +152,11 @@ const storeSoon = (mine: Running) => {
   )
 }
 
-/** Whether a beginning is worth more than the `old` answer in whose place it came. */
-const outgrows = ({ content = '' }: ChatMessage, old?: ChatMessage) =>
-  content.trim().length > (old?.content?.trim().length ?? 0)
+/** Whether a beginning stands, in the place of the `old` answer if there is one: that isn't whole either, and says less. */
+const outgrows = (message: ChatMessage, old?: ChatMessage) =>
+  !hasFailed(message) &&
+  (!old || !!old.failure) &&
+  (message.content ?? '').trim().length > (old?.content ?? '').trim().length
 
 /** What is stored of a message while it is written: an answer that was interrupted, or still the `old` one. */
 const interrupted = (message: ChatMessage, old?: ChatMessage) => {
@@ -163,7 +167,8 @@ const interrupted = (message: ChatMessage, old?: ChatMessage) => {
 const write =
   (mine: Running, { thread, signal, stands, open, close }: Omit<Turn, 'write'>): Turn['write'] =>
   async (message, work, old) => {
-    if (!thread.messages.includes(message)) thread.messages.push(message)
+    const isNew = !thread.messages.includes(message)
+    if (isNew) thread.messages.push(message)
     open(message, () => interrupted(message, old))
     void storeThread(thread)
     redraw()
@@ -175,20 +180,25 @@ const write =
     if (!stands()) return false
     close(message)
     Object.assign(message, fields)
-    const isWhole = !trouble && !(old && signal.aborted && !outgrows(message, old))
-    if (isWhole) mine.outcome = { reply: message }
-    else if (old && !outgrows(message, old)) {
-      replaceFields(message, { ...old, ...(message.inactive && { inactive: true }) })
-      const { message: reason } = trouble ?? stopped()
+    if (trouble) Object.assign(message, message.content?.trim() ? cutShort(trouble) : failed(trouble))
+    const isWhole = !trouble && (isNew || !(signal.aborted || message.failure))
+    const stays = !old || isWhole || outgrows(message, old)
+    if (stays) {
+      if (old && !isNew) message.earlier = versions(old)
+      mine.outcome = hasFailed(message) ? { reason: message.failure! } : { reply: message }
+    } else {
+      const reason = failureOf(message) ?? stoppedEarly()
+      const { content, inactive } = message
+      // Whoever stopped it has seen enough of it.
+      const isBegun = !signal.aborted && !hasFailed(message) && content !== old.content
+      const earlier = isBegun ? versions(message, old) : old.earlier
+      replaceFields(message, { ...old, ...(earlier && { earlier }), ...(inactive && { inactive }) })
       if (!signal.aborted) coopToast(reason)
       mine.outcome = { reason }
-    } else {
-      Object.assign(message, message.content?.trim() ? cutShort(trouble!) : failed(trouble!))
-      mine.outcome = hasFailed(message) ? { reason: trouble!.message } : { reply: message }
     }
     // A newer copy of the thread may have come from elsewhere without it.
     sayIn(thread, message)
-    return isWhole
+    return stays && !trouble
   }
 
 /** Those who hear the page learn that an answer is there, or why there is none. Its words they read when they want to. */

@@ -1,5 +1,5 @@
 import { now } from '../kernel/clock'
-import { newMessage } from '../threads/message'
+import { type ChatMessage, newMessage } from '../threads/message'
 import { stoppedEarly, unlessClosing } from './errors'
 import type { Turn } from './turn'
 
@@ -7,11 +7,15 @@ import type { Turn } from './turn'
  * Adds one message that comes as a whole: it stands in the thread while the work runs, and then says what the work gives,
  * or by `failed` why it gave nothing. It answers no prompt, so that nobody can ask for it again.
  */
-export const writeWhole = (turn: Turn, work: () => Promise<string>, failed: (reason: string) => string) => {
+export const writeWhole = (
+  turn: Turn,
+  work: (message: ChatMessage) => Promise<string>,
+  failed: (reason: string) => string,
+) => {
   const message = newMessage({ role: 'ai', content: '', ts: now() })
   const said = async () => {
     try {
-      return await work()
+      return await work(message)
     } catch (error) {
       turn.signal.throwIfAborted()
       await unlessClosing()

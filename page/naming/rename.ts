@@ -1,4 +1,5 @@
 import { META_FORM, type Meta, readMeta } from '../../common/names'
+import { undoers } from '../chat/bubble'
 import { callLocalLLM } from '../chat/client'
 import type { Prompt } from '../chat/prompt'
 import { aiLangSuffix } from '../chat/reply-language'
@@ -7,9 +8,12 @@ import { heardIn, transcript } from '../chat/transcript'
 import { takeTurn } from '../chat/turn'
 import { writeWhole } from '../chat/whole'
 import { t } from '../kernel/language'
+import { redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { same } from '../threads/changes'
 import { addLog } from '../threads/log'
+import type { ChatMessage } from '../threads/message'
+import { saveThread } from '../threads/store'
 import type { Thread } from '../threads/thread'
 
 const question = (thread: Thread, request: string) =>
@@ -17,6 +21,27 @@ const question = (thread: Thread, request: string) =>
     'título curto e específico, de no máximo 6 palavras',
     '3 a 6 tags curtas em minúsculas, sem #',
   )}\n\n=== Conversa ===\n${transcript(heardIn(thread).slice(0, -1), 1200).slice(-9000)}\n=== Fim ===${aiLangSuffix()}`
+
+declare module '../threads/message' {
+  interface ChatMessage {
+    /** What the thread was called before this reply, or after it once that was taken back. */
+    renamed?: Pick<Thread, 'title' | 'desc' | 'tags'>
+  }
+}
+
+const namesOf = ({ title, desc, tags }: Thread) => ({ title, desc, tags })
+
+undoers.add({
+  name: 'rename',
+  undoes: ({ renamed }) => !!renamed,
+  undo(thread, message) {
+    const now = namesOf(thread)
+    Object.assign(thread, message.renamed)
+    message.renamed = now
+    void saveThread(thread)
+    redraw()
+  },
+})
 
 /** Gives a thread new names. What the person changed there since they asked, when it `was` so, stands. */
 const rename = (thread: Thread, { title, desc, tags }: Meta, was: Thread) => {
@@ -43,10 +68,11 @@ export const handleThreadMetaUpdate = (prompt: Prompt) => {
   sayCommand(prompt)
   const was = { ...thread }
   return takeTurn(thread, async turn => {
-    const work = async () => {
+    const work = async (message: ChatMessage) => {
       const prompt = { role: 'user' as const, content: question(thread, text) }
       const meta = readMeta(await callLocalLLM([prompt], turn.request, turn.signal))
       if (!meta) throw new Error(t('não consegui interpretar a resposta da IA'))
+      message.renamed = namesOf(thread)
       return rename(thread, meta, was)
     }
     await writeWhole(turn, work, erro => t('Não consegui atualizar a thread: {erro}', { erro }))
