@@ -6,3 +6,6 @@ import * as v from 'valibot'
  */
 export const text = (longest: number) =>
   v.pipe(v.string(), v.trim(), v.maxLength(longest, 'Um dos textos é longo demais.'))
+
+/** The print of the state that a save was made from. */
+export const From = { from: v.optional(text(20)) }

@@ -1,5 +1,7 @@
 import * as v from 'valibot'
+import { From } from './field'
 import { type Refused, route } from './route'
+import type { Saved } from './saved'
 
 const ProjectId = v.pipe(v.string(), v.maxLength(60))
 const DocKey = v.pipe(v.string(), v.maxLength(100))
@@ -93,6 +95,7 @@ export const updateDocument = route(
   '/knowledge/update-doc',
   v.object({
     ...project,
+    ...From,
     docKey: DocKey,
     md: v.pipe(
       v.string(),
@@ -100,7 +103,7 @@ export const updateDocument = route(
       v.maxLength(200_000, 'O texto da análise é longo demais.'),
     ),
   }),
-).answers()
+).answers<Saved<{ md: string }>>()
 
 /** Shares what a thread knows with a project. `nodes` counts the project's concepts afterwards. */
 export const promoteKnowledge = route(

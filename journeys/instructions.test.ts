@@ -97,7 +97,7 @@ test('what another administrator wrote meanwhile is read before it is replaced',
   await page.getByText('Ainda não salvo.').waitFor()
   expect(await box().inputValue()).toBe('Cite a norma ABNT.')
   await press('Salvar instruções')
-  await question.getByRole('button', { name: 'Substituir pelas minhas' }).click()
+  await question.getByRole('button', { name: 'Substituir pelo meu' }).click()
   await page.getByText('Salvo e ATIVO (18 caracteres).').waitFor()
   await press('Voltar ao app')
 })
@@ -123,6 +123,29 @@ test('a draft for an organisation fills the box and saves nothing', async () => 
   await title().waitFor()
   await choose()
   expect(await box().inputValue()).toBe('')
+
+  // Another administrator changes the profile too.
+  const other = await page.context().newPage()
+  await other.goto(page.url())
+  for (const name of ['Admin', 'Plataforma', 'Instruções & apps']) {
+    await other.getByRole('button', { name, exact: true }).click()
+  }
+  await other.getByLabel('O que você está editando').selectOption('Empresa: Pontes Firmes')
+  const sector = (where: Page) => where.getByLabel('Setor (em poucas palavras)')
+  const site = (where: Page) => where.getByLabel('Site')
+  const save = async (where: Page) => {
+    await where.getByRole('button', { name: 'Salvar perfil' }).click()
+    await where.getByText('Perfil salvo.').waitFor()
+  }
+  await sector(other).fill('pontes')
+  await save(other)
+  await site(page).fill('pontes.example')
+  await save(page)
+  expect(await sector(page).inputValue()).toBe('pontes')
+  await site(other).fill('firmes.example')
+  await other.getByRole('button', { name: 'Salvar perfil' }).click()
+  await other.getByRole('dialog').getByText('pontes.example').waitFor()
+  await other.close()
 })
 
 test('an organisation gets a team account of a project tool, and loses it again', async () => {

@@ -157,6 +157,49 @@ test('two devices keep what either changed, also without a connection', async ()
   expect(told()).toContain('Termine com um exemplo.')
 })
 
+test('what two devices write of one skill stands, and where both wrote the same, so does either text', async () => {
+  const edits = async (page: Page, skill: string, field: string, text: string) => {
+    await openSkills(page)
+    await page.getByRole('button', { name: `${skill}`, exact: true }).click()
+    await page.getByLabel(field).fill(text)
+    await page.getByRole('button', { name: 'Salvar', exact: true }).click()
+    await toggle(page, 'Da mesa').waitFor()
+  }
+  // The phone still shows what stood there when it was opened.
+  await edits(desk, 'Editar: Da mesa', 'Descrição curta', 'Sobre mesas')
+  await edits(phone, 'Editar: Da mesa', 'Instruções para a IA', 'Cite a mesa do telefone.')
+  await phone.getByText('Sobre mesas').waitFor()
+  await close(phone)
+  await desk.reload()
+  await desk.locator('#skillsBtn').waitFor()
+
+  await edits(desk, 'Editar: Da mesa', 'Instruções para a IA', 'Cite a mesa da mesa.')
+  const other = phone.getByRole('listitem').filter({ hasText: 'outra versão' })
+  await edits(phone, 'Editar: Da mesa', 'Instruções para a IA', 'Cite outra mesa.')
+  await other.waitFor()
+  expect(await other.getByRole('switch').getAttribute('aria-checked')).toBe('false')
+  await other.getByRole('button', { name: 'Editar: Da mesa' }).click()
+  expect(await phone.getByLabel('Instruções para a IA').inputValue()).toBe('Cite a mesa da mesa.')
+  await phone.getByRole('button', { name: 'Voltar' }).last().click()
+  await other.getByRole('button', { name: 'Excluir: Da mesa' }).click()
+  await phone.getByRole('button', { name: 'Excluir', exact: true }).click()
+  await expect.poll(() => other.count()).toBe(0)
+  await close(desk)
+  await close(phone)
+
+  const add = 'Incrementar com infos suas: Foco em decisão'
+  const label = 'Texto seu que complementa esta skill nativa'
+  await edits(desk, add, label, 'Com prazos.')
+  await edits(phone, add, label, 'Com custos.')
+  await phone.getByRole('button', { name: add }).click()
+  await expect.poll(() => phone.getByLabel(label).inputValue()).toBe('Com prazos.\n\nCom custos.')
+  await phone.getByRole('button', { name: 'Voltar' }).last().click()
+  await close(desk)
+  await close(phone)
+  await desk.reload()
+  await desk.locator('#skillsBtn').waitFor()
+})
+
 test('skills go to another account as a file, and nothing else does', async () => {
   await openSkills(desk)
   const [file] = await Promise.all([

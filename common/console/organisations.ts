@@ -1,9 +1,10 @@
 import * as v from 'valibot'
 import { Grants, Switches } from '../access'
-import { text } from '../field'
+import { From, text } from '../field'
 import { ROLES, type Role } from '../invites'
 import type { ModelProvider } from '../models'
 import { type Refused, route } from '../route'
+import type { Saved } from '../saved'
 import { TASK_CREDENTIALS, TaskAccount, type TaskProvider } from '../tasks'
 import { Id, type MaybeUnsure, Named, Scope } from './scope'
 
@@ -75,7 +76,9 @@ export const readProfile = route('/admin/org-profile-get', v.object(Scope)).answ
   nome: string
   perfil: OrganisationProfile
 }>()
-export const saveProfile = route('/admin/org-profile-save', v.object({ ...Profile, ...Scope })).answers()
+export const saveProfile = route('/admin/org-profile-save', v.object({ ...Profile, ...Scope, ...From })).answers<
+  Saved<OrganisationProfile>
+>()
 
 /** Writes a first version of the instructions, from the profile and the organisation's site. Nothing is saved. */
 export const suggestInstructions = route(
@@ -84,20 +87,26 @@ export const suggestInstructions = route(
 ).answers<{ ok: true; rascunho: string; leuOSite: boolean } | ({ ok: false } & Refused)>()
 
 /** The instructions that every conversation follows: an organisation's own, or the platform's for those without. */
-export const readInstructions = route('/admin/prompt-get', v.object(Scope)).answers<{
-  /** "plataforma", or the organisation's id. */
-  escopo: string
+export interface Instructions {
   texto: string
   /** They go along with every message. */
   ativo: boolean
-  /** What an organisation without its own text takes over from the platform. */
-  herdado: string
-}>()
+}
+
+export const readInstructions = route('/admin/prompt-get', v.object(Scope)).answers<
+  Instructions & {
+    /** "plataforma", or the organisation's id. */
+    escopo: string
+    /** What an organisation without its own text takes over from the platform. */
+    herdado: string
+  }
+>()
 export const saveInstructions = route(
   '/admin/prompt-save',
   v.object({
     ...Scope,
+    ...From,
     texto: v.pipe(v.string(), v.maxLength(4000, 'Máximo de 4000 caracteres.')),
     ativo: v.boolean(),
   }),
-).answers<{ tamanho: number; ativo: boolean }>()
+).answers<Saved<Instructions> & { tamanho?: number; ativo?: boolean }>()

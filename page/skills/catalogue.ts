@@ -10,6 +10,8 @@ export interface Skill {
   instrucoes: string
   /** One of the nine that everybody has. */
   builtin: boolean
+  /** What another device wrote of a skill while this one did. It is off until somebody wants it. */
+  outra?: true
   /** Times in ms; 0 when nobody knows. */
   criadoEm: number
   atualizadoEm: number

@@ -1,6 +1,6 @@
 import './manager.css'
 import { fbAuthAvailable } from '../account/hosted'
-import { openDialog, tell } from '../kernel/dialog'
+import { mayGo, openDialog, tell } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
@@ -22,7 +22,7 @@ import {
 } from './store'
 
 /** What the dialog shows: all skills, one that is written, or what the person adds to a built-in one. */
-type Pane = 'list' | { edits: Skill | null } | { extends: string }
+type Pane = 'list' | { edits: Skill | null } | { extends: string; from: string }
 
 declare module '../kernel/state' {
   interface State {
@@ -54,7 +54,7 @@ const skillsAbrirEditor = (id: string | null) => {
   show({ edits: skill })
 }
 
-const row = ({ id, nome, descricao, contexto, builtin, ativa }: ReturnType<typeof skillsTodas>[number]) => {
+const row = ({ id, nome, descricao, contexto, builtin, outra, ativa }: ReturnType<typeof skillsTodas>[number]) => {
   const name = builtin ? t(nome) : nome
   const button = (label: string, drawing: string, act: () => unknown) =>
     html`<button class="icon" title=${label} aria-label="${label}: ${name}" @click=${act}>${icon(drawing)}</button>`
@@ -70,13 +70,16 @@ const row = ({ id, nome, descricao, contexto, builtin, ativa }: ReturnType<typeo
     <div class="grow">
       <strong>${name}</strong>
       ${builtin ? html`<span class="chip">nativa</span>` : nothing}
+      ${outra ? html`<span class="chip" title="Escrita em outro aparelho ao mesmo tempo">outra versão</span>` : nothing}
       <small class="faint">${labelOf(contexto)}</small>
       ${state._skillsExtras[id] ? html`<span class="chip accent">+info</span>` : nothing}
       <p class="muted">${builtin ? t(descricao) : descricao}</p>
     </div>
     ${
       builtin
-        ? button(t('Incrementar com infos suas'), 'plus', () => show({ extends: id }))
+        ? button(t('Incrementar com infos suas'), 'plus', () =>
+            show({ extends: id, from: state._skillsExtras[id] ?? '' }),
+          )
         : html`${button(t('Editar'), 'pen', () => skillsAbrirEditor(id))}
           ${button(t('Excluir'), 'trash-2', () => skillsExcluir(id))}`
     }
@@ -166,11 +169,11 @@ const editor = (skill: Skill | null) => html`<form id="skillsEditor" @submit=${(
   ${leaves()}
 </form>`
 
-const extraEditor = (id: string) => html`<form
+const extraEditor = (id: string, from: string) => html`<form
   id="skillsEditor"
   @submit=${(event: Event) => {
     event.preventDefault()
-    saveExtra(id, String(new FormData(event.currentTarget as HTMLFormElement).get('extra')))
+    saveExtra(id, String(new FormData(event.currentTarget as HTMLFormElement).get('extra')), from)
     show('list')
   }}
 >
@@ -181,7 +184,7 @@ const extraEditor = (id: string) => html`<form
       rows="5"
       data-first
       placeholder="Ex.: com viés em leis do Canadá"
-      .defaultValue=${state._skillsExtras[id] ?? ''}
+      .defaultValue=${from}
     ></textarea>
   </label>
   ${leaves()}
@@ -206,8 +209,12 @@ const listButtons = () => html`
   <span class="grow"></span>
   <button class="btn go" @click=${() => skillsAbrirEditor(null)}>${icon('plus')}<span>Nova skill</span></button>`
 
+const back = async () => {
+  if (await mayGo(document.querySelector('#skillsEditor')!)) show('list')
+}
+
 const editorButtons = () => html`
-  <button class="btn" @click=${() => show('list')}>Voltar</button>
+  <button class="btn" @click=${back}>Voltar</button>
   <button class="btn go" form="skillsEditor">Salvar</button>`
 
 const titleOf = (shown: Pane) => {
@@ -227,7 +234,7 @@ export const skillsAbrirModal = () => {
     body() {
       const pane = state.skillsPane
       if (pane === 'list') return list()
-      return 'edits' in pane ? editor(pane.edits) : extraEditor(pane.extends)
+      return 'edits' in pane ? editor(pane.edits) : extraEditor(pane.extends, pane.from)
     },
     footer: () => (state.skillsPane === 'list' ? listButtons() : editorButtons()),
   })

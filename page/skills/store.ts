@@ -1,3 +1,5 @@
+import { changedIn, collide } from '../../common/saved'
+import { below } from '../chat/prompt'
 import { now } from '../kernel/clock'
 import { sure } from '../kernel/dialog'
 import { t } from '../kernel/language'
@@ -23,7 +25,7 @@ const timeOf = (value: unknown) => (typeof value === 'number' && value > 0 ? val
 /** Makes a whole record of whatever it is given; null of what is none. */
 export const skillsNormalizar = (value: unknown): Skill | null => {
   if (!value || typeof value !== 'object') return null
-  const { id, nome, descricao, contexto, instrucoes, builtin, criadoEm, atualizadoEm } = value as Partial<Skill>
+  const { id, nome, descricao, contexto, instrucoes, builtin, outra, criadoEm, atualizadoEm } = value as Partial<Skill>
   return {
     id: textOf(id),
     nome: textOf(nome),
@@ -31,6 +33,7 @@ export const skillsNormalizar = (value: unknown): Skill | null => {
     contexto: contexto === 'estrutura' || contexto === 'analise' ? contexto : 'ambos',
     instrucoes: textOf(instrucoes),
     builtin: !!builtin,
+    ...(outra && { outra }),
     criadoEm: timeOf(criadoEm),
     atualizadoEm: timeOf(atualizadoEm),
   }
@@ -46,7 +49,32 @@ const entriesOf = <T>(value: unknown, type: 'boolean' | 'string') =>
     T
   >
 
-const changeList = accountValue<'_skillsLista', { saved: Skill[] } | { removed: string; at: number }>('_skillsLista', {
+/** What the person writes of a skill. */
+export type SkillText = Pick<Skill, 'nome' | 'descricao' | 'contexto' | 'instrucoes'>
+
+const written = ({ nome, descricao, contexto, instrucoes }: Skill): SkillText => ({
+  nome,
+  descricao,
+  contexto,
+  instrucoes,
+})
+
+/**
+ * What an edit makes of a skill that stands there. What another device has changed in it since the edit began stands too; where
+ * both wrote the same text, there are two versions, and the later one is the skill.
+ */
+const edited = (there: Skill, mine: Skill, from?: Skill): Skill[] => {
+  const [later, earlier] = there.atualizadoEm > mine.atualizadoEm ? [there, mine] : [mine, there]
+  if (!from) return [later]
+  const texts = [written(from), written(mine), written(there)] as const
+  if (collide(...texts)) return [later, { ...earlier, id: `${earlier.id}_${earlier.atualizadoEm}`, outra: true }]
+  const [before, own, theirs] = texts
+  return [{ ...later, ...changedIn(theirs, before, own) }]
+}
+
+type ListChange = { saved: Skill[]; from?: Skill } | { removed: string; at: number }
+
+const changeList = accountValue<'_skillsLista', ListChange>('_skillsLista', {
   path: 'skills',
   key: 'vx_skills',
   // The database gives a list with gaps back as a map.
@@ -61,8 +89,7 @@ const changeList = accountValue<'_skillsLista', { saved: Skill[] } | { removed: 
     for (const skill of change.saved) {
       const at = next.findIndex(({ id }) => id === skill.id)
       if (at < 0) next.push(skill)
-      // Of two edits the later one stands, in whatever order they come.
-      else if (next[at].atualizadoEm <= skill.atualizadoEm) next[at] = skill
+      else next.splice(at, 1, ...edited(next[at], skill, change.from))
     }
     return next
   },
@@ -81,18 +108,27 @@ const changeSwitch = accountValue<'_skillsPrefs', { id: string; value: boolean |
   apply: changeEntry,
 })
 
-const changeExtra = accountValue<'_skillsExtras', { id: string; value: string | null }>('_skillsExtras', {
-  path: 'skillPrefs/builtinExtras',
-  key: 'vx_skills_builtin_extras',
-  read: stored => entriesOf(stored, 'string'),
-  apply: changeEntry,
-})
+const changeExtra = accountValue<'_skillsExtras', { id: string; value: string | null; from?: string }>(
+  '_skillsExtras',
+  {
+    path: 'skillPrefs/builtinExtras',
+    key: 'vx_skills_builtin_extras',
+    read: stored => entriesOf(stored, 'string'),
+    apply(extras, { id, value, from }) {
+      const { [id]: there = '' } = extras
+      if (from === undefined || there === from) return changeEntry(extras, { id, value })
+      // Another device has written there since: both texts stand.
+      const text = value ?? ''
+      return changeEntry(extras, { id, value: there.includes(text) ? there || null : below(there, text) })
+    },
+  },
+)
 
 /** Every skill with whether it is on: the built-in ones, then the person's own. */
 export const skillsTodas = () =>
   [...SKILLS_BUILTIN, ...state._skillsLista].map(skill => ({
     ...skill,
-    ativa: state._skillsPrefs[skill.id] ?? !skill.builtin,
+    ativa: state._skillsPrefs[skill.id] ?? !(skill.builtin || skill.outra),
   }))
 
 export const skillById = (id: string) => skillsTodas().find(skill => skill.id === id)
@@ -100,9 +136,6 @@ export const skillById = (id: string) => skillsTodas().find(skill => skill.id ==
 /** The skills that a request of this context follows. */
 export const skillsAtivasPara = (contexto: Exclude<SkillContext, 'ambos'>) =>
   skillsTodas().filter(skill => skill.ativa && skill.instrucoes && [contexto, 'ambos'].includes(skill.contexto))
-
-/** What the person writes of a skill. */
-export type SkillText = Pick<Skill, 'nome' | 'descricao' | 'contexto' | 'instrucoes'>
 
 const letters = () => Math.random().toString(36).slice(2, 7).padEnd(5, '0')
 
@@ -132,9 +165,10 @@ export const skillsCriarProgramatica = (
 }
 
 export const changeSkill = (skill: Skill, text: SkillText) =>
-  changeList({ saved: [{ ...skill, ...text, atualizadoEm: Math.max(now(), skill.atualizadoEm + 1) }] })
+  changeList({ saved: [{ ...skill, ...text, atualizadoEm: Math.max(now(), skill.atualizadoEm + 1) }], from: skill })
 
-export const saveExtra = (id: string, text: string) => changeExtra({ id, value: text.trim() || null })
+export const saveExtra = (id: string, text: string, from: string) =>
+  changeExtra({ id, value: text.trim() || null, from })
 
 export const skillsAlternar = (id: string, on: boolean) => {
   const skill = skillById(id)

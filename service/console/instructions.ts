@@ -6,6 +6,7 @@ import {
   saveProfile,
   suggestInstructions,
 } from '../../common/console/organisations'
+import { isMadeFrom } from '../../common/saved'
 import { NO_PROFILE } from '../access/organisations'
 import { dayOf } from '../access/usage'
 import { Refusal } from '../api/refusal'
@@ -33,28 +34,28 @@ export const addInstructions = async (app: Hono, backend: Backend, models: Model
   const of = async (orgId: string | null) => {
     const sql = 'select text, active from instructions where owner = ?'
     const [row] = (await store.execute({ sql, args: [ownerOf(orgId)] })).rows
-    return { text: String(row?.text ?? ''), active: !!row?.active }
+    return { texto: String(row?.text ?? ''), ativo: !!row?.active }
   }
   /** What an organisation without a text of its own follows, and whoever belongs to none. */
   const inherited = async () => {
-    const { text, active } = await of(null)
-    return active ? text : ''
+    const { texto, ativo } = await of(null)
+    return ativo ? texto : ''
   }
 
   postForAdmins(app, backend, readInstructions, {}, async ({ orgId: asked }, admin) => {
     const orgId = await organisationOf(backend, admin, asked)
-    const { text, active } = await of(orgId)
-    return {
-      escopo: orgId ?? 'plataforma',
-      texto: text,
-      ativo: active,
-      herdado: orgId && !text ? await inherited() : '',
-    }
+    const own = await of(orgId)
+    return { ...own, escopo: orgId ?? 'plataforma', herdado: orgId && !own.texto ? await inherited() : '' }
   })
-  postForAdmins(app, backend, saveInstructions, {}, async ({ orgId: asked, texto, ativo }, admin) => {
-    const owner = ownerOf(await organisationOf(backend, admin, asked))
+  postForAdmins(app, backend, saveInstructions, {}, async ({ orgId: asked, from, texto, ativo }, admin) => {
+    const orgId = await organisationOf(backend, admin, asked)
+    const now = await of(orgId)
+    if (!isMadeFrom(from, now)) return { now }
     const text = texto.trim() && texto
-    await store.execute({ sql: 'insert or replace into instructions values (?, ?, ?)', args: [owner, text, +ativo] })
+    await store.execute({
+      sql: 'insert or replace into instructions values (?, ?, ?)',
+      args: [ownerOf(orgId), text, +ativo],
+    })
     return { tamanho: text.length, ativo }
   })
 
@@ -63,9 +64,11 @@ export const addInstructions = async (app: Hono, backend: Backend, models: Model
     const found = orgId ? await access.organisations.get(orgId) : undefined
     return { nome: found?.name ?? '', perfil: found?.profile ?? NO_PROFILE }
   })
-  postForAdmins(app, backend, saveProfile, {}, async ({ orgId: asked, ...profile }, admin) => {
-    const { id } = await findOrganisation(backend, admin, asked)
+  postForAdmins(app, backend, saveProfile, {}, async ({ orgId: asked, from, ...profile }, admin) => {
+    const { id, profile: now } = await findOrganisation(backend, admin, asked)
+    if (!isMadeFrom(from, now)) return { now }
     await access.organisations.change(id, { profile })
+    return {}
   })
 
   postForAdmins(app, backend, suggestInstructions, {}, async ({ orgId: asked, ...profile }, admin) => {
@@ -96,8 +99,8 @@ export const addInstructions = async (app: Hono, backend: Backend, models: Model
     /** What somebody's conversations follow. An organisation's own text stands in the platform's place, even while it is off. */
     async for(orgId: string | null) {
       const own = orgId ? await of(orgId) : null
-      if (!own?.text) return inherited()
-      return own.active ? own.text : ''
+      if (!own?.texto) return inherited()
+      return own.ativo ? own.texto : ''
     },
   }
 }

@@ -80,12 +80,48 @@ const writePassages = async (store: Store, base: number, doc: number, { name, pa
   }
 }
 
+interface Listed {
+  id: number
+  key: string
+  date: number
+  addedBy: string
+}
+
+/** The document that a base has under a key. */
+export const findDocument = async (store: Store, owner: BaseOwner, key: string) => {
+  const { rows } = await store.execute({
+    sql: `select d.id, d.key, d.date, d.added_by as addedBy from knowledge_docs d
+      join knowledge_bases b on b.id = d.base where d.ready and b.owner = ? and d.key = ?`,
+    args: [owner, key],
+  })
+  return rows[0] as unknown as Listed | undefined
+}
+
+/** What a person wrote of a document stands for its analysis until they change it, however often the document comes again. */
+const withWritten = async (store: Store, document: NewDocument, there?: Listed): Promise<NewDocument> => {
+  if (!there || document.passages.some(({ revised }) => revised)) return document
+  const { md, passages } = await readDocument(store, there.id)
+  const written = passages.filter(({ revised }) => revised)
+  return written.length ? { ...document, md, passages: [...document.passages, ...written] } : document
+}
+
 /**
- * Writes a document beside the one whose place it takes, and lets it take that place at the end. False: its base was
- * deleted meanwhile.
+ * Writes a document beside the one whose place it takes, and lets it take that place at the end, if `mayReplace` allows it.
+ * Answers what stands there then: the new one, the old one, or nothing, since the base was deleted meanwhile.
  */
-export const addDocument = async (store: Store, owner: BaseOwner, document: NewDocument): Promise<boolean> => {
-  const { key, name, size, addedBy, date, md, resumo, graph } = document
+export const addDocument = async (
+  store: Store,
+  owner: BaseOwner,
+  given: NewDocument,
+  mayReplace: (there: Listed) => boolean = () => true,
+): Promise<'new' | 'old' | 'nothing'> => {
+  const { key, name, size, date, resumo, graph } = given
+  const there = await findDocument(store, owner, key)
+  if (there && !mayReplace(there)) return 'old'
+  const document = await withWritten(store, given, there)
+  const { md } = document
+  // Whoever adds a document again doesn't take it from the one who added it first.
+  const addedBy = there?.addedBy ?? given.addedBy
   const now = Date.now()
   await store.execute({
     sql: 'insert into knowledge_bases (owner, updated_at) values (?, ?) on conflict do nothing',
@@ -93,10 +129,9 @@ export const addDocument = async (store: Store, owner: BaseOwner, document: NewD
   })
   const base = (await baseOf(store, owner))!
   const { rows } = await store.execute({
-    // Whoever adds a document again doesn't take it from the one who added it first.
-    sql: `insert into knowledge_docs (base, key, name, size, added_by, date, md, resumo) values (?, ?, ?, ?,
-      coalesce((select added_by from knowledge_docs where ready and base = ? and key = ?), ?), ?, ?, ?) returning id`,
-    args: [base, key, name, size, base, key, addedBy, now, md, resumo],
+    sql: `insert into knowledge_docs (base, key, name, size, added_by, date, md, resumo) values (?, ?, ?, ?, ?, ?, ?, ?)
+      returning id`,
+    args: [base, key, name, size, addedBy, now, md, resumo],
   })
   const doc = Number(rows[0].id)
   try {
@@ -105,13 +140,14 @@ export const addDocument = async (store: Store, owner: BaseOwner, document: NewD
     const [before, taken] = await store.batch(
       [
         {
-          sql: 'update knowledge_docs set ready = 0, date = ? where ready and base = ? and key = ? returning id',
-          args: [now, base, key],
+          sql: 'update knowledge_docs set ready = 0, date = ? where ready and id = ? returning id',
+          args: [now, there?.id ?? 0],
         },
         {
           sql: `update knowledge_docs set ready = 1, date = ?
-            where id = ? and exists (select 1 from knowledge_bases where id = base)`,
-          args: [date, doc],
+            where id = ? and exists (select 1 from knowledge_bases where id = base)
+            and not exists (select 1 from knowledge_docs where ready and base = ? and key = ?)`,
+          args: [date, doc, base, key],
         },
         {
           sql: `insert or ignore into concepts select ?, value ->> 'id', value ->> 'label', value ->> 'type',
@@ -128,8 +164,10 @@ export const addDocument = async (store: Store, owner: BaseOwner, document: NewD
       'write',
     )
     for (const { id } of before.rows) await erase(store, Number(id))
-    if (!taken.rowsAffected) await erase(store, doc)
-    return taken.rowsAffected > 0
+    if (taken.rowsAffected) return 'new'
+    await erase(store, doc)
+    // Another one has come meanwhile, for which `mayReplace` may have another answer.
+    return (await baseOf(store, owner)) === base ? addDocument(store, owner, given, mayReplace) : 'nothing'
   } catch (error) {
     await erase(store, doc)
     throw error
@@ -194,13 +232,6 @@ export const readDocument = async (store: Store, id: number): Promise<NewDocumen
   }
 }
 
-interface Listed {
-  id: number
-  key: string
-  date: number
-  addedBy: string
-}
-
 /** The documents of a base, in the order in which they came. */
 export const listDocuments = async (store: Store, owner: BaseOwner) => {
   const { rows } = await store.execute({
@@ -211,20 +242,26 @@ export const listDocuments = async (store: Store, owner: BaseOwner) => {
   return rows as unknown as Listed[]
 }
 
-/** Copies documents with all that was learnt from them. Where the other base has one already, the newer one stays. */
+/**
+ * Copies documents with all that was learnt from them. Where the other base has one already, the newer one stays; there it
+ * always does if this person may not change it.
+ */
 export const copyDocuments = async (
   store: Store,
   from: BaseOwner,
   to: BaseOwner,
-  { keys, by }: { keys?: string[]; by: string },
+  { keys, by, mayChange }: { keys?: string[]; by: string; mayChange: (there: Listed) => boolean },
 ) => {
   const graphs: KnowledgeGraph[] = []
-  const there = new Map((await listDocuments(store, to)).map(({ key, date }) => [key, date]))
+  const there = new Map((await listDocuments(store, to)).map(one => [one.key, one]))
   for (const { id, key, date } of await listDocuments(store, from)) {
-    if ((keys && !keys.includes(key)) || (there.get(key) ?? 0) >= date) continue
+    const mayReplace = (one: Listed) => one.date < date && mayChange(one)
+    const old = there.get(key)
+    if ((keys && !keys.includes(key)) || (old && !mayReplace(old))) continue
     const document = await readDocument(store, id)
-    if (!(await addDocument(store, to, { ...document, addedBy: by }))) break
-    graphs.push(document.graph)
+    const stands = await addDocument(store, to, { ...document, addedBy: by }, mayReplace)
+    if (stands === 'nothing') break
+    if (stands === 'new') graphs.push(document.graph)
   }
   const { nodes, edges } = mergeGraphs(graphs)
   return { nodes: nodes.length, edges: edges.length, docs: graphs.length }
@@ -235,5 +272,6 @@ export const reviseDocument = async (store: Store, owner: BaseOwner, id: number,
   const document = await readDocument(store, id)
   const own = document.passages.filter(({ revised }) => !revised)
   const written = cutPassages(cleanText(md)).map(one => ({ ...one, words: '', revised: true }))
-  return addDocument(store, owner, { ...document, md, date: Date.now(), passages: [...own, ...written] })
+  const revised = { ...document, md, date: Date.now(), passages: [...own, ...written] }
+  return addDocument(store, owner, revised, there => there.id === id)
 }

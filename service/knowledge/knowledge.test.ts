@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { UploadLine } from '../../common/knowledge'
+import { printOf } from '../../common/print'
 import { type Asked, says, startScriptedApi } from '../../journeys/scripted-api'
 import { type Person, startTrial } from '../models/trial'
 
@@ -255,6 +256,40 @@ test('copies are exact, and the newer of two stays', async () => {
     edges: 1,
   })
   expect((await ask(ana, { threadId: 2 }, 'café?')).named).toContain('café.md')
+})
+
+test('what somebody wrote of a document goes only with the right to change it, and with their word', async () => {
+  api.answer = analyse
+  const [boss, member] = [await newPerson('orgadmin', 'lago'), await newPerson('member', 'lago')]
+  const projectId = (await boss.call('/projects/create', { name: 'Manuais' })).body.id
+  const base = { scope: 'project', projectId }
+  const own = { scope: 'thread', threadId: 1 }
+  await upload(boss, base)
+  const document = async () => (await boss.call('/knowledge/status', base)).body.meta.docs[0]
+  const { key: docKey, md: first } = await document()
+  const write = (md: string, before: string) =>
+    boss.call('/knowledge/update-doc', { ...base, docKey, md, from: printOf({ md: before }) })
+  const text = 'A piscina fecha às **segundas**.'
+  expect((await write(text, first)).body).toEqual({})
+
+  const asked = api.asked.length
+  expect(await upload(member, base)).toContainEqual({ error: expect.stringMatching(/^Este documento já está na base/) })
+  // Nobody pays for what is refused.
+  expect(api.asked).toHaveLength(asked)
+  await upload(member, own)
+  await member.call('/knowledge/promote', { projectId, threadId: 1 })
+  await member.call('/knowledge/export', { fromScope: 'thread', fromThreadId: 1, toProjectId: projectId })
+  expect((await document()).md).toBe(text)
+  // Nor does it go for an analysis, whoever has that made.
+  await upload(boss, base)
+  expect((await document()).md).toBe(text)
+  expect((await ask(boss, { projectId }, 'quando fecha a piscina?')).told).toContain('**segundas**')
+
+  // Another window still shows what stood there before.
+  expect((await write('Outro', first)).body).toEqual({ now: { md: text } })
+  const both = await Promise.all(['Um', 'Dois'].map(md => write(md, text)))
+  const [lost, won] = both.map(({ body }) => body).toSorted((one: object) => ('now' in one ? -1 : 1))
+  expect([won, lost.now.md]).toEqual([{}, (await document()).md])
 })
 
 test('an answer of another form is asked for again, and a part that stays unread is counted', async () => {

@@ -12,6 +12,12 @@ export const ownerOf = (caller: Caller) => (caller.member?.orgId ? `org:${caller
 
 export const mayManage = ({ member }: Caller) => !member?.orgId || ['orgadmin', 'superadmin'].includes(member.role)
 
+/** Whoever may see a project adds to it; a document is changed by who added it. */
+export const mayChange =
+  (caller: Caller, base: BaseOwner) =>
+  ({ addedBy }: { addedBy: string }) =>
+    base.startsWith('thread:') || mayManage(caller) || addedBy === caller.uid
+
 export const openProjects = async (store: Store) => {
   await store.execute(
     `create table if not exists knowledge_projects (

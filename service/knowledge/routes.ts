@@ -15,11 +15,12 @@ import {
   transferKnowledge,
   updateDocument,
 } from '../../common/knowledge'
+import { isMadeFrom } from '../../common/saved'
 import { Refusal } from '../api/refusal'
-import { type Backend, type Caller, post } from '../api/route'
+import { type Backend, type Caller, type Handler, post } from '../api/route'
 import { knowledgeFor } from './context'
 import * as documents from './documents'
-import { mayManage, type Projects } from './projects'
+import { mayChange, mayManage, type Projects } from './projects'
 import { countConcepts, statusOf } from './status'
 
 const addProjects = (app: Hono, backend: Backend, projects: Projects) => {
@@ -36,19 +37,13 @@ const addProjects = (app: Hono, backend: Backend, projects: Projects) => {
   })
 }
 
-/** The routes of the bases themselves. Whoever may see a project adds to it; a document is changed by who added it. */
+/** The routes of the bases themselves. */
 export const addRoutes = (app: Hono, backend: Backend, projects: Projects) => {
   const { store } = backend
   addProjects(app, backend, projects)
 
-  const mayChange = (caller: Caller, base: documents.BaseOwner) => (addedBy: string) =>
-    base.startsWith('thread:') || mayManage(caller) || addedBy === caller.uid
-
-  const find = async (base: documents.BaseOwner, docKey: string) =>
-    (await documents.listDocuments(store, base)).find(({ key }) => key === docKey)
-
-  const demandChange = (caller: Caller, base: documents.BaseOwner, { addedBy }: { addedBy: string }) => {
-    if (mayChange(caller, base)(addedBy)) return
+  const demandChange = (caller: Caller, base: documents.BaseOwner, document: { addedBy: string }) => {
+    if (mayChange(caller, base)(document)) return
     throw new Refusal(403, 'Só quem adicionou este documento ou um administrador da organização pode mudá-lo.')
   }
 
@@ -68,7 +63,7 @@ export const addRoutes = (app: Hono, backend: Backend, projects: Projects) => {
   })
 
   post(app, backend, readAnalysis, {}, async ({ docKey, ...base }, caller) => {
-    const document = await find(await projects.reach(caller, base), docKey)
+    const document = await documents.findDocument(store, await projects.reach(caller, base), docKey)
     if (!document) throw gone()
     const { md, resumo } = await documents.readDocument(store, document.id)
     return { md, resumo }
@@ -76,23 +71,32 @@ export const addRoutes = (app: Hono, backend: Backend, projects: Projects) => {
 
   post(app, backend, removeDocument, {}, async ({ docKey, ...base }, caller) => {
     const owner = await projects.reach(caller, base)
-    const document = await find(owner, docKey)
+    const document = await documents.findDocument(store, owner, docKey)
     if (!document) return
     demandChange(caller, owner, document)
     await documents.removeDocument(store, owner, docKey)
   })
 
-  post(app, backend, updateDocument, { limit: 1024 * 1024 }, async ({ docKey, md, ...base }, caller) => {
+  const update: Handler<typeof updateDocument> = async (input, caller, context) => {
+    const { docKey, md, from, ...base } = input
     const owner = await projects.reach(caller, base)
-    const document = await find(owner, docKey)
+    const document = await documents.findDocument(store, owner, docKey)
     if (!document) throw gone()
     demandChange(caller, owner, document)
-    await documents.reviseDocument(store, owner, document.id, md)
-  })
+    const now = { md: (await documents.readDocument(store, document.id)).md }
+    if (!isMadeFrom(from, now)) return { now }
+    // Writing it takes a while, in which somebody else may have done the same.
+    const stands = await documents.reviseDocument(store, owner, document.id, md)
+    return stands === 'old' ? update(input, caller, context) : {}
+  }
+  post(app, backend, updateDocument, { limit: 1024 * 1024 }, update)
+
+  const copy = (caller: Caller, from: documents.BaseOwner, to: documents.BaseOwner, keys?: string[]) =>
+    documents.copyDocuments(store, from, to, { keys, by: caller.uid, mayChange: mayChange(caller, to) })
 
   post(app, backend, promoteKnowledge, {}, async ({ projectId, threadId }, caller) => {
     const to = await projects.baseOf(caller, projectId)
-    const { docs } = await documents.copyDocuments(store, `thread:${caller.uid}:${threadId}`, to, { by: caller.uid })
+    const { docs } = await copy(caller, `thread:${caller.uid}:${threadId}`, to)
     return {
       nodes: await countConcepts(store, to),
       ...(!docs && { aviso: 'A base do projeto já tinha tudo o que esta thread sabe.' }),
@@ -106,16 +110,12 @@ export const addRoutes = (app: Hono, backend: Backend, projects: Projects) => {
         ? await projects.baseOf(caller, fromProjectId ?? '')
         : (`thread:${caller.uid}:${fromThreadId}` as const)
     const to = await projects.baseOf(caller, toProjectId)
-    return documents.copyDocuments(store, from, to, { keys: docKeys, by: caller.uid })
+    return copy(caller, from, to, docKeys)
   })
 
-  post(app, backend, transferKnowledge, {}, async ({ fromThreadId, toThreadId }, { uid }) => {
-    const { nodes, edges } = await documents.copyDocuments(
-      store,
-      `thread:${uid}:${fromThreadId}`,
-      `thread:${uid}:${toThreadId}`,
-      { by: uid },
-    )
+  post(app, backend, transferKnowledge, {}, async ({ fromThreadId, toThreadId }, caller) => {
+    const own = (id: number) => `thread:${caller.uid}:${id}` as const
+    const { nodes, edges } = await copy(caller, own(fromThreadId), own(toThreadId))
     return { nodes, edges }
   })
 

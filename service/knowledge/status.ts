@@ -74,7 +74,7 @@ export const countConcepts = async (store: Store, owner: BaseOwner) => {
 export const statusOf = async (
   store: Store,
   owner: BaseOwner,
-  mayChange: (addedBy: string) => boolean,
+  mayChange: (document: { addedBy: string }) => boolean,
 ): Promise<KnowledgeStatus> => {
   const base = await find(store, owner)
   if (!base) return { health: null, stats: { hits: 0, misses: 0 } }
@@ -97,7 +97,7 @@ export const statusOf = async (
         date: new Date(Number(date)).toISOString(),
         ...(md && { md: String(md) }),
         ...(resumo && { resumo: String(resumo) }),
-        canChange: mayChange(String(added_by)),
+        canChange: mayChange({ addedBy: String(added_by) }),
       })),
       nodes: health?.nodes ?? 0,
       edges: health?.edges ?? 0,

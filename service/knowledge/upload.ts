@@ -12,8 +12,8 @@ import type { Models } from '../models/offer'
 import { askApi } from '../models/relay'
 import { spend } from '../models/spending'
 import type { AskModel } from './analysis'
-import { addDocument, type BaseOwner } from './documents'
-import type { Projects } from './projects'
+import { addDocument, type BaseOwner, findDocument } from './documents'
+import { mayChange, type Projects } from './projects'
 import { readText } from './reading'
 import { study } from './study'
 import { fetchPage } from './web-page'
@@ -66,6 +66,12 @@ const analystOf = async ({ access, settings }: Backend, models: Models, caller: 
 const keyOf = (name: string, content: string | Uint8Array) =>
   createHash('sha256').update(`${name}\n`).update(content).digest('hex').slice(0, 32)
 
+const notYours = () =>
+  new Refusal(
+    403,
+    'Este documento já está na base, e só quem o adicionou ou um administrador da organização pode mudá-lo.',
+  )
+
 const encoder = new TextEncoder()
 
 export const addUpload = (app: Hono, backend: Backend, projects: Projects, models: Models) => {
@@ -94,6 +100,9 @@ export const addUpload = (app: Hono, backend: Backend, projects: Projects, model
     upload.content = undefined
     const size = file.bytes.length
     const key = url ? keyOf('', url) : keyOf(name, file.bytes)
+    const base = await ownerOf(caller, upload)
+    const there = base && (await findDocument(backend.store, base, key))
+    if (there && !mayChange(caller, base)(there)) throw notYours()
     const { passages, words, chars } = await readText({ name, url, ...file }, signal)
     answering.getStore()?.letGo()
     tell({ fase: 'texto', words, chars })
@@ -112,9 +121,9 @@ export const addUpload = (app: Hono, backend: Backend, projects: Projects, model
     // Once more: the project may be gone since, or not this person's any longer.
     const owner = await ownerOf(caller, upload)
     const document = { ...studied, md, key, name, size, addedBy: caller.uid, date: Date.now() }
-    if (owner && !(await addDocument(backend.store, owner, document))) {
-      throw new Refusal(404, 'Esta base de conhecimento foi apagada.')
-    }
+    const stands = owner && (await addDocument(backend.store, owner, document, mayChange(caller, owner)))
+    if (stands === 'old') throw notYours()
+    if (stands === 'nothing') throw new Refusal(404, 'Esta base de conhecimento foi apagada.')
     const { nodes, edges } = graph
     return {
       fim: true,

@@ -5,34 +5,40 @@ import { t } from '../../kernel/language'
 import { html, redraw } from '../../kernel/markup'
 import { loadBase } from '../../knowledge/bases'
 import { type Analysis, analysisView, findAnalysis } from '../../knowledge/viewer'
+import { saveOver } from '../company/saving'
 import { attempt, change } from '../company/source'
 
 /** What a document taught, to be read, and rewritten by those who may. */
 export const akbOpenDoc = async (projectId: string, doc: KnowledgeDocument, edit = false) => {
   const base = { scope: 'project', projectId } as const
   let analysis: Analysis | undefined
-  /** The text as it is typed; null while it is only read. */
-  let typed: string | null = null
+  let isWriting = false
   let isSaving = false
 
   const write = () => {
-    typed = analysis?.md ?? ''
+    isWriting = true
     redraw(() => document.getElementById('akbDocEdit')?.focus())
   }
-  const save = async () => {
-    const md = typed!
+  const save = async (event: Event) => {
+    event.preventDefault()
+    const field = (event.currentTarget as Element).querySelector('textarea')!
+    const md = field.value
     isSaving = true
     redraw()
-    const isDone = await attempt(async () => {
+    await attempt(async () => {
       if (!md.trim()) throw new Error(t('O conteúdo .md não pode ficar vazio.'))
-      await change(updateDocument, { ...base, docKey: doc.key, md })
+      const saved = await saveOver(
+        { md: analysis?.md ?? '' },
+        { md },
+        (text, from) => change(updateDocument, { ...base, ...text, docKey: doc.key, from }),
+        theirs => theirs.md,
+      )
+      if (!saved) return
+      analysis = { ...analysis, ...saved }
+      isWriting = field.value !== md
+      void loadBase(base)
     })
     isSaving = false
-    if (isDone) {
-      analysis = { ...analysis, md }
-      if (typed === md) typed = null
-      void loadBase(base)
-    }
     redraw()
   }
 
@@ -40,25 +46,19 @@ export const akbOpenDoc = async (projectId: string, doc: KnowledgeDocument, edit
     title: doc.name,
     look: 'wide org-document',
     body: () =>
-      typed === null
-        ? analysisView(analysis, t('(Este documento não tem .md salvo.)'))
-        : html`<textarea
-            class="field"
-            id="akbDocEdit"
-            aria-label=${doc.name}
-            .value=${typed}
-            @input=${({ currentTarget }: Event) => {
-              typed = (currentTarget as HTMLTextAreaElement).value
-            }}
-          ></textarea>`,
+      isWriting
+        ? html`<form id="akbDoc" @submit=${save}>
+            <textarea class="field" id="akbDocEdit" aria-label=${doc.name} .defaultValue=${analysis?.md ?? ''}></textarea>
+          </form>`
+        : analysisView(analysis, t('(Este documento não tem .md salvo.)')),
     footer: () => html`
       <button class="btn" @click=${() => leave()}>Fechar</button>
       ${
-        typed === null
-          ? html`<button class="btn" ?disabled=${!doc.canChange || !analysis || !!analysis.failure} @click=${write}>
+        isWriting
+          ? html`<button class="btn go" form="akbDoc" ?disabled=${isSaving}>${icon('save')}<span>Salvar</span></button>`
+          : html`<button class="btn" ?disabled=${!doc.canChange || !analysis || !!analysis.failure} @click=${write}>
               ${icon('pen')}<span>Editar</span>
             </button>`
-          : html`<button class="btn go" ?disabled=${isSaving} @click=${save}>${icon('save')}<span>Salvar</span></button>`
       }`,
   })
   analysis = await findAnalysis(base, doc)

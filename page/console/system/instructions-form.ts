@@ -1,4 +1,5 @@
 import {
+  type Instructions,
   type OrganisationProfile,
   readInstructions,
   readProfile,
@@ -6,14 +7,16 @@ import {
   saveProfile,
   suggestInstructions,
 } from '../../../common/console/organisations'
+import { changed, changedIn } from '../../../common/saved'
 import { ask, refusalText } from '../../account/ask'
-import { sure } from '../../kernel/dialog'
+import { below } from '../../chat/prompt'
 import { leadFocus } from '../../kernel/focus'
 import { t } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
 import { accountState, state } from '../../kernel/state'
 import { invalidateUserFeatures } from '../../models/features'
 import { seesPlatform, viewedScope } from '../company/role'
+import { saveOver } from '../company/saving'
 import { change, newSource } from '../company/source'
 
 interface Said {
@@ -22,12 +25,10 @@ interface Said {
 }
 
 /** What stands in the form. It outlives a look at another tab, since nobody writes such a text twice. */
-export interface InstructionsForm {
+export interface InstructionsForm extends Instructions {
   isPlatform: boolean
-  /** The text that was stored when the form was filled, or by this form since. */
-  stored: string
-  texto: string
-  ativo: boolean
+  /** What was stored when the form was filled, or by this form since. */
+  stored: { text: Instructions; profile?: OrganisationProfile }
   /** What holds while there is no text of one's own. */
   herdado: string
   /** Only organisations have a profile; a text tells why theirs can't be shown. */
@@ -59,7 +60,8 @@ export const instructions = () => {
       ask(readInstructions, of),
       isPlatform ? null : ask(readProfile, of).catch(error => (error as Error).message),
     ])
-    return { isPlatform, stored: texto, texto, ativo, herdado, company, unsaved: {} }
+    const profile = company && typeof company === 'object' ? { ...company.perfil } : undefined
+    return { isPlatform, stored: { text: { texto, ativo }, profile }, texto, ativo, herdado, company, unsaved: {} }
   })
 }
 
@@ -88,13 +90,28 @@ const work = async (place: 'profile' | 'text', begun: string, task: () => Promis
   redraw()
 }
 
+/** Shows what is stored by now. What was typed since it was sent stays, and the answer says whether there is some. */
+const take = <T extends object>(fields: T, sent: T, saved: T) => {
+  Object.assign(fields, changedIn(saved, sent, fields))
+  return Object.keys(changed(saved, fields)).length > 0
+}
+
+const notSaved = (): Said => ({ text: t('Ainda não salvo.'), look: '' })
+
 export const salvarPerfilEmpresa = (form: InstructionsForm, perfil: OrganisationProfile) =>
   work('profile', '', async () => {
-    form.unsaved.profile = false
-    await change(saveProfile, { ...perfil, ...scope() }).catch(error => {
-      form.unsaved.profile = true
-      throw error
-    })
+    const of = scope()
+    const sent = { ...perfil }
+    const saved = await saveOver(
+      form.stored.profile!,
+      sent,
+      (profile, from) => change(saveProfile, { ...profile, from, ...of }),
+      ({ site, setor, tamanho, times }) =>
+        [site, setor, tamanho, times.map(one => t(one)).join(', ')].filter(Boolean).join('\n'),
+    )
+    if (!saved) return notSaved()
+    form.stored.profile = saved
+    form.unsaved.profile = take(perfil, sent, saved)
     return { text: t('Perfil salvo.'), look: 'says-good' }
   })
 
@@ -103,7 +120,7 @@ export const sugerirInstrucoes = (form: InstructionsForm, nome: string, perfil: 
   work('profile', t('Lendo o site e escrevendo...'), async () => {
     const answer = await change(suggestInstructions, { nome, ...perfil, ...scope() })
     if (!answer.ok) return { text: refusalText(answer) ?? t('Não consegui gerar.'), look: 'says-bad' }
-    form.texto = answer.rascunho
+    form.texto = below(form.texto, answer.rascunho)
     form.unsaved.text = true
     if (instructions().value === form) {
       redraw(() => leadFocus(document.querySelector<HTMLElement>('#instructionsText')))
@@ -116,29 +133,27 @@ export const sugerirInstrucoes = (form: InstructionsForm, nome: string, perfil: 
     }
   })
 
-/** Whether the text may take the place of the stored one. Nobody overwrites what another administrator wrote meanwhile unseen. */
-const mayReplace = async ({ stored }: InstructionsForm, texto: string, of: ReturnType<typeof scope>) => {
-  const now = (await ask(readInstructions, of)).texto
-  if (now === stored || now === texto) return true
-  const question = t('Estas instruções mudaram enquanto você escrevia. Agora elas são:\n\n{texto}', {
-    texto: now || t('(vazias)'),
-  })
-  return sure(question, t('Substituir pelas minhas'), true)
-}
-
 export const salvarAdminPrompt = (form: InstructionsForm) =>
   work('text', '', async () => {
     const { featuresEpoch: epoch } = state
     const of = scope()
-    const { texto, ativo } = form
-    if (!(await mayReplace(form, texto, of))) return { text: t('Ainda não salvo.'), look: '' }
-    const saved = await change(saveInstructions, { texto, ativo, ...of })
-    form.stored = texto.trim() && texto
-    if (form.texto === texto && form.ativo === ativo) form.unsaved.text = false
+    const typed = { texto: form.texto, ativo: form.ativo }
+    const sent = { ...typed, texto: typed.texto.trim() && typed.texto }
+    const saved = await saveOver(
+      form.stored.text,
+      sent,
+      (text, from) => change(saveInstructions, { ...text, from, ...of }),
+      ({ texto }) => texto,
+    )
+    if (!saved) return notSaved()
+    form.stored.text = saved
+    const now = { texto: form.texto, ativo: form.ativo }
+    form.unsaved.text = take(now, typed, saved)
+    Object.assign(form, now)
     // They reach the conversations of this page at once.
     if (epoch === state.featuresEpoch) await invalidateUserFeatures()
     form.herdado = ''
-    if (!saved.tamanho) {
+    if (!saved.texto) {
       // What holds in their place. If it can't be asked now, the next visit tells it.
       form.herdado = await ask(readInstructions, of).then(
         now => now.herdado,
@@ -147,5 +162,5 @@ export const salvarAdminPrompt = (form: InstructionsForm) =>
       return { text: t('Instruções removidas.'), look: '' }
     }
     if (!saved.ativo) return { text: t('Salvo, mas desativado — não vai nas mensagens.'), look: 'says-warn' }
-    return { text: t('Salvo e ATIVO ({n} caracteres).', { n: saved.tamanho }), look: 'says-good' }
+    return { text: t('Salvo e ATIVO ({n} caracteres).', { n: saved.texto.length }), look: 'says-good' }
   })
