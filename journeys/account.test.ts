@@ -184,6 +184,33 @@ test('without hosted services an account lives on the device and opens with a si
   await logOut(page)
   await signIn(page, velmora.url, { ...ana, email: ana.email.toUpperCase() })
   expect(requests).toEqual([])
+
+  // The list of tool servers stands nowhere else, whoever else signs in on this device.
+  await page.route('https://notas.example/**', route => route.abort())
+  const panel = page.getByRole('dialog', { name: 'MCP — ferramentas conectadas' })
+  const openPanel = async () => {
+    await page.getByRole('button', { name: 'Configurações' }).click()
+    await page.getByRole('tab', { name: 'MCP' }).click()
+    await page.getByRole('button', { name: 'Abrir painel MCP' }).click()
+  }
+  await openPanel()
+  await panel.getByRole('button', { name: 'Adicionar servidor' }).click()
+  await panel.getByLabel('Cole a receita').fill('https://notas.example/mcp')
+  await panel.getByRole('button', { name: 'Instalar' }).click()
+  const server = panel.getByText('notas', { exact: true })
+  await server.waitFor()
+  await page.keyboard.press('Escape')
+  await logOut(page)
+  await fillSignUp(page, bruno, 'OUTRO')
+  await typeCode(await page.locator('.shown-code output').innerText())
+  await skipQuestions(page)
+  await openPanel()
+  await panel.getByText('Nenhum servidor MCP ainda.').waitFor()
+  await page.keyboard.press('Escape')
+  await logOut(page)
+  await signIn(page, velmora.url, ana)
+  await openPanel()
+  await server.waitFor()
 })
 
 test('two windows of one account keep each other’s threads, and are left together', async () => {
@@ -311,8 +338,9 @@ test('another language changes every text at once, and loses nothing that was ty
   await page.getByLabel('Idioma').selectOption('Русский')
   await page.getByRole('heading', { name: 'Мой профиль' }).waitFor()
   await expect.poll(() => page.getByLabel('Отображаемое имя').inputValue()).toBe('Ana P.')
-  // Only looked at: the account's own language comes back.
+  // Only looked at: the account's own language comes back. What was typed goes once the person says so.
   await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: 'Убрать', exact: true }).click()
   await page.getByRole('button', { name: 'Configurações' }).waitFor()
 
   // Not even when its words come only after that.

@@ -180,6 +180,7 @@ test('whoever stops watching has their own project back, and so has everybody wh
   await said(colleague, 'Rodei.').waitFor()
   await host.page.locator('#codeCoopBtn').click()
   await host.page.getByRole('button', { name: 'Sair da sessão' }).click()
+  await host.page.getByRole('dialog').last().getByRole('button', { name: 'Encerrar', exact: true }).click()
   await said(colleague, 'Pronto.').waitFor()
   expect(await page.getByRole('button', { name: 'Assistir CO-OP' }).count()).toBe(0)
 })

@@ -115,6 +115,16 @@ test('three files are dropped and asked about, and the thread still knows them a
   await drawn(closing)
   await closing.close()
   await left.getByText(/^~\d+ palavras$/).waitFor()
+
+  // A file that was removed comes back with its bytes, for as long as the notice of it shows.
+  const kept = await storedFiles(page)
+  await left.getByRole('button', { name: 'Remover' }).click()
+  await expect.poll(() => left.count()).toBe(0)
+  await page.getByRole('button', { name: /Toque aqui para desfazer/ }).click()
+  await left.getByRole('button', { name: 'Baixar arquivo original' }).waitFor()
+  expect(await storedFiles(page)).toBe(kept)
+  await left.getByRole('button', { name: 'Remover' }).click()
+  await expect.poll(() => storedFiles(page)).toBe(kept - 1)
 })
 
 test('files of a Vault thread are read, asked about and analysed, and nothing of them leaves', async () => {

@@ -88,6 +88,7 @@ test('a link brings somebody without an account into the room, who asks while th
   await guest.getByRole('button', { name: 'Criar minha conta' }).click()
   await host.getByRole('button', { name: 'Gerenciar sessão' }).click()
   await host.getByRole('button', { name: 'Sair da sessão' }).click()
+  await host.getByRole('button', { name: 'Encerrar', exact: true }).click()
   await guest.getByText('O anfitrião encerrou a sessão CO-OP.').waitFor()
   await guest.getByLabel('Senha (mínimo 8 caracteres)').fill('senha do caio')
   await guest.getByLabel('Confirmar senha').fill('senha do caio')

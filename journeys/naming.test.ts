@@ -100,7 +100,20 @@ test('suggestions follow each other as long as the person goes by them, and leav
 test('a thread follows its own instruction', async () => {
   await page.getByRole('button', { name: 'Mais ações' }).click()
   await page.getByRole('button', { name: 'Contexto' }).click()
-  await page.getByLabel('Instrução para esta thread').fill('Só em rimas')
+  const instruction = page.getByLabel('Instrução para esta thread')
+  await instruction.fill('Só em rimas')
+  // It goes neither with a press beside the dialog that ends in it, nor with Escape, however often.
+  const { x, y } = (await instruction.boundingBox())!
+  await page.mouse.move(5, 5)
+  await page.mouse.down()
+  await page.mouse.move(x + 5, y + 5)
+  await page.mouse.up()
+  const question = page.getByRole('dialog', { name: 'Descartar o que você escreveu?' })
+  for (let time = 0; time < 4; time++) {
+    await page.keyboard.press('Escape')
+    await question.getByRole('button', { name: 'Cancelar' }).click()
+  }
+  expect(await instruction.inputValue()).toBe('Só em rimas')
   await page.getByRole('button', { name: 'Salvar instrução' }).click()
   await send(page, 'E o tempo?')
   await reads('Sobre "E o tempo?": sim.')

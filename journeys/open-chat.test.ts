@@ -45,6 +45,7 @@ test.each([
   await (await choosing).setFiles({ name: 'mapa.txt', mimeType: 'text/plain', buffer: Buffer.from('Norte') })
   await promptBox(page).fill('Onde fica?')
   await page.getByRole('button', { name: 'Nova conversa' }).click()
+  await page.getByRole('dialog').filter({ hasText: 'mapa.txt' }).getByRole('button', { name: 'Descartar' }).click()
   await isNew()
   await expect.poll(() => promptBox(page).inputValue()).toBe('Onde fica?')
   await expect.poll(() => page.getByLabel('Nova Thread', { exact: true }).count()).toBe(0)

@@ -38,6 +38,7 @@ const publish = async () => {
   await page.getByRole('button', { name: 'Atualizar conteúdo' }).waitFor()
   return page.locator('#pubThLink').inputValue()
 }
+const endLink = () => page.getByRole('button', { name: 'Encerrar link' }).click()
 const closeDialog = () => page.getByRole('button', { name: 'Fechar' }).last().click()
 /** What somebody without an account sees under the link. */
 const seen = async () => {
@@ -64,6 +65,10 @@ test('a published thread is read without an account, as it was at its last refre
   expect(await seen()).toContain('o museu')
 
   await page.getByRole('button', { name: 'Desativar link' }).click()
+  await page.getByRole('button', { name: 'Cancelar' }).click()
+  expect(await seen()).toContain('o museu')
+  await page.getByRole('button', { name: 'Desativar link' }).click()
+  await endLink()
   await page.getByText('Link público desativado.').waitFor()
   expect(await seen()).toContain('Invalid or disabled link')
   await expect.poll(() => page.getByTitle('Thread com link público ativo').count()).toBe(0)
@@ -73,6 +78,7 @@ test('a thread that goes into the Vault or is deleted has no readers any more, a
   link = await publish()
   await closeDialog()
   await page.getByRole('button', { name: 'Sincronizada' }).first().click()
+  await endLink()
   await expect.poll(seen).toContain('Invalid or disabled link')
   await openLinkDialog()
   await page.getByText('Threads em Modo Cofre não podem ter link público:').waitFor()
@@ -103,6 +109,7 @@ test('a thread that comes back from the Vault and is published again keeps its l
   await page.route('**/public/thread-unpublish', route => route.abort())
   const tried = page.waitForRequest('**/public/thread-unpublish')
   await page.getByRole('button', { name: 'Sincronizada' }).first().click()
+  await endLink()
   await tried
   await page.unroute('**/public/thread-unpublish')
   await page.getByRole('button', { name: 'Modo Cofre' }).first().click()

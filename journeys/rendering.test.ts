@@ -143,7 +143,7 @@ test('the buttons of a reply do what they say', async () => {
   await expect.poll(() => promptBox(page).inputValue()).toBe('Antes\n\n- Segunda')
   await steps.getByLabel('publicar').check()
   await steps.getByRole('button').click()
-  await expect.poll(() => promptBox(page).inputValue()).toBe('publicar: até sexta')
+  await expect.poll(() => promptBox(page).inputValue()).toBe('Antes\n\n- Segunda\n\npublicar: até sexta')
   expect([await steps.getByRole('button').isDisabled(), await options.getByRole('button').isDisabled()]).toEqual([
     true,
     false,

@@ -64,9 +64,11 @@ const openRoom = async () => {
   return code
 }
 
-const leave = async (page: Page) => {
+/** Whoever ends it for others reads so first. */
+const leave = async (page: Page, endsIt = page === host) => {
   await page.getByRole('button', { name: 'Gerenciar sessão' }).click()
   await page.getByRole('button', { name: 'Sair da sessão' }).click()
+  if (endsIt) await page.getByRole('button', { name: 'Encerrar', exact: true }).click()
 }
 
 const secondLeads = async () => {
@@ -187,7 +189,7 @@ test('three people work on one thread, each loses the network once, and all keep
 
   // The session changes hands, and ends with its new host.
   await secondLeads()
-  await leave(second)
+  await leave(second, true)
   for (const page of [host, third]) {
     await page.getByText('O anfitrião encerrou a sessão CO-OP.').waitFor()
     await expect.poll(() => faces(page).count()).toBe(0)
@@ -277,7 +279,7 @@ test('whoever comes back to a room brings only what was said in it, and is told 
     expect(told).not.toEqual([])
     expect(told.join()).not.toMatch(/Só para mim|entre nós/)
   }
-  await leave(host)
+  await leave(host, false)
 })
 
 test('what a command or a document brings reaches everybody at once, in one order', async () => {
@@ -386,5 +388,5 @@ test('the host takes a turn back that somebody keeps, and that somebody out of t
   await second.getByText('O anfitrião tirou você desta sala.').waitFor()
   expect(await host.getByText('(1/6)').count()).toBe(1)
   await host.getByRole('button', { name: 'Fechar' }).last().click()
-  await leave(host)
+  await leave(host, false)
 })

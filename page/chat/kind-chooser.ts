@@ -11,10 +11,18 @@ import { checkLocalServerOnline, needsKind, providerFor, setThreadKind, synced }
 import { activeThread, getThreadKind, type Thread, type ThreadKind } from '../threads/thread'
 import { promptField } from './prompt'
 
+/** What it means that a public link ends. */
+export const endOfLink = () =>
+  t('Quem tem o link deixa de ler a conversa, e ele não volta: um novo terá outro endereço.')
+
 export const toggleThreadKind = async () => {
   const thread = activeThread()
   if (!thread) return
-  if (getThreadKind(thread) !== 'cofre') return setThreadKind(thread, 'cofre')
+  if (getThreadKind(thread) !== 'cofre') {
+    const question = `${t('Passar para o Modo Cofre e encerrar o link público?')}\n\n${endOfLink()}`
+    if (!thread.publicToken || (await sure(question, t('Encerrar link'), true))) setThreadKind(thread, 'cofre')
+    return
+  }
   const text = t(
     'Esta thread é Modo Cofre: privada, com IA local.\n\nAo mudar para Sincronizada, a conversa inteira, e não só as novas mensagens, é enviada para a nuvem e aparece nos seus outros aparelhos. As respostas passam a vir da IA na nuvem.',
   )

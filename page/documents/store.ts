@@ -1,15 +1,18 @@
 import { REASONS } from '../../common/extract/document'
 import { now } from '../kernel/clock'
+import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
+import { isTakenBack } from '../kernel/notice'
 import { state } from '../kernel/state'
 import { fileStorage } from '../kernel/storage'
+import { changeDraft, draftOf } from '../threads/drafts'
 import { allRead } from '../threads/load'
 import { addLog } from '../threads/log'
 import { saveThread } from '../threads/store'
 import type { Thread, ThreadAttachment } from '../threads/thread'
 import { readFileContent } from './extract'
-import { changeFile, isPicture } from './files'
-import { stopReading } from './reading'
+import { changeFile, genFileId, isPicture } from './files'
+import { readInTurn, stopReading } from './reading'
 
 const LARGEST = 100 * 1024 * 1024
 
@@ -52,7 +55,7 @@ const dropBytes = async (key: string) => {
   if ((await allRead()) && !isShown(key)) await fileStorage.delete(key).catch(() => {})
 }
 
-export const removeAttachment = (thread: Thread, file: ThreadAttachment) => {
+export const removeAttachment = async (thread: Thread, file: ThreadAttachment) => {
   const at = thread.attachments.findIndex(one => one === file || (file.fid && one.fid === file.fid))
   if (at < 0) return
   stopReading(file.fid)
@@ -62,5 +65,14 @@ export const removeAttachment = (thread: Thread, file: ThreadAttachment) => {
   addLog(thread, 'remove', 'Arquivo removido: {nome}', { nome: file.name })
   void saveThread(thread)
   redraw()
-  if (file.storageId) void dropBytes(file.storageId)
+  if (await isTakenBack(t('"{nome}" foi removido.', { nome: file.name }))) {
+    // Under the old id it is gone for good.
+    const fid = genFileId(thread)
+    thread.attachments.splice(at, 0, { ...file, fid })
+    const { files } = draftOf(thread.id)
+    changeDraft(thread.id, { files: files?.map(one => (one === file.fid ? fid : one)) })
+    void saveThread(thread)
+    redraw()
+    if (file.extracting) void readInTurn(thread, fid)
+  } else if (file.storageId) void dropBytes(file.storageId)
 }

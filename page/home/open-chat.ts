@@ -3,6 +3,7 @@ import { messageList } from '../chat/conversation'
 import { clearPrompt, promptField } from '../chat/prompt'
 import { promptBox } from '../chat/prompt-box'
 import { dropZone, receberArquivosNaBarra } from '../documents/intake'
+import { sure } from '../kernel/dialog'
 import { closeDrawers, isMobileLayout } from '../kernel/frame'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
@@ -24,11 +25,16 @@ export const enterOpenChat = () => {
   else deactivate()
 }
 
-/** A conversation stays as the thread that it is. Files alone are none: they go, and what was typed waits for the next one. */
-const openChatNovaConversa = () => {
+/**
+ * A conversation stays as the thread that it is. Files alone are none: they go, if the person means that, and what was typed
+ * waits for the next one.
+ */
+const openChatNovaConversa = async () => {
   const thread = activeThread()
-  const typed = state.promptText
   const goes = !!thread && isUnused({ ...thread, kind: undefined, attachments: [] })
+  const nomes = goes && thread.attachments.map(({ name }) => name).join(', ')
+  if (nomes && !(await sure(t('Descartar os arquivos?\n\n{nomes}', { nomes }), t('Descartar'), true))) return
+  const typed = state.promptText
   if (goes) clearPrompt(thread)
   state.openChat = null
   deactivate()

@@ -1,11 +1,21 @@
 import './notice.css'
 import { announce } from './announce'
+import { t } from './language'
 
 let element: HTMLElement | null = null
 let timer = 0
 
+/** Hears that the notice which stands there goes. */
+let passes: (() => void) | undefined
+
+const pass = () => {
+  passes?.()
+  passes = undefined
+}
+
 export const hideToast = () => {
   clearTimeout(timer)
+  pass()
   if (!element) return
   element.classList.remove('show')
   // It fades, and its button is no stop of the Tab key any more.
@@ -46,6 +56,7 @@ export const coopToast = (text: string, action?: () => void) => {
     })
   }
   const toast = element
+  pass()
   // A button, for those who use the keyboard.
   const words = document.createElement(action ? 'button' : 'span')
   words.textContent = text
@@ -63,10 +74,18 @@ export const coopToast = (text: string, action?: () => void) => {
   void toast.offsetWidth
   toast.classList.add('show')
   toast.inert = false
-  const pass = () => {
-    if (action && isReached(toast)) timer = window.setTimeout(pass, 1000)
+  const end = () => {
+    if (action && isReached(toast)) timer = window.setTimeout(end, 1000)
     else hideToast()
   }
   clearTimeout(timer)
-  timer = window.setTimeout(pass, action ? 8000 : 3000)
+  timer = window.setTimeout(end, action ? 8000 : 3000)
 }
+
+/** Says what was done, and answers whether the person takes it back: until the notice has gone, they may. */
+export const isTakenBack = (text: string) =>
+  new Promise<boolean>(done => {
+    coopToast(`${text} ${t('Toque aqui para desfazer.')}`, () => done(true))
+    // A click hides it first.
+    passes = () => queueMicrotask(() => done(false))
+  })

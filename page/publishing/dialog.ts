@@ -1,6 +1,7 @@
 import './dialog.css'
 import { copyText } from '../chat/actions'
-import { openDialog, tell } from '../kernel/dialog'
+import { endOfLink } from '../chat/kind-chooser'
+import { openDialog, sure, tell } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
@@ -41,6 +42,8 @@ export const openPublicThreadModal = (thread: Thread) => {
       thread.publicToken ? t('Link público atualizado.') : t('Link público ativado.'),
     )
   const turnOff = async () => {
+    const question = `${t('Encerrar o link público?')}\n\n${endOfLink()}`
+    if (!(await sure(question, t('Encerrar link'), true))) return
     await during(() => publicThreadUnpublish(thread), t('Link público desativado.'))
     if (!thread.publicToken) close()
   }

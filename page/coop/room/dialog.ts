@@ -191,6 +191,17 @@ const during = (session: Session) => html`
   <ul>${session.participants.map(participant => person(session, participant))}</ul>
   ${session.simulated ? simulation(session) : nothing}`
 
+/** The host's end is the end of the room. Whoever was there may come back to it, and to what they said beside the thread. */
+const leave = async (session: Session) => {
+  const ends = coopIsHost() && !session.isOver && session.participants.length + session.chatLog.length > 1
+  const question = t(
+    'Encerrar a sessão para todos?\n\nA sala fecha, e o chat dela é apagado. Para só sair, passe antes a liderança a outra pessoa.',
+  )
+  if ((ends && !(await sure(question, t('Encerrar'), true))) || state.coopSession !== session) return
+  close?.()
+  coopEndSession()
+}
+
 const isBranch = ({ branchOf }: Thread) => !!branchOf
 
 const tellPrivate = (thread: Thread) =>
@@ -226,10 +237,7 @@ export const openShareModalSemThread = () => {
         session()
           ? html`<button
               class="btn quiet leave"
-              @click=${() => {
-                close?.()
-                coopEndSession()
-              }}
+              @click=${() => leave(session()!)}
             >${icon('log-out')}<span>Sair da sessão</span></button>`
           : nothing
       }

@@ -1,4 +1,5 @@
 import { type Keeper, type Kept, nothingKept } from '../../../common/mcp/kept'
+import { edition } from '../../account/settings'
 import { t } from '../../kernel/language'
 
 /** The one account of this device. Its key never leaves the browser, and goes with the record. */
@@ -33,7 +34,8 @@ const inShelf = async <Result>(work: (shelf: IDBObjectStore) => IDBRequest<Resul
   }
 }
 
-const readShelf = () => inShelf<Shelf | undefined>(shelf => shelf.get('shelf'))
+/** That of the account which is signed in; without a service, those of the others stand under their ids. */
+const readShelf = (name = 'shelf') => inShelf<Shelf | undefined>(all => all.get(name))
 
 const write = async (account: string, key: CryptoKey, kept: Kept) => {
   const iv = crypto.getRandomValues(new Uint8Array(12))
@@ -52,11 +54,14 @@ let loose: { account: string; kept: Kept } | null = null
 
 let opened: Promise<unknown> = Promise.resolve()
 
-/** Begins to keep things for an account. What another one left here goes. */
+/** Begins to keep things for an account. What another one left here goes, unless nobody else has it. */
 export const openKept = (account: string) => {
   opened = inTurn(async () => {
     const shelf = await readShelf()
-    if (shelf?.account === account && (await readKept(shelf).catch(() => null))) return
+    const isOther = !!shelf && shelf.account !== account
+    if (isOther && !edition.backend) await inShelf(all => all.put(shelf, shelf.account))
+    const own = isOther || !shelf ? await readShelf(account) : shelf
+    if (own && (await readKept(own).catch(() => null))) return void (await inShelf(all => all.put(own, 'shelf')))
     const key = await crypto.subtle.generateKey({ name: 'AES-GCM', length: 256 }, false, ['encrypt', 'decrypt'])
     await write(account, key, nothingKept())
   }).catch(() => {
