@@ -53,16 +53,15 @@ const close = (entry: (typeof opened)[number]) => {
   redraw()
 }
 
-/** Whether something was written that waits to be saved. One line alone, such as a name or a code, is soon typed again. */
-const isWritten = (around: Element) =>
-  [
-    ...around.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>(
-      'form:has(textarea) :is(input, textarea):read-write',
-    ),
-  ].some(
-    // A field has no other line breaks.
-    ({ value, defaultValue }) => value !== defaultValue.replace(/\r\n?/g, '\n'),
-  )
+type Field = HTMLInputElement | HTMLTextAreaElement
+
+/** Whatever waits there to be saved as a text. One line alone, such as a name or a code, is soon typed again. */
+const WRITING = 'form:has(textarea) :is(input, textarea):read-write'
+
+/** A field has no other line breaks than these. */
+const isChanged = ({ value, defaultValue }: Field) => value !== defaultValue.replace(/\r\n?/g, '\n')
+
+const isWritten = (around: Element) => [...around.querySelectorAll<Field>(WRITING)].some(isChanged)
 
 /** Whether what stands in these fields may go: of a text that was written there and not saved, the person says so first. */
 export const mayGo = async (around: Element) =>
