@@ -163,7 +163,10 @@ test('what two devices write of one skill stands, and where both wrote the same,
     await page.getByRole('button', { name: `${skill}`, exact: true }).click()
     await page.getByLabel(field).fill(text)
     await page.getByRole('button', { name: 'Salvar', exact: true }).click()
-    await toggle(page, 'Da mesa').waitFor()
+    await toggle(page, 'Da mesa').first().waitFor()
+    const unsent = () =>
+      page.evaluate(() => Object.entries(localStorage).filter(([key, value]) => /unsent/.test(key) && value !== '[]'))
+    await expect.poll(unsent).toEqual([])
   }
   // The phone still shows what stood there when it was opened.
   await edits(desk, 'Editar: Da mesa', 'Descrição curta', 'Sobre mesas')
