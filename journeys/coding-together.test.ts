@@ -128,6 +128,10 @@ test('each project stands apart, its question until that one is answered, and th
   await page.getByRole('button', { name: 'Permitir uma vez' }).click()
   await said(colleague, 'Rodei.').waitFor()
   await card.waitFor({ state: 'detached' })
+  // Nor do two, one right after the other.
+  await page.reload({ waitUntil: 'commit' })
+  await page.locator('#codeRecentes').waitFor()
+  await page.reload()
   await colleague.ask('Rode de novo')
   await suggestions().getByText('Rode de novo').waitFor()
   expect(await suggestions().count()).toBe(1)

@@ -8,7 +8,7 @@ import { state } from '../../kernel/state'
 const leave = () => {
   const { coopSession: session, codeAssistido: watched } = state
   const isIn = session?.room && !session.thread && (watched || coopIsHost())
-  agentRoom.set(isIn ? `${session.selfId} ${session.room!.code}` : '')
+  if (isIn) agentRoom.set(`${session.selfId} ${session.room!.code}`)
 }
 
 /** Colleagues watch a coding agent in a room of its own, and suggest what to ask it. */
@@ -26,10 +26,13 @@ if (window.velmoraCode) {
     order: 70,
     shown() {
       const [id, code] = agentRoom.get().split(' ')
-      agentRoom.set('')
       const isBack = code && id === coopSelfIdProvavel() ? coopJoinSession(code) : Promise.resolve(false)
-      // Whoever comes there later shows nothing of what was done outside of it.
-      void isBack.then(isIn => isIn || agentsShown.set(''))
+      void isBack.then(isIn => {
+        // Until then, another reload is on the same way back.
+        agentRoom.set('')
+        // Whoever comes there later shows nothing of what was done outside of it.
+        if (!isIn) agentsShown.set('')
+      })
     },
   })
 }
