@@ -17,6 +17,7 @@ import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { afterAll, afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { CodeEngine, EngineEvent, EngineMessage } from '../../../common/coding'
+import { ENGINE_ENDED } from '../../../common/desktop'
 import { atTheEnd } from '../../../journeys/kit'
 import { type Asked, calls, says, startScriptedApi } from '../../../journeys/scripted-api'
 import { forOpencode } from '../../mcp/opencode'
@@ -502,6 +503,8 @@ describe.runIf(findOpencode())('the outside program', { timeout: 60_000 }, async
     await post('/api/access', { mode: 'full' })
     script = [calls(['bash', { command: 'kill -9 $PPID', description: 'Fim' }])]
     await prompt('Acabe')
+    // Half an answer looks like a whole one.
+    expect(await next('session.error')).toMatchObject({ error: { message: ENGINE_ENDED } })
     await next('session.next.step.failed')
     await next('session.idle')
     await expect.poll(() => code).toBe(null)

@@ -247,7 +247,9 @@ export const runOpencode = async (
   void program.ended.then(({ code }) => {
     if (over.signal.aborted) return
     over.abort()
-    endAll({ message: ENGINE_ENDED })
+    const error = { message: ENGINE_ENDED }
+    for (const session of running()) tell({ type: 'session.error', data: { ...turnOf(session), error } })
+    endAll(error)
     closeDoors()
     void removeLent()
     died(code)
