@@ -298,6 +298,10 @@ export interface ProjectEntry {
   isLink?: boolean
 }
 
+/** What an engine says of a project whose folder isn't there. */
+export const NO_FOLDER =
+  'A pasta {pasta} não existe mais. Tire-a da lista de projetos, ou escolha-a de novo onde ela está agora.'
+
 /** What an engine says of a file that isn't there. */
 export const GONE = 'isto não existe mais nesta pasta.'
 

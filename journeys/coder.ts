@@ -31,8 +31,9 @@ export const startPlannedModel = async () => {
 
 /** Somebody at the coding screen of their own computer. */
 export interface Coder {
-  page: Page
+  readonly page: Page
   computer: Computer
+  /** The program as it runs now: whoever starts it again puts the new one here. */
   desktop: Desktop
   /** Makes a folder and opens it as a project. */
   open(name: string, files?: Record<string, string>): Promise<string>
@@ -55,13 +56,15 @@ export const startCoder = async (
 ): Promise<Coder> => {
   const computer = await newComputer(environment, programs)
   const desktop = await computer.start()
-  const { page } = desktop
   await desktop.signUp(person, invite)
-  return {
-    page,
+  const coder: Coder = {
+    get page() {
+      return coder.desktop.page
+    },
     computer,
     desktop,
     async open(name, files = {}) {
+      const { page } = coder
       const folder = join(computer.home, name)
       mkdirSync(folder, { recursive: true })
       for (const [path, text] of Object.entries(files)) writeFileSync(join(folder, path), text)
@@ -71,11 +74,13 @@ export const startCoder = async (
       return folder
     },
     async ask(text) {
+      const { page } = coder
       await page.locator('#codePrompt').fill(text)
       await page.keyboard.press('Enter')
       // Whoever waits for the end of the turn sees it begin.
       await page.locator('.asked', { hasText: text }).last().waitFor()
     },
-    idle: () => page.locator('#codeTrabalhando').waitFor({ state: 'detached' }),
+    idle: () => coder.page.locator('#codeTrabalhando').waitFor({ state: 'detached' }),
   }
+  return coder
 }

@@ -137,11 +137,12 @@ test('what was typed outlasts other tabs and previews, and goes only when the pe
   await tab('Resumo').click()
   await tab('leia.md').click()
   await editor().getByText('Olá **você**').waitFor()
-  for (const leave of [button('Fechar').last(), button('Recarregar'), button('Encerrar')]) {
+  for (const leave of [button('Fechar').last(), button('Recarregar')]) {
     await leave.click()
     await page.getByText('Descartar o que você digitou em').waitFor()
     await button('Cancelar').click()
   }
+  await page.reload()
   await editor().getByText('Olá **você**').waitFor()
   await button('Recarregar').click()
   await button('Descartar').click()
@@ -169,7 +170,7 @@ test('a command runs in the project, is stopped, and can be had again', async ()
   await output.getByText('[concluído]').waitFor()
   expect(await output.innerText()).toContain('preço = 13')
   // Whatever shows the files follows.
-  await tab('preço.js').first().click()
+  await leaf('preço.js').click()
   await editor().getByText('preço = 10').waitFor()
 
   await run('echo começo; sleep 60')

@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
@@ -27,6 +27,14 @@ beforeAll(async () => {
   await page.getByRole('button', { name: OURS }).click()
 })
 
+/** The program again, with the coding screen. */
+const start = async () => {
+  coder.desktop = await coder.computer.start()
+  page = coder.page
+  await page.getByRole('button', { name: OURS }).click()
+}
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
 const project = (name: string) => page.locator('#codeRecentes').getByRole('button', { name }).first()
 const said = (text: string) => page.locator('.said', { hasText: text })
 const draft = () => page.locator('#codePrompt').inputValue()
@@ -80,20 +88,21 @@ test('conversations, drafts and queues outlast another channel, a reload and the
   await question.accept()
   await coder.desktop.ended
 
-  coder.desktop = await coder.computer.start()
-  page = coder.desktop.page
-  await page.getByRole('button', { name: OURS }).click()
+  await start()
   await project('loja').click()
   await page.getByText('Canal privado — Servidor local · modelo-a').waitFor()
   await page.getByText('2 na fila').waitFor()
   expect(await asked()).toEqual(['Pinte', 'Guarde', '[na fila] Um', '[na fila] Dois'])
   expect(await said('Estou no').count()).toBe(1)
+  // It isn't all that the agent would have said.
+  await page.locator('.trouble', { hasText: 'o motor de código encerrou' }).waitFor()
   expect(await draft()).toBe('Rascunho da loja')
 
   const before = api.asked.length
   local.answer = says('Fica em casa.')
   await page.keyboard.press('Enter')
-  await expect.poll(() => local.asked.at(-1)!.question).toBe('Dois')
+  // What waited comes first.
+  await expect.poll(() => local.asked.at(-1)!.question).toBe('Rascunho da loja')
   await idle()
   expect(api.asked.length).toBe(before)
   const all = ['Pintei a loja.', 'Estou no', ...Array(3).fill('Fica em casa.')]
@@ -131,9 +140,7 @@ test('what was said outlasts a program that is killed', async () => {
   await page.locator('.asks-you', { hasText: 'Rodar o comando' }).waitFor()
   coder.desktop.process.kill('SIGKILL')
   await coder.desktop.ended
-  coder.desktop = await coder.computer.start()
-  page = coder.desktop.page
-  await page.getByRole('button', { name: OURS }).click()
+  await start()
   await project('escola').click()
   await said('Insisti.').waitFor()
   await page.getByText('Pronto — ').waitFor()
@@ -179,4 +186,69 @@ test('a conversation with thousands of steps has its beginning after a reload, w
   await page.locator('.messages').evaluate(list => list.scrollTo(0, 0))
   await page.locator('.asked', { hasText: 'Estude' }).waitFor()
   await page.getByText('0.txt', { exact: true }).waitFor()
+})
+
+test('a project that was ended comes back as it was left, also with the program, and goes only when its person says so', async () => {
+  const folder = await coder.open('oficina', { 'leia.md': '# Oficina\n' })
+  plans.Conserte = [says('Consertei.')]
+  await ask('Conserte')
+  await said('Consertei.').waitFor()
+  await idle()
+  const file = () => page.locator('#codeViewer')
+  await page.locator('#codeTree').getByRole('button', { name: 'leia.md' }).click()
+  await file().locator('.cm-content').click()
+  await page.keyboard.press('Control+Home')
+  await page.keyboard.type('Não salvo ainda. ')
+  plans.Continue = [({ say }) => say('Estou no meio')]
+  await ask('Continue')
+  await said('Estou no meio').waitFor()
+  for (const text of ['Um', 'Dois']) await ask(text)
+  await page.locator('#codePrompt').fill('Rascunho da oficina')
+  await button('Encerrar').click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Encerrar' }).click()
+  await project('oficina').waitFor()
+  // Nothing is lost, and so nobody is asked.
+  await page.close({ runBeforeUnload: true })
+  await coder.desktop.ended
+
+  await start()
+  const isThere = async () => {
+    await page.getByText('2 na fila').waitFor()
+    expect(await asked()).toEqual(['Conserte', 'Continue', '[na fila] Um', '[na fila] Dois'])
+    expect(await draft()).toBe('Rascunho da oficina')
+    await file().getByText('Não salvo ainda. # Oficina').waitFor()
+    await file().getByText('● alterado').waitFor()
+  }
+  await page.getByTitle('Escolher pasta').click()
+  await isThere()
+
+  // A folder that has another name by now takes all of it along.
+  await button('Encerrar').click()
+  const renamed = `${folder} nova`
+  renameSync(folder, renamed)
+  writeFileSync(join(renamed, 'leia.md'), 'De outra pessoa')
+  coder.computer.picks(renamed)
+  await page.getByRole('button', { name: folder }).click()
+  await page.getByText(`A pasta ${folder} não existe mais.`).waitFor()
+  await button('Escolher de novo').click()
+  await page.getByText('Pronto — ').waitFor()
+  await isThere()
+  await file().getByText('O arquivo mudou enquanto você escrevia.').waitFor()
+  await button('Salvar por cima').click()
+  await expect.poll(() => readFileSync(join(renamed, 'leia.md'), 'utf8')).toBe('Não salvo ainda. # Oficina\n')
+
+  const row = page.locator('#codeRecentes .project', { hasText: 'oficina' })
+  expect(await row.count()).toBe(1)
+  const question = page.getByRole('dialog')
+  await row.hover()
+  await row.getByTitle('Tirar da lista').click()
+  await question.getByText('a conversa com o agente, o que espera na fila, o rascunho').waitFor()
+  await question.getByRole('button', { name: 'Cancelar' }).click()
+  await said('Consertei.').waitFor()
+  await row.getByTitle('Tirar da lista').click()
+  await question.getByRole('button', { name: 'Excluir' }).click()
+  await row.waitFor({ state: 'detached' })
+  await page.getByTitle('Escolher pasta').click()
+  await page.getByText('Tudo pronto em').waitFor()
+  expect(await draft()).toBe('')
 })

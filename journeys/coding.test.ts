@@ -194,8 +194,10 @@ test('texts that wait go out in their order, and one that interrupts comes befor
   await said('Estou no meio').waitFor()
   for (const text of ['Um', 'Dois', 'Três']) await ask(text)
   await page.getByText('3 na fila').waitFor()
+  const box = page.locator('#codePrompt')
+  await box.fill('Ainda escre')
   await page.getByTitle('Editar mensagem na fila').click()
-  expect(await page.locator('#codePrompt').inputValue()).toBe('Três')
+  expect(await box.inputValue()).toBe('Três')
   await page.locator('#codePrompt').fill('Antes de tudo')
   await page.locator('#codeSteerBtn').click()
   await expect
@@ -203,6 +205,9 @@ test('texts that wait go out in their order, and one that interrupts comes befor
     .toEqual(['Comece', expect.stringMatching(/^Nova instrução: Antes de tudo\n/), 'Um', 'Dois'])
   await idle()
   expect(await page.locator('.asked').allInnerTexts()).toEqual(['Comece', 'Antes de tudo', 'Um', 'Dois'])
+  await page.getByTitle('Continuar este rascunho').click()
+  expect(await box.inputValue()).toBe('Ainda escre')
+  await box.fill('')
 })
 
 test('ending a project ends its agent, and no other', async () => {
@@ -238,6 +243,8 @@ test('a project whose folder has gone is named, and can be taken off the list', 
   await page.getByText(`A pasta ${folder} não existe mais. Tire-a da lista de projetos`).waitFor()
   const row = page.locator('#codeRecentes .project', { hasText: 'escola' })
   await row.getByTitle('Tirar da lista').click()
+  await page.getByText('Isto exclui deste aparelho: a conversa com o agente.').waitFor()
+  await button('Excluir').click()
   await row.waitFor({ state: 'detached' })
 
   // One that begins later, such as with another model, stays on the list too.
@@ -454,7 +461,7 @@ test('an outside engine that dies ends its turn, and the project goes on with a 
   await said('Começo').waitFor()
   const engine = below(desktop.process.pid!).find(id => /opencode/.test(readFileSync(`/proc/${id}/cmdline`, 'utf8')))!
   process.kill(engine, 'SIGKILL')
-  await page.getByText('o motor de código encerrou').first().waitFor()
+  await page.locator('.trouble', { hasText: 'o motor de código encerrou' }).waitFor()
   await idle()
   await project('loja').click()
   await page.getByText('motor opencode').waitFor({ timeout: 60_000 })

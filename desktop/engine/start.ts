@@ -1,5 +1,5 @@
 import { statSync } from 'node:fs'
-import type { CodeProvider, CodeStartConfig, EngineHost } from '../../common/coding'
+import { type CodeProvider, type CodeStartConfig, type EngineHost, NO_FOLDER } from '../../common/coding'
 import { failure } from './failure'
 
 /** Fails for a folder that isn't there, or that nobody picked on this device. */
@@ -7,10 +7,7 @@ export const checkFolder = (folder: unknown, { isPicked }: Pick<EngineHost, 'isP
   if (typeof folder !== 'string') throw new Error('Selecione uma pasta de trabalho válida.')
   const pasta = folder
   if (!statSync(folder, { throwIfNoEntry: false })?.isDirectory()) {
-    throw failure({
-      text: 'A pasta {pasta} não existe mais. Tire-a da lista de projetos, ou escolha-a de novo onde ela está agora.',
-      values: { pasta },
-    })
+    throw failure({ text: NO_FOLDER, values: { pasta } })
   }
   if (!isPicked(folder)) {
     throw failure({

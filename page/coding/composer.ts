@@ -10,7 +10,7 @@ import { accountState, state } from '../kernel/state'
 import { pieces } from '../kernel/table'
 import { followEnd } from './lists'
 import { codePlaces } from './places'
-import { type CodeProjectState, isBusy } from './project'
+import { type CodeProjectState, giveBack, isBusy } from './project'
 import { codeIniciarSessao } from './session'
 import { next, sendCode, steer } from './turn'
 
@@ -25,9 +25,11 @@ accountState(() => ({ codeSteerInteligente: true }))
 const promptBox = () => document.getElementById('codePrompt') as HTMLTextAreaElement | null
 export const focusPrompt = () => redraw(() => leadFocus(promptBox()))
 
-/** Puts a text where the person writes, for them to go on with. What stands there stays below it. */
+/** Puts a text where the person writes, for them to go on with. What stood there waits beside it. */
 export const fillCode = (project: CodeProjectState, text: string) => {
-  project.texto = [text, project.texto].filter(Boolean).join('\n\n')
+  const before = project.texto
+  project.texto = text
+  giveBack(project, before)
   focusPrompt()
 }
 
@@ -92,6 +94,17 @@ const queue = (project: CodeProjectState) => {
   </div>`
 }
 
+/** What waits beside the text in the box. */
+const draft = (project: CodeProjectState, text: string, at: number) => html`<div class="queue">
+  ${icon('file-pen')}<b>Rascunho</b><span class="cut">${text}</span>
+  <button
+    class="icon"
+    title="Continuar este rascunho"
+    aria-label="Continuar este rascunho"
+    @click=${() => fillCode(project, project.rascunhos.splice(at, 1)[0])}
+  >${icon('pencil')}</button>
+</div>`
+
 const menu = newMenu('#codeEnvioMenu')
 
 const codeAlternarSteerInteligente = (project: CodeProjectState) => {
@@ -140,7 +153,7 @@ const steering = (project: CodeProjectState) =>
 export const composer = (project: CodeProjectState) => {
   const placeholder = project.suggest ? t('Sugerir ao anfitrião…') : t('Diga o que precisa nesta pasta…')
   return html`<div class="prompt-place">
-    ${queue(project)}
+    ${project.rascunhos.map((text, at) => draft(project, text, at))} ${queue(project)}
     <div
       class="prompt"
       @click=${({ target }: Event) => (target as Element).closest('button, select, textarea, .menu') || promptBox()?.focus()}

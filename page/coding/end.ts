@@ -3,10 +3,11 @@ import { sure } from '../kernel/dialog'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
+import { holdingsOf } from './holdings'
 import { projectEnds } from './moments'
-import { activeProject, isBusy } from './project'
-import { projectName } from './recents'
-import { forgetProject } from './record'
+import { activeProject, type CodeProjectState, isBusy } from './project'
+import { codeGuardarRecente, projectName } from './recents'
+import { keepNow } from './record'
 import { stopEngine } from './session'
 import { codeRenderStatus } from './status'
 import { sessionLost, stopTurn } from './turn'
@@ -39,6 +40,21 @@ addEventListener('beforeunload', event => {
   if (!reloads && working().length) event.preventDefault()
 })
 
+/** Stops all that works for a project, and puts it away with what was said and written there: its folder brings that back. */
+export const putAway = (project: CodeProjectState) => {
+  stopTurn(project)
+  sessionLost(project)
+  void keepNow()
+  state.codeProjetos.delete(project.pasta)
+  if (state.codePasta === project.pasta) state.codePasta = ''
+  if (holdingsOf(project).length) codeGuardarRecente(project.pasta)
+  for (const { follow } of projectEnds.rows) void follow(project)
+  if (state.codeProjetos.size) return
+  // It holds on to folders and memory, and so does whatever the person started there.
+  const { previewStop, termStop } = window.velmoraCode!
+  void Promise.allSettled([stopEngine(), previewStop(), termStop()])
+}
+
 /** Ends the project that shows, and only what works for it. */
 export const codeEncerrar = async () => {
   const project = activeProject()
@@ -50,20 +66,7 @@ export const codeEncerrar = async () => {
   }
   const question = t('O agente ainda está trabalhando neste projeto. Encerrar mesmo assim?')
   if (isBusy(project) && !(await sure(question, t('Encerrar'), true))) return
-  // What is unsaved may keep it.
-  for (const tab of project.abas) if ((await tab.close?.()) === false) return
-  stopTurn(project)
-  project.fila = []
-  sessionLost(project)
-  state.codeProjetos.delete(project.pasta)
-  state.codePasta = ''
-  void forgetProject(project)
-  for (const { follow } of projectEnds.rows) void follow(project)
-  if (state.codeProjetos.size) {
-    return codeRenderStatus(() => t('Projeto encerrado. O outro projeto continua trabalhando.'))
-  }
-  codeRenderStatus(() => t('Sessão encerrada.'))
-  // It holds on to folders and memory, and so does whatever the person started there.
-  const { previewStop, termStop } = window.velmoraCode!
-  await Promise.allSettled([stopEngine(), previewStop(), termStop()])
+  putAway(project)
+  const isLast = !state.codeProjetos.size
+  codeRenderStatus(() => t(isLast ? 'Sessão encerrada.' : 'Projeto encerrado. O outro projeto continua trabalhando.'))
 }

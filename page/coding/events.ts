@@ -3,7 +3,7 @@ import { updateStreamingBubble } from '../chat/live'
 import { redraw } from '../kernel/markup'
 import { trouble } from './error'
 import { isOpen, type Speech, type ToolLine } from './message'
-import type { CodeProjectState } from './project'
+import { type CodeProjectState, giveBack } from './project'
 import { endOf, newToolLine } from './tool-line'
 
 /** Signs that the agent gets on. An API that refuses again and again is none. */
@@ -46,8 +46,10 @@ export const closeTurn = (project: CodeProjectState) => {
   project.phase = 'idle'
   project.pensando = false
   for (const message of project.mensagens) {
-    if (isOpen(message)) message.expirou = true
-    else if ('isStreaming' in message) message.isStreaming = false
+    if (isOpen(message)) {
+      message.expirou = true
+      if (message.tipo === 'pergunta') for (const text of message.escritas) giveBack(project, text)
+    } else if ('isStreaming' in message) message.isStreaming = false
     else if (message.tipo === 'ferramenta' && message.estado === 'rodando') message.estado = 'falhou'
   }
 }

@@ -1,25 +1,27 @@
 import { t } from '../kernel/language'
 import { state } from '../kernel/state'
 import { focusPrompt } from './composer'
+import { holdingsOf } from './holdings'
 import { projectReturns } from './moments'
-import { newProject } from './project'
-import { readProject } from './record'
+import { chooseChannel, worksPrivately } from './motor'
+import { type CodeProjectState, newProject } from './project'
+import { codeEsquecerRecente } from './recents'
+import { keepNow, moveProject, readProject } from './record'
 import { codeIniciarSessao, needsOther } from './session'
 import { codeRenderStatus } from './status'
 import { sessionLost } from './turn'
 
-/** The project of a folder, with all that was said and written there; null if this device can't tell. */
-const projectIn = async (pasta: string) => {
-  const { codeProjetos: open } = state
-  if (open.has(pasta)) return open.get(pasta)!
+/** The project of a folder, open or as it was left here. Null if this device can't tell: the person hears of it. */
+export const findProject = async (pasta: string) => {
+  const open = state.codeProjetos.get(pasta)
+  if (open) return open
   try {
     const project = (await readProject(pasta)) ?? newProject(pasta)
     sessionLost(project)
-    // Somebody was quicker.
-    if (!open.has(pasta)) open.set(pasta, project)
-    return open.get(pasta)!
+    return project
   } catch (error) {
     console.error('[Velmora] A conversa não foi lida:', error)
+    codeRenderStatus(() => t('Não consegui ler a conversa deste projeto neste aparelho. Tente de novo.'), 'erro')
     return null
   }
 }
@@ -30,12 +32,13 @@ const hasSessions = () => [...state.codeProjetos.values()].some(({ sessionId }) 
 export const codeAbrirPasta = async (pasta: string) => {
   state.codePasta = pasta
   state.codeAssistido = null
-  const project = await projectIn(pasta)
-  if (!project) {
-    return codeRenderStatus(() => t('Não consegui ler a conversa deste projeto neste aparelho. Tente de novo.'), 'erro')
-  }
+  const { codeProjetos: all } = state
+  const found = await findProject(pasta)
   // Its account may have left meanwhile.
-  if (state.codeProjetos.get(pasta) !== project) return
+  if (!found || state.codeProjetos !== all) return
+  // Somebody may have been quicker.
+  const project = all.get(pasta) ?? found
+  all.set(pasta, project)
   focusPrompt()
   // Whoever only looks at it ends no other project's session: its own begins with the next prompt.
   const waits = !project.sessionId && project.mensagens.length > 0 && needsOther(project) && hasSessions()
@@ -54,4 +57,25 @@ export const codeAbrirPasta = async (pasta: string) => {
 export const codeEscolherPasta = async () => {
   const pasta = await window.velmoraCode!.pickFolder()
   if (pasta) await codeAbrirPasta(pasta)
+}
+
+/** The person shows where a folder is by now that had another name or place: all that was said and written there goes along. */
+export const codeMudarPasta = async (project: CodeProjectState) => {
+  const { pasta: before } = project
+  const pasta = await window.velmoraCode!.pickFolder()
+  if (!pasta) return
+  // It may just be there again.
+  if (pasta === before) return codeAbrirPasta(pasta)
+  const there = await findProject(pasta)
+  if (!there) return
+  if (holdingsOf(there).length) {
+    const text = () => t('A pasta {pasta} já tem uma conversa. Tire-a da lista para continuar esta lá.', { pasta })
+    return codeRenderStatus(text, 'erro', project)
+  }
+  void keepNow()
+  for (const one of [there, project]) state.codeProjetos.delete(one.pasta)
+  chooseChannel(pasta, worksPrivately(before))
+  await moveProject(before, pasta)
+  codeEsquecerRecente(before)
+  await codeAbrirPasta(pasta)
 }

@@ -18,6 +18,8 @@ export interface CodeProjectState {
   sessionId: string | null
   /** What the person is typing. */
   texto: string
+  /** Texts of theirs that another one took the place of, or that nobody waits for any more. Each stands by itself. */
+  rascunhos: string[]
   status: CodeStatus
   mensagens: CodeMessage[]
   phase: Phase
@@ -55,6 +57,8 @@ export interface CodeStatus {
   /** In the language that the person reads now. */
   text: () => string
   tone?: 'ok' | 'espera' | 'erro' | 'aviso' | 'carregando'
+  /** Nothing can begin there: the folder has another name or place by now, or none. */
+  isGone?: boolean
 }
 
 declare module '../kernel/state' {
@@ -73,6 +77,7 @@ export const newProject = (pasta: string): CodeProjectState => ({
   pasta,
   sessionId: null,
   texto: '',
+  rascunhos: [],
   status: { text: () => '' },
   mensagens: [],
   phase: 'idle',
@@ -96,6 +101,13 @@ export const activeProject = () => state.codeAssistido ?? state.codeProjetos.get
 
 export const projectOf = (sessionId?: string) =>
   sessionId ? [...state.codeProjetos.values()].find(project => project.sessionId === sessionId) : undefined
+
+/** Gives the person back what they wrote: where they write, or beside what they are writing there. */
+export const giveBack = (project: CodeProjectState, text = '') => {
+  if (!text.trim()) return
+  if (project.texto.trim()) project.rascunhos.push(text)
+  else project.texto = text
+}
 
 export const isBusy = ({ phase }: CodeProjectState) => phase !== 'idle'
 

@@ -1,7 +1,11 @@
+import { sure } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { state } from '../kernel/state'
-import { codeAbrirPasta } from './open'
+import { putAway } from './end'
+import { holdingsOf } from './holdings'
+import { codeAbrirPasta, findProject } from './open'
 import { codePlaces } from './places'
 import { activeProject, isBusy, waitsForPerson } from './project'
 import { codeEsquecerRecente, codeLerRecentes, projectName } from './recents'
@@ -14,17 +18,20 @@ const mark = (folder: string) => {
   return isBusy(project) ? icon('loader-circle', 'ic-spin') : nothing
 }
 
-/** One that is open, and got as far as a conversation: whoever wants it off the list ends it first. */
-const hasBegun = (folder: string) => {
-  const project = state.codeProjetos.get(folder)
-  return !!project && !!(project.sessionId || project.mensagens.length || project.status.tone === 'carregando')
-}
-
-const takeOff = (folder: string) => {
-  const project = state.codeProjetos.get(folder)
-  state.codeProjetos.delete(folder)
-  if (project) void forgetProject(project)
-  if (state.codePasta === folder) state.codePasta = ''
+/** Deletes a project from this device, with all that its person agrees to lose. */
+const takeOff = async (folder: string) => {
+  const project = await findProject(folder)
+  if (!project) return
+  const itens = holdingsOf(project)
+  if (isBusy(project)) itens.unshift(t('o trabalho que o agente ainda não terminou'))
+  const question = t(
+    'Tirar "{projeto}" da lista?\n\nIsto exclui deste aparelho: {itens}. Os arquivos da pasta ficam como estão.',
+    { projeto: projectName(folder), itens: itens.join(', ') },
+  )
+  if (itens.length && !(await sure(question, t('Excluir'), true))) return
+  const open = state.codeProjetos.get(folder)
+  if (open) putAway(open)
+  await forgetProject(folder)
   codeEsquecerRecente(folder)
 }
 
@@ -32,16 +39,7 @@ const row = (folder: string) => html`<div class="project ${folder === activeProj
   <button class="nav" title=${folder} aria-current=${folder === activeProject()?.pasta} @click=${() => codeAbrirPasta(folder)}>
     ${icon('folder')}<span class="cut">${projectName(folder)}</span>${mark(folder)}
   </button>
-  ${
-    hasBegun(folder)
-      ? nothing
-      : html`<button
-          class="icon"
-          title="Tirar da lista"
-          aria-label="Tirar da lista"
-          @click=${() => takeOff(folder)}
-        >${icon('x')}</button>`
-  }
+  <button class="icon" title="Tirar da lista" aria-label="Tirar da lista" @click=${() => takeOff(folder)}>${icon('x')}</button>
 </div>`
 
 codePlaces.side.add({

@@ -2,17 +2,19 @@ import { onAccount } from '../account/lifetime'
 import { state } from '../kernel/state'
 import { storage } from '../kernel/storage'
 import { failed, parsed, storageKey } from '../threads/device'
+import { bringUnsaved, type Unsaved, unsavedIn } from './files/unsaved'
 import type { CodeMessage } from './message'
 import { engineSays } from './moments'
 import { type CodeProjectState, newProject } from './project'
 
 /**
- * What this device keeps of a project until the person ends it, whichever engine it works with: a head with these fields and
- * the number of its messages, and behind it each message. So a step costs the same in a long conversation as in a short one.
+ * What this device keeps of a project until the person deletes it, whichever engine it works with: a head with these fields and
+ * the number of its messages, and behind it each message and each file that isn't saved. So a step costs the same in a long
+ * conversation as in a short one.
  */
 const FIELDS = [
-  ...(['texto', 'fila', 'sessionId', 'modeloId', 'modeloPedido'] as const),
-  ...(['turno', 'ended', 'turnoInicio', 'retentativas'] as const),
+  ...(['texto', 'rascunhos', 'fila', 'sessionId', 'modeloId', 'modeloPedido'] as const),
+  ...(['turno', 'ended', 'turnoInicio', 'retentativas', 'abaAtiva'] as const),
 ]
 type Head = Pick<CodeProjectState, (typeof FIELDS)[number]> & { length: number }
 
@@ -20,39 +22,43 @@ type Head = Pick<CodeProjectState, (typeof FIELDS)[number]> & { length: number }
 interface Home {
   key: string
   head: string
-  /** The values of each message's fields. A message that changes has others. */
-  messages: unknown[][]
+  /** The values of each record's fields, by a message's number or a file's path. One that changes has others. */
+  records: Map<number | string, unknown[]>
 }
 const homes = new WeakMap<CodeProjectState, Home>()
 
+const keyOf = (pasta: string) => `${storageKey('pendrel-code')}/${pasta}\n`
+
 const homeOf = (project: CodeProjectState) => {
-  const home = homes.get(project) ?? {
-    key: `${storageKey('pendrel-code')}/${project.pasta}\n`,
-    head: '',
-    messages: [],
-  }
+  const home = homes.get(project) ?? { key: keyOf(project.pasta), head: '', records: new Map() }
   homes.set(project, home)
   return home
 }
 
-const placeOf = ({ key }: Home, at: number) => `${key}${`${at}`.padStart(8, '0')}`
+const placeOf = (key: string, at: number | string) =>
+  key + (typeof at === 'number' ? `${at}`.padStart(8, '0') : `/${at}`)
 
 /** What isn't on the device yet, by its place. */
 const unwritten = new Map<string, string>()
 
+const note = ({ key, records }: Home, at: number | string, record: object) => {
+  const fields = Object.values(record)
+  const before = records.get(at)
+  if (before?.length === fields.length && fields.every((value, field) => value === before[field])) return
+  records.set(at, fields)
+  unwritten.set(placeOf(key, at), JSON.stringify(record))
+}
+
 const noteChanges = (project: CodeProjectState) => {
   const home = homeOf(project)
-  project.mensagens.forEach((message, at) => {
-    const fields = Object.values(message)
-    const before = home.messages[at]
-    if (before?.length === fields.length && fields.every((value, field) => value === before[field])) return
-    home.messages[at] = fields
-    unwritten.set(placeOf(home, at), JSON.stringify(message))
-  })
+  for (const [at, message] of project.mensagens.entries()) note(home, at, message)
   const fields = FIELDS.map(field => [field, project[field]])
   const head = JSON.stringify(Object.fromEntries([...fields, ['length', project.mensagens.length]]))
   if (head !== home.head) unwritten.set(home.key, head)
   home.head = head
+  const files = new Map(unsavedIn(project).map(file => [file.caminho, file]))
+  for (const path of home.records.keys()) if (typeof path === 'string' && !files.has(path)) note(home, path, {})
+  for (const [path, file] of files) note(home, path, file)
 }
 
 /** What has changed in all projects. Nothing that changes one has to say so. */
@@ -85,37 +91,65 @@ export const keepProjects = () => {
   })
   return next
 }
+
+/** The same, and the projects may go from the page right after. */
+export const keepNow = () => {
+  takeChanges()
+  return keepProjects()
+}
 engineSays.add({ name: 'record', follow: (_, { type }) => !type.endsWith('.delta') && keepProjects() })
 /** What grows, and what the person is typing. */
 setInterval(keepProjects, 1000)
 addEventListener('pagehide', () => storage.putNow(takeChanges()))
-onAccount({
-  name: 'code-record',
-  order: 70,
-  end() {
-    // Its projects go now.
-    takeChanges()
-    return keepProjects()
-  },
-})
+onAccount({ name: 'code-record', order: 70, end: keepNow })
+
+/** All that is kept under a project's key, by its place: what the device has yet to take is newer. */
+const recordsAt = async (key: string) => {
+  const records = new Map((await storage.all(key)).map(({ key, value }) => [key, value]))
+  for (const [place, value] of unwritten) if (place.startsWith(key)) records.set(place, value)
+  return records
+}
 
 /** The project of a folder as it was left here. */
 export const readProject = async (pasta: string): Promise<CodeProjectState | null> => {
   const project = newProject(pasta)
-  const home = homeOf(project)
-  const [first, ...rest] = await storage.all(home.key)
-  const head = first?.key === home.key && parsed<Head>(first.key, first.value)
+  const { key, records } = homeOf(project)
+  const found = await recordsAt(key)
+  const read = <T extends object>(place: string) => {
+    const value = found.get(place)
+    return value === undefined ? undefined : parsed<T>(place, value)
+  }
+  const head = read<Head>(key)
   if (!head) return null
   const { length, ...fields } = head
-  const messages = rest.map(({ key, value }) => parsed<CodeMessage>(key, value))
-  home.messages = messages.map(message => Object.values(message ?? {}))
-  return Object.assign(project, fields, { mensagens: messages.slice(0, length).filter(one => !!one) })
+  Object.assign(project, fields)
+  for (let at = 0; at < length; at++) {
+    const message = read<CodeMessage>(placeOf(key, at))
+    if (!message) continue
+    records.set(at, Object.values(message))
+    project.mensagens.push(message)
+  }
+  const files = [...found.keys()].flatMap(place => (place.startsWith(placeOf(key, '')) && read<Unsaved>(place)) || [])
+  const unsaved = files.filter(({ caminho }) => caminho)
+  for (const file of unsaved) records.set(file.caminho, Object.values(file))
+  bringUnsaved(project, unsaved)
+  return project
 }
 
-/** The person has ended it. */
-export const forgetProject = async (project: CodeProjectState) => {
-  const home = homeOf(project)
-  const places = [home.key, ...home.messages.map((_, at) => placeOf(home, at))]
-  for (const place of places) unwritten.delete(place)
+/** Deletes all that is kept of a folder's project, which isn't open any more. */
+export const forgetProject = async (pasta: string) => {
+  // What is being written would come after it.
+  await keepProjects()
+  const places = [...(await recordsAt(keyOf(pasta))).keys()]
   await storage.change(places, () => places.map(() => null))
+  for (const place of places) unwritten.delete(place)
+}
+
+/** Gives it to another folder, whose own isn't open either. */
+export const moveProject = async (pasta: string, to: string) => {
+  await keepProjects()
+  const key = keyOf(pasta)
+  const records = [...(await recordsAt(key))]
+  await storage.put(records.map(([place, value]) => ({ key: keyOf(to) + place.slice(key.length), value })))
+  await forgetProject(pasta)
 }

@@ -10,7 +10,8 @@ import { composer } from './composer'
 import { codeMessages } from './conversation'
 import { codeEncerrar } from './end'
 import { codeTelaEntradaHtml, codeTelaProntaHtml } from './entry'
-import { codeEscolherPasta } from './open'
+import { holdingsOf } from './holdings'
+import { codeEscolherPasta, codeMudarPasta } from './open'
 import { codePlaces, projectViews } from './places'
 import { activeProject, type CodeProjectState, isBusy } from './project'
 import { codeNomeCurto } from './recents'
@@ -41,7 +42,8 @@ projectViews.add({
   label: 'Chat',
   view() {
     const project = activeProject()!
-    return project.mensagens.length ? codeMessages(project) : codeTelaProntaHtml(project)
+    const isNew = (project.sessionId || project.suggest) && !project.mensagens.length && !project.fila.length
+    return isNew ? codeTelaProntaHtml(project) : codeMessages(project)
   },
 })
 
@@ -103,7 +105,7 @@ const viewButton = ({ name, icon: picture, label }: { name: string; icon: string
 
 const bar = (project: CodeProjectState) => {
   const { there, shown } = currentView()
-  const { text: say, tone = '' } = statusOf(project)
+  const { text: say, tone = '', isGone } = statusOf(project)
   const text = say()
   return html`<div class="bar">
     ${there.length > 1 ? html`<div class="seg">${there.map(one => viewButton(one, one === shown))}</div>` : nothing}
@@ -112,7 +114,9 @@ const bar = (project: CodeProjectState) => {
     ${
       project.sessionId || project.suggest || tone === 'carregando' || tone === 'aviso'
         ? nothing
-        : html`<button class="btn small" @click=${() => codeIniciarSessao(project)}>Tentar novamente</button>`
+        : isGone
+          ? html`<button class="btn small" @click=${() => codeMudarPasta(project)}>Escolher de novo</button>`
+          : html`<button class="btn small" @click=${() => codeIniciarSessao(project)}>Tentar novamente</button>`
     }
     ${pieces(codePlaces.barEnd)}
   </div>`
@@ -121,7 +125,7 @@ const bar = (project: CodeProjectState) => {
 const main = () => {
   const project = activeProject()
   // One that never began is still at the entry.
-  if (!project || (!project.sessionId && !project.mensagens.length && !project.suggest)) {
+  if (!project || (!project.sessionId && !project.suggest && !holdingsOf(project).length)) {
     return html`<div class="code-room">
       <section class="work">${codeTelaEntradaHtml(statusOf(project))} ${pieces(codePlaces.panels)}</section>
     </div>`

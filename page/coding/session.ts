@@ -1,4 +1,4 @@
-import type { CodeProvider } from '../../common/coding'
+import { type CodeProvider, type EngineError, NO_FOLDER } from '../../common/coding'
 import { offline } from '../account/ask'
 import { announce } from '../kernel/announce'
 import { failure, t } from '../kernel/language'
@@ -162,6 +162,7 @@ export const codeIniciarSessao = async (project: CodeProjectState) => {
     await inOrder(() => begin(project))
   } catch (error) {
     codeRenderStatus(() => saidBy(error as Error), 'erro', project)
+    project.status.isGone = (error as EngineError).words?.text === NO_FOLDER
   }
   redraw()
   return !!project.sessionId

@@ -95,14 +95,14 @@ test('what a knowledge base says stands before the person’s words, which can b
   expect(lastSaid(project)).toBe('Base "Marca" consultada — contexto injetado no prompt.')
 })
 
-test('a prompt that was stopped before the engine had it is where it was written', async () => {
+test('a prompt that was stopped before the engine had it stands by itself beside what is being written', async () => {
   const project = open()
   void sendCode(project, 'um')
   project.texto = 'dois'
   stopTurn(project)
   await quiet()
   expect(asked).toEqual([])
-  expect(project).toMatchObject({ phase: 'idle', mensagens: [], texto: 'um\n\ndois' })
+  expect(project).toMatchObject({ phase: 'idle', mensagens: [], texto: 'dois', rascunhos: ['um'] })
 })
 
 test('after a turn that failed, what waits waits for the person', async () => {
@@ -116,22 +116,22 @@ test('after a turn that failed, what waits waits for the person', async () => {
   turnEnded(project, 1)
   await quiet()
   expect(asked).toEqual(['um'])
-  // What they write now comes first, and one that they stop holds nothing up.
-  void sendCode(project, 'de novo')
+  // It still comes before what they write now, and one that they stop holds nothing up.
+  void sendCode(project, 'quatro')
   await quiet()
   stopTurn(project)
   fail(2)
   turnEnded(project, 2)
   await quiet()
-  expect(asked).toEqual(['um', 'de novo', 'stop', 'dois'])
-  expect(project.fila).toMatchObject([{ shown: 'três' }])
+  expect(asked).toEqual(['um', 'dois', 'stop', 'três'])
+  expect(project.fila).toMatchObject([{ shown: 'quatro' }])
 })
 
-test('a refused prompt says why and leaves nothing running', async () => {
-  const project = open()
+test('a refused prompt says why, leaves nothing running, and comes first again', async () => {
+  const project = Object.assign(open(), { texto: 'Rascunho' })
   refuses = true
   await sendCode(project, 'um')
-  expect(project).toMatchObject({ phase: 'idle', texto: 'um' })
+  expect(project).toMatchObject({ phase: 'idle', texto: 'Rascunho', fila: [{ shown: 'um' }] })
   expect(lastSaid(project)).toContain('ainda está')
   await quiet()
   expect(project.sessionId).toBe('s')
@@ -139,7 +139,7 @@ test('a refused prompt says why and leaves nothing running', async () => {
   sessions = []
   await sendCode(project, 'dois')
   await quiet()
-  expect(project.sessionId).toBe(null)
+  expect(project).toMatchObject({ sessionId: null, fila: [{ shown: 'um' }, { shown: 'dois' }] })
 
   // Whoever changes the language reads all of it in the new one.
   vi.stubGlobal('document', { documentElement: {} })
@@ -176,10 +176,16 @@ test('questions and tools of a turn end with it', async () => {
     },
   ] satisfies EngineEvent[]
   for (const event of events) takeEvent(project, event)
+  const questions = [{ header: '', question: 'Qual cor?', options: [], multiple: false, custom: true }]
+  takeEvent(project, { type: 'question.v2.asked', data: { ...of, id: 'q', questions } })
+  // Somebody was about to answer.
+  Object.assign(project.mensagens.at(-1)!, { escritas: ['Azul'] })
   turnEnded(project, 1)
+  expect(project.texto).toBe('Azul')
   expect(project.mensagens).toMatchObject([
     { tipo: 'pedido' },
     { acao: 'Rodando', estado: 'falhou' },
+    { expirou: true },
     { expirou: true },
   ])
 })

@@ -1,3 +1,4 @@
+import { ENGINE_ENDED } from '../../common/desktop'
 import { announce } from '../kernel/announce'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
@@ -7,7 +8,7 @@ import { closeTurn } from './events'
 import { codeBase, contextFor } from './knowledge'
 import type { CodeMessage, Prompt } from './message'
 import { turnEnds } from './moments'
-import { type CodeProjectState, isBusy } from './project'
+import { type CodeProjectState, giveBack, isBusy } from './project'
 import { steering } from './prompt-text'
 import { projectName } from './recents'
 import { keepProjects } from './record'
@@ -61,10 +62,10 @@ const withdraw = ({ mensagens }: CodeProjectState) => {
   return message?.tipo === 'pedido' ? message.prompt : undefined
 }
 
-/** Gives the person back what the engine never had, where they write. */
-const giveBack = (project: CodeProjectState) => {
+/** What the engine didn't take comes first again, once the person says so. */
+const putBack = (project: CodeProjectState) => {
   const prompt = withdraw(project)
-  if (prompt) project.texto = [prompt.shown, project.texto].filter(Boolean).join('\n\n')
+  if (prompt) project.fila.unshift(prompt)
 }
 
 /** What goes to the agent: the prompt, behind what the knowledge base says of it. */
@@ -92,7 +93,7 @@ const startTurn = async (project: CodeProjectState, prompt: Prompt) => {
   // Its session may have ended meanwhile.
   if (project.sessionId !== id) return
   if (isStopping(project)) {
-    giveBack(project)
+    giveBack(project, withdraw(project)?.shown)
     return finish(project)
   }
   try {
@@ -110,7 +111,7 @@ const startTurn = async (project: CodeProjectState, prompt: Prompt) => {
     if (project.sessionId !== id) return
     project.mensagens.push(trouble(error as Error))
     tellEnd(project)
-    giveBack(project)
+    putBack(project)
     // What waits stays where it is: the engine takes nothing now.
     project.phase = 'idle'
     void checkSession(project)
@@ -138,13 +139,12 @@ export const stopTurn = (project: CodeProjectState) => {
   redraw()
 }
 
-/** Sends a text, or keeps it until the agent is free and all that was sent before it is done. */
+/** Sends a text, once the agent is free and all that waited before it is done. */
 export const sendCode = (project: CodeProjectState, text: string) => {
-  const prompt = { shown: text, sent: text }
-  if (!isBusy(project)) return startTurn(project, prompt)
-  project.fila.push(prompt)
+  project.fila.push({ shown: text, sent: text })
   void keepProjects()
   redraw()
+  return next(project)
 }
 
 /** Goes on where the page was left. The engine has begun so many turns. */
@@ -170,12 +170,14 @@ export const steer = (project: CodeProjectState, text: string, weighed: boolean)
 
 /**
  * The engine is gone, and the session with it. The conversation stays, with all that waits. One that was read from the device
- * may end in the middle of a turn.
+ * may end in the middle of a turn, and says so: half an answer looks like a whole one.
  */
 export const sessionLost = (project: CodeProjectState) => {
-  project.sessionId = null
-  project.sempre = []
-  giveBack(project)
+  if (project.turno > project.ended && !isStopping(project)) {
+    project.mensagens.push(trouble({ message: ENGINE_ENDED }))
+  }
+  Object.assign(project, { sessionId: null, sempre: [], ended: project.turno })
+  putBack(project)
   closeTurn(project)
 }
 

@@ -60,7 +60,7 @@ const read = ({ pasta }: CodeProjectState, path: string) =>
   askEngine('GET /api/fs/read/{path}', { path }, undefined, pasta)
 
 /** Notes whether what the person sees is what the file held. */
-const compare = (tab: FileTab) => {
+export const compare = (tab: FileTab) => {
   const alterado = !!tab.editor && !tab.editor.state.doc.eq(tab.salvo)
   if (alterado === tab.alterado) return
   tab.alterado = alterado

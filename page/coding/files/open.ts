@@ -1,9 +1,7 @@
 import { Text } from '@codemirror/state'
-import { onAccount } from '../../account/lifetime'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { shortcuts } from '../../kernel/shortcuts'
-import { state } from '../../kernel/state'
-import { toolEnds } from '../moments'
+import { sessionStarts, toolEnds } from '../moments'
 import { activeProject, type CodeProjectState } from '../project'
 import { codeNomeCurto } from '../recents'
 import { activeTab, mayComeUp, openTab, showTab } from '../viewer'
@@ -21,7 +19,7 @@ import {
 import { fileHead, fileView } from './file-view'
 import { codeIconeArquivo } from './icons'
 
-const newFileTab = (project: CodeProjectState, caminho: string) => {
+export const newFileTab = (project: CodeProjectState, caminho: string) => {
   const tab: FileTab = {
     tipo: 'arquivo',
     id: `arquivo:${caminho}`,
@@ -78,22 +76,21 @@ toolEnds.add({
   },
 })
 
-/** Commands and other programs change files too. */
-filesChange.add({
-  name: 'tabs',
-  order: 20,
-  async follow(project) {
-    for (const tab of fileTabs(project)) {
-      const file = tab.lido ? await readQuietly(project, tab.caminho) : undefined
-      // A page is made of other files too.
-      if (tab.previa?.kind === 'web') {
-        tab.previa.loads++
-        redraw()
-      }
-      if (file !== undefined) receive(tab, file)
+const readAgain = async (project: CodeProjectState) => {
+  for (const tab of fileTabs(project)) {
+    const file = tab.lido ? await readQuietly(project, tab.caminho) : undefined
+    // A page is made of other files too.
+    if (tab.previa?.kind === 'web') {
+      tab.previa.loads++
+      redraw()
     }
-  },
-})
+    if (file !== undefined) receive(tab, file)
+  }
+}
+/** Commands and other programs change files too. */
+filesChange.add({ name: 'tabs', order: 20, follow: readAgain })
+// Also while the project was put away.
+sessionStarts.add({ name: 'tabs', follow: project => void readAgain(project) })
 
 shortcuts.add({
   name: 'save',
@@ -104,20 +101,5 @@ shortcuts.add({
     const project = activeProject()
     const tab = activeTab(project)
     if (project && isFileTab(tab)) void codeSalvarArquivo(project, tab)
-  },
-})
-
-const openFiles = () => [...state.codeProjetos.values()].flatMap(fileTabs)
-
-/** The browser asks before a reload, and before the window closes. */
-addEventListener('beforeunload', event => {
-  if (openFiles().some(({ alterado }) => alterado)) event.preventDefault()
-})
-onAccount({
-  name: 'code-files',
-  order: 60,
-  async mayEnd() {
-    for (const tab of openFiles()) if (!(await mayDrop(tab))) return false
-    return true
   },
 })
