@@ -1,5 +1,4 @@
 import { edition } from '../../account/settings'
-import { mayGo } from '../../kernel/dialog'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
@@ -29,8 +28,7 @@ export const mcpMostrarAddForm = () => {
   redraw(() => document.querySelector<HTMLElement>('.mcp-panel textarea')?.focus())
 }
 
-const mcpCancelarAdd = async () => {
-  if (!(await mayGo(document.querySelector('#mcpAddForm')!))) return
+const mcpCancelarAdd = () => {
   state.mcpAdding = null
   redraw()
 }
