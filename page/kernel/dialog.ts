@@ -55,8 +55,11 @@ const close = (entry: (typeof opened)[number]) => {
 
 type Field = HTMLInputElement | HTMLTextAreaElement
 
-/** Whatever waits there to be saved as a text. One line alone, such as a name or a code, is soon typed again. */
-const WRITING = 'form:has(textarea) :is(input, textarea):read-write'
+/**
+ * Whatever waits there to be saved as a text. One line alone, such as a name or a code, is soon typed again, and what isn't
+ * made of words was pasted.
+ */
+const WRITING = 'form:has(textarea:not([spellcheck="false"])) :is(input, textarea):read-write'
 
 /** A field has no other line breaks than these. */
 const isChanged = ({ value, defaultValue }: Field) => value !== defaultValue.replace(/\r\n?/g, '\n')
