@@ -50,11 +50,11 @@ const fill = (host: Element, html: string) => {
   host.innerHTML = html.replaceAll(' dir="auto"', ' dir="ltr"')
   for (const element of host.querySelectorAll<HTMLElement>('[dir="ltr"]')) element.dir = 'auto'
 }
-const extend = (block: HTMLElement, add: () => void) => {
+
+/** The first letter decides for good, and a block that grows needs to be looked through no more. */
+const settleDirection = (block: HTMLElement) => {
   const decides = block.dir ? block : [...block.querySelectorAll('table')].at(-1)
-  if (decides) decides.dir = 'ltr'
-  add()
-  if (decides) decides.dir = 'auto'
+  if (decides?.dir === 'auto' && /\p{L}/u.test(decides.textContent)) decides.dir = getComputedStyle(decides).direction
 }
 
 const LONG = 2000
@@ -128,8 +128,10 @@ const grow = (host: Element, before: Block[], now: Block[]) => {
     const area = element.querySelector('.code-block')
     const isFar = !!area && !area.checkVisibility({ contentVisibilityAuto: true })
     const follows = !area || isFar || followed.get(area) === false || isAtEnd(area)
-    if (alike) extend(element as HTMLElement, () => growBlock(element, old, now[at]))
-    else element.outerHTML = blockHtml(now[at])
+    if (alike) {
+      settleDirection(element as HTMLElement)
+      growBlock(element, old, now[at])
+    } else element.outerHTML = blockHtml(now[at])
     const folded = follows && host.children[at].querySelector('.code-block.collapsed')
     if (!folded) continue
     if (!isFar) folded.scrollTop = folded.scrollHeight
@@ -153,6 +155,7 @@ const show = (host: Element, text: string, growing: boolean, read: Reader) => {
   }
   shown.set(host, { text, language, content: growing ? content : undefined })
   if (growing || !before?.content) return
+  for (const block of host.querySelectorAll<HTMLElement>('[dir]')) block.dir = 'auto'
   // It is complete, and people read code from its first line.
   for (const area of host.querySelectorAll('.code-block.collapsed')) {
     if (followed.get(area) && isAtEnd(area)) area.scrollTop = 0
