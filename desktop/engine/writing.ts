@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { mkdir, rename, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { type Edit, edited, inFormOf } from './edit'
@@ -69,9 +70,10 @@ export const changesOf = async (project: string, known: Known, plan: Plan) => {
 }
 
 const write = async (project: string, known: Known, { filePath, before, after, movesTo }: Change) => {
-  const place = placeIn(project, filePath)
+  const [place, target] = [filePath, movesTo ?? filePath].map(path => placeIn(project, path))
   const check = async () => {
     if ((await presentText(project, filePath)) !== before) throw otherThan(filePath)
+    if (movesTo && existsSync(target)) throw otherThan(movesTo)
   }
   if (after === null) {
     await check()
@@ -79,7 +81,6 @@ const write = async (project: string, known: Known, { filePath, before, after, m
   }
   const isKnown = !before || known.get(place) === plain(before)
   await writeWhole(project, filePath, after, check)
-  const target = placeIn(project, movesTo ?? filePath)
   if (movesTo) {
     await mkdir(dirname(target), { recursive: true })
     await rename(place, target)

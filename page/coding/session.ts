@@ -1,4 +1,4 @@
-import { type CodeProvider, type EngineError, NO_FOLDER } from '../../common/coding'
+import type { CodeProvider, EngineError } from '../../common/coding'
 import { offline } from '../account/ask'
 import { announce } from '../kernel/announce'
 import { failure, t } from '../kernel/language'
@@ -7,7 +7,7 @@ import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { normalizarLocalUrl, refreshLocalLlmCatalog } from '../models/local-server'
 import { ensureDeviceToken } from './device'
-import { askEngine, saidBy } from './engine'
+import { askEngine } from './engine'
 import { sessionStarts } from './moments'
 import {
   chooseChannel,
@@ -21,7 +21,7 @@ import {
 } from './motor'
 import { activeProject, type CodeProjectState, codeHaTrabalhoEmVoo, isBusy, waitsForPerson } from './project'
 import { codeGuardarRecente } from './recents'
-import { codeRenderStatus } from './status'
+import { codeRenderStatus, tellWhyNot } from './status'
 import { sessionLost } from './turn'
 
 /** Whether it was ended meanwhile, or its account has left. */
@@ -161,8 +161,7 @@ export const codeIniciarSessao = async (project: CodeProjectState) => {
   try {
     await inOrder(() => begin(project))
   } catch (error) {
-    codeRenderStatus(() => saidBy(error as Error), 'erro', project)
-    project.status.isGone = (error as EngineError).words?.text === NO_FOLDER
+    tellWhyNot(project, error as EngineError)
   }
   redraw()
   return !!project.sessionId

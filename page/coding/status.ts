@@ -1,6 +1,8 @@
+import { type EngineError, NO_FOLDER } from '../../common/coding'
 import { announce } from '../kernel/announce'
 import { redraw } from '../kernel/markup'
 import { accountState, state } from '../kernel/state'
+import { saidBy } from './engine'
 import { activeProject, type CodeProjectState, type CodeStatus } from './project'
 
 declare module '../kernel/state' {
@@ -17,6 +19,14 @@ export const codeRenderStatus = (text: CodeStatus['text'], tone?: CodeStatus['to
   else state.codeStatus = { text, tone }
   if (state.view === 'code' && project === activeProject()) announce(text())
   redraw()
+}
+
+export const isWithoutFolder = ({ words }: EngineError) => words?.text === NO_FOLDER
+
+/** Says why a project has no session. */
+export const tellWhyNot = (project: CodeProjectState, error: EngineError) => {
+  codeRenderStatus(() => saidBy(error), 'erro', project)
+  project.status.isGone = isWithoutFolder(error)
 }
 
 export const statusOf = (project?: CodeProjectState) => project?.status ?? state.codeStatus

@@ -66,6 +66,7 @@ export const newHarness = (servers: ToolServers): CodeEngine => {
       const text = `${body.prompt?.text ?? ''}`
       if (session.running) throw new Error('O agente ainda está trabalhando.')
       if (!text.trim()) throw new Error('Prompt vazio.')
+      checkFolder(session.dir, engine().config)
       const turn = new AbortController()
       session.running = turn
       session.turno++

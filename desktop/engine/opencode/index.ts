@@ -116,6 +116,7 @@ export const newOpencode = (servers: ToolServers): CodeEngine => {
       const text = `${body.prompt?.text ?? ''}`
       if (session.state !== 'idle') throw new Error('O agente ainda está trabalhando.')
       if (!text.trim()) throw new Error('Prompt vazio.')
+      checkFolder(session.dir, engine().config)
       Object.assign(session, { state: 'sent', turno: session.turno + 1, turn: new AbortController() })
       const { turno, dir, modelo } = session
       try {

@@ -1,5 +1,8 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { newProject } from '../../fixture'
+import { writeAll } from '../writing'
 import { newPatch } from './patch'
 
 const TEXT = 'a {\n  um\n  fim\n}\n\nb {\n  um\n  fim\n}\n'
@@ -20,4 +23,13 @@ test.each<[string, string[], string | RegExp]>([
   const made = newPatch(patch)(project).then(changes => changes.at(-1)!.after)
   if (typeof result === 'string') expect(await made).toBe(result)
   else await expect(made).rejects.toThrow(result)
+})
+
+test('two files never get one name', async () => {
+  const { project } = newProject({ 'a.txt': 'um', 'b.txt': 'dois' })
+  const moves = ['a', 'b'].flatMap(name => [`*** Update File: ${name}.txt`, '*** Move to: c.txt'])
+  await expect(writeAll(project, new Map(), newPatch(moves.join('\n')))).rejects.toThrow(
+    /c\.txt já existe.*feito: a\.txt/,
+  )
+  expect(['b', 'c'].map(name => readFileSync(join(project, `${name}.txt`), 'utf8'))).toEqual(['dois', 'um'])
 })
