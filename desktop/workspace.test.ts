@@ -1,8 +1,19 @@
 import { execFileSync } from 'node:child_process'
-import { chmodSync, mkdirSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { MOST_ENTRIES } from '../common/desktop'
+import { writeWhole } from './engine/project'
 import { newProject } from './fixture'
 import type { Question } from './window'
 import { newWorkspace } from './workspace'
@@ -173,4 +184,13 @@ test.skipIf(process.platform === 'win32')('pipes that nobody writes to hold up n
   const { readFile } = newWorkspace({ ask: async () => false, pickFolder }, folders)
   const read = await Promise.all([...pipes, join(project, 'a.txt')].map(path => readFile(path)))
   expect(read.at(-1)).toMatchObject({ type: 'text', content: 'olá' })
+})
+
+test('a folder that has another name by now isn’t made anew, neither for a thread nor for an agent', async () => {
+  const { project, folders } = newProject()
+  const { writeFile } = newWorkspace({ ask: async () => true, pickFolder }, folders)
+  renameSync(project, `${project} novo`)
+  expect(await writeFile(join(project, 'a.txt'), 'um', project)).toMatchObject({ success: false })
+  await expect(async () => writeWhole(project, 'a.txt', 'um')).rejects.toThrow('ENOENT')
+  expect(existsSync(project)).toBe(false)
 })

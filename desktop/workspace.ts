@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { mkdir, readdir, stat } from 'node:fs/promises'
 import { isAbsolute, join } from 'node:path'
 import { MOST_ENTRIES, type Workspace, type WorkspaceEntry } from '../common/desktop'
@@ -41,6 +42,8 @@ export const newWorkspace = (window: Pick<ProgramWindow, 'ask' | 'pickFolder'>, 
   const find = (path: string, folder = path) => {
     const root = folders.find(folder)
     const place = folders.find(path)
+    // It isn't made anew: nobody would look for the file there.
+    if (root && folder !== path && !existsSync(root)) throw new Error('a pasta vinculada não existe mais neste lugar.')
     return root && place && isWithin(root, place) ? place : null
   }
   const placeIn = (path: string, folder = path) => {

@@ -583,6 +583,7 @@ describe.each(kinds)('$name', { timeout: 60_000 }, kind => {
       .map(({ body }) => JSON.stringify(body.messages.at(-1)))
     expect([folder, other].map(place => results.filter(text => text.includes(`${place}`)).length)).toEqual([1, 1])
     rmSync(other, { recursive: true, force: true })
+    await expect(prompt('Qual?', second)).rejects.toThrow('não existe mais')
   })
 
   test('a failure is told once, and the next prompt goes to another model', async () => {

@@ -1,3 +1,4 @@
+import { realpathSync } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { join, relative, resolve, sep } from 'node:path'
 import type { ProjectEntry, ProjectFile } from '../../common/coding'
@@ -9,9 +10,10 @@ import { failure } from './failure'
 
 /** The real place of a path inside a project. One that leads out of it, by whatever way, is refused. */
 export const placeIn = (project: string, path = '.') => {
-  const root = realPath(project)
+  // One that has another name by now isn't made anew: nobody would look for the file there.
+  const root = realpathSync.native(project)
   const place = realPath(resolve(project, path))
-  if (!root || !place || !isWithin(root, place)) throw new Error(`Caminho fora da pasta do projeto: ${path}`)
+  if (!place || !isWithin(root, place)) throw new Error(`Caminho fora da pasta do projeto: ${path}`)
   return place
 }
 

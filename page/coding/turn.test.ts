@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { EngineEvent } from '../../common/coding'
+import { type EngineEvent, NO_FOLDER } from '../../common/coding'
 import { setLanguage } from '../kernel/language'
 import { saidIn } from './error'
 import { takeEvent } from './events'
@@ -19,15 +19,15 @@ vi.mock('./knowledge', () => ({
 const asked: string[] = []
 let sessions = [{ id: 's' }]
 let turno = 0
-let refuses = false
+let refusal: Error | null = null
 beforeEach(() => {
   asked.length = 0
   turno = 0
-  refuses = false
+  refusal = null
   sessions = [{ id: 's' }]
   const request = async (_method: string, route: string, body?: { prompt?: { text: string } }) => {
     if (route.endsWith('/interrupt')) return void asked.push('stop')
-    if (refuses) throw new Error('O agente ainda está trabalhando.')
+    if (refusal) throw refusal
     asked.push(body!.prompt!.text)
     return { ok: true, turno: ++turno }
   }
@@ -105,6 +105,14 @@ test('a prompt that was stopped before the engine had it stands by itself beside
   expect(project).toMatchObject({ phase: 'idle', mensagens: [], texto: 'dois', rascunhos: ['um'] })
 })
 
+test('a prompt for a folder that has another name by now waits until the person shows where it is', async () => {
+  const project = open()
+  refusal = Object.assign(new Error(), { words: { text: NO_FOLDER, values: { pasta: '/a' } } })
+  await sendCode(project, 'um')
+  expect(project).toMatchObject({ phase: 'idle', sessionId: null, mensagens: [], fila: [{ shown: 'um' }] })
+  expect(project.status.isGone).toBe(true)
+})
+
 test('after a turn that failed, what waits waits for the person', async () => {
   const project = open()
   const fail = (turno: number) =>
@@ -129,7 +137,7 @@ test('after a turn that failed, what waits waits for the person', async () => {
 
 test('a refused prompt says why, leaves nothing running, and comes first again', async () => {
   const project = Object.assign(open(), { texto: 'Rascunho' })
-  refuses = true
+  refusal = new Error('O agente ainda está trabalhando.')
   await sendCode(project, 'um')
   expect(project).toMatchObject({ phase: 'idle', texto: 'Rascunho', fila: [{ shown: 'um' }] })
   expect(lastSaid(project)).toContain('ainda está')

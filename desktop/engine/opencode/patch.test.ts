@@ -12,6 +12,7 @@ test.each<[string, string[], string | RegExp]>([
   ['as far in as the file has it', ['@@ b {', '-um', '+dois', ' fim'], TEXT.replace(/um(?=\n.*\n}\n$)/, 'dois')],
   ['with blank lines that lost their sign', [' }', '', '-b {', '+c {', '', '@@'], TEXT.replace('b', 'c')],
   ['at the end, where it names nothing', ['@@', '+c'], `${TEXT}c\n`],
+  ['at the end, where it says so', [' }', '+c', '*** End of File'], `${TEXT}c\n`],
   ['twice', [' a {', '-  um', '*** Update File: a.txt', '-b {', '+c {'], TEXT.replace('  um\n', '').replace('b', 'c')],
   ['in nobody knows which place', ['-  um', '+  dois'], /aparece 2 vezes/],
   ['where somebody has changed it', [' a {', '-  dois'], /Trecho não encontrado em a\.txt — releia/],

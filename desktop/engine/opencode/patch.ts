@@ -14,6 +14,9 @@ interface Part {
   lines: string[]
 }
 
+/** Below a piece that the file ends with. */
+const AT_END = '*** End of File'
+
 /** Takes a patch apart that is written as some models have learned it. */
 export const partsOf = (patch: string): Part[] => {
   const parts: Part[] = []
@@ -26,16 +29,17 @@ export const partsOf = (patch: string): Part[] => {
     const [, moved] = line.match(/^\*\*\* Move to:(.*)$/s) ?? []
     if (kind) parts.push({ kind: kind as Part['kind'], filePath: name.trim(), lines: [] })
     else if (moved && part) part.movesTo = moved.trim()
-    else if (!line.startsWith('***')) part?.lines.push(line)
+    else if (!line.startsWith('***') || (line.startsWith(AT_END) && part?.kind === 'Update')) part?.lines.push(line)
   }
   return parts
 }
 
 /** The pieces of a part, each with the line below which it stands, if one is named. */
 const piecesOf = ({ lines }: Part) => {
-  const pieces: { below: string; lines: string[] }[] = [{ below: '', lines: [] }]
+  const pieces: { below: string; lines: string[]; isLast?: boolean }[] = [{ below: '', lines: [] }]
   for (const line of lines) {
-    if (line.startsWith('@@')) pieces.push({ below: line.replace(/^@@(.*@@)?/, '').trim(), lines: [] })
+    if (line.startsWith(AT_END)) pieces.at(-1)!.isLast = true
+    else if (line.startsWith('@@')) pieces.push({ below: line.replace(/^@@(.*@@)?/, '').trim(), lines: [] })
     else pieces.at(-1)!.lines.push(line)
   }
   return pieces
@@ -52,14 +56,15 @@ const updated = (before: string, part: Part) => {
   const now = before.replace(/^\ufeff/, '').split('\n')
   const changed: Change['pieces'] = []
   let from = 0
-  for (const { below, lines } of piecesOf(part)) {
+  for (const { below, lines, isLast } of piecesOf(part)) {
     const [head] = below ? placesOf([below], now.slice(from)) : []
     if (head) from += head.at
     if (!lines.length) continue
     const there = lines.filter(line => signOf(line) !== '+').map(textOf)
     const end = now.length - (now.at(-1) ? 0 : 1)
     const found = there.length ? placesOf(there, now.slice(from)) : [{ at: head ? 1 : end - from, blanks: '' }]
-    const [place, ...others] = found
+    const last = isLast && found.find(({ at }) => from + at + there.length >= end)
+    const [place, ...others] = last ? [last] : found
     if (!place || (others.length && !head)) throw unclear(part.filePath, found.length)
     from += place.at
     let at = from
