@@ -30,7 +30,7 @@ const changeCard =
       words: { text, values: { alvo: target } },
       target,
       always: { text: always },
-      change: shown.length > 1 ? headed : shown[0].change,
+      change: shown.length > 1 || shown[0].names.length > 1 ? headed : shown[0].change,
     }
   }
 

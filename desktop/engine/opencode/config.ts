@@ -65,7 +65,7 @@ export const environmentFor = (
   return {
     ...secrets,
     ...Object.fromEntries(keys),
-    // What was said and run ends with it. The page keeps its own record, which goes when the person ends the project.
+    // What was said and run ends with it. The page keeps its own record, which goes when the person deletes the project.
     OPENCODE_DB: ':memory:',
     OPENCODE_LOG_LEVEL: 'ERROR',
     OPENCODE_CONFIG_CONTENT: JSON.stringify(content),
