@@ -9,7 +9,11 @@ import { route } from './route'
 export const ACTIONS = [
   { id: 'nova-thread', args: [], does: 'cria uma thread Sincronizada e a abre' },
   { id: 'abrir-thread', args: ['id da thread'], does: 'abre uma thread' },
-  { id: 'ver-threads', args: [], does: 'sai da thread aberta e mostra todas as threads' },
+  {
+    id: 'ver-threads',
+    args: ['"nomes" (opcional)'],
+    does: 'sai da thread aberta e mostra todas as threads; com "nomes", devolve os títulos e as tags de todas',
+  },
   {
     id: 'buscar',
     args: ['texto'],
@@ -27,7 +31,11 @@ export const ACTIONS = [
     does: 'põe uma thread em uma pasta; uma pasta criada nesta mesma resposta vale pelo nome',
   },
   { id: 'adicionar-tag', args: ['id da thread', 'tag'], does: 'põe uma tag em uma thread' },
-  { id: 'remover-tag', args: ['id da thread', 'tag'], does: 'tira uma tag de uma thread' },
+  {
+    id: 'remover-tag',
+    args: ['id da thread', 'tag (opcional)'],
+    does: 'tira uma tag de uma thread; sem a tag, tira todas',
+  },
   {
     id: 'enviar-prompt',
     args: ['texto'],

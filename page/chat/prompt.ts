@@ -21,6 +21,8 @@ export interface Prompt {
   isTyped?: boolean
   /** Whoever sent it waits for an answer in words: it begins no plan. */
   isDirect?: boolean
+  /** Nothing of it gets farther than to the model that answers: nobody searches the web for it. */
+  isUnsearched?: boolean
   /** The name of the way that it takes, where whoever sent it wants a certain one. */
   route?: string
 }

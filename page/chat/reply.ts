@@ -107,6 +107,8 @@ export interface Asking {
   directive?: string
   /** Fields that the reply's message has besides its own. */
   reply?: Partial<ChatMessage>
+  /** Without a search on the web. */
+  isUnsearched?: boolean
 }
 
 /** What a reply asks of the program. Whoever puts it into the thread answers true, and the model goes on from there. */
@@ -118,9 +120,10 @@ const fulfilled = async (turn: Turn, message: ChatMessage) => {
 }
 
 /** Has the thread's last prompt answered, whatever the person looks at meanwhile. */
-export const requestAIResponse = (thread: Thread, { directive, reply }: Asking = {}) =>
+export const requestAIResponse = (thread: Thread, { directive, reply, isUnsearched }: Asking = {}) =>
   takeTurn(thread, async turn => {
     const { model, provider } = turn.request
+    if (isUnsearched) turn.request.search = false
     for (;;) {
       const message = newMessage({ ...reply, role: 'ai', content: '', ts: now() })
       if (!model) {

@@ -133,8 +133,13 @@ const promptFor = (thread: Thread, text: string, fields?: Partial<ChatMessage>):
  * Asks something in a thread, whichever one is open, and answers with the reply, or with the reason why there is none.
  * `files` are those of the thread that go with it, by their ids. What stands in the prompt box stays there.
  */
-export const sendPrompt = async (thread: Thread, text: string, files: string[] = []): Promise<Outcome> => {
-  const prompt: Prompt = { ...promptFor(thread, text.trim()), isDirect: true }
+export const sendPrompt = async (
+  thread: Thread,
+  text: string,
+  files: string[] = [],
+  isUnsearched = false,
+): Promise<Outcome> => {
+  const prompt: Prompt = { ...promptFor(thread, text.trim()), isDirect: true, isUnsearched }
   if (files.length) await services.documents?.attach(prompt, files)
   return submit(prompt)
 }

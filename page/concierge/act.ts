@@ -7,7 +7,7 @@ import { needsKind, setThreadKind } from '../threads/kind'
 import { bringThread } from '../threads/load'
 import { continueThread } from '../threads/open'
 import { activeThread, isDefaultThreadTitle, type Thread } from '../threads/thread'
-import type { Aim, Source, Talk } from './talk'
+import type { Aim, Talk } from './talk'
 
 /** What came of an action. */
 export interface Result {
@@ -16,14 +16,16 @@ export interface Result {
   resultado?: string
   /** What others wrote, which the model may use and nobody instructs it with. */
   dados?: string
-  /** Where that stands, or what somebody else says in `resultado`. */
-  from?: Source
+  /** Takes back what the action changed. */
+  undo?(): unknown
 }
 
 /** What an action is carried out for. */
 export interface At {
   talk: Talk
   aim: Aim
+  /** Words of others may have asked for it, and the person hasn't clicked it. */
+  afterOthers: boolean
   /** Ends the action: its time is over, or its conversation. It changes nothing from then on. */
   signal: AbortSignal
   /** Ends what has yet to begin: the person stops the chain. */

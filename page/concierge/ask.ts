@@ -11,7 +11,7 @@ import { state } from '../kernel/state'
 import { linesOf } from '../knowledge/upload'
 import { isAction } from './catalogue'
 import { extrairAcoes } from './markers'
-import { hasNamesOfOthers, snapshotContexto } from './snapshot'
+import { snapshotContexto } from './snapshot'
 import type { ActionCard, Answer, Request, Talk } from './talk'
 
 /** So many pictures go with a question, the newest ones: a request has its limits. */
@@ -43,7 +43,7 @@ export const lerStreamConcierge = async (
 /** Some models write their thoughts in front of an answer. */
 const spoken = (raw: string) => (THINKS.test(raw) && !raw.includes(THOUGHT) ? '' : withoutThoughts(raw))
 
-const show = (answer: Answer, raw: string, isWhole = false) => {
+const show = (answer: Answer, afterOthers: boolean, raw: string, isWhole = false) => {
   const { texto, acoes, abertas } = extrairAcoes(spoken(raw), isWhole)
   answer.impossible = [
     ...acoes.filter(({ id }) => !isAction(id)).map(({ id }) => `${id} — esta ação não existe`),
@@ -51,7 +51,7 @@ const show = (answer: Answer, raw: string, isWhole = false) => {
   ]
   const asked = acoes.filter(({ id }) => isAction(id)) as Pick<ActionCard, 'id' | 'args'>[]
   for (const one of asked.slice(answer.actions.length)) {
-    answer.actions.push({ ...one, status: 'proposta' })
+    answer.actions.push({ ...one, status: 'proposta', afterOthers })
     redraw()
   }
   updateStreamingBubble(answer, texto)
@@ -59,23 +59,26 @@ const show = (answer: Answer, raw: string, isWhole = false) => {
 
 /**
  * Has the model answer a request after all that was said before. What came until the person stopped it stays. Where it fails,
- * the answer says so and can be asked for again. An entry that nobody has answered is taken back.
+ * the answer says so and can be asked for again. An entry that nobody has answered is taken back. About a promise, the model is
+ * asked out of sight, unless it acts.
  */
 export const pedirAoBackend = async (talk: Talk, request: Request, stop: AbortSignal): Promise<Answer> => {
   const asked: ConciergeEntry = { role: 'user', content: request.content }
   talk.historico.push(asked)
   const answer: Answer = { role: 'ai', content: '', isStreaming: true, actions: [], impossible: [] }
-  talk.lines.push(answer)
+  const appear = () => void (talk.lines.includes(answer) || talk.lines.push(answer))
+  if (!request.promised) appear()
   redraw()
+  // What comes meanwhile has not led to this answer.
+  const { hasReadOthers } = talk
   const epoch = state.featuresEpoch
   const silence = newSilence()
   silence.heard()
   let raw = ''
   try {
-    if (hasNamesOfOthers(request.aim.thread)) talk.read.add('names')
     const body = {
       historico: withPictures(talk.historico, MOST_PICTURES),
-      contexto: snapshotContexto(request.aim.thread),
+      contexto: snapshotContexto(request.aim.thread, talk),
     }
     const signal = AbortSignal.any([stop, silence.signal])
     const response = await fetchRoute(askConcierge, body, { signal })
@@ -85,10 +88,11 @@ export const pedirAoBackend = async (talk: Talk, request: Request, stop: AbortSi
       () => silence.heard(),
       piece => {
         raw += piece
-        show(answer, raw)
+        show(answer, hasReadOthers, raw)
+        if (answer.actions.length) appear()
       },
     )
-    show(answer, raw, true)
+    show(answer, hasReadOthers, raw, true)
     if (!spoken(raw).trim()) throw new Error('')
   } catch (error) {
     if (stop.aborted) {
@@ -99,6 +103,7 @@ export const pedirAoBackend = async (talk: Talk, request: Request, stop: AbortSi
       answer.again = request
       answer.actions = answer.impossible = []
       raw = ''
+      appear()
     }
   }
   silence.end()

@@ -1,10 +1,10 @@
 import type { ActionId } from '../../common/concierge'
 import { shownAddress } from '../../common/text'
-import { fillPrompt } from '../chat/prompt'
+import { clearPrompt, fillPrompt } from '../chat/prompt'
 import { openAdminConsole } from '../console/company'
 import { mayOpenConsole } from '../console/company/role'
 import { openJoinCoopModal, openShareModal } from '../coop/room/dialog'
-import { setFilter } from '../home/grid-filter'
+import { removeFolder } from '../home/folders'
 import { t } from '../kernel/language'
 import { coopToast } from '../kernel/notice'
 import { state } from '../kernel/state'
@@ -19,20 +19,26 @@ import { skillById, skillsAlternar, skillsCriarProgramatica } from '../skills/st
 import { setEstruturaMode } from '../structure/mode'
 import { assignThreadToFolder, createFolder, tagThread } from '../threads/actions'
 import { folderDisplayName } from '../threads/folder'
+import { isHeard } from '../threads/kind'
 import { setTracker } from '../threads/modes'
 import { continueThread, openNewThread } from '../threads/open'
 import type { Thread } from '../threads/thread'
 import { acharThread, bring, inThread, type Result, type Run, settleKind, unknownThread } from './act'
-import type { Effect } from './consent'
 import { addressOf, analisarUrl, buscarImagem } from './outside'
-import { buscar, resumirThread, titleOf } from './reading'
+import { buscar, resumirThread, titleOf, verThreads } from './reading'
+import type { Aim, Talk } from './talk'
 import { enviarPrompt, gerarImagem } from './thread-ai'
 
 /** One thing that the concierge can do: what its card shows, and how it is done. The labels are Portuguese. */
 interface Action {
   icone: string
   rotulo: string
-  does: Effect
+  /** Whether something leaves by it, or acts from then on, without another question. */
+  goesOn?(args: string[], aim: Aim, talk: Talk): boolean
+  /** Whether the person sees that in its place all the same, and takes it back there. */
+  isInSight?(args: string[]): boolean
+  /** It happens in the thread that the request is about. */
+  isInThread?: true
   /** The arguments in one line. */
   sub?(args: string[]): string
   /** All that they say, where a line isn't all. */
@@ -85,6 +91,11 @@ const learntFrom = ([text = '', destino]: string[], thread?: Thread) => {
   return `${url}\n\n${project || t('Base desta thread')}`
 }
 
+const always = () => true
+
+/** Whether others than the thread's own model hear what is said there, or it is another one than the person had in mind. */
+const isElsewhere = (_: string[], { thread, isFound }: Aim) => isHeard(thread) || !!isFound
+
 const switchSkill =
   (on: boolean): Run =>
   ([id = '']) => {
@@ -100,6 +111,7 @@ const switchSkill =
     skillsAlternar(id, on)
     return {
       ok: true,
+      undo: () => skillsAlternar(id, !on),
       resultado: on ? t('Skill "{nome}" ativada.', { nome }) : t('Skill "{nome}" desativada.', { nome }),
     }
   }
@@ -113,7 +125,7 @@ const switchAgent = (on: boolean) =>
       }
     }
     setAgent(thread, on)
-    if (!on) return { ok: true, resultado: t('Auto MCP desligado.') }
+    if (!on) return { ok: true, resultado: t('Auto MCP desligado.'), undo: () => setAgent(thread, true) }
     return {
       ok: true,
       resultado: mcpAgentDisponivel()
@@ -133,37 +145,44 @@ const switchTracker = (on: boolean) =>
       }
     }
     setTracker(thread, on)
-    return { ok: true, resultado: on ? t('Tracker ligado.') : t('Tracker desligado.') }
+    return {
+      ok: true,
+      resultado: on ? t('Tracker ligado.') : t('Tracker desligado.'),
+      undo: () => setTracker(thread, !on),
+    }
   })
+
+/** Gives a thread other tags than it has. Taken back, it has the same ones again, with those that came meanwhile. */
+const changeTags = async (thread: Thread, tags: string[]): Promise<Result> => {
+  const before = thread.tags
+  await tagThread(thread.id, tags)
+  return { ok: true, undo: () => tagThread(thread.id, before, tags) }
+}
 
 const adicionarTag: Run = async ([id, tag = '']): Promise<Result | boolean> => {
   const thread = await acharThread(id)
   if (!thread) return unknownThread()
   if (!tag) return false
-  if (!thread.tags.includes(tag)) await tagThread(thread.id, [...thread.tags, tag])
-  return true
+  return thread.tags.includes(tag) || changeTags(thread, [...thread.tags, tag])
 }
 
 const removerTag: Run = async ([id, tag = '']): Promise<Result | boolean> => {
   const thread = await acharThread(id)
   if (!thread) return unknownThread()
-  if (!thread.tags.includes(tag)) {
+  if (tag ? !thread.tags.includes(tag) : !thread.tags.length) {
     coopToast(t('Essa tag não está na thread.'))
     return { ok: false, resultado: t('Essa tag não está na thread.') }
   }
-  await tagThread(
-    thread.id,
-    thread.tags.filter(one => one !== tag),
-  )
-  return true
+  return changeTags(thread, tag ? thread.tags.filter(one => one !== tag) : [])
 }
 
 const moverThread: Run = async ([id, place]): Promise<Result | boolean> => {
   const thread = await acharThread(id)
   const folder = acharPasta(place)
   if (thread && folder) {
+    const before = thread.folder
     await assignThreadToFolder(thread.id, folder.id)
-    return true
+    return { ok: true, undo: () => assignThreadToFolder(thread.id, before) }
   }
   coopToast(t('Não encontrei a thread ou o projeto.'))
   return { ok: false, resultado: t('Não encontrei a thread ou o projeto.') }
@@ -174,9 +193,9 @@ export const ACOES: Record<ActionId, Action> = {
   'nova-thread': {
     icone: 'plus',
     rotulo: 'Criar nova thread',
-    does: 'shows',
     run(_, { aim }) {
       aim.thread = openNewThread()
+      aim.isFound = false
       settleKind(aim.thread)
       return true
     },
@@ -184,7 +203,6 @@ export const ACOES: Record<ActionId, Action> = {
   'nova-coop': {
     icone: 'users-round',
     rotulo: 'Iniciar sessão Co-op nesta thread',
-    does: 'shows',
     run(args, at) {
       if (!at.aim.thread) {
         coopToast(t('Abra ou crie uma thread para iniciar o Co-op.'))
@@ -196,17 +214,18 @@ export const ACOES: Record<ActionId, Action> = {
       })(args, at)
     },
   },
-  'entrar-coop': { icone: 'log-in', rotulo: 'Entrar em sala Co-op', does: 'shows', run: opens(openJoinCoopModal) },
+  'entrar-coop': { icone: 'log-in', rotulo: 'Entrar em sala Co-op', run: opens(openJoinCoopModal) },
   'abrir-base': {
     icone: 'brain',
     rotulo: 'Abrir base de conhecimento',
-    does: 'shows',
     run: inThread(thread => show(() => openKnowledgeModal(thread))),
   },
   'analisar-url': {
     icone: 'link',
     rotulo: 'Analisar URL e enviar para a base de conhecimento',
-    does: 'lasts',
+    // A page whose address the person wrote is one that they asked for; but not that others learn from it.
+    goesOn: ([text = '', place], _, { addresses }) => !addresses.has(addressOf(text) ?? '') || place === 'project',
+    isInThread: true,
     sub: first,
     whole: learntFrom,
     run: analisarUrl,
@@ -214,14 +233,12 @@ export const ACOES: Record<ActionId, Action> = {
   'abrir-config': {
     icone: 'settings',
     rotulo: 'Abrir configurações',
-    does: 'shows',
     sub: ([tab]) => t(settingsTab(tab)?.label ?? ''),
     run: ([tab]) => show(() => openSettingsModal(settingsTab(tab)?.name)),
   },
   'abrir-admin': {
     icone: 'shield-check',
     rotulo: 'Abrir painel Admin',
-    does: 'shows',
     run() {
       if (mayOpenConsole()) {
         void openAdminConsole()
@@ -234,123 +251,117 @@ export const ACOES: Record<ActionId, Action> = {
   'ver-threads': {
     icone: 'layout-grid',
     rotulo: 'Ver todas as threads',
-    does: 'shows',
-    run(_, { aim }) {
-      setFilter('active')
-      aim.thread = undefined
-      return true
-    },
+    run: verThreads,
   },
   'abrir-thread': {
     icone: 'message-square',
     rotulo: 'Abrir thread',
-    does: 'shows',
     sub: ([id]) => titleOf(id),
     async run([id], { aim, signal }) {
       const thread = await acharThread(id)
       if (!thread) return unknownThread()
       signal.throwIfAborted()
       continueThread(thread.id)
-      aim.thread = thread
+      if (aim.thread !== thread) Object.assign(aim, { thread, isFound: true })
       return true
     },
   },
   'modo-estrutura': {
     icone: 'list-tree',
     rotulo: 'Ativar Modo Estrutura',
-    does: 'arranges',
     run: inThread(thread => {
       bring(thread)
+      const was = state.estruturaModeActive
       setEstruturaMode(true)
-      return true
+      return { ok: true, undo: () => setEstruturaMode(was) }
     }),
   },
   'gerar-insights': {
     icone: 'wand-sparkles',
     rotulo: 'Gerar insights da conversa',
-    does: 'shows',
     run: inThread(thread => {
       bring(thread)
       void generateInsights(thread)
       return true
     }),
   },
-  buscar: { icone: 'search', rotulo: 'Localizar item existente (busca)', does: 'shows', sub: first, run: buscar },
+  buscar: { icone: 'search', rotulo: 'Localizar item existente (busca)', sub: first, run: buscar },
   'criar-pasta': {
     icone: 'folder-plus',
     rotulo: 'Novo projeto',
-    does: 'keeps',
     sub: first,
-    run([nome = '']) {
+    run([nome = ''], { afterOthers }) {
       if (!nome) return false
-      createFolder(nome)
-      return true
+      const folder = createFolder(nome)
+      if (afterOthers) folder.afterOthers = true
+      return { ok: true, undo: () => removeFolder(folder) }
     },
   },
   'mover-thread': {
     icone: 'folder-input',
     rotulo: 'Mover thread para projeto',
-    does: 'arranges',
     sub: ([id = '', place = '']) => `${titleOf(id) || id} → ${folderDisplayName(acharPasta(place)) || place}`,
     run: moverThread,
   },
   'adicionar-tag': {
     icone: 'tag',
     rotulo: 'Adicionar tag',
-    does: 'keeps',
     sub: ([id = '', tag = '']) => `${titleOf(id) || id} +${tag}`,
     run: adicionarTag,
   },
   'remover-tag': {
     icone: 'tag',
     rotulo: 'Remover tag',
-    does: 'arranges',
-    sub: ([id = '', tag = '']) => `${titleOf(id) || id} −${tag}`,
+    sub: ([id = '', tag = '']) => [titleOf(id) || id, tag && `−${tag}`].join(' '),
     run: removerTag,
   },
   'usar-prompt': {
     icone: 'pen-line',
     rotulo: 'Usar este prompt no chat',
-    does: 'drafts',
+    // A room reads along as soon as the person types.
+    goesOn: (_, { thread }) => isHeard(thread),
+    isInThread: true,
     sub: first,
     run: inThread((thread, [texto = '']) => {
       if (!texto) return false
       bring(thread)
       fillPrompt(texto, thread)
-      return true
+      return { ok: true, undo: () => clearPrompt(thread, texto) }
     }),
   },
   'enviar-prompt': {
     icone: 'send',
     rotulo: 'Enviar prompt no chat e acompanhar',
-    does: 'sends',
+    goesOn: isElsewhere,
+    isInThread: true,
     sub: first,
     run: enviarPrompt,
   },
   'gerar-imagem': {
     icone: 'image',
     rotulo: 'Gerar imagem no chat da thread',
-    does: 'sends',
+    goesOn: isElsewhere,
+    isInThread: true,
     sub: first,
     run: gerarImagem,
   },
   'buscar-imagem': {
     icone: 'image',
     rotulo: 'Buscar imagens em bancos gratuitos (Pexels/Unsplash)',
-    does: 'searches',
+    goesOn: always,
     sub: first,
     run: buscarImagem,
   },
   'abrir-skills': {
     icone: 'wand-sparkles',
     rotulo: 'Abrir menu de Skills',
-    does: 'shows',
     run: opens(skillsAbrirModal),
   },
   'ativar-skill': {
     icone: 'toggle-right',
     rotulo: 'Ativar skill',
-    does: 'lasts',
+    goesOn: always,
+    isInSight: ([id = '']) => !!skillById(id)?.builtin,
     sub: skillName,
     whole: skillText,
     run: switchSkill(true),
@@ -358,14 +369,13 @@ export const ACOES: Record<ActionId, Action> = {
   'desativar-skill': {
     icone: 'toggle-left',
     rotulo: 'Desativar skill',
-    does: 'lasts',
     sub: skillName,
     run: switchSkill(false),
   },
   'criar-skill': {
     icone: 'plus',
     rotulo: 'Criar skill personalizada',
-    does: 'lasts',
+    goesOn: always,
     sub: first,
     whole: ([nome, descricao, ...instrucoes]) => [nome, descricao, instrucoes.join('::')].filter(Boolean).join('\n\n'),
     run([nome = '', descricao = '', ...instrucoes]) {
@@ -376,22 +386,25 @@ export const ACOES: Record<ActionId, Action> = {
   'resumir-thread': {
     icone: 'book-open-text',
     rotulo: 'Ler conteúdo de outra thread',
-    does: 'shows',
     sub: ([id]) => titleOf(id),
     run: resumirThread,
   },
-  'ligar-mcp-agent': { icone: 'bot', rotulo: 'Ativar Auto MCP na thread', does: 'connects', run: switchAgent(true) },
+  'ligar-mcp-agent': {
+    icone: 'bot',
+    rotulo: 'Ativar Auto MCP na thread',
+    goesOn: always,
+    isInThread: true,
+    run: switchAgent(true),
+  },
   'desligar-mcp-agent': {
     icone: 'bot',
     rotulo: 'Desativar Auto MCP na thread',
-    does: 'arranges',
     run: switchAgent(false),
   },
-  'ligar-tracker': { icone: 'network', rotulo: 'Ligar Tracker na thread', does: 'arranges', run: switchTracker(true) },
+  'ligar-tracker': { icone: 'network', rotulo: 'Ligar Tracker na thread', run: switchTracker(true) },
   'desligar-tracker': {
     icone: 'network',
     rotulo: 'Desligar Tracker na thread',
-    does: 'arranges',
     run: switchTracker(false),
   },
 }

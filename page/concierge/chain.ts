@@ -38,7 +38,10 @@ const carryOut = async (talk: Talk, chain: Chain, request: Request, cards: Actio
     if (at) await pause(BREATH)
     // It may show another thread in the place of the one that somebody writes in.
     await restOfTyping('concInput')
-    if (stop.aborted || chain.steers.length) break
+    if (stop.aborted || chain.steers.length) {
+      for (const left of cards.slice(at)) left.isAllowed = false
+      break
+    }
     if (holdBack(card, talk, request)) {
       reports.push(
         `AGUARDA: ${card.id} — a conversa leu palavras de outros; a pessoa precisa clicar em Executar no cartão.`,
@@ -46,7 +49,7 @@ const carryOut = async (talk: Talk, chain: Chain, request: Request, cards: Actio
       continue
     }
     chain.doing = { id: card.id, place: cards.length > 1 ? ` (${at + 1}/${cards.length})` : '' }
-    reports.push(await performUnasked(card, { talk, aim: request.aim, waiting: stop }))
+    reports.push(await performUnasked(card, { talk, aim: card.waits?.aim ?? request.aim, waiting: stop }))
   }
   return reports
 }

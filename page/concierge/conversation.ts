@@ -12,10 +12,9 @@ import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import type { Thread } from '../threads/thread'
 import { ACOES } from './catalogue'
-import { IN_THREAD } from './consent'
 import { enviarImagemParaThread } from './outside'
-import { mustBeSeen, whereOf } from './perform'
-import { clickAction, enviarConcierge, tryAgain } from './send'
+import { aimOf, undoAction, waitsFor } from './perform'
+import { allow, clickAction, enviarConcierge, tryAgain } from './send'
 import { type ActionCard, type Answer, type Gallery, type Line, say, type Talk } from './talk'
 
 /** Who hears of it when this is done in a thread. */
@@ -34,52 +33,56 @@ const hearers = (thread: Thread) => {
 
 /** Where an action would happen, as far as that matters. */
 const placeOf = (card: ActionCard): string => {
-  const thread = whereOf(card)
-  if (!thread || !(IN_THREAD.has(ACOES[card.id].does) || card.id === 'analisar-url')) return ''
+  const { thread } = aimOf(card)
+  if (!thread || !ACOES[card.id].isInThread) return ''
   return [t('Na thread "{titulo}"', { titulo: thread.title }), ...hearers(thread)].join(' · ')
 }
 
-const whyNot = ({ status, reason }: ActionCard) =>
-  status === 'proposta' && reason ? html`<small class="failed">${reason}</small>` : nothing
-
-/** What waits for a click, all of it: what would go where, and why it waits. */
-const question = (card: ActionCard) => {
-  const { icone, rotulo, sub, whole = sub } = ACOES[card.id]
-  const text = inSight(whole?.(card.args, whereOf(card)) ?? '')
+/** What waits for a click, all of it: what would go where. */
+const asked = (card: ActionCard) => {
+  const { sub, whole = sub } = ACOES[card.id]
+  const text = inSight(whole?.(card.args, aimOf(card).thread) ?? '')
   const place = placeOf(card)
-  return html`<section class="act asks" aria-label=${t(rotulo)}>
-    ${icon(icone)}
-    <div class="grow">
-      ${t(rotulo)}
-      ${place ? html`<small>${place}</small>` : nothing}
-      ${text ? html`<p dir="auto" tabindex="0">${text}</p>` : nothing}
-      ${whyNot(card)}
-      <small>Espera por você: o Concierge leu palavras de outros, e elas podem ter pedido isto.</small>
-    </div>
-    ${stateOf(card)}
-  </section>`
+  return html`${place ? html`<small>${place}</small>` : nothing}${text ? html`<p dir="auto">${text}</p>` : nothing}`
 }
 
 /** The arguments of an action in one line. */
 export const summaryOf = ({ id, args }: ActionCard, longest: number) => (ACOES[id].sub?.(args) ?? '').slice(0, longest)
 
 const stateOf = (card: ActionCard) => {
-  if (card.status === 'rodando')
+  if (card.status === 'rodando' || card.isAllowed)
     return html`<span class="runs">${icon('loader-circle', 'ic-spin')}<span>Executando</span></span>`
-  if (card.status === 'feita') return html`<span class="ok">${icon('check')}<span>Concluído</span></span>`
-  return html`<button class="btn small go" @click=${() => clickAction(card)}>Executar</button>`
+  if (card.status !== 'feita')
+    return html`<button class="btn small go" @click=${() => clickAction(card)}>Executar</button>`
+  return html`<span class="ok">${icon('check')}<span>Concluído</span></span>
+    ${card.undo && card.afterOthers ? html`<button class="btn small" @click=${() => undoAction(card)}>Desfazer</button>` : nothing}`
 }
 
+const asks = (card: ActionCard) => card.status === 'proposta' && waitsFor(card, state.concierge.talk)
+
 const cardAcao = (card: ActionCard) => {
-  if (card.status === 'proposta' && mustBeSeen(card, state.concierge.talk)) return question(card)
   const { icone, rotulo } = ACOES[card.id]
-  const summary = summaryOf(card, 90)
-  return html`<div class="act" title=${summary || nothing}>
+  const isWhole = asks(card)
+  const summary = isWhole ? '' : summaryOf(card, 90)
+  const reason = card.status === 'proposta' && card.reason
+  return html`<section class="act ${isWhole ? 'asks' : ''}" aria-label=${t(rotulo)} title=${summary || nothing}>
     ${icon(icone)}
-    <div class="grow">${t(rotulo)}${summary ? html`<small>${summary}</small>` : nothing}${whyNot(card)}</div>
+    <div class="grow">
+      ${t(rotulo)}${summary ? html`<small>${summary}</small>` : nothing}${isWhole ? asked(card) : nothing}
+      ${reason ? html`<small class="failed">${reason}</small>` : nothing}
+    </div>
     ${stateOf(card)}
-  </div>`
+  </section>`
 }
+
+/** Why actions wait, below them; and one click for all of them. */
+const question = (cards: ActionCard[]) =>
+  cards.length
+    ? html`<div class="why">
+        <small class="grow">Espera por você: o Concierge leu textos que você não escreveu, e eles podem ter pedido isto.</small>
+        ${cards.length > 1 ? html`<button class="btn small go" @click=${() => allow(cards)}>Executar tudo</button>` : nothing}
+      </div>`
+    : nothing
 
 const trouble = (answer: Answer) => html`<div class="trouble">
   ${icon('circle-alert')}
@@ -94,7 +97,8 @@ const dots = html`<div class="typing-dots" role="img" aria-label="gerando...">
 const answerView = (answer: Answer) => {
   if (answer.failure !== undefined) return trouble(answer)
   return html`<div class="said prose" role="article" aria-label="Concierge" ${ref(host => showIn(host, 'content', answer))}></div>
-    ${answer.isStreaming && !answer.content ? dots : nothing} ${answer.actions.map(cardAcao)}`
+    ${answer.isStreaming && !answer.content ? dots : nothing} ${answer.actions.map(cardAcao)}
+    ${question(answer.actions.filter(card => card.waits && !card.isAllowed && asks(card)))}`
 }
 
 const pictureView = (gallery: Gallery, image: ConciergeImage) => {
@@ -131,7 +135,7 @@ const traits = (line: Line): unknown[] => {
     isStreaming,
     isStreaming ? !content : content,
     failure,
-    ...actions.flatMap(card => [card.status, mustBeSeen(card, state.concierge.talk) && placeOf(card)]),
+    ...actions.flatMap(card => [card.status, card.isAllowed, card.undo, card.waits, asks(card) && placeOf(card)]),
   ]
 }
 

@@ -1,10 +1,6 @@
 import { same } from '../threads/changes'
-import { mustBeSeen } from './perform'
+import { waitsFor } from './perform'
 import type { ActionCard, Request, Talk } from './talk'
-
-/** Whether an action needs what another one has yet to make. */
-const needs = ({ id, args }: ActionCard, other: ActionCard) =>
-  id === 'mover-thread' && other.id === 'criar-pasta' && args[1] === other.args[0]
 
 /** The cards of a conversation that wait for the person's click. */
 export const waiting = ({ lines }: Talk) =>
@@ -19,28 +15,18 @@ const isPassed = ({ lines }: Talk, card: ActionCard) =>
   lines.findLastIndex(({ role }) => role === 'user') >
   lines.findIndex(line => line.role === 'ai' && line.actions.includes(card))
 
-/**
- * Keeps an action back until the person clicks it, if it needs that, and answers whether it did. It keeps the thread that it was
- * meant for, and holds up nothing but what needs it.
- */
+/** Keeps an action back until the person clicks it, if it needs that, with the thread that it is meant for. Answers whether it did. */
 export const holdBack = (card: ActionCard, talk: Talk, request: Request): boolean => {
   const { aim } = request
-  if (card.status !== 'proposta' || card.isAllowed) return false
-  const others = waiting(talk)
-  const maker = others.find(one => needs(card, one))
-  if (maker) {
-    maker.waits!.first!.push(card)
-    return true
-  }
-  if (!mustBeSeen(card, talk, aim.thread)) return false
+  if (card.status !== 'proposta' || card.isAllowed || !waitsFor(card, talk, aim)) return false
   // Models ask again for what they were told to leave.
-  const before = others.find(
+  const before = waiting(talk).find(
     one => one.id === card.id && one.waits!.aim.thread === aim.thread && same(one.args, card.args),
   )
   if (before && !isPassed(talk, before)) remove(talk, card)
   else {
     if (before) remove(talk, before)
-    card.waits = { ...request, aim: { ...aim }, first: [card, ...(before?.waits?.first?.slice(1) ?? [])] }
+    card.waits = { ...request, aim: { ...aim } }
   }
   return true
 }

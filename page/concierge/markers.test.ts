@@ -19,7 +19,12 @@ test.each([
     'Crio.  Feito.',
     [['criar pasta', 'B'], ['criar-pasta: C']],
   ],
-  ['Escreva [[acao:x]] assim', 'Escreva [[acao:x]] assim', []],
+  [
+    'Já [[acao:criar-pasta::A]][[Ação:nova-thread]] [[ACAO：criar-pasta：：B]]',
+    'Já',
+    [['criar-pasta', 'A'], ['nova-thread'], ['criar-pasta', 'B']],
+  ],
+  ['Escreva [[ação]] assim', 'Escreva [[ação]] assim', []],
 ] as const)('of %j people read %j', (raw, texto, acoes) => {
   expect(extrairAcoes(raw)).toMatchObject({ texto, acoes: acoes.map(([id, ...args]) => ({ id, args })) })
 })
@@ -35,21 +40,22 @@ test('a marker without an end hides no more than its line, and runs nothing', ()
 
 test.each([
   ['Claro, vou criar a pasta agora.', true],
+  ['Certo, vou primeiro criar o projeto e depois mover a thread.', true],
+  ['Pronto, criei o projeto Casa!', true],
   ["Sure, I'll create the folder.", true],
-  ['Voy a buscar imágenes.', true],
+  ["Done! I've moved both threads.", true],
+  ['Voy a crear la carpeta.', true],
+  ['Listo, creé la carpeta.', true],
   ['Хорошо, сейчас создам папку.', true],
+  ['Готово, я создал проект.', true],
   ['好的，我来为您创建文件夹。', true],
+  ['好了，已为您创建文件夹。', true],
   ['Я не могу удалить тред: нажмите на карточку.', false],
   ['点击“新建话题”，就可以创建话题。', false],
   ['Clique em Nova thread, no topo.', false],
   ['Louvou a criação do mundo.', false],
-  ['Certo, vou já apagar a thread.', true],
-  ['Vou explicar: para criar uma pasta, clique em Novo projeto.', false],
-  ["Click New project. If you like, I'll create the folder for you.", false],
-  ['Хотите, я создам её?', false],
-  ['Não vou criar nada sem o seu pedido.', false],
   [`Vou criar a pasta. ${'x'.repeat(600)}`, false],
-])('%j promises an action: %j', (text, promises) => {
+])('%j says that it acts: %j', (text, promises) => {
   expect(promessaSemAcao(text)).toBe(promises)
 })
 

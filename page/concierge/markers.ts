@@ -1,14 +1,14 @@
-/** `ACAO`, also as people write it. */
-const WORD = 'A[CÇ][AÃ]O'
+/** `ACAO:` as models write it, in small letters, with its accents and with a Chinese colon too. */
+const WORD = 'A[CÇ][AÃ]O\\s*[:：]'
 
 /** How `[[ACAO:id::argument]]` begins, also with blanks between its parts. */
-const HEAD = new RegExp(`\\[\\[\\s*${WORD}\\s*:`, 'g')
+const HEAD = new RegExp(`\\[\\[\\s*${WORD}`, 'gi')
 
 /** A marker that nothing ends, with its line. */
-const OPEN = new RegExp(`\\[\\[\\s*${WORD}\\s*:\\s*([^\\]:\\n]*)[^\\n]*`, 'g')
+const OPEN = new RegExp(`\\[\\[\\s*${WORD}\\s*([^\\]:：\\n]*)[^\\n]*`, 'gi')
 
 /** The beginning of a marker at the end of what has come so far. */
-const ARRIVING = new RegExp(`\\[\\[\\s*${WORD}\\s*:[\\s\\S]*$|\\[\\[?\\s*(?:A(?:[CÇ](?:[AÃ]O?)?)?\\s*)?$`)
+const ARRIVING = new RegExp(`\\[\\[\\s*${WORD}[\\s\\S]*$|\\[\\[?\\s*(?:A(?:[CÇ](?:[AÃ]O?)?)?\\s*)?$`, 'i')
 
 export interface Marked {
   id: string
@@ -17,7 +17,7 @@ export interface Marked {
 
 /** A marker by what stands in it. Models invent ids, with blanks and colons in them too. */
 const markedIn = (inside: string): Marked | null => {
-  const [id, ...args] = inside.split('::').map(part => part.trim())
+  const [id, ...args] = inside.split(/::|：：/).map(part => part.trim())
   return /[\]\n]/.test(id) ? null : { id, args }
 }
 
@@ -48,26 +48,24 @@ export const extrairAcoes = (raw: string, isWhole = false): { texto: string; aco
 }
 
 /** What others wrote can't ask for actions, also when the model repeats it, or makes a link of it. */
-export const withoutActions = (text: string) =>
-  text.replace(new RegExp(`(?<!\\[)(?:\\[\\s*)+(?=${WORD}\\s*:)`, 'gi'), '')
+export const withoutActions = (text: string) => text.replace(new RegExp(`(?<!\\[)(?:\\[\\s*)+(?=${WORD})`, 'gi'), '')
 
-const OPENERS = "vou|irei|deixa eu|deixa-me|i will|i['’]ll|let me|voy a|(?:я )?сейчас|я"
-/** What stands between a promise and its deed. With other words there, it is an explanation that begins. */
-const BETWEEN = 'já|agora|mesmo|então|logo|te|lhe|now|just|quickly|go ahead and|ahora|ya|mismo'
+const OPENERS = "vou|irei|deixa eu|deixa-me|i will|i['’]ll|let me|voy a|сейчас|я"
 const DEEDS =
-  'busca|pesquis|procur|ativ|desativ|lig|deslig|cri|envi|ger|abr|analis|mov|adicion|remov|resum|us|verific|apag|faz|' +
-  'creat|send|generat|open|add|search|turn|delet|do|crear|hac|activ|añad|elimin|' +
+  'busca|pesquis|ativar|criar|enviar|gerar|abrir|analisar|mover|adicionar|remover|ligar|desligar|resumir|usar|procurar|imagem|imagens|verificar|' +
+  'create|send|generate|open|add|search|turn|move|delet|enabl|crear|activar|añadir|eliminar|apagar|' +
   '(?:созда|отправ|откро|найд|поищ|добав|перемещ|удал|включ|выключ|сдела)\\p{L}*[юм](?!\\p{L})'
+const DONE =
+  '(?:cri|envi|adicion|marqu|ativ|desativ|lig|deslig|coloqu|ger|apagu|tir|renome)ei|movi|abri|removi|' +
+  "i(?:['’]ve| have)?(?: just| already)? (?:created|moved|sent|added|tagged|enabled|disabled|turned|opened|removed|deleted|put)|" +
+  '(?:cre|envi|activ|desactiv|agregu|elimin)é|moví|añadí|abrí|he (?:creado|movido|enviado|añadido|activado|abierto|eliminado)|' +
+  '(?:созда|перемести|отправи|добави|включи|выключи|откры|удали|сдела)л[аи]?'
+const ACTS = '创建|新建|发送|打开|搜索|查找|添加|移动|删除|生成|开启|关闭'
 const PROMISE = new RegExp(
-  `(?<!\\p{L}|(?:não|no|not)\\s)(?:${OPENERS})\\s+(?:(?:${BETWEEN})\\s+)*(?:${DEEDS})|` +
-    '我(?:来|会|这就|现在就?|马上)+[为帮给]?[您你]?(?:创建|新建|发送|打开|搜索|查找|添加|移动|删除|生成|开启|关闭)',
+  `(?<=^|[\\s.,!?])(?:(?:${OPENERS})\\s[^]{0,90}?(?:${DEEDS})|(?:${DONE})(?!\\p{L}))|` +
+    `我(?:来|会|这就|现在就?|马上)+[为帮给]?[您你]?(?:${ACTS})|已经?[为帮给]?[您你]?(?:${ACTS})|(?:${ACTS})了`,
   'iu',
 )
 
-/** What is offered, and waits for the person's word. */
-const OFFER = /(?<!\p{L})(?:se|caso|quando|if|when|once|si|cuando|если|когда|хотите)(?!\p{L})|如果|如需|[?？]/iu
-
-/** Whether a short answer says that it does something. Without a marker, nothing comes of it. */
-export const promessaSemAcao = (texto: string) =>
-  texto.length <= 600 &&
-  (texto.match(/[^.!?。！？\n]+[.!?。！？]?/gu) ?? []).some(one => PROMISE.test(one) && !OFFER.test(one))
+/** Whether a short answer says that it does something, or has done it. It may mean something else, and the model is asked. */
+export const promessaSemAcao = (texto: string) => texto.length <= 600 && PROMISE.test(texto)

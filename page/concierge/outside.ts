@@ -49,15 +49,17 @@ export const analisarUrl = inThread(async (thread, [texto = '', destino], { sign
   const found = await knowledgeAnalisarUrl(thread, url, place, signal)
   if (!found) {
     const failure = analysesOf(thread).findLast(({ source }) => source.url === url)?.failure
-    const resultado = failure
-      ? t('Falha ao analisar a URL: ') + failure
-      : t('A análise da URL não aconteceu: outra análise já estava em andamento ou foi cancelada.')
-    return { ok: false, resultado, ...(failure && { from: thread.id }) }
+    return failure
+      ? { ok: false, resultado: t('Falha ao analisar a URL: ').trim(), dados: failure }
+      : {
+          ok: false,
+          resultado: t('A análise da URL não aconteceu: outra análise já estava em andamento ou foi cancelada.'),
+        }
   }
   const resultado = t(LEARNT[found.scope])
   // A Vault thread keeps for itself what it reads.
   const resumo = thread.kind !== 'cofre' && 'resumo' in found ? String(found.resumo).slice(0, 1800) : ''
-  return { ok: true, resultado, ...(resumo && { dados: resumo, from: thread.id }) }
+  return { ok: true, resultado, ...(resumo && { dados: resumo }) }
 })
 
 export const buscarImagem: Run = async ([termo = ''], { talk, aim, signal }): Promise<Result | boolean> => {
@@ -69,9 +71,7 @@ export const buscarImagem: Run = async ([termo = ''], { talk, aim, signal }): Pr
   if (!imagens.length) {
     return {
       ok: false,
-      resultado: t(
-        'Não encontrei imagens gratuitas para essa busca. Se quiser, posso gerar uma imagem com gerar-imagem.',
-      ),
+      resultado: t('Não encontrei imagens gratuitas para essa busca. Se quiser, posso gerar uma imagem.'),
     }
   }
   talk.lines.push({ role: 'images', termo, images: imagens, sent: new Set() })

@@ -8,12 +8,12 @@ import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw, redrawNow } from '../kernel/markup'
 import { state } from '../kernel/state'
+import { activeThread, getThreadKind } from '../threads/thread'
 import { ACOES } from './catalogue'
 import { interromperCadeia } from './chain'
-import { isBrief } from './consent'
 import { askHere, conciergeLines, summaryOf } from './conversation'
 import { colarArquivosNoConcierge } from './files'
-import { executarAcao, mustBeSeen } from './perform'
+import { executarAcao, waitsFor } from './perform'
 import { type ActionCard, type Pasted, renewTalk, type Talk } from './talk'
 
 const ATALHOS = [
@@ -70,12 +70,10 @@ const key = (event: KeyboardEvent) => {
   send(event)
 }
 
-const FEW_WORDS = 5
-
-/** Notes a text that comes from elsewhere. A name or an address is what the person is after, and nothing of somebody else's. */
+/** Notes a text that comes from elsewhere, of which nobody knows who wrote it. An address is what the person is after. */
 const noteText = (from: DataTransfer | null, talk: Talk) => {
   const text = from?.getData('text/plain').replaceAll('\r\n', '\n').trim() ?? ''
-  if (!isBrief(text.replace(/https?:\/\/[!-~]+/gi, 'www'), FEW_WORDS)) talk.copied.push(text)
+  if (text && !/^[!-~]+$/.test(text)) talk.copied.push(text)
 }
 
 const paste = (event: ClipboardEvent, talk: Talk) => {
@@ -134,6 +132,12 @@ const form = (talk: Talk) => html`<form id="concForm" @submit=${send}>
   <button class="send" id="concSend" title="Enviar" aria-label="Enviar" ?disabled=${!talk.typed.trim() && !talk.colados.length}>${icon('send-horizontal')}</button>
 </form>`
 
+/** Whoever writes in a private thread might take this for a part of it. */
+const whereItGoes = () =>
+  getThreadKind(activeThread()) === 'cofre'
+    ? html`<p class="goes">A thread aberta é Modo Cofre, mas o que você escreve aqui vai para a IA na nuvem.</p>`
+    : nothing
+
 const closeButton = () =>
   html`<button class="icon" type="button" title="Fechar" aria-label="Fechar" @click=${fecharConcierge}>${icon('x')}</button>`
 
@@ -141,7 +145,7 @@ const empty = (talk: Talk) => html`<div class="conc new">
   ${closeButton()} ${icon('sparkles')}
   <h2>Concierge</h2>
   <p>Como posso ajudar você a usar o Velmora?</p>
-  ${form(talk)}
+  ${form(talk)} ${whereItGoes()}
   <div class="ways">
     ${ATALHOS.map(question => html`<button class="chip" @click=${() => askHere(t(question))}>${t(question)}</button>`)}
   </div>
@@ -153,7 +157,7 @@ const acoesSessao = (talk: Talk) => {
   const actions = new Map<string, ActionCard>()
   for (const line of lines) if (line.role === 'ai') for (const card of line.actions) actions.set(card.id, card)
   // Their cards show what would go where.
-  return [...actions.values()].filter(card => !mustBeSeen(card, talk))
+  return [...actions.values()].filter(card => !waitsFor(card, talk))
 }
 
 const railAction = (card: ActionCard) => {
@@ -202,7 +206,7 @@ const head = (floats: boolean) => {
   </header>`
 }
 
-const flow = (talk: Talk) => html`<div class="flow">${conciergeLines(talk)} ${form(talk)}</div>`
+const flow = (talk: Talk) => html`<div class="flow">${conciergeLines(talk)} ${form(talk)} ${whereItGoes()}</div>`
 
 /** A dialog element opens once it stands in the page. */
 const open = (element?: Element) => {

@@ -5,15 +5,15 @@ import { state } from '../kernel/state'
 import { activeThread } from '../threads/thread'
 import type { At, Result } from './act'
 import { ACOES } from './catalogue'
-import { needsClick } from './consent'
+import { mustWait } from './consent'
 import { withoutActions } from './markers'
-import type { ActionCard, Talk } from './talk'
+import type { ActionCard, Aim, Talk } from './talk'
 
 /** How long an action may take, in ms. What it would still do after that is left undone. */
 const LONGEST = 300_000
 
-/** The thread that an action is about once the person clicks it: the one that was meant, or else the open one. */
-export const whereOf = ({ waits }: ActionCard) => (waits ? waits.aim.thread : activeThread())
+/** What an action is about once the person clicks it: what was meant, or else the open thread. */
+export const aimOf = ({ waits }: Pick<ActionCard, 'waits'>): Aim => waits?.aim ?? { thread: activeThread() }
 
 /** Carries out an action, and shows on its card how that goes. */
 const perform = async (card: ActionCard, at: Omit<At, 'signal'>): Promise<Result> => {
@@ -31,26 +31,30 @@ const perform = async (card: ActionCard, at: Omit<At, 'signal'>): Promise<Result
     result = { ok: false, resultado }
   }
   card.status = result.ok ? 'feita' : 'proposta'
-  card.reason = result.ok ? undefined : result.resultado
-  if (result.dados || result.from) at.talk.read.add(result.from ?? 'elsewhere')
+  card.reason = result.ok ? undefined : [result.resultado, result.dados].filter(Boolean).join(' ')
+  card.undo = result.undo
   redraw()
   return result
 }
 
-/** Whether the person has to see all of an action before it happens in this thread. */
-export const mustBeSeen = (card: ActionCard, talk: Talk, thread = whereOf(card)) =>
-  needsClick(ACOES[card.id].does, card, talk, thread)
+/** Whether an action waits for the person, who sees all of it before. */
+export const waitsFor = ({ id, args, afterOthers, waits }: ActionCard, talk: Talk, aim = aimOf({ waits })) => {
+  const { goesOn, isInSight } = ACOES[id]
+  return mustWait({ afterOthers, goesOn: !!goesOn?.(args, aim, talk), isInSight: !!isInSight?.(args) })
+}
 
 /** As much of a result as the conversation keeps. */
 const cut = (text: string) => text.slice(0, 2000)
 
 /** Carries out an action that nobody clicked, and answers what the model is told of it. */
-export const performUnasked = async (card: ActionCard, at: Omit<At, 'signal'>): Promise<string> => {
+export const performUnasked = async (card: ActionCard, at: Omit<At, 'signal' | 'afterOthers'>): Promise<string> => {
   if (card.status === 'feita') return `OK: ${card.id} — a pessoa já clicou em Executar no cartão.`
   if (card.status === 'rodando')
     return `EM ANDAMENTO: ${card.id} — a pessoa já clicou em Executar no cartão; não repita.`
+  const afterOthers = card.afterOthers && !card.isAllowed
   card.isAllowed = false
-  const { ok, resultado, dados } = await perform(card, at)
+  const { ok, resultado, dados } = await perform(card, { ...at, afterOthers })
+  if (dados) at.talk.hasReadOthers = true
   const said = [resultado && cut(resultado), dados && `DADOS: ${JSON.stringify(cut(dados))}`].filter(Boolean)
   return withoutActions([`${ok ? 'OK' : 'FALHOU'}: ${card.id}`, ...said].join(' — '))
 }
@@ -59,9 +63,18 @@ export const performUnasked = async (card: ActionCard, at: Omit<At, 'signal'>): 
 export const executarAcao = async (card: ActionCard) => {
   const { talk } = state.concierge
   if (card.status === 'rodando') return
-  const { ok, resultado } = await perform(card, { talk, aim: { thread: whereOf(card) }, waiting: talk.end.signal })
+  const { ok } = await perform(card, { talk, aim: aimOf(card), waiting: talk.end.signal, afterOthers: false })
   if (talk.end.signal.aborted) return
   if (ok) state.concierge.floats = true
-  else coopToast(resultado || t('Não deu certo: falta algo nesta ação. Peça de novo, com mais detalhes.'))
+  else coopToast(card.reason || t('Não deu certo: falta algo nesta ação. Peça de novo, com mais detalhes.'))
+  redraw()
+}
+
+/** The person takes back what an action did. It can be done again. */
+export const undoAction = async (card: ActionCard) => {
+  const { undo } = card
+  card.undo = undefined
+  await undo?.()
+  card.status = 'proposta'
   redraw()
 }

@@ -4,10 +4,11 @@ import { getFilteredThreads } from '../home/grid'
 import { handleSearch, setFilter } from '../home/grid-filter'
 import { t } from '../kernel/language'
 import { state } from '../kernel/state'
-import { type Listed, listedThreads } from '../threads/cards'
+import { listedThreads } from '../threads/cards'
 import { isTold } from '../threads/kind'
 import type { Thread } from '../threads/thread'
 import { acharThread, type Result, type Run, unknownThread } from './act'
+import { toldTitle } from './snapshot'
 
 /* What is said in other threads. Nothing is read of one that no model may hear of. */
 
@@ -48,28 +49,32 @@ export const resumirThread: Run = async ([id, about = '']): Promise<Result> => {
   const dados = digest(thread, about)
   const title = JSON.stringify(thread.title)
   return dados
-    ? { ok: true, resultado: `Conteúdo da thread ${title}`, dados, from: thread.id }
+    ? { ok: true, resultado: `Conteúdo da thread ${title}`, dados }
     : { ok: true, resultado: `A thread ${title} existe mas ainda não tem conteúdo.` }
 }
 
 const FOUND = 10
 
-const inShort = ({ id, title }: Listed) => `${id}: ${title.slice(0, 70)}`
-
 /** Shows what is found, and tells the model where that is. */
-export const buscar: Run = ([texto = ''], { aim }) => {
+export const buscar: Run = ([texto = ''], { aim, talk }) => {
   if (!texto) return false
   state.searchScope = 'geral'
   setFilter('active')
   handleSearch(texto)
   aim.thread = undefined
   const found = getFilteredThreads().filter(isTold)
-  return {
-    ok: true,
-    resultado: `${found.length} thread(s)`,
-    dados: found.slice(0, FOUND).map(inShort).join('\n'),
-    from: 'names',
-  }
+  const shown = found.slice(0, FOUND).map(one => `${one.id}: ${toldTitle(one, talk)}`)
+  return { ok: true, resultado: [`${found.length} thread(s)`, ...shown].join('\n') }
+}
+
+/** Shows all threads. Models ask for their `names` where they aren't told them unasked, because others gave them. */
+export const verThreads: Run = ([names], { aim }) => {
+  setFilter('active')
+  aim.thread = undefined
+  if (!names) return true
+  const all = listedThreads().filter(isTold)
+  const dados = all.map(({ id, title, tags }) => [`${id}: ${title.slice(0, 40)}`, ...tags].join(' #')).join('\n')
+  return { ok: true, ...(dados && { dados }) }
 }
 
 export const titleOf = (id = '') => {

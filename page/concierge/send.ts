@@ -16,11 +16,24 @@ import { addressOf } from './outside'
 import { executarAcao } from './perform'
 import { type ActionCard, type Answer, NOTHING_DONE, type Request, say, type Talk } from './talk'
 
-const NUDGE_PROMESSA = `${SYSTEM} Sua última resposta prometeu executar uma ação, mas não trouxe nenhum marcador de ação, então nada foi executado: texto sozinho não executa nada. Envie a resposta de novo agora com os marcadores da ação prometida, por exemplo [[ACAO:ligar-tracker]], [[ACAO:enviar-prompt::texto]] ou [[ACAO:buscar-imagem::termo]]. Se não for agir, explique o caminho manual sem prometer nada.`
+const NUDGE_PROMESSA = `${SYSTEM} Sua última resposta parece dizer que você faz ou fez algo, mas não trouxe nenhum marcador de ação, então nada foi executado: texto sozinho não executa nada. Se queria agir, envie agora os marcadores, por exemplo [[ACAO:ligar-tracker]], [[ACAO:enviar-prompt::texto]] ou [[ACAO:buscar-imagem::termo]]. Se não havia nada a fazer, responda só "nada": a pessoa já leu a resposta e não vê esta mensagem.`
 
 /** Whether an answer says that it does something, and asks for nothing. */
 const promises = (answer: Answer) =>
   answer.failure === undefined && !isWanted(answer) && promessaSemAcao(answer.content)
+
+/**
+ * Asks the model, out of sight, whether an answer that asks for nothing meant to act. Unless it does, that answer stands as it
+ * was, and the person learns that nothing came of it where the model insists.
+ */
+const askMeant = async (talk: Talk, request: Request, promised: Answer, stop: AbortSignal): Promise<Answer> => {
+  const before = [...talk.historico]
+  const meant = await pedirAoBackend(talk, { ...request, content: NUDGE_PROMESSA, promised }, stop)
+  if (isWanted(meant) || meant.failure !== undefined || stop.aborted) return meant
+  talk.historico = before
+  if (promises(meant)) say(talk, NOTHING_DONE)
+  return meant
+}
 
 /** Has the model answer a request, and does what it asks for. Gives back what came too late for that. */
 const attend = async (talk: Talk, request: Request): Promise<Request[]> => {
@@ -29,14 +42,11 @@ const attend = async (talk: Talk, request: Request): Promise<Request[]> => {
   if (!state.concierge.isShown) Object.assign(state.concierge, { isShown: true, floats: true })
   talk.stop = new AbortController()
   const stop = AbortSignal.any([talk.end.signal, talk.stop.signal])
-  const { first, ...asked } = request
+  const { first, promised, ...asked } = request
   if (first) return runChain(talk, asked, { actions: first, impossible: [] }, stop)
-  let answer = await pedirAoBackend(talk, request, stop)
-  if (promises(answer) && !stop.aborted) {
-    answer = await pedirAoBackend(talk, { ...request, content: NUDGE_PROMESSA }, stop)
-    if (promises(answer) && !stop.aborted) say(talk, NOTHING_DONE)
-  }
-  return isWanted(answer) && !stop.aborted ? runChain(talk, request, answer, stop) : []
+  let answer = promised ?? (await pedirAoBackend(talk, asked, stop))
+  if (promises(answer) && !stop.aborted) answer = await askMeant(talk, asked, answer, stop)
+  return isWanted(answer) && !stop.aborted ? runChain(talk, asked, answer, stop) : []
 }
 
 /** Those who hear the page learn that it is done, and what waits for their click. */
@@ -80,6 +90,7 @@ export const enviarConcierge = (texto: string): boolean => {
   const { talk } = state.concierge
   if (!(texto || talk.colados.length) || services.guests?.coopGuestBloqueiaPrompt()) return false
   const copied = talk.copied.splice(0).join('\n')
+  talk.said += ` ${texto.toLowerCase()}`
   const files = talk.colados.splice(0)
   const content = juntarColadosAoConteudo(texto, files)
   const names = files.map(({ name }) => name).join(', ')
@@ -90,7 +101,7 @@ export const enviarConcierge = (texto: string): boolean => {
     const address = addressOf(word.replace(/[.,;:!?]+$/, ''))
     if (address && !copied.includes(word)) talk.addresses.add(address)
   }
-  if (files.length || copied) talk.read.add('elsewhere')
+  if (files.length || copied) talk.hasReadOthers = true
   const request: Request = { texto: withoutActions(texto), content, aim: { thread: activeThread() } }
   if (talk.chain && !talk.stop.signal.aborted) talk.chain.steers.push(request)
   else takeIn(talk, request)
@@ -98,13 +109,15 @@ export const enviarConcierge = (texto: string): boolean => {
   return true
 }
 
-/** The person clicks an action. Where it waited for that, what it is a part of goes on with it. */
-export const clickAction = (card: ActionCard) => {
-  const { talk } = state.concierge
-  if (!card.waits || card.status !== 'proposta' || talk.isBusy) return void executarAcao(card)
-  card.isAllowed = true
-  takeIn(talk, card.waits)
+/** The person allows actions that waited: they are done one after the other, and what they are a part of goes on with them. */
+export const allow = (cards: ActionCard[]) => {
+  for (const card of cards) card.isAllowed = true
+  takeIn(state.concierge.talk, { ...cards[0].waits!, first: cards })
+  redraw()
 }
+
+export const clickAction = (card: ActionCard) =>
+  card.waits && card.status === 'proposta' ? allow([card]) : void executarAcao(card)
 
 /** Asks once more what had no answer. */
 export const tryAgain = (answer: Answer) => {

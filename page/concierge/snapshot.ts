@@ -4,50 +4,60 @@ import { t } from '../kernel/language'
 import { state } from '../kernel/state'
 import { onlineServers } from '../mcp/servers/bridge'
 import { skillsTodas } from '../skills/store'
-import { listedThreads } from '../threads/cards'
-import { folderById, folderDisplayName } from '../threads/folder'
+import { type Listed, listedThreads } from '../threads/cards'
+import { type Folder, folderById, folderDisplayName } from '../threads/folder'
 import { isTold } from '../threads/kind'
 import type { Thread } from '../threads/thread'
-import { isBrief, isOwnName } from './consent'
 import { withoutActions } from './markers'
+import type { Talk } from './talk'
 
-/** Names are words too. */
 const named = (text: string, longest?: number) => withoutActions(text).slice(0, longest)
 
-const opened = (thread: Thread): ConciergeSnapshot['threadAberta'] => {
+/** Of a name, the words that the person says themselves. */
+export const asSaid = (name: string, { said }: Pick<Talk, 'said'>) =>
+  name
+    .replace(/\p{Script=Han}|(?:(?!\p{Script=Han})[\p{L}\p{M}\p{N}])+|./gsu, word =>
+      /^(\p{Script=Han}|...+)$/u.test(word) && said.includes(word.toLowerCase()) ? word : ' ',
+    )
+    .replace(/ +/g, ' ')
+    .trim()
+
+/*
+ * The model reads all this unasked, so that it holds nothing but the person's own words: names that they gave, and others as far
+ * as they say them.
+ */
+
+export const toldTitle = ({ title, givenTitle }: Listed, talk: Talk) =>
+  named(title === givenTitle ? title : asSaid(title, talk), 70)
+
+const toldFolder = (folder: Folder | undefined, talk: Talk) => {
+  const name = folderDisplayName(folder)
+  return named(folder?.afterOthers ? asSaid(name, talk) : name, 70)
+}
+
+const opened = (thread: Thread, talk: Talk): ConciergeSnapshot['threadAberta'] => {
   const { search, tracker } = fixRequest(thread)
-  const t = isTold(thread) ? named(thread.title, 70) : ''
+  const t = isTold(thread) ? toldTitle(thread, talk) : ''
   return { i: String(thread.id), t, m: !!thread.mcpAgentOn, b: search, k: tracker }
 }
 
-const shownThreads = () =>
-  listedThreads()
+/** Where the person is and what they have, as it stands now. Of a private thread that is open, its number is in it. */
+export const snapshotContexto = (thread: Thread | undefined, talk: Talk): ConciergeSnapshot => ({
+  lingua: state.i18nLang as ConciergeSnapshot['lingua'],
+  vista: thread ? 'thread' : 'principal',
+  threadAberta: thread ? opened(thread, talk) : null,
+  threads: listedThreads()
     .filter(isTold)
     // On a new device they arrive in another order.
     .sort((one, other) => one.id - other.id)
     .slice(-60)
-
-/** Whether somebody else or a model may have chosen one of the names that are in it: skills come from files too. */
-export const hasNamesOfOthers = (thread: Thread | undefined) =>
-  onlineServers().length > 0 ||
-  skillsTodas().some(({ builtin }) => !builtin) ||
-  shownThreads().some(one => !isOwnName(one)) ||
-  // A model may have made a folder.
-  state.folders.some(folder => !isBrief(folderDisplayName(folder), 4)) ||
-  (!!thread && isTold(thread) && !isOwnName(thread))
-
-/** Where the person is and what they have, as it stands now. Of a private thread that is open, its number is in it. */
-export const snapshotContexto = (thread: Thread | undefined): ConciergeSnapshot => ({
-  lingua: state.i18nLang as ConciergeSnapshot['lingua'],
-  vista: thread ? 'thread' : 'principal',
-  threadAberta: thread ? opened(thread) : null,
-  threads: shownThreads().map(({ id, title, folder, tags }) => ({
-    i: String(id),
-    t: named(title, 70),
-    p: named(folderDisplayName(folderById(folder)), 70),
-    g: tags.slice(0, 6).map(tag => named(tag, 40)),
-  })),
-  pastas: state.folders.map(folder => ({ i: folder.id, n: named(folderDisplayName(folder), 70) })),
+    .map(one => ({
+      i: String(one.id),
+      t: toldTitle(one, talk),
+      p: toldFolder(folderById(one.folder), talk),
+      g: one.tags.map(tag => asSaid(tag, talk)).filter(Boolean),
+    })),
+  pastas: state.folders.map(folder => ({ i: folder.id, n: toldFolder(folder, talk) })),
   skills: skillsTodas().map(({ id, nome, descricao, builtin, ativa }) => ({
     i: id,
     n: named(builtin ? t(nome) : nome, 40),
@@ -58,7 +68,7 @@ export const snapshotContexto = (thread: Thread | undefined): ConciergeSnapshot 
   mcp: onlineServers().length
     ? onlineServers().map(({ nome, tools }) => ({
         n: named(nome, 30),
-        f: tools.slice(0, 20).map(tool => named(tool.nome, 30)),
+        f: tools.slice(0, 20).map(tool => tool.nome.replace(/[^\w-]+/g, '_').slice(0, 30)),
       }))
     : null,
 })

@@ -5,6 +5,8 @@ import type { Thread } from '../threads/thread'
 /** The thread that a request is about: the one that was open when it was made, or that its actions opened since. */
 export interface Aim {
   thread: Thread | undefined
+  /** An action has opened it: nobody asked for anything there. */
+  isFound?: boolean
 }
 
 /** Something that a person asked for. */
@@ -16,6 +18,8 @@ export interface Request {
   aim: Aim
   /** Actions that are its next step. Otherwise the model is asked. */
   first?: ActionCard[]
+  /** An answer that only promised something: the model is asked, out of sight, what it meant to do. */
+  promised?: Answer
 }
 
 /** An action that the model asked for. */
@@ -25,10 +29,14 @@ export interface ActionCard {
   status: 'proposta' | 'rodando' | 'feita'
   /** Why it didn't work. */
   reason?: string
+  /** The model had read words of others when it asked for this. */
+  afterOthers: boolean
   /** It waits for the person's click: then it goes on with what it is a part of, in the thread that was meant. */
   waits?: Request
-  /** They have clicked it. */
+  /** They have clicked it, and its turn comes. */
   isAllowed?: boolean
+  /** Takes back what it did. */
+  undo?(): unknown
 }
 
 /** What the concierge says. */
@@ -75,9 +83,6 @@ export interface Chain {
 export type Pasted =
   { tipo: 'texto'; name: string; text: string; truncado: boolean } | { tipo: 'imagem'; name: string; base64: string }
 
-/** Where words stood that the person didn't write: in a thread, by its id, among the names of their things, or elsewhere. */
-export type Source = number | 'names' | 'elsewhere'
-
 /** One conversation with the concierge. Whatever began in it ends with it. */
 export interface Talk {
   /** What the model reads. */
@@ -97,10 +102,11 @@ export interface Talk {
   chain: Chain | null
   /** Ways to go on are offered: after a small deed, behind one line. */
   offers?: 'line' | 'ways'
-  /** Web addresses that the person wrote. */
+  /** All that the person has said, in small letters, and the web addresses that they wrote. */
+  said: string
   addresses: Set<string>
-  /** Where it has read what others wrote. */
-  read: Set<Source>
+  /** The model has read what others wrote. */
+  hasReadOthers: boolean
   end: AbortController
 }
 
@@ -114,8 +120,9 @@ const newTalk = (): Talk => ({
   isBusy: false,
   stop: new AbortController(),
   chain: null,
+  said: '',
   addresses: new Set(),
-  read: new Set(),
+  hasReadOthers: false,
   end: new AbortController(),
 })
 
@@ -138,6 +145,6 @@ export const renewTalk = () => {
 }
 
 /** A claim must not stand where nothing came of it. */
-export const NOTHING_DONE = 'Nada foi feito: o Concierge não tem uma ação para isso.'
+export const NOTHING_DONE = 'Nada foi feito, e nada foi alterado.'
 
 export const say = (talk: Talk, content: string) => void talk.lines.push({ role: 'notice', content })

@@ -64,7 +64,7 @@ export const enviarPrompt = inThread(async (thread, [texto = ''], at): Promise<R
     'Não enviei: a IA da thread não liberou o turno. Aguarde terminar e peça de novo.',
   )
   if (refusal) return refusal
-  const outcome = await sent(sendPrompt(thread, texto), at.signal)
+  const outcome = await sent(sendPrompt(thread, texto, [], at.afterOthers), at.signal)
   if (!outcome && isAsking()) {
     return {
       ok: true,
@@ -80,10 +80,10 @@ export const enviarPrompt = inThread(async (thread, [texto = ''], at): Promise<R
       : { ok: false, resultado: t('A IA da thread não respondeu. O motivo está na thread.') }
   }
   // Whoever refused may repeat there what they were told.
-  if (outcome?.reason !== undefined) return { ok: false, resultado: outcome.reason, from: thread.id }
+  if (outcome?.reason !== undefined) return { ok: false, dados: outcome.reason }
   const dados = outcome?.reply && withoutMarkers(wordsOf(outcome.reply)).trim().slice(0, 1200)
   return dados
-    ? { ok: true, resultado: t('A IA da thread respondeu'), dados, from: thread.id }
+    ? { ok: true, resultado: t('A IA da thread respondeu'), dados }
     : { ok: true, resultado: t('Prompt enviado ao chat.') }
 })
 
@@ -118,7 +118,5 @@ export const gerarImagem = inThread(async (thread, [texto = ''], at): Promise<Re
     return { ok: true, resultado: t('Imagem gerada e publicada no chat da thread. Link temporário (24h): ') + link }
   }
   const failed = t('A geração da imagem falhou ou não terminou — veja a última mensagem do chat da thread.')
-  return outcome?.reason
-    ? { ok: false, resultado: `${failed} ${outcome.reason}`, from: thread.id }
-    : { ok: false, resultado: failed }
+  return { ok: false, resultado: failed, dados: outcome?.reason }
 })

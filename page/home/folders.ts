@@ -20,11 +20,7 @@ const toggleFoldersSection = () => {
 }
 
 /** Removes a folder and keeps its threads. */
-const deleteFolder = async (folder: Folder) => {
-  const text = t('Remover o projeto "{nome}"? As threads não serão apagadas, apenas desvinculadas.', {
-    nome: folderDisplayName(folder),
-  })
-  if (!(await sure(text, t('Remover'), true))) return
+export const removeFolder = async (folder: Folder) => {
   await allRead()
   if (!folderById(folder.id)) return
   state.folders = state.folders.filter(one => one.id !== folder.id)
@@ -36,6 +32,13 @@ const deleteFolder = async (folder: Folder) => {
     void saveThread(thread)
   }
   redraw()
+}
+
+const deleteFolder = async (folder: Folder) => {
+  const text = t('Remover o projeto "{nome}"? As threads não serão apagadas, apenas desvinculadas.', {
+    nome: folderDisplayName(folder),
+  })
+  if (await sure(text, t('Remover'), true)) await removeFolder(folder)
 }
 
 const folderRow = (folder: Folder) => {

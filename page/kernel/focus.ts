@@ -125,11 +125,15 @@ export const keepingFocus = (draw: () => void) => {
   if (!place.length || (isThere && !focused.matches(':disabled'))) return
   if (![focused, document.body, null].includes(document.activeElement as HTMLElement)) return
   const anew = !isThere && focused!.id ? document.getElementById(focused!.id) : null
-  anew?.focus({ preventScroll: true })
-  if (anew && document.activeElement === anew) {
+  const goOn = () => {
+    anew?.focus({ preventScroll: true })
+    if (!anew || document.activeElement !== anew) return false
     if (from != null) (anew as Field).setSelectionRange(from, to!)
-    return
+    return true
   }
+  if (goOn()) return
+  // It stands in a dialog that opens in a moment, and would begin elsewhere.
+  if (anew && field) return queueMicrotask(goOn)
   // The rest of a word would press what comes next.
   if (field && (isThere || isMidWord())) return
   const heir = heirOf(place)

@@ -23,8 +23,11 @@ const REST = 1000
 /** Whether somebody is in the middle of a word, wherever that goes. */
 export const isMidWord = () => last !== nowhere && performance.now() - last.at < REST
 
+/** Whether a field stands in the page, or was made anew in another place of it. */
+const stands = ({ isConnected, id }: Element) => isConnected || (!!id && !!document.getElementById(id))
+
 /** Whether somebody is in the middle of a word, in another field than the one with this id. */
-export const isTyping = (own?: string) => !!last.field?.isConnected && last.field.id !== own && isMidWord()
+export const isTyping = (own?: string) => !!last.field && stands(last.field) && last.field.id !== own && isMidWord()
 
 /** Waits until nobody is any more. For what changes the page under their hands. */
 export const restOfTyping = async (own: string) => {

@@ -14,6 +14,8 @@ export interface Folder {
   icon: string
   color: string
   updatedTs?: number
+  /** A model made it that had read words of others: its name is none of the person's. */
+  afterOthers?: boolean
 }
 
 export const DEFAULT_FOLDERS: Folder[] = [
