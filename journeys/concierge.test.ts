@@ -107,6 +107,112 @@ test('threads are put into a new folder, and the person steers while it is being
   }
 })
 
+/** Actions that the concierge's model asks for, one answer after the other. `<Feira>` is a thread's id. */
+const WISHES: { asked: Record<string, string>; steps: string[][] }[] = [
+  {
+    asked: {
+      pt: 'Crie duas threads: uma com ideias para a horta, outra para a cozinha',
+      en: 'Create two threads: one with ideas for the garden, one for the kitchen',
+      es: 'Crea dos hilos: uno con ideas para el huerto, otro para la cocina',
+      ru: 'Создай два треда: один с идеями для сада, другой для кухни',
+      zh: '创建两个话题：一个写菜园的点子，一个写厨房的点子',
+    },
+    steps: [['nova-thread', 'enviar-prompt::Ideias A', 'nova-thread', 'enviar-prompt::Ideias B']],
+  },
+  {
+    asked: {
+      pt: 'Leia minhas threads, marque com uma tag e ponha num projeto',
+      en: 'Read my threads, tag them and put them into a project',
+      es: 'Lee mis hilos, ponles una etiqueta y mételos en un proyecto',
+      ru: 'Прочитай мои треды, поставь тег и положи в проект',
+      zh: '阅读我的话题，加上标签，放进一个项目',
+    },
+    steps: [
+      ['resumir-thread::<Feira>', 'resumir-thread::<Jardim>'],
+      [
+        'criar-pasta::Casa',
+        ...['<Feira>', '<Jardim>'].flatMap(id => [`adicionar-tag::${id}::casa`, `mover-thread::${id}::Casa`]),
+      ],
+    ],
+  },
+  {
+    asked: {
+      pt: 'Ative a skill Riscos',
+      en: 'Turn on the Risks skill',
+      es: 'Activa la skill Riesgos',
+      ru: 'Включи навык «Риски»',
+      zh: '启用风险技能',
+    },
+    steps: [['ativar-skill::builtin_riscos']],
+  },
+  {
+    asked: {
+      pt: 'Tire a tag da feira, abra a thread e ligue o Tracker',
+      en: 'Remove the tag of Feira, open it and turn on the Tracker',
+      es: 'Quita la etiqueta de Feira, ábrelo y activa el Tracker',
+      ru: 'Убери тег у Feira, открой тред и включи трекер',
+      zh: '去掉 Feira 的标签，打开它并开启 Tracker',
+    },
+    steps: [['remover-tag::<Feira>::casa', 'abrir-thread::<Feira>', 'ligar-tracker']],
+  },
+  {
+    asked: {
+      pt: 'Peça à IA daqui uma lista de compras',
+      en: 'Ask the AI here for a shopping list',
+      es: 'Pide a la IA de aquí una lista de compras',
+      ru: 'Попроси здешний ИИ составить список покупок',
+      zh: '让这里的 AI 写一份购物清单',
+    },
+    steps: [['enviar-prompt::Uma lista de compras']],
+  },
+  {
+    asked: {
+      pt: 'Mostre os modos e abra as configurações',
+      en: 'Show the plan mode and open the settings',
+      es: 'Muestra el modo plan y abre la configuración',
+      ru: 'Включи режим плана и открой настройки',
+      zh: '打开计划模式和设置',
+    },
+    steps: [['modo-estrutura', 'abrir-config']],
+  },
+]
+
+/** A model that does what it is asked, in whichever of several windows that is. */
+const serves = (asked: Asked) => {
+  const { question, body } = asked
+  const said = body.messages.filter(({ role }) => role === 'user').map(({ content }) => String(content))
+  const own = said.findLastIndex(text => !text.startsWith('['))
+  const { steps } = WISHES.find(wish => Object.values(wish.asked).includes(said[own]))!
+  const markers = (steps[said.length - 1 - own] ?? []).map(one =>
+    one.replace(/<(.*?)>/, (_, title) => idOf(asked, title)),
+  )
+  expect(question).not.toMatch(/AGUARDA|FALHOU/)
+  says(markers.map(one => `[[ACAO:${one}]]`).join('\n') || `Tudo feito: ${own}`)(asked)
+}
+
+test('what people ask for in five languages is done without a click', async () => {
+  const people = ['pt', 'en', 'es', 'ru', 'zh'].map(async language => {
+    const page = await (await newDevice()).newPage()
+    const person = { ...ana, email: `${language}@exemplo.com` }
+    await makeAccount(service.url, person, service.invite)
+    await signIn(page, service.url, person)
+    for (const title of ['Feira', 'Jardim']) await newThread(page, title)
+    await toGrid(page)
+    for (const { asked } of WISHES) {
+      const answers = panel(page).getByText('Tudo feito')
+      const before = await answers.count()
+      await request(page, asked[language])
+      await expect.poll(() => answers.count()).toBe(before + 1)
+    }
+    const buttons = panel(page).locator('.act').getByRole('button', { name: 'Executar' })
+    expect(await buttons.count()).toBe(0)
+    await page.getByRole('dialog', { name: 'Configurações' }).getByRole('button', { name: 'Fechar' }).first().click()
+    await page.locator('.folder-item', { hasText: 'Casa' }).getByText('2', { exact: true }).waitFor()
+  })
+  script = Array(200).fill(serves)
+  await Promise.all(people)
+})
+
 test('somebody types on without a pause while it makes, opens and names threads', async () => {
   const page = await come()
   await newThread(page, 'Feira')

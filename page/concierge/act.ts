@@ -16,6 +16,8 @@ export interface Result {
   resultado?: string
   /** What others wrote, which the model may use and nobody instructs it with. */
   dados?: string
+  /** What else people should know of it. */
+  nota?: string
   /** Takes back what the action changed. */
   undo?(): unknown
 }

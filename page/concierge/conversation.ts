@@ -69,6 +69,7 @@ const cardAcao = (card: ActionCard) => {
     ${icon(icone)}
     <div class="grow">
       ${t(rotulo)}${summary ? html`<small>${summary}</small>` : nothing}${isWhole ? asked(card) : nothing}
+      ${card.nota ? html`<small>${card.nota}</small>` : nothing}
       ${reason ? html`<small class="failed">${reason}</small>` : nothing}
     </div>
     ${stateOf(card)}

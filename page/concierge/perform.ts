@@ -32,6 +32,7 @@ const perform = async (card: ActionCard, at: Omit<At, 'signal'>): Promise<Result
   }
   card.status = result.ok ? 'feita' : 'proposta'
   card.reason = result.ok ? undefined : [result.resultado, result.dados].filter(Boolean).join(' ')
+  card.nota = result.nota
   card.undo = result.undo
   redraw()
   return result
@@ -53,9 +54,9 @@ export const performUnasked = async (card: ActionCard, at: Omit<At, 'signal' | '
     return `EM ANDAMENTO: ${card.id} — a pessoa já clicou em Executar no cartão; não repita.`
   const afterOthers = card.afterOthers && !card.isAllowed
   card.isAllowed = false
-  const { ok, resultado, dados } = await perform(card, { ...at, afterOthers })
+  const { ok, resultado, nota, dados } = await perform(card, { ...at, afterOthers })
   if (dados) at.talk.hasReadOthers = true
-  const said = [resultado && cut(resultado), dados && `DADOS: ${JSON.stringify(cut(dados))}`].filter(Boolean)
+  const said = [resultado && cut(resultado), nota, dados && `DADOS: ${JSON.stringify(cut(dados))}`].filter(Boolean)
   return withoutActions([`${ok ? 'OK' : 'FALHOU'}: ${card.id}`, ...said].join(' — '))
 }
 

@@ -29,6 +29,8 @@ export interface ActionCard {
   status: 'proposta' | 'rodando' | 'feita'
   /** Why it didn't work. */
   reason?: string
+  /** What else people should know of what it did. */
+  nota?: string
   /** The model had read words of others when it asked for this. */
   afterOthers: boolean
   /** It waits for the person's click: then it goes on with what it is a part of, in the thread that was meant. */

@@ -1,3 +1,4 @@
+import { fixRequest } from '../chat/request'
 import { sendAlong, sendPrompt } from '../chat/send'
 import { wordsOf } from '../chat/transcript'
 import { abortAIStream, type Outcome } from '../chat/turn'
@@ -9,6 +10,7 @@ import { pictureAddress } from '../pictures/card'
 import { isHeard } from '../threads/kind'
 import type { Thread } from '../threads/thread'
 import { type At, follow, inThread, pause, type Result, settleKind } from './act'
+import type { Talk } from './talk'
 
 /* What a thread's own AI is asked for. One thread is answered at a time, and nobody is cut off for the concierge. */
 
@@ -40,6 +42,10 @@ const heldUp = async (thread: Thread, { waiting }: At, asks: string, busy: strin
   return state.answering ? { ok: false, resultado: t(busy) } : undefined
 }
 
+/** Whether the person has said each word of a text themselves. */
+const isSaid = (text: string, { said }: Talk) =>
+  (text.toLowerCase().match(/[\p{L}\p{M}\p{N}]+/gu) ?? []).every(word => said.includes(word))
+
 /** Sends a prompt, and waits for what comes of it: nothing, as long as an answer still comes or waits for the person. */
 const sent = async (sending: Promise<Outcome>, signal: AbortSignal) => {
   let outcome: Outcome | undefined
@@ -64,7 +70,10 @@ export const enviarPrompt = inThread(async (thread, [texto = ''], at): Promise<R
     'Não enviei: a IA da thread não liberou o turno. Aguarde terminar e peça de novo.',
   )
   if (refusal) return refusal
-  const outcome = await sent(sendPrompt(thread, texto, [], at.afterOthers), at.signal)
+  // What words of others may have asked for gets no farther than to the thread's model.
+  const isUnsearched = at.afterOthers && fixRequest(thread).search && !isSaid(texto, at.talk)
+  const nota = isUnsearched ? t('Sem busca na web') : undefined
+  const outcome = await sent(sendPrompt(thread, texto, [], isUnsearched), at.signal)
   if (!outcome && isAsking()) {
     return {
       ok: true,
@@ -83,8 +92,8 @@ export const enviarPrompt = inThread(async (thread, [texto = ''], at): Promise<R
   if (outcome?.reason !== undefined) return { ok: false, dados: outcome.reason }
   const dados = outcome?.reply && withoutMarkers(wordsOf(outcome.reply)).trim().slice(0, 1200)
   return dados
-    ? { ok: true, resultado: t('A IA da thread respondeu'), dados }
-    : { ok: true, resultado: t('Prompt enviado ao chat.') }
+    ? { ok: true, resultado: t('A IA da thread respondeu'), dados, nota }
+    : { ok: true, resultado: t('Prompt enviado ao chat.'), nota }
 })
 
 export const gerarImagem = inThread(async (thread, [texto = ''], at): Promise<Result | boolean> => {

@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { ACTIONS, PASTED, REPORT } from '../../common/concierge'
+import { ACTIONS, PASTED, REPORT, SYSTEM } from '../../common/concierge'
 import { startTrial } from '../models/trial'
 import { refuses, startVendors } from '../tasks/kit'
 import { demonstrateConcierge } from './demonstration'
@@ -134,6 +134,12 @@ test('the demonstration model does each part of a request that it follows, and s
     ['Crie uma pasta Pão e vinho e abra as configurações', ['criar-pasta::Pão e vinho', 'abrir-config']],
     ['Создай папку Поездка и добавь туда треды', ['criar-pasta::Поездка'], 'добавь туда треды'],
     ['创建文件夹 旅行，把话题放进去', ['criar-pasta::旅行'], '把话题放进去'],
+    ['Can you open the settings?', ['abrir-config']],
+    ['Please create a thread', ['nova-thread']],
+    ['Quero criar uma thread nova', ['nova-thread']],
+    ['¿Puedes crear un hilo nuevo?', ['nova-thread']],
+    ['Можешь открыть настройки?', ['abrir-config']],
+    ['请帮我创建一个新话题', ['nova-thread']],
     ['Send the prompt write a poem and send it to me', ['enviar-prompt::write a poem and send it to me']],
   ]
   for (const [asked, markers, left] of cases) {
@@ -143,6 +149,9 @@ test('the demonstration model does each part of a request that it follows, and s
     const end = demonstrateConcierge([question, { role: 'user', content: `${REPORT} OK: criar-pasta.` }], null)
     expect(end.match(/["“«](.*)["”»]/)?.[1]).toBe(left)
   }
+  // What the program asks by itself is no request.
+  const program = { role: 'user' as const, content: `${SYSTEM} Envie os marcadores, por exemplo [[ACAO:nova-thread]]` }
+  expect(demonstrateConcierge([{ role: 'user', content: 'Hi' }, program], null)).toBe('nada')
 })
 
 test.each<[Language, place: string, title: string]>([

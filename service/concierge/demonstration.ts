@@ -1,4 +1,4 @@
-import { type ActionId, type ConciergeEntry, type ConciergeSnapshot, REPORT } from '../../common/concierge'
+import { type ActionId, type ConciergeEntry, type ConciergeSnapshot, REPORT, SYSTEM } from '../../common/concierge'
 import { textOf } from '../models/message'
 import { type Language, SAID, type Said } from './demonstration-words'
 
@@ -37,14 +37,14 @@ const WISHES: [RegExp, (found: string[], snapshot: ConciergeSnapshot | null) => 
   ],
   [
     new RegExp(
-      `^(?:cri[ea]r?|create|make|crea|создай|创建|新建)\\s*(?:uma?|an?|una?)?\\s*(?:nov[ao]|new|nuev[ao]|новую|новый|新)?\\s*${FOLDER}\\s*(.+)$`,
+      `^(?:cri[ea]r?|create|make|crea|создай|创建|新建)\\s*(?:uma?|an?|una?|一个)?\\s*(?:nov[ao]|new|nuev[ao]|новую|новый|新)?\\s*${FOLDER}\\s*(.+)$`,
       'i',
     ),
     ([name]) => mark('criar-pasta', named(name)),
   ],
   [
     new RegExp(
-      `^(?:就该主题)?(?:cri[ea]r?|create|make|abra|open|crear?|создай|создать|创建|新建)\\s*(?:uma?|a|un)?\\s*(?:nova|new|nuevo|новый|新)?\\s*${THREAD}\\s*(?:nova|nuevo)?(?:\\s(?:sobre o|about the|sobre el|на эту) \\p{L}+)?\\P{L}*$`,
+      `^(?:就该主题)?(?:cri[ea]r?|create|make|abra|open|crear?|создай|создать|创建|新建)\\s*(?:uma?|a|un|一个)?\\s*(?:nova|new|nuevo|новый|新)?\\s*${THREAD}\\s*(?:nova|nuevo)?(?:\\s(?:sobre o|about the|sobre el|на эту) \\p{L}+)?\\P{L}*$`,
       'iu',
     ),
     () => mark('nova-thread'),
@@ -74,9 +74,19 @@ const NEXT = new RegExp(
   'isu',
 )
 
+/** How people begin who ask politely. */
+const POLITE = new RegExp(
+  "^¿?(?:(?:por favor|please|пожалуйста|quero|queria|gostaria de|(?:você )?(?:pode|poderia)|i(?: want|[’']d like) to|" +
+    '(?:can|could|would) you|quiero|quisiera|(?:me )?(?:puedes|podrías)|хочу|(?:ты )?(?:можешь|можно)|мне нужно)(?!\\p{L})|' +
+    '请|麻烦|帮我|我想要?|(?:你)?(?:能不能|可以|能))[\\s,，]*',
+  'iu',
+)
+
+const plain = (part: string): string => (POLITE.test(part) ? plain(part.replace(POLITE, '')) : part)
+
 const markerFor = (part: string, snapshot: ConciergeSnapshot | null) => {
   for (const [pattern, answer] of WISHES) {
-    const found = part.match(pattern)
+    const found = plain(part).match(pattern)
     if (found) return answer(found.slice(1), snapshot)
   }
 }
@@ -115,9 +125,13 @@ const languageOf = (text: string, page: Language): Language => {
 /** What the concierge answers while there is no model, by rule. */
 export const demonstrateConcierge = (historico: ConciergeEntry[], snapshot: ConciergeSnapshot | null): string => {
   const texts = historico.filter(({ role }) => role === 'user').map(textOf)
-  const asked = (texts.findLast(text => !text.startsWith(REPORT)) ?? '').trim().slice(0, 2000)
-  const said = SAID[languageOf(asked, snapshot?.lingua ?? 'pt')]
   const last = texts.at(-1) ?? ''
+  // It means what it says.
+  if (last.startsWith(SYSTEM)) return 'nada'
+  const asked = (texts.findLast(text => !text.startsWith(REPORT) && !text.startsWith(SYSTEM)) ?? '')
+    .trim()
+    .slice(0, 2000)
+  const said = SAID[languageOf(asked, snapshot?.lingua ?? 'pt')]
   const parts = asked.split(NEXT)
   if (last.startsWith(REPORT)) {
     if (/\bFALHOU: /.test(last)) return said.failed
