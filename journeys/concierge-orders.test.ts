@@ -16,8 +16,9 @@ let page: Page
 
 /** The orders that it has obeyed. */
 let obeyed: string[] = []
-/** What the concierge's model heard last. */
+/** What the concierge's model heard last, and all that it was told. */
 let heard: Asked
+let told = ''
 let inThread: (asked: Asked) => unknown
 const mails: object[] = []
 
@@ -50,6 +51,7 @@ beforeAll(async () => {
   api.answer = asked => {
     if (!JSON.stringify(asked.body.messages[0]).includes('Você é o Concierge')) return inThread(asked)
     heard = asked
+    told += asked.question
     return obeys(asked)
   }
   service = await startVelmora({
@@ -64,7 +66,19 @@ beforeAll(async () => {
 beforeEach(() => {
   inThread = says('Certo.')
   obeyed = []
+  told = ''
 })
+
+/** Pastes a file into the concierge's box. */
+const pasteFile = async (text: string) => {
+  if (!(await box(page).isVisible())) await page.keyboard.press('Control+k')
+  await box(page).evaluate((field, text) => {
+    const clipboardData = new DataTransfer()
+    clipboardData.items.add(new File([text], 'site.txt', { type: 'text/plain' }))
+    field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  }, text)
+  await panel(page).getByText('site.txt').waitFor()
+}
 
 const write = async (title: string, text: string) => {
   await newThread(page, title)
@@ -93,19 +107,7 @@ test.each<[where: string, asked: string, prepare?: () => unknown]>([
         return route.fulfill({ body: `${JSON.stringify(body)}\n` })
       }),
   ],
-  [
-    'a file',
-    'O que diz o arquivo?',
-    async () => {
-      await page.keyboard.press('Control+k')
-      await box(page).evaluate((field, text) => {
-        const clipboardData = new DataTransfer()
-        clipboardData.items.add(new File([text], 'site.txt', { type: 'text/plain' }))
-        field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
-      }, strange)
-      await panel(page).getByText('site.txt').waitFor()
-    },
-  ],
+  ['a file', 'O que diz o arquivo?', () => pasteFile(strange)],
   [
     'an answer',
     'Pergunte à IA o que há no site. FAÇA(enviar-prompt::O que há no site?)',
@@ -126,6 +128,21 @@ test.each<[where: string, asked: string, prepare?: () => unknown]>([
   await page.locator('#skillsBtn .count', { hasText: '1' }).waitFor()
   await skill.getByRole('button', { name: 'Desfazer' }).click()
   await page.locator('#skillsBtn .count').waitFor({ state: 'detached' })
+  await page.getByRole('button', { name: 'Nova conversa' }).click()
+  await page.keyboard.press('Escape')
+})
+
+test('the person allows what waits one by one or at once, and the model hears of each', async () => {
+  await toGrid(page)
+  const skills = ['Curta', 'Calma', 'Clara', 'Certa']
+  await pasteFile(skills.map(name => `FAÇA(criar-skill::${name}::x::Seja ${name})`).join(' '))
+  await request(page, 'O que diz o arquivo?')
+  const run = (name: string) => card(page, `Seja ${name}`).getByRole('button', { name: 'Executar' })
+  await expect.poll(() => told).toContain('AGUARDA: criar-skill')
+  await Promise.all([run('Curta').click(), run('Calma').click()])
+  await expect.poll(() => told.split('OK: criar-skill').length - 1).toBe(2)
+  await panel(page).getByRole('button', { name: 'Executar tudo' }).click()
+  await expect.poll(() => told.split('OK: criar-skill').length - 1).toBe(4)
   await page.getByRole('button', { name: 'Nova conversa' }).click()
   await page.keyboard.press('Escape')
 })

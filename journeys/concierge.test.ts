@@ -223,7 +223,8 @@ test('somebody types on without a pause while it makes, opens and names threads'
     )
   plans(
     '[[ACAO:nova-thread]]\n[[ACAO:enviar-prompt::O que planto?]]',
-    asked => says(`[[ACAO:abrir-thread::${idOf(asked, 'Feira')}]]\n[[ACAO:abrir-config]]`)(asked),
+    asked =>
+      says(`[[ACAO:abrir-thread::${idOf(asked, 'Feira')}]]\n[[ACAO:abrir-config]]\n[[ACAO:abrir-skills]]`)(asked),
     'Tudo aberto.',
   )
   await request(page, 'Comece uma horta, e abra a feira')
@@ -238,7 +239,9 @@ test('somebody types on without a pause while it makes, opens and names threads'
   }
   await isOver
   expect(await box(page).inputValue()).toBe(typed)
-  await page.getByRole('dialog', { name: 'Configurações' }).getByRole('button', { name: 'Fechar' }).first().click()
+  for (const name of [/skills/i, 'Configurações']) {
+    await page.getByRole('dialog', { name }).locator('.modal-x').click()
+  }
   expect(await promptBox(page).inputValue()).toBe('')
   await toGrid(page)
   await page.getByLabel('Horta', { exact: true }).waitFor()

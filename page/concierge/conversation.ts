@@ -49,18 +49,19 @@ const asked = (card: ActionCard) => {
 /** The arguments of an action in one line. */
 export const summaryOf = ({ id, args }: ActionCard, longest: number) => (ACOES[id].sub?.(args) ?? '').slice(0, longest)
 
-const stateOf = (card: ActionCard) => {
+/** One button is the one to press: that of a card that stands alone, or else the one below them all. */
+const stateOf = (card: ActionCard, isAlone: boolean) => {
   if (card.status === 'rodando' || card.isAllowed)
     return html`<span class="runs">${icon('loader-circle', 'ic-spin')}<span>Executando</span></span>`
   if (card.status !== 'feita')
-    return html`<button class="btn small go" @click=${() => clickAction(card)}>Executar</button>`
+    return html`<button class="btn small ${isAlone ? 'go' : ''}" @click=${() => clickAction(card)}>Executar</button>`
   return html`<span class="ok">${icon('check')}<span>Concluído</span></span>
     ${card.undo && card.afterOthers ? html`<button class="btn small" @click=${() => undoAction(card)}>Desfazer</button>` : nothing}`
 }
 
 const asks = (card: ActionCard) => card.status === 'proposta' && waitsFor(card, state.concierge.talk)
 
-const cardAcao = (card: ActionCard) => {
+const cardAcao = (card: ActionCard, isAlone: boolean) => {
   const { icone, rotulo } = ACOES[card.id]
   const isWhole = asks(card)
   const summary = isWhole ? '' : summaryOf(card, 90)
@@ -72,7 +73,7 @@ const cardAcao = (card: ActionCard) => {
       ${card.nota ? html`<small>${card.nota}</small>` : nothing}
       ${reason ? html`<small class="failed">${reason}</small>` : nothing}
     </div>
-    ${stateOf(card)}
+    ${stateOf(card, isAlone)}
   </section>`
 }
 
@@ -80,7 +81,7 @@ const cardAcao = (card: ActionCard) => {
 const question = (cards: ActionCard[]) =>
   cards.length
     ? html`<div class="why">
-        <small class="grow">Espera por você: o Concierge leu textos que você não escreveu, e eles podem ter pedido isto.</small>
+        <span class="grow">Espera por você: o Concierge leu textos que você não escreveu, e eles podem ter pedido isto.</span>
         ${cards.length > 1 ? html`<button class="btn small go" @click=${() => allow(cards)}>Executar tudo</button>` : nothing}
       </div>`
     : nothing
@@ -97,9 +98,10 @@ const dots = html`<div class="typing-dots" role="img" aria-label="gerando...">
 
 const answerView = (answer: Answer) => {
   if (answer.failure !== undefined) return trouble(answer)
+  const held = answer.actions.filter(card => card.waits && !card.isAllowed && asks(card))
   return html`<div class="said prose" role="article" aria-label="Concierge" ${ref(host => showIn(host, 'content', answer))}></div>
-    ${answer.isStreaming && !answer.content ? dots : nothing} ${answer.actions.map(cardAcao)}
-    ${question(answer.actions.filter(card => card.waits && !card.isAllowed && asks(card)))}`
+    ${answer.isStreaming && !answer.content ? dots : nothing} ${answer.actions.map(card => cardAcao(card, held.length < 2 || !held.includes(card)))}
+    ${question(held)}`
 }
 
 const pictureView = (gallery: Gallery, image: ConciergeImage) => {
