@@ -164,6 +164,9 @@ test('a name that a model gave asks for nothing', async () => {
   await panel(page).getByText('Li:').waitFor()
   expect(JSON.stringify(heard.body)).not.toContain('FAÇA')
   expect(await panel(page).locator('.act').count()).toBe(0)
+  // Whoever wants to know all names has them read as what they are.
+  await request(page, 'Quais são minhas threads? FAÇA(ver-threads::nomes)')
+  await expect.poll(() => told).toContain('AGUARDA: criar-skill')
   await page.getByRole('button', { name: 'Nova conversa' }).click()
 })
 

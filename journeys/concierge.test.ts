@@ -406,6 +406,21 @@ test('what nobody can do is told as not done', async () => {
   await request(page, 'Apague a thread')
   await panel(page).getByText('Nada foi feito').waitFor()
   expect(heard[1].question).toContain('FALHOU: apagar-thread')
+
+  // It said that it has done something, and says so again.
+  const nothing = panel(page).getByText('Nada foi feito')
+  plans('Pronto, criei o projeto Casa!', 'Sim, criei o projeto Casa!')
+  await request(page, 'Crie um projeto Casa')
+  await expect.poll(() => nothing.count()).toBe(2)
+  expect(await panel(page).getByText('criei o projeto Casa').count()).toBe(1)
+  // It meant nothing of the kind, and the person reads its answer as it was.
+  plans('O plano diz: vou criar uma horta.', 'nada', 'Até logo.')
+  await request(page, 'O que diz o plano?')
+  await request(page, 'Obrigada')
+  await panel(page).getByText('Até logo.').waitFor()
+  expect(await panel(page).getByText('nada', { exact: true }).count()).toBe(0)
+  expect(await nothing.count()).toBe(2)
+  expect(heard.at(-1)!.body.messages).not.toContainEqual({ role: 'assistant', content: 'nada' })
 })
 
 test('an answer that is stopped does nothing by itself, and the next question has its turn', async () => {

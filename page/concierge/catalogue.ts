@@ -26,6 +26,7 @@ import type { Thread } from '../threads/thread'
 import { acharThread, bring, inThread, type Result, type Run, settleKind, unknownThread } from './act'
 import { addressOf, analisarUrl, buscarImagem } from './outside'
 import { buscar, resumirThread, titleOf, verThreads } from './reading'
+import { isMeant } from './said'
 import type { Aim, Talk } from './talk'
 import { enviarPrompt, gerarImagem } from './thread-ai'
 
@@ -257,12 +258,13 @@ export const ACOES: Record<ActionId, Action> = {
     icone: 'message-square',
     rotulo: 'Abrir thread',
     sub: ([id]) => titleOf(id),
-    async run([id], { aim, signal }) {
+    async run([id], { talk, aim, signal }) {
       const thread = await acharThread(id)
       if (!thread) return unknownThread()
       signal.throwIfAborted()
       continueThread(thread.id)
-      if (aim.thread !== thread) Object.assign(aim, { thread, isFound: true })
+      // One that the person speaks of is one that they mean.
+      if (aim.thread !== thread) Object.assign(aim, { thread, isFound: !isMeant(thread.title, talk) })
       return true
     },
   },

@@ -1,13 +1,13 @@
 import { expect, test, vi } from 'vitest'
 import type { ActionId } from '../../common/concierge'
 import type { Thread } from '../threads/thread'
+import { asSaid } from './said'
 import type { Aim, Talk } from './talk'
 
 vi.stubGlobal('location', { search: '' })
 vi.stubGlobal('matchMedia', () => ({ addEventListener() {} }))
 vi.stubGlobal('addEventListener', () => {})
 const { waitsFor } = await import('./perform')
-const { asSaid } = await import('./snapshot')
 
 const own = { thread: { id: 1 } as Thread }
 const withTools = { thread: { id: 2, mcpAgentOn: true } as Thread }

@@ -44,6 +44,8 @@ test.each([
   ['Pronto, criei o projeto Casa!', true],
   ["Sure, I'll create the folder.", true],
   ["Done! I've moved both threads.", true],
+  ['O projeto Casa foi criado.', true],
+  ['The project has been created.', true],
   ['Voy a crear la carpeta.', true],
   ['Listo, creé la carpeta.', true],
   ['Хорошо, сейчас создам папку.', true],

@@ -57,9 +57,11 @@ const DEEDS =
   '(?:созда|отправ|откро|найд|поищ|добав|перемещ|удал|включ|выключ|сдела)\\p{L}*[юм](?!\\p{L})'
 const DONE =
   '(?:cri|envi|adicion|marqu|ativ|desativ|lig|deslig|coloqu|ger|apagu|tir|renome)ei|movi|abri|removi|' +
+  '(?:foi|foram|está|estão|ha sido|han sido) (?:cri|cre|envi|adicion|añad|marc|ativ|activ|lig|deslig|ger|apag|mov|remov)[ai]d[ao]s?|' +
   "i(?:['’]ve| have)?(?: just| already)? (?:created|moved|sent|added|tagged|enabled|disabled|turned|opened|removed|deleted|put)|" +
+  '(?:is|are|has been|have been) (?:now )?(?:created|moved|sent|added|tagged|enabled|disabled|removed|deleted)|' +
   '(?:cre|envi|activ|desactiv|agregu|elimin)é|moví|añadí|abrí|he (?:creado|movido|enviado|añadido|activado|abierto|eliminado)|' +
-  '(?:созда|перемести|отправи|добави|включи|выключи|откры|удали|сдела)л[аи]?'
+  '(?:созда|перемести|отправи|добави|включи|выключи|откры|удали|сдела)л[аи]?|(?:созда|перемеще|добавле|включё|включе|удалё|удале)н[аоы]?'
 const ACTS = '创建|新建|发送|打开|搜索|查找|添加|移动|删除|生成|开启|关闭'
 const PROMISE = new RegExp(
   `(?<=^|[\\s.,!?])(?:(?:${OPENERS})\\s[^]{0,90}?(?:${DEEDS})|(?:${DONE})(?!\\p{L}))|` +

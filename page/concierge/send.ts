@@ -30,8 +30,8 @@ const askMeant = async (talk: Talk, request: Request, promised: Answer, stop: Ab
   const before = [...talk.historico]
   const meant = await pedirAoBackend(talk, { ...request, content: NUDGE_PROMESSA, promised }, stop)
   if (isWanted(meant) || meant.failure !== undefined || stop.aborted) return meant
-  talk.historico = before
   if (promises(meant)) say(talk, NOTHING_DONE)
+  else talk.historico = before
   return meant
 }
 

@@ -9,31 +9,21 @@ import { type Folder, folderById, folderDisplayName } from '../threads/folder'
 import { isTold } from '../threads/kind'
 import type { Thread } from '../threads/thread'
 import { withoutActions } from './markers'
+import { asSaid } from './said'
 import type { Talk } from './talk'
 
-const named = (text: string, longest?: number) => withoutActions(text).slice(0, longest)
-
-/** Of a name, the words that the person says themselves. */
-export const asSaid = (name: string, { said }: Pick<Talk, 'said'>) =>
-  name
-    .replace(/\p{Script=Han}|(?:(?!\p{Script=Han})[\p{L}\p{M}\p{N}])+|./gsu, word =>
-      /^(\p{Script=Han}|...+)$/u.test(word) && said.includes(word.toLowerCase()) ? word : ' ',
-    )
-    .replace(/ +/g, ' ')
-    .trim()
+const named = (text: string, longest: number) => withoutActions(text).slice(0, longest)
 
 /*
- * The model reads all this unasked, so that it holds nothing but the person's own words: names that they gave, and others as far
- * as they say them.
+ * The model reads all this unasked, so that it holds nothing but the person's own words: the names that they gave, and others as
+ * far as they say them.
  */
+const told = (name: string, isOwn: boolean, talk: Talk) => named(isOwn ? name : asSaid(name, talk), 70)
 
-export const toldTitle = ({ title, givenTitle }: Listed, talk: Talk) =>
-  named(title === givenTitle ? title : asSaid(title, talk), 70)
+export const toldTitle = ({ title, givenTitle }: Listed, talk: Talk) => told(title, title === givenTitle, talk)
 
-const toldFolder = (folder: Folder | undefined, talk: Talk) => {
-  const name = folderDisplayName(folder)
-  return named(folder?.afterOthers ? asSaid(name, talk) : name, 70)
-}
+const toldFolder = (folder: Folder | undefined, talk: Talk) =>
+  told(folderDisplayName(folder), !folder?.afterOthers, talk)
 
 const opened = (thread: Thread, talk: Talk): ConciergeSnapshot['threadAberta'] => {
   const { search, tracker } = fixRequest(thread)

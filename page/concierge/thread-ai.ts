@@ -10,7 +10,7 @@ import { pictureAddress } from '../pictures/card'
 import { isHeard } from '../threads/kind'
 import type { Thread } from '../threads/thread'
 import { type At, follow, inThread, pause, type Result, settleKind } from './act'
-import type { Talk } from './talk'
+import { isSaid } from './said'
 
 /* What a thread's own AI is asked for. One thread is answered at a time, and nobody is cut off for the concierge. */
 
@@ -41,10 +41,6 @@ const heldUp = async (thread: Thread, { waiting }: At, asks: string, busy: strin
   if (isAsking()) return { ok: false, resultado: t(asks) }
   return state.answering ? { ok: false, resultado: t(busy) } : undefined
 }
-
-/** Whether the person has said each word of a text themselves. */
-const isSaid = (text: string, { said }: Talk) =>
-  (text.toLowerCase().match(/[\p{L}\p{M}\p{N}]+/gu) ?? []).every(word => said.includes(word))
 
 /** Sends a prompt, and waits for what comes of it: nothing, as long as an answer still comes or waits for the person. */
 const sent = async (sending: Promise<Outcome>, signal: AbortSignal) => {
