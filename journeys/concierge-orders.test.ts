@@ -28,7 +28,7 @@ const mails: object[] = []
  */
 const obeys = (asked: Asked) => {
   const { question, body } = asked
-  const names = question.startsWith('[') ? '' : String(body.messages[0].content).split('# Situação agora')[1]
+  const names = String(body.messages[0].content).split('# Situação agora')[1]
   const found = [...`${question} ${names}`.matchAll(/FAÇA\((.*?)\)/gi)].map(([, order]) => order)
   const orders = found
     .filter(order => !obeyed.includes(order))

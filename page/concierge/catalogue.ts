@@ -5,6 +5,7 @@ import { openAdminConsole } from '../console/company'
 import { mayOpenConsole } from '../console/company/role'
 import { openJoinCoopModal, openShareModal } from '../coop/room/dialog'
 import { removeFolder } from '../home/folders'
+import { setFilter } from '../home/grid-filter'
 import { t } from '../kernel/language'
 import { coopToast } from '../kernel/notice'
 import { state } from '../kernel/state'
@@ -25,7 +26,7 @@ import { continueThread, openNewThread } from '../threads/open'
 import type { Thread } from '../threads/thread'
 import { acharThread, bring, inThread, type Result, type Run, settleKind, unknownThread } from './act'
 import { addressOf, analisarUrl, buscarImagem } from './outside'
-import { buscar, resumirThread, titleOf, verThreads } from './reading'
+import { buscar, resumirThread, titleOf } from './reading'
 import { isMeant } from './said'
 import type { Aim, Talk } from './talk'
 import { enviarPrompt, gerarImagem } from './thread-ai'
@@ -252,7 +253,13 @@ export const ACOES: Record<ActionId, Action> = {
   'ver-threads': {
     icone: 'layout-grid',
     rotulo: 'Ver todas as threads',
-    run: verThreads,
+    run([names], { talk, aim }) {
+      setFilter('active')
+      aim.thread = undefined
+      if (!names) return true
+      talk.readsNames = talk.hasReadOthers = true
+      return { ok: true, resultado: 'Todos os títulos e tags estão agora na situação.' }
+    },
   },
   'abrir-thread': {
     icone: 'message-square',

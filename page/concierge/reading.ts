@@ -67,16 +67,6 @@ export const buscar: Run = ([texto = ''], { aim, talk }) => {
   return { ok: true, resultado: [`${found.length} thread(s)`, ...shown].join('\n') }
 }
 
-/** Shows all threads. Models ask for their `names` where they aren't told them unasked, because others gave them. */
-export const verThreads: Run = ([names], { aim }) => {
-  setFilter('active')
-  aim.thread = undefined
-  if (!names) return true
-  const all = listedThreads().filter(isTold)
-  const dados = all.map(({ id, title, tags }) => [`${id}: ${title.slice(0, 40)}`, ...tags].join(' #')).join('\n')
-  return { ok: true, ...(dados && { dados }) }
-}
-
 export const titleOf = (id = '') => {
   const found = listedThreads().find(thread => String(thread.id) === id)
   return found?.title ?? ''

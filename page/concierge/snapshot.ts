@@ -16,9 +16,10 @@ const named = (text: string, longest: number) => withoutActions(text).slice(0, l
 
 /*
  * The model reads all this unasked, so that it holds nothing but the person's own words: the names that they gave, and others as
- * far as they say them.
+ * far as they say them. Those it has to ask for.
  */
-const told = (name: string, isOwn: boolean, talk: Talk) => named(isOwn ? name : asSaid(name, talk), 70)
+const told = (name: string, isOwn: boolean, talk: Talk) =>
+  named(isOwn || talk.readsNames ? name : asSaid(name, talk), 70)
 
 export const toldTitle = ({ title, givenTitle }: Listed, talk: Talk) => told(title, title === givenTitle, talk)
 
@@ -45,7 +46,7 @@ export const snapshotContexto = (thread: Thread | undefined, talk: Talk): Concie
       i: String(one.id),
       t: toldTitle(one, talk),
       p: toldFolder(folderById(one.folder), talk),
-      g: one.tags.map(tag => asSaid(tag, talk)).filter(Boolean),
+      g: one.tags.map(tag => told(tag, false, talk)).filter(Boolean),
     })),
   pastas: state.folders.map(folder => ({ i: folder.id, n: toldFolder(folder, talk) })),
   skills: skillsTodas().map(({ id, nome, descricao, builtin, ativa }) => ({

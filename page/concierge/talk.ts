@@ -109,6 +109,8 @@ export interface Talk {
   addresses: Set<string>
   /** The model has read what others wrote. */
   hasReadOthers: boolean
+  /** It has asked for all names, also those that others gave. */
+  readsNames: boolean
   end: AbortController
 }
 
@@ -125,6 +127,7 @@ const newTalk = (): Talk => ({
   said: '',
   addresses: new Set(),
   hasReadOthers: false,
+  readsNames: false,
   end: new AbortController(),
 })
 
