@@ -27,7 +27,7 @@ import type { Thread } from '../threads/thread'
 import { acharThread, bring, inThread, type Result, type Run, settleKind, unknownThread } from './act'
 import { addressOf, analisarUrl, buscarImagem } from './outside'
 import { buscar, resumirThread, titleOf } from './reading'
-import { isMeant } from './said'
+import { isMeant, isSaid } from './said'
 import type { Aim, Talk } from './talk'
 import { enviarPrompt, gerarImagem } from './thread-ai'
 
@@ -299,10 +299,10 @@ export const ACOES: Record<ActionId, Action> = {
     icone: 'folder-plus',
     rotulo: 'Novo projeto',
     sub: first,
-    run([nome = ''], { afterOthers }) {
+    run([nome = ''], { talk, afterOthers }) {
       if (!nome) return false
       const folder = createFolder(nome)
-      if (afterOthers) folder.afterOthers = true
+      if (afterOthers && !isSaid(nome, talk)) folder.afterOthers = true
       return { ok: true, undo: () => removeFolder(folder) }
     },
   },
