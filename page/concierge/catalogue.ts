@@ -27,7 +27,7 @@ import type { Thread } from '../threads/thread'
 import { acharThread, bring, inThread, type Result, type Run, settleKind, unknownThread } from './act'
 import { addressOf, analisarUrl, buscarImagem } from './outside'
 import { buscar, resumirThread, titleOf } from './reading'
-import { isMeant, isSaid } from './said'
+import { isSaid } from './said'
 import type { Aim, Talk } from './talk'
 import { enviarPrompt, gerarImagem } from './thread-ai'
 
@@ -270,8 +270,7 @@ export const ACOES: Record<ActionId, Action> = {
       if (!thread) return unknownThread()
       signal.throwIfAborted()
       continueThread(thread.id)
-      // One that the person speaks of is one that they mean.
-      if (aim.thread !== thread) Object.assign(aim, { thread, isFound: !isMeant(thread.title, talk) })
+      if (aim.thread !== thread) Object.assign(aim, { thread, isFound: !isSaid(thread.title, talk) })
       return true
     },
   },

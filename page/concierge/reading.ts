@@ -39,18 +39,19 @@ const digest = (thread: Thread, about: string) => {
   return lines.join('\n')
 }
 
+const EMPTY = 'Essa thread ainda não tem conteúdo.'
+
 export const resumirThread: Run = async ([id, about = '']): Promise<Result> => {
   const thread = await acharThread(id)
   if (!thread) return unknownThread()
   if (thread.kind === 'cofre') {
     return { ok: false, resultado: t('Essa thread está em Modo Cofre: o conteúdo dela não sai deste aparelho.') }
   }
-  if (!isTold(thread)) return { ok: true, resultado: 'Essa thread ainda não tem conteúdo.' }
+  if (!isTold(thread)) return { ok: true, resultado: EMPTY }
   const dados = digest(thread, about)
-  const title = JSON.stringify(thread.title)
   return dados
-    ? { ok: true, resultado: `Conteúdo da thread ${title}`, dados }
-    : { ok: true, resultado: `A thread ${title} existe mas ainda não tem conteúdo.` }
+    ? { ok: true, resultado: `Conteúdo da thread ${JSON.stringify(thread.title)}`, dados }
+    : { ok: true, resultado: EMPTY }
 }
 
 const FOUND = 10

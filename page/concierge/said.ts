@@ -11,9 +11,6 @@ export const asSaid = (name: string, { said }: Pick<Talk, 'said'>) =>
     .replace(/ +/g, ' ')
     .trim()
 
-/** Whether they speak of something that is called so. A Chinese character alone tells nothing. */
-export const isMeant = (name: string, talk: Talk) => asSaid(name, talk).length > 1
-
 /** Whether they have said each word of a text. */
 export const isSaid = (text: string, { said }: Talk) =>
   (text.toLowerCase().match(/[\p{L}\p{M}\p{N}]+/gu) ?? []).every(word => said.includes(word))

@@ -16,7 +16,7 @@ import { addressOf } from './outside'
 import { executarAcao } from './perform'
 import { type ActionCard, type Answer, NOTHING_DONE, type Request, say, type Talk } from './talk'
 
-const NUDGE_PROMESSA = `${SYSTEM} Sua última resposta parece dizer que você faz ou fez algo, mas não trouxe nenhum marcador de ação, então nada foi executado: texto sozinho não executa nada. Se queria agir, envie agora os marcadores, por exemplo [[ACAO:ligar-tracker]], [[ACAO:enviar-prompt::texto]] ou [[ACAO:buscar-imagem::termo]]. Se não havia nada a fazer, responda só "nada": a pessoa já leu a resposta e não vê esta mensagem.`
+const NUDGE_PROMESSA = `${SYSTEM} Sua última resposta parece dizer que você faz ou fez algo, mas não trouxe nenhum marcador de ação, então nada foi executado: texto sozinho não executa nada. Se queria agir, envie agora os marcadores, por exemplo [[ACAO:ligar-tracker]], [[ACAO:enviar-prompt::texto]] ou [[ACAO:buscar-imagem::termo]]. Se espera uma resposta da pessoa, ou não havia nada a fazer, responda só "nada": a pessoa já leu a resposta e não vê esta mensagem.`
 
 /** Whether an answer says that it does something, and asks for nothing. */
 const promises = (answer: Answer) =>

@@ -5,7 +5,7 @@ import type { Thread } from '../threads/thread'
 /** The thread that a request is about: the one that was open when it was made, or that its actions opened since. */
 export interface Aim {
   thread: Thread | undefined
-  /** An action has opened it, and the person has not spoken of it: they asked for nothing there. */
+  /** An action has opened it, and the person hasn't named it: they asked for nothing there. */
   isFound?: boolean
 }
 
