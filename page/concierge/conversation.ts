@@ -55,8 +55,9 @@ const stateOf = (card: ActionCard, isAlone: boolean) => {
     return html`<span class="runs">${icon('loader-circle', 'ic-spin')}<span>Executando</span></span>`
   if (card.status !== 'feita')
     return html`<button class="btn small ${isAlone ? 'go' : ''}" @click=${() => clickAction(card)}>Executar</button>`
-  return html`<span class="ok">${icon('check')}<span>Concluído</span></span>
-    ${card.undo && card.afterOthers ? html`<button class="btn small" @click=${() => undoAction(card)}>Desfazer</button>` : nothing}`
+  const goesBack = !!card.undo && card.afterOthers
+  return html`<span class="ok ${goesBack ? 'brief' : ''}">${icon('check')}<span>Concluído</span></span>
+    ${goesBack ? html`<button class="btn small" @click=${() => undoAction(card)}>Desfazer</button>` : nothing}`
 }
 
 const asks = (card: ActionCard) => card.status === 'proposta' && waitsFor(card, state.concierge.talk)
