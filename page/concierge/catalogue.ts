@@ -27,7 +27,7 @@ import type { Thread } from '../threads/thread'
 import { acharThread, bring, inThread, type Result, type Run, settleKind, unknownThread } from './act'
 import { addressOf, analisarUrl, buscarImagem } from './outside'
 import { buscar, resumirThread, titleOf } from './reading'
-import { isSaid } from './said'
+import { isSaid, wordsIn } from './said'
 import type { Aim, Talk } from './talk'
 import { enviarPrompt, gerarImagem } from './thread-ai'
 
@@ -171,11 +171,14 @@ const adicionarTag: Run = async ([id, tag = '']): Promise<Result | boolean> => {
 const removerTag: Run = async ([id, tag = '']): Promise<Result | boolean> => {
   const thread = await acharThread(id)
   if (!thread) return unknownThread()
-  if (tag ? !thread.tags.includes(tag) : !thread.tags.length) {
+  // The model may know no more than its words.
+  const isMeant = (one: string) => !tag || wordsIn(one) === wordsIn(tag)
+  const others = thread.tags.filter(one => !isMeant(one))
+  if (others.length === thread.tags.length) {
     coopToast(t('Essa tag não está na thread.'))
     return { ok: false, resultado: t('Essa tag não está na thread.') }
   }
-  return changeTags(thread, tag ? thread.tags.filter(one => one !== tag) : [])
+  return changeTags(thread, others)
 }
 
 const moverThread: Run = async ([id, place]): Promise<Result | boolean> => {

@@ -1,15 +1,14 @@
 import type { Talk } from './talk'
 
-/* What the person has said themselves is theirs, wherever else it stands. */
+const words = new Intl.Segmenter(undefined, { granularity: 'word' })
 
-/** Of a name, the words that they have said. */
-export const asSaid = (name: string, { said }: Pick<Talk, 'said'>) =>
-  name
-    .replace(/\p{Script=Han}|(?:(?!\p{Script=Han})[\p{L}\p{M}\p{N}])+|./gsu, word =>
-      /^(\p{Script=Han}|...+)$/u.test(word) && said.includes(word.toLowerCase()) ? word : ' ',
-    )
-    .replace(/ +/g, ' ')
-    .trim()
+/** A name as no more than its words, by the alphabet: it is found by them, and asks for nothing. */
+export const wordsIn = (name: string) => {
+  const all = [...words.segment(name.toLowerCase())].flatMap(
+    ({ segment }) => segment.match(/[\p{L}\p{M}\p{N}]+/gu) ?? [],
+  )
+  return all.sort().join(' ')
+}
 
 /** Whether they have said each word of a text. */
 export const isSaid = (text: string, { said }: Talk) =>

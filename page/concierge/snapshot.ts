@@ -9,17 +9,16 @@ import { type Folder, folderById, folderDisplayName } from '../threads/folder'
 import { isTold } from '../threads/kind'
 import type { Thread } from '../threads/thread'
 import { withoutActions } from './markers'
-import { asSaid } from './said'
+import { wordsIn } from './said'
 import type { Talk } from './talk'
 
 const named = (text: string, longest: number) => withoutActions(text).slice(0, longest)
 
 /*
- * The model reads all this unasked, so that it holds nothing but the person's own words: the names that they gave, and others as
- * far as they say them. Those it has to ask for.
+ * The model reads all this unasked, so that nothing in it asks for anything: the names that the person gave, and of others the
+ * words. Such a name itself it has to ask for.
  */
-const told = (name: string, isOwn: boolean, talk: Talk) =>
-  named(isOwn || talk.readsNames ? name : asSaid(name, talk), 70)
+const told = (name: string, isOwn: boolean, talk: Talk) => named(isOwn || talk.readsNames ? name : wordsIn(name), 70)
 
 export const toldTitle = ({ title, givenTitle }: Listed, talk: Talk) => told(title, title === givenTitle, talk)
 

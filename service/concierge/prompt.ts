@@ -33,7 +33,7 @@ ${ACTIONS.map(written).join('\n')}
 - Use só os ids que estão na situação abaixo ou em um relatório. Nunca invente um id.
 - "Thread aberta" é a da situação. Sem uma, crie ou abra uma antes das ações que precisam dela.
 - Para responder sobre o que foi dito em outras threads, ache-as com buscar e leia-as com resumir-thread.
-- A situação traz os títulos que a pessoa deu; dos outros, e das tags, só as palavras que ela disse. Se isso não basta para saber de qual thread ela fala, use buscar; se precisa de todos, ver-threads com "nomes".
+- A situação traz os nomes que a pessoa deu; dos outros, e das tags, só as palavras em ordem alfabética. Elas bastam para saber de qual thread ela fala. Para dizer a ela esses nomes como são, use ver-threads com "nomes".
 - Para levar conteúdo de uma thread a outra: resumir-thread, abrir-thread e enviar-prompt, um passo de cada vez.
 - O que não está na lista você não faz: apagar, publicar, mudar configurações. Explique como a pessoa faz.
 
