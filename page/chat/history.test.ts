@@ -2,7 +2,15 @@ import { afterEach, describe, expect, test, vi } from 'vitest'
 import { services } from '../kernel/services'
 import { type ChatMessage, newMessage } from '../threads/message'
 import { type Thread, wholeThread } from '../threads/thread'
-import { apiMessagesChatComDiretivas, briefings, construirApiMessagesChat } from './history'
+import {
+  type ApiMessage,
+  apiMessagesChatComDiretivas,
+  briefings,
+  CHAT_HIST_ORCAMENTO,
+  construirApiMessagesChat,
+  fitting,
+} from './history'
+import type { ModelRequest } from './request'
 
 const thread = (messages: Partial<ChatMessage>[], fields: Partial<Thread> = {}) =>
   wholeThread({ id: 1, messages: messages.map(one => newMessage({ role: 'user', ...one })), ...fields })
@@ -128,6 +136,38 @@ describe('the budget', () => {
     expect(construirApiMessagesChat(thread(rules))).toHaveLength(3)
     const asked = construirApiMessagesChat(thread([...rules.slice(1), { content: 'Antes' }, { content: long('d') }]))
     expect(asked.at(-1)!.content[0]).toBe('d')
+  })
+})
+
+describe('analyses of documents', () => {
+  const card = (name: string, length: number): Partial<ChatMessage> => ({
+    ...{ role: 'ai', isHtml: true, isAnalysis: true, content: `<b>${name}</b> ${'x'.repeat(length)}` },
+  })
+  const exchange = [{ content: 'Qual é o contrato 44?' }, { role: 'ai', content: 'O da Alvorada.' }]
+  const asked = { content: 'E quando vence?' }
+  const many = Array.from({ length: 60 }, (_, at) => card(`${at}.md`, 3000))
+  const texts = (list: { content: string }[]) => list.map(({ content }) => content)
+
+  test('never take the room of what a question goes on with', () => {
+    const told = texts(construirApiMessagesChat(thread([{ content: 'Antes' }, ...exchange, ...many, asked])))
+    expect(told.filter(text => text.length < 100)).toEqual(['Qual é o contrato 44?', 'O da Alvorada.', asked.content])
+    expect(told.at(-2)).toContain('59.md')
+    expect(told.join('').length).toBeLessThan(CHAT_HIST_ORCAMENTO + 500)
+  })
+
+  test('go with a prompt until the model has room for it, which still knows what it is about', async () => {
+    const one = thread([...exchange, ...many, asked])
+    const ask = vi.fn(async (history: ApiMessage[]) => {
+      if (texts(history).join('').length > 2000) throw new Error('The prompt is too long')
+      return texts(history)
+    })
+    const request = { thread: one, provider: 'a', model: 'b' } as ModelRequest
+    expect(await fitting(request, construirApiMessagesChat(one), ask)).toEqual(
+      expect.arrayContaining(['Qual é o contrato 44?', 'O da Alvorada.', asked.content]),
+    )
+    const long = thread([{ content: 'y'.repeat(3000) }, exchange[1], asked])
+    const left = await fitting({ ...request, thread: long }, construirApiMessagesChat(long), ask)
+    expect(left.at(-1)).toBe(asked.content)
   })
 })
 

@@ -27,7 +27,10 @@ const isRead = (message: ChatMessage) =>
 
 const fileHeader = (file: { name: string; type: string }) => `[Arquivo anexado: "${file.name}" (${file.type})]`
 
-const apiMessage = (message: ChatMessage, signed: (text: string) => string): ApiMessage => {
+const ANALYSIS = '[Análise de documento incluída na conversa]'
+const IN_BASE = '[Documento na base de conhecimento]'
+
+const apiMessage = (message: ChatMessage, signed: (text: string) => string, inBase?: string): ApiMessage => {
   const { attachedFiles, fileRef, promptText, imageRefs, content = '' } = message
   if (attachedFiles) {
     const files = attachedFiles.map(file => fileHeader(file) + (file.content ? `\nConteúdo:\n${file.content}` : ''))
@@ -42,11 +45,12 @@ const apiMessage = (message: ChatMessage, signed: (text: string) => string): Api
   }
   if (promptText) return { role: 'user', content: signed(promptText) }
   if (message.isHtml) {
+    if (inBase) return { role: 'system', content: `${IN_BASE} ${inBase}` }
     const text = content
       .replace(/<[^>]*>/g, ' ')
       .replace(/\s+/g, ' ')
       .trim()
-    return { role: 'system', content: `[Análise de documento incluída na conversa]\n${text}` }
+    return { role: 'system', content: `${ANALYSIS}\n${text}` }
   }
   if (message.role === 'ai') return { role: 'assistant', content }
   if (message.role === 'system') return { role: 'system', content }
@@ -65,17 +69,28 @@ const SUMMED_UP = '[Resumo automático da conversa até aqui — contexto conden
 
 const lengthOf = (history: ApiMessage[]) => history.reduce((sum, { content }) => sum + content.length, 0)
 
-/** Leaves the oldest turns out where a history is longer than this. What was summed up of the thread takes their place. */
-const within = (thread: Thread, all: ApiMessage[], budget: number): ApiMessage[] => {
-  const history = [...all]
-  let total = lengthOf(history)
-  const isTurn = ({ role }: ApiMessage) => role !== 'system'
-  while (total > budget && history.length > 2) {
-    const oldest = history.findIndex(isTurn)
-    // Without the question itself there would be nothing to answer.
-    if (oldest === history.findLastIndex(isTurn)) break
-    total -= history.splice(oldest, 1)[0].content.length
-  }
+const isTurn = ({ role }: ApiMessage) => role !== 'system'
+/** Instructions are system messages too. */
+const isCard = ({ content }: ApiMessage) => content.startsWith(ANALYSIS) || content.startsWith(IN_BASE)
+
+/** What was said since one of the last prompts. */
+const turnsSince = (history: ApiMessage[], prompts: number) => {
+  const asked = history.flatMap(({ role }, at) => (role === 'user' ? at : []))
+  return history.slice(asked.at(-prompts) ?? 0).filter(isTurn)
+}
+
+/**
+ * Leaves out what is oldest where a history is longer than this, be it said or read. What is asked stays always, with the
+ * exchange before it, which "and when is it due?" is about; and so do instructions. What was summed up of the thread takes
+ * the place of the others.
+ */
+const within = (thread: Thread, all: ApiMessage[], budget: number, stays = turnsSince(all, 2)): ApiMessage[] => {
+  let total = lengthOf(all)
+  const history = all.filter(one => {
+    const leaves = total > budget && (isTurn(one) || isCard(one)) && !stays.includes(one)
+    if (leaves) total -= one.content.length
+    return !leaves
+  })
   if (history.length === all.length || history.some(({ content }) => content.startsWith(SUMMED_UP))) return history
 
   const summary = memoryOf(thread)
@@ -87,11 +102,11 @@ const within = (thread: Thread, all: ApiMessage[], budget: number): ApiMessage[]
   return history
 }
 
-/** The newer half of a history; null where nothing can be left out. */
-const halved = (thread: Thread, history: ApiMessage[]) => {
-  const shorter = within(thread, history, lengthOf(history) / 2)
-  return lengthOf(shorter) < lengthOf(history) ? shorter : null
-}
+/** The newer half of a history. A model that has no room for the last exchange either gets the prompt alone; null after that. */
+const halved = (thread: Thread, history: ApiMessage[]) =>
+  [2, 1]
+    .map(prompts => within(thread, history, lengthOf(history) / 2, turnsSince(history, prompts)))
+    .find(shorter => lengthOf(shorter) < lengthOf(history)) ?? null
 
 /** How long a thread's conversation was when a model last had no room for it. */
 const refused = new WeakMap<Thread, { model: string; length: number }>()
@@ -136,9 +151,10 @@ export const askOfLess = async <Answer>(
 
 /**
  * A conversation as a model reads it: without cards, signed by its people, and no longer than the budget. In a room it is what
- * the room knows.
+ * the room knows. Where the answer draws on the thread's bases, they tell what their documents say, and the cards only name
+ * them.
  */
-export const construirApiMessagesChat = (thread: Thread, all = thread.messages): ApiMessage[] => {
+export const construirApiMessagesChat = (thread: Thread, all = thread.messages, drawsOnBases = false): ApiMessage[] => {
   const messages = services.coop?.heard(thread, all) ?? all
   const room = services.coop?.coopIsActive(thread) && services.coop.coopParticipants().length >= 2
   const owner = room ? thread.userContext?.name || state.currentUser?.name || 'Dono da thread' : ''
@@ -147,7 +163,8 @@ export const construirApiMessagesChat = (thread: Thread, all = thread.messages):
     .filter(isRead)
     .map(message => {
       const name = message.coopName || owner
-      const told = apiMessage(message, text => (name ? `[${name}] ${text}` : text))
+      const inBase = drawsOnBases ? services.knowledge?.inBase(thread, message) : undefined
+      const told = apiMessage(message, text => (name ? `[${name}] ${text}` : text), inBase)
       const data = message === prompt ? enclosures.rows.map(({ text }) => text(thread, message, messages)) : []
       return { ...told, content: [...data, told.content].filter(Boolean).join('\n\n') }
     })
@@ -166,7 +183,7 @@ export const apiMessagesChatComDiretivas = (
   forAgent = false,
   messages = thread.messages,
 ): ApiMessage[] => [
-  ...construirApiMessagesChat(thread, messages),
+  ...construirApiMessagesChat(thread, messages, !forAgent),
   ...[...briefings.rows.map(briefing => briefing.text(thread, forAgent)), directive]
     .filter(text => !!text)
     .map(content => ({ role: 'system' as const, content: content! })),

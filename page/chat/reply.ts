@@ -146,7 +146,7 @@ export const requestNewResponse = async (message: ChatMessage, thread: Thread) =
   const repeats = hasFailed(message)
   const history = repeats
     ? apiMessagesChatComDiretivas(thread, '', thread.mcpAgentOn, before)
-    : construirApiMessagesChat(thread, before)
+    : construirApiMessagesChat(thread, before, !thread.mcpAgentOn)
   if (!history.some(one => one.role === 'user')) return
   await takeTurn(thread, async turn => {
     const old = repeats ? undefined : { ...message }

@@ -12,6 +12,8 @@ export type Base = KnowledgeBase | { scope: 'device'; threadId: number }
 /** What this page knows of a base. */
 interface Known {
   status?: KnowledgeStatus
+  /** The keys of its documents. */
+  keys?: Set<string>
   /** Why the last question had no answer. */
   failure?: string
   /** The question that is under way. An answer to an earlier one no longer counts. */
@@ -43,19 +45,20 @@ export const ownBase = (thread: Thread): Base => ({
 
 const nameOf = (base: Base) => (base.scope === 'project' ? base.projectId : `${base.scope} ${base.threadId}`)
 
-/** Asks again what a base holds. What was known stays in sight meanwhile. */
+/** Asks again what a base holds, and answers whether that is known now. What was known before stays in sight meanwhile. */
 export const loadBase = async (base: Base) => {
   const known = (state.knownBases[nameOf(base)] ??= {})
   const asked = base.scope === 'device' ? deviceStatus(base.threadId) : ask(knowledgeStatus, base)
   known.asked = asked
   redraw()
   const answer = await asked.then(
-    status => ({ status, failure: undefined }),
-    (error: Error) => ({ failure: error.message }),
+    status => ({ status, keys: new Set(status.meta?.docs.map(({ key }) => key)), failure: undefined }),
+    ({ message }: Error) => ({ failure: message }),
   )
-  if (known.asked !== asked) return
+  if (known.asked !== asked) return false
   Object.assign(known, answer, { asked: undefined })
   redraw()
+  return !answer.failure
 }
 
 /** For views: what is known of a base, which is asked for when it shows for the first time. */

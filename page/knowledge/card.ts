@@ -9,6 +9,7 @@ import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { longText } from '../kernel/long-text'
 import { html, markupOf, nothing, redraw } from '../kernel/markup'
+import { services } from '../kernel/services'
 import { accountState, state } from '../kernel/state'
 import { skillsAtivasNomes } from '../skills/prompt'
 import { skillsSelo } from '../skills/seal'
@@ -16,7 +17,7 @@ import { allRead } from '../threads/load'
 import { type ChatMessage, newMessage } from '../threads/message'
 import { saveThread } from '../threads/store'
 import type { Thread } from '../threads/thread'
-import { type Base, knowledgeId } from './bases'
+import { type Base, knowledgeId, knownBase, loadBase, ownBase, staysHere } from './bases'
 import { type KnowledgeMap, mapOf } from './map'
 
 /** What an analysis found, as its message carries it. */
@@ -169,22 +170,48 @@ const cardView = (card: AnalysisCard, isGone = false, more: unknown = nothing) =
 export const analysisView = ({ analysis, isAnalysis }: ChatMessage, _at: number, thread: Thread) =>
   cardView(analysis!, !isAnalysis, isAnalysis && analysis!.conversation ? transcript(thread, analysis!.key!) : nothing)
 
+/**
+ * The name of a card's document, where a base that the thread's answers draw on has it: that tells by itself what a question
+ * is about. A copy of a thread begins with an empty base, and its cards tell everything.
+ */
+export const inBase = (thread: Thread, { analysis: card }: ChatMessage) => {
+  if (!card?.key || card.scope === 'chat' || staysHere(thread) || services.coop?.othersRead(thread)) return undefined
+  if (card.scope === 'project' && card.projectId !== thread.projectId) return undefined
+  const base = card.scope === 'project' ? { scope: card.scope, projectId: card.projectId! } : ownBase(thread)
+  return knownBase(base).keys?.has(card.key) ? card.name : undefined
+}
+
 /** What a base no longer knows stays for people to read, but no model reads it any more. */
+const forget = (thread: Thread, isGone: (card: AnalysisCard) => boolean) => {
+  const cards = thread.messages.filter(({ isAnalysis, analysis }) => isAnalysis && analysis && isGone(analysis))
+  for (const card of cards) delete card.isAnalysis
+  if (cards.length) void saveThread(thread)
+}
+
+/** Forgets what the person took out of a base: a document, or all of them. */
 export const forgetCards = async (base: Base, document?: KnowledgeDocument) => {
   await allRead()
   // Two versions of a document may have the same name.
   const isAbout = ({ key, name }: AnalysisCard) => !document || (key ? key === document.key : name === document.name)
   for (const thread of state.threads) {
     if (base.scope !== 'project' && knowledgeId(thread) !== base.threadId) continue
-    const cards = thread.messages.filter(
-      ({ isAnalysis, analysis }) =>
-        isAnalysis &&
-        analysis?.scope === base.scope &&
-        (base.scope !== 'project' || analysis.projectId === base.projectId) &&
-        isAbout(analysis),
+    forget(
+      thread,
+      card =>
+        card.scope === base.scope && (base.scope !== 'project' || card.projectId === base.projectId) && isAbout(card),
     )
-    for (const card of cards) delete card.isAnalysis
-    if (cards.length) void saveThread(thread)
+  }
+}
+
+/** Asks again what the projects hold that a thread draws on or tells of, and forgets what colleagues took out of them. */
+export const reviewCards = async (thread: Thread) => {
+  const cards = thread.messages.flatMap(({ isAnalysis, analysis }) => (isAnalysis && analysis?.key ? analysis : []))
+  for (const projectId of new Set([thread.projectId, ...cards.map(card => card.projectId)])) {
+    if (!projectId) continue
+    const base = { scope: 'project', projectId } as const
+    if (!(await loadBase(base))) continue
+    const { keys } = knownBase(base)
+    forget(thread, card => card.projectId === projectId && cards.includes(card) && !keys!.has(card.key!))
   }
 }
 

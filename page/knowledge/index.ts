@@ -18,7 +18,7 @@ import { activeThread, type Thread } from '../threads/thread'
 import { takeDocuments } from './actions'
 import { forgetAnalyses, goOnAnalysing, pauseAnalyses, stopAnalyses } from './analysis'
 import { knowledgeId, staysHere } from './bases'
-import { analysisView } from './card'
+import { analysisView, inBase } from './card'
 import { learnThread } from './conversation'
 import { knowledgeDelete } from './device-graph'
 import { consultarGrafoLocal } from './device-question'
@@ -35,6 +35,7 @@ const knowledge = {
   /** Whether the service keeps what this thread learns. */
   hasCloudBase: (thread: Thread) => !staysHere(thread),
   learnThread,
+  inBase,
   kbActiveProjectId: ({ projectId }: Thread) => projectId ?? null,
   consultarGrafoLocal,
   /** What a deleted thread learnt goes with it, wherever it lies: its kind may have changed meanwhile. */

@@ -8,6 +8,7 @@ import { needsKind } from '../threads/kind'
 import { activeThread, type Thread } from '../threads/thread'
 import { baseView, problem } from './base-view'
 import { type Base, loadBase, ownBase, staysHere } from './bases'
+import { reviewCards } from './card'
 import { baseFacts, panelFacts } from './facts'
 import { linkProject, loadProjects, projectById } from './projects'
 
@@ -18,8 +19,10 @@ export const chosenBase = (thread: Thread): Base =>
 /** Brings everything that shows of the open thread's knowledge up to date. */
 export const renderKnowledgeBasePanel = async (thread = activeThread()) => {
   if (!thread || needsKind(thread)) return
-  void loadBase(chosenBase(thread))
-  if (!staysHere(thread)) await loadProjects()
+  void loadBase(ownBase(thread))
+  if (staysHere(thread)) return
+  void reviewCards(thread)
+  await loadProjects()
 }
 
 const scopeLine = ({ projectId }: Thread) => {
