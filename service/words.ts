@@ -110,6 +110,15 @@ const FIRST_HAN = '\u2e80'
 /** Chinese has no blanks, and most of its words have two characters: any two side by side may be one. */
 export const pairsOf = (characters: string) => Array.from(characters.slice(1), (second, at) => characters[at] + second)
 
+/** Numbers with the words before them: of many contracts, "contrato 7" is one. */
+const numberedIn = (words: string[]) =>
+  words.slice(1).flatMap((number, at) => {
+    const word = words[at]
+    return /^\d+$/.test(number) && /^\p{L}{2}/u.test(word) && !COMMON.has(word) ? `${word} ${number}` : []
+  })
+
+const WORD = /\p{Script=Han}+|(?:(?!\p{Script=Han})[\p{L}\p{N}\p{Co}])+/gu
+
 /** Those that a passage can be about. */
 export const topicsOf = (question: string) => {
   const asked = fold(question).replace(YES, '')
@@ -117,14 +126,15 @@ export const topicsOf = (question: string) => {
   const others = words.filter(word => !word.match(HAN))
   const telling = asked.replace(/\p{Script=Han}/gu, one => (words.includes(one) ? one : ' '))
   const chinese = (telling.match(HAN) ?? []).flatMap(run => (run.length > 1 ? pairsOf(run) : run))
-  return [...new Set([...others, ...chinese])].slice(0, MOST_TERMS)
+  return [...new Set([...others, ...chinese, ...numberedIn(asked.match(WORD) ?? [])])].slice(0, MOST_TERMS)
 }
 
 /** Every word of a text as the index writes it, each time that it comes. */
-export const allWords = (text: string) =>
-  (fold(text).match(/\p{Script=Han}+|(?:(?!\p{Script=Han})[\p{L}\p{N}\p{Co}])+/gu) ?? []).flatMap(word =>
-    word >= FIRST_HAN && word.match(HAN) ? [...word, ...pairsOf(word)] : word,
-  )
+export const allWords = (text: string) => {
+  const words = fold(text).match(WORD) ?? []
+  const all = words.flatMap(word => (word >= FIRST_HAN && word.match(HAN) ? [...word, ...pairsOf(word)] : word))
+  return [...all, ...numberedIn(words)]
+}
 
 /**
  * As the index's query language has it: the beginning that the forms of a word share, which is longer in long words.

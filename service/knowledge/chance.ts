@@ -55,17 +55,20 @@ const FOREIGN = -3
 /** The analysis expected the question in this language. */
 const EXPECTED = -1
 /** For each further time that a passage has a word, up to so many. */
-const AGAIN = 0.5
+const AGAIN = 0.25
 const TIMES = 3
 /** Words of a part. A shorter one tells no more: of many headings, one may well share a word. */
 const SHORTEST = 50
+/** The same for a document's name. What it is called by says best that it is meant. */
+const NAME = 25
 /** What counts for less: it is about the messages before. */
 export const BEFORE = 0.6
 
 /**
  * Tells whether a passage rather answers a message than shares words with it by chance.
  *
- * One that doesn't answer has a word as often as its language or its base does. The more words a message has, and the more
+ * One that doesn't answer has a word as often as its language or its base does. So a rare word, such as a name or a number,
+ * tells most where it is found, and is missed most where it isn't: an answer says plain ones in words of its own. The more
  * passages there are, the more likely one of them shares some all the same.
  */
 export const judge = async (store: Store, bases: number[], { questions, own, before }: Asked) => {
@@ -79,30 +82,32 @@ export const judge = async (store: Store, bases: number[], { questions, own, bef
     const isForm = formsOf(word)
     // The passage that is judged is no witness.
     const share = Math.max(shareOf(word, language, isForm), (having[at] - 1) / all / LENGTH)
-    return { isForm, share, counts: at < own.length || !own.length ? 1 : BEFORE }
+    const isAsked = at < own.length || !own.length
+    return { isForm, share, counts: isAsked ? 1 : BEFORE, missed: isAsked ? (1 - share) ** LENGTH : BEFORE }
   })
   /** How often a part of a passage has each word, and how much that tells: the less, the longer the part is. */
-  const read = (part: string) => {
+  const read = (part: string, shortest = SHORTEST) => {
     const its = allWords(part)
     return words.map(({ isForm, share }) => {
       const times = its.filter(isForm).length
-      return { times, tells: times && -Math.log(1 - (1 - share) ** Math.max(SHORTEST, its.length)) }
+      return { times, tells: times && -Math.log(1 - (1 - share) ** Math.max(shortest, its.length)) }
     })
   }
   const isMade = MAKES.test(withoutPoliteness(fold(questions.at(-1)!)))
   const start = (isMade ? MADE : 0) - Math.log(Math.max(FEWEST, alike) / SAYING)
 
   return ({ name, heads, text, words: asked }: Passage) => {
-    const parts = [`${name}\n${heads}`, asked, text].map(read)
-    const tells = words.map((_, at) => Math.max(...parts.map(part => part[at].tells)))
+    const parts = [`${name}\n${heads}`, asked, text].map(part => read(part))
+    const tells = words.map((_, at) => Math.max(...[read(name, NAME), ...parts].map(part => part[at].tells)))
     // A message that names several things, none of which the passage has, isn't about the ones before either.
     if (own.length > 1 && !own.some((_, at) => tells[at])) return false
-    const worth = words.reduce((sum, { counts }, at) => {
+    const worth = words.reduce((sum, { counts, missed }, at) => {
+      if (!tells[at]) return sum - missed
       const again = Math.min(
         TIMES,
         parts.reduce((times, part) => times + part[at].times, -1),
       )
-      return sum + counts * (tells[at] && tells[at] + AGAIN * again) - counts
+      return sum + counts * (tells[at] + AGAIN * again - 1)
     }, start)
     const its = mostLikely(languagesOf(text.slice(0, 300)))
     const foreign = parts[1].some(({ times }) => times) ? EXPECTED : FOREIGN

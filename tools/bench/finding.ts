@@ -9,6 +9,7 @@ import { openTables, ROOM } from '../../service/knowledge/tables'
 import { openStore, type Store } from '../../service/store'
 import analysis from './analysis.json'
 import idle from './idle.json'
+import { office } from './office'
 import questions from './questions.json'
 
 interface Text {
@@ -78,13 +79,17 @@ const quality = async (store: Store) => {
     ['the documents alone', asked => findPassages(store, [plain], asked)],
     ['with the words of an analysis', asked => findPassages(store, [analysed], asked)],
   ]
-  console.log(`| ${questions.length} questions, right passage | first | first 5 |\n| --- | ---: | ---: |`)
+  // Nothing is tuned by every second question.
+  const heldBack = questions.length >> 1
+  console.log(`| ${questions.length} questions, right passage | first | first 5 | of ${heldBack} held back |`)
+  console.log('| --- | ---: | ---: | ---: |')
   for (const [name, find] of ways) {
     const places: number[] = []
     for (const { asked, says } of questions)
       places.push((await find(asked)).findIndex(({ text }) => text.includes(says)))
-    const within = (first: number) => places.filter(place => place >= 0 && place < first).length
-    console.log(`| ${name} | ${within(1)} | ${within(5)} |`)
+    const within = (first: number, some = places) => some.filter(place => place >= 0 && place < first).length
+    const others = places.filter((_, at) => at % 2)
+    console.log(`| ${name} | ${within(1)} | ${within(5)} | ${within(5, others)} |`)
   }
   const [first] = questions[0].asked
   console.log(`\n| ${idle.length} messages about something else | bring nothing | passages each | behind a question |`)
@@ -94,6 +99,33 @@ const quality = async (store: Store) => {
     const behind = await Promise.all(idle.map(async message => (await find([first, message])).length))
     const mean = (all: number[]) => (all.reduce((sum, count) => sum + count, 0) / idle.length).toFixed(1)
     console.log(`| ${name} | ${counts.filter(count => !count).length} | ${mean(counts)} | ${mean(behind)} |`)
+  }
+}
+
+/** Many documents share most of their words, and people ask for one by what it is called. */
+const alike = async (store: Store) => {
+  for (const one of office) await add(store, 'project:office', one)
+  const base = (await baseOf(store, 'project:office'))!
+  const ways: [string, (question: string) => Promise<{ text: string }[]>][] = [
+    ['full-text search as it comes', question => plainly(store, base, question)],
+    ['the documents alone', question => findPassages(store, [base], [question])],
+  ]
+  const some = office.filter((_, at) => at % 30 < 5)
+  const asked = (which: 'tuned' | 'heldBack') => some.flatMap(one => one[which].map(question => ({ one, question })))
+  const all = { tuned: asked('tuned'), heldBack: asked('heldBack') }
+  console.log(
+    `\n| ${office.length} documents that look alike | of ${all.tuned.length} questions | of ${all.heldBack.length} held back |`,
+  )
+  console.log('| --- | ---: | ---: |')
+  for (const [name, find] of ways) {
+    const found = { tuned: 0, heldBack: 0 }
+    for (const which of ['tuned', 'heldBack'] as const) {
+      for (const { one, question } of all[which]) {
+        const first = (await find(question)).slice(0, 5)
+        if (first.some(({ text }) => one.text.includes(text))) found[which]++
+      }
+    }
+    console.log(`| ${name}, in the first 5 | ${found.tuned} | ${found.heldBack} |`)
   }
 }
 
@@ -140,6 +172,7 @@ export default async () => {
   const store = await openStore(folder)
   await openTables(store)
   await quality(store)
+  await alike(store)
   await speed(store)
   store.close()
   rmSync(folder, { recursive: true, force: true })
