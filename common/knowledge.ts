@@ -185,6 +185,8 @@ export const uploadDocument = route(
     /** The document's bytes in base64, or the address of a page that the service fetches itself. */
     content: v.optional(v.string()),
     url: v.optional(v.pipe(v.string(), v.maxLength(4000))),
+    /** The keys of documents in whose place it comes, such as older versions of it. */
+    replaces: v.optional(v.pipe(v.array(DocKey), v.maxLength(1000))),
     /** What the person's own directives say about analyses. */
     skillsTexto: v.optional(v.pipe(v.string(), v.maxLength(100_000))),
     /** The language that people ask in. */

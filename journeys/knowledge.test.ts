@@ -323,3 +323,70 @@ test('a Vault thread learns from a document by its own model server, and only an
   await page.getByRole('dialog').getByRole('button', { name: 'Excluir' }).click()
   await expect.poll(() => graphs(page)).toBe(0)
 })
+
+test('a thread that fed sixty documents answers questions that lean on each other, by a small model too', async () => {
+  const { api, page } = await begin()
+  const resumo = 'Um contrato de fornecimento, com o que ele custa, quando vence e quem responde por ele. '.repeat(30)
+  api.answer = asked => {
+    if (analyses(asked)) return says(JSON.stringify({ ...lesson, resumo }))(asked)
+    // It has room for 32,000 tokens.
+    if (told(asked).length > 100_000) return asked.refuse(400, { error: 'The prompt is too long' })
+    // Whoever sums up the conversation asks at length.
+    says(asked.question.length < 100 ? `Sobre "${asked.question}": ${'está no contrato. '.repeat(20)}` : 'Contratos.')(
+      asked,
+    )
+  }
+  await newThread(page, 'Contratos')
+  const clauses = 'As partes tratam com sigilo o que souberem uma da outra e elegem o foro da sede. '.repeat(30)
+  const files = Array.from({ length: 60 }, (_, at) => ({
+    name: `contrato ${at + 1}.md`,
+    bytes: Buffer.from(`Valor mensal: R$ ${(at + 1) * 111},00. Vigência: até ${(at % 28) + 1} de maio.\n\n${clauses}`),
+  }))
+  await dropFiles(page.locator('#filesContent'), files)
+  await page.getByRole('button', { name: 'Analisar e enviar para base de conhecimento' }).click()
+  await page.getByRole('button', { name: 'Continuar' }).click()
+  await expect.poll(() => page.locator('.files-panel').getByTitle('Analisado').count(), { timeout: 90_000 }).toBe(60)
+
+  let before = 'Quanto custa por mês o contrato 44?'
+  for (const question of [
+    ...[before, 'E quando vence?', 'Quem responde por ele?', 'E o contrato 17?', 'Quando ele vence?'],
+    ...['E o 23?', 'Qual dos dois custa mais?', 'Posso sair antes?', 'Há multa?', 'Resuma o que vimos até aqui.'],
+  ]) {
+    await send(page, question)
+    await conversation(page).getByText(`Sobre "${question}"`).waitFor()
+    await replyEnds(page)
+    const asked = api.asked.find(asked => asked.question === question)!
+    expect(told(asked)).toContain(before)
+    expect(asked.body.messages.reduce((sum, { content }) => sum + content.length, 0)).toBeLessThan(20_000)
+    before = question
+  }
+  expect(told(api.asked.find(({ question }) => question === 'E quando vence?')!)).toContain('R$ 4884,00')
+})
+
+test('newer versions of documents take the place of the old ones, after one question for all of them', async () => {
+  const { api, page } = await begin()
+  api.answer = asked => says(analyses(asked) ? JSON.stringify(lesson) : 'Respondido.')(asked)
+  await newThread(page, 'Preços')
+  const take = async (price: string) => {
+    const names = ['tabela de preços.md', 'frete.md']
+    const files = names.map(name => ({ name, bytes: Buffer.from(`O frete da ${name} custa ${price}.`) }))
+    await dropFiles(page.locator('#filesContent'), files)
+    await page.getByRole('button', { name: 'Analisar e enviar para base de conhecimento' }).click()
+    await page.getByRole('button', { name: 'Continuar' }).click()
+  }
+  const cards = conversation(page).getByText('entrou na base desta thread')
+  await take('dez reais')
+  await expect.poll(() => cards.count()).toBe(2)
+  await take('doze reais')
+  await page.getByRole('dialog').getByText('2 documentos com estes nomes já estão na base').waitFor()
+  await page.keyboard.press('Enter')
+  await expect.poll(() => cards.count()).toBe(4)
+  await expect.poll(() => conversation(page).getByText('Removido da base').count()).toBe(2)
+  expect(await page.locator('.kb-panel .kb-doc').count()).toBe(2)
+  const question = 'Quanto custa o frete na tabela de preços?'
+  await send(page, question)
+  await replyEnds(page)
+  const asked = told(api.asked.find(asked => asked.question === question)!)
+  expect(asked).toContain('doze reais')
+  expect(asked).not.toContain('dez reais')
+})

@@ -28,7 +28,7 @@ const isRead = (message: ChatMessage) =>
 const fileHeader = (file: { name: string; type: string }) => `[Arquivo anexado: "${file.name}" (${file.type})]`
 
 const ANALYSIS = '[Análise de documento incluída na conversa]'
-const IN_BASE = '[Documento na base de conhecimento]'
+const IN_BASE = '[Documento na base]'
 
 const apiMessage = (message: ChatMessage, signed: (text: string) => string, inBase?: string): ApiMessage => {
   const { attachedFiles, fileRef, promptText, imageRefs, content = '' } = message

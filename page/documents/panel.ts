@@ -12,7 +12,7 @@ import { idOf, isPart, isPicture, lookOf } from './files'
 import { dropZone } from './intake'
 import { hidePreview, showPreview } from './preview'
 import { fileTile, isFirstClick, readingText } from './prompt-files'
-import { readAgain, storedFile, tellAbsent } from './reading'
+import { progressOf, readAgain, storedFile, tellAbsent } from './reading'
 import { sendFileCardToChat } from './staged'
 import { removeAttachment } from './store'
 
@@ -31,7 +31,9 @@ const wordsIn = (file: ThreadAttachment, content: string) => {
 /** What came of reading a file. */
 const badge = (file: ThreadAttachment) => {
   const { extracting, extractError, extractNote = isPart(file) ? REASONS.partial : '', content } = file
-  if (extracting) return html`<span>${icon('loader-circle', 'ic-spin')}${readingText(file)}</span>`
+  // Hundreds may wait for their turn, and stand still until then.
+  const turns = progressOf(file.fid) === undefined ? '' : 'ic-spin'
+  if (extracting) return html`<span>${icon('loader-circle', turns)}${readingText(file)}</span>`
   if (extractError)
     return html`<span class="says-bad" title=${t(extractError)}>${icon('circle-alert')}${t('erro')}</span>`
   if (isPicture(file)) return html`<span>${icon('eye')}${t('imagem')}</span>`

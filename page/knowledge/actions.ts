@@ -12,16 +12,21 @@ import { forgetCards } from './card'
 import { askKnowledgeDest } from './destination'
 import { knowledgeDelete } from './device-graph'
 import { pageName, refusalOf } from './files'
-import type { Place } from './source'
+import type { Place, Source } from './source'
+import { withVersions } from './versions'
 
-/** Asks where the knowledge of these files should go. A thread whose knowledge stays on this device has one place for it. */
-const askPlace = async (thread: Thread, files: File[]): Promise<Place | null> => {
+/**
+ * Asks where the knowledge of these files should go, and what becomes of older ones there. A thread whose knowledge stays on
+ * this device has one place for it.
+ */
+const askPlace = async (thread: Thread, sources: Source[]): Promise<{ place: Place; sources: Source[] } | null> => {
   if (!mayAsk(thread)) return null
-  if (staysHere(thread)) return { scope: 'thread' }
-  return askKnowledgeDest(
-    thread,
-    files.map(({ name }) => name),
-  )
+  const names = sources.map(({ name }) => name)
+  const place: Place | null = staysHere(thread) ? { scope: 'thread' } : await askKnowledgeDest(thread, names)
+  if (!place || place.scope === 'chat') return place && { place, sources }
+  const base = place.scope === 'project' ? place : ownBase(thread)
+  const known = await withVersions(base, sources)
+  return known && { place, sources: known }
 }
 
 /**
@@ -29,13 +34,14 @@ const askPlace = async (thread: Thread, files: File[]): Promise<Place | null> =>
  * those that are for the chat; null when they left without a choice.
  */
 export const takeDocuments = async (thread: Thread, ids: string[], files: File[]) => {
-  const documents = new Map(ids.map((fid, at) => [fid, files[at]] as const).filter(([, file]) => !refusalOf(file)))
-  if (!documents.size) return ids
-  const place = await askPlace(thread, [...documents.values()])
-  if (!place) return null
-  if (place.scope === 'chat') return ids
-  for (const [fid, file] of documents) void analyse(thread, { name: file.name, file, fid }, place)
-  return ids.filter(fid => !documents.has(fid))
+  const documents = files.flatMap((file, at) => (refusalOf(file) ? [] : { name: file.name, file, fid: ids[at] }))
+  if (!documents.length) return ids
+  const answer = await askPlace(thread, documents)
+  if (!answer) return null
+  if (answer.place.scope === 'chat') return ids
+  for (const source of answer.sources) void analyse(thread, source, answer.place)
+  const taken = new Set(documents.map(({ fid }) => fid))
+  return ids.filter(fid => !taken.has(fid))
 }
 
 /** Has documents analysed, one after the other, for the base that the person chooses. */
@@ -44,9 +50,13 @@ export const knowledgeHandleFiles = async (thread: Thread, files: File[]) => {
     const refusal = refusalOf(file)
     if (refusal) return tell(files.length > 1 ? `${refusal}\n\n${file.name}` : refusal)
   }
-  const place = files.length ? await askPlace(thread, files) : null
-  if (place?.scope === 'chat') return analyseFiles(thread, addFiles(thread, files))
-  if (place) await Promise.all(files.map(file => analyse(thread, { name: file.name, file }, place)))
+  if (!files.length) return
+  const answer = await askPlace(
+    thread,
+    files.map(file => ({ name: file.name, file })),
+  )
+  if (answer?.place.scope === 'chat') return analyseFiles(thread, addFiles(thread, files))
+  if (answer) await Promise.all(answer.sources.map(source => analyse(thread, source, answer.place)))
 }
 
 /**

@@ -16,7 +16,7 @@ import { addLog } from '../threads/log'
 import { sayIn } from '../threads/say'
 import type { Thread } from '../threads/thread'
 import { type Base, knowledgeId, loadBase, ownBase, staysHere } from './bases'
-import { analysisMessage, partText } from './card'
+import { analysisMessage, forgetIn, partText } from './card'
 import { learnHere } from './device-study'
 import { isLong, phaseOf } from './phases'
 import { loadProjects, projectById } from './projects'
@@ -147,11 +147,11 @@ const hear = (analysis: Analysis) => (progress: UploadProgress) => {
 /** Has the service analyse it, and leaves what was found in the thread. */
 const learnThere = async (analysis: Analysis) => {
   const { thread, stop, place, began } = analysis
-  const { name, file, url, docMd, maxChunks, isAgreed, conversation } = analysis.source
+  const { name, file, url, docMd, maxChunks, isAgreed, conversation, replaces } = analysis.source
   const content = file && arrayBufferToBase64(await file.arrayBuffer())
   const where = { ...place, ...(place.scope === 'thread' && { threadId: knowledgeId(thread!) }) }
   const mimeType = file?.type || 'application/octet-stream'
-  const body = { url, docMd, maxChunks, ...where, filename: name, mimeType, content }
+  const body = { url, docMd, maxChunks, replaces, ...where, filename: name, mimeType, content }
   // A request of a Vault thread is refused, and this one is the person's own.
   const found = await upload(body, fixRequest(isAgreed ? null : thread), { signal: stop.signal, tell: hear(analysis) })
   if (!thread || !state.threads.includes(thread)) return found
@@ -165,6 +165,7 @@ const learnThere = async (analysis: Analysis) => {
     const destino = project ? (project.project ?? place.scope) : place.scope
     addLog(thread, 'file', 'Base de conhecimento ({destino}): {nome}', { destino, nome: name })
   }
+  forgetIn(thread, card => card.key !== found.key && !!replaces?.includes(card.key!))
   if (key) message.mid = messageOf(key)
   sayIn(thread, message, began)
   if (conversation) await takeBase(thread, conversation.from, began)
@@ -186,10 +187,18 @@ const baseOf = ({ thread, place }: Analysis): Base | null =>
 
 type Begun = Pick<Analysis, 'thread' | 'source' | 'place' | 'kept'>
 
+const showLine = (analysis: Analysis) => {
+  const { thread } = analysis
+  if (thread) analysis.hide ??= showStatus({ thread, view: () => analysisLine(analysis) })
+}
+
+/** Of hundreds of documents, those show that are being read. A thread where all wait shows the first one. */
+export const linesOf = (thread: Thread) => analysesOf(thread).filter(({ hide }) => hide)
+
 const begin = ({ thread, source, place, kept }: Begun) => {
   const analysis: Analysis = { thread, source, place, kept, began: Date.now(), stop: new AbortController() }
   state.analyses.push(analysis)
-  if (thread) analysis.hide = showStatus({ thread, view: () => analysisLine(analysis) })
+  if (thread && !linesOf(thread).length) showLine(analysis)
   redraw()
   return analysis
 }
@@ -203,6 +212,7 @@ const learn = async (analysis: Analysis): Promise<Found> => {
       // Another window has done it, or somebody gave it up there.
       if (key && !(await isWaiting(key))) leave(analysis)
       stop.signal.throwIfAborted()
+      showLine(analysis)
       const found = await (isHere
         ? learnHere(thread, source.file!, { signal: stop.signal, tell: hear(analysis) })
         : learnThere(analysis))
@@ -230,8 +240,6 @@ const run = async (analysis: Analysis): Promise<Found | null> => {
     // Its card says the same.
     if ('fim' in found) analysis.hide?.()
     setTimeout(leave, 3000, analysis)
-    const base = baseOf(analysis)
-    if (base) void loadBase(base)
     markFile(analysis, 'analyzed')
   } else if (thread && source.conversation) {
     tellImport(thread, t('Erro ao importar a thread: {erro}', { erro: analysis.failure! }), analysis.began)
@@ -243,6 +251,9 @@ const run = async (analysis: Analysis): Promise<Found | null> => {
     // It may have been deleted elsewhere.
     if (place.scope === 'project') void loadProjects()
   }
+  const base = baseOf(analysis)
+  // A whole drop of files is asked for once.
+  if (base && !analysesOf(thread).some(one => !one.result && !one.failure)) void loadBase(base)
   redraw()
   return found
 }
@@ -274,8 +285,10 @@ const goOn = async (key: string, user: typeof state.currentUser) => {
     return forgetWaiting(key)
   }
   const analysis = begin({ ...waiting, thread, kept: Promise.resolve(key) })
-  if (failure) analysis.failure = failure
-  else void run(analysis)
+  if (failure) {
+    analysis.failure = failure
+    showLine(analysis)
+  } else void run(analysis)
 }
 
 /** Goes on with what was being analysed when the page closed. What had failed says so again. */

@@ -182,7 +182,7 @@ export const inBase = (thread: Thread, { analysis: card }: ChatMessage) => {
 }
 
 /** What a base no longer knows stays for people to read, but no model reads it any more. */
-const forget = (thread: Thread, isGone: (card: AnalysisCard) => boolean) => {
+export const forgetIn = (thread: Thread, isGone: (card: AnalysisCard) => boolean) => {
   const cards = thread.messages.filter(({ isAnalysis, analysis }) => isAnalysis && analysis && isGone(analysis))
   for (const card of cards) delete card.isAnalysis
   if (cards.length) void saveThread(thread)
@@ -195,7 +195,7 @@ export const forgetCards = async (base: Base, document?: KnowledgeDocument) => {
   const isAbout = ({ key, name }: AnalysisCard) => !document || (key ? key === document.key : name === document.name)
   for (const thread of state.threads) {
     if (base.scope !== 'project' && knowledgeId(thread) !== base.threadId) continue
-    forget(
+    forgetIn(
       thread,
       card =>
         card.scope === base.scope && (base.scope !== 'project' || card.projectId === base.projectId) && isAbout(card),
@@ -211,7 +211,7 @@ export const reviewCards = async (thread: Thread) => {
     const base = { scope: 'project', projectId } as const
     if (!(await loadBase(base))) continue
     const { keys } = knownBase(base)
-    forget(thread, card => card.projectId === projectId && cards.includes(card) && !keys!.has(card.key!))
+    forgetIn(thread, card => card.projectId === projectId && cards.includes(card) && !keys!.has(card.key!))
   }
 }
 

@@ -8,7 +8,7 @@ import { state } from '../kernel/state'
 import { countText } from '../threads/cards'
 import type { Thread } from '../threads/thread'
 import { knowledgeAnalisarUrl, knowledgeClearBase, knowledgeHandleFiles } from './actions'
-import { analysesOf, analysisLine } from './analysis'
+import { analysisLine, linesOf } from './analysis'
 import { baseView } from './base-view'
 import { knownBase, loadBase, ownBase, staysHere } from './bases'
 import { knowledgeShowExport } from './export'
@@ -79,7 +79,7 @@ const documentsTab = (thread: Thread) => html`
           <span>Ao adicionar um arquivo ou URL, você escolhe o destino: base do projeto, base desta thread ou só o chat.</span>
         </p>`
   }
-  <div class="kb-runs">${analysesOf(thread).map(analysisLine)}</div>
+  <div class="kb-runs">${linesOf(thread).map(analysisLine)}</div>
   <div class="kb-holds">${baseView(
     ownBase(thread),
     baseFacts,

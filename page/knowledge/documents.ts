@@ -1,22 +1,20 @@
-import './documents.css'
 import type { KnowledgeDocument, KnowledgeStatus } from '../../common/knowledge'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { kbRemoveDoc } from './actions'
 import type { Base } from './bases'
-import { sizeText } from './files'
+import { aboutDocument, documentRows } from './row'
 import { kbOpenDoc } from './viewer'
 
 const documentRow = (base: Base, doc: KnowledgeDocument, question?: string) => {
-  const { name, size, canChange } = doc
-  const about = html`${icon('file-text')}<span class="cut">${name}</span><small>${sizeText(size)}</small>`
+  const { name, canChange } = doc
   const mark = html`<i role="img" title="Ver análise .md" aria-label="Ver análise .md">${icon('file-search')}</i>`
-  return html`<li class="kb-doc">
+  return html`
     ${
       base.scope === 'device'
-        ? html`<div class="text" title=${name}>${about}</div>`
-        : html`<button class="text" title="Abrir a análise em .md" @click=${() => kbOpenDoc(base, doc)}>${about}${mark}</button>`
+        ? html`<div class="text" title=${name}>${aboutDocument(doc)}</div>`
+        : html`<button class="text" title="Abrir a análise em .md" @click=${() => kbOpenDoc(base, doc)}>${aboutDocument(doc)}${mark}</button>`
     }
     ${
       canChange
@@ -27,10 +25,9 @@ const documentRow = (base: Base, doc: KnowledgeDocument, question?: string) => {
             @click=${() => kbRemoveDoc(base, doc, question)}
           >${icon('x')}</button>`
         : nothing
-    }
-  </li>`
+    }`
 }
 
 /** The documents of a base. The question is asked before one is removed. */
 export const documentList = (base: Base, { meta }: KnowledgeStatus, question?: string) =>
-  meta?.docs.length ? html`<ul class="kb-docs">${meta.docs.map(doc => documentRow(base, doc, question))}</ul>` : nothing
+  meta?.docs.length ? documentRows(meta.docs, doc => documentRow(base, doc, question)) : nothing

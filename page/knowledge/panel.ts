@@ -7,7 +7,7 @@ import { state } from '../kernel/state'
 import { needsKind } from '../threads/kind'
 import { activeThread, type Thread } from '../threads/thread'
 import { baseView, problem } from './base-view'
-import { type Base, loadBase, ownBase, staysHere } from './bases'
+import { type Base, knowledgeId, knownBase, loadBase, ownBase, staysHere } from './bases'
 import { reviewCards } from './card'
 import { baseFacts, panelFacts } from './facts'
 import { linkProject, loadProjects, projectById } from './projects'
@@ -51,6 +51,22 @@ const ownKnowledge = (thread: Thread) => html`<p class="kb-hint">${icon('lock')}
   </p>
   ${baseView(ownBase(thread), baseFacts)}`
 
+/** What a thread learnt before it changed its kind lies elsewhere, and its answers don't draw on it any more. */
+const leftBehind = (thread: Thread) => {
+  const isHere = staysHere(thread)
+  const count = isHere
+    ? thread.messages.filter(({ isAnalysis, analysis }) => isAnalysis && analysis?.scope === 'thread').length
+    : (knownBase({ scope: 'device', threadId: knowledgeId(thread) }).status?.meta?.docs.length ?? 0)
+  if (!count) return nothing
+  return html`<p class="kb-hint">${icon('info')}
+    <span>${
+      isHere
+        ? t('Documentos desta thread que continuam na nuvem e que a IA local não usa: {n}', { n: count })
+        : t('Documentos desta thread que continuam só neste aparelho e que a IA na nuvem não usa: {n}', { n: count })
+    }</span>
+  </p>`
+}
+
 const detail = (thread: Thread) => {
   if (needsKind(thread)) return html`<p class="faint">A base desta thread ainda não tem documentos.</p>`
   if (staysHere(thread)) return ownKnowledge(thread)
@@ -67,7 +83,7 @@ export const knowledgePanel = () => {
     <h2>${icon('brain')}<span>Base de Conhecimento</span></h2>
     ${
       thread
-        ? html`${detail(thread)}
+        ? html`${detail(thread)} ${needsKind(thread) ? nothing : leftBehind(thread)}
             ${
               services.coop?.othersRead(thread)
                 ? html`<p class="kb-hint">${icon('users')}

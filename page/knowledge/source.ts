@@ -10,6 +10,8 @@ export interface Source {
   maxChunks?: number
   /** The thread whose conversation it is: its title, and the number by which what it had learnt itself is found. */
   conversation?: { title: string; from: number }
+  /** Keys of the documents in whose place it comes. */
+  replaces?: string[]
   /** The thread's file that it is. */
   fid?: string
 }

@@ -103,9 +103,10 @@ export const setThreadKind = (thread: Thread, kind: ThreadKind) => {
       if (thread.kind === 'cofre') void services.sync?.removeThreadFromSync(thread)
     })
   }
-  // Once something was said in it, the cloud's copy stays: other devices of the person work with it.
+  // Once something was said in it, the cloud's copy stays: other devices of the person work with it. So does what it learnt.
+  const isThere = thread.sentTs || thread.messages.some(({ analysis }) => analysis)
   coopToast(
-    thread.sentTs && !isTakenBack
+    isThere && !isTakenBack
       ? `${nowPrivate()} ${t('O que já foi sincronizado continua na sua conta e nos seus outros aparelhos.')}`
       : nowPrivate(),
   )

@@ -14,10 +14,12 @@ export interface Knowing {
   answered: BaseOwner[]
 }
 
-type Quoted = Pick<Found, 'id' | 'base' | 'name' | 'heads' | 'text'>
+type Quoted = Pick<Found, 'id' | 'base' | 'name' | 'heads' | 'text' | 'date'>
 
-/** Characters of all passages that go with a question. */
+/** Characters of all that goes with a question from a base that fits whole, or from all summaries. */
 const BUDGET = 16_000
+/** Of passages that were found: the right one is nearly always among the first. */
+const FOUND = 10_000
 /** Characters of the summaries that go beside passages, and of one. */
 const SUMMARIES = 6000
 const SUMMARY_LENGTH = 1500
@@ -47,7 +49,7 @@ const within = <T extends { text: string }>(all: T[], budget: number): T[] => {
 /** What documents say as a whole. One that has no summary tells by its beginning what it is. */
 const summaries = async (store: Store, where: string, args: number[]) => {
   const { rows } = await store.execute({
-    sql: `select id, base, name, iif(resumo <> '', 'resumo', 'início') as heads, substr(iif(resumo <> '', resumo,
+    sql: `select id, base, name, date, iif(resumo <> '', 'resumo', 'início') as heads, substr(iif(resumo <> '', resumo,
         coalesce((select text from passages where doc = d.id order by id limit 1), '')), 1, ${SUMMARY_LENGTH}) as text,
         count(*) over () as total
       from knowledge_docs d where ready and ${where} order by date desc, id desc limit ${BUDGET / SHORTEST}`,
@@ -99,7 +101,7 @@ export const knowledgeFor = async (store: Store, owners: BaseOwner[], asked: str
   const bases = ids.filter(base => base !== null)
   if (!bases.length) return NOTHING
   const questions = namesAll ? [others] : [...before, topic]
-  const found = isAboutAll ? [] : within(await findPassages(store, bases, questions), BUDGET)
+  const found = isAboutAll ? [] : within(await findPassages(store, bases, questions), FOUND)
   // What none of them is about says how to sum them up: "the documents, in five lines".
   const told =
     isAboutAll || (namesAll && !found.length)

@@ -107,13 +107,14 @@ const withWritten = async (store: Store, document: NewDocument, there?: Listed):
 
 /**
  * Writes a document beside the one whose place it takes, and lets it take that place at the end, if `mayReplace` allows it.
- * Answers what stands there then: the new one, the old one, or nothing, since the base was deleted meanwhile.
+ * The `replaced` ones go in the same moment. Answers what stands there then: the new one, the old one, or nothing, since the base was deleted meanwhile.
  */
 export const addDocument = async (
   store: Store,
   owner: BaseOwner,
   given: NewDocument,
   mayReplace: (there: Listed) => boolean = () => true,
+  replaced: Listed[] = [],
 ): Promise<'new' | 'old' | 'nothing'> => {
   const { key, name, size, date, resumo, graph } = given
   const there = await findDocument(store, owner, key)
@@ -137,7 +138,7 @@ export const addDocument = async (
   try {
     await takeRoom(store, doc, document)
     await writePassages(store, base, doc, document)
-    const [before, taken] = await store.batch(
+    const [before, taken, versions] = await store.batch(
       [
         {
           sql: 'update knowledge_docs set ready = 0, date = ? where ready and id = ? returning id',
@@ -148,6 +149,12 @@ export const addDocument = async (
             where id = ? and exists (select 1 from knowledge_bases where id = base)
             and not exists (select 1 from knowledge_docs where ready and base = ? and key = ?)`,
           args: [date, doc, base, key],
+        },
+        {
+          sql: `update knowledge_docs set ready = 0, date = ?1 where ready and base = ?2 and id <> ?3
+            and id in (select value from json_each(?4)) and exists (select 1 from knowledge_docs where ready and id = ?3)
+            returning id`,
+          args: [now, base, doc, JSON.stringify(replaced.map(({ id }) => id))],
         },
         {
           sql: `insert or ignore into concepts select ?, value ->> 'id', value ->> 'label', value ->> 'type',
@@ -163,11 +170,11 @@ export const addDocument = async (
       ],
       'write',
     )
-    for (const { id } of before.rows) await erase(store, Number(id))
+    for (const { id } of [...before.rows, ...versions.rows]) await erase(store, Number(id))
     if (taken.rowsAffected) return 'new'
     await erase(store, doc)
     // Another one has come meanwhile, for which `mayReplace` may have another answer.
-    return (await baseOf(store, owner)) === base ? addDocument(store, owner, given, mayReplace) : 'nothing'
+    return (await baseOf(store, owner)) === base ? addDocument(store, owner, given, mayReplace, replaced) : 'nothing'
   } catch (error) {
     await erase(store, doc)
     throw error

@@ -6,7 +6,7 @@ import { afterAll, expect, test } from 'vitest'
 import { openStore } from '../store'
 import { fold } from '../words'
 import { knowledgeFor } from './context'
-import { addDocument, type BaseOwner, baseOf, deleteBase } from './documents'
+import { addDocument, type BaseOwner, baseOf, deleteBase, findDocument, readDocument } from './documents'
 import { findPassages } from './finding'
 import { cleanText, cutPassages } from './passages'
 import { openTables } from './tables'
@@ -94,6 +94,33 @@ test('a large base gives what a message asks for, and no more', async () => {
   expect((await told(before, 'faça um resumo dos documentos em cinco linhas')).names).toHaveLength(32)
   // It has no summary, and begins with that.
   expect(all.text).toContain('Mudanças entram pela garagem.')
+})
+
+test('of many documents alike, a question finds the one that it names, however plain its other words are', async () => {
+  const rest = 'As partes tratam com sigilo o que souberem uma da outra e elegem o foro da sede. '.repeat(10)
+  for (let n = 1; n <= 60; n++)
+    await add('project:alike', `contrato ${n}`, `Vigência: ${n % 9} meses, 1% de multa. ${rest}`)
+  const base = (await baseOf(store, 'project:alike'))!
+  for (const question of [
+    'quanto custa por mês o contrato 7?',
+    'alguém lembra até quando a gente ainda está preso no contrato 7?',
+    'dá pra sair do contrato 7 antes da hora?',
+  ]) {
+    expect((await findPassages(store, [base], [question]))[0]?.name, question).toBe('contrato 7')
+  }
+  expect(await findPassages(store, [base], ['quantos jogadores tem um time de 7?'])).toEqual([])
+})
+
+test('a newer version takes the place of those that it replaces, and a question is told when that was', async () => {
+  const text = 'O frete para Santos custa'
+  await add('project:prices', 'tabela', `${text} dez reais.`)
+  const old = (await findDocument(store, 'project:prices', 'tabela'))!
+  const document = { ...(await readDocument(store, old.id)), key: 'tabela 2', date: Date.UTC(2026, 4, 3) }
+  document.passages[0].text = `${text} doze reais.`
+  expect(await addDocument(store, 'project:prices', document, () => true, [old])).toBe('new')
+  const told = (await knowledgeFor(store, ['project:prices'], ['quanto custa o frete para Santos?'])).text
+  expect(told).toMatch(/documento="tabela" .*adicionado="2026-05-03">\n.*doze reais/)
+  expect(told).not.toContain('dez reais')
 })
 
 test('a small base goes with a question whole, but with no greeting, thanks or assent', async () => {

@@ -13,6 +13,8 @@ export interface Found {
   name: string
   heads: string
   text: string
+  /** When the document was added, in ms. */
+  date: number
   /** What people may ask for it with, as the analysis found it. */
   words: string
 }
@@ -57,7 +59,7 @@ const MOST = 12
 /** What is worth less than this part of the best passage is there by chance. */
 const WORTH = 0.5
 
-const FOUND = `select p.id, p.base, d.id as doc, d.name, p.heads, p.text, p.words from passages p
+const FOUND = `select p.id, p.base, d.id as doc, d.name, d.date, p.heads, p.text, p.words from passages p
   join knowledge_docs d on d.id = p.doc where d.ready and`
 
 /** The passages of some bases that say most of these words, each of which counts so much, the best first. */

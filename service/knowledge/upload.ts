@@ -12,7 +12,7 @@ import type { Models } from '../models/offer'
 import { askApi } from '../models/relay'
 import { spend } from '../models/spending'
 import type { AskModel } from './analysis'
-import { addDocument, type BaseOwner, findDocument } from './documents'
+import { addDocument, type BaseOwner, findDocument, type NewDocument } from './documents'
 import { mayChange, type Projects } from './projects'
 import { readText } from './reading'
 import { study } from './study'
@@ -84,6 +84,13 @@ export const addUpload = (app: Hono, backend: Backend, projects: Projects, model
     return `thread:${caller.uid}:${threadId}`
   }
 
+  const put = async (caller: Caller, owner: BaseOwner, document: NewDocument, replaces: string[] = []) => {
+    const isTheirs = mayChange(caller, owner)
+    const older = await Promise.all(replaces.map(key => findDocument(backend.store, owner, key)))
+    const replaced = older.filter(one => !!one).filter(isTheirs)
+    return addDocument(backend.store, owner, document, isTheirs, replaced)
+  }
+
   const work = async (
     caller: Caller,
     upload: Upload,
@@ -121,7 +128,7 @@ export const addUpload = (app: Hono, backend: Backend, projects: Projects, model
     // Once more: the project may be gone since, or not this person's any longer.
     const owner = await ownerOf(caller, upload)
     const document = { ...studied, md, key, name, size, addedBy: caller.uid, date: Date.now() }
-    const stands = owner && (await addDocument(backend.store, owner, document, mayChange(caller, owner)))
+    const stands = owner && (await put(caller, owner, document, upload.replaces))
     if (stands === 'old') throw notYours()
     if (stands === 'nothing') throw new Refusal(404, 'Esta base de conhecimento foi apagada.')
     const { nodes, edges } = graph

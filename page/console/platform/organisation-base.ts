@@ -11,6 +11,7 @@ import { problem } from '../../knowledge/base-view'
 import { knownBase, loadBase } from '../../knowledge/bases'
 import { ACCEPTED, refusalOf, sizeText } from '../../knowledge/files'
 import { projectById } from '../../knowledge/projects'
+import { withVersions } from '../../knowledge/versions'
 import { rowAction } from '../company/row-action'
 import { attempt, refuseWhileLooking } from '../company/source'
 import { akbOpenDoc } from './document'
@@ -50,7 +51,8 @@ const addFile = async ({ currentTarget }: Event, added: () => unknown) => {
   if (refusal) return tell(refusal)
   if (!(await attempt(async () => refuseWhileLooking()))) return
   const place = { scope: 'project', projectId: chosen() } as const
-  if (await analyse(null, { name: file.name, file }, place)) added()
+  const [source] = (await withVersions(place, [{ name: file.name, file }])) ?? []
+  if (source && (await analyse(null, source, place))) added()
 }
 
 /** The documents on their way into a base. */

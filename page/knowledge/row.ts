@@ -1,0 +1,16 @@
+import './documents.css'
+import type { KnowledgeDocument } from '../../common/knowledge'
+import { icon } from '../kernel/icon'
+import { html } from '../kernel/markup'
+import { longList } from '../kernel/near'
+import { dateText } from '../threads/thread'
+import { sizeText } from './files'
+
+/** What lists say of a document: its name, and when it was added. */
+export const aboutDocument = ({ name, size, date }: KnowledgeDocument) => html`
+  ${icon('file-text')}<span class="cut">${name}</span>
+  <small title=${sizeText(size)}>${dateText(Date.parse(date)).slice(0, 10)}</small>`
+
+/** Thousands of documents, in a place of their own that scrolls. */
+export const documentRows = (all: KnowledgeDocument[], row: (doc: KnowledgeDocument) => unknown) =>
+  html`<div class="kb-docs scroller">${longList(all, 36, doc => html`<li class="kb-doc">${row(doc)}</li>`)}</div>`
