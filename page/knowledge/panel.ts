@@ -51,8 +51,12 @@ const ownKnowledge = (thread: Thread) => html`<p class="kb-hint">${icon('lock')}
   </p>
   ${baseView(ownBase(thread), baseFacts)}`
 
-/** What a thread learnt before it changed its kind lies elsewhere, and its answers don't draw on it any more. */
+/**
+ * What a thread learnt before it changed its kind lies elsewhere, and its answers don't draw on it any more. A branch has only
+ * the cards of its origin.
+ */
 const leftBehind = (thread: Thread) => {
+  if (needsKind(thread) || thread.branchOf) return nothing
   const isHere = staysHere(thread)
   const count = isHere
     ? thread.messages.filter(({ isAnalysis, analysis }) => isAnalysis && analysis?.scope === 'thread').length
@@ -83,7 +87,7 @@ export const knowledgePanel = () => {
     <h2>${icon('brain')}<span>Base de Conhecimento</span></h2>
     ${
       thread
-        ? html`${detail(thread)} ${needsKind(thread) ? nothing : leftBehind(thread)}
+        ? html`${detail(thread)} ${leftBehind(thread)}
             ${
               services.coop?.othersRead(thread)
                 ? html`<p class="kb-hint">${icon('users')}

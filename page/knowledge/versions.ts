@@ -34,9 +34,10 @@ const askWhether = (there: KnowledgeDocument[]) =>
  */
 export const withVersions = async (base: Base, sources: Source[]): Promise<Source[] | null> => {
   // What a thread learnt on this device can't be taken apart again.
-  if (base.scope === 'device' || !(await loadBase(base))) return sources
+  if (base.scope === 'device') return sources
+  await loadBase(base)
   const names = new Set(sources.map(({ name }) => name))
-  const there = knownBase(base).status!.meta?.docs.filter(({ name, canChange }) => canChange && names.has(name)) ?? []
+  const there = knownBase(base).status?.meta?.docs.filter(({ name, canChange }) => canChange && names.has(name)) ?? []
   const replaces = there.length > 0 && (await askWhether(there))
   if (replaces === null) return null
   if (!replaces) return sources
