@@ -8,6 +8,7 @@ import { html, nothing, redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { type Base, knownBase, loadBase } from './bases'
 import { knowledgeCreateBase } from './project-actions'
+import { aboutDocument, documentRows } from './row'
 
 const NEW = '__new__'
 
@@ -59,19 +60,17 @@ export const knowledgeShowExport = (base: Base, only?: string) => {
     }
   }
 
-  const row = ({ key, name }: KnowledgeDocument) => html`<li>
-    <label>
-      <input
-        type="checkbox"
-        .checked=${!left.has(key)}
-        @change=${() => {
-          if (!left.delete(key)) left.add(key)
-          redraw()
-        }}
-      />
-      ${icon('file-text')}<span class="cut">${name}</span>
-    </label>
-  </li>`
+  const row = (doc: KnowledgeDocument) => html`<label>
+    <input
+      type="checkbox"
+      .checked=${!left.has(doc.key)}
+      @change=${() => {
+        if (!left.delete(doc.key)) left.add(doc.key)
+        redraw()
+      }}
+    />
+    ${aboutDocument(doc)}
+  </label>`
 
   const close = openDialog({
     title: t('Exportar base'),
@@ -83,7 +82,7 @@ export const knowledgeShowExport = (base: Base, only?: string) => {
         <button class="btn quiet small" @click=${() => tickAll(true)}>marcar todos</button>
         <button class="btn quiet small" @click=${() => tickAll(false)}>limpar</button>
       </div>
-      ${docs().length ? html`<ul>${docs().map(row)}</ul>` : html`<p class="faint">Nenhum documento nesta base.</p>`}
+      ${docs().length ? documentRows(docs(), row) : html`<p class="faint">Nenhum documento nesta base.</p>`}
       <select
         class="field"
         aria-label="Base de destino"
