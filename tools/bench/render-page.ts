@@ -1,4 +1,5 @@
 import '../../page/kernel/look.css'
+import { fmtMsgTime } from '../../page/chat/bubble'
 import { messageList } from '../../page/chat/conversation'
 import { showIn } from '../../page/chat/live'
 import { draw } from '../../page/kernel/markup'
@@ -92,6 +93,8 @@ const conversation = async (reply: string, count: number) => {
     return (performance.now() - start) / 20
   }
 
+  // The first date that a browser writes costs as much as the whole list. The start screen has written some.
+  fmtMsgTime(Date.now())
   const start = performance.now()
   draw(host, messageList())
   void host.offsetHeight
