@@ -3,7 +3,7 @@ import { jsonIn } from './json-answer'
 import { META_FORM, type Meta, readMeta } from './names'
 import { LANGUAGES, type Language, valuesIn } from './reply-language'
 import { route } from './route'
-import { THINKS } from './thoughts'
+import { withoutThoughts } from './thoughts'
 
 /** Characters of a conversation that give it its name. */
 export const BEGINNING = 2500
@@ -102,9 +102,9 @@ const readers: { [Job in keyof Done]: (answer: string) => Done[Job] } = {
 export const questionOf = <Job extends Aside['job']>(told: Told<Job>, language: Language): string =>
   questions[told.job as Job](told, language)
 
-/** What a model's answer holds of what the job is for. One that was cut off in its thoughts holds nothing. */
+/** What a model's answer holds of what the job is for. */
 export const doneIn = <Job extends Aside['job']>(job: Job, answer: string): Done[Job] =>
-  readers[job](THINKS.test(answer) ? '' : answer)
+  readers[job](withoutThoughts(answer))
 
 /** Has the model of a conversation do such a job. */
 export const goAlong = route(

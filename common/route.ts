@@ -18,4 +18,6 @@ export const route = <Body extends GenericSchema>(path: string, body: Body) => (
 export interface Refused {
   error: string
   values?: Record<string, string | number>
+  /** Seconds after which the same may be asked again. */
+  after?: number
 }

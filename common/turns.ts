@@ -4,7 +4,7 @@ type Content = Turn['content']
 
 /** What models say that take only certain speakers in a certain order. */
 export const isAboutTurns = (complaint: string) =>
-  /\balternat|\broles?\b|\bsystem (role|message|prompt)/i.test(complaint)
+  /\balternat|\broles?\b|\b(system|developer) (role|message|prompt|instruction)/i.test(complaint)
 
 const partsOf = (content: Content) =>
   typeof content === 'string' ? [{ type: 'text', text: content }] : (content ?? [])

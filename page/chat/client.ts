@@ -1,10 +1,12 @@
 import type { GenericSchema, InferInput } from 'valibot'
 import { type Aside, type Done, doneIn, goAlong, questionOf } from '../../common/asides'
 import { chat } from '../../common/chat'
-import type { Turn } from '../../common/completions'
+import { complaintIn, wordsOf } from '../../common/complaint'
+import type { Completion } from '../../common/completions'
+import { type Body, newForms } from '../../common/forms'
+import { completionIn, wordsIn } from '../../common/reply'
 import type { Route } from '../../common/route'
 import { withoutThoughts } from '../../common/thoughts'
-import { inTurns, isAboutTurns, withoutSystem } from '../../common/turns'
 import { fetchRoute, offline } from '../account/ask'
 import { fbAuthAvailable } from '../account/hosted'
 import { edition } from '../account/settings'
@@ -71,18 +73,15 @@ const accepted = async (answer: Response, { epoch }: ModelRequest) => {
   throw await aiServerError(answer.status, await answer.text().catch(() => ''), epoch)
 }
 
-/** Asks the person's own model server. Many open models take only some forms of a conversation, and refuse others at once. */
-export const askOwnServer = async (
-  { messages, ...rest }: { messages: Turn[]; [field: string]: unknown },
-  request: ModelRequest,
-  signal: AbortSignal,
-) => {
-  let answer = await askLocalServer(request, { ...rest, messages }, signal)
-  for (const form of [inTurns, withoutSystem]) {
-    if (answer.ok || !isAboutTurns(await answer.clone().text())) break
-    answer = await askLocalServer(request, { ...rest, messages: form(messages) }, signal)
+/** Asks the person's own model server, in whichever form that takes the request. */
+export const askOwnServer = async (body: Body, request: ModelRequest, signal: AbortSignal) => {
+  const forms = newForms(body, `${request.localUrl} ${body.model}`)
+  for (;;) {
+    const answer = await askLocalServer(request, body, signal)
+    if (answer.ok) forms.keep()
+    if (answer.ok || !forms.mend(answer.status, complaintIn(await answer.clone().text())))
+      return accepted(answer, request)
   }
-  return accepted(answer, request)
 }
 
 /** Asks the service for what a model makes of a thread. Nothing of a Vault thread leaves here, whatever is selected. */
@@ -158,13 +157,15 @@ export interface Listening {
   /** Called with all that has arrived so far. */
   onChunk(text: string): void
   onReasoning?(reasoning: string): void
+  /** The API takes no requests for so many seconds, and the answer comes after them. */
+  onRest?(seconds: number): void
 }
 
 /** Fetches a reply piece by piece. Stopped before any text, it fails with an error named "AbortError". */
 export const callLocalLLMStream = async (
   messages: ApiMessage[],
   request: ModelRequest,
-  { signal, onChunk, onReasoning }: Listening,
+  { signal, onChunk, onReasoning, onRest }: Listening,
 ): Promise<Reply> => {
   const reply = newReply()
   const silence = newSilence()
@@ -188,7 +189,7 @@ export const callLocalLLMStream = async (
       if (request.channel === 'cloud' && !list.some(({ imageRefs }) => imageRefs)) silence.heard()
       const answer = await ask(request, list, true, end)
       alive()
-      await readStream(answer.body!, reply, grew, alive)
+      await readStream(answer.body!, reply, { grew, heard: alive, rests: onRest })
     })
   } catch (error) {
     if (silence.signal.aborted) throw isHeard ? cutOff() : offline()
@@ -199,11 +200,18 @@ export const callLocalLLMStream = async (
   return reply
 }
 
+/** An answer that is all there. Some servers stream it all the same. */
+export const wholeIn = async (answer: Response): Promise<Completion> => {
+  const { completion, complaint } = completionIn(await answer.text())
+  if (complaint) throw new Error(wordsOf(complaint))
+  return completion ?? {}
+}
+
 /** Asks with these messages alone, and waits for the whole answer. */
 export const askPlainly = async (messages: ApiMessage[], request: ModelRequest, signal: AbortSignal) => {
   const end = AbortSignal.any([signal, session.signal])
-  const { choices } = await onceMore(request, end, async () => (await ask(request, messages, false, end)).json())
-  return withoutThoughts(choices?.[0]?.message?.content ?? '')
+  const { choices } = await onceMore(request, end, async () => wholeIn(await ask(request, messages, false, end)))
+  return withoutThoughts(wordsIn(choices?.[0]?.message?.content))
 }
 
 /** Asks for one whole reply, such as a plan. */

@@ -11,7 +11,11 @@ const messages: Turn[] = [{ role: 'user', content: 'Oi' }]
 const signal = new AbortController().signal
 
 test('the turn of a model comes as it wrote it; one that says nothing is an empty turn', async () => {
-  const message = { role: 'assistant', content: '', tool_calls: [{ id: 'c1' }] }
+  const message = {
+    role: 'assistant',
+    content: '',
+    tool_calls: [{ id: 'c1', type: 'function', function: { name: 'agenda', arguments: '{}' } }],
+  }
   api.answer = asked => asked.refuse(200, { choices: [{ message, finish_reason: 'tool_calls' }] })
   expect(await llmCompletionsOnce(messages, tools, request, { signal, maxTokens: 50 })).toEqual({
     message,

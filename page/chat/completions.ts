@@ -1,6 +1,6 @@
 import { type Completion, callsNone, completeWithTools, type Tool, type Turn } from '../../common/completions'
 import { t } from '../kernel/language'
-import { askCloud, askOwnServer, onceMore } from './client'
+import { askCloud, askOwnServer, onceMore, wholeIn } from './client'
 import type { RequestError } from './errors'
 import type { ModelRequest } from './request'
 
@@ -31,7 +31,7 @@ export const llmCompletionsOnce = async (
       channel === 'local'
         ? await askOwnServer({ stream: false, model, ...rest }, request, signal)
         : await askCloud(completeWithTools, { provider, model: model || undefined, ...rest }, request, signal)
-    return answer.json()
+    return wholeIn(answer)
   }
   const { choices, usage } = await onceMore(request, signal, ask).catch((error: RequestError) => {
     if (error.status !== 400 || !tools.length || !callsNone(error.message, tools)) throw error

@@ -15,9 +15,7 @@ const read = async (bytes: Uint8Array, sizes: number) => {
       controller.close()
     },
   })
-  const failure = await readStream(body, reply, what => {
-    calls.push(what)
-  }).catch(e => e.message)
+  const failure = await readStream(body, reply, { grew: what => void calls.push(what) }).catch(e => e.message)
   return { ...reply, calls, failure }
 }
 

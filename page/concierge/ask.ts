@@ -1,6 +1,6 @@
 import { askConcierge, type ConciergeEntry, type ConciergeLine, withPictures } from '../../common/concierge'
 import { dataOf } from '../../common/lines'
-import { THINKS, THOUGHT, withoutThoughts } from '../../common/thoughts'
+import { withoutThoughts as spoken } from '../../common/thoughts'
 import { fetchRoute, refusalText } from '../account/ask'
 import { newSilence } from '../account/silence'
 import { aiServerError } from '../chat/errors'
@@ -40,9 +40,6 @@ export const lerStreamConcierge = async (
   }
 }
 
-/** Some models write their thoughts in front of an answer. */
-const spoken = (raw: string) => (THINKS.test(raw) && !raw.includes(THOUGHT) ? '' : withoutThoughts(raw))
-
 const show = (answer: Answer, afterOthers: boolean, raw: string, isWhole = false) => {
   const { texto, acoes, abertas } = extrairAcoes(spoken(raw), isWhole)
   answer.impossible = [
@@ -50,6 +47,9 @@ const show = (answer: Answer, afterOthers: boolean, raw: string, isWhole = false
     ...abertas.map(id => `${id} — falta "]]" no fim do marcador`),
   ]
   const asked = acoes.filter(({ id }) => isAction(id)) as Pick<ActionCard, 'id' | 'args'>[]
+  // Some models turn out to have only thought of an action.
+  const other = answer.actions.findIndex(({ id, args }, at) => `${[id, args]}` !== `${[asked[at]?.id, asked[at]?.args]}`)
+  if (other >= 0) answer.actions.splice(other)
   for (const one of asked.slice(answer.actions.length)) {
     answer.actions.push({ ...one, status: 'proposta', afterOthers })
     redraw()

@@ -44,7 +44,7 @@ const ROOMS: Room[] = [
 const say = (line: ConciergeLine) => JSON.stringify(line)
 
 const FORM: Form = {
-  piece: (_, { content }) => (content ? [{ t: 'delta', txt: content } satisfies ConciergeLine] : []),
+  piece: ({ text }) => (text ? [{ t: 'delta', txt: text } satisfies ConciergeLine] : []),
   refusal: ({ message, refused }) => ({ t: 'erro', msg: message, ...refused }) satisfies ConciergeLine,
   done: say({ t: 'done' }),
   end: '\n',

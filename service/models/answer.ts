@@ -1,13 +1,14 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Readable } from 'node:stream'
-import type { Completion, Tool, Turn } from '../../common/completions'
+import type { Completion, Tool } from '../../common/completions'
 import { cutBy } from '../../common/cut'
-import { dataOf, newLines } from '../../common/lines'
+import { DONE, newRecords } from '../../common/records'
+import { completionIn, newReader, type Piece, wordsIn } from '../../common/reply'
 import { withoutThoughts } from '../../common/thoughts'
 import { Refusal } from '../api/refusal'
 import { readJson } from '../json'
 import { answering } from '../memory'
-import { complaintIn, refusalOf } from './complaint'
+import { complaintOf, refusalOf } from './complaint'
 import { nonsense, readText } from './outside'
 import type { Answered } from './spending'
 
@@ -18,34 +19,15 @@ export const STREAM = {
   'X-Accel-Buffering': 'no',
 }
 
+/** Milliseconds that an API has to end an answer which is complete. */
+const LINGERING = 1000
+
 const brokenOff = () => new Refusal(424, 'A resposta da API parou no meio.')
-
-/** Plain text, or the parts of a list that hold some: those of the answer, or of the thoughts that stand beside it. */
-const wordsIn = (content: unknown, kind: 'text' | 'thinking' = 'text'): string => {
-  if (typeof content === 'string') return kind === 'text' ? content : ''
-  if (!Array.isArray(content)) return ''
-  return content.map(part => wordsIn((part as Record<string, unknown> | null)?.[kind])).join('')
-}
-
-export const callsTools = (said?: Record<string, unknown>) =>
-  Array.isArray(said?.tool_calls) && said.tool_calls.length > 0
-
-interface Choice {
-  delta?: Record<string, unknown>
-  message?: Record<string, unknown>
-  finish_reason?: string | null
-}
-
-interface Piece {
-  error?: unknown
-  choices?: Choice[]
-  usage?: Completion['usage']
-}
 
 /** What a streamed answer says to whoever reads it. */
 export interface Form {
-  /** The records that tell a piece. `said` is its text, wherever the API put it. */
-  piece(piece: Piece, said: { reasoning: string; content: string }): object[]
+  /** The records that tell a piece, which the API put so. */
+  piece(piece: Piece, said: Record<string, unknown>): object[]
   refusal(refusal: Refusal): object
   /** The last line of an answer that is complete. */
   done: string
@@ -55,30 +37,26 @@ export interface Form {
 
 /** The page hears words, and why there are no more of them. */
 export const forPage: Form = {
-  piece({ choices }, { reasoning, content }) {
+  piece({ thoughts, text, end }) {
     const tell = (delta: object, end?: object) => ({ choices: [{ delta, ...end }] })
-    const cut = cutBy(choices?.[0]?.finish_reason)
+    const cut = cutBy(end)
     return [
-      ...(reasoning ? [tell({ reasoning_content: reasoning })] : []),
-      ...(content ? [tell({ content })] : []),
+      ...(thoughts ? [tell({ reasoning_content: thoughts })] : []),
+      ...(text ? [tell({ content: text })] : []),
       ...(cut ? [tell({}, { finish_reason: cut })] : []),
     ]
   },
   refusal: ({ refused }) => refused,
-  done: '[DONE]',
+  done: DONE,
   end: '\n',
 }
 
-const read = (json: string) => readJson(json) as Piece | null | undefined
-
-/** An answer that comes whole, with everything that the model put into it. */
+/** A whole answer, with everything that the model put into it. */
 export const readCompletion = async (answer: IncomingMessage, key?: string, tools?: Tool[]): Promise<Completion> => {
-  const text = await readText(answer)
-  const whole = read(text)
-  if (whole?.error) throw refusalOf(400, complaintIn(text, key), { tools })
-  const { message, finish_reason } = whole?.choices?.[0] ?? {}
-  if (!message) throw nonsense()
-  return { choices: [{ message: message as Turn, finish_reason }], usage: whole?.usage }
+  const { completion, complaint } = completionIn(await readText(answer), readJson)
+  if (complaint) throw refusalOf(400, complaintOf(complaint, key), { tools })
+  if (!completion?.choices) throw nonsense()
+  return completion
 }
 
 /** The text of a whole answer, without thoughts that stand in front of it. */
@@ -87,53 +65,56 @@ export const saidIn = ({ choices }: Completion): string => withoutThoughts(words
 /** Turns what an API streams into the lines of another form, chunk by chunk. */
 const newTranslation = (form: Form, key?: string) => {
   const share = answering.getStore()
-  const lines = newLines()
+  const records = newRecords(readJson)
+  const read = newReader()
   let spoke = false
-  let complete = false
+  let ended = false
+  let isDone = false
   let bytes = 0
   let calls = false
   let usage: Completion['usage']
-  const translate = (heard: string) => {
-    // An API that doesn't stream answers whole, without the mark of a stream's lines.
-    const payload = dataOf(heard) || (heard.startsWith('{') ? heard : '')
-    if (payload === '[DONE]') complete = true
-    const piece = payload ? read(payload) : null
-    if (piece?.error) throw refusalOf(400, complaintIn(payload, key))
-    // Some tell it once, behind the last words, and some with each piece so far.
-    usage = piece?.usage ?? usage
+  const translate = (record: unknown) => {
+    if (record === DONE) isDone = true
+    const piece = read(record)
     if (!piece) return ''
-    const choice = piece.choices?.[0]
-    if (choice) spoke = true
-    if (choice?.finish_reason || choice?.message) complete = true
-    const said = choice?.delta ?? choice?.message
-    calls ||= callsTools(said)
-    const reasoning = wordsIn(said?.reasoning_content ?? said?.reasoning) + wordsIn(said?.content, 'thinking')
-    const content = wordsIn(said?.content)
-    bytes += Buffer.byteLength(reasoning) + Buffer.byteLength(content)
+    if (piece.isComplaint) throw refusalOf(400, complaintOf(record, key))
+    // Some tell it once, behind the last words, and some with each piece so far.
+    usage = piece.usage ?? usage
+    spoke ||= piece.isSpoken
+    ended ||= !!piece.end
+    calls ||= piece.calls.length > 0
+    bytes += Buffer.byteLength(piece.thoughts) + Buffer.byteLength(piece.text)
     return form
-      .piece(piece, { reasoning, content })
-      .map(record => `data: ${JSON.stringify(record)}${form.end}`)
+      .piece(piece, record as Record<string, unknown>)
+      .map(one => `data: ${JSON.stringify(one)}${form.end}`)
       .join('')
   }
+  /** Writes what records say; where they end in a refusal, also the words before that. */
+  const tell = (heard: unknown[], write: (text: string) => void) => {
+    let text = ''
+    try {
+      for (const one of heard) if (!isDone) text += translate(one)
+    } finally {
+      write(text)
+    }
+  }
   return {
-    /** Writes what a chunk says; where it ends in a refusal, also the words before that. */
     take(chunk: string, write: (text: string) => void) {
-      const before = lines.waiting()
-      const heard = lines.add(chunk)
-      share?.hold(lines.waiting() - before)
-      if (lines.waiting() > 4 * 1024 * 1024) throw nonsense()
-      let text = ''
-      try {
-        for (const one of heard) text += translate(one)
-      } finally {
-        write(text)
-      }
+      const before = records.waiting()
+      const heard = records.add(chunk)
+      share?.hold(records.waiting() - before)
+      if (records.waiting() > 4 * 1024 * 1024) throw nonsense()
+      tell(heard, write)
     },
+    /** The same for what is left when nothing more comes. */
+    end: (write: (text: string) => void) => tell(records.end(), write),
     spoke: () => spoke,
+    /** Nothing comes any more, whether the connection stays open or not. */
+    isDone: () => isDone,
     /** Whether the API said that the answer is complete, whatever becomes of the connection. */
-    complete: () => complete,
+    complete: () => ended || isDone,
     /** What it has taken so far. */
-    taken: (): Answered => ({ bytes, goesOn: calls || !complete, usage }),
+    taken: (): Answered => ({ bytes, goesOn: calls || !(ended || isDone), usage }),
   }
 }
 
@@ -150,7 +131,7 @@ export const passOn = (
   form = forPage,
 ) =>
   new Promise<Answered>((done, fail) => {
-    const { take, spoke, complete, taken } = newTranslation(form, key)
+    const { take, end, spoke, isDone, complete, taken } = newTranslation(form, key)
     const write = (text: string) => {
       if (!text) return
       if (!page.headersSent) page.writeHead(200, STREAM)
@@ -173,14 +154,15 @@ export const passOn = (
       write(`data: ${form.done}${form.end}`)
       page.end()
     }
-    const hear = (text: string) => {
+    const hear = (tell: () => void) => {
       // What had been read already still comes after a refusal.
       if (isOver) return
       try {
-        take(text, write)
+        tell()
       } catch (error) {
-        breakOff(error)
+        return breakOff(error)
       }
+      if (isDone()) finish()
     }
     /** Everything that has come meanwhile is one piece, in however many parts it came. */
     const readOn = () => {
@@ -189,23 +171,25 @@ export const passOn = (
     answer.setEncoding('utf8')
     answer.on('data', (piece: string) => {
       answer.pause()
-      hear(piece)
+      hear(() => take(piece, write))
       // Others are served between two pieces: an API may send empty lines as fast as it can.
       if (page.writableNeedDrain) page.once('drain', readOn)
       else setImmediate(readOn)
     })
     answer.once('end', () => {
-      hear('\n')
+      hear(() => end(write))
       finish()
     })
     answer.on('error', error => {
       // What came before the connection broke is still there to be read.
-      hear(answer.read() ?? '')
+      hear(() => take(answer.read() ?? '', write))
       if (complete()) finish()
       else breakOff(error)
     })
     page.once('close', () => {
-      answer.destroy()
+      // One that ends by itself leaves its connection to the next request.
+      if (isDone()) setTimeout(() => answer.destroy(), LINGERING).unref()
+      else answer.destroy()
       done(taken())
     })
   })

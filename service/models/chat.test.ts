@@ -295,7 +295,7 @@ test.each<[string, number, RegExp, (asked: Asked) => void]>([
   ['no money left', 429, /saldo/, asked => asked.refuse(402, { error: { message: 'Insufficient Balance' } })],
   ['a used up quota', 429, /saldo/, asked => asked.refuse(429, { error: { message: 'You exceeded your quota' } })],
   ['too many requests', 429, /Espere/, asked => asked.refuse(429, { error: { message: 'Slow down' } })],
-  ['too many for a while', 429, /em 20 segundos/, asked => asked.refuse(429, {}, { 'retry-after': '20' })],
+  ['too many for a while', 429, /em 95 segundos/, asked => asked.refuse(429, {}, { 'retry-after': '95' })],
   [
     'too many until then',
     429,
@@ -305,8 +305,8 @@ test.each<[string, number, RegExp, (asked: Asked) => void]>([
   [
     'too many requests in one minute, with an offer of more',
     429,
-    /Espere/,
-    asked => asked.refuse(429, { error: { message: 'Please try again in 7.5s. Need more? https://x.com/billing' } }),
+    /em 98 segundos/,
+    asked => asked.refuse(429, { error: { message: 'Please try again in 97.5s. Need more? https://x.com/billing' } }),
   ],
   [
     'an unknown model',
@@ -338,7 +338,7 @@ test.each<[string, number, RegExp, (asked: Asked) => void]>([
   api.answer = answer
   for (const stream of [true, false]) {
     const told = await ana.call('/chat', { ...ask, stream })
-    expect(told).toEqual({ status, body: { error: expect.stringMatching(words) } })
+    expect(told).toMatchObject({ status, body: { error: expect.stringMatching(words) } })
     expect(told.body.error).not.toContain(KEY)
   }
 })

@@ -1,55 +1,43 @@
+import { complaintIn as wordsIn, wordsOf } from '../../common/complaint'
 import { callsNone, type Tool } from '../../common/completions'
 import { Refusal } from '../api/refusal'
 import { readJson } from '../json'
 
-/** No vendor wraps its words up further. */
-const DEEPEST = 10
-
-/** Some vendors put a sentence, some an object into another, and some list what is wrong with its place in the request. */
-const wordsOf = (said: unknown, depth = 0): string => {
-  if (typeof said === 'string') return said
-  if (typeof said !== 'object' || said === null || depth > DEEPEST) return ''
-  const within = (part: unknown) => wordsOf(part, depth + 1)
-  if (Array.isArray(said)) return said.map(within).filter(Boolean).join('; ')
-  const { error, message, detail, msg, loc } = said as Record<string, unknown>
-  const place = Array.isArray(loc) ? loc.join('.') : ''
-  return [place, within(error ?? message ?? detail ?? msg)].filter(Boolean).join(': ')
-}
-
 /** The vendor's own words, which say best what is wrong with a request; never with a key in them. */
-export const complaintIn = (text: string, key?: string): string => {
-  const said = readJson(text)
-  // A page of HTML says nothing that helps.
-  const words = said !== undefined ? wordsOf(said) : /^\s*</.test(text) ? '' : text
-  return (key ? words.replaceAll(key, '•••') : words).slice(0, 300)
-}
+const told = (words: string, key?: string) => (key ? words.replaceAll(key, '•••') : words).slice(0, 1000)
 
-/** Seconds until an API takes requests again, which it tells as their number or as a date. */
-const waitIn = (told = '') => Math.ceil(Number(told) || (Date.parse(told) - Date.now()) / 1000)
+export const complaintOf = (record: unknown, key?: string): string => told(wordsOf(record), key)
+export const complaintIn = (text: string, key?: string): string => told(wordsIn(text, readJson), key)
 
-const tooMany = (after?: string) => {
-  const n = waitIn(after)
-  if (n > 0 && n < 100) {
-    return new Refusal(429, 'Esta API recebeu pedidos demais. Tente de novo em {n} segundos.', { n })
-  }
-  return n > 0
-    ? new Refusal(429, 'Esta API recebeu pedidos demais. Tente de novo em {n} minutos.', { n: Math.ceil(n / 60) })
-    : new Refusal(429, 'Esta API recebeu pedidos demais. Espere um pouco e tente de novo.')
+/** Whether an API takes no such key. Vendors also forbid a model, a country or a question, each with its reason. */
+export const refusesKey = (status: number, complaint: string) =>
+  status === 401 ||
+  (status === 403 && (!complaint || /\bkey\b|auth|credential/i.test(complaint))) ||
+  (status === 400 && /api.?key (is )?(not valid|invalid|expired)|(invalid|incorrect) api.?key/i.test(complaint))
+
+/** What is said of an API that takes requests again after so many seconds; 0 where nobody knows. */
+export const tooMany = (n = 0) => {
+  if (!n) return new Refusal(429, 'Esta API recebeu pedidos demais. Espere um pouco e tente de novo.')
+  const refusal =
+    n < 100
+      ? new Refusal(429, 'Esta API recebeu pedidos demais. Tente de novo em {n} segundos.', { n })
+      : new Refusal(429, 'Esta API recebeu pedidos demais. Tente de novo em {n} minutos.', { n: Math.ceil(n / 60) })
+  refusal.refused.after = n
+  return refusal
 }
 
 interface Refused {
   /** What the request offered. */
   tools?: Tool[]
-  /** The answer's Retry-After. */
-  after?: string
+  /** Seconds after which the API takes requests again, where it says so. */
+  after?: number
   /** The API is another's, who alone can mend it. */
   isLent?: boolean
 }
 
 /** What a complaint means. */
 export const refusalOf = (status: number, complaint: string, { tools, after, isLent }: Refused = {}): Refusal => {
-  // Vendors also forbid a model, a country or a question, each with its reason.
-  if (status === 401 || (status === 403 && (!complaint || /\bkey\b|auth|credential/i.test(complaint)))) {
+  if (refusesKey(status, complaint)) {
     return new Refusal(
       424,
       isLent
@@ -58,8 +46,7 @@ export const refusalOf = (status: number, complaint: string, { tools, after, isL
     )
   }
   // A vendor that says how long to wait may also advertise a larger plan.
-  const isBrief = /try again in \d/i.test(complaint)
-  if (status === 402 || (status === 429 && !isBrief && /quota|balance|billing|credit/i.test(complaint))) {
+  if (status === 402 || (status === 429 && !after && /quota|balance|billing|credit/i.test(complaint))) {
     return new Refusal(
       429,
       'A conta desta API está sem saldo ou passou da cota. Confira o plano no site do fornecedor.',
@@ -67,7 +54,7 @@ export const refusalOf = (status: number, complaint: string, { tools, after, isL
   }
   if (status === 429) return tooMany(after)
   if (status < 500 && callsNone(complaint, tools)) {
-    return new Refusal(400, 'Este modelo não chama ferramentas (tools): {texto}', { texto: complaint })
+    return new Refusal(400, 'Este modelo não chama ferramentas (tools): {texto}', { texto: complaint.slice(0, 300) })
   }
   if (status === 404 || (status < 500 && /model.*(not (found|exist)|does not exist|unknown)/i.test(complaint))) {
     return new Refusal(424, 'A API não conhece este modelo. Escolha outro modelo ou confira o endereço da API.')
@@ -76,7 +63,7 @@ export const refusalOf = (status: number, complaint: string, { tools, after, isL
   // The page takes a 400 that speaks of tools for a model without any.
   return complaint
     ? new Refusal(/tool|ferramenta/i.test(complaint) ? 424 : 400, 'A API recusou o pedido: {texto}', {
-        texto: complaint,
+        texto: complaint.slice(0, 300),
       })
     : new Refusal(400, 'A API recusou o pedido (erro {n}).', { n: status })
 }

@@ -3,7 +3,7 @@ import type { ModelMessage } from '../../common/chat'
 import { completeWithTools, type Turn } from '../../common/completions'
 import type { ModelProvider } from '../../common/models'
 import { type Backend, type Caller, post } from '../api/route'
-import { callsTools, readCompletion } from './answer'
+import { readCompletion } from './answer'
 import { modelOf, stale } from './chat'
 import { demonstrateTurn } from './demonstration'
 import { letGo, textOf } from './message'
@@ -27,7 +27,7 @@ export const agentTurn = ({ access }: Backend, { member }: Caller, api: ModelPro
   const question = questionIn(messages)
   return {
     begin: (tokens: number) => access.begin(member!, api, kind, tokens, question),
-    async note({ choices, goesOn = callsTools(choices?.[0]?.message) }: Answered) {
+    async note({ choices, goesOn = !!choices?.[0]?.message?.tool_calls }: Answered) {
       if (!goesOn) await access.answered(member!, question)
     },
   }

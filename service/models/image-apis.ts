@@ -1,3 +1,4 @@
+import { waitIn } from '../../common/complaint'
 import { Refusal } from '../api/refusal'
 import { readJson } from '../json'
 import { complaintIn, refusalOf } from './complaint'
@@ -63,7 +64,8 @@ const call = async (
   const status = answer.statusCode!
   const isGood = status >= 200 && status < 300
   const complaint = () => complaintIn(text, key)
-  return { status, text, isGood, complaint, after: answer.headers['retry-after'], isLent }
+  const after = isGood ? 0 : waitIn(complaint(), answer.headers['retry-after'])
+  return { status, text, isGood, complaint, after, isLent }
 }
 type Answer = Awaited<ReturnType<typeof call>>
 

@@ -22,19 +22,20 @@ const errorOf = ({ message, refused: { error: text, values } }: Refusal) => ({
   error: { message, words: { text, values } satisfies Words },
 })
 
+type Fields = Record<string, unknown>
+
 /** As other APIs tell it, with everything that this one put into it. */
 const FORM: Form = {
-  piece({ choices: [choice] = [], ...piece }, { reasoning, content }) {
-    if (!choice) return [{ ...piece, choices: [] }]
+  piece({ thoughts, text, calls }, { choices, ...record }) {
+    const [choice] = (choices as { message?: Fields; delta?: Fields }[] | null | undefined) ?? []
+    if (!choice) return [{ ...record, choices: [] }]
     // An API that was asked for a stream may answer whole, and some tell a list of parts instead of a text.
     const { message, delta = message ?? {}, ...rest } = choice
-    const calls = delta.tool_calls as object[] | undefined
-    const said = {
-      ...delta,
-      ...(typeof delta.content === 'object' && { content, ...(reasoning && { reasoning_content: reasoning }) }),
-      ...(calls && { tool_calls: calls.map((call, index) => ({ index, ...call })) }),
-    }
-    return [{ ...piece, choices: [{ index: 0, ...rest, delta: said }] }]
+    const { tool_calls: _, ...said } = delta
+    if (typeof said.content !== 'string' && (text || 'content' in said)) said.content = text
+    if (Array.isArray(delta.content) && thoughts) said.reasoning_content = thoughts
+    if (calls.length) said.tool_calls = calls
+    return [{ ...record, choices: [{ index: 0, ...rest, delta: said }] }]
   },
   refusal: errorOf,
   done: '[DONE]',

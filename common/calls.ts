@@ -1,0 +1,88 @@
+import { isRecord } from './record'
+
+/** A tool that a model calls. */
+export interface ToolCall {
+  id: string
+  type: 'function'
+  /** The arguments are JSON, as the model wrote it. */
+  function: { name: string; arguments: string }
+  /** Some vendors sign their calls, and want them back so. */
+  [field: string]: unknown
+}
+
+/** A piece of the call with this number. Its first piece has the call's name and its id. */
+export interface CallPiece {
+  index: number
+  id?: string
+  type?: 'function'
+  function: { name?: string; arguments: string }
+  [field: string]: unknown
+}
+
+/** Calls of one answer that are heard; the model learns of no others. It has hardly words for more. */
+const MOST = 200
+
+/** Tells where a JSON text ends that comes in pieces. */
+const newEnd = () => {
+  let depth = 0
+  let isText = false
+  let isEscaped = false
+  let isBegun = false
+  return {
+    add(piece: string) {
+      for (const sign of piece) {
+        if (isEscaped) isEscaped = false
+        else if (isText) {
+          if (sign === '\\') isEscaped = true
+          else if (sign === '"') isText = false
+        } else if (sign === '"') isText = true
+        else if (sign === '{' || sign === '[') {
+          depth++
+          isBegun = true
+        } else if (sign === '}' || sign === ']') depth--
+      }
+    },
+    isReached: () => isBegun && depth <= 0,
+  }
+}
+
+/**
+ * Puts calls together whose pieces come in any vendor's way: numbered, all with the number 0 or without; with the id and the name
+ * once, in each piece, or as null. Only what has a name begins a call: with another id or another name, or where the call
+ * before it is whole.
+ */
+export const newCalls = () => {
+  const calls: { id: string; given: string; index?: number; name: string; end: ReturnType<typeof newEnd> }[] = []
+  let isFull = false
+  const freeId = (given: string) => {
+    let id = given || `call_${calls.length}`
+    while (calls.some(call => call.id === id)) id += '_'
+    return id
+  }
+  /** Null for what is no piece of a call. */
+  return (said: unknown): CallPiece | null => {
+    if (!isRecord(said)) return null
+    const { index: number, id, type: _, function: called, ...more } = said
+    const { name, arguments: written } = isRecord(called) ? called : {}
+    const index = typeof number === 'number' ? number : undefined
+    const given = typeof id === 'string' ? id : ''
+    const text = typeof written === 'string' ? written : written ? JSON.stringify(written) : ''
+    const isOfIt = (call: (typeof calls)[number]) => index === undefined || call.index === index
+    let call = (given && calls.findLast(one => one.given === given && isOfIt(one))) || calls.findLast(isOfIt)
+    const isNext =
+      !call || (given && call.given && given !== call.given) || name !== call.name || (text && call.end.isReached())
+    const isNamed = typeof name === 'string' && !!name
+    if (isNamed && isNext) {
+      isFull = calls.length === MOST
+      if (isFull) return null
+      call = { id: freeId(given), given, index, name, end: newEnd() }
+      calls.push(call)
+      call.end.add(text)
+      const begun = { id: call.id, type: 'function' as const, function: { name, arguments: text } }
+      return { ...more, index: calls.length - 1, ...begun }
+    }
+    if (!call || (isFull && index === undefined)) return null
+    call.end.add(text)
+    return { ...more, index: calls.indexOf(call), function: { arguments: text } }
+  }
+}

@@ -1,0 +1,36 @@
+import { isRecord } from './record'
+import { parsed } from './records'
+
+/** No vendor wraps its words up further. */
+const DEEPEST = 10
+
+/**
+ * What a record complains of. Some vendors put a sentence, some an object into another, and some list what is wrong with its place
+ * in the request.
+ */
+export const wordsOf = (said: unknown, depth = 0): string => {
+  if (typeof said === 'string') return said
+  if (depth > DEEPEST) return ''
+  const within = (part: unknown) => wordsOf(part, depth + 1)
+  if (Array.isArray(said)) return said.map(within).filter(Boolean).join('; ')
+  if (!isRecord(said)) return ''
+  const { error, message, detail, msg, status_msg, base_resp, loc, choices } = said
+  const place = Array.isArray(loc) ? loc.join('.') : ''
+  return [place, within(error ?? message ?? detail ?? msg ?? status_msg ?? base_resp ?? choices)]
+    .filter(Boolean)
+    .join(': ')
+}
+
+/** The same for a whole answer. A page of HTML says nothing that helps. */
+export const complaintIn = (text: string, read: (json: string) => unknown = parsed): string =>
+  wordsOf(read(text) ?? (/^\s*</.test(text) ? '' : text))
+
+/** Seconds that an API wants to be left alone: it names them beside its answer, as a number or a date, or in its words. */
+export const waitIn = (complaint: string, after = ''): number => {
+  const told = Number(after) || (Date.parse(after) - Date.now()) / 1000
+  if (told > 0) return Math.ceil(told)
+  const [, minutes, seconds, unit] =
+    complaint.match(/(?:try again|retry) (?:in|after) (?:(\d+)m)?([\d.]+) ?(ms|s|min)/i) ?? []
+  const length = unit === 'ms' ? 0.001 : unit === 'min' ? 60 : 1
+  return Math.ceil((Number(minutes) || 0) * 60 + (Number(seconds) || 0) * length)
+}

@@ -1,0 +1,178 @@
+import { type CallPiece, newCalls, type ToolCall } from './calls'
+import type { Completion, Turn } from './completions'
+import { isRecord } from './record'
+import { DONE, newRecords } from './records'
+import { newWords } from './thoughts'
+
+/* What models answer, whichever way their APIs tell it: the one place that knows how those differ. */
+
+type Fields = Record<string, unknown>
+
+/** What an API counted. */
+export interface Usage {
+  prompt_tokens?: number
+  completion_tokens?: number
+  total_tokens?: number
+  prompt_tokens_details?: { cached_tokens?: number } | null
+  [field: string]: unknown
+}
+
+/** What one record adds to an answer. */
+export interface Piece {
+  /** Also what a model says when it refuses. Thoughts may still stand in front of it. */
+  text: string
+  thoughts: string
+  calls: CallPiece[]
+  /** What some vendors want to have back with the next question, or refuse it. */
+  back: Fields
+  usage?: Usage
+  /** Why the answer ends here, in the API's own word. */
+  end?: string
+  /** The model itself speaks, if only to say nothing. */
+  isSpoken: boolean
+  /** The record complains, and is no piece at all. */
+  isComplaint: boolean
+}
+
+/** Plain text, or the parts of a list that hold some: those of the answer, or of the thoughts that stand beside it. */
+export const wordsIn = (content: unknown, kind: 'text' | 'thinking' = 'text'): string => {
+  if (typeof content === 'string') return kind === 'text' ? content : ''
+  if (!Array.isArray(content)) return ''
+  return content.map(part => wordsIn(isRecord(part) ? part[kind] : null)).join('')
+}
+
+const BACK = ['reasoning_content', 'reasoning', 'reasoning_details', 'extra_content']
+
+const complains = ({ error, object, base_resp }: Fields) =>
+  !!error || object === 'error' || (isRecord(base_resp) && !!base_resp.status_code)
+
+const choiceIn = ({ choices }: Fields): Fields => (Array.isArray(choices) && isRecord(choices[0]) ? choices[0] : {})
+
+/** Reads the records of one answer, be they pieces of a stream or the whole of it. */
+export const newReader = () => {
+  const callOf = newCalls()
+  return (said: unknown): Piece | null => {
+    // Some put a complaint into a list.
+    const record = Array.isArray(said) ? said[0] : said
+    if (!isRecord(record)) return null
+    const choice = choiceIn(record)
+    const { delta, message, finish_reason: end } = choice
+    const told = isRecord(delta) ? delta : isRecord(message) ? message : {}
+    const { content, refusal, reasoning, reasoning_content, tool_calls, function_call } = told
+    const asked = Array.isArray(tool_calls) ? tool_calls : function_call ? [{ function: function_call }] : []
+    return {
+      text: wordsIn(content) || wordsIn(refusal),
+      thoughts: (wordsIn(reasoning_content) || wordsIn(reasoning)) + wordsIn(content, 'thinking'),
+      calls: asked.map(callOf).filter(call => !!call),
+      back: Object.fromEntries(BACK.flatMap(name => (told[name] == null ? [] : [[name, told[name]]]))),
+      usage: isRecord(record.usage) ? record.usage : undefined,
+      end: typeof end === 'string' && end ? end : isRecord(message) ? 'stop' : undefined,
+      isSpoken: Object.keys(choice).length > 0,
+      isComplaint: complains(record) || complains(choice) || end === 'error',
+    }
+  }
+}
+
+/** Pieces of a text, or of a list whose last part may go on. */
+const joined = (before: unknown, more: unknown): unknown => {
+  if (typeof before === 'string' && typeof more === 'string') return before + more
+  if (!Array.isArray(before) || !Array.isArray(more)) return more
+  const list = [...before]
+  for (const part of more) {
+    const last = list.at(-1)
+    const goesOn = isRecord(part) && isRecord(last) && part.type === last.type && part.index === last.index
+    const field = ['text', 'summary'].find(name => goesOn && typeof part[name] === 'string' && last[name] !== undefined)
+    if (field) list[list.length - 1] = { ...last, ...part, [field]: joined(last[field], part[field]) }
+    else list.push(part)
+  }
+  return list
+}
+
+const add = (fields: Fields, more: Fields) => {
+  for (const name in more) fields[name] = joined(fields[name], more[name])
+}
+
+/** An answer as far as it has come. */
+export interface Reply {
+  text: string
+  thoughts: string
+  calls: ToolCall[]
+  back: Fields
+  usage: Usage | null
+  /** Why it ended, in the API's own word; null as long as it says nothing of an end. */
+  end: string | null
+}
+
+/** Puts an answer together from its records while they come. */
+export const newReading = () => {
+  const read = newReader()
+  const words = newWords()
+  const beside = { thoughts: '' }
+  const reply: Reply = { text: '', thoughts: '', calls: [], back: {}, usage: null, end: null }
+  const tell = () => {
+    reply.text = words.text()
+    reply.thoughts = beside.thoughts + words.thoughts()
+  }
+  return {
+    reply,
+    /** Takes a record in, unless it is a complaint, and gives what it said. */
+    take(record: unknown): Piece | null {
+      if (record === DONE) reply.end ??= 'stop'
+      const piece = read(record)
+      if (!piece || piece.isComplaint) return piece
+      beside.thoughts += piece.thoughts
+      if (piece.text) words.add(piece.text, !!beside.thoughts)
+      if (piece.text || piece.thoughts) tell()
+      for (const { index, id, type, function: called, ...more } of piece.calls) {
+        if (id && type) reply.calls.push({ ...more, id, type, function: called as ToolCall['function'] })
+        else {
+          const call = reply.calls[index]
+          call.function.arguments += called.arguments
+          add(call, more)
+        }
+      }
+      add(reply.back, piece.back)
+      reply.usage = piece.usage ?? reply.usage
+      reply.end ??= piece.end ?? null
+      return piece
+    },
+    /** Nothing more comes. */
+    finish() {
+      words.end()
+      tell()
+    },
+  }
+}
+
+/** The message with which a model hears its own answer again. */
+export const messageOf = ({ text, back, calls }: Reply): Turn => ({
+  role: 'assistant',
+  content: text,
+  ...back,
+  ...(calls.length && { tool_calls: calls }),
+})
+
+/**
+ * An answer that is all there, in the form in which APIs give whole ones, be it that or a stream. It has no choices where nobody
+ * answered. A record that complains in its place is given as it is.
+ */
+export const completionIn = (
+  text: string,
+  read?: (json: string) => unknown,
+): { completion?: Completion; complaint?: unknown } => {
+  const records = newRecords(read)
+  const reading = newReading()
+  const all = [...records.add(text), ...records.end()]
+  for (const record of all) if (reading.take(record)?.isComplaint) return { complaint: record }
+  reading.finish()
+  const { reply } = reading
+  const whole = isRecord(all[0]) ? choiceIn(all[0]).message : undefined
+  const usage = reply.usage ?? undefined
+  if (!whole && !reply.end && !reply.text) return { completion: { usage } }
+  const message = messageOf(reply)
+  if (isRecord(whole)) {
+    const { tool_calls: _, function_call: __, ...said } = whole
+    Object.assign(message, said, said.content == null && reply.text && { content: reply.text })
+  }
+  return { completion: { choices: [{ message, finish_reason: reply.end }], usage } }
+}

@@ -1,0 +1,45 @@
+import { setTimeout as wait } from 'node:timers/promises'
+
+/** Most APIs count the requests of a minute. */
+const MINUTE = 60_000
+/** Milliseconds after which an API that has limited nobody since counts as one without limits. */
+const MEMORY = 3_600_000
+
+/** An API that got too many requests: when that was, when it takes some again, and when somebody last waited for an answer. */
+interface Limit {
+  since: number
+  until: number
+  asked: number
+}
+
+const limits = new Map<string, Limit>()
+
+const limitOf = (api: string) => {
+  const limit = limits.get(api)
+  if (!limit || limit.since + MEMORY > Date.now()) return limit
+  limits.delete(api)
+}
+
+/** Notes that an API takes no requests for so many seconds. */
+export const limit = (api: string, seconds: number) => {
+  const now = Date.now()
+  limits.set(api, { since: now, until: now + seconds * 1000, asked: limitOf(api)?.asked ?? now })
+}
+
+/** Waits until an API takes requests again, and tells beforehand for how many seconds. */
+export const rest = async (api: string, tell?: (seconds: number) => void, signal?: AbortSignal) => {
+  const limit = limitOf(api)
+  if (!limit) return
+  const left = limit.until - Date.now()
+  if (left > 0) {
+    tell?.(Math.ceil(left / 1000))
+    await wait(left, undefined, { signal })
+  }
+  limit.asked = Date.now()
+}
+
+/** Seconds for which an API with limits is left to those who wait for an answer: their next question has to get through. */
+export const reserved = (api: string) => {
+  const { until = 0, asked = 0 } = limitOf(api) ?? {}
+  return Math.max(0, Math.ceil((Math.max(until, asked + MINUTE) - Date.now()) / 1000))
+}
