@@ -88,7 +88,8 @@ const joined = (before: unknown, more: unknown): unknown => {
   return list
 }
 
-const add = (fields: Fields, more: Fields) => {
+/** Adds what came later to what a vendor wants back. */
+export const addTo = (fields: Fields, more: Fields) => {
   for (const name in more) fields[name] = joined(fields[name], more[name])
 }
 
@@ -128,10 +129,10 @@ export const newReading = () => {
         else {
           const call = reply.calls[index]
           call.function.arguments += called.arguments
-          add(call, more)
+          addTo(call, more)
         }
       }
-      add(reply.back, piece.back)
+      addTo(reply.back, piece.back)
       reply.usage = piece.usage ?? reply.usage
       reply.end ??= piece.end ?? null
       return piece

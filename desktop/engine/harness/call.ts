@@ -1,10 +1,11 @@
+import type { ToolCall } from '../../../common/calls'
 import type { EngineError, EngineEvent, Words } from '../../../common/coding'
 import { beginning } from '../../../common/text'
 import { isAllowed } from '../asking'
 import { BROKEN, failure, ONLY_READING, reasonOf } from '../failure'
 import { newId } from '../id'
 import type { ToolServers } from '../servers'
-import { type ToolCall, turnOf } from './session'
+import { turnOf } from './session'
 import { toolsFor } from './tools'
 import { type Arguments, type Job, problemIn, type Tool } from './tools/tool'
 

@@ -1,3 +1,5 @@
+import type { ToolCall } from '../../../common/calls'
+import type { Turn } from '../../../common/completions'
 import { beginning } from '../../../common/text'
 import type { Entry, Session } from './session'
 import type { HarnessSettings } from './settings'
@@ -32,11 +34,16 @@ Ao terminar, responda em texto, na língua da pessoa, com um resumo do que mudou
 export const systemFor = (dir: string, { preset, acesso }: HarnessSettings) =>
   [promptFor(dir), preset?.system, ACCESS[acesso]].filter(Boolean).join('\n\n')
 
+/** What a vendor wants back of its model's thoughts as a text. That it is there counts, and of an earlier step no more. */
+const THOUGHTS = ['reasoning_content', 'reasoning']
+
 const sizeOf = (entries: Entry[]) => {
   let size = 0
   for (const entry of entries) {
     size += entry.content.length
-    if (entry.role === 'assistant') for (const call of entry.tool_calls ?? []) size += call.function.arguments.length
+    if (entry.role !== 'assistant') continue
+    for (const call of entry.tool_calls ?? []) size += call.function.arguments.length
+    for (const field of THOUGHTS) size += `${entry.back?.[field] ?? ''}`.length
   }
   return size
 }
@@ -47,13 +54,16 @@ const shortened = (text: string, length = REST) =>
 /** What is left of an earlier step: which tools it called, and how their results began. */
 const faded = (entry: Entry): Entry => {
   if (entry.role === 'tool') return { ...entry, content: shortened(entry.content) }
-  if (entry.role === 'user' || !entry.tool_calls) return entry
+  if (entry.role === 'user') return entry
+  if (!entry.back && !entry.tool_calls) return entry
+  const back = { ...entry.back }
+  for (const field of THOUGHTS) if (field in back) back[field] = ''
   const fade = (_: string, value: unknown) => (typeof value === 'string' ? shortened(value) : value)
-  const tool_calls = entry.tool_calls.map(call => {
+  const tool_calls = entry.tool_calls?.map(call => {
     const written = JSON.stringify(JSON.parse(call.function.arguments), fade)
     return { ...call, function: { ...call.function, arguments: written } }
   })
-  return { ...entry, tool_calls }
+  return { ...entry, back, ...(tool_calls && { tool_calls }) }
 }
 
 /** Parts of a conversation that stay or go together: whole turns, and the steps of the latest one. */
@@ -105,22 +115,31 @@ export const fitting = (history: Entry[], budget: number): Entry[] => {
   return kept.map(entry => (results.includes(entry) ? { ...entry, content: shortened(entry.content, share) } : entry))
 }
 
+/** What a model reads of somebody else's calls: nobody knows their other fields. */
+const unsigned = ({ id, type, function: called }: ToolCall): ToolCall => ({ id, type, function: called })
+
+const GO_ON =
+  'Sua resposta foi cortada no tamanho máximo. Continue exatamente de onde ela parou, sem repetir nem comentar nada.'
+
 /** The messages of a request to a model. */
-export const messagesFor = (session: Session, settings: HarnessSettings): object[] => {
+export const messagesFor = (session: Session, settings: HarnessSettings): Turn[] => {
   const system = systemFor(session.dir, settings)
   const history = fitting(session.history, BUDGET - system.length)
-  const request = history.findLastIndex(({ role }) => role === 'user')
-  const messages: Record<string, unknown>[] = [{ role: 'system', content: system }]
-  for (const [at, entry] of history.entries()) {
+  const messages: Turn[] = [{ role: 'system', content: system }]
+  for (const entry of history) {
     const before = messages.at(-1)!
     if (entry.role === 'assistant') {
-      const { completed, failure, reasoning_content, ...said } = entry
-      messages.push(at > request && reasoning_content ? { ...said, reasoning_content } : said)
+      const { role, content, tool_calls, back, from } = entry
+      const isOwn = from === session.modelo
+      const calls = tool_calls && { tool_calls: isOwn ? tool_calls : tool_calls.map(unsigned) }
+      messages.push({ role, content, ...(isOwn && back), ...calls })
     } else if (entry.role === 'user' && before.role === 'user') {
       // The turn between them was stopped before the model had said anything. Some take no two requests in a row.
       before.content = `${before.content}\n\n${entry.content}`
     } else if (entry.role === 'user') messages.push({ role: 'user', content: entry.content })
     else messages.push({ ...entry })
   }
+  const last = history.at(-1)
+  if (last?.role === 'assistant' && last.goesOn) messages.push({ role: 'user', content: GO_ON })
   return messages
 }

@@ -289,8 +289,50 @@ test('a model gets its own thoughts back with its calls, and a server that knows
   expect([refused.reasoning_effort, again.reasoning_effort]).toEqual(['medium', undefined])
   expect(after.messages.at(-2)).toMatchObject({ role: 'assistant', reasoning_content: 'Preciso ler.' })
   await turn('De novo')
+  expect(JSON.stringify(lastMessages())).toContain('Preciso ler.')
+  await post(`/api/session/${session}/model`, { model: { id: 'modelo-b' } })
+  await turn('Outra vez')
   expect(JSON.stringify(lastMessages())).not.toContain('Preciso ler.')
   await post('/api/effort')
+})
+
+const cut = (text: string) => (asked: Asked) => {
+  asked.say(text)
+  asked.end('length')
+}
+
+test('a text that was cut goes on where it was, for the person and for the model', async () => {
+  script = [cut('Era uma '), cut('vez um '), says('gato.'), says('Miau.')]
+  await turn('Conte')
+  const ends = events.flatMap(event => (event.type === 'session.next.text.ended' ? event.data : []))
+  expect(ends.map(({ text }) => text)).toEqual(['Era uma ', 'Era uma vez um ', 'Era uma vez um gato.'])
+  expect(new Set(ends.map(({ assistantMessageID }) => assistantMessageID)).size).toBe(1)
+  expect(lastMessages().slice(-2)).toMatchObject([
+    { role: 'assistant', content: 'Era uma vez um ' },
+    { role: 'user', content: expect.stringContaining('foi cortada') },
+  ])
+  await turn('E depois?')
+  expect(lastMessages().slice(-2)).toMatchObject([{ content: 'Era uma vez um gato.' }, { content: 'E depois?' }])
+})
+
+test.each<[string, ((asked: Asked) => unknown)[], number, RegExp]>([
+  ['a text without end', Array(9).fill(cut('Mais. ')), 5, /chegou ao tamanho máximo/],
+  ['nothing at all', Array(9).fill((asked: Asked) => asked.end()), 2, /não respondeu nada/],
+  ['nothing but thoughts', Array(9).fill((asked: Asked) => asked.end('length')), 2, /só pensou/],
+  ['what a filter stops', [(asked: Asked) => asked.end('content_filter')], 1, /filtro da API/],
+])('of a model that has %s, the person reads why it stopped', async (_, answers, asked, why) => {
+  script = answers
+  const before = api.asked.length
+  await turn('Conte')
+  expect((await next('session.error')).error.message).toMatch(why)
+  expect(api.asked.length - before).toBe(asked)
+})
+
+test('thoughts that only their end gives away are no part of the answer', async () => {
+  script = [says('Ele quer um gato.\n</think>\n\nMiau.')]
+  await turn('Conte')
+  const ended = events.flatMap(({ type, data }) => (/ended$/.test(type) && 'text' in data ? [data.text.trim()] : []))
+  expect(ended).toEqual(['', 'Ele quer um gato.', 'Miau.'])
 })
 
 test('the trajectory keeps every step with its time and its tokens', async () => {

@@ -1,16 +1,9 @@
+import type { ToolCall } from '../../../common/calls'
 import type { EngineError, EngineEvent, EngineMessage, OfTurn } from '../../../common/coding'
 import type { Asker } from '../asking'
 import { newId } from '../id'
 import type { Known } from '../writing'
 import { newTrajectory, type Trajectory } from './trajectory'
-
-export interface ToolCall {
-  id: string
-  type: 'function'
-  function: { name: string; arguments: string }
-  /** Some vendors sign their calls, and want them back so. */
-  [field: string]: unknown
-}
 
 /** A turn of the conversation, as the model gets it again. */
 export type Entry =
@@ -19,8 +12,11 @@ export type Entry =
       role: 'assistant'
       content: string
       tool_calls?: ToolCall[]
-      /** What led to the calls: some models go on only with their own thoughts. */
-      reasoning_content?: string
+      /** What else its vendor wants to have back, and the model that it came from: no other one gets it. */
+      back?: Record<string, unknown>
+      from?: string
+      /** It had more to say: the part of the conversation that its next words join. */
+      goesOn?: string
       /** When its turn ended. */
       completed?: number
       failure?: EngineError

@@ -1,13 +1,16 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import { type CodeProvider, type EngineError, type EngineEvent, STEP_TEXT } from '../../../common/coding'
+import type { ToolCall } from '../../../common/calls'
+import { type CodeProvider, type EngineError, type EngineEvent, STEP_TEXT, type Words } from '../../../common/coding'
+import { cutBy } from '../../../common/cut'
+import { addTo, type Reply } from '../../../common/reply'
 import { beginning } from '../../../common/text'
-import { newId } from '../id'
+import { failure } from '../failure'
 import type { Models } from '../models'
 import type { ToolServers } from '../servers'
 import { argumentsOf, BUDGET, callTool, INTERRUPTED } from './call'
 import { messagesFor } from './conversation'
-import { askModel, type Reply } from './model'
-import { type Session, type ToolCall, turnOf } from './session'
+import { askModel } from './model'
+import { type Entry, type Session, turnOf } from './session'
 import type { HarnessSettings } from './settings'
 import { schemaOf, toolsFor } from './tools'
 
@@ -30,6 +33,35 @@ const PAUSES = [1000, 2000, 4000, 8000, 15_000, 30_000, 30_000]
 const isLost = ({ code, status }: { code?: string; status?: number }) =>
   status ? [502, 503, 504].includes(status) : typeof code === 'string'
 
+/** The longest answer in tokens, thoughts included, and how often more is asked for than that. */
+const LONGEST = 8192
+const MOST_PARTS = 5
+
+const EMPTY: Words = { text: 'O modelo não respondeu nada. Peça de novo ou escolha outro modelo.' }
+const ALL_THOUGHT: Words = {
+  text: 'O modelo só pensou, até o tamanho máximo de uma resposta. Peça em partes menores, ou diminua o esforço.',
+}
+const TOO_LONG: Words = { text: 'A resposta chegou ao tamanho máximo deste modelo. Peça para ele continuar.' }
+const FILTERED: Words = {
+  text: 'Um filtro da API cortou esta resposta. Escreva o pedido de outro jeito ou escolha outro modelo.',
+}
+
+/** A text with which its model goes on. */
+const begunIn = (history: Entry[]) => {
+  const last = history.at(-1)
+  return last?.role === 'assistant' && last.goesOn ? last : undefined
+}
+
+/** Keeps what a model said, as a part of what it goes on with. */
+const keep = (history: Entry[], { text, calls, back }: Reply, from: string, goesOn?: string) => {
+  const begun = begunIn(history)
+  const all = { ...begun?.back }
+  addTo(all, back)
+  const content = (begun?.content ?? '') + text
+  if (begun) history.pop()
+  history.push({ role: 'assistant', content, back: all, from, goesOn, ...(calls.length && { tool_calls: calls }) })
+}
+
 /** Lets the model work until it has nothing more to do: it says something, calls tools, reads what they gave, and goes on. */
 const work = async (session: Session, engine: Engine, signal: AbortSignal) => {
   const { settings, models, provider, servers, tell } = engine
@@ -39,65 +71,71 @@ const work = async (session: Session, engine: Engine, signal: AbortSignal) => {
   const most = desligados.has('agent-loop') ? 1 : Math.floor(Math.max(1, config.maxIter))
   const room = { left: BUDGET }
 
-  const ask = async (tools?: object[], [pause, ...later] = PAUSES): Promise<Reply> => {
+  let max_tokens = LONGEST
+
+  const ask = async (tools?: object[], [pause, ...later] = PAUSES): Promise<Reply & { part: string }> => {
     const inicio = Date.now()
-    const question = { model: session.modelo, messages: messagesFor(session, settings), tools }
-    const asking = { models, provider, effort: settings.esforco, session, tell, signal }
-    const { reply, failure } = await askModel(question, asking)
-    const { usage, ttft, content } = reply
+    const { modelo } = session
+    const question = { model: modelo, messages: messagesFor(session, settings), tools, max_tokens }
+    const { goesOn: id, content: text } = begunIn(history) ?? {}
+    const begun = id ? { id, text: text! } : undefined
+    const asking = { models, provider, effort: settings.esforco, session, tell, signal, begun }
+    const { reply, failure: trouble, ttft, part } = await askModel(question, asking)
+    const { usage, text: content } = reply
     const { prompt_tokens = 0, completion_tokens = 0, prompt_tokens_details } = usage ?? {}
     const tokens = { in: prompt_tokens, out: completion_tokens, cache: prompt_tokens_details?.cached_tokens ?? 0 }
     trajectory.add(turno, { tipo: 'modelo', inicio, fim: Date.now(), ttft, ...tokens })
     if (content.trim())
       trajectory.add(turno, { tipo: 'assistant', ts: Date.now(), texto: beginning(content, STEP_TEXT) })
-    if (!failure) return reply
+    if (!trouble) return { ...reply, part }
     // The person has read none of it, so they read nothing twice.
-    if (pause && !content && isLost(failure) && !signal.aborted) {
+    if (pause && !content && isLost(trouble) && !signal.aborted) {
       const message = models.isLocal ? 'O servidor local não responde.' : 'Falha de conexão. Verifique sua internet.'
       tell({ type: 'session.next.retried', data: { ...turn, error: { message } } })
       await wait(pause, undefined, { signal })
       return ask(tools, later)
     }
     // The person has read it, and may speak of it in the next turn.
-    if (content.trim()) history.push({ role: 'assistant', content })
-    throw failure
+    if (content.trim()) keep(history, { ...reply, calls: [] }, modelo)
+    throw trouble
   }
 
   const callAll = async (reply: Reply) => {
-    const ids = new Set<string>()
-    const calls = reply.tool_calls.map(call => {
-      // Each result names its call.
-      const id = call.id && !ids.has(call.id) ? call.id : newId('call')
-      ids.add(id)
-      return { ...call, id }
-    })
-    history.push({
-      role: 'assistant',
-      content: reply.content,
-      tool_calls: calls.map(call => (call.function.arguments && argumentsOf(call) ? call : withoutArguments(call))),
-      ...(reply.reasoning_content && { reasoning_content: reply.reasoning_content }),
-    })
+    const calls = reply.calls.map(call =>
+      call.function.arguments && argumentsOf(call) ? call : withoutArguments(call),
+    )
+    keep(history, { ...reply, calls }, session.modelo)
     const job = { session, settings, models, tell, signal }
-    for (const call of calls) {
-      const isCut = reply.isFull && call === calls.at(-1)
+    for (const call of reply.calls) {
+      const isCut = cutBy(reply.end) === 'length' && call === reply.calls.at(-1)
       const content = await callTool(call, job, servers, room, isCut)
       history.push({ role: 'tool', tool_call_id: call.id, content })
     }
     signal.throwIfAborted()
   }
 
+  /** How often it was cut or silent since it last did something. */
+  let parts = 0
   for (let round = 0; round < most; round++) {
     const reply = await ask([...toolsFor(settings, servers, models.isLocal).values()].map(schemaOf))
-    if (!reply.tool_calls.length) {
-      if (reply.content.trim()) history.push({ role: 'assistant', content: reply.content })
-      return
+    if (reply.calls.length) {
+      await callAll(reply)
+      parts = 0
+      continue
     }
-    await callAll(reply)
+    const cut = cutBy(reply.end)
+    const isSaid = !!reply.text.trim()
+    if (isSaid) keep(history, reply, session.modelo, cut === 'length' ? reply.part : undefined)
+    if (cut === 'content_filter') throw failure(FILTERED)
+    if (isSaid && !cut) return
+    if (++parts >= (isSaid ? MOST_PARTS : 2)) throw failure(isSaid ? TOO_LONG : cut ? ALL_THOUGHT : EMPTY)
+    // Its thoughts alone took all the room.
+    if (cut && !isSaid) max_tokens = 4 * LONGEST
   }
-  const { content } = await ask()
-  const closing = content || 'Limite de iterações atingido — resumo indisponível.'
-  if (!content) trajectory.add(turno, { tipo: 'assistant', ts: Date.now(), texto: closing })
-  history.push({ role: 'assistant', content: closing })
+  const reply = await ask()
+  const text = reply.text || 'Limite de iterações atingido — resumo indisponível.'
+  if (!reply.text) trajectory.add(turno, { tipo: 'assistant', ts: Date.now(), texto: text })
+  keep(history, { ...reply, text, calls: [] }, session.modelo)
 }
 
 /** Takes one turn of a session, which is marked as running, and frees it however the turn ends. */

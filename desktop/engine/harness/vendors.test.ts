@@ -1,0 +1,143 @@
+import { mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, expect, test } from 'vitest'
+import type { CodeProvider, EngineEvent } from '../../../common/coding'
+import { type Asked, startScriptedApi } from '../../../journeys/scripted-api'
+import { startTrial } from '../../../service/models/trial'
+import { NO_SERVERS } from '../servers'
+import { newHarness } from '.'
+
+const api = await startScriptedApi()
+const { service, newPerson } = await startTrial({
+  MODEL_API_NOSSA: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: api.models }),
+})
+const { token } = (await (await newPerson()).call('/me/device-token-create', { name: '' })).body
+const folder = realpathSync(mkdtempSync(join(tmpdir(), 'velmora-agente-')))
+afterAll(() => rmSync(folder, { recursive: true, force: true }))
+const files = ['um.txt', 'dois.txt', 'três.txt']
+for (const name of files) writeFileSync(join(folder, name), `Aqui está ${name}`)
+
+interface Vendor {
+  thinking: CodeProvider['thinking']
+  /** The pieces in which it calls to read a file, and those in which it says something. */
+  reads(filePath: string, id: string): object[]
+  says(text: string): object[]
+  /** What it misses in an answer of its own that comes back. */
+  refuses(said: Record<string, unknown>): string | false
+}
+
+const written = (filePath: string) => JSON.stringify({ filePath })
+const name = 'read_file'
+const details = (filePath: string) => [
+  { type: 'reasoning.encrypted', id: filePath, index: 0, data: `assinado ${filePath}` },
+]
+
+const vendors: Record<string, Vendor> = {
+  'DeepSeek with thinking': {
+    thinking: 'deepseek',
+    reads: (filePath, id) => [
+      { role: 'assistant', content: null, reasoning_content: '' },
+      // Some of its calls have no thoughts before them.
+      ...(filePath === files[1] ? [] : [{ reasoning_content: `Leio ${filePath}.` }]),
+      { tool_calls: [{ index: 0, id, type: 'function', function: { name, arguments: '' } }] },
+      { tool_calls: [{ index: 0, function: { arguments: written(filePath) } }] },
+    ],
+    says: text => [{ reasoning_content: 'Já li.' }, { content: text }],
+    refuses: ({ reasoning_content }) =>
+      reasoning_content === undefined && 'The `reasoning_content` in the thinking mode must be passed back to the API.',
+  },
+  'Gemini 3 in the form of OpenRouter': {
+    thinking: 'none',
+    reads: (filePath, id) => [
+      {
+        role: 'assistant',
+        content: '',
+        reasoning: 'Leio.',
+        reasoning_details: [{ type: 'reasoning.text', index: 0, text: 'Leio.' }],
+      },
+      { tool_calls: [{ index: 0, id, type: 'function', function: { name, arguments: written(filePath) } }] },
+      { content: '', reasoning_details: details(filePath) },
+    ],
+    says: content => [{ content }],
+    refuses({ tool_calls, reasoning_details }) {
+      if (!tool_calls) return false
+      const [call] = tool_calls as { function: { arguments: string } }[]
+      const signed = JSON.stringify(details(JSON.parse(call.function.arguments).filePath)[0])
+      return (
+        !JSON.stringify(reasoning_details ?? '').includes(signed) &&
+        'Function call is missing a thought_signature in functionCall parts.'
+      )
+    },
+  },
+  SGLang: {
+    thinking: 'none',
+    reads: (filePath, id) => [
+      { role: 'assistant', content: null, reasoning_content: null, tool_calls: null },
+      { tool_calls: [{ id, index: 0, type: 'function', function: { name, arguments: '' } }] },
+      ...written(filePath)
+        .match(/.{1,5}/gu)!
+        .map(piece => ({
+          tool_calls: [{ id: null, index: 0, type: 'function', function: { name: null, arguments: piece } }],
+        })),
+    ],
+    says: content => [{ content, reasoning_content: null }],
+    refuses: () => false,
+  },
+}
+
+/** A vendor's API: it reads the file that was asked for, and then says what stands there. */
+const speak =
+  ({ reads, says, refuses }: Vendor) =>
+  (asked: Asked) => {
+    const messages = asked.body.messages as unknown as Record<string, unknown>[]
+    const own = messages.filter(({ role }) => role === 'assistant')
+    const complaint = own.map(refuses).find(Boolean)
+    if (complaint) return asked.refuse(400, { error: { message: complaint, type: 'invalid_request_error' } })
+    const last = messages.at(-1)!
+    const isRead = last.role === 'tool'
+    const deltas = isRead ? says(`${last.content}.`) : reads(asked.question, `call_${own.length}`)
+    for (const delta of deltas)
+      asked.raw(`data: ${JSON.stringify({ choices: [{ index: 0, delta, finish_reason: null }] })}\n\n`)
+    asked.end(isRead ? 'stop' : 'tool_calls')
+  }
+
+/** What the person reads to their questions, one after the other. */
+const job = async (thinking: CodeProvider['thinking'], localUrl: string) => {
+  const engine = newHarness(NO_SERVERS)
+  const said: string[] = []
+  let idle = () => {}
+  await engine.start({
+    cwd: folder,
+    localUrl,
+    backendUrl: service.url,
+    provedor: { id: 'nossa', label: '', models: api.models, thinking },
+    deviceToken: async () => token,
+    isPicked: () => true,
+  })
+  await engine.subscribeEvents((event: EngineEvent) => {
+    if (event.type === 'session.next.text.ended') said.push(event.data.text)
+    if (event.type === 'session.error') said.push(event.data.error.message)
+    if (event.type === 'session.idle') idle()
+  }, expect.unreachable)
+  const { id } = (await engine.request('POST', '/api/session', {})) as { id: string }
+  for (const text of files) {
+    const ended = new Promise<void>(done => {
+      idle = done
+    })
+    await engine.request('POST', `/api/session/${id}/prompt`, { prompt: { text } })
+    await ended
+  }
+  await engine.stop()
+  return said
+}
+
+test.each(Object.entries(vendors))('the agent does a job of three questions with %s', async (_, vendor) => {
+  api.answer = speak(vendor)
+  const before = api.asked.length
+  const read = files.map(file => `Aqui está ${file}.`)
+  expect(await job(vendor.thinking, '')).toEqual(read)
+  expect(await job(vendor.thinking, api.url)).toEqual(read)
+  // None had to be asked twice.
+  expect(api.asked.length - before).toBe(12)
+})
