@@ -17,7 +17,7 @@ import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { keptFrom } from '../models/local-server'
 import { getThreadKind } from '../threads/thread'
-import { aiServerError } from './errors'
+import { aiServerError, type RequestError } from './errors'
 import type { ApiMessage } from './history'
 import { aiLanguage } from './reply-language'
 import type { ModelRequest } from './request'
@@ -221,6 +221,24 @@ export const callLocalLLM = (messages: ApiMessage[], request: ModelRequest, sign
 /** Swedish writes a day as 2026-12-31. */
 const dayHere = () => new Date(now()).toLocaleDateString('sv-SE')
 
+/** How often a job makes way for prompts where their API takes only so many requests a minute, and for how many seconds. */
+const MOST_DELAYS = 5
+const LONGEST_DELAY = 100
+
+const givingWay = async <Answer>(signal: AbortSignal, ask: () => Promise<Answer>, left = MOST_DELAYS) => {
+  try {
+    return await ask()
+  } catch (error) {
+    const { after } = error as RequestError
+    if (!after || after > LONGEST_DELAY || !left) throw error
+    await new Promise((done, fail) => {
+      setTimeout(done, after * 1000)
+      signal.addEventListener('abort', () => fail(signal.reason))
+    })
+    return givingWay(signal, ask, left - 1)
+  }
+}
+
 /** Has a model do what goes along with a conversation, unasked. In the cloud, the service puts the question. */
 export const askAside = async <Job extends Aside['job']>(
   aside: Extract<Aside, { job: Job }>,
@@ -236,6 +254,7 @@ export const askAside = async <Job extends Aside['job']>(
   const { provider, model, temperature, effort } = asPrompts(request)
   const body = { provider, model: model || undefined, temperature, effort, language, today: dayHere(), aside }
   const end = AbortSignal.any([signal, session.signal])
-  const { done } = await onceMore(request, end, async () => (await askCloud(goAlong, body, request, end)).json())
+  const ask = async () => (await askCloud(goAlong, body, request, end)).json()
+  const { done } = await givingWay(end, () => onceMore(request, end, ask))
   return done
 }

@@ -12,6 +12,8 @@ export type RequestError = Error & {
   code?: 'MODEL_CATALOG_STALE' | 'AGENT_SEM_SUPORTE_TOOLS'
   /** What the service or the local server answered with. */
   status?: number
+  /** Seconds after which the same may be asked again. */
+  after?: number
 }
 
 const STALE = 'MODEL_CATALOG_STALE'
@@ -30,7 +32,7 @@ const refusalOf = (status: number, body: string): RequestError => {
   if (status === 409 && read?.error === STALE) {
     return failure('Este modelo não está mais disponível. Confira a seleção de IA antes de enviar novamente.')
   }
-  if (refusalText(read)) return failure(read.error, read.values)
+  if (refusalText(read)) return Object.assign(failure(read.error, read.values), { after: read.after })
   // A local server tells its errors as a record.
   if (read?.error?.message) return new Error(String(read.error.message))
   return failure('Erro do servidor {n}: {texto}', { n: status, texto: body.slice(0, 200) })

@@ -12,8 +12,10 @@ import { askAside, callLocalLLM, callLocalLLMStream } from './client'
 import { cutFailure, explained, ownWords, type RequestError } from './errors'
 import { type ApiMessage, apiMessagesChatComDiretivas, construirApiMessagesChat, fitting } from './history'
 import { updateStreamingBubble, updateTrackerLive } from './live'
+import { progressLine } from './progress'
 import type { ModelRequest } from './request'
 import { goTo, settle, standStill } from './shown'
+import { showStatus } from './status'
 import { maybeGenerateResumo } from './summary'
 import { answerFollowers, type Turn, takeTurn } from './turn'
 
@@ -33,8 +35,17 @@ const listen = async (turn: Turn, history: ApiMessage[], message: ChatMessage): 
   const { request, signal } = turn
   const { content: head = '' } = message
   const arrived: Partial<ChatMessage> = {}
+  let goOn = () => {}
   const listening = {
     signal,
+    onRest(seconds: number) {
+      goOn()
+      const text = t('A API deste modelo recebeu pedidos demais e pede uma pausa. A resposta vem em seguida.')
+      const view = () => progressLine({ icon: 'hourglass', text, began, eta: seconds })
+      const began = Date.now()
+      goOn = showStatus({ thread: turn.thread, view })
+      setTimeout(goOn, seconds * 1000)
+    },
     onChunk(text: string) {
       if (!turn.stands()) return
       updateStreamingBubble(message, head + text)
@@ -49,7 +60,9 @@ const listen = async (turn: Turn, history: ApiMessage[], message: ChatMessage): 
   }
   const { text, sources, knowledge, cut } = await fitting(request, history, shorter =>
     callLocalLLMStream(shorter, request, listening),
-  ).catch(tellFailure)
+  )
+    .catch(tellFailure)
+    .finally(() => goOn())
   arrived.content = head + text
   const isEmpty = !text.trim()
   if (isEmpty && cut === 'content_filter') throw cutFailure(cut)

@@ -249,6 +249,11 @@ const openChannel = async (thread: Thread, kind?: AiMode): Promise<ModelRequest 
     })
     request = fixRequest(thread, kind)
   }
+  if (request.channel === 'cloud' && !request.model) {
+    // An API that wasn't there when the page asked for its models may be by now.
+    await untilAsked(thread, async () => services.models?.invalidateUserFeatures())
+    request = fixRequest(thread, kind)
+  }
   const { ok, reason = stoppedEarly() } = await enforceThreadChannel(thread)
   return ok && state.threads.includes(thread) ? request : reason
 }

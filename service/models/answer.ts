@@ -29,6 +29,8 @@ export interface Form {
   /** The records that tell a piece, which the API put so. */
   piece(piece: Piece, said: Record<string, unknown>): object[]
   refusal(refusal: Refusal): object
+  /** Tells that the API takes no requests for so many seconds. */
+  rest?(seconds: number): object
   /** The last line of an answer that is complete. */
   done: string
   /** Stands behind each line. */
@@ -47,9 +49,18 @@ export const forPage: Form = {
     ]
   },
   refusal: ({ refused }) => refused,
+  rest: velmora_rest => ({ velmora_rest }),
   done: DONE,
   end: '\n',
 }
+
+/** Tells whoever waits for a stream that its API takes no requests for so many seconds. */
+export const tellRest =
+  (page: ServerResponse, { rest, end }: Form) =>
+  (seconds: number) => {
+    if (!page.headersSent) page.writeHead(200, STREAM)
+    if (rest) page.write(`data: ${JSON.stringify(rest(seconds))}${end}`)
+  }
 
 /** A whole answer, with everything that the model put into it. */
 export const readCompletion = async (answer: IncomingMessage, key?: string, tools?: Tool[]): Promise<Completion> => {

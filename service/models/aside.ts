@@ -39,7 +39,7 @@ export const addAsides = (app: Hono, backend: Backend, models: Models, instructi
       const ask = async () => {
         if (api.demonstration) return whole(demonstrateWhole(messages))
         const model = modelOf(api.provider, asked.model)
-        const plain = { stream: false, tracker: false, search: false, max_tokens: LONGEST }
+        const plain = { stream: false, tracker: false, search: false, isAside: true, max_tokens: LONGEST }
         return readCompletion(await askApi(api, { ...asked, ...plain, model, messages }, { silence, signal }), api.key)
       }
       const begin = (tokens: number) => backend.access.begin(member, api.provider, kind, tokens)

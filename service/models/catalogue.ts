@@ -3,6 +3,7 @@ import * as v from 'valibot'
 import { MOST_MODELS, ModelId, type ModelProvider } from '../../common/models'
 import { Refusal } from '../api/refusal'
 import { readJson } from '../json'
+import { complaintIn, refusesKey } from './complaint'
 import { type Outside, readText } from './outside'
 import { listAddress } from './provider'
 
@@ -23,11 +24,14 @@ const ofKind = (kind: Place['kind'], ids: string[]) => {
   return pictures.length ? pictures : ids
 }
 
-/** Fails for an answer that says that the key is no good. */
-const checkAnswer = ({ statusCode }: IncomingMessage) => {
-  if (statusCode === 401 || statusCode === 403) {
+/** The text of an answer. Fails for one that says that the key is no good. */
+const readTaken = async (answer: IncomingMessage) => {
+  const text = await readText(answer)
+  const status = answer.statusCode!
+  if (status === 403 || refusesKey(status, complaintIn(text))) {
     throw new Refusal(424, 'A API recusou a chave. Confira se ela foi copiada inteira.')
   }
+  return text
 }
 
 /** The models that an API says it has; null when it has no list. */
@@ -35,8 +39,7 @@ export const listModels = async (outside: Outside, place: Place, key?: string): 
   const address = listAddress(place)
   if (!address) return null
   const answer = await outside(address, { method: 'GET', key, ...PATIENCE })
-  const text = await readText(answer)
-  checkAnswer(answer)
+  const text = await readTaken(answer)
   if (answer.statusCode! >= 500) {
     throw new Refusal(424, 'A API está com problemas agora ({n}). Tente de novo em instantes.', {
       n: answer.statusCode!,
@@ -50,11 +53,14 @@ export const listModels = async (outside: Outside, place: Place, key?: string): 
 }
 
 /**
- * Fails when an API doesn't take the key. Some show their list to anybody, so this asks for an answer without naming a model:
+ * Fails when an API doesn't take the key, or isn't there. Some show their list to anybody, so this asks for an answer without naming a model:
  * a bad key is refused before anything else is looked at, and nothing is charged.
  */
 export const checkKey = async (outside: Outside, { baseUrl }: Place, key?: string) => {
   const answer = await outside(baseUrl, { method: 'POST', key, ...PATIENCE, body: '{"model":"","messages":[]}' })
-  answer.destroy()
-  checkAnswer(answer)
+  const complaint = complaintIn(await readTaken(answer))
+  // Whoever answers there knows models, and misses the one that nobody named.
+  if (answer.statusCode === 404 && !/model/i.test(complaint)) {
+    throw new Refusal(424, 'Neste endereço não responde nenhum modelo. Confira se ele está completo.')
+  }
 }

@@ -5,7 +5,7 @@ import { chat } from '../../common/chat'
 import type { ModelProvider } from '../../common/models'
 import { Refusal } from '../api/refusal'
 import { type Backend, post } from '../api/route'
-import { forPage, passOn, readCompletion, saidIn } from './answer'
+import { forPage, passOn, readCompletion, saidIn, tellRest } from './answer'
 import { demonstrateWhole, streamDemonstration } from './demonstration'
 import type { Knowledge, WebSearch } from './helpers'
 import { letGo, tellBefore } from './message'
@@ -57,7 +57,8 @@ export const addChat = (app: Hono, backend: Backend, models: Models, knowledge: 
           return passOn(streamDemonstration(messages, request.tracker), outgoing, undefined, told)
         }
         const model = modelOf(api.provider, request.model)
-        const answer = await askApi(api, { ...request, search, messages, model }, { silence, signal })
+        const rests = request.stream ? tellRest(outgoing, forPage) : undefined
+        const answer = await askApi(api, { ...request, search, messages, model }, { silence, signal, rests })
         letGo(request.messages, known.messages, messages)
         return request.stream ? passOn(answer, outgoing, api.key, told) : readCompletion(answer, api.key)
       }

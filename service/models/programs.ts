@@ -1,12 +1,11 @@
 import type { HttpBindings } from '@hono/node-server'
-import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response'
 import { Hono } from 'hono'
 import type { ModelMessage } from '../../common/chat'
 import type { Words } from '../../common/coding'
 import { complete, searchWeb } from '../../common/completions'
 import { Refusal } from '../api/refusal'
 import { type Backend, type Caller, post, refusalOf } from '../api/route'
-import { type Form, passOn, readCompletion } from './answer'
+import { type Form, passOn, readCompletion, tellRest } from './answer'
 import { modelOf } from './chat'
 import { agentTurn, LIMIT } from './completions'
 import { demonstrateTurn, streamTurn } from './demonstration'
@@ -15,7 +14,7 @@ import { letGo } from './message'
 import type { Models } from './offer'
 import { askApi } from './relay'
 import { type Answered, spend } from './spending'
-import { whileWaited } from './waiting'
+import { keepAlive, whileWaited } from './waiting'
 
 /** As other APIs tell it, with what the desktop's page needs to translate it. */
 const errorOf = ({ message, refused: { error: text, values } }: Refusal) => ({
@@ -38,6 +37,7 @@ const FORM: Form = {
     return [{ ...record, choices: [{ index: 0, ...rest, delta: said }] }]
   },
   refusal: errorOf,
+  rest: velmora_rest => ({ choices: [], velmora_rest }),
   done: '[DONE]',
   end: '\n\n',
 }
@@ -82,11 +82,12 @@ export const addPrograms = (app: Hono, backend: Backend, models: Models, web: We
           : demonstrateTurn(messages, tools ?? [])
       }
       const ask = { model, messages: messages as ModelMessage[], tools, own, stream: !!stream }
-      const told = await askApi(api, { ...ask, tracker: false, search: false }, { silence, signal })
+      const rests = stream ? tellRest(outgoing, FORM) : undefined
+      const told = await askApi(api, { ...ask, tracker: false, search: false }, { silence, signal, rests })
       letGo(messages)
       return stream ? passOn(told, outgoing, api.key, [], FORM) : readCompletion(told, api.key, tools)
     }
-    return whileWaited(context, async signal => {
+    const take = async (signal: AbortSignal) => {
       const whole = await spend(
         tokens => forGood(() => begin(tokens)),
         messages,
@@ -95,8 +96,11 @@ export const addPrograms = (app: Hono, backend: Backend, models: Models, web: We
         { ...own, tools },
       )
       await note(whole)
-      return stream ? RESPONSE_ALREADY_SENT : whole
-    })
+      return whole
+    }
+    return whileWaited<Response | Answered>(context, signal =>
+      stream ? keepAlive(outgoing, FORM, () => take(signal)) : take(signal),
+    )
   })
 
   post(programs, backend, searchWeb, { devices: true }, async ({ query }, caller, context) => {

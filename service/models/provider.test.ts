@@ -16,6 +16,7 @@ test.each([
     'image',
     'https://ws1.ap-southeast-1.maas.aliyuncs.com/api/v1/services/aigc/image-generation/generation',
   ],
+  ['https://models.exemplo.com/inference', 'chat', 'https://models.exemplo.com/inference/chat/completions'],
   ['https://exemplo.com/minha/api', 'chat', 'https://exemplo.com/minha/api'],
 ])('%s is completed for its %s', (baseUrl, kind, full) => {
   const protocol = kind === 'image' ? 'wan-dashscope' : undefined

@@ -19,7 +19,7 @@ const endpoint = (url: URL, protocol: ModelProvider['protocol']) => {
   if (protocol === 'wan-dashscope') {
     if (path === '' || path === '/api/v1') url.pathname = WAN
   } else if (path === '') url.pathname = base + ENDINGS[protocol]
-  else if (/\/(v\d\w*|openai)$/.test(path)) url.pathname = path + ENDINGS[protocol]
+  else if (/\/(v\d\w*|openai|inference|compat)$/.test(path)) url.pathname = path + ENDINGS[protocol]
   return url.href
 }
 

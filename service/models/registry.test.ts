@@ -142,6 +142,10 @@ test('the probe asks the provider with the key', async () => {
   const probe = async (more: object) => (await ana.call('/me/llm-probe', { baseUrl: api.url, ...more })).body
   expect(await probe({ apiKey: KEY })).toEqual({ ok: true, models: ['m1', 'm2'] })
   expect(await probe({ apiKey: 'sk-errada' })).toEqual({ ok: false, error: expect.stringContaining('recusou a chave') })
+  // As Google refuses one.
+  api.refusal = 400
+  expect(await probe({ apiKey: 'sk-errada' })).toEqual({ ok: false, error: expect.stringContaining('recusou a chave') })
+  api.refusal = 401
   expect(await probe({ baseUrl: 'http://127.0.0.1:1/v1', apiKey: KEY })).toMatchObject({ ok: false })
   expect(await probe({ baseUrl: `${api.url}/outra/coisa`, apiKey: KEY })).toEqual({
     ok: true,

@@ -31,6 +31,7 @@ interface Row {
   record: string
   sealed_key: string | null
   version: number
+  checked_at: number
   /** When a running service last had it in its environment, in ms; 0 for what people saved. */
   from_setup: number
 }
@@ -43,6 +44,9 @@ const MOST = 100
 
 /** Milliseconds after which a list is asked for again that never came. */
 const SOON = 60_000
+
+/** Milliseconds for which somebody waits for such a list, and between two looks for their sake. */
+const MOMENT = 3000
 
 /** Ids that the service's own offers have, and the one under which all pictures are counted. */
 const TAKEN = ['ollama', 'demonstration', 'demonstration-image', 'standard-code', 'image']
@@ -143,6 +147,22 @@ export const openRegistry = async ({
       if (row.from_setup && modelsRefreshError !== record.modelsRefreshError)
         advise(`${setupName(row)} doesn't tell its models: ${error.message}`)
     }
+  }
+
+  /**
+   * The same APIs, with the models of those whose list never came: a model server may be started after this service, and who
+   * asks for it waits a moment.
+   */
+  const withLists = async (found: Row[]): Promise<Row[]> => {
+    const missing = found.filter(
+      row => providerOf(row).models.length === 0 && Math.abs(Date.now() - row.checked_at) > MOMENT,
+    )
+    if (!missing.length) return found
+    await Promise.race([Promise.all(missing.map(look)), wait(MOMENT, undefined, { ref: false })])
+    return rows(
+      `where id in (${found.map(() => '?')}) order by created_at, id`,
+      found.map(({ id }) => id),
+    )
   }
 
   /** One API at a time, so that neither the service nor a vendor sees them all at once. */
@@ -264,13 +284,12 @@ export const openRegistry = async ({
     async offered(caller) {
       const owners = scopes(caller)
       const found = await rows(`where owner in (${owners.map(() => '?')}) order by created_at, id`, owners)
-      return found
-        .filter(row => mayUse(row, caller))
+      return (await withLists(found.filter(row => mayUse(row, caller))))
         .sort((a, b) => owners.indexOf(a.owner) - owners.indexOf(b.owner))
         .map(row => ({ ...providerOf(row), ...(row.owner !== owners[0] && { baseUrl: '' }) }))
     },
     async usable(caller, id) {
-      const [row] = await rows('where id = ?', [id])
+      const [row] = await withLists(await rows('where id = ?', [id]))
       if (!row || !mayUse(row, caller)) return null
       const isLent = row.owner !== `person:${caller.uid}`
       return { provider: providerOf(row), key: keyOf(row), outside: (isLent ? lentWay : wayTo)(row), isLent }

@@ -1,0 +1,104 @@
+import { expect, test } from 'vitest'
+import { type Asked, calls, says, startScriptedApi } from '../../journeys/scripted-api'
+import { startTrial } from './trial'
+
+const api = await startScriptedApi()
+const place = { baseUrl: `${api.url}/v1`, models: api.models, apiKey: 'chave' }
+const { newPerson } = await startTrial({
+  MODEL_API_COMUM: JSON.stringify(place),
+  MODEL_API_QWEN: JSON.stringify({ ...place, thinking: 'qwen' }),
+  MODEL_API_GRATUITA: JSON.stringify(place),
+})
+const ana = await newPerson()
+
+const messages = [
+  { role: 'system', content: 'Seja breve.' },
+  { role: 'user', content: 'Oi' },
+]
+const read = async (answer: Response) => {
+  const records = (await answer.text()).split('\n').filter(line => line.startsWith('data: {'))
+  return records.map(line => JSON.parse(line.slice(6)))
+}
+const words = (records: { choices?: { delta: { content?: string } }[] }[]) =>
+  records.map(({ choices }) => choices?.[0].delta.content ?? '').join('')
+const refuse = (asked: Asked, message: string, status = 400) => asked.refuse(status, { error: { message } })
+
+test.each<[why: string, model: string, complaint: (asked: Asked) => string | false]>([
+  [
+    'streams only for verified accounts',
+    'modelo-a',
+    ({ body }) => !!body.stream && 'Your organization must be verified to stream this model.',
+  ],
+  [
+    'takes no words of the program',
+    'modelo-b',
+    ({ body }) =>
+      body.messages.some(({ role }) => role === 'system') &&
+      'Developer instruction is not enabled for models/gemma-3-27b-it',
+  ],
+])('a thread is answered by a model that %s', async (_, model, complaint) => {
+  api.answer = asked => {
+    const why = complaint(asked)
+    // As Google lists it.
+    if (why) asked.refuse(400, [{ error: { code: 400, message: why, status: 'INVALID_ARGUMENT' } }])
+    else says('Olá!')(asked)
+  }
+  expect(words(await read(await ana.post('/chat', { provider: 'comum', model, stream: true, messages })))).toBe('Olá!')
+})
+
+test('a model that only streams calls tools too', async () => {
+  api.answer = asked =>
+    asked.body.stream
+      ? calls(['agenda', { dia: 3 }])(asked)
+      : refuse(asked, 'parameter.enable_thinking must be set to false for non-streaming calls')
+  const tools = [{ type: 'function', function: { name: 'agenda' } }]
+  const { body } = await ana.call('/v1/chat/agent-completions', { provider: 'qwen', tools, messages })
+  expect(body.choices[0]).toMatchObject({
+    finish_reason: 'tool_calls',
+    message: { role: 'assistant', tool_calls: [{ function: { name: 'agenda', arguments: '{"dia":3}' } }] },
+  })
+})
+
+test('what a model says when it refuses is its answer, and a connection that stays open holds up nobody', async () => {
+  api.answer = asked =>
+    asked.raw('data: {"choices":[{"delta":{"content":null,"refusal":"Não posso."}}]}\n\ndata: [DONE]\n\n')
+  const began = Date.now()
+  const answer = await ana.post('/chat', { provider: 'comum', stream: true, messages })
+  expect(words(await read(answer))).toBe('Não posso.')
+  expect(Date.now() - began).toBeLessThan(10_000)
+  await api.asked.at(-1)!.hungUp
+})
+
+test('a limit per minute is waited for where somebody waits, and what nobody asked for makes way', async () => {
+  const quota =
+    'You exceeded your current quota, please check your plan and billing details. For more information on this error, head to: https://ai.google.dev/gemini-api/docs/rate-limits. * Quota exceeded for metric: generativelanguage.googleapis.com/generate_content_free_tier_requests, limit: 5, model: gemini-2.5-pro. Please retry in 0.352s.'
+  let isFull = true
+  api.answer = asked => {
+    if (isFull) refuse(asked, quota, 429)
+    else says('Olá!')(asked)
+    isFull = false
+  }
+  const prompt = { provider: 'gratuita', stream: true, messages }
+  const records = await read(await ana.post('/chat', prompt))
+  expect(records[0]).toEqual({ velmora_rest: 1 })
+  expect(words(records)).toBe('Olá!')
+
+  const before = api.asked.length
+  const aside = { job: 'sentence', asked: 'Oi', reply: 'Olá!' }
+  const put = await ana.call('/chat/aside', { provider: 'gratuita', language: 'pt', today: '2026-12-31', aside })
+  expect(put).toMatchObject({ status: 429, body: { after: expect.any(Number) } })
+  expect(put.body.after).toBeGreaterThan(30)
+  expect(api.asked.length).toBe(before)
+  expect(words(await read(await ana.post('/chat', prompt)))).toBe('Olá!')
+})
+
+test('an API that comes up after the service is asked for its models by whoever wants one', async () => {
+  const late = await startScriptedApi()
+  await late.close()
+  const { newPerson } = await startTrial({ MODEL_API_TARDIA: JSON.stringify({ baseUrl: `${late.url}/v1` }) })
+  const rui = await newPerson()
+  await late.open()
+  const models = async () => (await rui.call('/me/features')).body.llmProviders[0]?.models
+  await expect.poll(models, { timeout: 10_000 }).toEqual(late.models)
+  expect((await rui.call('/chat', { provider: 'tardia', messages })).status).toBe(200)
+})
