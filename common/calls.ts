@@ -5,8 +5,8 @@ export interface ToolCall {
   id: string
   type: 'function'
   /** The arguments are JSON, as the model wrote it. */
-  function: { name: string; arguments: string }
-  /** Some vendors sign their calls, and want them back so. */
+  function: { name: string; arguments: string; [field: string]: unknown }
+  /** Some vendors sign their calls, here or beside the name, and want them back so. */
   [field: string]: unknown
 }
 
@@ -15,7 +15,7 @@ export interface CallPiece {
   index: number
   id?: string
   type?: 'function'
-  function: { name?: string; arguments: string }
+  function: { name?: string; arguments: string; [field: string]: unknown }
   [field: string]: unknown
 }
 
@@ -63,7 +63,7 @@ export const newCalls = () => {
   return (said: unknown): CallPiece | null => {
     if (!isRecord(said)) return null
     const { index: number, id, type: _, function: called, ...more } = said
-    const { name, arguments: written } = isRecord(called) ? called : {}
+    const { name, arguments: written, ...signed } = isRecord(called) ? called : {}
     const index = typeof number === 'number' ? number : undefined
     const given = typeof id === 'string' ? id : ''
     const text = typeof written === 'string' ? written : written ? JSON.stringify(written) : ''
@@ -78,11 +78,11 @@ export const newCalls = () => {
       call = { id: freeId(given), given, index, name, end: newEnd() }
       calls.push(call)
       call.end.add(text)
-      const begun = { id: call.id, type: 'function' as const, function: { name, arguments: text } }
+      const begun = { id: call.id, type: 'function' as const, function: { ...signed, name, arguments: text } }
       return { ...more, index: calls.length - 1, ...begun }
     }
     if (!call || (isFull && index === undefined)) return null
     call.end.add(text)
-    return { ...more, index: calls.indexOf(call), function: { arguments: text } }
+    return { ...more, index: calls.indexOf(call), function: { ...signed, arguments: text } }
   }
 }

@@ -3,8 +3,8 @@ export type Cut = 'length' | 'content_filter'
 
 /** Reads that from the reason that an API gives for an answer's end, each in its own words. */
 export const cutBy = (reason?: string | null): Cut | null =>
-  /length|max_tokens/.test(reason ?? '')
+  /length|max_tokens/i.test(reason ?? '')
     ? 'length'
-    : /filter|safety|sensitive|blacklist/i.test(reason ?? '')
+    : /filter|safety|sensitive|prohibited|b(lack|lock)list/i.test(reason ?? '')
       ? 'content_filter'
       : null

@@ -110,6 +110,11 @@ const cases: [vendor: string, stream: string, expected: Expected][] = [
     { calls: both },
   ],
   [
+    'gateways that put thoughts and their signature into a record',
+    deltas({ thinking: { content: 'Le' } }, { thinking: { content: 'io.' } }, { thinking: { signature: 's' } }),
+    { thoughts: 'Leio.', back: { thinking: { content: 'Leio.', signature: 's' } } },
+  ],
+  [
     'Ollama: whole calls in one record without numbers, and arguments as an object',
     deltas({
       content: '',
@@ -192,7 +197,9 @@ describe.each(cases)('%s', (_, stream, expected) => {
 })
 
 test('a stream in the place of a whole answer', () => {
-  const call = { index: 0, id: 'x', type: 'function', function: { name, arguments: a }, extra_content: { sign: 's' } }
+  // Some sign a call, and some its name.
+  const called = { name, arguments: a, thought_signature: 't' }
+  const call = { index: 0, id: 'x', type: 'function', function: called, extra_content: { sign: 's' } }
   const stream = deltas({ reasoning_content: 'Leio.' }, { tool_calls: [call] }) + ends('tool_calls') + DONE
   const { index: _, ...signed } = call
   expect(completionIn(stream).completion).toEqual({

@@ -41,7 +41,7 @@ export const wordsIn = (content: unknown, kind: 'text' | 'thinking' = 'text'): s
   return content.map(part => wordsIn(isRecord(part) ? part[kind] : null)).join('')
 }
 
-const BACK = ['reasoning_content', 'reasoning', 'reasoning_details', 'extra_content']
+const BACK = ['reasoning_content', 'reasoning', 'reasoning_details', 'thinking', 'extra_content']
 
 const complains = ({ error, object, base_resp }: Fields) =>
   !!error || object === 'error' || (isRecord(base_resp) && !!base_resp.status_code)
@@ -58,11 +58,13 @@ export const newReader = () => {
     const choice = choiceIn(record)
     const { delta, message, finish_reason: end } = choice
     const told = isRecord(delta) ? delta : isRecord(message) ? message : {}
-    const { content, refusal, reasoning, reasoning_content, tool_calls, function_call } = told
+    const { content, refusal, reasoning, reasoning_content, thinking, tool_calls, function_call } = told
+    const thoughts =
+      wordsIn(reasoning_content) || wordsIn(reasoning) || wordsIn(isRecord(thinking) ? thinking.content : thinking)
     const asked = Array.isArray(tool_calls) ? tool_calls : function_call ? [{ function: function_call }] : []
     return {
       text: wordsIn(content) || wordsIn(refusal),
-      thoughts: (wordsIn(reasoning_content) || wordsIn(reasoning)) + wordsIn(content, 'thinking'),
+      thoughts: thoughts + wordsIn(content, 'thinking'),
       calls: asked.map(callOf).filter(call => !!call),
       back: Object.fromEntries(BACK.flatMap(name => (told[name] == null ? [] : [[name, told[name]]]))),
       usage: isRecord(record.usage) ? record.usage : undefined,
@@ -73,19 +75,23 @@ export const newReader = () => {
   }
 }
 
-/** Pieces of a text, or of a list whose last part may go on. */
+/** The fields of a record whose text comes in pieces. Others, such as signatures, come whole. */
+const GROWING = ['text', 'summary', 'content']
+
+/** What came before and what comes now: a text goes on, and so do a record and the last part of a list. */
 const joined = (before: unknown, more: unknown): unknown => {
   if (typeof before === 'string' && typeof more === 'string') return before + more
-  if (!Array.isArray(before) || !Array.isArray(more)) return more
-  const list = [...before]
-  for (const part of more) {
-    const last = list.at(-1)
-    const goesOn = isRecord(part) && isRecord(last) && part.type === last.type && part.index === last.index
-    const field = ['text', 'summary'].find(name => goesOn && typeof part[name] === 'string' && last[name] !== undefined)
-    if (field) list[list.length - 1] = { ...last, ...part, [field]: joined(last[field], part[field]) }
-    else list.push(part)
-  }
-  return list
+  if (Array.isArray(before) && Array.isArray(more)) return more.reduce(withPart, before)
+  if (!isRecord(before) || !isRecord(more)) return more
+  const grown = GROWING.filter(name => name in before && name in more)
+  return { ...before, ...more, ...Object.fromEntries(grown.map(name => [name, joined(before[name], more[name])])) }
+}
+
+const withPart = (list: unknown[], part: unknown) => {
+  const last = list.at(-1)
+  const isMore = isRecord(part) && isRecord(last) && part.type === last.type && part.index === last.index
+  const goesOn = isMore && GROWING.some(name => name in part)
+  return goesOn ? [...list.slice(0, -1), joined(last, part)] : [...list, part]
 }
 
 /** Adds what came later to what a vendor wants back. */
@@ -127,9 +133,8 @@ export const newReading = () => {
       for (const { index, id, type, function: called, ...more } of piece.calls) {
         if (id && type) reply.calls.push({ ...more, id, type, function: called as ToolCall['function'] })
         else {
-          const call = reply.calls[index]
-          call.function.arguments += called.arguments
-          addTo(call, more)
+          addTo(reply.calls[index], more)
+          addTo(reply.calls[index].function, called)
         }
       }
       addTo(reply.back, piece.back)

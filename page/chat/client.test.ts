@@ -18,7 +18,10 @@ const server = createServer(async (request, response) => {
   const body = JSON.parse(Buffer.concat(chunks).toString())
   asked.push({ path: request.url, body })
   if (body.model === 'mudo') return
-  if (!body.stream) return response.end('{"choices":[{"message":{"content":"inteira"}}]}')
+  if (body.model === 'teimoso' && 'temperature' in body) {
+    return response.writeHead(400).end('{"error":{"message":"Unsupported parameter: temperature","type":"x"}}')
+  }
+  if (!body.stream || body.model === 'teimoso') return response.end('{"choices":[{"message":{"content":"inteira"}}]}')
   response.write('data: {"choices":[{"delta":{"content":"aos poucos"}}]}\n')
   if (body.model !== 'lento') response.end('data: [DONE]\n')
 })
@@ -84,6 +87,14 @@ test('each channel gets the fields that it knows', async () => {
     ['/v1/chat/completions', { model: 'modelo-a', stream: true, enable_thinking: true, temperature: 0.2 }],
     ['/v1/chat/completions', { model: 'modelo-a', stream: false, temperature: 0.2 }],
   ])
+})
+
+test('a server of one’s own is asked in its own way, and may answer whole', async () => {
+  const tell = vi.fn()
+  const mine = request({ kind: 'cofre' }, { ...local, model: 'teimoso' })
+  expect(await callLocalLLMStream(question, mine, { ...listening(), onChunk: tell })).toMatchObject({ text: 'inteira' })
+  expect(asked.map(({ body }) => body.temperature)).toEqual([0.2, undefined])
+  expect(tell).toHaveBeenCalledWith('inteira')
 })
 
 test('what goes along with a conversation is asked by the service, or at home by the page', async () => {

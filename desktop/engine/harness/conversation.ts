@@ -116,7 +116,11 @@ export const fitting = (history: Entry[], budget: number): Entry[] => {
 }
 
 /** What a model reads of somebody else's calls: nobody knows their other fields. */
-const unsigned = ({ id, type, function: called }: ToolCall): ToolCall => ({ id, type, function: called })
+const unsigned = ({ id, type, function: { name, arguments: given } }: ToolCall): ToolCall => ({
+  id,
+  type,
+  function: { name, arguments: given },
+})
 
 const GO_ON =
   'Sua resposta foi cortada no tamanho máximo. Continue exatamente de onde ela parou, sem repetir nem comentar nada.'

@@ -328,6 +328,14 @@ test.each<[string, ((asked: Asked) => unknown)[], number, RegExp]>([
   expect(api.asked.length - before).toBe(asked)
 })
 
+test('an answer that got lost in pieces is asked for as a whole', async () => {
+  const { stream } = api.asked.at(-1)!.body
+  script = [asked => asked.end(), says('Miau.')]
+  await turn('Conte')
+  expect((await next('session.next.text.ended')).text).toBe('Miau.')
+  expect([stream, api.asked.at(-1)!.body.stream]).toEqual([true, false])
+})
+
 test('thoughts that only their end gives away are no part of the answer', async () => {
   script = [says('Ele quer um gato.\n</think>\n\nMiau.')]
   await turn('Conte')

@@ -27,7 +27,7 @@ test('a model’s server that answers without end is left, however it does so', 
     tell() {},
     signal: AbortSignal.timeout(60_000),
   }
-  const { failure } = await askModel({ model: 'm', messages: [], max_tokens: 1 }, asking)
+  const { failure } = await askModel({ model: 'm', messages: [], max_tokens: 1, stream: true }, asking)
   server.closeAllConnections()
   server.close()
   expect((failure as Error).message).toMatch(/respondeu sem parar/)

@@ -17,6 +17,7 @@ export interface Question {
   tools?: object[]
   /** The longest answer, thoughts included. */
   max_tokens: number
+  stream: boolean
 }
 
 /** A text that its model goes on with, by the id of its part. */
@@ -166,10 +167,9 @@ export const askModel = async (
   const { reply, part, ttft, read: take, soFar, end } = newSpeech(turnOf(session), tell, begun)
   const body: Body = {
     ...question,
-    stream: true,
     ...(tools?.length && { tools, tool_choice: 'auto' }),
     ...dialectOf(provider, effort),
-    ...(models.isLocal && { stream_options: { include_usage: true } }),
+    ...(models.isLocal && question.stream && { stream_options: { include_usage: true } }),
   }
   const ask = async () => {
     // The service knows by itself how each API wants to be asked.

@@ -72,11 +72,12 @@ const work = async (session: Session, engine: Engine, signal: AbortSignal) => {
   const room = { left: BUDGET }
 
   let max_tokens = LONGEST
+  let stream = true
 
   const ask = async (tools?: object[], [pause, ...later] = PAUSES): Promise<Reply & { part: string }> => {
     const inicio = Date.now()
     const { modelo } = session
-    const question = { model: modelo, messages: messagesFor(session, settings), tools, max_tokens }
+    const question = { model: modelo, messages: messagesFor(session, settings), tools, max_tokens, stream }
     const { goesOn: id, content: text } = begunIn(history) ?? {}
     const begun = id ? { id, text: text! } : undefined
     const asking = { models, provider, effort: settings.esforco, session, tell, signal, begun }
@@ -129,8 +130,10 @@ const work = async (session: Session, engine: Engine, signal: AbortSignal) => {
     if (cut === 'content_filter') throw failure(FILTERED)
     if (isSaid && !cut) return
     if (++parts >= (isSaid ? MOST_PARTS : 2)) throw failure(isSaid ? TOO_LONG : cut ? ALL_THOUGHT : EMPTY)
-    // Its thoughts alone took all the room.
-    if (cut && !isSaid) max_tokens = 4 * LONGEST
+    if (isSaid) continue
+    // Its thoughts alone took all the room, or the way here lost what came in pieces.
+    if (cut) max_tokens = 4 * LONGEST
+    else stream = false
   }
   const reply = await ask()
   const text = reply.text || 'Limite de iterações atingido — resumo indisponível.'
