@@ -118,6 +118,7 @@ export type EngineEvent =
   | Told<'session.next.reasoning.delta', ReasoningPart & { delta: string }>
   | Told<'session.next.reasoning.ended', ReasoningPart & { text: string }>
   | Told<'session.next.text.delta', TextPart & { delta: string }>
+  /** An empty text takes back what was told of it: the model had only been thinking. */
   | Told<'session.next.text.ended', TextPart & { text: string }>
   | Told<'session.next.tool.called', OfTurn & ToolCall>
   /** `code` is that of a command which ended with another one than 0: the tool has done its work, the command hasn't. */

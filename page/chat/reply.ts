@@ -40,7 +40,7 @@ const listen = async (turn: Turn, history: ApiMessage[], message: ChatMessage): 
     signal,
     onRest(seconds: number) {
       goOn()
-      const text = t('A API deste modelo recebeu pedidos demais e pede uma pausa. A resposta vem em seguida.')
+      const text = t('A API deste modelo pede uma pausa. A resposta vem em seguida.')
       const view = () => progressLine({ icon: 'hourglass', text, began, eta: seconds })
       const began = Date.now()
       goOn = showStatus({ thread: turn.thread, view })

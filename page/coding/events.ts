@@ -30,11 +30,20 @@ export const keyOf = (piece: Piece) =>
 const speechWith = (project: CodeProjectState, piece: Piece) =>
   speechOf(project, 'textID' in piece ? 'fala' : 'pensamento', keyOf(piece))
 
-const add = (speech: Speech, delta: string) => updateStreamingBubble(speech, speech.content + delta)
+const add = (speech: Speech, delta: string) => {
+  if (!speech.isStreaming) {
+    // An answer that was cut goes on.
+    speech.isStreaming = true
+    redraw()
+  }
+  updateStreamingBubble(speech, speech.content + delta)
+}
 
-/** The whole text, once it has ended: it also mends what got lost on the way. */
+/** The whole text, once it has ended: it also mends what got lost on the way. Without any, what came was something else. */
 const complete = (project: CodeProjectState, tipo: Speech['tipo'], textID: string, text: string) => {
-  if (text) Object.assign(speechOf(project, tipo, textID), { content: text, isStreaming: false })
+  const speech = speechOf(project, tipo, textID)
+  Object.assign(speech, { content: text, isStreaming: false })
+  if (!text) project.mensagens.splice(project.mensagens.indexOf(speech), 1)
 }
 
 /** The line of a tool that was called. */

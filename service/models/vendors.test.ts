@@ -59,6 +59,20 @@ test('a model that only streams calls tools too', async () => {
   })
 })
 
+test('a conversation that another model began goes on with one that wants its thoughts back', async () => {
+  api.answer = asked =>
+    asked.body.messages.some(one => one.role === 'assistant' && !('reasoning_content' in one))
+      ? refuse(asked, 'The `reasoning_content` in the thinking mode must be passed back to the API.')
+      : says('Às dez.')(asked)
+  const before = api.asked.length
+  const said = [...messages, { role: 'assistant', content: 'Olá!' }, { role: 'user', content: 'Quando?' }]
+  for (let time = 0; time < 2; time++) {
+    const { body } = await ana.call('/v1/chat/agent-completions', { provider: 'comum', messages: said })
+    expect(body.choices[0].message.content).toBe('Às dez.')
+  }
+  expect(api.asked.length - before).toBe(3)
+})
+
 test('what a model says when it refuses is its answer, and a connection that stays open holds up nobody', async () => {
   api.answer = asked =>
     asked.raw('data: {"choices":[{"delta":{"content":null,"refusal":"Não posso."}}]}\n\ndata: [DONE]\n\n')

@@ -1,0 +1,71 @@
+import type { Page } from 'playwright-core'
+import { beforeAll, expect } from 'vitest'
+import { panel, request } from './concierge'
+import { conversation, newThread, replyEnds, send } from './conversation'
+import { ana, enter, newDevice, newStory, type Running, startVelmora, temporaryFolder } from './kit'
+import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
+
+const test = newStory()
+
+let api: ScriptedApi
+let velmora: Running
+let page: Page
+
+beforeAll(async () => {
+  api = await startScriptedApi()
+  velmora = await startVelmora({
+    VELMORA_DATA: temporaryFolder(),
+    MODEL_API_TESTE: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: ['modelo-a'] }),
+  })
+  page = await (await newDevice()).newPage()
+  await enter(page, velmora.url, ana, velmora.invite)
+  await newThread(page, 'Semana')
+})
+
+/** A model whose server tells the end of its thoughts alone, and which its vendor streams to nobody. */
+const thinks = (thought: string, answer: string) => (asked: Asked) =>
+  asked.body.stream
+    ? asked.refuse(400, { error: { message: 'Your organization must be verified to stream this model.' } })
+    : says(`${thought}\n</think>\n\n${answer}`)(asked)
+
+const shows = (text: string) => conversation(page).getByText(text)
+
+test('a thread is answered without its model’s thoughts, by one that streams to nobody', async () => {
+  api.answer = thinks('Hoje é quarta.', 'Quarta-feira.')
+  await send(page, 'Que dia é hoje?')
+  await replyEnds(page)
+  await expect.poll(() => conversation(page).locator('.bubble-content').last().innerText()).toBe('Quarta-feira.')
+})
+
+test('the concierge does what its model decided, and nothing that it only thought of', async () => {
+  api.answer = asked => {
+    asked.say('Eu poderia criar uma: [[ACAO:criar-pasta::Nunca]]')
+    says('\n</think>\n\nNão é preciso criar nada.')(asked)
+  }
+  await request(page, 'Organize tudo')
+  await panel(page).getByText('Não é preciso criar nada.').waitFor()
+  await expect.poll(() => panel(page).getByText('Nunca').count()).toBe(0)
+  await page.keyboard.press('Escape')
+})
+
+test('whoever meets a limit per minute sees that the answer waits, and has it by itself or stops it', async () => {
+  let pause = 3
+  api.answer = asked => {
+    // What goes along with a thread is no prompt.
+    if (!asked.question.startsWith('E ') || !pause) return says('Quinta-feira.')(asked)
+    asked.refuse(429, { error: { message: `You exceeded your current quota. Please retry in ${pause}s.` } })
+    pause = 0
+  }
+  await send(page, 'E amanhã?')
+  await shows('pede uma pausa').waitFor()
+  await shows('Quinta-feira.').waitFor()
+  await replyEnds(page)
+  await shows('pede uma pausa').waitFor({ state: 'detached' })
+
+  pause = 60
+  await send(page, 'E depois?')
+  await shows('pede uma pausa').waitFor()
+  await page.locator('#sendBtn').click()
+  await shows('Resposta interrompida antes de começar').waitFor()
+  await shows('pede uma pausa').waitFor({ state: 'detached' })
+})
