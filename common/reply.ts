@@ -23,8 +23,8 @@ export interface Piece {
   text: string
   thoughts: string
   calls: CallPiece[]
-  /** What some vendors want to have back with the next question, or refuse it. */
-  back: Fields
+  /** The model's message as far as this record has it. */
+  said: Fields
   usage?: Usage
   /** Why the answer ends here, in the API's own word. */
   end?: string
@@ -66,7 +66,7 @@ export const newReader = () => {
       text: wordsIn(content) || wordsIn(refusal),
       thoughts: thoughts + wordsIn(content, 'thinking'),
       calls: asked.map(callOf).filter(call => !!call),
-      back: Object.fromEntries(BACK.flatMap(name => (told[name] == null ? [] : [[name, told[name]]]))),
+      said: told,
       usage: isRecord(record.usage) ? record.usage : undefined,
       end: typeof end === 'string' && end ? end : isRecord(message) ? 'stop' : undefined,
       isSpoken: Object.keys(choice).length > 0,
@@ -104,6 +104,7 @@ export interface Reply {
   text: string
   thoughts: string
   calls: ToolCall[]
+  /** What its vendor wants to have back with the next question, and may refuse it without. */
   back: Fields
   usage: Usage | null
   /** Why it ended, in the API's own word; null as long as it says nothing of an end. */
@@ -137,7 +138,8 @@ export const newReading = () => {
           addTo(reply.calls[index].function, called)
         }
       }
-      addTo(reply.back, piece.back)
+      for (const name of BACK)
+        if (piece.said[name] != null) reply.back[name] = joined(reply.back[name], piece.said[name])
       reply.usage = piece.usage ?? reply.usage
       reply.end ??= piece.end ?? null
       return piece
