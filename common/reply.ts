@@ -81,17 +81,18 @@ const GROWING = ['text', 'summary', 'content']
 /** What came before and what comes now: a text goes on, and so do a record and the last part of a list. */
 const joined = (before: unknown, more: unknown): unknown => {
   if (typeof before === 'string' && typeof more === 'string') return before + more
-  if (Array.isArray(before) && Array.isArray(more)) return more.reduce(withPart, before)
+  if (Array.isArray(before) && Array.isArray(more)) {
+    for (const part of more) {
+      const last = before.at(-1)
+      const isMore = isRecord(part) && isRecord(last) && part.type === last.type && part.index === last.index
+      if (isMore && GROWING.some(name => name in part)) before[before.length - 1] = joined(last, part)
+      else before.push(part)
+    }
+    return before
+  }
   if (!isRecord(before) || !isRecord(more)) return more
   const grown = GROWING.filter(name => name in before && name in more)
   return { ...before, ...more, ...Object.fromEntries(grown.map(name => [name, joined(before[name], more[name])])) }
-}
-
-const withPart = (list: unknown[], part: unknown) => {
-  const last = list.at(-1)
-  const isMore = isRecord(part) && isRecord(last) && part.type === last.type && part.index === last.index
-  const goesOn = isMore && GROWING.some(name => name in part)
-  return goesOn ? [...list.slice(0, -1), joined(last, part)] : [...list, part]
 }
 
 /** Adds what came later to what a vendor wants back. */

@@ -48,7 +48,9 @@ const show = (answer: Answer, afterOthers: boolean, raw: string, isWhole = false
   ]
   const asked = acoes.filter(({ id }) => isAction(id)) as Pick<ActionCard, 'id' | 'args'>[]
   // Some models turn out to have only thought of an action.
-  const other = answer.actions.findIndex(({ id, args }, at) => `${[id, args]}` !== `${[asked[at]?.id, asked[at]?.args]}`)
+  const other = answer.actions.findIndex(
+    ({ id, args }, at) => `${[id, args]}` !== `${[asked[at]?.id, asked[at]?.args]}`,
+  )
   if (other >= 0) answer.actions.splice(other)
   for (const one of asked.slice(answer.actions.length)) {
     answer.actions.push({ ...one, status: 'proposta', afterOthers })

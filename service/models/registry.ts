@@ -289,8 +289,9 @@ export const openRegistry = async ({
         .map(row => ({ ...providerOf(row), ...(row.owner !== owners[0] && { baseUrl: '' }) }))
     },
     async usable(caller, id) {
-      const [row] = await withLists(await rows('where id = ?', [id]))
-      if (!row || !mayUse(row, caller)) return null
+      const found = await rows('where id = ?', [id])
+      const [row] = await withLists(found.filter(row => mayUse(row, caller)))
+      if (!row) return null
       const isLent = row.owner !== `person:${caller.uid}`
       return { provider: providerOf(row), key: keyOf(row), outside: (isLent ? lentWay : wayTo)(row), isLent }
     },

@@ -4,7 +4,7 @@ import { complaintIn, wordsOf } from '../../../common/complaint'
 import { type Body, newForms, thinkingFor } from '../../../common/forms'
 import { isRecord } from '../../../common/record'
 import { DONE, newRecords, parsed } from '../../../common/records'
-import { newReading, type Reply } from '../../../common/reply'
+import { newReading, type Piece, type Reply } from '../../../common/reply'
 import { newId } from '../id'
 import { type Models, piecesOf, readText } from '../models'
 import { type Session, turnOf } from './session'
@@ -76,9 +76,10 @@ const newSpeech = (turn: OfTurn, tell: (event: EngineEvent) => void, begun?: Beg
     isThinking = false
     tell(ended(thoughts.at(-1)!, thoughts.length - 1))
   }
-  /** Tells what is new since `before`. What passed for the answer may have been thoughts. */
-  const tellMore = (before: Pick<Reply, 'text' | 'thoughts'>, calls: number) => {
-    const isTaken = !reply.text.startsWith(before.text)
+  /** Tells what is new since `before`. */
+  const tellMore = (before: Reply, piece?: Piece | null) => {
+    // What passed for the answer was thoughts, if some come that no piece has brought.
+    const isTaken = !!before.text && !piece?.thoughts && reply.thoughts.length > before.thoughts.length
     if (isTaken) tell({ type: 'session.next.text.ended', data: { ...text, text: begun?.text ?? '' } })
     const thought = reply.thoughts.slice(before.thoughts.length)
     const said = isTaken ? reply.text : reply.text.slice(before.text.length)
@@ -92,7 +93,7 @@ const newSpeech = (turn: OfTurn, tell: (event: EngineEvent) => void, begun?: Beg
       thoughts.push(thoughts.pop() + thought)
       tell(thinks(thought))
     }
-    if (said || calls) endThought()
+    if (said || piece?.calls.length) endThought()
     if (said) tell(speaks(said))
   }
   return {
@@ -103,7 +104,7 @@ const newSpeech = (turn: OfTurn, tell: (event: EngineEvent) => void, begun?: Beg
       const before = { ...reply }
       const piece = reading.take(record)
       if (piece?.isComplaint) throw failureOf(record, 'A resposta da API parou no meio.')
-      tellMore(before, piece?.calls.length ?? 0)
+      tellMore(before, piece)
       const { velmora_rest: n } = (isRecord(record) ? record : {}) as { velmora_rest?: number }
       if (!n) return
       const error = {
@@ -120,7 +121,7 @@ const newSpeech = (turn: OfTurn, tell: (event: EngineEvent) => void, begun?: Beg
     end() {
       const before = { ...reply }
       reading.finish()
-      tellMore(before, 0)
+      tellMore(before)
       endThought()
       if (reply.text) tell(spoke())
     },

@@ -78,8 +78,8 @@ const work = async (session: Session, engine: Engine, signal: AbortSignal) => {
     const inicio = Date.now()
     const { modelo } = session
     const question = { model: modelo, messages: messagesFor(session, settings), tools, max_tokens, stream }
-    const { goesOn: id, content: text } = begunIn(history) ?? {}
-    const begun = id ? { id, text: text! } : undefined
+    const last = begunIn(history)
+    const begun = last && { id: last.goesOn!, text: last.content }
     const asking = { models, provider, effort: settings.esforco, session, tell, signal, begun }
     const { reply, failure: trouble, ttft, part } = await askModel(question, asking)
     const { usage, text: content } = reply
