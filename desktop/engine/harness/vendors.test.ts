@@ -70,6 +70,27 @@ const vendors: Record<string, Vendor> = {
       )
     },
   },
+  'Gemini 3 behind a gateway': {
+    thinking: 'none',
+    reads(filePath, id) {
+      const called = { name, arguments: written(filePath) }
+      return [
+        { role: 'assistant', content: '', content_blocks: [{ index: 0, delta: { thinking: 'Leio.' } }] },
+        // Only the first of two at once is signed, and both have the same number.
+        { tool_calls: [{ index: 0, id, type: 'function', function: { ...called, thought_signature: filePath } }] },
+        { tool_calls: [{ index: 0, id: `${id}b`, type: 'function', function: called }] },
+      ]
+    },
+    says: content => [{ role: 'assistant', content, content_blocks: [{ index: 0, delta: { text: content } }] }],
+    refuses({ tool_calls }) {
+      if (!tool_calls) return false
+      const [{ function: called }, ...others] = tool_calls as { function: Record<string, string> }[]
+      return (
+        (others.length !== 1 || JSON.parse(called.arguments).filePath !== called.thought_signature) &&
+        'Function call is missing a thought_signature in functionCall parts.'
+      )
+    },
+  },
   SGLang: {
     thinking: 'none',
     reads: (filePath, id) => [

@@ -1,7 +1,9 @@
+import type { ToolCall } from '../../../common/calls'
 import type { Turn as Said, Tool } from '../../../common/completions'
 import { type Cut, cutBy } from '../../../common/cut'
 import { type Picture, readable } from '../../../common/mcp/result'
 import { sealOf } from '../../../common/print'
+import { wordsIn } from '../../../common/reply'
 import { beginning } from '../../../common/text'
 import { withoutThoughts } from '../../../common/thoughts'
 import { type AgentTurn, llmCompletionsOnce } from '../../chat/completions'
@@ -62,21 +64,6 @@ export interface Count {
   chars: number
   tokens: number
 }
-
-interface Call {
-  id: string
-  function: { name: string; arguments?: unknown }
-}
-
-/** What a model wants to have done. Its answers come back by the calls' ids, so those that have none get one. */
-const callsOf = ({ tool_calls }: Said, iter: number): Call[] =>
-  (Array.isArray(tool_calls) ? (tool_calls as Partial<Call>[]) : [])
-    .filter(call => typeof call?.function?.name === 'string')
-    .slice(0, MOST_CALLS)
-    .map((call, at) => ({ ...call, id: call.id || `vx_${iter}_${at}` }) as Call)
-
-const textOf = ({ content }: Said) =>
-  withoutThoughts(typeof content === 'string' ? content : (content ?? []).map(({ text }) => text ?? '').join(''))
 
 interface Answer {
   text: string
@@ -148,7 +135,7 @@ export const mcpAgentTurn = async (
     tell(count)
     const { message, usage, finishReason } = await (count.iter === 1 ? begin(tools) : complete(tools))
     count.tokens += Number(usage?.total_tokens) || 0
-    return { message, answer: { text: textOf(message), cut: cutBy(finishReason) } }
+    return { message, answer: { text: withoutThoughts(wordsIn(message.content)), cut: cutBy(finishReason) } }
   }
 
   /** Notes a result on its card, and gives what the model reads of it: no more than the turn has room for. */
@@ -198,7 +185,7 @@ export const mcpAgentTurn = async (
   }
 
   /** Shows a call, and gives what the model hears of it. */
-  const carryOut = async ({ function: { name, arguments: given } }: Call, isFull: boolean) => {
+  const carryOut = async ({ function: { name, arguments: given } }: ToolCall, isFull: boolean) => {
     const target = mapa.get(name)
     const args = argumentsOf(given)
     const perguntas = target ? mcpAgentPerguntasDaTool(target) : []
@@ -240,7 +227,7 @@ export const mcpAgentTurn = async (
 
   while (count.iter < AGENT_MAX_ITER) {
     const { message, answer } = await next(tools)
-    const calls = callsOf(message, count.iter)
+    const calls = ((message.tool_calls ?? []) as ToolCall[]).slice(0, MOST_CALLS)
     if (!calls.length && answer.text.trim()) return answer
     if (!calls.length) break
     said.push({ ...message, content: message.content ?? '', tool_calls: calls })
