@@ -600,6 +600,35 @@ describe.each(kinds)('$name', { timeout: 60_000 }, kind => {
     expect(questions().at(-1)!.body.model).toBe('modelo-b')
   })
 
+  test.each([
+    ['<think>Ele quer um gato.</think>Miau.', ['Miau.']],
+    // What passed for the answer until then is taken back.
+    ['Ele quer um gato.\n</think>\n\nMiau.', ['', 'Miau.']],
+  ])('thoughts are no part of the answer: %j', async (written, told) => {
+    script = [says(written)]
+    await prompt('Conte')
+    await next('session.idle')
+    const texts = events.flatMap(event => (event.type === 'session.next.text.ended' ? event.data.text.trim() : []))
+    expect(texts).toEqual(told)
+    expect((await next('session.next.reasoning.ended')).text.trim()).toBe('Ele quer um gato.')
+    const { content } = (await ask('GET /api/session/{id}/message')).at(-1)!
+    expect(content.map(({ text }) => text.trim())).toEqual(['Miau.'])
+  })
+
+  test.each([
+    ['a filter', 'Meta', 'content_filter', /filtro da API/],
+    ['nothing to say', '', 'stop', /não respondeu nada/],
+    ['no end', 'Mais. ', 'length', /chegou ao tamanho máximo/],
+  ])('whoever’s model has %s reads why it stopped', async (_, text, reason, why) => {
+    script = Array(5).fill((asked: Asked) => {
+      if (text) asked.say(text)
+      asked.end(reason)
+    })
+    await prompt('Conte')
+    expect((await next('session.error')).error.words?.text).toMatch(why)
+    await next('session.idle')
+  })
+
   test('a revoked token is told to the page, and the work goes on with the next one', async () => {
     const { tokens } = (await ana.call('/me/device-tokens')).body
     for (const { id } of tokens) await ana.call('/me/device-token-revoke', { id })

@@ -336,13 +336,6 @@ test('an answer that got lost in pieces is asked for as a whole', async () => {
   expect([stream, api.asked.at(-1)!.body.stream]).toEqual([true, false])
 })
 
-test('thoughts that only their end gives away are no part of the answer', async () => {
-  script = [says('Ele quer um gato.\n</think>\n\nMiau.')]
-  await turn('Conte')
-  const ended = events.flatMap(({ type, data }) => (/ended$/.test(type) && 'text' in data ? [data.text.trim()] : []))
-  expect(ended).toEqual(['', 'Ele quer um gato.', 'Miau.'])
-})
-
 test('the trajectory keeps every step with its time and its tokens', async () => {
   const usage = { prompt_tokens: 100, completion_tokens: 20, prompt_tokens_details: { cached_tokens: 50 } }
   script = [

@@ -1,10 +1,10 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { ToolCall } from '../../../common/calls'
-import { type CodeProvider, type EngineError, type EngineEvent, STEP_TEXT, type Words } from '../../../common/coding'
+import { type CodeProvider, type EngineError, type EngineEvent, STEP_TEXT } from '../../../common/coding'
 import { cutBy } from '../../../common/cut'
 import { addTo, type Reply } from '../../../common/reply'
 import { beginning } from '../../../common/text'
-import { failure } from '../failure'
+import { failure, whyStopped } from '../failure'
 import type { Models } from '../models'
 import type { ToolServers } from '../servers'
 import { argumentsOf, BUDGET, callTool, INTERRUPTED } from './call'
@@ -36,15 +36,6 @@ const isLost = ({ code, status }: { code?: string; status?: number }) =>
 /** The longest answer in tokens, thoughts included, and how often more is asked for than that. */
 const LONGEST = 8192
 const MOST_PARTS = 5
-
-const EMPTY: Words = { text: 'O modelo não respondeu nada. Peça de novo ou escolha outro modelo.' }
-const ALL_THOUGHT: Words = {
-  text: 'O modelo só pensou, até o tamanho máximo de uma resposta. Peça em partes menores, ou diminua o esforço.',
-}
-const TOO_LONG: Words = { text: 'A resposta chegou ao tamanho máximo deste modelo. Peça para ele continuar.' }
-const FILTERED: Words = {
-  text: 'Um filtro da API cortou esta resposta. Escreva o pedido de outro jeito ou escolha outro modelo.',
-}
 
 /** A text with which its model goes on. */
 const begunIn = (history: Entry[]) => {
@@ -127,9 +118,9 @@ const work = async (session: Session, engine: Engine, signal: AbortSignal) => {
     const cut = cutBy(reply.end)
     const isSaid = !!reply.text.trim()
     if (isSaid) keep(history, reply, session.modelo, cut === 'length' ? reply.part : undefined)
-    if (cut === 'content_filter') throw failure(FILTERED)
-    if (isSaid && !cut) return
-    if (++parts >= (isSaid ? MOST_PARTS : 2)) throw failure(isSaid ? TOO_LONG : cut ? ALL_THOUGHT : EMPTY)
+    const why = whyStopped(isSaid, cut)
+    if (!why) return
+    if (cut === 'content_filter' || ++parts >= (isSaid ? MOST_PARTS : 2)) throw failure(why)
     if (isSaid) continue
     // Its thoughts alone took all the room, or the way here lost what came in pieces.
     if (cut) max_tokens = 4 * LONGEST

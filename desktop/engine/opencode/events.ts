@@ -1,8 +1,10 @@
 import type { EngineError, EngineEvent } from '../../../common/coding'
-import { BROKEN, GONE, WITHDRAWN } from '../failure'
+import { cutBy } from '../../../common/cut'
+import { newWords } from '../../../common/thoughts'
+import { BROKEN, GONE, WITHDRAWN, whyStopped } from '../failure'
 import { newId } from '../id'
 import { partsOf } from './patch'
-import { type OutsideSession, turnOf } from './session'
+import { type OpenPart, type OutsideSession, turnOf } from './session'
 
 interface Part {
   id: string
@@ -26,7 +28,7 @@ interface Part {
 export interface Said {
   sessionID?: string
   /** `summary` is `true` on what the program writes for itself when the conversation grows too long. */
-  info?: { id: string; role?: string; parentID?: string; summary?: unknown }
+  info?: { id: string; role?: string; parentID?: string; summary?: unknown; finish?: string }
   part?: Part
   partID?: string
   field?: string
@@ -66,20 +68,63 @@ const failureOf = ({ name, data }: NonNullable<Said['error']>): EngineError => {
   return { message: errorIn(data?.message).message || data?.message || name }
 }
 
+/** What a part has of thoughts and of the answer: many models write the ones in front of the other. */
+const saidIn = ({ kind, words }: OpenPart) => {
+  const [thoughts, text] = [words.thoughts(), words.text()]
+  return kind === 'text' ? { thoughts, text } : { thoughts: thoughts + text, text: '' }
+}
+
+/** How the thoughts of a part are known, and its text. */
+const namesIn = (session: OutsideSession, id: string) => {
+  const named = { ...turnOf(session), assistantMessageID: session.parts.get(id)!.messageID }
+  return { thought: { ...named, reasoningID: `${id} r` }, speech: { ...named, textID: id } }
+}
+
+/** What is new in a part since `before`. */
+const newIn = (session: OutsideSession, id: string, before = { thoughts: '', text: '' }) => {
+  const { thoughts, text } = saidIn(session.parts.get(id)!)
+  const { thought, speech } = namesIn(session, id)
+  const events: EngineEvent[] = []
+  // What passed for the answer was thoughts.
+  const isTaken = !!before.text && thoughts.length > before.thoughts.length
+  if (isTaken) events.push({ type: 'session.next.text.ended', data: { ...speech, text: '' } })
+  const more = thoughts.slice(before.thoughts.length)
+  if (more) events.push({ type: 'session.next.reasoning.delta', data: { ...thought, delta: more } })
+  const said = isTaken ? text : text.slice(before.text.length)
+  if (said && thoughts && said === text)
+    events.push({ type: 'session.next.reasoning.ended', data: { ...thought, text: thoughts } })
+  if (said) events.push({ type: 'session.next.text.delta', data: { ...speech, delta: said } })
+  return events
+}
+
+/** Why the model stopped before it was done; null for one that has said all, goes on or failed. */
+const whyEnded = ({ end, spoke }: OutsideSession): EngineError | null => {
+  if (!end?.reason || ['tool-calls', 'error'].includes(end.reason)) return null
+  const words = whyStopped(spoke === end.answer, cutBy(end.reason))
+  return words && { message: words.text, words }
+}
+
 const endPart = (session: OutsideSession, id: string, tell: Tell, whole?: string) => {
   const part = session.parts.get(id)
   if (!part) return
+  const before = saidIn(part)
+  if (whole) {
+    part.words = newWords()
+    part.words.add(whole)
+  }
+  part.words.end()
+  const { thoughts, text } = saidIn(part)
+  const { thought, speech } = namesIn(session, id)
   session.parts.delete(id)
-  const text = whole || part.text
-  const named = { ...turnOf(session), assistantMessageID: part.messageID, text }
-  if (part.kind === 'reasoning') tell({ type: 'session.next.reasoning.ended', data: { ...named, reasoningID: id } })
-  else if (text) tell({ type: 'session.next.text.ended', data: { ...named, textID: id } })
+  if (text.trim()) session.spoke = part.messageID
+  if (thoughts) tell({ type: 'session.next.reasoning.ended', data: { ...thought, text: thoughts } })
+  if (text || before.text) tell({ type: 'session.next.text.ended', data: { ...speech, text } })
 }
 
 const takeText = (session: OutsideSession, part: Part, tell: Tell) => {
   const kind = part.type as 'text' | 'reasoning'
   if (!session.parts.has(part.id)) {
-    session.parts.set(part.id, { kind, messageID: part.messageID, text: '' })
+    session.parts.set(part.id, { kind, messageID: part.messageID, words: newWords() })
     if (kind === 'reasoning') tell({ type: 'session.next.reasoning.started', data: turnOf(session) })
   }
   if (part.time?.end) endPart(session, part.id, tell, part.text)
@@ -134,18 +179,8 @@ export const takeTool = (session: OutsideSession, key: string, { tool = '', stat
   }
 }
 
-/** A piece of a part that is being written. */
-const pieceOf = (session: OutsideSession, id: string, delta: string): EngineEvent => {
-  const { kind, messageID } = session.parts.get(id)!
-  const named = { ...turnOf(session), assistantMessageID: messageID, delta }
-  return kind === 'text'
-    ? { type: 'session.next.text.delta', data: { ...named, textID: id } }
-    : { type: 'session.next.reasoning.delta', data: { ...named, reasoningID: id } }
-}
-
 /** What the model is saying, with all of each part so far. */
-export const sayingOf = (session: OutsideSession) =>
-  [...session.parts].flatMap(([id, { text }]) => (text ? pieceOf(session, id, text) : []))
+export const sayingOf = (session: OutsideSession) => [...session.parts.keys()].flatMap(id => newIn(session, id))
 
 /** Tells in the words of both engines what the outside program says of a session's answer. */
 export const translate = (session: OutsideSession, type: string, said: Said, tell: Tell) => {
@@ -153,7 +188,10 @@ export const translate = (session: OutsideSession, type: string, said: Said, tel
   if (session.state === 'idle') return
   if (type === 'message.updated' && info) {
     const isAnswer = info.role === 'assistant' && info.summary !== true
-    if (isAnswer && session.questions.has(info.parentID!)) session.answers.add(info.id)
+    if (isAnswer && session.questions.has(info.parentID!)) {
+      session.answers.add(info.id)
+      session.end = { answer: info.id, reason: info.finish }
+    }
     if (info.role !== 'user' || session.asked.has(info.id)) return
     session.asked.add(info.id)
     session.questions.add(info.id)
@@ -163,14 +201,15 @@ export const translate = (session: OutsideSession, type: string, said: Said, tel
   } else if (type === 'message.part.delta' && delta) {
     const open = session.parts.get(partID)
     if (!open) return
-    open.text += delta
-    tell(pieceOf(session, partID, delta))
+    const before = saidIn(open)
+    open.words.add(delta)
+    newIn(session, partID, before).forEach(tell)
   } else if (type === 'session.status' && status?.type === 'retry') {
     const error = { message: status.message ?? '' }
     tell({ type: 'session.next.retried', data: { ...turnOf(session), error } })
   } else if (type === 'session.error' && error && error.name !== 'MessageAbortedError') {
     if (error.name === 'ContextOverflowError') session.overflow = failureOf(error)
-    else fail(session, failureOf(error), tell)
+    else fail(session, whyEnded(session) ?? failureOf(error), tell)
   } else if (type === 'session.compacted') session.overflow = null
 }
 
@@ -178,14 +217,16 @@ export const translate = (session: OutsideSession, type: string, said: Said, tel
 export const endTurn = (session: OutsideSession, tell: Tell) => {
   const turn = turnOf(session)
   if (session.overflow && !session.failure) fail(session, session.overflow, tell)
-  const error = session.failure ?? INTERRUPTED
   for (const id of [...session.parts.keys()]) endPart(session, id, tell)
+  const why = whyEnded(session)
+  if (why && !session.failure) fail(session, why, tell)
+  const error = session.failure ?? INTERRUPTED
   for (const callID of [...session.calls.values()].flat()) {
     tell({ type: 'session.next.tool.failed', data: { ...turn, callID, error } })
   }
   if (session.failure) tell({ type: 'session.next.step.failed', data: { ...turn, error } })
   if (error !== INTERRUPTED) for (const id of session.questions) session.failures.set(id, error)
-  Object.assign(session, { state: 'idle', failure: null, overflow: null })
+  Object.assign(session, { state: 'idle', failure: null, overflow: null, end: null })
   session.turn.abort()
   for (const of of [session.calls, session.commands, session.refused, session.questions, session.answers]) of.clear()
   tell({ type: 'session.idle', data: turn })

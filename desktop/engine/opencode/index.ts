@@ -1,4 +1,5 @@
 import type { CodeEngine, CodeStartConfig, EngineEvent, EngineHost, EngineMessage } from '../../../common/coding'
+import { withoutThoughts } from '../../../common/thoughts'
 import { accessFrom, askAgain } from '../asking'
 import { failure } from '../failure'
 import { newModels } from '../models'
@@ -70,7 +71,10 @@ const messagesOf = (all: Message[], isRunning: boolean, failures: OutsideSession
     const isAnswered = isLast && role === 'assistant' && !isRunning
     return {
       type: role,
-      content: textsOf(message).map(({ text }) => ({ type: 'text', text: text! })),
+      content: textsOf(message).map(({ text }) => ({
+        type: 'text',
+        text: role === 'assistant' ? withoutThoughts(text!) : text!,
+      })),
       ...(isAnswered && { time: { completed: time.completed ?? time.created } }),
       ...(isLast && failures.has(question) && { error: failures.get(question) }),
     }

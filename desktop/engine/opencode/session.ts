@@ -1,5 +1,13 @@
 import type { EngineError, OfTurn } from '../../../common/coding'
+import type { newWords } from '../../../common/thoughts'
 import type { Asker } from '../asking'
+
+/** A part of an answer that is being written. */
+export interface OpenPart {
+  kind: 'text' | 'reasoning'
+  messageID: string
+  words: ReturnType<typeof newWords>
+}
 
 /** What the engine knows of a session of the outside program. */
 export interface OutsideSession extends Asker {
@@ -19,8 +27,11 @@ export interface OutsideSession extends Asker {
   asked: Set<string>
   questions: Set<string>
   answers: Set<string>
+  /** Why the latest of these answers ended, in the API's own word, and the one in which something was said last. */
+  end: { answer: string; reason?: string } | null
+  spoke: string
   /** Parts of an answer that are being written, by their ids. */
-  parts: Map<string, { kind: 'text' | 'reasoning'; messageID: string; text: string }>
+  parts: Map<string, OpenPart>
   /** Calls that are at work, also those of helpers, with the ids that their steps are told by. */
   calls: Map<string, string[]>
   /** Commands that run, also those of helpers. */
@@ -45,6 +56,8 @@ export const newSession = (id: string, dir: string, modelo: string): OutsideSess
   asked: new Set(),
   questions: new Set(),
   answers: new Set(),
+  end: null,
+  spoke: '',
   parts: new Map(),
   calls: new Map(),
   commands: new Set(),
