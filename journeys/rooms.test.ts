@@ -246,10 +246,10 @@ test('whoever comes back to a room brings only what was said in it, and is told 
   // What they ask while the room still opens is for everybody.
   await host.context().setOffline(true)
   await host.getByRole('button', { name: 'Reabrir coop' }).click()
+  await host.getByRole('button', { name: 'Manter só comigo' }).click()
   api.answer = says('Todos leem.')
   await send(host, 'Já estão aí?')
   await host.context().setOffline(false)
-  await host.getByText('O que você escreveu sozinho desde então fica só com você.').waitFor()
   await reads(second, 'Todos leem.')
   await replyEnds(host)
 

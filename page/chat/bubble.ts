@@ -40,6 +40,12 @@ export const fmtMsgTime = (ts?: number) => {
   return (today ? '' : `${days.format(date)} `) + hours.format(date)
 }
 
+/** Stands beside what the room of its thread doesn't know. */
+const ownMark = (thread: Thread, message: ChatMessage) =>
+  services.coop?.isOwn(thread, message)
+    ? html`<span class="own-mark" title="A sala desta thread não lê isto">${icon('lock')}<span>Só você</span></span>`
+    : nothing
+
 const heart = (thread: Thread, message: ChatMessage) => {
   const at = thread.messages.indexOf(message)
   const loved = thread.favorites.some(({ messageIndex }) => messageIndex === at)
@@ -205,7 +211,7 @@ const aiBubble = (thread: Thread, message: ChatMessage, at: number) => {
     <div class="who">
       <strong>${getAILabel()}</strong>
       ${color ? html`<span class="coop-name">→ ${askerOf(thread, message) || t('usuário')}</span>` : nothing}
-      <span class="bubble-time">${fmtMsgTime(message.ts)}</span>
+      <span class="bubble-time">${fmtMsgTime(message.ts)}</span> ${ownMark(thread, message)}
       ${isGrowing ? html`<span class="streaming-badge">${icon('loader-circle', 'ic-spin')}<span>gerando...</span></span>` : nothing}
     </div>
     ${message.reasoning ? reasoning(message) : nothing} ${hasFailed(message) ? nothing : body(thread, message, at)}
@@ -239,12 +245,13 @@ const userBubble = (thread: Thread, message: ChatMessage, at: number) => {
       </div>
     </div>`
   }
+  const own = ownMark(thread, message)
   return html`<div class="user-wrap">
     <div class="user-row">
       ${message.isHtml ? nothing : heart(thread, message)}
       <div class="bubble user" role="article" aria-label="Você" dir="auto" data-message-index=${at}>${words(thread, message, at)}</div>
     </div>
-    ${time ? html`<div class="bubble-time">${time}</div>` : nothing}
+    ${time || own !== nothing ? html`<div class="bubble-time">${time} ${own}</div>` : nothing}
   </div>`
 }
 

@@ -103,8 +103,8 @@ const ask = async (wanted: ModelRequest, history: ApiMessage[], stream: boolean,
     const body = { model, stream, enable_thinking: (stream && tracker) || undefined, temperature, messages }
     return askOwnServer(body, request, signal)
   }
-  // Where others read the answer, it draws on no base that only this person reads.
-  const learner = services.coop?.othersRead(thread) ? null : thread
+  // It draws on no base that somebody can't read who reads the answer.
+  const own = services.coop?.othersRead(thread) ? null : thread
   const body = {
     stream,
     provider,
@@ -114,8 +114,8 @@ const ask = async (wanted: ModelRequest, history: ApiMessage[], stream: boolean,
     ...(stream && {
       tracker,
       search,
-      threadId: learner ? (learner.bornId ?? learner.id) : undefined,
-      projectId: (learner && services.knowledge?.kbActiveProjectId(learner)) ?? undefined,
+      threadId: own ? (own.bornId ?? own.id) : undefined,
+      projectId: (thread && services.knowledge?.kbActiveProjectId(thread)) ?? undefined,
     }),
     messages,
   }

@@ -1,6 +1,7 @@
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
+import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { isWrittenElsewhere } from '../threads/elsewhere'
 import type { ChatMessage } from '../threads/message'
@@ -28,7 +29,14 @@ const likelyHeight = ({ role, content = '', inactive }: ChatMessage) => {
 const traits = (thread: Thread, message: ChatMessage, at: number) => {
   if (message.isCofreBlock || kindOf(message)) return null
   const loved = thread.favorites.some(({ messageIndex }) => messageIndex === at)
-  const around = [askerOf(thread, message), thread.ratings[at], loved, message.isStreaming, isWrittenElsewhere(message)]
+  const around = [
+    askerOf(thread, message),
+    thread.ratings[at],
+    loved,
+    message.isStreaming,
+    isWrittenElsewhere(message),
+    services.coop?.isOwn(thread, message),
+  ]
   return message.isStreaming ? [...around, !!message.reasoning] : [...around, ...Object.values(message)]
 }
 

@@ -26,6 +26,7 @@ const room = (people: number) => {
   services.coop = {
     coopIsActive: () => true,
     heard: (_: Thread, messages: ChatMessage[]) => messages,
+    roomOf: () => 'ABCD2345',
     othersRead: () => true,
     coopParticipants: () => Array.from({ length: people }, (_, id) => ({ id: `${id}`, name: `P${id}`, color: '#000' })),
   } as unknown as typeof services.coop
@@ -124,7 +125,8 @@ describe('the budget', () => {
     room(2)
     const shared = construirApiMessagesChat(thread(turns, { autoResumo: { texto: 'Falamos de a.', ate: 2, em: 1 } }))
     expect(shared[1].content).not.toContain('Falamos de a.')
-    expect(atualizarResumoThread).toHaveBeenCalledOnce()
+    // It gets a summary of what they have.
+    expect(atualizarResumoThread).toHaveBeenCalledTimes(2)
   })
 
   test('leaves two messages however long they are, and system messages alone as they are', () => {

@@ -94,7 +94,7 @@ const within = (thread: Thread, all: ApiMessage[], budget: number, stays = turns
   if (history.length === all.length || history.some(({ content }) => content.startsWith(SUMMED_UP))) return history
 
   const summary = memoryOf(thread)
-  if (!thread.autoResumo?.texto?.trim()) void services.naming?.atualizarResumoThread(thread)
+  if (!summary) void services.naming?.atualizarResumoThread(thread)
   history.splice(Math.max(0, history.findIndex(isTurn)), 0, {
     role: 'system',
     content: `${SUMMED_UP}\n${summary || '(Resumo em geração; apoie-se nas mensagens mais recentes.)'}`,

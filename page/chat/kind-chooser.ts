@@ -171,7 +171,7 @@ const sharedBadge = (thread: Thread) => html`<button
 export const threadKindBadge = () => {
   const thread = activeThread()
   if (!thread || needsKind(thread)) return nothing
-  if (services.coop?.othersRead(thread)) return sharedBadge(thread)
+  if (services.coop?.roomOf(thread)) return sharedBadge(thread)
   const { picture, words, about } = synced(thread)
   return getThreadKind(thread) === 'cofre'
     ? html`<button

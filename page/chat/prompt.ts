@@ -13,8 +13,6 @@ export interface Prompt {
   text: string
   /** What it becomes in the conversation. */
   message: ChatMessage
-  /** Fields that the answer's message will have besides its own. */
-  reply?: Partial<ChatMessage>
   /** A button put it together: what sounds like a command in it is none. */
   isMade?: boolean
   /** It stands in the prompt box, and takes along what waits there. */

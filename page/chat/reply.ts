@@ -13,6 +13,7 @@ import { cutFailure, explained, ownWords, type RequestError } from './errors'
 import { type ApiMessage, apiMessagesChatComDiretivas, construirApiMessagesChat, fitting } from './history'
 import { updateStreamingBubble, updateTrackerLive } from './live'
 import { progressLine } from './progress'
+import type { Prompt } from './prompt'
 import type { ModelRequest } from './request'
 import { goTo, settle, standStill } from './shown'
 import { showStatus } from './status'
@@ -115,15 +116,6 @@ const whyNoModel = (provider: string) => {
     : t('Nenhum provedor ou modelo de IA configurado. Vá em Configurações e configure um provedor com modelos.')
 }
 
-export interface Asking {
-  /** An instruction for this one reply. */
-  directive?: string
-  /** Fields that the reply's message has besides its own. */
-  reply?: Partial<ChatMessage>
-  /** Without a search on the web. */
-  isUnsearched?: boolean
-}
-
 /** What a reply asks of the program. Whoever puts it into the thread answers true, and the model goes on from there. */
 export const replyWishes = newTable<Row & { fulfil(turn: Turn, reply: ChatMessage): Promise<boolean> }>()
 
@@ -132,13 +124,13 @@ const fulfilled = async (turn: Turn, message: ChatMessage) => {
   return false
 }
 
-/** Has the thread's last prompt answered, whatever the person looks at meanwhile. */
-export const requestAIResponse = (thread: Thread, { directive, reply, isUnsearched }: Asking = {}) =>
+/** Has the thread's last prompt answered, whatever the person looks at meanwhile. `directive` is for this one reply. */
+export const requestAIResponse = ({ thread, isUnsearched }: Prompt, directive?: string) =>
   takeTurn(thread, async turn => {
     const { model, provider } = turn.request
     if (isUnsearched) turn.request.search = false
     for (;;) {
-      const message = newMessage({ ...reply, role: 'ai', content: '', ts: now() })
+      const message = newMessage({ role: 'ai', content: '', ts: now() })
       if (!model) {
         await turn.write(message, () => Promise.reject(new Error(whyNoModel(provider))))
         return null
@@ -155,20 +147,18 @@ export const requestAIResponse = (thread: Thread, { directive, reply, isUnsearch
  * is asked for as it was the first time.
  */
 export const requestNewResponse = async (message: ChatMessage, thread: Thread) => {
-  const before = thread.messages.slice(0, thread.messages.indexOf(message))
   const repeats = hasFailed(message)
-  const history = repeats
-    ? apiMessagesChatComDiretivas(thread, '', thread.mcpAgentOn, before)
-    : construirApiMessagesChat(thread, before, !thread.mcpAgentOn)
-  if (!history.some(one => one.role === 'user')) return
-  await takeTurn(thread, async turn => {
+  const answer = async (turn: Turn) => {
+    const before = thread.messages.slice(0, thread.messages.indexOf(message))
+    const history = repeats
+      ? apiMessagesChatComDiretivas(thread, '', thread.mcpAgentOn, before)
+      : construirApiMessagesChat(thread, before, !thread.mcpAgentOn)
+    if (!history.some(one => one.role === 'user')) return null
     const old = repeats ? undefined : { ...message }
-    const { mid, role, coopReplyTo, coopReplyColor } = message
+    const { mid, role } = message
     // The new answer is a later version of the old one.
     const changedTs = clockOf(message)
-    // Asked for alone, it is no room's any more.
-    const asker = services.coop?.coopIsActive(thread) && coopReplyTo && { coopReplyTo, coopReplyColor }
-    replaceFields(message, { mid, role, content: '', changedTs, ...asker })
+    replaceFields(message, { mid, role, content: '', changedTs })
     // It begins where the old one did: often far above its end, where the person asked for it.
     if (message !== thread.messages.at(-1)) redraw(() => goTo(thread, message))
     if (!(await write(turn, history, message, old))) return null
@@ -177,5 +167,6 @@ export const requestNewResponse = async (message: ChatMessage, thread: Thread) =
     if (repeats || old?.failure) return message
     void summarise({ request: turn.request, message })
     return null
-  })
+  }
+  await takeTurn(thread, answer, undefined, message)
 }

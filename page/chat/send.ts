@@ -55,7 +55,7 @@ promptRoutes.add({
   name: 'reply',
   order: 100,
   takes: () => true,
-  run: prompt => requestAIResponse(prompt.thread, prompt),
+  run: prompt => requestAIResponse(prompt),
 })
 
 /** Those that follow a prompt that was just sent. Nobody waits for them. */

@@ -20,6 +20,7 @@ const behind = (thread: Partial<Thread> | null) => {
 const people = (...names: string[]) => {
   services.coop = {
     coopIsActive: () => true,
+    roomOf: () => 'ABCD2345',
     othersRead: () => true,
     hostLang: () => 'es',
     coopParticipants: () => names.map(name => ({ id: name, name: name.replace('*', ''), guest: name.endsWith('*') })),

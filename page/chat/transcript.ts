@@ -25,9 +25,11 @@ export const heardIn = (thread: Thread) => {
   return services.coop?.heard(thread, said) ?? said
 }
 
-/** What was summed up of a thread, which may hold more than the others in its room have read. */
-export const memoryOf = (thread: Thread | null) =>
-  services.coop?.othersRead(thread) ? '' : (thread?.autoResumo?.texto?.trim() ?? '')
+/** Which of a thread's summaries counts now: where a room hears the answer, that of what it knows. */
+export const memoryIn = (thread: Thread) => (services.coop?.roomOf(thread) ? 'coopResumo' : 'autoResumo')
+
+/** What was summed up of a thread for its model. */
+export const memoryOf = (thread: Thread | null) => thread?.[memoryIn(thread)]?.texto?.trim() ?? ''
 
 /** Messages as lines that name who speaks, each no longer than this. */
 export const transcript = (messages: ChatMessage[], longest: number, assistant = 'Assistente') =>

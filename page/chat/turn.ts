@@ -169,6 +169,7 @@ const write =
   async (message, work, old) => {
     const isNew = !thread.messages.includes(message)
     if (isNew) thread.messages.push(message)
+    services.coop?.mark(thread, message)
     open(message, () => interrupted(message, old))
     void storeThread(thread)
     redraw()
@@ -234,9 +235,9 @@ const untilAsked = async (thread: Thread, waited: () => Promise<unknown>) => {
 }
 
 /** Where the thread's requests may go now, or why its channel is closed, which is told in the thread too. */
-const openChannel = async (thread: Thread, kind?: AiMode): Promise<ModelRequest | string> => {
+const openChannel = async (thread: Thread, kind?: AiMode, old?: ChatMessage): Promise<ModelRequest | string> => {
   let request = fixRequest(thread, kind)
-  const heldUp = await services.coop?.coopClaimTurn(thread)
+  const heldUp = await services.coop?.coopClaimTurn(thread, old)
   if (heldUp) {
     coopToast(heldUp)
     return heldUp
@@ -271,9 +272,10 @@ const publish = async (thread: Thread, answered: Answered) => {
 /**
  * Takes the window's one turn for a thread, whatever the person looks at meanwhile: asks whether its channel is open, runs
  * the work, saves and publishes what came of it, gives the turn back, and tells what came of it. Nothing runs when the turn
- * was taken already, or the thread's channel is closed. `kind` is for work that may have an AI of its own.
+ * was taken already, or the thread's channel is closed. `kind` is for work that may have an AI of its own, and `old` the
+ * message in whose place it answers.
  */
-export const takeTurn = async (thread: Thread, work: Work, kind?: AiMode): Promise<Outcome> => {
+export const takeTurn = async (thread: Thread, work: Work, kind?: AiMode, old?: ChatMessage): Promise<Outcome> => {
   if (state.answering) {
     services.coop?.coopReleaseTurn()
     return { reason: waitForReply() }
@@ -281,7 +283,7 @@ export const takeTurn = async (thread: Thread, work: Work, kind?: AiMode): Promi
   state.isCheckingChannel = true
   state.answering = thread
   redraw()
-  const request = await openChannel(thread, kind)
+  const request = await openChannel(thread, kind, old)
   // The account has gone, and the next one's turn is none of ours.
   if (state.answering !== thread) return { reason: stoppedEarly() }
   state.isCheckingChannel = false

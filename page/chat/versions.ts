@@ -16,7 +16,10 @@ const MOST = 3
 /** An answer that gives its place to another one, and those that `had` it earlier. */
 export const versions = (message: ChatMessage, had = message) => {
   const { earlier, ...now } = message
-  return [now as ChatMessage, ...(had.earlier ?? [])].slice(0, MOST)
+  const all = [now as ChatMessage, ...(had.earlier ?? [])]
+  // What a room knows of it isn't lost, however often its person asks anew alone.
+  const shared = all.find(({ coopRoom }) => coopRoom)
+  return all.filter((one, at) => at < MOST || one === shared)
 }
 
 /** Brings the last of them back, and keeps the one that stood there: undone as often as there are versions, it is back too. */

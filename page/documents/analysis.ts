@@ -10,6 +10,7 @@ import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
+import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { addLog } from '../threads/log'
 import { type ChatMessage, failed, newMessage } from '../threads/message'
@@ -124,7 +125,7 @@ export const analyseFiles = async (thread: Thread, ids: string[]) => {
 
 /** Writes what files say into the conversation. */
 export const copyFilesToChat = async (thread: Thread, ids: string[]) => {
-  const began = Date.now()
+  const room = services.coop?.roomOf(thread)
   const names: string[] = []
   for (const fid of ids) {
     await untilRead(fid)
@@ -132,11 +133,11 @@ export const copyFilesToChat = async (thread: Thread, ids: string[]) => {
     if (!file) continue
     const { name, content } = file
     if (!content) {
-      sayIn(thread, answer(t('Sem conteúdo extraído de "{name}".', { name })), began)
+      sayIn(thread, answer(t('Sem conteúdo extraído de "{name}".', { name })), room)
       continue
     }
     const text = shortened(content, COPIED, Math.max(file.contentLength ?? 0, content.length)).text
-    sayIn(thread, answer(`${t('**Conteúdo extraído: {name}**', { name })}\n\n${text}`), began)
+    sayIn(thread, answer(`${t('**Conteúdo extraído: {name}**', { name })}\n\n${text}`), room)
     changeFile(thread, fid, { analysisStatus: 'analyzed' })
     names.push(name)
   }

@@ -9,6 +9,7 @@ import { announce } from '../kernel/announce'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
+import { services } from '../kernel/services'
 import { accountState, state } from '../kernel/state'
 import { arrayBufferToBase64 } from '../kernel/storage'
 import { allRead } from '../threads/load'
@@ -41,6 +42,8 @@ interface Analysis {
   source: Source
   place: Place
   began: number
+  /** The room that was to hear of it then. */
+  room?: string | null
   stop: AbortController
   /** Its key among those that this device keeps until they are done. */
   kept: Promise<string | null>
@@ -146,7 +149,7 @@ const hear = (analysis: Analysis) => (progress: UploadProgress) => {
 
 /** Has the service analyse it, and leaves what was found in the thread. */
 const learnThere = async (analysis: Analysis) => {
-  const { thread, stop, place, began } = analysis
+  const { thread, stop, place, room } = analysis
   const { name, file, url, docMd, maxChunks, isAgreed, conversation, replaces } = analysis.source
   const content = file && arrayBufferToBase64(await file.arrayBuffer())
   const where = { ...place, ...(place.scope === 'thread' && { threadId: knowledgeId(thread!) }) }
@@ -167,8 +170,8 @@ const learnThere = async (analysis: Analysis) => {
   }
   forgetIn(thread, card => card.key !== found.key && !!replaces?.includes(card.key!))
   if (key) message.mid = messageOf(key)
-  sayIn(thread, message, began)
-  if (conversation) await takeBase(thread, conversation.from, began)
+  sayIn(thread, message, room)
+  if (conversation) await takeBase(thread, conversation.from, room)
   return found
 }
 
@@ -196,7 +199,8 @@ const showLine = (analysis: Analysis) => {
 export const linesOf = (thread: Thread) => analysesOf(thread).filter(({ hide }) => hide)
 
 const begin = ({ thread, source, place, kept }: Begun) => {
-  const analysis: Analysis = { thread, source, place, kept, began: Date.now(), stop: new AbortController() }
+  const room = services.coop?.roomOf(thread)
+  const analysis: Analysis = { thread, source, place, kept, began: Date.now(), room, stop: new AbortController() }
   state.analyses.push(analysis)
   if (thread && !linesOf(thread).length) showLine(analysis)
   redraw()
@@ -242,7 +246,7 @@ const run = async (analysis: Analysis): Promise<Found | null> => {
     setTimeout(leave, 3000, analysis)
     markFile(analysis, 'analyzed')
   } else if (thread && source.conversation) {
-    tellImport(thread, t('Erro ao importar a thread: {erro}', { erro: analysis.failure! }), analysis.began)
+    tellImport(thread, t('Erro ao importar a thread: {erro}', { erro: analysis.failure! }), analysis.room)
     void giveUp(analysis)
   } else {
     markFile(analysis, 'stored')

@@ -19,6 +19,7 @@ import { saveThread } from '../threads/store'
 import type { Thread } from '../threads/thread'
 import { type Base, knowledgeId, knownBase, loadBase, ownBase, staysHere } from './bases'
 import { type KnowledgeMap, mapOf } from './map'
+import { kbActiveProjectId } from './projects'
 
 /** What an analysis found, as its message carries it. */
 export interface AnalysisCard {
@@ -175,8 +176,9 @@ export const analysisView = ({ analysis, isAnalysis }: ChatMessage, _at: number,
  * is about. A copy of a thread begins with an empty base, and its cards tell everything.
  */
 export const inBase = (thread: Thread, { analysis: card }: ChatMessage) => {
-  if (!card?.key || card.scope === 'chat' || staysHere(thread) || services.coop?.othersRead(thread)) return undefined
-  if (card.scope === 'project' && card.projectId !== thread.projectId) return undefined
+  if (!card?.key || card.scope === 'chat' || staysHere(thread)) return undefined
+  if (card.scope === 'project' ? card.projectId !== kbActiveProjectId(thread) : services.coop?.othersRead(thread))
+    return undefined
   const base = card.scope === 'project' ? { scope: card.scope, projectId: card.projectId! } : ownBase(thread)
   return knownBase(base).keys?.has(card.key) ? card.name : undefined
 }

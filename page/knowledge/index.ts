@@ -24,7 +24,7 @@ import { knowledgeDelete } from './device-graph'
 import { consultarGrafoLocal } from './device-question'
 import { openKnowledgeModal } from './dialog'
 import { knowledgePanel, renderKnowledgeBasePanel } from './panel'
-import { loadProjects } from './projects'
+import { kbActiveProjectId, loadProjects } from './projects'
 import './settings'
 
 const forgetThere = newErrands('velmora-forget', id => ask(clearKnowledge, { scope: 'thread', threadId: Number(id) }))
@@ -36,7 +36,7 @@ const knowledge = {
   hasCloudBase: (thread: Thread) => !staysHere(thread),
   learnThread,
   inBase,
-  kbActiveProjectId: ({ projectId }: Thread) => projectId ?? null,
+  kbActiveProjectId,
   consultarGrafoLocal,
   /** What a deleted thread learnt goes with it, wherever it lies: its kind may have changed meanwhile. */
   async forgetThread(thread: Thread) {

@@ -10,7 +10,7 @@ import { baseView, problem } from './base-view'
 import { type Base, knowledgeId, knownBase, loadBase, ownBase, staysHere } from './bases'
 import { reviewCards } from './card'
 import { baseFacts, panelFacts } from './facts'
-import { linkProject, loadProjects, projectById } from './projects'
+import { kbActiveProjectId, linkProject, loadProjects, projectById } from './projects'
 
 /** The base that a thread's answers draw on, as the person chose. */
 export const chosenBase = (thread: Thread): Base =>
@@ -89,7 +89,7 @@ export const knowledgePanel = () => {
       thread
         ? html`${detail(thread)} ${leftBehind(thread)}
             ${
-              services.coop?.othersRead(thread)
+              services.coop?.othersRead(thread) && !kbActiveProjectId(thread)
                 ? html`<p class="kb-hint">${icon('users')}
                     <span>Numa sala, as respostas não usam esta base: nem todos ali podem lê-la.</span>
                   </p>`

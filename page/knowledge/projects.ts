@@ -1,9 +1,10 @@
 import { type KnowledgeProject, listProjects } from '../../common/knowledge'
 import { ask } from '../account/ask'
 import { redraw } from '../kernel/markup'
+import { services } from '../kernel/services'
 import { accountState, state } from '../kernel/state'
 import { saveThread } from '../threads/store'
-import { activeThread } from '../threads/thread'
+import { activeThread, type Thread } from '../threads/thread'
 
 declare module '../kernel/state' {
   interface State {
@@ -19,6 +20,15 @@ declare module '../kernel/state' {
 accountState(() => ({ kbProjects: [], kbScope: '', kbCanManage: false, kbFailure: '' }))
 
 export const projectById = (id?: string | null) => state.kbProjects.find(project => project.id === id)
+
+/** The project whose base a thread's answers draw on: one that all who read them may read too. */
+export const kbActiveProjectId = (thread: Thread) => {
+  const { projectId = null } = thread
+  const isOpen =
+    !services.coop?.othersRead(thread) ||
+    (services.coop.readersOf(thread) === 'company' && projectById(projectId)?.isOwn === false)
+  return isOpen ? projectId : null
+}
 
 /** Loads them again. The open thread lets go of one that is gone. */
 export const loadProjects = async () => {

@@ -50,7 +50,7 @@ const rename = (thread: Thread, { title, desc, tags }: Meta, was: Thread) => {
   if (desc && thread.desc === was.desc) thread.desc = desc
   if (tags.length && same(thread.tags, was.tags)) thread.tags = tags
   // What a member's copy was called before is nothing for the others in its room.
-  const told = services.coop?.othersRead(thread) ? { title, desc, tags } : thread
+  const told = services.coop?.roomOf(thread) ? { title, desc, tags } : thread
   return [
     t('Thread atualizada com base na conversa inteira!'),
     [

@@ -2,7 +2,7 @@ import { STRETCH, SUMMARY } from '../../common/asides'
 import { askAside } from '../chat/client'
 import { askOfLess } from '../chat/history'
 import { fixRequest, type ModelRequest } from '../chat/request'
-import { saidIn, transcript } from '../chat/transcript'
+import { heardIn, memoryIn, transcript } from '../chat/transcript'
 import { now } from '../kernel/clock'
 import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
@@ -36,31 +36,33 @@ const withEarlier = (summary: ThreadSummary, earlier: ThreadSummary['earlier'] =
  * Without one it is built anew. What a person wrote stays as its beginning.
  */
 export const forgetWithdrawn = (thread: Thread) => {
-  const said = saidIn(thread)
+  const memory = memoryIn(thread)
+  const said = heardIn(thread)
   const stands = ({ ate = 0, ultima }: ThreadSummary) => {
     const last = said[ate - 1]
     return !ate || (!!last && (!ultima || last.mid === ultima))
   }
-  if (!thread.autoResumo || stands(thread.autoResumo)) return
-  const mine = handwritten(thread.autoResumo)
-  const { earlier = [] } = thread.autoResumo
+  if (!thread[memory] || stands(thread[memory])) return
+  const mine = handwritten(thread[memory])
+  const { earlier = [] } = thread[memory]
   const standing = earlier.findIndex(stands)
   if (standing >= 0) {
     const last = { ...earlier[standing], ...(mine && { written: mine }) }
-    thread.autoResumo = withEarlier(last, earlier.slice(standing + 1))
+    thread[memory] = withEarlier(last, earlier.slice(standing + 1))
     return
   }
-  thread.autoResumo = mine && (stands(mine) ? mine : { texto: mine.texto, ate: 0, em: mine.em, manual: true })
+  thread[memory] = mine && (stands(mine) ? mine : { texto: mine.texto, ate: 0, em: mine.em, manual: true })
 }
 
 /** How many messages the summary doesn't know yet. */
-const missing = (thread: Thread) => saidIn(thread).length - (thread.autoResumo?.ate ?? 0)
+const missing = (thread: Thread) => heardIn(thread).length - (thread[memoryIn(thread)]?.ate ?? 0)
 
 /** Takes the next stretch, of so many characters at most, into the summary, and answers whether that was possible. */
 const goOn = async (thread: Thread, request: ModelRequest, longest: number) => {
   forgetWithdrawn(thread)
-  const before = thread.autoResumo
-  const said = saidIn(thread)
+  const memory = memoryIn(thread)
+  const before = thread[memory]
+  const said = heardIn(thread)
   const { ate: from = 0 } = before ?? {}
   let to = from
   let added = ''
@@ -73,10 +75,10 @@ const goOn = async (thread: Thread, request: ModelRequest, longest: number) => {
   const told = { job: 'summary', before: before?.texto.slice(0, SUMMARY) ?? '', added } as const
   const texto = await askAside(told, request, endOf(request))
   // Meanwhile the person may have written it, or withdrawn what it is about.
-  if (texto.length < 40 || !state.threads.includes(thread) || !same(thread.autoResumo, before)) return false
+  if (texto.length < 40 || !state.threads.includes(thread) || !same(thread[memory], before)) return false
   const written = before && handwritten(before)
   const next = { texto, ate: to, ultima: said[to - 1].mid, em: now(), ...(written && { written }) }
-  thread.autoResumo = withEarlier(next, before && !before.manual ? [stateOf(before), ...(before.earlier ?? [])] : [])
+  thread[memory] = withEarlier(next, before && !before.manual ? [stateOf(before), ...(before.earlier ?? [])] : [])
   void saveThread(thread)
   redraw()
   return true
@@ -90,8 +92,8 @@ const catchUp = async (thread: Thread) => {
     // The channel and the model are those of now, however many stretches there are.
     const request = fixRequest(thread)
     forgetWithdrawn(thread)
-    const said = saidIn(thread)
-    const known = () => thread.autoResumo?.ate ?? 0
+    const said = heardIn(thread)
+    const known = () => thread[memoryIn(thread)]?.ate ?? 0
     const added = `${transcript(said.slice(known()), WORDS)}\n`
     // Many own servers leave out what is too long for them without a word, be it the question.
     const most = request.channel === 'local' ? RESUMO_CADENCIA * LINE : STRETCH

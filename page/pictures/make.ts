@@ -33,15 +33,15 @@ const make = async (turn: Turn, message: ChatMessage, old?: ChatMessage) => {
 
 /** Answers a prompt with a picture. Pictures are made in the cloud: what a Vault thread asks for stays with its own model. */
 export const requestImageGeneration = (prompt: Prompt) => {
-  const { thread, text, reply } = prompt
+  const { thread, text } = prompt
   if (getThreadKind(thread) === 'cofre') {
     coopToast(
       t('Imagens são feitas na nuvem, e esta thread é privada (Modo Cofre): só o texto vai para o seu servidor local.'),
     )
-    return requestAIResponse(thread, prompt)
+    return requestAIResponse(prompt)
   }
   const picture = wantedFor(thread, text)
-  const message = newMessage({ ...reply, role: 'ai', content: '', ts: now(), picture })
+  const message = newMessage({ role: 'ai', content: '', ts: now(), picture })
   return takeTurn(thread, turn => make(turn, message))
 }
 

@@ -24,6 +24,7 @@ export const editPlan = (
   message: ChatMessage,
   change: (plan: StructurePlan) => Partial<StructurePlan>,
 ) => {
+  services.coop?.planChanges(thread, message)
   const plan = planOf(message)
   setPlan(message, { ...plan, ...change(plan) })
   willSave(thread)

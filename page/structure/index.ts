@@ -31,13 +31,13 @@ promptRoutes.add(
     name: 'plan-run',
     order: 10,
     takes: ({ message }) => !!message.runs,
-    run: prompt => requestAIResponse(prompt.thread, prompt),
+    run: prompt => requestAIResponse(prompt),
   },
   {
     name: 'template',
     order: 30,
     takes: ({ text }) => parseEstruturaCommand(text)?.cmd === 'template',
-    run: prompt => requestAIResponse(prompt.thread, { ...prompt, directive: TEMPLATE_DIRECTIVE }),
+    run: prompt => requestAIResponse(prompt, TEMPLATE_DIRECTIVE),
   },
   {
     name: 'plan',

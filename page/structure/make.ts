@@ -102,21 +102,20 @@ const make = (thread: Thread, message: ChatMessage) =>
       const moving = setInterval(redraw, PHASE)
       const isMade = await turn.write(message, () => planFor(turn, message), old).finally(() => clearInterval(moving))
       if (isMade) {
-        // Made alone, it is no room's any more.
-        if (!services.coop?.coopIsActive(thread)) delete message.coopReplyTo
         services.coop?.planChanged(message, true)
         addLog(thread, 'comment', 'Estrutura gerada (Modo Estrutura)')
       }
       return null
     },
     'estrutura',
+    message,
   )
 
 /** Answers a prompt with a plan. */
-export const requestEstruturaResponse = ({ thread, text, reply }: Prompt) => {
+export const requestEstruturaResponse = ({ thread, text }: Prompt) => {
   const prompt = parseEstruturaCommand(text)?.clean ?? text
   const estrutura = estruturaDeDados({ prompt })
-  return make(thread, newMessage({ ...reply, role: 'ai', isHtml: true, content: '', ts: now(), estrutura }))
+  return make(thread, newMessage({ role: 'ai', isHtml: true, content: '', ts: now(), estrutura }))
 }
 
 /** Asks for another plan in the place of this one. In a room, that is up to whoever may carry it out. */

@@ -43,6 +43,7 @@ export const noteRun = ({ request: { thread }, message }: Answered) => {
   const runs = before.findLast(({ role }) => role === 'user')?.runs
   const planned = runs && before.find(({ mid }) => mid === runs.mid)
   if (!planned?.estrutura) return
+  services.coop?.planChanges(thread!, planned)
   planned.estrutura = { ...planOf(planned), executado: runs!.executado }
   services.coop?.planChanged(planned, true)
   void saveThread(thread!)

@@ -10,6 +10,7 @@ import { announce } from '../kernel/announce'
 import { now } from '../kernel/clock'
 import { kept } from '../kernel/kept'
 import { t } from '../kernel/language'
+import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { type ChatMessage, newMessage } from '../threads/message'
 import { sayIn } from '../threads/say'
@@ -53,6 +54,7 @@ export const handleTaskCommand = async (prompt: Prompt, intent: string): Promise
   const { thread } = prompt
   sayCommand(prompt)
   const began = Date.now()
+  const room = services.coop?.roomOf(thread)
   const hide = showStatus({
     thread,
     view: () => progressLine({ icon: 'loader-circle', text: t('Preparando a task...'), began }),
@@ -66,7 +68,7 @@ export const handleTaskCommand = async (prompt: Prompt, intent: string): Promise
   if (!state.threads.includes(thread)) return { reason: stoppedEarly() }
   const answer = newMessage({ role: 'ai', ts: now(), ...fields })
   shown?.(answer.mid)
-  const reply = sayIn(thread, answer, began)
+  const reply = sayIn(thread, answer, room)
   if (shown) announce(t('A task está pronta, e espera pela sua revisão.'))
   else tellEnd(thread, { reply })
   return { reply }

@@ -5,6 +5,7 @@ import { now } from '../kernel/clock'
 import { sure, tell } from '../kernel/dialog'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
+import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { addLog } from '../threads/log'
 import { type ChatMessage, newMessage, replaceFields } from '../threads/message'
@@ -62,7 +63,10 @@ const replaceCard = (flow: TaskFlow, fields: Partial<ChatMessage>) => {
   const { thread, mid } = flow
   const card = cardOf(flow)
   const next = newMessage({ role: 'ai', ts: now(), ...fields })
-  if (card) replaceFields(card, { ...next, mid })
+  if (card) {
+    replaceFields(card, { ...next, mid })
+    services.coop?.mark(thread, card)
+  }
   sayIn(thread, card ?? next)
 }
 

@@ -69,6 +69,8 @@ export interface ChatMessage {
   taskCard?: boolean
   estrutura?: unknown
   estruturaKey?: string
+  /** The code of the room whose people know it, said or brought there. Without it, the message is its person's own. */
+  coopRoom?: string
   coopAuthor?: string
   coopName?: string
   coopColor?: string
@@ -82,16 +84,8 @@ export interface ChatMessage {
 
 const letters = () => Math.random().toString(36).slice(2, 10).padEnd(8, '0')
 
-const madeHere = new WeakSet<ChatMessage>()
-
-/** Whether this window made a message, and not another one that has the same thread open. */
-export const isMadeHere = (message: ChatMessage) => madeHere.has(message)
-
-export const newMessage = (fields: Omit<ChatMessage, 'mid'>) => {
-  const message = { mid: Date.now().toString(36) + letters(), ...fields } as ChatMessage
-  madeHere.add(message)
-  return message
-}
+export const newMessage = (fields: Omit<ChatMessage, 'mid'>) =>
+  ({ mid: Date.now().toString(36) + letters(), ...fields }) as ChatMessage
 
 /** Whether nothing of this answer ever came. */
 export const hasFailed = ({ failure, content }: Partial<ChatMessage>) => !!failure && failure === content

@@ -6,12 +6,15 @@ import type { Thread } from './thread'
 
 /**
  * Says something in a thread: the message stands at its end, or stays where it is with what it says now; it is saved, shown
- * wherever the thread is, and told to the people in its room. `began` is when the work began whose result this is: what
+ * wherever the thread is, and told to the people in its room. `room` is whose it is, where that was settled before: what
  * somebody began alone isn't for a room that they have joined since.
  */
-export const sayIn = (thread: Thread, message: ChatMessage, began?: number) => {
-  if (!thread.messages.includes(message)) thread.messages.push(message)
-  services.coop?.coopSay(thread, message, began)
+export const sayIn = (thread: Thread, message: ChatMessage, room?: string | null) => {
+  if (!thread.messages.includes(message)) {
+    services.coop?.mark(thread, message, room)
+    thread.messages.push(message)
+  }
+  services.coop?.coopSay(thread, message)
   void saveThread(thread)
   redraw()
   return message

@@ -121,8 +121,8 @@ export interface Thread {
   skillsJaUsadas?: boolean
   skillsUsadasNomes?: string[]
   coopRoom?: string
-  /** When its person opened that room on it. */
-  coopSince?: number
+  /** What was said in that room so far: its people know all that this sums up. */
+  coopResumo?: ThreadSummary
   coopGuest?: boolean
   coopMembers?: { name: string; color: string; avatar?: string | null; online?: boolean }[]
   coopBannerHidden?: boolean

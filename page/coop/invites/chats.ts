@@ -6,7 +6,8 @@ import { t } from '../../kernel/language'
 import { html, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
 import { accountState, state } from '../../kernel/state'
-import { coopInviteLink, hasAside } from '../room/session'
+import { isOwn } from '../room/marks'
+import { coopInviteLink } from '../room/session'
 
 declare module '../../kernel/state' {
   interface State {
@@ -115,7 +116,9 @@ export const chatShareSettings = () => html`<div id="chatShareHost">
 const chatShareDadosConvite = () => {
   const session = state.coopSession!
   const { room, thread, meta } = session
-  const title = (hasAside(session) ? meta.threadTitle : thread?.title)?.slice(0, 80) ?? ''
+  // The thread may be called after what only its person has read.
+  const isTold = thread && !thread.messages.some(message => isOwn(thread, message))
+  const title = (isTold ? thread.title : meta.threadTitle)?.slice(0, 80) ?? ''
   return {
     titulo: title || 'Velmora',
     texto: [

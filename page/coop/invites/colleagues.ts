@@ -21,7 +21,7 @@ declare module '../../kernel/state' {
 }
 accountState(() => ({ colleagues: null, coopInvited: new Set() }))
 
-const load = async () => {
+export const loadColleagues = async () => {
   const mine: NonNullable<typeof state.colleagues> = {}
   state.colleagues = mine
   try {
@@ -94,7 +94,7 @@ const listed = (roomId: string) => {
   const { list, failure } = state.colleagues!
   if (failure) {
     return html`<p class="says-bad" role="alert">${failure}</p>
-      <button class="btn small" @click=${load}>Tentar novamente</button>`
+      <button class="btn small" @click=${loadColleagues}>Tentar novamente</button>`
   }
   if (!list) return html`<p class="faint">${icon('loader-circle', 'ic-spin')} <span>Carregando…</span></p>`
   if (!list.length) {
@@ -106,7 +106,7 @@ const listed = (roomId: string) => {
 
 /** The organisation's people who aren't in the room yet, each a click away from an invitation. */
 export const colleagues = () => {
-  if (!state.colleagues) void load()
+  if (!state.colleagues) void loadColleagues()
   return html`<h3>Convidar colegas da sua empresa</h3>
     <div class="coop-colleagues" id="coopCompanyBox">${listed(state.coopSession!.room!.code)}</div>`
 }

@@ -59,7 +59,7 @@ test.each([
   [3, 3],
   [99, 7],
 ])('what was said at %i, and came into the room at 7, shows %i', (saidTs, shown) => {
-  expect(received('-A', says('ana', 'Um', 7, { saidTs }), 'u_bia')?.ts).toBe(shown)
+  expect(received('-A', says('ana', 'Um', 7, { saidTs }), { selfId: 'u_bia', room: null })?.ts).toBe(shown)
 })
 
 test('a later answer to the same person takes the place of the one that somebody holds, no other does', async () => {
@@ -70,4 +70,12 @@ test('a later answer to the same person takes the place of the one that somebody
   expect(await heard(anew, held(4))).toEqual(['Ana: Nova'])
   expect(await heard(anew, held(6))).toEqual(['Velha'])
   expect(await heard(anew, held(4, 'u_caio'))).toEqual(['Velha'])
+})
+
+test('what somebody had answered alone stays in sight, and the room’s answer lies beneath it', async () => {
+  const own = newMessage({ role: 'ai', content: 'Só minha', mid: 'r', ts: 1 })
+  await heard({ '-A': says('ana', 'Da sala', 1, { role: 'ai', mid: 'r' }) }, [own])
+  expect(own).toMatchObject({ content: 'Só minha', earlier: [{ content: 'Da sala', coopAuthor: 'u_ana' }] })
+  await heard({ '-A': says('ana', 'Nova da sala', 1, { role: 'ai', mid: 'r', changedTs: 5 }) }, [own])
+  expect(own).toMatchObject({ content: 'Só minha', earlier: [{ content: 'Nova da sala' }] })
 })

@@ -9,7 +9,8 @@ import { type ChatMessage, failureOf, replaceFields } from '../../threads/messag
 import { movePlaces } from '../../threads/places'
 import { saveThread } from '../../threads/store'
 import type { Thread } from '../../threads/thread'
-import { type RoomMessage, received } from './record'
+import { asKnown } from './marks'
+import { contentOf, type RoomMessage, received } from './record'
 import type { Room } from './room'
 import type { CoopSession } from './session'
 
@@ -60,22 +61,34 @@ const isOutdated = (held: ChatMessage, { coopAuthor, changedTs = 0 }: RoomMessag
   coopAuthor === (held.coopReplyTo ?? held.coopAuthor) &&
   changedTs > clockOf(held)
 
-/** Puts what has arrived into the session's thread, whatever is open. What it holds already stays, unless it is outdated. */
-const takeIn = ({ thread, selfId }: CoopSession, arrived: Arrived[], isNews: boolean) => {
+/**
+ * Puts what has arrived into the session's thread, whatever is open. What it holds already stays, unless it is outdated, and so
+ * does what its person has made of it alone: the room's version then lies beneath.
+ */
+const takeIn = (session: CoopSession, arrived: Arrived[], isNews: boolean) => {
+  const { thread, selfId, room } = session
   const here = new Map(thread.messages.map(message => [message.mid, message]))
   let changed = false
   let answer: ChatMessage | undefined
   for (const [place, sent] of arrived.sort(([one], [other]) => byPlace(one, other))) {
-    const message = received(place.key, sent, selfId)
+    const message = received(place.key, sent, session)
     if (!message) continue
     const { mid } = message
-    const known = places.get(mid)
+    const last = places.get(mid)
     // Two may have brought the same one, or somebody passes theirs off as another: the first one stands.
-    if (known && known.key !== place.key && byPlace(known, place) < 0) continue
+    if (last && last.key !== place.key && byPlace(last, place) < 0) continue
     places.set(mid, { ...place, text: message.content ?? '' })
     const held = here.get(mid)
-    if (held ? !isOutdated(held, sent, selfId) : thread.removed?.[mid]) continue
-    if (held) replaceFields(held, { ...message, ...(held.inactive && { inactive: true }) })
+    const ours = held && asKnown(room?.code, held)
+    if (ours) {
+      if (!isOutdated(ours, sent, selfId)) continue
+      const { inactive, earlier } = ours
+      replaceFields(ours, { ...message, ...(inactive && { inactive }), ...(earlier && { earlier }) })
+    } else if (held) {
+      // A thread of the version before doesn't know yet what the room has of it.
+      if (contentOf(held) === message.content) held.coopRoom = message.coopRoom
+      else held.earlier = [...(held.earlier ?? []), message]
+    } else if (thread.removed?.[mid]) continue
     else {
       here.set(mid, message)
       thread.messages.push(message)

@@ -1,6 +1,5 @@
 import { isRoomCode, MOST_PARTICIPANTS, roomCodeIn } from '../../../common/rooms'
 import { edition } from '../../account/settings'
-import { now } from '../../kernel/clock'
 import { tell } from '../../kernel/dialog'
 import { i18nLocale, t } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
@@ -14,6 +13,8 @@ import { continueThread, makeThread } from '../../threads/open'
 import { addThread, saveThread, storeThread } from '../../threads/store'
 import { activeThread, dateText, getThreadKind, type Thread } from '../../threads/thread'
 import { freeColors } from './colors'
+import { bringIn, isKnown } from './marks'
+import { bringsAll } from './opening'
 import { coopGenRoomId, findRoom, leaveRoom, type Room, soon, standIn, wasRemoved } from './room'
 import {
   COOP_COLORS,
@@ -22,15 +23,12 @@ import {
   coopRealtimeAvailable,
   coopSelfIdProvavel,
   coopThreadPodeSerCompartilhada,
-  hasAside,
-  hasOwnContent,
   isOnThread,
   ownName,
   type Participant,
   type RoomMeta,
   roomParts,
   type Session,
-  saidTogether,
   sessionParts,
 } from './session'
 
@@ -45,7 +43,6 @@ const newSession = (thread: Thread | null, self: Partial<Participant> = {}): Ses
   return {
     thread,
     selfId,
-    began: Date.now(),
     room: null,
     settled,
     settle,
@@ -112,23 +109,24 @@ const leaderOf = async ({ live, at }: Room) => {
   return host && (await soon(live.get(at(`participants/${host}/online`)))).val() ? host : null
 }
 
-/**
- * Starts a session on a thread as its host, with all that it says. With a code, it goes on in the room that the thread had, and
- * what its person has written alone since stays theirs.
- */
-export const coopStartSession = async (code?: string, thread = activeThread(), isNew = !code): Promise<unknown> => {
+/** Starts a session on a thread as its host. With a code, it goes on in the room that the thread had. */
+export const coopStartSession = async (code?: string, thread = activeThread()): Promise<unknown> => {
   if (!thread) return tell(t('Abra uma thread antes de compartilhar.'))
   if (!coopThreadPodeSerCompartilhada(thread)) {
     return tell(
       t('Threads em Modo Cofre não podem entrar em sessões CO-OP:\n') + t('o conteúdo delas nunca sai deste aparelho.'),
     )
   }
+  const all = await bringsAll(thread)
+  if (all !== null && state.threads.includes(thread)) await open(thread, all, code)
+}
+
+const open = async (thread: Thread, all: boolean, code?: string): Promise<void> => {
   leaveSession()
   // Whoever shares a thread has chosen that it is no Vault one.
   if (needsKind(thread)) thread.kind = 'sync'
   const session = newSession(thread, { isHost: true })
-  const coopSince = isNew ? undefined : thread.coopSince
-  session.opened = saidTogether({ ...thread, coopSince })
+  session.opens = true
   session.simulated = !coopRealtimeAvailable()
   state.coopSession = session
   redraw()
@@ -141,26 +139,32 @@ export const coopStartSession = async (code?: string, thread = activeThread(), i
     const leader = code && (await leaderOf(room))
     if (state.coopSession !== session) return
     // Somebody else leads it by now.
-    if (code && leader && leader !== session.selfId) return await coopJoinSession(code)
-    const title = hasAside(session) ? (await soon(room.live.get(room.at('meta/threadTitle')))).val() : thread.title
-    await describe(session, room, title || t('Sessão'), !!code)
-    await enter(session, room)
-    if (state.coopSession !== session) return
+    if (code && leader && leader !== session.selfId) {
+      bringIn(thread, code, all)
+      return void (await coopJoinSession(code))
+    }
+    // What a model has called it since may tell of what stays with its person.
+    const title = all ? thread.title : (await soon(room.live.get(room.at('meta/threadTitle')))).val()
+    await describe(session, room, title || thread.givenTitle || t('Sessão'), !!code)
+    if (state.coopSession !== session) return leaveRoom(room)
+    bringIn(thread, room.code, all)
     thread.coopRoom = room.code
-    thread.coopSince = coopSince ?? now()
     // A copy of somebody else's thread that has a room of its own now is opened again by whoever opened it here.
     delete thread.coopGuest
     delete thread.coopBannerHidden
     void saveThread(thread)
-    const begun = code
-      ? t('Sessão reaberta. Código: {codigo}', { codigo: room.code })
-      : t('Sessão CO-OP criada. Código da sala: {codigo}', { codigo: room.code })
-    coopToast(hasAside(session) ? `${begun}. ${t('O que você escreveu sozinho desde então fica só com você.')}` : begun)
+    await enter(session, room)
+    if (state.coopSession !== session) return
+    coopToast(
+      code
+        ? t('Sessão reaberta. Código: {codigo}', { codigo: room.code })
+        : t('Sessão CO-OP criada. Código da sala: {codigo}', { codigo: room.code }),
+    )
   } catch (error) {
     if (state.coopSession !== session) return
     dropSession()
     // The code was somebody else's first: this thread gets one of its own.
-    if (code && /permission/i.test((error as Error).message)) return coopStartSession(undefined, thread, false)
+    if (code && /permission/i.test((error as Error).message)) return open(thread, all)
     coopToast(t('Não consegui criar a sala CO-OP: {erro}', { erro: reasonOf(error) }))
   }
   redraw()
@@ -194,12 +198,11 @@ export const coopReopenSession = async () => {
   return thread.coopGuest ? coopJoinSession(thread.coopRoom) : coopStartSession(thread.coopRoom)
 }
 
-/** The thread of this device that belongs to a room. One that its person has made private since doesn't go back. */
+/** The thread of this device that belongs to a room. An own one that its person has made private since doesn't go back. */
 const threadOfRoom = async (code: string) => {
   for (const { id } of listedThreads().filter(({ coopRoom }) => coopRoom === code)) {
     const thread = await bringThread(id)
-    if (thread && (coopThreadPodeSerCompartilhada(thread) || (thread.coopGuest && !hasOwnContent(thread))))
-      return thread
+    if (thread && (thread.coopGuest || coopThreadPodeSerCompartilhada(thread))) return thread
   }
   return undefined
 }
@@ -323,6 +326,10 @@ export const coopJoinRoomSmart = async (typed: string): Promise<boolean> => {
   }
   return coopJoinSession(code)
 }
+
+/** Whether a joiner's copy has what its room doesn't: words that were written in it alone, or files. */
+const hasOwnContent = ({ attachments, messages, coopRoom }: Thread) =>
+  attachments.length > 0 || messages.some(message => !message.greeting && !isKnown(coopRoom, message))
 
 /** The kind that the people in the room allow. What was added to a private copy stays here, whoever comes or goes. */
 const guestKind = (thread: Thread) =>

@@ -50,6 +50,12 @@ const codeField = (id: string, placeholder: string, autofocus = false) => html`<
   aria-label=${t('Código da sala')}
 />`
 
+/** What whoever comes into a room that opens now will read. */
+const whatGoes = (room?: string) =>
+  room
+    ? t('Quem entrar lê o que já foi dito em sala. Do que você escreveu sozinho desde então, perguntamos antes.')
+    : t('Quem entrar lê toda a conversa até aqui. A base de conhecimento desta thread continua só com você.')
+
 const before = () => {
   const room = activeThread()?.coopRoom
   return html`
@@ -69,6 +75,7 @@ const before = () => {
       <button class="btn ${room ? '' : 'go'}" @click=${() => coopStartSession()}>
         ${icon('play')}<span>Iniciar nova sessão CO-OP</span>
       </button>
+      <p class="faint">${whatGoes(room)}</p>
     </div>
     ${
       coopRealtimeAvailable()

@@ -3,80 +3,104 @@ import { apiMessagesChatComDiretivas } from '../../chat/history'
 import { services } from '../../kernel/services'
 import { state } from '../../kernel/state'
 import { type ChatMessage, newMessage } from '../../threads/message'
-import { wholeThread } from '../../threads/thread'
-import { places } from './arriving'
-import { heard, othersRead } from './heard'
+import { type Thread, wholeThread } from '../../threads/thread'
+import { heard, readersOf } from './heard'
+import { bringIn, isOwn, mark, roomOf } from './marks'
 import type { Session } from './session'
 
 vi.stubGlobal('document', { hidden: true })
 
+const ROOM = 'ABCD2345'
 const file = { name: 'contas.txt', type: 'Texto', content: 'texto das contas' }
-const says = (mid: string, content: string, fields: Partial<ChatMessage> = {}) =>
-  newMessage({ mid, role: /^r/.test(mid) ? 'ai' : 'user', content, ...fields } as ChatMessage)
+const says = (role: 'user' | 'ai', content: string, fields: Partial<ChatMessage> = {}) =>
+  newMessage({ role, content, ...fields })
+const [fromRoom, own] = [
+  { coopRoom: ROOM, coopAuthor: 'u_ana', coopName: 'Ana' },
+  { coopRoom: ROOM, coopAuthor: 'u_bia', coopName: 'Bia' },
+]
 
-/** What the model gets of Bia's thread in a room where the answer "r1" says "Azul.". */
-const told = (messages: ChatMessage[], fields = {}, session: Partial<Session> = {}) => {
-  const thread = wholeThread({ id: 1, messages, coopGuest: true, ...fields })
-  const participants = [{ id: 'u_ana' }, { id: 'u_bia' }] as Session['participants']
-  state.coopSession = { thread, selfId: 'u_bia', participants, meta: { host: 'u_ana' }, ...session } as Session
-  places.clear()
-  places.set('r1', { key: '-A', ts: 1, text: 'Azul.' })
+/** Bia is in the room of this thread, with these others. */
+const enter = (thread: Thread, others = ['ana'], fields: Partial<Session> = {}) => {
+  const participants = ['bia', ...others].map(id => ({ id: `u_${id}`, name: id }) as Session['participants'][0])
+  const room = { code: ROOM } as Session['room']
+  const session = { thread, selfId: 'u_bia', participants, meta: {}, room, isPeopled: true, ...fields }
+  Object.assign(state, { coopSession: session, answering: null })
   services.coop = {
     heard,
-    othersRead,
+    roomOf,
     coopIsActive: () => true,
     coopParticipants: () => participants,
   } as unknown as typeof services.coop
-  return apiMessagesChatComDiretivas(thread).map(({ content }) => content)
 }
 
-const [fromRoom, own] = [
-  { coopAuthor: 'u_ana', coopName: 'Ana' },
-  { coopAuthor: 'u_bia', coopName: 'Bia' },
-]
+const told = (thread: Thread) => apiMessagesChatComDiretivas(thread).map(({ content }) => content)
 
-test('what a member wrote alone in their copy is nothing for a question in the room', () => {
+test('a model whose answer a room reads knows what bears the room’s mark, with the files that its asker has', () => {
   const messages = [
-    says('p1', 'Que cor?', fromRoom),
-    // Asked for anew while they were alone.
-    says('r1', 'Vermelho, como o segredo.'),
-    says('p2', 'Só entre nós: segredo', { attachedFiles: [file] }),
-    says('m1', '', { role: 'mcp', status: 'aprovado', resultado: 'segredo' }),
-    says('r2', 'Guardo o segredo.'),
-    says('p3', 'Resuma as contas', { ...own, attachedFiles: [file], promptText: 'Resuma as contas' }),
+    says('user', '📎 plano.pdf\nQue cor?', fromRoom),
+    // Asked for anew while Bia was alone.
+    says('ai', 'Vermelho, como o segredo.', { earlier: [says('ai', 'Azul.', { ...fromRoom, coopReplyTo: 'u_ana' })] }),
+    says('user', 'Só entre nós: segredo', { attachedFiles: [file] }),
+    says('ai', 'Guardo o segredo.'),
+    says('user', 'Resuma as contas', { ...own, attachedFiles: [file], promptText: 'Resuma as contas' }),
+    says('ai', 'Resumidas.', { coopRoom: ROOM, coopReplyTo: 'u_bia' }),
+    says('user', 'De outra sala: segredo', { ...own, coopRoom: 'XYZW2345' }),
+    says('user', 'E agora?', own),
   ]
-  expect(told(messages)).toEqual([
-    '[Ana] Que cor?',
+  const thread = wholeThread({ id: 1, coopRoom: ROOM, messages })
+  enter(thread)
+  expect(told(thread)).toEqual([
+    '[Ana] 📎 plano.pdf\nQue cor?',
     'Azul.',
     '[Bia] [Arquivo anexado: "contas.txt" (Texto)]\nConteúdo:\ntexto das contas\n\nResuma as contas',
-  ])
-  // Nobody else is in a session that runs on this page alone.
-  expect(told(messages, {}, { simulated: true }).join()).toContain('segredo')
-})
-
-test('a host’s own thread is told as the others read it: files from before the room by their names', () => {
-  const messages = [
-    says('p1', 'Confira', { attachedFiles: [file], promptText: 'Confira' }),
-    says('r2', 'Conferido.'),
-    says('r3', 'Pasta vinculada: segredo', { isWorkspaceNotice: true }),
-    says('r4', 'Alterações salvas em segredo.ts', { isWorkspaceNotice: true, coopReplyTo: 'u_bia' }),
-    says('p2', 'arquivo da pasta', { isWorkspaceContext: true }),
-    says('p3', 'E agora?', own),
-    // Written in another window, it comes from the device.
-    { ...says('p4', 'Só entre nós') },
-  ]
-  const isHost = {
-    meta: { host: 'u_bia' },
-    opened: new Map([
-      ['p1', true],
-      ['r2', true],
-      ['r3', true],
-    ]),
-  }
-  expect(told(messages, { coopGuest: false, userContext: { name: 'Bia', context: '' } }, isHost)).toEqual([
-    '[Bia] 📎 contas.txt\nConfira',
-    'Conferido.',
+    'Resumidas.',
     '[Bia] E agora?',
     expect.stringContaining('cujo conteúdo você não recebeu'),
   ])
+  // Nobody else is in a session that runs on this page alone.
+  enter(thread, [], { simulated: true })
+  expect(told(thread).join()).toContain('segredo')
+})
+
+const shown = [undefined, ROOM]
+test.each<[string, Partial<ChatMessage>, boolean, (string | undefined)[]]>([
+  ['the first room of a thread', {}, true, shown],
+  ['a later one, to which its person shows it', {}, true, shown],
+  ['a later one, which doesn’t get it', {}, false, [undefined, undefined]],
+  ['what was said in a room', { coopRoom: ROOM }, false, [ROOM, ROOM]],
+  ['what the version before said in one', { coopAuthor: 'u_ana' }, false, shown],
+  ['what a base learnt', { isAnalysis: true, analysis: { scope: 'thread' } as never }, true, [undefined, undefined]],
+])('the mark of a message, before and in %s', (_, fields, all, marks) => {
+  const message = says('user', 'Oi', fields)
+  const thread = wholeThread({ id: 1, coopRoom: ROOM, messages: [message] })
+  const before = message.coopRoom
+  bringIn(thread, ROOM, all)
+  expect([before, message.coopRoom]).toEqual(marks)
+})
+
+test('whoever goes on alone gives no mark', () => {
+  const thread = wholeThread({ id: 1, coopRoom: ROOM, messages: [says('ai', 'Azul.', fromRoom)] })
+  const answer = { ...thread.messages[0] }
+  enter(thread)
+  mark(thread, answer)
+  expect([answer.coopRoom, isOwn(thread, answer)]).toEqual([ROOM, false])
+  state.coopSession = null
+  mark(thread, answer)
+  expect([answer.coopRoom, isOwn(thread, answer)]).toEqual([undefined, true])
+})
+
+test.each([
+  [[], 'self'],
+  [['ana'], 'company'],
+  [['ana', 'zoe'], 'others'],
+])('with %j in the room, an answer is read by: %s', (others, readers) => {
+  const thread = wholeThread({ id: 1, coopRoom: ROOM })
+  state.colleagues = { list: [{ uid: 'ana', nome: 'Ana' }] }
+  enter(thread, others)
+  expect(readersOf(thread)).toBe(readers)
+  // Until the room has said who is there.
+  enter(thread, others, { isPeopled: undefined })
+  expect(readersOf(thread)).toBe('others')
+  state.coopSession = null
+  expect(readersOf(thread)).toBe('self')
 })

@@ -7,9 +7,10 @@ import type { Thread } from '../../threads/thread'
 import { roomToJoin } from '../guests/tab'
 import { coopEndSession, coopJoinRoomSmart, leaveSession, nowMember } from './control'
 import './edge'
-import { heard, othersRead } from './heard'
+import { heard, othersRead, readersOf } from './heard'
+import { isOwn, mark, roomOf } from './marks'
 import './people'
-import { mayRunPlan, planChanged, planSharing } from './plans'
+import { mayRunPlan, planChanged, planChanges, planSharing } from './plans'
 import './presence'
 import { coopIsActive } from './session'
 import './talk'
@@ -31,11 +32,16 @@ const coop = {
   mayAnswerAgain: (thread: Thread, { coopReplyTo, coopAuthor }: ChatMessage) =>
     !coopIsActive(thread) || [undefined, state.coopSession!.selfId].includes(coopReplyTo ?? coopAuthor),
   coopSay,
+  mark,
+  isOwn,
+  roomOf,
+  readersOf,
   othersRead,
   heard,
   coopParticipants: () => state.coopSession?.participants ?? [],
   /** The language that the replies of the open thread's room come in. */
   hostLang: () => (coopIsActive() ? state.coopSession?.meta.hostLang : undefined),
+  planChanges,
   planChanged,
   mayRunPlan,
   planSharing,

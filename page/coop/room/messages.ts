@@ -1,33 +1,13 @@
 import { now } from '../../kernel/clock'
+import { state } from '../../kernel/state'
 import { planOf, setPlan } from '../../structure/plan'
-import { type ChatMessage, isMadeHere } from '../../threads/message'
+import type { ChatMessage } from '../../threads/message'
 import { bringInOrder, followMessages, places } from './arriving'
-import { coopEstruturaToDb } from './plans'
+import { isKnown, known } from './marks'
+import { coopEstruturaToDb, planChanged } from './plans'
 import { contentOf, isShared, recordOf } from './record'
 import { freeTurn } from './room'
-import {
-  COOP_COLORS,
-  type CoopSession,
-  coopIsHost,
-  coopSelf,
-  coopThreadPodeSerCompartilhada,
-  sessionParts,
-} from './session'
-
-/** Names the person of this window as the author. */
-export const coopTagOutgoing = (message: ChatMessage, session: CoopSession) => {
-  const { name = '', color = '', avatar = null } = coopSelf() ?? {}
-  return Object.assign(message, { coopAuthor: session.selfId, coopName: name, coopColor: color, coopAvatar: avatar })
-}
-
-/** Names them as the one who said it, or whom it answers. */
-export const tagOwn = (message: ChatMessage, session: CoopSession) => {
-  if (message.role === 'user') coopTagOutgoing(message, session)
-  else if (!message.coopReplyTo) {
-    Object.assign(message, { coopReplyTo: session.selfId, coopReplyColor: coopSelf()?.color || COOP_COLORS[0] })
-  }
-  return message
-}
+import { type CoopSession, coopThreadPodeSerCompartilhada, sessionParts } from './session'
 
 /** So many at a time, since a write is limited. */
 const AT_ONCE = 100
@@ -63,26 +43,15 @@ const publishMessages = async (session: CoopSession, messages: ChatMessage[]) =>
   bringInOrder(thread)
 }
 
-/** Whether the host's own thread shares this: what it held when they opened the room, and what came of their work in it. */
-export const wasBrought = ({ opened }: CoopSession, message: ChatMessage) =>
-  coopIsHost() && !!opened && (opened.get(message.mid) ?? isMadeHere(message))
-
-/** Whether this person said it in the session, or was answered so. */
-const isOwn = ({ selfId }: CoopSession, { role, coopAuthor, coopReplyTo }: ChatMessage) =>
-  (role === 'ai' ? coopReplyTo : coopAuthor) === selfId
+/** Whether this person said it, or was answered so. */
+const isMine = ({ selfId }: CoopSession, { coopAuthor, coopReplyTo }: ChatMessage) =>
+  (coopReplyTo ?? coopAuthor ?? selfId) === selfId
 
 const bringAll = (session: CoopSession) =>
   publishMessages(
     session,
-    session.thread.messages.filter(message => wasBrought(session, message) || isOwn(session, message)),
+    known(session.room?.code, session.thread.messages).filter(message => session.opens || isMine(session, message)),
   )
-
-/**
- * Brings what the room lacks: the host what the conversation already held, and everybody what they have said since, also what
- * a lost connection or a closed window kept from it. What somebody writes alone stays theirs, in another window too, and also
- * once they lead the room.
- */
-export const bring = (session: CoopSession) => void (session.isBrought && bringAll(session))
 
 /** What could not be brought while somebody else had the turn. */
 const waiting = new Set<() => void>()
@@ -91,7 +60,7 @@ const waiting = new Set<() => void>()
  * Everybody gets the new answer in the place of the old one. The room takes it from who has the turn, which a lost connection
  * may have freed.
  */
-export const bringAnew = (session: CoopSession, message: ChatMessage, key: string, again = true) => {
+const bringAnew = (session: CoopSession, message: ChatMessage, key: string, again = true) => {
   const room = session.room!
   const { live, at, selfId } = room
   const { ts, ...record } = recordOf(message, session)
@@ -108,28 +77,33 @@ export const bringAnew = (session: CoopSession, message: ChatMessage, key: strin
   live.set(at('turn'), freeTurn(room)).catch(() => {}) // Somebody else has it by now.
 }
 
-/** Whether an answer says something else by now than the room has of it. A plan's card is changed in its own place. */
-export const isChanged = (message: ChatMessage) =>
-  message.role === 'ai' && !message.estrutura && contentOf(message) !== places.get(message.mid)?.text
+/** What was said anew in the place of something that the room has, until it has that too. */
+const changed = new Set<ChatMessage>()
 
-/** Brings what came of asking in the room. `before` is what its thread said until then. */
-export const bringAnswers = (session: CoopSession, before: Map<string, string | undefined>) => {
-  const { thread, room } = session
-  for (const message of thread.messages) {
-    const { mid, content } = message
-    const place = places.get(mid)
-    if (place) {
-      if (before.get(mid) !== content && isChanged(message) && room && !room.ended)
-        bringAnew(session, message, place.key)
-    } else if (!before.has(mid) && isMadeHere(message) && isShared(message)) tagOwn(message, session)
+export const noteChanged = (message: ChatMessage) => void changed.add(message)
+
+/**
+ * Brings what the room lacks: whoever opened it all that it knows of their thread, and everybody what they have said there, also
+ * what a lost connection or a closed window kept from it. New versions of an answer wait for the end of the turn.
+ */
+export const bring = (session: CoopSession) => {
+  if (!session.isBrought) return
+  void bringAll(session)
+  if (state.answering === session.thread || session.room?.ended) return
+  for (const message of changed) {
+    const place = places.get(message.mid)
+    if (!place || !isKnown(session.room?.code, message) || !isShared(message)) continue
+    if (message.estrutura) planChanged(message, true)
+    else if (message.role === 'ai' && contentOf(message) !== place.text) bringAnew(session, message, place.key)
   }
-  bring(session)
+  changed.clear()
 }
 
 sessionParts.add({
   name: 'messages',
   order: 20,
   begin(session, room) {
+    changed.clear()
     followMessages(session, room)
     const { live, at, onEnd } = room
     waiting.clear()

@@ -54,6 +54,7 @@ const followPeople = (session: Session, room: Room, people: Entries | null) => {
     room.live.set(room.at(`participants/${session.selfId}/color`), color).catch(() => {})
   }
   session.participants = Object.entries(people).map(([id, entry]) => participant(id, entry))
+  session.isPeopled = true
   const { thread } = session
   const members = session.participants.map(({ name, color, avatar, online }) => ({ name, color, avatar, online }))
   if (thread && !same(thread.coopMembers, members)) {

@@ -1,3 +1,4 @@
+import { versions } from '../../chat/versions'
 import { t } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
@@ -6,7 +7,8 @@ import { estruturaDeDados, planOf, type StructurePlan, setPlan } from '../../str
 import { same } from '../../threads/changes'
 import type { ChatMessage } from '../../threads/message'
 import { saveThread } from '../../threads/store'
-import { activeThread } from '../../threads/thread'
+import { activeThread, type Thread } from '../../threads/thread'
+import { asKnown, isKnown, mark } from './marks'
 import { findRoom, soon } from './room'
 import {
   type CoopSession,
@@ -79,12 +81,13 @@ export const joinPlans = (had: StructurePlan, mine: StructurePlan, theirs: Struc
   ownerName: theirs.ownerName || mine.ownerName,
 })
 
-const follow = ({ thread }: CoopSession, now: Record<string, unknown>) => {
+const follow = ({ thread, room }: CoopSession, now: Record<string, unknown>) => {
   const before = cards
   cards = now
   let changed = false
-  for (const message of thread.messages) {
-    const key = message.estruturaKey
+  for (const one of thread.messages) {
+    const message = asKnown(room?.code, one)
+    const key = message?.estruturaKey
     if (!key || !now[key] || same(before[key], now[key])) continue
     const mine = planOf(message)
     const plan = joinPlans(estruturaDeDados(before[key] ?? mine), mine, estruturaDeDados(now[key]))
@@ -107,7 +110,7 @@ const leaves = (value: unknown, path = ''): [string, unknown][] =>
 const push = (session: CoopSession, message: ChatMessage) => {
   const { room, thread } = session
   const key = message.estruturaKey
-  if (!room || room.ended || !key || !thread.messages.includes(message)) return
+  if (!room || room.ended || !key || !thread.messages.includes(message) || !isKnown(room.code, message)) return
   const had = new Map(leaves(cards[key] ?? {}))
   const next = new Map(leaves(coopEstruturaToDb(planOf(message), session)))
   const changes = [...next].filter(([path, value]) => path === 'updatedBy' || had.get(path) !== value)
@@ -115,6 +118,13 @@ const push = (session: CoopSession, message: ChatMessage) => {
   room.live
     .update(room.at(`estruturas/${key}`), Object.fromEntries([...changes, ...gone]))
     .catch(error => console.warn('[coop] update estrutura falhou:', error.message))
+}
+
+/** A plan is changed here. What somebody changes alone of a room's is theirs, and the room's lies beneath. */
+export const planChanges = (thread: Thread, message: ChatMessage) => {
+  if (!thread.coopRoom || coopIsActive(thread) || !isKnown(thread.coopRoom, message)) return
+  message.earlier = versions(message)
+  mark(thread, message, null)
 }
 
 const PAUSE = 500
@@ -132,6 +142,10 @@ export const planChanged = (message: ChatMessage, atOnce = false) => {
   if (atOnce) send()
   else waiting.set(message, setTimeout(send, PAUSE))
 }
+
+/** Whether the room of the session or of the open thread has this plan, as it stands here. */
+const isOfRoom = (message: ChatMessage) =>
+  !!message.estruturaKey && isKnown(state.coopSession?.room?.code ?? activeThread()?.coopRoom, message)
 
 /** Owners whose plans this person may run, since they have left a room that this person leads. */
 const takenOver = new Set<string>()
@@ -156,7 +170,7 @@ const askRoom = async (code: string, owner: string, me: string) => {
 export const mayRunPlan = (message: ChatMessage) => {
   const { owner } = planOf(message) as { owner?: string }
   const me = coopSelfIdProvavel()
-  if (!owner || !me || me === owner) return true
+  if (!owner || !me || me === owner || !isOfRoom(message)) return true
   const { coopSession: session } = state
   if (coopIsActive() && !session?.simulated) return coopIsHost() && !coopParticipant(owner)?.online
   return takenOver.has(owner)
@@ -164,7 +178,7 @@ export const mayRunPlan = (message: ChatMessage) => {
 
 /** What a shared plan's card says of whose it is; null for a plan of one's own. */
 export const planSharing = (message: ChatMessage) => {
-  if (!message.estruturaKey) return null
+  if (!isOfRoom(message)) return null
   const { owner, ownerName } = planOf(message) as { owner?: string; ownerName?: string }
   const isMine = mayRunPlan(message)
   const code = activeThread()?.coopRoom

@@ -3,6 +3,7 @@ import { fmtNumber, t } from '../../kernel/language'
 import { coopSafeColor, coopSafeUrl } from '../../kernel/person'
 import { estruturaDeDados, setPlan } from '../../structure/plan'
 import { type ChatMessage, hasFailed, newMessage } from '../../threads/message'
+import { isPrivate } from './marks'
 import { cardInRoom } from './plans'
 import { COOP_COLORS, type CoopSession, coopIsHost, coopParticipant, coopSelf } from './session'
 
@@ -46,15 +47,14 @@ export const readable = (message: ChatMessage) => {
   return [...files.map(({ name }) => `📎 ${name}`), words].filter(Boolean).join('\n')
 }
 
-/** Cards of tools, hidden messages and notices, also those of a linked folder, stay where they are. */
+/** Cards of tools, hidden messages, greetings, and files that were read for the model stay where they are. */
 export const isShared = (message: ChatMessage) =>
   ['user', 'ai'].includes(message.role) &&
   !message.inactive &&
   !message.greeting &&
   !message.isStreaming &&
-  !message.isCofreBlock &&
   !message.isWorkspaceContext &&
-  !message.isWorkspaceNotice &&
+  !isPrivate(message) &&
   !hasFailed(message) &&
   /\S/.test(readable(message))
 
@@ -99,7 +99,11 @@ const speaker = ({ quoted, coopAuthor, coopName, coopColor, coopAvatar }: RoomMe
 }
 
 /** A message of somebody else, or of this person from another device. Only people and models speak in a room. */
-export const received = (key: string, sent: RoomMessage, selfId: string): ChatMessage | null => {
+export const received = (
+  key: string,
+  sent: RoomMessage,
+  { selfId, room }: Pick<CoopSession, 'selfId' | 'room'>,
+): ChatMessage | null => {
   const { role = 'user', coopAuthor, ts, changedTs, saidTs } = sent
   if ((role !== 'user' && role !== 'ai') || typeof ts !== 'number') return null
   const mid = /^[\w-]{1,64}$/.test(text(sent.mid, 65)) ? sent.mid! : key
@@ -112,6 +116,7 @@ export const received = (key: string, sent: RoomMessage, selfId: string): ChatMe
     mid,
     ts: typeof saidTs === 'number' ? Math.min(saidTs, ts) : ts,
     ...(typeof changedTs === 'number' && { changedTs }),
+    ...(room && { coopRoom: room.code }),
     coopAuthor: text(coopAuthor, 140),
     ...speaker(sent),
     ...(replyColor && { coopReplyTo: text(sent.coopReplyTo, 140), coopReplyColor: replyColor }),

@@ -1,10 +1,8 @@
 import { firebaseReady } from '../../account/hosted'
 import { edition } from '../../account/settings'
-import { saidIn } from '../../chat/transcript'
 import { t } from '../../kernel/language'
 import { accountState, state } from '../../kernel/state'
 import { newTable, type Row } from '../../kernel/table'
-import type { ChatMessage } from '../../threads/message'
 import { activeThread, getThreadKind, type Thread, type ThreadKind } from '../../threads/thread'
 import type { Room } from './room'
 
@@ -51,8 +49,6 @@ export interface Session {
   /** On which several people work; null where colleagues watch a coding agent. */
   thread: Thread | null
   selfId: string
-  /** When this window began it. */
-  began: number
   /** Null in a simulated session, and until the room has answered. */
   room: Room | null
   /** Comes once the room has answered, or this is over: whoever asks something before waits for it. */
@@ -68,8 +64,10 @@ export interface Session {
   chatLog: ChatLine[]
   /** What others are typing, by participant. */
   typing: Record<string, { name?: string; color?: string; text?: string; ts?: number }>
-  /** Where this window has opened the room on its own thread: which of the thread's messages belong there, by their `mid`. */
-  opened?: Map<string, boolean>
+  /** This window has opened the room on its own thread, and brings all of it that belongs there, whoever said it. */
+  opens?: true
+  /** The room has told who is in it. */
+  isPeopled?: true
   /** The host has removed the room. A temporary guest still reads here, everybody else has left it. */
   isOver?: boolean
   /** Because the host has taken this person out of the room. */
@@ -133,20 +131,6 @@ export const isLeader = ({ meta }: Session, { id, isHost }: Participant) => (met
 
 /** Nothing of a Vault thread leaves this device, so it can't be shared. */
 export const coopThreadPodeSerCompartilhada = (thread?: Thread | null) => getThreadKind(thread) !== 'cofre'
-
-/** Which messages of a thread belong to everybody in its room: none that its person has written alone since that was opened. */
-export const saidTogether = ({ messages, coopSince = Number.POSITIVE_INFINITY }: Thread) => {
-  const isTogether = ({ ts = 0, coopAuthor, coopReplyTo }: ChatMessage) =>
-    ts < coopSince || !!(coopAuthor || coopReplyTo)
-  return new Map(messages.map(message => [message.mid, isTogether(message)]))
-}
-
-/** Whether the thread here may hold what the others in its room have never read, and be called after that. */
-export const hasAside = ({ opened }: Session) => !opened || [...opened.values()].includes(false)
-
-/** Whether a joiner's copy has what no room ever had: words that were written in it alone, or files. */
-export const hasOwnContent = (thread: Thread) =>
-  thread.attachments.length > 0 || saidIn(thread).some(({ coopAuthor, coopReplyTo }) => !coopAuthor && !coopReplyTo)
 
 /** A joiner's copy is only private while everybody in the room has a model server of their own. */
 export const coopEffectiveKind = (): ThreadKind => {

@@ -11,7 +11,8 @@ import type { ChatMessage } from '../../threads/message'
 import type { Thread } from '../../threads/thread'
 import { places } from './arriving'
 import { onTheWay } from './control'
-import { bring, bringAnew, bringAnswers, coopTagOutgoing, isChanged, tagOwn, wasBrought } from './messages'
+import { askIn, isKnown, roomOf } from './marks'
+import { bring, noteChanged } from './messages'
 import { freeTurn, type Room, soon } from './room'
 import { type CoopSession, coopIsActive, coopParticipant, isOnThread, sessionParts } from './session'
 import { coopPublishTyping } from './typing'
@@ -32,29 +33,13 @@ export const coopCanRequest = (thread?: Thread | null) => {
 /** The room whose turn this window has taken. */
 let held: Room | null = null
 
-/**
- * The room in which this window asked last, and what the thread said before the answer. What somebody asks alone in their
- * copy of a thread isn't the room's, even if they come back while it is answered.
- */
-let asked: { code?: string; before: Map<string, string | undefined> } | null = null
-
-const isAskedIn = (session: CoopSession) => !!asked && asked.code === session.room?.code
-
-/**
- * Tells the room of a thread what was said there, if a session runs on it. What was begun alone is only the room's where its
- * thread is; what changes while it is answered follows with the answer.
- */
-export const coopSay = (thread: Thread, message: ChatMessage, began = Number.POSITIVE_INFINITY) => {
+/** Tells the room of a thread what was said there, if it hears that. */
+export const coopSay = (thread: Thread, message: ChatMessage) => {
   const { coopSession: session } = state
   if (!isOnThread(session) || session.thread !== thread) return
   if (message.role === 'user') coopPublishTyping('')
-  const isAnswered = state.answering === thread
-  if (!(isAnswered ? isAskedIn(session) : began >= session.began) && !wasBrought(session, message)) return
-  tagOwn(message, session)
-  const place = places.get(message.mid)
-  if (!session.isBrought || session.room?.ended) return
-  if (!place) bring(session)
-  else if (!isAnswered && isChanged(message)) bringAnew(session, message, place.key)
+  if (places.has(message.mid)) noteChanged(message)
+  bring(session)
 }
 
 /** The room refuses it when somebody else has the turn by now, and that is right. */
@@ -96,11 +81,12 @@ export const coopHoldsUp = (thread: Thread) => {
 }
 
 /**
- * Takes the turn before anything is asked in a thread; outside of a session, there is none to take. Where somebody else has
- * it, the answer says so, for people.
+ * Takes the turn before anything is asked in a thread; outside of a session, there is none to take, nor for another answer in the
+ * place of one that only its person has. Where somebody else has it, the answer says so, for people.
  */
-export const coopClaimTurn = async (thread: Thread): Promise<string | undefined> => {
-  asked = null
+export const coopClaimTurn = async (thread: Thread, old?: ChatMessage): Promise<string | undefined> => {
+  askIn(null)
+  if (old && thread.messages.includes(old) && !isKnown(thread.coopRoom, old)) return
   // What is asked while the room opens is for the others too.
   const hasOpened = onTheWay(thread)
   if (hasOpened && !(await hasOpened)) return notOpened()
@@ -109,10 +95,10 @@ export const coopClaimTurn = async (thread: Thread): Promise<string | undefined>
   const { room, simulated, selfId } = session
   if (!room && !simulated) {
     await session.settled
-    return coopIsActive(thread) ? coopClaimTurn(thread) : notOpened()
+    return coopIsActive(thread) ? coopClaimTurn(thread, old) : notOpened()
   }
   if (!coopCanRequest(thread)) return waitForOthers()
-  asked = { code: room?.code, before: new Map(thread.messages.map(({ mid, content }) => [mid, content])) }
+  askIn(room?.code ?? '')
   if (simulated) session.turnHolder = selfId
   if (!room || room.ended || held === room) return
   try {
@@ -127,10 +113,9 @@ export const coopReleaseTurn = () => {
   const { coopSession: session } = state
   if (isOnThread(session)) {
     if (state.answering === session.thread) return
-    if (isAskedIn(session)) bringAnswers(session, asked!.before)
-    else bring(session)
+    bring(session)
   }
-  asked = null
+  askIn(null)
   if (session?.simulated && session.turnHolder === session.selfId) session.turnHolder = null
   giveBack()
 }
@@ -146,15 +131,7 @@ const giveBack = () => {
 promptGates.add({
   name: 'coop',
   order: 60,
-  async keeps(prompt) {
-    const refused = await coopClaimTurn(prompt.thread)
-    // The session may have begun meanwhile, or ended.
-    const { coopSession: session } = state
-    if (refused || !isOnThread(session) || session.thread !== prompt.thread) return refused
-    const { coopAuthor, coopColor } = coopTagOutgoing(prompt.message, session)
-    prompt.reply = { ...prompt.reply, coopReplyTo: coopAuthor, coopReplyColor: coopColor }
-    return false
-  },
+  keeps: ({ thread }) => coopClaimTurn(thread),
 })
 
 /** Who was writing when somebody took the turn goes on once it is free. */
@@ -185,7 +162,7 @@ sessionParts.add({
      * window of this person, while the answer still arrives in this one.
      */
     const keepTurn = () => {
-      if (state.answering !== session.thread || !(isAskedIn(session) || session.opened)) return
+      if (state.answering !== session.thread || roomOf(session.thread) !== room.code) return
       // The answer may end before the room has given it.
       void take(room).then(coopReleaseTurn).catch(ignore)
     }

@@ -31,7 +31,7 @@ promptRoutes.add({
   // Before the pictures that are made without tools.
   order: 15,
   takes: ({ thread }) => thread.mode === 'imagem' && !!thread.mcpAgentOn && mcpAgentDisponivel(),
-  run: prompt => requestAIResponse(prompt.thread, { ...prompt, directive: IMAGEM_AGENT_DIRECTIVE }),
+  run: prompt => requestAIResponse(prompt, IMAGEM_AGENT_DIRECTIVE),
 })
 
 const card = { alone: true, brief: ({ servidor, tool }: ChatMessage) => `MCP ${servidor} · ${tool}` }
