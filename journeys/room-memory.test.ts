@@ -1,0 +1,171 @@
+import type { Page } from 'playwright-core'
+import { expect, test, vi } from 'vitest'
+import { conversation, dropFiles, newThread, promptBox, replyEnds, send, toGrid } from './conversation'
+import { ana, bruno, makeAccount, newDevice, type Person, signIn, startVelmora, temporaryFolder } from './kit'
+import { type Asked, says, startScriptedApi } from './scripted-api'
+
+vi.setConfig({ testTimeout: 240_000, hookTimeout: 180_000 })
+
+const carla: Person = { name: 'Carla Nunes', email: 'carla@exemplo.com', password: 'mais uma senha boa 3' }
+
+/** What a model makes of a part of any document. */
+const lesson = {
+  resumo: 'O salário de cada um.',
+  nodes: [{ id: 'teto', label: 'Teto salarial', type: 'conceito', summary: 'Nove mil.' }],
+  edges: [],
+  perguntas: {},
+}
+const analyses = ({ question }: Asked) => /^(Documento:|Analise o texto abaixo)/.test(question)
+
+test('a room and its model know what was said or brought there, and each person keeps what they wrote alone', async () => {
+  const api = await startScriptedApi()
+  const service = await startVelmora({
+    VELMORA_DATA: temporaryFolder(),
+    MODEL_API_UMA: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: ['modelo-a'] }),
+  })
+  const come = async (person: Person) => {
+    await makeAccount(service.url, person, service.invite)
+    const page = await (await newDevice()).newPage()
+    await signIn(page, service.url, person)
+    return page
+  }
+  const [host, second, third] = [await come(ana), await come(bruno), await come(carla)]
+
+  const answer = (text: string) => {
+    api.answer = asked => says(analyses(asked) ? JSON.stringify(lesson) : asked.body.stream ? text : 'Resumo.')(asked)
+  }
+  /** What the model was told with the latest question that ends so. */
+  const told = async (question: string) => {
+    const find = () => api.asked.findLast(asked => asked.body.stream && asked.question.endsWith(question))
+    await expect.poll(find).toBeTruthy()
+    return find()!
+      .body.messages.map(({ content }) => content)
+      .join('\n')
+  }
+  /** Somebody asks, and all these read the answer. */
+  const ask = async (question: string, text: string, [asker, ...others]: Page[]) => {
+    answer(text)
+    await expect.poll(() => promptBox(asker).isEnabled()).toBe(true)
+    await send(asker, question)
+    for (const page of [asker, ...others]) await conversation(page).getByText(text).first().waitFor()
+    await replyEnds(asker)
+    return told(question)
+  }
+  const text = (page: Page) => conversation(page).innerText()
+  const bubble = (page: Page, words: string) => conversation(page).locator('.line', { hasText: words }).last()
+  const leave = async (page: Page) => {
+    await page.getByRole('button', { name: 'Gerenciar sessão' }).click()
+    await page.getByRole('button', { name: 'Sair da sessão' }).click()
+    if (page === host) await page.getByRole('button', { name: 'Encerrar', exact: true }).click()
+    await page.getByText('Sessão encerrada.').waitFor()
+  }
+  const comeBack = async (page: Page) => {
+    await page.getByRole('button', { name: 'Reentrar na sala' }).click()
+    await page.getByText('Você entrou na sala').waitFor()
+  }
+  const toBase = async (name: string) => {
+    const button = host.getByRole('button', { name: 'Analisar e enviar para base de conhecimento' })
+    await dropFiles(host.getByRole('button', { name: /^Arraste PDFs/ }), [
+      { name, type: 'text/plain', bytes: Buffer.from(`Salários de ${name}: nove mil por mês.`) },
+    ])
+    await button.click()
+    await host.getByRole('button', { name: 'Continuar' }).click()
+    await conversation(host).getByText(`"${name}" entrou na base desta thread`).waitFor()
+  }
+
+  // Before there is a room: a file with a prompt, and a document that only its owner sees.
+  await newThread(host, 'Proposta')
+  await dropFiles(promptBox(host), [
+    { name: 'contrato.txt', type: 'text/plain', bytes: Buffer.from('A cláusula nove proíbe multas.') },
+  ])
+  expect(await ask('Guarde o contrato', 'Guardado.', [host])).toContain('cláusula nove')
+  await toBase('janeiro.txt')
+
+  // Opening brings the whole conversation, as the dialog says, and nothing of the base.
+  await host.getByRole('button', { name: 'Co-Op: colaborar nesta thread' }).click()
+  await host.getByText('Quem entrar lê toda a conversa até aqui.').waitFor()
+  await host.getByRole('button', { name: 'Iniciar nova sessão CO-OP' }).click()
+  const field = host.getByLabel('Código da sala (compartilhe):')
+  await expect.poll(() => field.inputValue()).toMatch(/^\w{8}$/)
+  const code = await field.inputValue()
+  await host.getByRole('button', { name: 'Fechar' }).last().click()
+  for (const page of [second, third]) {
+    await page.goto(`${service.url}/?coop=${code}`)
+    await conversation(page).getByText('Guardado.').waitFor()
+    expect(await text(page)).toContain('contrato.txt')
+    expect(await text(page)).not.toMatch(/cláusula|salári/i)
+  }
+
+  // The file's text is told to the model of whoever has it, in later questions too.
+  const everybody = [host, second, third]
+  const asked = await ask('Que multa há?', 'Nenhuma multa.', everybody)
+  expect(asked).toContain('cláusula nove')
+  expect(asked).not.toMatch(/salári/i)
+  const other = await ask('E para nós?', 'Falta o contrato.', [second, host, third])
+  expect(other).toMatch(/📎 contrato\.txt.*Nenhuma multa\..*cujo conteúdo você não recebeu/s)
+  expect(other).not.toContain('cláusula')
+
+  await toBase('fevereiro.txt')
+  await bubble(host, 'fevereiro.txt').getByText('Só você').waitFor()
+  await ask('Seguimos?', 'Sigam.', everybody)
+  for (const page of [second, third]) expect(await text(page)).not.toMatch(/fevereiro|salári/i)
+
+  // The owner goes on alone, also in the place of what the room had answered.
+  await leave(host)
+  expect(await ask('Só para mim: quem eu corto?', 'Corte o Bruno.', [host])).toContain('Sigam.')
+  answer('Corte a Carla.')
+  await bubble(host, 'Corte o Bruno.').getByRole('button', { name: 'Nova resposta' }).click()
+  await conversation(host).getByText('Corte a Carla.').waitFor()
+  await replyEnds(host)
+  answer('Cobrem multa do Bruno.')
+  await bubble(host, 'Nenhuma multa.').getByRole('button', { name: 'Nova resposta' }).click()
+  await bubble(host, 'Cobrem multa do Bruno.').getByText('Só você').waitFor()
+  await replyEnds(host)
+
+  // What a member writes alone stays theirs too, in the one copy that they have.
+  await ask('Só do Bruno', 'Entre nós dois.', [second])
+
+  await host.getByRole('button', { name: 'Reabrir coop' }).click()
+  await host.getByText('Só para mim: quem eu corto?').last().waitFor()
+  await host.getByRole('button', { name: 'Manter só comigo' }).click()
+  await host.getByText('Sessão reaberta').waitFor()
+  await comeBack(second)
+  await comeBack(third)
+  const again = await ask('Quem vem?', 'Todos vêm.', everybody)
+  expect(again).toMatch(/cláusula nove.*Nenhuma multa\..*Sigam\./s)
+  expect(again).not.toMatch(/cort[eo]|Cobrem|Só do Bruno/i)
+  expect(await ask('E quando?', 'Na sexta.', [second, host, third])).not.toMatch(/cort[eo]|Cobrem|Só do Bruno/i)
+  for (const page of [second, third]) expect(await text(page)).not.toMatch(/corto|Corte|Cobrem/)
+  for (const page of [host, third]) expect(await text(page)).not.toContain('Só do Bruno')
+  expect(await text(host)).toContain('Cobrem multa do Bruno.')
+  expect(await text(second)).toContain('Entre nós dois.')
+
+  // In the room, another answer to what was asked alone is its person's too, and stands where the old one did.
+  answer('Corte ninguém.')
+  await bubble(host, 'Corte a Carla.').getByRole('button', { name: 'Nova resposta' }).click()
+  await conversation(host).getByText('Corte ninguém.').waitFor()
+  await replyEnds(host)
+  expect(await told('quem eu corto?')).toContain('Sigam.')
+  expect(await text(host)).toMatch(/quem eu corto\?.*Corte ninguém\..*Quem vem\?/s)
+
+  // Somebody who was removed reads nothing more.
+  await host.getByRole('button', { name: 'Gerenciar sessão' }).click()
+  await host.getByRole('button', { name: 'Remover Carla Nunes da sala' }).click()
+  await host.getByRole('dialog').last().getByRole('button', { name: 'Remover', exact: true }).click()
+  await third.getByText('O anfitrião tirou você desta sala.').waitFor()
+  await host.getByRole('button', { name: 'Fechar' }).last().click()
+  await ask('E sem a Carla?', 'Somos dois.', [host, second])
+  expect(await text(third)).not.toContain('sem a Carla')
+
+  // One yes shows the room what was written alone.
+  await leave(host)
+  await host.getByRole('button', { name: 'Reabrir coop' }).click()
+  await host.getByRole('button', { name: 'Mostrar à sala' }).click()
+  await host.getByText('Sessão reaberta').waitFor()
+  await comeBack(second)
+  await conversation(second).getByText('Corte ninguém.').waitFor()
+  expect(await text(second)).not.toMatch(/salári/i)
+  expect(await ask('Tudo certo?', 'Tudo.', [second, host])).toContain('Corte ninguém.')
+  await toGrid(second)
+  await expect.poll(() => second.getByRole('article', { name: 'Proposta' }).count()).toBe(1)
+})
