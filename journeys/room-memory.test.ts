@@ -1,7 +1,21 @@
 import type { Page } from 'playwright-core'
 import { expect, test, vi } from 'vitest'
+import { readSettings } from '../service/settings'
+import { startService } from '../service/start'
+import { startVendors } from '../service/tasks/kit'
 import { conversation, dropFiles, newThread, promptBox, replyEnds, send, toGrid } from './conversation'
-import { ana, bruno, makeAccount, newDevice, type Person, signIn, startVelmora, temporaryFolder } from './kit'
+import {
+  ana,
+  atTheEnd,
+  bruno,
+  makeAccount,
+  newDevice,
+  type Person,
+  signIn,
+  signUp,
+  startVelmora,
+  temporaryFolder,
+} from './kit'
 import { type Asked, says, startScriptedApi } from './scripted-api'
 
 vi.setConfig({ testTimeout: 240_000, hookTimeout: 180_000 })
@@ -110,8 +124,17 @@ test('a room and its model know what was said or brought there, and each person 
   await ask('Seguimos?', 'Sigam.', everybody)
   for (const page of [second, third]) expect(await text(page)).not.toMatch(/fevereiro|salári/i)
 
-  // The owner goes on alone, also in the place of what the room had answered.
+  // They write in one plan.
+  const branch = (page: Page, at = 0) => page.getByTitle('Nome do ramo').nth(at)
+  api.answer = says('{"resumo": "Por partes", "ramos": ["Público", "Canais"]}')
+  await send(host, '/estruturar o lançamento')
+  await replyEnds(host)
+  await branch(second).fill('Leitores')
+  for (const page of everybody) await expect.poll(() => branch(page).inputValue()).toBe('Leitores')
+
+  // The owner goes on alone, also in the place of what the room had answered, and in its plan.
   await leave(host)
+  await branch(host).fill('Cortes')
   expect(await ask('Só para mim: quem eu corto?', 'Corte o Bruno.', [host])).toContain('Sigam.')
   answer('Corte a Carla.')
   await bubble(host, 'Corte o Bruno.').getByRole('button', { name: 'Nova resposta' }).click()
@@ -124,6 +147,7 @@ test('a room and its model know what was said or brought there, and each person 
 
   // What a member writes alone stays theirs too, in the one copy that they have.
   await ask('Só do Bruno', 'Entre nós dois.', [second])
+  await branch(second, 1).fill('Canal do Bruno')
 
   await host.getByRole('button', { name: 'Reabrir coop' }).click()
   await host.getByText('Só para mim: quem eu corto?').last().waitFor()
@@ -139,6 +163,12 @@ test('a room and its model know what was said or brought there, and each person 
   for (const page of [host, third]) expect(await text(page)).not.toContain('Só do Bruno')
   expect(await text(host)).toContain('Cobrem multa do Bruno.')
   expect(await text(second)).toContain('Entre nós dois.')
+  const branches = async (page: Page) => [await branch(page).inputValue(), await branch(page, 1).inputValue()]
+  expect(await Promise.all(everybody.map(branches))).toEqual([
+    ['Cortes', 'Canais'],
+    ['Leitores', 'Canal do Bruno'],
+    ['Leitores', 'Canais'],
+  ])
 
   // In the room, another answer to what was asked alone is its person's too, and stands where the old one did.
   answer('Corte ninguém.')
@@ -165,7 +195,73 @@ test('a room and its model know what was said or brought there, and each person 
   await comeBack(second)
   await conversation(second).getByText('Corte ninguém.').waitFor()
   expect(await text(second)).not.toMatch(/salári/i)
+  await conversation(second).getByRole('button', { name: 'Desfazer' }).last().click()
+  await expect.poll(() => branches(second)).toEqual(['Cortes', 'Canais'])
   expect(await ask('Tudo certo?', 'Tudo.', [second, host])).toContain('Corte ninguém.')
   await toGrid(second)
   await expect.poll(() => second.getByRole('article', { name: 'Proposta' }).count()).toBe(1)
+})
+
+test('a company’s base is told where all belong to it, and everybody sees what an answer was made from', async () => {
+  const api = await startScriptedApi()
+  const vendors = await startVendors({
+    'pt.wikipedia.org/w/api.php': {
+      query: { search: [{ title: 'Piscina', pageid: 7, snippet: 'Um tanque de água', timestamp: '' }] },
+    },
+  })
+  const settings = readSettings({
+    VELMORA_DATA: temporaryFolder(),
+    PORT: '0',
+    TASK_TOOLS_URL: vendors.url,
+    MODEL_API_UMA: JSON.stringify({ baseUrl: `${api.url}/v1`, models: ['modelo-a'], shared: true }),
+  })
+  const service = await startService(settings, 'dist/page')
+  atTheEnd(() => service.close())
+  await service.backend.live.update({
+    'invites/CHEFE': { active: true, role: 'orgadmin', orgId: 'acme' },
+    'invites/COLEGA': { active: true, role: 'member', orgId: 'acme' },
+    'invites/FORA': { active: true, role: 'domestic' },
+  })
+  const come = async (person: Person, code: string) => {
+    const page = await (await newDevice()).newPage()
+    await signUp(page, service.url, person, code)
+    return page
+  }
+  const [host, colleague, outsider] = [await come(ana, 'CHEFE'), await come(bruno, 'COLEGA'), await come(carla, 'FORA')]
+  const press = (name: string) => host.getByRole('button', { name, exact: true }).click()
+  for (const name of ['Admin', 'Conhecimento', 'Novo projeto de conhecimento']) await press(name)
+  await host.getByLabel('Nome do novo projeto:').getByRole('textbox').fill('Manuais')
+  await press('Salvar')
+  const buffer = Buffer.from('A água da piscina é aquecida somente aos sábados.')
+  await host.getByLabel('Adicionar arquivo').setInputFiles({ name: 'piscina.md', mimeType: 'text/markdown', buffer })
+  await host.getByRole('button', { name: 'Editar .md: piscina.md' }).waitFor()
+  await press('Voltar ao app')
+
+  await newThread(host, 'Verão')
+  await host.locator('.right select').selectOption({ label: 'Manuais' })
+  await press('Co-Op: colaborar nesta thread')
+  await press('Iniciar nova sessão CO-OP')
+  const field = host.locator('#shareInviteLinkInput')
+  await expect.poll(() => field.inputValue()).toMatch(/coop=\w{8}$/)
+  const link = await field.inputValue()
+  await host.getByRole('button', { name: 'Fechar' }).last().click()
+  const enter = async (page: Page) => {
+    await page.goto(link)
+    await page.getByText('Você entrou na sala').waitFor()
+    await host
+      .locator('#coopPresenceBar')
+      .getByTitle(page === colleague ? bruno.name : carla.name)
+      .waitFor()
+  }
+  const ask = async (question: string) => {
+    await send(host, question)
+    await replyEnds(host)
+    return JSON.stringify(api.asked.findLast(asked => asked.body.stream)?.body.messages)
+  }
+  await enter(colleague)
+  expect(await ask('Quando a piscina é aquecida?')).toContain('somente aos sábados')
+  await conversation(colleague).getByRole('button', { name: 'Fontes' }).click()
+  await colleague.getByRole('dialog').getByRole('link', { name: 'Piscina' }).waitFor()
+  await enter(outsider)
+  expect(await ask('E quando a piscina é limpa?')).not.toContain('somente aos sábados')
 })

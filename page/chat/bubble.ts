@@ -42,7 +42,7 @@ export const fmtMsgTime = (ts?: number) => {
 
 /** Stands beside what the room of its thread doesn't know. */
 const ownMark = (thread: Thread, message: ChatMessage) =>
-  services.coop?.isOwn(thread, message)
+  !message.isStreaming && services.coop?.isOwn(thread, message)
     ? html`<span class="own-mark" title="A sala desta thread não lê isto">${icon('lock')}<span>Só você</span></span>`
     : nothing
 

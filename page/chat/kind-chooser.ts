@@ -156,7 +156,9 @@ const tellShared = (thread: Thread) =>
       t('Cada pergunta vai, com a conversa da sala, para a IA de quem pergunta. As suas vão para: {ia}.', {
         ia: providerFor(thread)?.name ?? t('nenhuma IA'),
       }),
-      t('Ficam de fora o que você escreve fora da sala, a base de conhecimento e a pasta vinculada.'),
+      t(
+        'Ficam de fora o que você escreve fora da sala e o que nem todos ali podem ler, como a base desta thread e a pasta vinculada.',
+      ),
     ].join('\n\n'),
   )
 
@@ -171,7 +173,7 @@ const sharedBadge = (thread: Thread) => html`<button
 export const threadKindBadge = () => {
   const thread = activeThread()
   if (!thread || needsKind(thread)) return nothing
-  if (services.coop?.roomOf(thread)) return sharedBadge(thread)
+  if (services.coop?.isInRoom(thread)) return sharedBadge(thread)
   const { picture, words, about } = synced(thread)
   return getThreadKind(thread) === 'cofre'
     ? html`<button

@@ -70,7 +70,7 @@ const leaving = async (event: Event, act: () => unknown) => {
 const kindBadge = (one: Listed) => {
   const { kind } = one
   if (!kind) return ''
-  if (isWhole(one) && services.coop?.roomOf(one)) {
+  if (isWhole(one) && services.coop?.isInRoom(one)) {
     return html`<span class="kind" role="img" title="Compartilhada numa sala" aria-label="Compartilhada numa sala">${icon('users')}</span>`
   }
   const { picture, words, about } = synced(one)

@@ -1,5 +1,7 @@
 import { sendWords } from '../chat/send'
 import type { Answered } from '../chat/turn'
+import { sure } from '../kernel/dialog'
+import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import type { ChatMessage } from '../threads/message'
@@ -14,7 +16,10 @@ declare module '../threads/message' {
   }
 }
 
-const run = (thread: Thread, message: ChatMessage, executado: string, words: string) => {
+const run = async (thread: Thread, message: ChatMessage, executado: string, words: string) => {
+  const tells = services.coop?.isInRoom(thread) && services.coop.isOwn(thread, message)
+  const question = t('Só você lê esta estrutura. Para executar aqui, o texto dela aparece para todos na sala.')
+  if (tells && !(await sure(question, t('Mostrar e executar')))) return
   const text = `${PLAY} ${words}\n${estruturaParaTexto(planOf(message))}`
   return sendWords(thread, text, { runs: { mid: message.mid, executado } })
 }

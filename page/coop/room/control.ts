@@ -14,6 +14,7 @@ import { addThread, saveThread, storeThread } from '../../threads/store'
 import { activeThread, dateText, getThreadKind, type Thread } from '../../threads/thread'
 import { freeColors } from './colors'
 import { bringIn, isKnown } from './marks'
+import { noteChanged } from './messages'
 import { bringsAll } from './opening'
 import { coopGenRoomId, findRoom, leaveRoom, type Room, soon, standIn, wasRemoved } from './room'
 import {
@@ -147,7 +148,7 @@ const open = async (thread: Thread, all: boolean, code?: string): Promise<void> 
     const title = all ? thread.title : (await soon(room.live.get(room.at('meta/threadTitle')))).val()
     await describe(session, room, title || thread.givenTitle || t('Sessão'), !!code)
     if (state.coopSession !== session) return leaveRoom(room)
-    bringIn(thread, room.code, all)
+    const shown = bringIn(thread, room.code, all)
     thread.coopRoom = room.code
     // A copy of somebody else's thread that has a room of its own now is opened again by whoever opened it here.
     delete thread.coopGuest
@@ -155,6 +156,8 @@ const open = async (thread: Thread, all: boolean, code?: string): Promise<void> 
     void saveThread(thread)
     await enter(session, room)
     if (state.coopSession !== session) return
+    // A room that still stood has other versions of some.
+    for (const message of shown) noteChanged(message)
     coopToast(
       code
         ? t('Sessão reaberta. Código: {codigo}', { codigo: room.code })

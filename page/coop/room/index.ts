@@ -8,7 +8,7 @@ import { roomToJoin } from '../guests/tab'
 import { coopEndSession, coopJoinRoomSmart, leaveSession, nowMember } from './control'
 import './edge'
 import { heard, othersRead, readersOf } from './heard'
-import { isOwn, mark, roomOf } from './marks'
+import { isInRoom, isOwn, mark, roomOf } from './marks'
 import './people'
 import { mayRunPlan, planChanged, planChanges, planSharing } from './plans'
 import './presence'
@@ -34,6 +34,7 @@ const coop = {
   coopSay,
   mark,
   isOwn,
+  isInRoom,
   roomOf,
   readersOf,
   othersRead,

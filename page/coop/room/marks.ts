@@ -2,7 +2,7 @@ import { saidIn } from '../../chat/transcript'
 import { state } from '../../kernel/state'
 import type { ChatMessage } from '../../threads/message'
 import type { Thread } from '../../threads/thread'
-import { COOP_COLORS, coopSelf, coopSelfIdProvavel, isOnThread } from './session'
+import { COOP_COLORS, coopIsActive, coopSelf, coopSelfIdProvavel, isOnThread } from './session'
 
 /** What is only for its person, wherever it was made: what a base learnt, and the program's notices. */
 export const isPrivate = ({ isWorkspaceNotice, isCofreBlock, isAnalysis, analysis }: ChatMessage) =>
@@ -42,6 +42,9 @@ export const roomOf = (thread: Thread | null): string | null => {
   return session.simulated ? '' : (session.room?.code ?? null)
 }
 
+/** Whether a room runs on a thread, or is about to. */
+export const isInRoom = (thread: Thread) => coopIsActive(thread) && !state.coopSession?.simulated
+
 const FIELDS = [
   'coopRoom',
   'coopAuthor',
@@ -64,11 +67,18 @@ export const mark = (thread: Thread, message: ChatMessage, room = roomOf(thread)
   } else Object.assign(message, { coopReplyTo: self, coopReplyColor: color })
 }
 
-/** Brings what a thread said until now into a room that opens on it; `all`: also what its person has said alone. */
+/**
+ * Brings what a thread said until now into a room that opens on it; `all`: also what its person has said alone, of which it
+ * answers what a room didn't know.
+ */
 export const bringIn = (thread: Thread, room: string, all: boolean) => {
+  const shown: ChatMessage[] = []
   for (const message of thread.messages) {
-    const brought = all ? message : asKnown(thread.coopRoom, message)
-    if (brought && !isPrivate(brought)) brought.coopRoom = room
+    const heard = thread.coopRoom ? asKnown(thread.coopRoom, message) : message
+    if (all && heard !== message) {
+      mark(thread, message, room)
+      shown.push(message)
+    } else if (heard && !isPrivate(heard)) heard.coopRoom = room
   }
   const { autoResumo: summary, coopResumo } = thread
   const isTold = saidIn(thread)
@@ -78,4 +88,5 @@ export const bringIn = (thread: Thread, room: string, all: boolean) => {
   // What is being answered was asked for all of them then.
   const prompt = thread.messages.findLast(({ role }) => role === 'user')
   if (state.answering === thread && prompt && isKnown(room, prompt)) askIn(room)
+  return shown
 }

@@ -44,8 +44,8 @@ const publishMessages = async (session: CoopSession, messages: ChatMessage[]) =>
 }
 
 /** Whether this person said it, or was answered so. */
-const isMine = ({ selfId }: CoopSession, { coopAuthor, coopReplyTo }: ChatMessage) =>
-  (coopReplyTo ?? coopAuthor ?? selfId) === selfId
+const isMine = ({ selfId }: CoopSession, { role, coopAuthor, coopReplyTo }: ChatMessage) =>
+  (role === 'ai' ? coopReplyTo : coopAuthor) === selfId
 
 const bringAll = (session: CoopSession) =>
   publishMessages(
@@ -64,7 +64,7 @@ const bringAnew = (session: CoopSession, message: ChatMessage, key: string, agai
   const room = session.room!
   const { live, at, selfId } = room
   const { ts, ...record } = recordOf(message, session)
-  const fields = Object.entries({ failure: null, ...record, changedTs: ts })
+  const fields = Object.entries({ failure: null, sources: null, genImageUrl: null, ...record, changedTs: ts })
   live
     .update(at(), {
       turn: { holder: selfId, ts },

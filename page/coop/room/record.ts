@@ -22,6 +22,9 @@ export interface RoomMessage {
   quoted?: true
   coopReplyTo?: string
   coopReplyColor?: string
+  /** The web pages that an answer was made from, and its picture. */
+  sources?: ChatMessage['sources'] | null
+  genImageUrl?: string | null
   /** Why an answer isn't whole. */
   failure?: string | null
   /** A plan's card in the room, with what it says now. */
@@ -36,6 +39,11 @@ export interface RoomMessage {
 }
 
 const LONGEST = 20_000
+
+const MOST_SOURCES = 20
+
+/** A picture's address at the service. Another one would tell its server where each of the others is. */
+const PICTURE = /^\/pictures\/[\w-]{1,64}$/
 
 const text = (value: unknown, longest: number) => (typeof value === 'string' ? value.slice(0, longest) : '')
 
@@ -61,6 +69,8 @@ export const isShared = (message: ChatMessage) =>
 /** What a room shows of a message. */
 export const contentOf = (message: ChatMessage) => readable(message).slice(0, LONGEST)
 
+const isWebAddress = (url: unknown): url is string => /^https?:\/\/.{1,1990}$/i.test(text(url, 2000))
+
 /** What the others learn of an answer that isn't whole, be it only for them. */
 const missingIn = (message: ChatMessage) =>
   message.failure ??
@@ -72,6 +82,8 @@ export const recordOf = (message: ChatMessage, { selfId, room }: CoopSession): R
   const { name = '', color = '', avatar = null } = coopSelf() ?? {}
   const { role, mid, coopAuthor, coopName, coopColor, coopAvatar, coopReplyTo, coopReplyColor, ts } = message
   const failure = missingIn(message)
+  const { genImageUrl = '' } = message
+  const sources = (message.sources ?? []).filter(({ url = '' }) => isWebAddress(url)).slice(0, MOST_SOURCES)
   const isQuoted = coopIsHost() && !!coopName && (coopAuthor !== selfId || coopName !== name)
   return {
     role,
@@ -84,6 +96,8 @@ export const recordOf = (message: ChatMessage, { selfId, room }: CoopSession): R
       : { coopName: name, coopColor: color, coopAvatar: avatar }),
     ...(coopReplyTo && coopReplyColor && { coopReplyTo, coopReplyColor }),
     ...(failure && { failure: failure.slice(0, 500) }),
+    ...(sources.length && { sources: sources.map(({ title, url }) => ({ title: text(title, 300), url })) }),
+    ...(PICTURE.test(genImageUrl) && { genImageUrl }),
     ...(ts && { saidTs: ts }),
     ts: room!.live.serverTimestamp() as unknown as number,
   }
@@ -111,6 +125,10 @@ export const received = (
   if (coopAuthor === selfId && mid === key) return null
   const replyColor = coopSafeColor(sent.coopReplyColor)
   const failure = text(sent.failure, 500)
+  const genImageUrl = text(sent.genImageUrl, 80)
+  const sources = Object.values(sent.sources ?? {})
+    .filter(one => isWebAddress(one?.url))
+    .map(({ title, url }) => ({ title: text(title, 300), url }))
   const message: ChatMessage = {
     ...newMessage({ role, content: text(sent.content, LONGEST) }),
     mid,
@@ -121,6 +139,8 @@ export const received = (
     ...speaker(sent),
     ...(replyColor && { coopReplyTo: text(sent.coopReplyTo, 140), coopReplyColor: replyColor }),
     ...(failure && { failure }),
+    ...(sources.length && { sources }),
+    ...(PICTURE.test(genImageUrl) && { genImageUrl }),
     // This person's own message is whole where they wrote it: that version stands.
     ...(coopAuthor === selfId ? { changedTs: 0 } : { remote: true }),
   }

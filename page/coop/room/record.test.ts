@@ -1,0 +1,19 @@
+import { expect, test } from 'vitest'
+import { received } from './record'
+
+const PICTURE = '/pictures/abc-_9'
+const here = { selfId: 'u_bia', room: null }
+const sent = (fields: object) => received('-A', { role: 'ai', coopAuthor: 'u_ana', ts: 1, ...fields }, here)
+
+test.each([
+  [{ genImageUrl: PICTURE }, { genImageUrl: PICTURE }],
+  [{ genImageUrl: 'https://espia.exemplo/pictures/a' }, {}],
+  [{ genImageUrl: `//espia.exemplo${PICTURE}` }, {}],
+  [
+    { sources: { 1: { title: 'Um', url: 'https://um.exemplo' }, 2: { title: 'Dois', url: 'javascript:alert(1)' } } },
+    { sources: [{ title: 'Um', url: 'https://um.exemplo' }] },
+  ],
+])('of %j in an answer from the room comes: %j', (fields, shown) => {
+  const { genImageUrl, sources } = sent(fields)!
+  expect({ ...(genImageUrl && { genImageUrl }), ...(sources && { sources }) }).toEqual(shown)
+})
