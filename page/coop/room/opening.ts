@@ -1,11 +1,13 @@
-import { wordsOf } from '../../chat/transcript'
+import './dialog.css'
 import { openDialog } from '../../kernel/dialog'
 import { t } from '../../kernel/language'
-import { html, nothing } from '../../kernel/markup'
+import { html } from '../../kernel/markup'
 import type { ChatMessage } from '../../threads/message'
 import type { Thread } from '../../threads/thread'
 import { isKnown } from './marks'
-import { isShared } from './record'
+import { isShared, readable } from './record'
+
+const shortened = (text: string) => (text.length > 160 ? `${text.slice(0, 160).trimEnd()}…` : text)
 
 /** Whether a room that opens again gets what its person has said alone since; null where they open none after all. */
 const asksToShow = (said: ChatMessage[]) =>
@@ -15,13 +17,12 @@ const asksToShow = (said: ChatMessage[]) =>
       answer = shows
       close()
     }
-    const first = wordsOf(said[0]).replace(/\s+/g, ' ').trim()
+    const first = said.find(({ role }) => role === 'user') ?? said[0]
     const close = openDialog({
-      title: t('Mostrar também o que você escreveu sozinho?'),
+      title: t('Mostrar também o que foi dito fora da sala?'),
       body: () => html`
-        <p>Desde a última sessão, esta thread tem mensagens que só você leu:</p>
-        <blockquote class="coop-alone" dir="auto">${first.slice(0, 160)}${first.length > 160 ? '…' : ''}</blockquote>
-        ${said.length > 1 ? html`<p class="faint">${t('mais {n}', { n: said.length - 1 })}</p>` : nothing}`,
+        <p>${t('Mensagens de fora da sala nesta thread: {n}. Começam assim:', { n: said.length })}</p>
+        <blockquote class="coop-alone" dir="auto">${shortened(readable(first))}</blockquote>`,
       footer: () => html`
         <button class="btn" @click=${choose(true)}>Mostrar à sala</button>
         <button class="btn go" autofocus @click=${choose(false)}>Manter só comigo</button>`,
