@@ -51,10 +51,11 @@ export const makeAgain = async (message: ChatMessage, thread: Thread) => {
   const { genImageUrl, failure, ...rest } = message
   const { prompt, task } = message.picture
   const picture = task ? message.picture : wantedFor(thread, prompt)
-  await takeTurn(thread, turn => {
+  const work = (turn: Turn) => {
     const old = genImageUrl ? { ...message } : undefined
     // The new picture is a later version of the old one.
     replaceFields(message, { ...rest, content: '', changedTs: clockOf(message), picture })
     return make(turn, message, old)
-  })
+  }
+  await takeTurn(thread, work, undefined, message)
 }

@@ -8,6 +8,7 @@ import type { CoopSession, Participant } from './session'
 
 vi.mock('../../kernel/notice')
 
+const hello = newMessage({ role: 'ai', greeting: true, content: 'Oi!' })
 const heard = newMessage({ role: 'user', content: 'Oi', coopAuthor: 'u_bia' })
 const answer = newMessage({ role: 'ai', content: 'Olá', coopReplyTo: 'u_ana' })
 
@@ -20,7 +21,7 @@ test.each<[string, Partial<Thread>, string]>([
   ],
   ['a file', { attachments: [{ name: 'contrato.pdf', type: 'application/pdf' }] }, 'cofre'],
 ])('a private copy with %s, once somebody without a server of their own is there', (_, fields, kind) => {
-  const thread = wholeThread({ id: 1, kind: 'cofre', coopGuest: true, messages: [heard, answer], ...fields })
+  const thread = wholeThread({ id: 1, kind: 'cofre', coopGuest: true, messages: [hello, heard, answer], ...fields })
   const people = [{ localMode: true }, { localMode: false }] as Participant[]
   state.coopSession = { thread, participants: people, meta: {}, selfId: 'u_ana', room: null } as unknown as CoopSession
   coopApplyGuestKind()

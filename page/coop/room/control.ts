@@ -13,9 +13,9 @@ import { continueThread, makeThread } from '../../threads/open'
 import { addThread, saveThread, storeThread } from '../../threads/store'
 import { activeThread, dateText, getThreadKind, type Thread } from '../../threads/thread'
 import { freeColors } from './colors'
-import { bringIn, isKnown } from './marks'
+import { isKnown } from './marks'
 import { noteChanged } from './messages'
-import { bringsAll } from './opening'
+import { bringIn, bringsAll } from './opening'
 import { coopGenRoomId, findRoom, leaveRoom, type Room, soon, standIn, wasRemoved } from './room'
 import {
   COOP_COLORS,
@@ -147,7 +147,7 @@ const open = async (thread: Thread, all: boolean, code?: string): Promise<void> 
     // What a model has called it since may tell of what stays with its person.
     const title = all ? thread.title : (await soon(room.live.get(room.at('meta/threadTitle')))).val()
     await describe(session, room, title || thread.givenTitle || t('Sessão'), !!code)
-    if (state.coopSession !== session) return leaveRoom(room)
+    if (state.coopSession !== session) return
     const shown = bringIn(thread, room.code, all)
     thread.coopRoom = room.code
     // A copy of somebody else's thread that has a room of its own now is opened again by whoever opened it here.

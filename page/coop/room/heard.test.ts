@@ -5,7 +5,8 @@ import { state } from '../../kernel/state'
 import { type ChatMessage, newMessage } from '../../threads/message'
 import { type Thread, wholeThread } from '../../threads/thread'
 import { heard, readersOf } from './heard'
-import { bringIn, isOwn, mark, roomOf } from './marks'
+import { isOwn, mark, roomOf } from './marks'
+import { bringIn } from './opening'
 import type { Session } from './session'
 
 vi.stubGlobal('document', { hidden: true })

@@ -1,4 +1,3 @@
-import { saidIn } from '../../chat/transcript'
 import { state } from '../../kernel/state'
 import type { ChatMessage } from '../../threads/message'
 import type { Thread } from '../../threads/thread'
@@ -23,20 +22,18 @@ export const asKnown = (room: string | undefined, message: ChatMessage) =>
 export const known = (room: string | undefined, messages: ChatMessage[]) =>
   messages.flatMap(message => (!message.inactive && asKnown(room, message)) || [])
 
-/** Whether a message is its person's own in a thread that a room knows. Older threads don't tell that of their messages. */
-export const isOwn = ({ coopRoom, messages }: Thread, message: ChatMessage) =>
-  !!coopRoom && !message.greeting && !isKnown(coopRoom, message) && messages.some(one => one.coopRoom)
+/** Whether a message is its person's own in a thread that a room knows. Of what an older thread brought there, nobody can tell. */
+export const isOwn = ({ coopRoom, coopGuest, messages }: Thread, message: ChatMessage) =>
+  !!coopRoom && !message.greeting && !isKnown(coopRoom, message) && (!!coopGuest || messages.some(one => one.coopRoom))
 
-/** The room that took what this window is asking: it hears the answer, whatever happens to the session meanwhile. */
-let asked: string | null = null
+/** The room that took what was last asked in a thread: it hears the answer, whatever happens to the session meanwhile. */
+const asked = new WeakMap<Thread, string | null>()
 
-export const askIn = (room: string | null) => {
-  asked = room
-}
+export const askIn = (thread: Thread, room: string | null) => void asked.set(thread, room)
 
 /** The room that hears what is said in a thread now; null for none, and an empty text for one on this page alone. */
 export const roomOf = (thread: Thread | null): string | null => {
-  if (thread && state.answering === thread) return asked
+  if (thread && state.answering === thread) return asked.get(thread) ?? null
   const { coopSession: session } = state
   if (!isOnThread(session) || session.thread !== thread || session.isOver) return null
   return session.simulated ? '' : (session.room?.code ?? null)
@@ -45,6 +42,7 @@ export const roomOf = (thread: Thread | null): string | null => {
 /** Whether a room runs on a thread, or is about to. */
 export const isInRoom = (thread: Thread) => coopIsActive(thread) && !state.coopSession?.simulated
 
+/** What a message says of its room. */
 const FIELDS = [
   'coopRoom',
   'coopAuthor',
@@ -65,28 +63,4 @@ export const mark = (thread: Thread, message: ChatMessage, room = roomOf(thread)
   if (message.role === 'user') {
     Object.assign(message, { coopAuthor: self, coopName: name, coopColor: color, coopAvatar: avatar })
   } else Object.assign(message, { coopReplyTo: self, coopReplyColor: color })
-}
-
-/**
- * Brings what a thread said until now into a room that opens on it; `all`: also what its person has said alone, of which it
- * answers what a room didn't know.
- */
-export const bringIn = (thread: Thread, room: string, all: boolean) => {
-  const shown: ChatMessage[] = []
-  for (const message of thread.messages) {
-    const heard = thread.coopRoom ? asKnown(thread.coopRoom, message) : message
-    if (all && heard !== message) {
-      mark(thread, message, room)
-      shown.push(message)
-    } else if (heard && !isPrivate(heard)) heard.coopRoom = room
-  }
-  const { autoResumo: summary, coopResumo } = thread
-  const isTold = saidIn(thread)
-    .slice(0, summary?.ate)
-    .every(message => isKnown(room, message))
-  if (summary?.ate && !summary.manual && !summary.written && isTold) thread.coopResumo = coopResumo ?? { ...summary }
-  // What is being answered was asked for all of them then.
-  const prompt = thread.messages.findLast(({ role }) => role === 'user')
-  if (state.answering === thread && prompt && isKnown(room, prompt)) askIn(room)
-  return shown
 }

@@ -1,10 +1,11 @@
 import './dialog.css'
+import { saidIn } from '../../chat/transcript'
 import { openDialog } from '../../kernel/dialog'
 import { t } from '../../kernel/language'
 import { html } from '../../kernel/markup'
 import type { ChatMessage } from '../../threads/message'
 import type { Thread } from '../../threads/thread'
-import { isKnown } from './marks'
+import { asKnown, askIn, isKnown, isPrivate, mark } from './marks'
 import { isShared, readable } from './record'
 
 const shortened = (text: string) => (text.length > 160 ? `${text.slice(0, 160).trimEnd()}…` : text)
@@ -30,11 +31,35 @@ const asksToShow = (said: ChatMessage[]) =>
     })
   })
 
+/** What was said in a thread beside the room that it had, as far as others could read it. */
+const aside = ({ coopRoom, messages }: Thread) =>
+  coopRoom ? messages.filter(message => isShared(message) && !isKnown(coopRoom, message)) : []
+
 /**
- * Whether all of a thread goes into a room that opens on it: so it is for its first one, as the dialog says. Later, what was said
- * in a room goes by itself, and of the rest its person is asked.
+ * Whether all that was said in a thread goes into a room that opens on it: so it is for its first one, as the dialog says. Later,
+ * what was said in a room goes by itself, and of the rest its person is asked. Null: they open none after all.
  */
-export const bringsAll = async ({ coopRoom, messages }: Thread) => {
-  const alone = coopRoom ? messages.filter(message => isShared(message) && !isKnown(coopRoom, message)) : []
-  return !alone.length || asksToShow(alone)
+export const bringsAll = async (thread: Thread) => {
+  const said = aside(thread)
+  return !said.length || asksToShow(said)
+}
+
+/** Marks what a room that opens on a thread knows of it, and answers what no room knew before. */
+export const bringIn = (thread: Thread, room: string, all: boolean) => {
+  const shown = all ? aside(thread) : []
+  for (const message of thread.messages) {
+    const heard = thread.coopRoom ? asKnown(thread.coopRoom, message) : message
+    if (heard && !isPrivate(heard)) heard.coopRoom = room
+  }
+  for (const message of shown) mark(thread, message, room)
+  const { autoResumo: summary } = thread
+  const summed = saidIn(thread).slice(0, summary?.ate)
+  // It knows no more than the room.
+  if (summary?.ate && !summary.manual && !summary.written && summed.every(message => isKnown(room, message))) {
+    thread.coopResumo ??= { ...summary }
+  }
+  // What is being answered was asked for all of them then.
+  const prompt = thread.messages.findLast(({ role }) => role === 'user')
+  if (prompt && isKnown(room, prompt)) askIn(thread, room)
+  return shown
 }

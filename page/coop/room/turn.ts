@@ -85,7 +85,7 @@ export const coopHoldsUp = (thread: Thread) => {
  * place of one that only its person has. Where somebody else has it, the answer says so, for people.
  */
 export const coopClaimTurn = async (thread: Thread, old?: ChatMessage): Promise<string | undefined> => {
-  askIn(null)
+  askIn(thread, null)
   if (old && thread.messages.includes(old) && !isKnown(thread.coopRoom, old)) return
   // What is asked while the room opens is for the others too.
   const hasOpened = onTheWay(thread)
@@ -98,7 +98,7 @@ export const coopClaimTurn = async (thread: Thread, old?: ChatMessage): Promise<
     return coopIsActive(thread) ? coopClaimTurn(thread, old) : notOpened()
   }
   if (!coopCanRequest(thread)) return waitForOthers()
-  askIn(room?.code ?? '')
+  askIn(thread, room?.code ?? '')
   if (simulated) session.turnHolder = selfId
   if (!room || room.ended || held === room) return
   try {
@@ -115,7 +115,6 @@ export const coopReleaseTurn = () => {
     if (state.answering === session.thread) return
     bring(session)
   }
-  askIn(null)
   if (session?.simulated && session.turnHolder === session.selfId) session.turnHolder = null
   giveBack()
 }
