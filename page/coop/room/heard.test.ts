@@ -105,3 +105,13 @@ test.each([
   state.coopSession = null
   expect(readersOf(thread)).toBe('self')
 })
+
+test.each([
+  ['what its people have', {}, 'Falamos de azul.'],
+  ['a document of its owner’s too', { isAnalysis: true }, undefined],
+])('a room that opens begins with the thread’s summary if that knows %s', (_, fields, texto) => {
+  const messages = [says('user', 'Que cor?'), says('ai', 'Azul.', fields)]
+  const thread = wholeThread({ id: 1, messages, autoResumo: { texto: 'Falamos de azul.', ate: 2, em: 1 } })
+  bringIn(thread, ROOM, true)
+  expect(thread.coopResumo?.texto).toBe(texto)
+})
