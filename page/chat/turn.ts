@@ -217,6 +217,7 @@ export const tellEnd = (thread: Thread, { reply, reason }: Outcome) => {
 const untilAsked = async (thread: Thread, waited: () => Promise<unknown>) => {
   if (thread.messages.at(-1)?.role !== 'user') return waited()
   const message = newMessage({ role: 'ai', content: '', ts: now() })
+  services.coop?.mark(thread, message)
   thread.messages.push(message)
   openMessage(message, () => interrupted(message))
   void storeThread(thread)

@@ -18,7 +18,7 @@ export const versions = (message: ChatMessage, had = message) => {
   const { earlier, ...now } = message
   const all = [now as ChatMessage, ...(had.earlier ?? [])]
   // What a room knows of it isn't lost, however often its person asks anew alone.
-  const shared = all.find(({ coopRoom }) => coopRoom)
+  const shared = all.find(({ coopRoom, coopReplyTo }) => coopRoom || coopReplyTo)
   return all.filter((one, at) => at < MOST || one === shared)
 }
 

@@ -21,7 +21,8 @@ test.each<[string, Partial<Thread>, string]>([
   ],
   ['a file', { attachments: [{ name: 'contrato.pdf', type: 'application/pdf' }] }, 'cofre'],
 ])('a private copy with %s, once somebody without a server of their own is there', (_, fields, kind) => {
-  const thread = wholeThread({ id: 1, kind: 'cofre', coopGuest: true, messages: [hello, heard, answer], ...fields })
+  const messages = [hello, heard, answer]
+  const thread = wholeThread({ id: 1, kind: 'cofre', coopGuest: true, coopRoom: 'ABCD2345', messages, ...fields })
   const people = [{ localMode: true }, { localMode: false }] as Participant[]
   state.coopSession = { thread, participants: people, meta: {}, selfId: 'u_ana', room: null } as unknown as CoopSession
   coopApplyGuestKind()

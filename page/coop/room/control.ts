@@ -13,7 +13,7 @@ import { continueThread, makeThread } from '../../threads/open'
 import { addThread, saveThread, storeThread } from '../../threads/store'
 import { activeThread, dateText, getThreadKind, type Thread } from '../../threads/thread'
 import { freeColors } from './colors'
-import { isKnown } from './marks'
+import { isOwn } from './marks'
 import { noteChanged } from './messages'
 import { bringIn, bringsAll } from './opening'
 import { coopGenRoomId, findRoom, leaveRoom, type Room, soon, standIn, wasRemoved } from './room'
@@ -330,13 +330,12 @@ export const coopJoinRoomSmart = async (typed: string): Promise<boolean> => {
   return coopJoinSession(code)
 }
 
-/** Whether a joiner's copy has what its room doesn't: words that were written in it alone, or files. */
-const hasOwnContent = ({ attachments, messages, coopRoom }: Thread) =>
-  attachments.length > 0 || messages.some(message => !message.greeting && !isKnown(coopRoom, message))
-
 /** The kind that the people in the room allow. What was added to a private copy stays here, whoever comes or goes. */
-const guestKind = (thread: Thread) =>
-  getThreadKind(thread) === 'cofre' && hasOwnContent(thread) ? 'cofre' : coopEffectiveKind()
+const guestKind = (thread: Thread) => {
+  const { attachments, messages } = thread
+  const hasOwn = attachments.length > 0 || messages.some(message => isOwn(thread, message))
+  return getThreadKind(thread) === 'cofre' && hasOwn ? 'cofre' : coopEffectiveKind()
+}
 
 /** Brings a joiner's copy to its kind. */
 export const coopApplyGuestKind = () => {

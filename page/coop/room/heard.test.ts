@@ -63,20 +63,20 @@ test('a model whose answer a room reads knows what bears the room’s mark, with
   expect(told(thread).join()).toContain('segredo')
 })
 
-const shown = [undefined, ROOM]
-test.each<[string, Partial<ChatMessage>, boolean, (string | undefined)[]]>([
-  ['the first room of a thread', {}, true, shown],
-  ['a later one, to which its person shows it', {}, true, shown],
-  ['a later one, which doesn’t get it', {}, false, [undefined, undefined]],
-  ['what was said in a room', { coopRoom: ROOM }, false, [ROOM, ROOM]],
-  ['what the version before said in one', { coopAuthor: 'u_ana' }, false, shown],
-  ['what a base learnt', { isAnalysis: true, analysis: { scope: 'thread' } as never }, true, [undefined, undefined]],
-])('the mark of a message, before and in %s', (_, fields, all, marks) => {
+const learnt = { isAnalysis: true, analysis: { scope: 'thread' } as never }
+test.each<[string, Partial<ChatMessage>, string | undefined, boolean, string | undefined]>([
+  ['what was said before the first one', {}, undefined, true, ROOM],
+  ['what its person has said since the last one, and shows', {}, 'XYZW2345', true, ROOM],
+  ['the same where they keep it', {}, 'XYZW2345', false, undefined],
+  ['what was said in the last one', { coopRoom: 'XYZW2345' }, 'XYZW2345', false, ROOM],
+  ['what the version before said there', { coopAuthor: 'u_ana' }, 'XYZW2345', false, ROOM],
+  ['what a base learnt', learnt, undefined, true, undefined],
+  ['a greeting by name', { greeting: true }, undefined, true, undefined],
+  ['what a model read of a linked folder', { isWorkspaceContext: true }, undefined, true, undefined],
+])('the mark that a room which opens gives to %s', (_, fields, coopRoom, all, marked) => {
   const message = says('user', 'Oi', fields)
-  const thread = wholeThread({ id: 1, coopRoom: ROOM, messages: [message] })
-  const before = message.coopRoom
-  bringIn(thread, ROOM, all)
-  expect([before, message.coopRoom]).toEqual(marks)
+  bringIn(wholeThread({ id: 1, coopRoom, messages: [message] }), ROOM, all)
+  expect(message.coopRoom).toBe(marked)
 })
 
 test('whoever goes on alone gives no mark', () => {

@@ -48,7 +48,8 @@ export const bringsAll = async (thread: Thread) => {
 export const bringIn = (thread: Thread, room: string, all: boolean) => {
   const shown = all ? aside(thread) : []
   for (const message of thread.messages) {
-    const heard = thread.coopRoom ? asKnown(thread.coopRoom, message) : message
+    // What a model read of a linked folder for this person alone stays theirs, as the folder does.
+    const heard = thread.coopRoom ? asKnown(thread.coopRoom, message) : !message.isWorkspaceContext && message
     if (heard && !isPrivate(heard)) heard.coopRoom = room
   }
   for (const message of shown) mark(thread, message, room)
