@@ -71,11 +71,11 @@ test.each<[string, Partial<ChatMessage>, string | undefined, boolean, string | u
   ['what was said in the last one', { coopRoom: 'XYZW2345' }, 'XYZW2345', false, ROOM],
   ['what the version before said there', { coopAuthor: 'u_ana' }, 'XYZW2345', false, ROOM],
   ['what a base learnt', learnt, undefined, true, undefined],
-  ['a greeting by name', { greeting: true }, undefined, true, undefined],
+  ['the greeting of the first thread', { greeting: true }, undefined, true, undefined],
   ['what a model read of a linked folder', { isWorkspaceContext: true }, undefined, true, undefined],
 ])('the mark that a room which opens gives to %s', (_, fields, coopRoom, all, marked) => {
   const message = says('user', 'Oi', fields)
-  bringIn(wholeThread({ id: 1, coopRoom, messages: [message] }), ROOM, all)
+  bringIn(wholeThread({ id: 1, coopRoom, onbSeed: true, messages: [message] }), ROOM, all)
   expect(message.coopRoom).toBe(marked)
 })
 

@@ -3,9 +3,9 @@ import type { ChatMessage } from '../../threads/message'
 import type { Thread } from '../../threads/thread'
 import { COOP_COLORS, coopIsActive, coopSelf, coopSelfIdProvavel, isOnThread } from './session'
 
-/** What is only for its person, wherever it was made: what a base learnt, the program's notices, and a greeting by their name. */
-export const isPrivate = ({ greeting, isWorkspaceNotice, isCofreBlock, isAnalysis, analysis }: ChatMessage) =>
-  !!(greeting || isWorkspaceNotice || isCofreBlock || ((isAnalysis || analysis) && analysis?.scope !== 'chat'))
+/** What is only for its person, wherever it was made: what a base learnt, and the program's notices. */
+export const isPrivate = ({ isWorkspaceNotice, isCofreBlock, isAnalysis, analysis }: ChatMessage) =>
+  !!(isWorkspaceNotice || isCofreBlock || ((isAnalysis || analysis) && analysis?.scope !== 'chat'))
 
 /** Whether a room's people know a message. Older threads only say who spoke in a room. */
 export const isKnown = (room: string | undefined, { coopRoom, coopAuthor, coopReplyTo }: ChatMessage) =>

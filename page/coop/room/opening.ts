@@ -44,12 +44,18 @@ export const bringsAll = async (thread: Thread) => {
   return !said.length || asksToShow(said)
 }
 
+/**
+ * What a model has read of a linked folder stays with whoever linked it. The first thread's greeting repeats what the person
+ * told about themselves.
+ */
+const isForOne = ({ onbSeed }: Thread, { isWorkspaceContext, greeting }: ChatMessage) =>
+  isWorkspaceContext || (onbSeed && greeting)
+
 /** Marks what a room that opens on a thread knows of it, and answers what no room knew before. */
 export const bringIn = (thread: Thread, room: string, all: boolean) => {
   const shown = all ? aside(thread) : []
   for (const message of thread.messages) {
-    // What a model read of a linked folder for this person alone stays theirs, as the folder does.
-    const heard = thread.coopRoom ? asKnown(thread.coopRoom, message) : !message.isWorkspaceContext && message
+    const heard = thread.coopRoom ? asKnown(thread.coopRoom, message) : !isForOne(thread, message) && message
     if (heard && !isPrivate(heard)) heard.coopRoom = room
   }
   for (const message of shown) mark(thread, message, room)

@@ -55,10 +55,11 @@ export const readable = (message: ChatMessage) => {
   return [...files.map(({ name }) => `📎 ${name}`), words].filter(Boolean).join('\n')
 }
 
-/** Cards of tools, hidden messages, and files that were read for the model stay where they are. */
+/** Cards of tools, hidden messages, greetings, and files that were read for the model stay where they are. */
 export const isShared = (message: ChatMessage) =>
   ['user', 'ai'].includes(message.role) &&
   !message.inactive &&
+  !message.greeting &&
   !message.isStreaming &&
   !message.isWorkspaceContext &&
   !isPrivate(message) &&
