@@ -190,8 +190,8 @@ test('three people work on one thread, each loses the network once, and all keep
   // The session changes hands, and ends with its new host.
   await secondLeads()
   await leave(second, true)
+  await Promise.all([host, third].map(page => page.getByText('O anfitrião encerrou a sessão CO-OP.').waitFor()))
   for (const page of [host, third]) {
-    await page.getByText('O anfitrião encerrou a sessão CO-OP.').waitFor()
     await expect.poll(() => faces(page).count()).toBe(0)
     await toGrid(page)
     await page.reload()

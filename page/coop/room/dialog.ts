@@ -35,7 +35,8 @@ const join = async (event: SubmitEvent) => {
   const code = new FormData(event.currentTarget as HTMLFormElement).get('code') as string
   if (!code.trim()) return tell(t('Digite o código da sala.'))
   close?.()
-  await coopJoinRoomSmart(code)
+  // Whoever pressed Enter again while the room took its time has opened this anew.
+  if (await coopJoinRoomSmart(code)) close?.()
 }
 
 const codeField = (id: string, placeholder: string, autofocus = false) => html`<input
