@@ -8,6 +8,7 @@ export interface Share {
   letGo(): void
   /** From now on it counts for an account that was let in; null: for its network again. */
   belongTo(account: string | null): void
+  whose(): Asker
   end(): void
 }
 
@@ -17,9 +18,14 @@ interface Part {
   drop(): void
 }
 
-/** A network of people who have shown no account yet, or an account. */
+/** An account that was let in, or a network of people who have shown none yet. */
+export interface Asker {
+  kind: 'accounts' | 'strangers'
+  name: string
+}
+
 interface Owner {
-  kind: 'strangers' | 'accounts'
+  kind: Asker['kind']
   size: number
   parts: Set<Part>
 }
@@ -56,9 +62,11 @@ export const watchMemory = (most = MOST) => {
       },
     }
 
+    const kindOf = (name: string) => (name === network ? 'strangers' : 'accounts')
+
     const hold = (size: number) => {
       if (!isOpen) return
-      const kind = name === network ? 'strangers' : 'accounts'
+      const kind = kindOf(name)
       const owner = owners.get(name) ?? { kind, size: 0, parts: new Set() }
       owners.set(name, owner)
       part.size += size
@@ -84,6 +92,7 @@ export const watchMemory = (most = MOST) => {
         name = account ?? network
         hold(size)
       },
+      whose: () => ({ kind: kindOf(name), name }),
       end,
     }
   }

@@ -29,6 +29,7 @@ export interface Parts {
 
 /** Up to here the first answer to a listener is read at once, so that it shows a single moment. */
 const LONG = 2 * 1024 * 1024
+/** Of one account, on all its devices. A window of the page has some ten, and as many in a room. */
 const MOST_LISTENERS = 1000
 /** Milliseconds between two looks at whether a client's token still holds. */
 const LOOK_AGAIN = 60_000
@@ -47,9 +48,9 @@ export const connect = (
 ) => {
   const { records, turns, listeners, requests, farewells, memory, verify, now } = parts
   const session = randomUUID()
-  const lane = newLane()
-  const mine = new Map<string, Listener>()
   const share = memory.open(network, () => socket.terminate())
+  const lane = newLane(share.whose)
+  const mine = new Map<string, Listener>()
   let auth: Auth = null
   /** What `auth` was read from. */
   let token = ''
@@ -116,15 +117,20 @@ export const connect = (
 
   const listen = async (body: Body) => {
     if (body.t !== undefined && typeof body.t !== 'number') throw new Refusal('invalid', 'A tag must be a number')
-    if (mine.size >= MOST_LISTENERS) throw new Refusal('too_big', `A client can listen to ${MOST_LISTENERS} paths`)
+    const account = auth?.uid ?? network
+    if (listeners.countOf(account) >= MOST_LISTENERS)
+      throw new Refusal('too_big', `An account can listen to ${MOST_LISTENERS} paths`)
     const path = parsePath(body.p)
     const id = idOf(body)
-    const query = body.t === undefined ? undefined : { ...parseQuery(body.q ?? {}), tag: body.t }
+    const query = body.t === undefined ? undefined : parseQuery(body.q ?? {})
     const revoked = JSON.stringify({ t: 'd', d: { a: 'c', b: { p: path.join('/'), q: query && [body.q] } } })
     const listener: Listener = {
       path,
       query,
+      tag: body.t,
       window: [],
+      account,
+      lane,
       know(window) {
         share.hold(sizeOf(window) - sizeOf(listener.window))
         listener.window = window
@@ -134,7 +140,7 @@ export const connect = (
       send,
       allowedBy: await requests.allowRead(auth, path, records),
       async askAgain() {
-        if (await requests.allowRead(auth, path, records).catch(() => null)) return
+        if (mine.get(id) !== listener || (await requests.allowRead(auth, path, records).catch(() => null))) return
         forget(id)
         send(revoked)
       },
@@ -145,10 +151,11 @@ export const connect = (
     }
     let window: Window = []
     if (query) {
+      await listeners.settle(listener)
       const children = await select(records, path, query)
       window = windowOn(children)
       const content = contentOf(children)
-      if ((await hashOf(content)) !== body.h) send(news('d', path, content, query.tag))
+      if ((await hashOf(content)) !== body.h) send(news('d', path, content, body.t))
     } else {
       const found = await records.find(path)
       // A long list is read while it is being sent. Changes made meanwhile follow it, and so the client ends up right.

@@ -196,10 +196,16 @@ test('keeps the windows of queries right while their data changes', async () => 
   for (const path of ['list', 'deep/er/list', 'one/two/three/four/list']) {
     const all = connect(port)
     const some = connect(port)
-    const told: unknown[] = []
+    const told: unknown[][] = []
+    const listen = (at: typeof some) => {
+      const heard: unknown[] = []
+      told.push(heard)
+      queries(at(path)).forEach((query, i) => void client.onValue(query, snapshot => (heard[i] = snapshot.val())))
+    }
     client.onValue(all(path), () => {})
     await until(all(path), () => true)
-    queries(some(path)).forEach((query, i) => void client.onValue(query, snapshot => (told[i] = snapshot.val())))
+    listen(some)
+    const late = connect(port)
     for (let step = 1; step <= 60; step++) {
       const change = () => {
         const key = `${path}/${random(2) ? 'k' : ''}${random(8)}`
@@ -218,9 +224,14 @@ test('keeps the windows of queries right while their data changes', async () => 
       const apart = first[0].split('/').at(path.split('/').length) !== second[0].split('/').at(path.split('/').length)
       if (random(30) === 0) await live.update({ [path]: { k1: { n: 4 }, 3: { n: 1 }, 7: 'x' } })
       await live.update({ [first[0]]: first[1], ...(apart && { [second[0]]: second[1] }), step })
-      await Promise.all([all, some].map(at => until(at('step'), found => found === step)))
+      // In the middle of it, one more wants to hear the same.
+      if (step === 20) {
+        listen(late)
+        await Promise.all(queries(late(path)).map(query => until(query, () => true)))
+      }
+      await Promise.all([all, some, late].map(at => until(at('step'), found => found === step)))
       const right = await Promise.all(queries(all(path)).map(value))
-      expect(told, `${path}, step ${step}`).toEqual(right)
+      for (const heard of told) expect(heard, `${path}, step ${step}`).toEqual(right)
     }
   }
 })
@@ -552,6 +563,10 @@ test('strangers can say little, and what members leave unfinished is limited', a
   }
   const [greedy, modest] = [await speak(port), await speak(port)]
   for (const { ask } of [greedy, modest]) await ask('auth', { cred: 'ana' })
+  // Whoever listens to much doesn't get more by another connection.
+  const listened = await Promise.all(Array.from({ length: 1000 }, (_, i) => greedy.ask('q', { p: `b/${i}`, h: '' })))
+  expect(listened.every(({ s }) => s === 'ok')).toBe(true)
+  expect(await modest.ask('q', { p: 'b', h: '' })).toMatchObject({ s: 'too_big' })
   const dropped = once(greedy.socket, 'close')
   for (const frame of framesOf(long).slice(0, -1)) greedy.socket.send(frame)
   await dropped

@@ -72,8 +72,7 @@ export const openLiveDatabase = async (options: {
   const turns = takeTurns(records, listeners.tell)
   const farewells = keepFarewells(records, turns, requests)
   const parts: Parts = { records, turns, listeners, requests, farewells, memory, verify: options.verify, now }
-  const own = newLane()
-  await farewells.carryOutLeftOver(own)
+  await farewells.carryOutLeftOver(newLane())
 
   const connections = new Map<string, ReturnType<typeof connect>>()
   // Whoever said goodbye is gone, even when a lost network keeps their line open. The types don't know this option yet.
@@ -83,22 +82,23 @@ export const openLiveDatabase = async (options: {
 
   return {
     get: (path, most) =>
-      turns.read(own, async () => {
+      turns.read(newLane(), async () => {
         const place = parsePath(path)
         return most && (await records.isMore(place, most)) ? null : withLists(await valueAt(records, place))
       }),
 
     async names(path) {
-      const below = await turns.read(own, () => records.below(path))
+      const below = await turns.read(newLane(), () => records.below(path))
       return [...new Set([...below.keys()].map(place => keysBelow(path, place)[0]!))]
     },
 
-    update: async changes => turns.write(own, requests.change(SERVICE, partsOf([], changes, Number.POSITIVE_INFINITY))),
+    update: async changes =>
+      turns.write(newLane(), requests.change(SERVICE, partsOf([], changes, Number.POSITIVE_INFINITY))),
 
     async transact(path, change) {
       const place = parsePath(path)
       let result = { committed: false, value: null as unknown }
-      await turns.write(own, async (draft, before) => {
+      await turns.write(newLane(), async (draft, before) => {
         const old = withLists(await valueAt(before, place))
         const next = change(old)
         if (next === undefined) {

@@ -1,20 +1,24 @@
-import { isLong, rest } from './breath'
 import { moveWindow, type Query, type Window } from './query'
 import type { Stored } from './records'
-import type { Change } from './turns'
+import type { Change, Lane, Say } from './turns'
 import { type Path, type Value, valueIn } from './value'
 
 /** One client's wish to hear of every change at a path, or only of some of its children. */
 export interface Listener {
   path: Path
-  /** `tag` is the client's own number for the query; it comes with every message about it. */
-  query?: Query & { tag: number }
+  query?: Query
+  /** The client's own number for the query; it comes with every message about it. */
+  tag?: number
   /** With a query: the children that the client knows of. */
   window: Window
   /** Changes that, and has it counted. */
   know(window: Window): void
   /** What it takes in memory besides. */
   size: number
+  /** Whose it is. */
+  account: string
+  /** It is told there, before its client's next request is served. */
+  lane: Lane
   send(message: string): void
   /** What the rules looked at when they allowed it. A change there means asking them again. */
   allowedBy: Path[]
@@ -23,12 +27,30 @@ export interface Listener {
   fail(error: unknown): void
 }
 
-interface Place {
-  children: Map<string, Place>
+/** All who listen to the same. What they hear is worked out once, when the first of them is told. */
+interface View {
+  path: Path
+  query?: Query
   listeners: Set<Listener>
+  /** With a query: what they know once they were told of its latest move. */
+  window: Window
+  move: Move
 }
 
-const newPlace = (): Place => ({ children: new Map(), listeners: new Set() })
+/** What changes mean for a query. */
+interface Move {
+  /** The children that changed until it was worked out; '' stands for all. */
+  changed: Set<string>
+  /** Null: nothing to tell. */
+  told?: Promise<{ window: Window; action: 'd' | 'm'; data: string } | null>
+}
+
+interface Place<Kept> {
+  children: Map<string, Place<Kept>>
+  kept: Set<Kept>
+}
+
+const newPlace = <Kept>(): Place<Kept> => ({ children: new Map(), kept: new Set() })
 
 /** What stands before and after the data in a message: `d` replaces all at the path, `m` only the parts it names. */
 export const around = (action: 'd' | 'm', path: Path, tag?: number): [string, string] => [
@@ -39,76 +61,93 @@ export const around = (action: 'd' | 'm', path: Path, tag?: number): [string, st
 export const news = (action: 'd' | 'm', path: Path, data: unknown, tag?: number): string =>
   around(action, path, tag).join(JSON.stringify(data))
 
-const put = (root: Place, path: Path, listener: Listener) => {
+const put = <Kept>(root: Place<Kept>, path: Path, one: Kept) => {
   let place = root
   for (const key of path) {
     if (!place.children.has(key)) place.children.set(key, newPlace())
     place = place.children.get(key)!
   }
-  place.listeners.add(listener)
+  place.kept.add(one)
 }
 
-const take = (root: Place, path: Path, listener: Listener) => {
+const take = <Kept>(root: Place<Kept>, path: Path, one: Kept) => {
   const places = [root]
   for (const key of path) {
     const next = places.at(-1)!.children.get(key)
     if (!next) return
     places.push(next)
   }
-  places.at(-1)!.listeners.delete(listener)
-  for (let i = places.length - 1; i > 0 && !places[i]!.listeners.size && !places[i]!.children.size; i--)
+  places.at(-1)!.kept.delete(one)
+  for (let i = places.length - 1; i > 0 && !places[i]!.kept.size && !places[i]!.children.size; i--)
     places[i - 1]!.children.delete(path[i - 1]!)
 }
 
 /** Those above a path, at it and below it. */
-function* touching(root: Place, path: Path): Iterable<Listener> {
-  let place: Place | undefined = root
+function* touching<Kept>(root: Place<Kept>, path: Path): Iterable<Kept> {
+  let place: Place<Kept> | undefined = root
   for (const key of path) {
-    yield* place.listeners
+    yield* place.kept
     place = place.children.get(key)
     if (!place) return
   }
   const below = [place]
   for (const one of below) {
-    yield* one.listeners
+    yield* one.kept
     below.push(...one.children.values())
   }
 }
 
+const nameOf = ({ path, query }: Pick<Listener, 'path' | 'query'>) => JSON.stringify([path, query])
+
 export const keepListeners = (records: Stored) => {
-  const root = newPlace()
+  const root = newPlace<View>()
   /** Those whose permission hangs on data, at the places of that. */
-  const conditional = newPlace()
-  const present = new Set<Listener>()
+  const conditional = newPlace<Listener>()
+  const views = new Map<string, View>()
+  /** How many each account has. */
+  const counts = new Map<string, number>()
 
   const add = (listener: Listener) => {
-    put(root, listener.path, listener)
+    const { path, query, window, account } = listener
+    const none: Move = { changed: new Set(), told: Promise.resolve(null) }
+    const view = views.get(nameOf(listener)) ?? { path, query, window, listeners: new Set(), move: none }
+    views.set(nameOf(listener), view)
+    view.listeners.add(listener)
+    put(root, path, view)
     for (const place of listener.allowedBy) put(conditional, place, listener)
-    present.add(listener)
+    counts.set(account, (counts.get(account) ?? 0) + 1)
   }
 
   const remove = (listener: Listener) => {
-    take(root, listener.path, listener)
+    const { path, account } = listener
+    const view = views.get(nameOf(listener))
+    if (!view?.listeners.delete(listener)) return
+    if (!view.listeners.size) {
+      views.delete(nameOf(listener))
+      take(root, path, view)
+    }
     for (const place of listener.allowedBy) take(conditional, place, listener)
-    present.delete(listener)
+    const left = counts.get(account)! - 1
+    if (left) counts.set(account, left)
+    else counts.delete(account)
   }
 
   type Heard = { path: Path; parts: Map<string, Value | null> }
 
   /** What each place with listeners hears of a write: its own new value under '', or parts of it by their path. */
   const heardOf = (write: Change[]) => {
-    const heard = new Map<Place, Heard>()
-    const note = (place: Place, path: Path, part: Path, value: Value | null) => {
-      if (!place.listeners.size) return
+    const heard = new Map<Place<View>, Heard>()
+    const note = (place: Place<View>, path: Path, part: Path, value: Value | null) => {
+      if (!place.kept.size) return
       if (!heard.has(place)) heard.set(place, { path, parts: new Map() })
       heard.get(place)!.parts.set(part.join('/'), value)
     }
-    const noteBelow = (place: Place, path: Path, value: Value | null) => {
+    const noteBelow = (place: Place<View>, path: Path, value: Value | null) => {
       note(place, path, [], value)
       for (const [key, child] of place.children) noteBelow(child, [...path, key], valueIn(value, [key]))
     }
     for (const { path, value } of write) {
-      let place: Place | undefined = root
+      let place: Place<View> | undefined = root
       for (let depth = 0; place && depth < path.length; depth++) {
         note(place, path.slice(0, depth), path.slice(depth), value)
         place = place.children.get(path[depth]!)
@@ -118,41 +157,62 @@ export const keepListeners = (records: Stored) => {
     return heard
   }
 
-  const tell = async (writes: Change[][]) => {
-    const doubtful = new Set(writes.flat().flatMap(({ path }) => [...touching(conditional, path)]))
-    for (const listener of doubtful) await listener.askAgain()
+  const moveOn = async (view: View, { changed }: Move) => {
+    const isWhole = changed.has('')
+    const { window, told } = await moveWindow(records, view.path, view.query!, view.window, isWhole ? 'all' : changed)
+    view.window = window
+    if (!isWhole && !Object.keys(told).length) return null
+    return { window, action: isWhole ? ('d' as const) : ('m' as const), data: JSON.stringify(told) }
+  }
 
-    const windows = new Map<Listener, Set<string>>()
-    for (const write of writes)
-      for (const [place, { path, parts }] of heardOf(write)) {
-        let message: string | undefined
-        for (const listener of place.listeners) {
-          if (listener.query) {
-            if (!windows.has(listener)) windows.set(listener, new Set())
-            for (const part of parts.keys()) windows.get(listener)!.add(part.split('/', 1)[0]!)
-          } else listener.send((message ??= describe(path, parts)))
-        }
-      }
-
-    for (const [listener, keys] of windows) {
-      if (isLong()) await rest()
-      // Its client may have gone, or was dropped for not reading: at once, or while this looks.
-      if (!present.has(listener)) continue
-      try {
-        const { path, query, window } = listener
-        const whole = keys.has('')
-        const moved = await moveWindow(records, path, query!, window, whole ? 'all' : keys)
-        if (!present.has(listener)) continue
-        listener.know(moved.window)
-        if (whole || Object.keys(moved.told).length)
-          listener.send(news(whole ? 'd' : 'm', path, moved.told, query!.tag))
-      } catch (error) {
-        listener.fail(error)
-      }
+  const tellMove = async (listener: Listener, view: View, move: Move) => {
+    try {
+      const told = await (move.told ??= moveOn(view, move))
+      if (!told || !view.listeners.has(listener)) return
+      listener.know(told.window)
+      listener.send(around(told.action, listener.path, listener.tag).join(told.data))
+    } catch (error) {
+      listener.fail(error)
     }
   }
 
-  return { add, remove, tell }
+  /** Leaves to each listener's lane what it has to hear of these writes. */
+  const tell = (writes: Change[][], say: Say) => {
+    const doubtful = new Set(writes.flat().flatMap(({ path }) => [...touching(conditional, path)]))
+    for (const listener of doubtful) say(listener.lane, listener.askAgain)
+
+    for (const write of writes)
+      for (const [place, { path, parts }] of heardOf(write)) {
+        let message: string | undefined
+        for (const view of place.kept) {
+          if (view.query) {
+            // What nobody was told of yet takes this in.
+            const isNew = !!view.move.told
+            if (isNew) view.move = { changed: new Set() }
+            const { move } = view
+            for (const part of parts.keys()) move.changed.add(part.split('/', 1)[0]!)
+            if (isNew) for (const listener of view.listeners) say(listener.lane, () => tellMove(listener, view, move))
+          } else
+            for (const listener of view.listeners)
+              say(listener.lane, () => {
+                // Its client may have gone meanwhile, or may not hear it any more.
+                if (view.listeners.has(listener)) listener.send((message ??= describe(path, parts)))
+              })
+        }
+      }
+  }
+
+  return {
+    add,
+    remove,
+    tell,
+    countOf: (account: string) => counts.get(account) ?? 0,
+    /** Brings those who listen to the same up to date, before one more does: they all go on from there. */
+    async settle(asked: Pick<Listener, 'path' | 'query'>) {
+      const view = views.get(nameOf(asked))
+      if (view?.query) await (view.move.told ??= moveOn(view, view.move))
+    },
+  }
 }
 
 const describe = (path: Path, parts: Map<string, Value | null>) => {

@@ -54,7 +54,9 @@ const HEAD = 14
 
 /** Whole messages over one WebSocket, whose bytes come by `wire`, with a limit on everything that waits. */
 export const talkOver = (socket: WebSocket, wire: Duplex, share: Share, { longest, heard, tooLong, closed }: Talk) => {
-  const waiting: (string | LongMessage)[] = []
+  /** By their number: taking the first one out of a long list would move all others. */
+  const waiting = new Map<number, string | LongMessage>()
+  let said = 0
   let waitingSize = 0
   let sending = false
   /** Whether the client has shown since the last ping that it is there. */
@@ -79,11 +81,20 @@ export const talkOver = (socket: WebSocket, wire: Duplex, share: Share, { longes
     share.hold(size)
   }
 
+  /** What is said in one go also leaves in one: each time costs more than most messages do. */
+  const together = () => {
+    if (wire.writableCorked) return
+    wire.cork()
+    process.nextTick(() => wire.uncork())
+  }
+
   const sendAll = async () => {
     sending = true
-    for (let message = waiting.shift(); message !== undefined; message = waiting.shift()) {
+    for (const [number, message] of waiting) {
+      waiting.delete(number)
       for await (const frame of typeof message === 'string' ? frames(message) : longFrames(message)) {
         if (socket.readyState !== socket.OPEN) return
+        together()
         if (socket.bufferedAmount < FRAME * 16) socket.send(frame, { binary: false })
         else {
           await new Promise(sent => socket.send(frame, { binary: false }, sent))
@@ -99,7 +110,7 @@ export const talkOver = (socket: WebSocket, wire: Duplex, share: Share, { longes
   const send = (message: string | LongMessage) => {
     if (socket.readyState !== socket.OPEN) return
     if (waitingSize > MOST_WAITING) return socket.terminate()
-    waiting.push(message)
+    waiting.set(said++, message)
     wait(sizeOf(message))
     if (!sending)
       sendAll().catch(error => {

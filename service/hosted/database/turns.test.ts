@@ -2,8 +2,10 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { newLane, takeTurns } from './turns'
 
+const records = { commit: async () => {} } as unknown as Parameters<typeof takeTurns>[0]
+
 test('a write is served while others read on and on', async () => {
-  const turns = takeTurns({ commit: async () => {} } as unknown as Parameters<typeof takeTurns>[0], async () => {})
+  const turns = takeTurns(records, () => {})
   let reads = 200
   const readOn = async () => {
     const lane = newLane()
@@ -20,4 +22,19 @@ test('a write is served while others read on and on', async () => {
   expect(reads).toBeGreaterThan(0)
   reads = 0
   await Promise.all(readers)
+})
+
+test('whoever listens to much waits for it alone', async () => {
+  const ownerOf = (name: string) => newLane(() => ({ kind: 'accounts', name }))
+  const [writer, listener, other] = ['ana', 'ana', 'bia'].map(ownerOf)
+  let told = 0
+  const turns = takeTurns(records, (_, say) => {
+    for (let i = 0; i < 300; i++) say(listener!, () => wait(1).then(() => told++))
+  })
+  const write = (lane = writer!) => turns.write(lane, async () => [])
+  await write()
+  const own = write().then(() => told)
+  await turns.read(other!, async () => {})
+  expect(told).toBeLessThan(300)
+  expect(await own).toBeGreaterThanOrEqual(300)
 })

@@ -1,4 +1,5 @@
 import { report } from '../../log'
+import { type Asker, answering } from '../../memory'
 import { isLong, rest } from './breath'
 import { noteGrowth } from './quotas'
 import type { openRecords } from './records'
@@ -12,12 +13,27 @@ export interface Change {
 
 /** The requests of one client that still wait, answered in their order. */
 export interface Lane {
+  whose(): Asker
   waiting: Task[]
   /** Something outside the database, such as the check of a token, has to end before its next request. */
   held: boolean
+  /** What the client has to hear first, in its order. */
+  news: Set<() => unknown>
 }
 
-export const newLane = (): Lane => ({ waiting: [], held: false })
+/** For what the service does by itself. */
+const service: Asker = { kind: 'accounts', name: 'service' }
+
+/** Without a word of whose it is, it is for whom the service answers just then. */
+export const newLane = (whose = answering.getStore()?.whose ?? (() => service)): Lane => ({
+  whose,
+  waiting: [],
+  held: false,
+  news: new Set(),
+})
+
+/** Has something said to a client, in its turn. */
+export type Say = (lane: Lane, what: () => unknown) => void
 
 /** Puts its changes on `draft`, which sees those of the writes before it; `before` is without its own. */
 export type Write = (draft: Draft, before: Draft) => Promise<Change[]>
@@ -27,15 +43,8 @@ type Task =
 
 export type Turns = ReturnType<typeof takeTurns>
 
-/** So many requests of one client are served before the others get their turn, as long as they take few milliseconds. */
-const REQUESTS_PER_TURN = 100
-const TIME_PER_TURN = 50
-
-const newTurn = () => {
-  const end = performance.now() + TIME_PER_TURN
-  let left = REQUESTS_PER_TURN
-  return { goesOn: () => left-- > 0 && performance.now() < end }
-}
+/** Milliseconds that all together are served before somebody who comes meanwhile gets a turn. */
+const ROUND = 20
 
 export const refusalOf = (error: unknown): Refusal => {
   if (error instanceof Refusal) return error
@@ -43,77 +52,129 @@ export const refusalOf = (error: unknown): Refusal => {
   return new Refusal('unavailable', 'The database could not do this now. Try again later.')
 }
 
+/** Whether somebody's turn goes on: it has one request at least. */
+type GoesOn = () => boolean
+
+const newTurn = (end: number): GoesOn => {
+  let isFirst = true
+  return () => {
+    const goesOn = isFirst || performance.now() < end
+    isFirst = false
+    return goesOn
+  }
+}
+
 /**
  * Everybody's requests, in turns: first the writes that stand at the front of the lanes, all stored in one transaction
  * before any is answered; then the reads. So reads only see what is stored, and a busy moment costs the disk no more
  * than a quiet one.
  *
- * `tell` hears of the changes once they are stored and before their writers get an answer: the vendor's clients take a
- * value back when the answer to its write comes first.
+ * `tell` hears of the changes once they are stored, and leaves to each lane what its client has to hear of them. Whoever
+ * listens to much is served no further until all of it was said, and nobody else waits for that. A writer's own news comes
+ * before its answer: the vendor's clients take a value back when the answer to its write comes first.
  */
 export const takeTurns = (
   records: Awaited<ReturnType<typeof openRecords>>,
-  tell: (writes: Change[][]) => Promise<void>,
+  tell: (writes: Change[][], say: Say) => void,
 ) => {
   const ready = new Set<Lane>()
   let working: Promise<void> | null = null
 
+  /** Gives each account the same part of a round, and one to all strangers together, of whom each network has the same. */
+  const inTurns = async (serve: (lanes: Lane[], goesOn: GoesOn) => Promise<void>) => {
+    const groups = { accounts: new Map<string, Lane[]>(), strangers: new Map<string, Lane[]>() }
+    for (const lane of ready) {
+      const { kind, name } = lane.whose()
+      const lanes = groups[kind].get(name)
+      if (lanes) lanes.push(lane)
+      else groups[kind].set(name, [lane])
+    }
+    const { accounts, strangers } = groups
+    const part = ROUND / (accounts.size + Math.min(strangers.size, 1))
+    for (const lanes of accounts.values()) await serve(lanes, newTurn(performance.now() + part))
+    const end = performance.now() + part
+    for (const lanes of strangers.values()) {
+      await serve(lanes, newTurn(performance.now() + part / strangers.size))
+      if (performance.now() > end) break
+    }
+  }
+
+  /** Whoever was served stands behind the others. */
+  const next = (lane: Lane) => {
+    ready.delete(lane)
+    ready.add(lane)
+    return lane.waiting.shift()!
+  }
+
+  const hasNews = (lanes: Lane[]) => lanes.some(lane => lane.news.size)
+
   const serveWrites = async () => {
     const draft = draftOn(records)
     const stored: Change[][] = []
-    const answers: { done(refusal: Refusal | null): void; refusal: Refusal | null }[] = []
-    for (const lane of ready) {
-      const turn = newTurn()
-      while (lane.waiting[0]?.kind === 'write' && turn.goesOn()) {
-        const { write, done } = lane.waiting.shift() as Task & { kind: 'write' }
-        const own = draftOn(draft)
-        if (isLong()) await rest()
-        try {
-          stored.push(await write(own, draft))
-          draft.add(own)
-          answers.push({ done, refusal: null })
-        } catch (error) {
-          answers.push({ done, refusal: refusalOf(error) })
+    const answers: { lane: Lane; done(refusal: Refusal | null): void; refusal: Refusal | null }[] = []
+    await inTurns(async (lanes, goesOn) => {
+      if (hasNews(lanes)) return
+      for (const lane of lanes)
+        while (!lane.held && lane.waiting[0]?.kind === 'write' && goesOn()) {
+          const { write, done } = next(lane) as Task & { kind: 'write' }
+          const own = draftOn(draft)
+          if (isLong()) await rest()
+          try {
+            stored.push(await write(own, draft))
+            draft.add(own)
+            answers.push({ lane, done, refusal: null })
+          } catch (error) {
+            answers.push({ lane, done, refusal: refusalOf(error) })
+          }
         }
-      }
-    }
+    })
+    if (!answers.length) return
     let failure: Refusal | null = null
     try {
       await records.commit(draft.changes, draft.textOf, [...noteGrowth(draft.growth), ...draft.also])
     } catch (error) {
       failure = refusalOf(error)
     }
-    if (!failure) await tell(stored)
-    for (const { done, refusal } of answers) done(refusal ?? failure)
+    if (!failure) tell(stored, say)
+    for (const { lane, done, refusal } of answers) say(lane, () => done(refusal ?? failure))
   }
 
-  const serveReads = async () => {
-    // Whoever comes meanwhile waits for the next turn: those who read on and on would keep all writes waiting.
-    for (const lane of [...ready]) {
-      const turn = newTurn()
-      while (!lane.held && turn.goesOn()) {
-        const task = lane.waiting[0]
-        if (!task || task.kind === 'write') break
-        lane.waiting.shift()
-        if (task.kind === 'read') await task.run()
-        else {
-          lane.held = true
-          void task.run().then(() => {
-            lane.held = false
-            wake(lane)
-          })
+  const serveNews = () =>
+    inTurns(async (lanes, goesOn) => {
+      for (const lane of lanes)
+        for (const what of lane.news) {
+          if (!goesOn()) return
+          lane.news.delete(what)
+          await what()
         }
-      }
-      if (lane.held || !lane.waiting.length) ready.delete(lane)
-    }
-  }
+    })
+
+  const serveReads = () =>
+    // Whoever comes meanwhile waits for the next turn: those who read on and on would keep all writes waiting.
+    inTurns(async (lanes, goesOn) => {
+      if (hasNews(lanes)) return
+      for (const lane of lanes)
+        while (!lane.held && lane.waiting.length && lane.waiting[0]!.kind !== 'write' && goesOn()) {
+          const task = next(lane) as Task & { kind: 'read' | 'hold' }
+          if (task.kind === 'read') await task.run()
+          else {
+            lane.held = true
+            void task.run().then(() => {
+              lane.held = false
+              wake(lane)
+            })
+          }
+        }
+    })
 
   const work = async () => {
     while (ready.size) {
       // The sockets get to bring what can share this turn: a local store answers without ever giving way to them.
       await rest()
       await serveWrites()
+      await serveNews()
       await serveReads()
+      for (const lane of ready) if (!lane.news.size && (lane.held || !lane.waiting.length)) ready.delete(lane)
     }
     working = null
   }
@@ -122,6 +183,11 @@ export const takeTurns = (
     if (lane.held || !lane.waiting.length) return
     ready.add(lane)
     working ??= work()
+  }
+
+  const say: Say = (lane, what) => {
+    lane.news.add(what)
+    ready.add(lane)
   }
 
   const ask = <T>(lane: Lane, kind: 'read' | 'hold', job: () => Promise<T>) =>
