@@ -5,12 +5,23 @@ import type { Settings } from './settings'
 /** Set by this service on every request, over whatever the caller says of itself. */
 export const ADDRESS = 'x-velmora-address'
 
-/** One household or server has a whole /64 of IPv6 addresses: they count as one. */
-export const networkOf = (address: string) => {
-  if (!address.includes(':') || address.includes('.')) return address.replace(/^::ffff:/i, '')
+/** People who can't be told apart any further, or many of them: then `size` says as how many they count at most. */
+export interface Network {
+  name: string
+  size: number
+}
+
+/**
+ * The networks that an address lies in, from the narrowest to the widest. One household or server has a whole /64 of IPv6
+ * addresses, which count as one; some have a network of thousands of those. So each wider one counts as well, and has only
+ * four times as much as any of its parts: whoever has it is stopped, and nobody beside them in a wider one.
+ */
+export const networksOf = (address: string): Network[] => {
+  if (!address.includes(':') || address.includes('.')) return [{ name: address.replace(/^::ffff:/i, ''), size: 1 }]
   const [head, tail] = address.split('::').map(part => (part ? part.split(':') : []))
   const zeros = tail ? Array(Math.max(0, 8 - head.length - tail.length)).fill('0') : []
-  return [...head, ...zeros, ...(tail ?? [])].slice(0, 4).join(':')
+  const digits = [...head, ...zeros, ...(tail ?? [])].map(part => part.padStart(4, '0')).join('')
+  return [64, 56, 48, 40, 32].map((length, at) => ({ name: `${digits.slice(0, length / 4)}/${length}`, size: 4 ** at }))
 }
 
 /** Where a request comes from, once that was written down. */

@@ -28,3 +28,14 @@ test('strangers never take the place of who has an account, and who holds most l
   come('office eva', 6, 'eva')
   expect(dropped).toEqual(['office davi again'])
 })
+
+test('of strangers, a wide network loses what its parts hold together', () => {
+  const { open } = watchMemory({ account: MB, accounts: MB, strangers: 100 * MB })
+  const dropped: string[] = []
+  const come = (address: string, size: number) => open(address, () => dropped.push(address)).hold(size * MB)
+  come('2001:db8:1:1::1', 2)
+  come('192.0.2.1', 2)
+  for (let i = 0; i < 200; i++) come(`2001:db8:7:${i.toString(16)}::1`, 1)
+  expect(dropped.length).toBeGreaterThan(100)
+  expect(dropped.every(address => address.startsWith('2001:db8:7:'))).toBe(true)
+})

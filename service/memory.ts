@@ -1,4 +1,5 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
+import { networksOf } from './caller'
 
 /** What this program keeps in memory for one request or connection and hasn't dealt with yet, in bytes that really came. */
 export interface Share {
@@ -27,6 +28,8 @@ export interface Asker {
 interface Owner {
   kind: Asker['kind']
   size: number
+  /** As how many a wide network counts. */
+  count: number
   parts: Set<Part>
 }
 
@@ -37,22 +40,38 @@ const MOST = { account: 256 * MB, accounts: 768 * MB, strangers: 256 * MB }
 /** About what a connection takes by itself. */
 const CONNECTION = 16 * 1024
 
-const largest = <T extends { size: number }>(among: T[]) => among.reduce((a, b) => (b.size > a.size ? b : a))
+/** So much is free again once room was made: finding out who holds most takes a while. */
+const FREE = 0.1
 
-/** Counts what is unfinished. Where it becomes too much, who holds most of it loses the largest part. */
+const shareOf = ({ size, count }: Owner) => size / count
+
+/** Takes the largest parts from somebody, until so much is left. */
+const cut = (owner: Owner, left: number) => {
+  for (const part of [...owner.parts].sort((a, b) => b.size - a.size)) {
+    if (owner.size <= left) return
+    part.drop()
+  }
+}
+
+/** Counts what is unfinished. Where it becomes too much, who holds most of it loses the largest parts. */
 export const watchMemory = (most = MOST) => {
   const owners = new Map<string, Owner>()
   const sums = { accounts: 0, strangers: 0 }
 
-  const makeRoom = (owner: Owner) => {
-    const { kind } = owner
-    if (sums[kind] > most[kind]) owner = largest([...owners.values()].filter(one => one.kind === kind))
-    else if (kind === 'strangers' || owner.size <= most.account) return
-    largest([...owner.parts]).drop()
+  const makeRoom = (kind: Asker['kind']) => {
+    while (sums[kind] > most[kind]) {
+      const all = [...owners.values()].filter(owner => owner.kind === kind)
+      const greediest = all.reduce((a, b) => (shareOf(b) > shareOf(a) ? b : a))
+      const tooMuch = sums[kind] - most[kind] * (1 - FREE)
+      // Others may hold as much, or nearly.
+      cut(greediest, Math.max(greediest.size - tooMuch, greediest.size / 2))
+    }
   }
 
-  const open = (network: string, drop: () => void): Share => {
-    let name = network
+  /** `address` is where it comes from. */
+  const open = (address: string, drop: () => void): Share => {
+    const networks = networksOf(address)
+    let account: string | null = null
     let isOpen = true
     const part: Part = {
       size: 0,
@@ -61,21 +80,24 @@ export const watchMemory = (most = MOST) => {
         drop()
       },
     }
-
-    const kindOf = (name: string) => (name === network ? 'strangers' : 'accounts')
+    const whose = (): Asker =>
+      account ? { kind: 'accounts', name: account } : { kind: 'strangers', name: networks[0]!.name }
 
     const hold = (size: number) => {
       if (!isOpen) return
-      const kind = kindOf(name)
-      const owner = owners.get(name) ?? { kind, size: 0, parts: new Set() }
-      owners.set(name, owner)
+      const { kind } = whose()
       part.size += size
-      owner.size += size
       sums[kind] += size
-      if (part.size) owner.parts.add(part)
-      else owner.parts.delete(part)
-      if (!owner.parts.size) owners.delete(name)
-      if (size > 0) makeRoom(owner)
+      for (const { name, size: count } of account ? [{ name: account, size: 1 }] : networks) {
+        const owner = owners.get(name) ?? { kind, size: 0, count, parts: new Set() }
+        owners.set(name, owner)
+        owner.size += size
+        if (part.size) owner.parts.add(part)
+        else owner.parts.delete(part)
+        if (!owner.parts.size) owners.delete(name)
+        if (account && owner.size > most.account) cut(owner, most.account)
+      }
+      if (size > 0) makeRoom(kind)
     }
     const end = () => {
       hold(-part.size)
@@ -86,13 +108,13 @@ export const watchMemory = (most = MOST) => {
     return {
       hold,
       letGo: () => hold(CONNECTION - part.size),
-      belongTo(account) {
+      belongTo(uid) {
         const { size } = part
         hold(-size)
-        name = account ?? network
+        account = uid
         hold(size)
       },
-      whose: () => ({ kind: kindOf(name), name }),
+      whose,
       end,
     }
   }

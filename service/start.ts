@@ -14,7 +14,7 @@ import { openPeople, tellRoles } from './api/people'
 import { openPresence } from './api/presence'
 import { Refusal } from './api/refusal'
 import { type Backend, newApi } from './api/route'
-import { addressOf, networkOf, receiveFor } from './caller'
+import { addressOf, receiveFor } from './caller'
 import { addConcierge } from './concierge'
 import { addConsole } from './console'
 import { addInstructions } from './console/instructions'
@@ -123,7 +123,7 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
   const memory = watchMemory()
   /** Counts each piece of a request as it comes, whatever it says of its size, and an answer until it was taken. */
   const shareOf = (request: IncomingMessage, response: ServerResponse) => {
-    const share = memory.open(networkOf(addressOf(request)), () => response.destroy())
+    const share = memory.open(addressOf(request), () => response.destroy())
     const { push } = request
     request.push = (piece, encoding) => {
       share.hold(piece?.length ?? 0)

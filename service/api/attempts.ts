@@ -1,5 +1,5 @@
 import type { Context } from 'hono'
-import { ADDRESS, networkOf } from '../caller'
+import { ADDRESS, type Network, networksOf } from '../caller'
 import { openLines } from '../line'
 import type { Store } from '../store'
 import { Refusal } from './refusal'
@@ -20,31 +20,36 @@ export const openAttempts = async (store: Store): Promise<TryCode> => {
   )
   const inLine = openLines()
 
-  const tryOnce = async <Found>(network: string, look: () => Promise<Found | null>) => {
+  const tryOnce = async <Found>(networks: Network[], look: () => Promise<Found | null>) => {
     const now = Date.now()
-    const [, { rowsAffected }] = await store.batch(
+    const used = await store.batch(
       [
         { sql: 'delete from code_attempts where restored_at < ?', args: [now] },
-        {
-          sql: `insert into code_attempts values (?1, ?2 + ${EACH}) on conflict do update set restored_at = restored_at + ${EACH}
-            where restored_at < ?2 + ${(TRIES - 1) * EACH}`,
-          args: [network, now],
-        },
+        // Each only where the one before had a try left: who has none uses up nobody else's.
+        ...networks.map(({ name, size }, at) => ({
+          sql: `insert into code_attempts select ?1, ?2 + ?3 where ?4 or changes() > 0
+            on conflict do update set restored_at = restored_at + ?3 where restored_at + ?3 <= ?2 + ${TRIES * EACH}`,
+          args: [name, now, Math.round(EACH / size), Number(at === 0)],
+        })),
       ],
       'write',
     )
-    if (!rowsAffected) throw new Refusal(429, 'Muitas tentativas. Tente novamente em alguns minutos.')
+    if (!used.at(-1)!.rowsAffected) throw new Refusal(429, 'Muitas tentativas. Tente novamente em alguns minutos.')
     const found = await look()
-    if (found) {
-      const sql = `update code_attempts set restored_at = restored_at - ${EACH} where network = ?`
-      await store.execute({ sql, args: [network] })
-    }
+    if (found)
+      await store.batch(
+        networks.map(({ name, size }) => ({
+          sql: 'update code_attempts set restored_at = restored_at - ? where network = ?',
+          args: [Math.round(EACH / size), name],
+        })),
+        'write',
+      )
     return found
   }
 
   return (context, look) => {
-    const network = networkOf(context.req.header(ADDRESS) ?? '')
+    const networks = networksOf(context.req.header(ADDRESS) ?? '')
     // Who was right gets the try back before the next one is counted.
-    return inLine(network, () => tryOnce(network, look))
+    return inLine(networks[0]!.name, () => tryOnce(networks, look))
   }
 }

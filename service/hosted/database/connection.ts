@@ -42,13 +42,13 @@ type Body = Record<string, unknown>
  */
 export const connect = (
   socket: WebSocket,
-  { host, network, wire }: { host: string; network: string; wire: Duplex },
+  { host, address, wire }: { host: string; address: string; wire: Duplex },
   welcome: Promise<void>,
   parts: Parts,
 ) => {
   const { records, turns, listeners, requests, farewells, memory, verify, now } = parts
   const session = randomUUID()
-  const share = memory.open(network, () => socket.terminate())
+  const share = memory.open(address, () => socket.terminate())
   const lane = newLane(share.whose)
   const mine = new Map<string, Listener>()
   let auth: Auth = null
@@ -117,7 +117,7 @@ export const connect = (
 
   const listen = async (body: Body) => {
     if (body.t !== undefined && typeof body.t !== 'number') throw new Refusal('invalid', 'A tag must be a number')
-    const account = auth?.uid ?? network
+    const account = auth?.uid ?? share.whose().name
     if (listeners.countOf(account) >= MOST_LISTENERS)
       throw new Refusal('too_big', `An account can listen to ${MOST_LISTENERS} paths`)
     const path = parsePath(body.p)

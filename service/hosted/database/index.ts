@@ -1,6 +1,6 @@
 import type { IncomingMessage, Server } from 'node:http'
 import { WebSocketServer } from 'ws'
-import { addressOf, networkOf } from '../../caller'
+import { addressOf } from '../../caller'
 import { advise } from '../../log'
 import { type Memory, watchMemory } from '../../memory'
 import type { Store } from '../../store'
@@ -122,7 +122,7 @@ export const openLiveDatabase = async (options: {
             const before = connections.get(new URLSearchParams(search).get('ls') ?? '')
             const connection = connect(
               client,
-              { host: hostOf(request), network: networkOf(addressOf(request)), wire: socket },
+              { host: hostOf(request), address: addressOf(request), wire: socket },
               Promise.resolve(before?.end()),
               parts,
             )

@@ -5,21 +5,34 @@ const minute = 60_000
 
 /** How many of `count` tries get through, each from the address that `from` gives. */
 const allowed = (attempts: ReturnType<typeof openAttempts>, count: number, from: (i: number) => string) =>
-  Array.from({ length: count }, (_, i) => attempts.ofSignIn('ana@example.com', from(i))).filter(Boolean).length
+  Array.from({ length: count }, (_, i) => attempts.ofSignIn('ana@example.com', { address: from(i) })).filter(Boolean)
+    .length
 
 test('many guessers together are held to few tries, while the owner gets in from a known place', () => {
   let time = 0
   const attempts = openAttempts(() => time)
-  attempts.ofSignIn('ana@example.com', '192.0.2.1')
-  attempts.signedIn('ana@example.com', '192.0.2.1')
+  attempts.ofSignIn('ana@example.com', { address: '192.0.2.1' })
+  attempts.signedIn({ uid: 'ana', email: 'ana@example.com' }, { address: '192.0.2.1' })
 
   expect(allowed(attempts, 5000, i => `10.0.${i >> 8}.${i & 255}`)).toBe(50)
-  expect(attempts.ofSignIn('ana@example.com', '192.0.2.2')).toBe(false)
-  expect(attempts.ofSignIn('ana@example.com', '192.0.2.1')).toBe(true)
-  expect(attempts.ofSignIn('bia@example.com', '10.0.0.1')).toBe(true)
+  expect(attempts.ofSignIn('ana@example.com', { address: '192.0.2.2' })).toBe(false)
+  expect(attempts.ofSignIn('ana@example.com', { address: '192.0.2.1' })).toBe(true)
+  expect(attempts.ofSignIn('bia@example.com', { address: '10.0.0.1' })).toBe(true)
 
   time += minute
-  expect(attempts.ofSignIn('ana@example.com', '192.0.2.2')).toBe(true)
+  expect(attempts.ofSignIn('ana@example.com', { address: '192.0.2.2' })).toBe(true)
+})
+
+test('whoever has a wide network of their own is stopped, and neither their neighbours nor known devices are', () => {
+  const attempts = openAttempts(() => 0)
+  const tries = Array.from({ length: 10_000 }, (_, i) =>
+    attempts.ofSignIn(`user${i}@example.com`, { address: `2001:db8:7:${i.toString(16)}::1` }),
+  )
+  expect(tries.filter(Boolean)).toHaveLength(1600)
+  const allows = (address: string, device?: string) => attempts.ofSignIn('ana@example.com', { address, device })
+  expect(allows('2001:db8:7:ffff::1')).toBe(false)
+  expect(allows('2001:db8:7:ffff::1', 'hers')).toBe(true)
+  expect(allows('2001:db8:8:1::1')).toBe(true)
 })
 
 test('one stubborn guesser never uses up the account', () => {
@@ -28,16 +41,18 @@ test('one stubborn guesser never uses up the account', () => {
   let guesses = 0
   for (; time < 24 * 60 * minute; time += 10_000) guesses += allowed(attempts, 1, () => '203.0.113.9')
   expect(guesses).toBeLessThan(1500)
-  expect(attempts.ofSignIn('ana@example.com', '192.0.2.2')).toBe(true)
+  expect(attempts.ofSignIn('ana@example.com', { address: '192.0.2.2' })).toBe(true)
 })
 
 test('an address that tries many accounts is stopped; right passwords cost it nothing', () => {
   const attempts = openAttempts(() => 0)
   for (let i = 0; i < 500; i++) {
-    expect(attempts.ofSignIn(`worker${i}@example.com`, '192.0.2.1')).toBe(true)
-    attempts.signedIn(`worker${i}@example.com`, '192.0.2.1')
+    expect(attempts.ofSignIn(`worker${i}@example.com`, { address: '192.0.2.1' })).toBe(true)
+    attempts.signedIn({ uid: `${i}`, email: `worker${i}@example.com` }, { address: '192.0.2.1' })
   }
-  const sprayed = Array.from({ length: 500 }, (_, i) => attempts.ofSignIn(`user${i}@example.com`, '192.0.2.1'))
+  const sprayed = Array.from({ length: 500 }, (_, i) =>
+    attempts.ofSignIn(`user${i}@example.com`, { address: '192.0.2.1' }),
+  )
   expect(sprayed.filter(Boolean)).toHaveLength(100)
 })
 
@@ -65,5 +80,5 @@ test.each([
 ])('%s and %s count as one: %s', (one, other, same) => {
   const attempts = openAttempts(() => 0)
   expect(allowed(attempts, 10, () => one)).toBe(10)
-  expect(attempts.ofSignIn('ana@example.com', other)).toBe(!same)
+  expect(attempts.ofSignIn('ana@example.com', { address: other })).toBe(!same)
 })

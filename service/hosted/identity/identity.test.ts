@@ -173,15 +173,20 @@ test('one of several simultaneous sign-ups gets the e-mail', async () => {
 
 test('a guesser is stopped for a while, the owner elsewhere is not', async () => {
   await createUserWithEmailAndPassword(browser(), 'fabio@example.com', 'segredo')
-  const signIn = async (password: string, address: string) => {
+  let mark = ''
+  const signIn = async (password: string, address: string, cookie = '') => {
     const body = JSON.stringify({ email: 'fabio@example.com', password })
-    const answer = await post('accounts:signInWithPassword', body, { 'x-velmora-address': address })
+    const answer = await post('accounts:signInWithPassword', body, { 'x-velmora-address': address, cookie })
+    mark ||= answer.headers.get('set-cookie')?.split(';')[0] ?? ''
     return answer.ok ? 'in' : (await answer.json()).error.message
   }
+  expect(await signIn('segredo', '198.51.100.3')).toBe('in')
   const guesses = await Promise.all(Array.from({ length: 12 }, (_, i) => signIn(`guess ${i}`, '203.0.113.9')))
   expect(guesses.filter(answer => answer === 'INVALID_LOGIN_CREDENTIALS')).toHaveLength(10)
   expect(guesses.filter(answer => answer === 'TOO_MANY_ATTEMPTS_TRY_LATER')).toHaveLength(2)
   expect(await signIn('segredo', '203.0.113.9')).toBe('TOO_MANY_ATTEMPTS_TRY_LATER')
+  expect(await signIn('segredo', '203.0.113.9', mark), 'from a device where it was signed in').toBe('in')
+  expect(await signIn('segredo', '203.0.113.9', `${mark}x`)).toBe('TOO_MANY_ATTEMPTS_TRY_LATER')
   expect(await signIn('segredo', '198.51.100.7')).toBe('in')
   // Nor by a crowd that guesses at this very account.
   const crowd = Array.from({ length: 1200 }, (_, i) => signIn(`guess ${i}`, `192.0.2.${i % 40}`))

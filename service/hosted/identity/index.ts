@@ -6,7 +6,8 @@ import * as v from 'valibot'
 import { report } from '../../log'
 import type { Store } from '../../store'
 import { type Account, openAccounts } from './accounts'
-import { openAttempts } from './attempts'
+import { openAttempts, type Place } from './attempts'
+import { openKnownDevices } from './known-devices'
 import { passwordMatches, sealPassword } from './passwords'
 import { openQueue } from './queue'
 import { type IdentityOf, lifetime, openTokens } from './tokens'
@@ -30,6 +31,15 @@ export interface Identity {
   /** The accounts without credentials that nobody has used since then. */
   unused(since: number): Promise<string[]>
   remove(uid: string): Promise<unknown>
+}
+
+/** Who makes a call. */
+interface Caller {
+  address: string
+  /** Where they are, for an account with this e-mail. */
+  placeOf(email: string): Promise<Place>
+  /** They have shown this account: from now on their device is known by it. */
+  isIn(account: Account): Promise<void>
 }
 
 /** Seconds after the password was given in which e-mail and password may be changed and the account deleted. */
@@ -102,6 +112,7 @@ export const openIdentity = async ({
   const tokens = openTokens(secretFolder, projectId, now)
   const attempts = openAttempts(now, isMember)
   const queue = openQueue()
+  const devices = openKnownDevices(tokens.markSecret)
 
   const seconds = () => Math.floor(now() / 1000)
 
@@ -138,8 +149,8 @@ export const openIdentity = async ({
   }
 
   /** Work on a password waits for its turn. Only then are tries counted: until then it isn't known who was right before. */
-  const inTurn = <T>(email: string, address: string, work: () => Promise<T>) =>
-    queue(attempts.waitingWith(email, address), tooMany(), work)
+  const inTurn = <T>(email: string, place: Place, work: () => Promise<T>) =>
+    queue(attempts.waitingAs(email, place), tooMany(), work)
 
   /** Anybody can sign up with an address that isn't theirs. Without an invitation they don't keep it from its owner. */
   const freeEmail = async (email: string, uid?: string) => {
@@ -150,11 +161,11 @@ export const openIdentity = async ({
   const call =
     <Schema extends v.GenericSchema>(
       schema: Schema,
-      answer: (request: v.InferOutput<Schema>, address: string) => Promise<object>,
+      answer: (request: v.InferOutput<Schema>, caller: Caller) => Promise<object>,
     ) =>
-    (body: unknown, address: string) => {
+    (body: unknown, caller: Caller) => {
       const request = v.safeParse(schema, body)
-      if (request.success) return answer(request.output, address)
+      if (request.success) return answer(request.output, caller)
       const [issue] = request.issues
       throw refusal(`INVALID_ARGUMENT : ${v.getDotPath(issue) ?? 'body'}: ${issue.message}`)
     }
@@ -162,7 +173,7 @@ export const openIdentity = async ({
   const calls = new Map([
     [
       'accounts:signUp',
-      call(signUp, async ({ idToken, email: typed, password = '' }, address) => {
+      call(signUp, async ({ idToken, email: typed, password = '' }, { address, placeOf }) => {
         const holder = idToken === undefined ? null : (await requireHolder(idToken)).account
         if (holder?.email) throw refusal('OPERATION_NOT_ALLOWED')
         // Somebody without credentials, who may add them to the same account later.
@@ -172,7 +183,7 @@ export const openIdentity = async ({
         }
         const email = emailFrom(typed ?? '')
         checkNewPassword(password)
-        const sealed = await inTurn(email, address, async () => {
+        const sealed = await inTurn(email, await placeOf(email), async () => {
           allow(attempts.ofSignUp(address))
           return sealPassword(password)
         })
@@ -188,25 +199,28 @@ export const openIdentity = async ({
     ],
     [
       'accounts:signInWithPassword',
-      call(credentials, async ({ email: typed, password }, address) => {
+      call(credentials, async ({ email: typed, password }, { placeOf, isIn }) => {
         const email = emailFrom(typed)
         if (!password) throw refusal('MISSING_PASSWORD')
-        const account = await inTurn(email, address, async () => {
-          allow(attempts.ofSignIn(email, address))
+        const place = await placeOf(email)
+        const account = await inTurn(email, place, async () => {
+          allow(attempts.ofSignIn(email, place))
           const found = await accounts.byEmail(email)
           const right = await passwordMatches(password, found?.password)
           if (!found || !right) throw refusal('INVALID_LOGIN_CREDENTIALS')
-          attempts.signedIn(email, address)
+          attempts.signedIn(found, place)
           return found
         })
         if (isDisabled(account.uid)) throw refusal('USER_DISABLED')
+        await isIn(account)
         return { ...(await startSession(account, seconds())), registered: true }
       }),
     ],
     [
       'accounts:lookup',
-      call(signedIn, async ({ idToken }) => {
+      call(signedIn, async ({ idToken }, { isIn }) => {
         const { account } = await requireHolder(idToken)
+        await isIn(account)
         const { uid, email, name: displayName, photo: photoUrl, createdAt } = account
         const profile = { email, displayName, photoUrl }
         return {
@@ -224,7 +238,7 @@ export const openIdentity = async ({
     ],
     [
       'accounts:update',
-      call(changes, async ({ idToken, email, password, displayName, photoUrl }, address) => {
+      call(changes, async ({ idToken, email, password, displayName, photoUrl }, { address, placeOf }) => {
         const { account, claims } = await requireHolder(idToken)
         const newCredentials = email !== undefined || password !== undefined
         // Codes sent by e-mail and the unlinking of providers come here too.
@@ -241,7 +255,8 @@ export const openIdentity = async ({
         const changed = await accounts
           .change(account, {
             email: newEmail,
-            password: password && (await inTurn(account.email, address, () => sealPassword(password))),
+            password:
+              password && (await inTurn(account.email, await placeOf(account.email), () => sealPassword(password))),
             name: displayName === null ? '' : displayName,
             photo: photoUrl === null ? '' : photoUrl,
           })
@@ -292,7 +307,13 @@ export const openIdentity = async ({
     const body = await c.req.json().catch(() => {
       throw refusal('INVALID_ARGUMENT : The body is no JSON')
     })
-    return c.json(await answer(body, c.req.header('x-velmora-address') ?? ''))
+    const address = c.req.header('x-velmora-address') ?? ''
+    const caller: Caller = {
+      address,
+      placeOf: async email => ({ address, device: await devices.find(c, email) }),
+      isIn: async ({ uid, email }) => void (email && isMember(uid) && (await devices.mark(c, email))),
+    }
+    return c.json(await answer(body, caller))
   })
 
   routes.post('/securetoken.googleapis.com/v1/token', limit, async c => {

@@ -5,7 +5,7 @@ test('whoever asks for much waits for themselves, and of too many the last ones 
   const queue = openQueue(6)
   const done: string[] = []
   const ask = (name: string, ...names: string[]) =>
-    queue(names, new Error('too many'), async () => {
+    queue({ isKnown: false, names: names.map(name => ({ name, size: 1 })) }, new Error('too many'), async () => {
       await new Promise(setImmediate)
       done.push(name)
     }).catch(() => done.push(`not ${name}`))
@@ -14,4 +14,24 @@ test('whoever asks for much waits for themselves, and of too many the last ones 
   await Promise.all([...crowd, owner])
   // Two work at a time, and six wait.
   expect(done).toEqual(['not a6', 'a1', 'a2', 'b1', 'owner', 'b2', 'a3', 'a4', 'a5'])
+})
+
+test('a crowd out of one wide network waits for itself, and whoever is known for nobody', async () => {
+  const queue = openQueue(100)
+  const done: string[] = []
+  const ask = (name: string, names: [name: string, size: number][], isKnown = false) =>
+    queue({ isKnown, names: names.map(([name, size]) => ({ name, size })) }, new Error('too many'), async () => {
+      await new Promise(setImmediate)
+      done.push(name)
+    }).catch(() => {})
+  const crowd = Array.from({ length: 1000 }, (_, i) =>
+    ask('crowd', [
+      [`${i}`, 1],
+      ['wide', 4],
+    ]),
+  )
+  const others = [ask('newcomer', [['home', 1]]), ask('known', [['device', 1]], true)]
+  await Promise.all([...crowd, ...others])
+  expect(done.slice(0, 6)).toEqual(['crowd', 'crowd', 'known', 'crowd', 'crowd', 'newcomer'])
+  expect(done).toHaveLength(102)
 })

@@ -1,4 +1,4 @@
-import { createPrivateKey, createPublicKey, generateKeyPairSync } from 'node:crypto'
+import { createHash, createPrivateKey, createPublicKey, generateKeyPairSync } from 'node:crypto'
 import { join } from 'node:path'
 import { createRemoteJWKSet, errors, type JWTPayload, type JWTVerifyGetKey, jwtVerify, SignJWT } from 'jose'
 import { keptSecret } from '../../secret'
@@ -67,7 +67,10 @@ const openKey = (folder: string) => {
 export const openTokens = (secretFolder: string, projectId: string, now: () => number) => {
   const key = openKey(secretFolder)
   const publicKey = createPublicKey(key)
+  const pem = key.export({ type: 'pkcs8', format: 'pem' })
   return {
+    /** For what is signed besides tokens. */
+    markSecret: createHash('sha256').update(`marks ${pem}`).digest('base64url'),
     /** `signedInAt` is when the password was given, in seconds. */
     sign: ({ uid, email, name, photo, generation }: Account, signedInAt: number) => {
       const at = Math.floor(now() / 1000)

@@ -1,0 +1,33 @@
+import { createHash, randomUUID } from 'node:crypto'
+import type { Context } from 'hono'
+import { getSignedCookie, setSignedCookie } from 'hono/cookie'
+
+/** As long as browsers keep one, in seconds. */
+const KEPT = 400 * 86_400
+
+/** People share browsers: each account has a mark of its own there. */
+const nameOf = (email: string) => `known-${createHash('sha256').update(email).digest('hex').slice(0, 32)}`
+
+/**
+ * A mark that a browser keeps once somebody was signed in there. It opens nothing: whoever brings it is only served before
+ * those who have never been in.
+ */
+export const openKnownDevices = (secret: string) => {
+  const find = async (c: Context, email: string) => {
+    const mark = (await getSignedCookie(c, secret, nameOf(email))) || ''
+    return mark.endsWith(nameOf(email)) ? mark : undefined
+  }
+  return {
+    find,
+    async mark(c: Context, email: string) {
+      if (await find(c, email)) return
+      const options = {
+        path: '/identitytoolkit.googleapis.com',
+        maxAge: KEPT,
+        httpOnly: true,
+        sameSite: 'Strict',
+      } as const
+      await setSignedCookie(c, nameOf(email), `${randomUUID()} ${nameOf(email)}`, secret, options)
+    },
+  }
+}
