@@ -7,11 +7,17 @@ import { report } from '../log'
 import type { Store } from '../store'
 import { type Organisations, openOrganisations } from './organisations'
 import { openQuestions } from './questions'
-import { combine, type Limits, type Rights } from './rights'
+import { combine, type Limits, type Rights, under } from './rights'
 import { openUsage, type Place, type Usage, type Used } from './usage'
 
 /** What a request to a model is: a prompt, what a prompt brings along (an agent's next step, a title, a summary), or a picture. */
 export type Kind = 'prompt' | 'step' | 'aside' | 'summary' | 'picture'
+
+/** An API whose use is counted. */
+export interface CountedApi extends Pick<ModelProvider, 'id' | 'label'> {
+  /** Whoever asks it has added it, and pays for it. */
+  isOwn?: boolean
+}
 
 /** A request that was let through, and counted. */
 export interface Expense {
@@ -33,13 +39,7 @@ export interface Access {
    * `question` is about how many tokens it sends, and `about` what the person asked last of an agent: a step that goes on from
    * nothing that was counted counts itself.
    */
-  begin(
-    person: Member,
-    api: Pick<ModelProvider, 'id' | 'label'>,
-    kind: Kind,
-    question?: number,
-    about?: string,
-  ): Promise<Expense>
+  begin(person: Member, api: CountedApi, kind: Kind, question?: number, about?: string): Promise<Expense>
   /** An agent has nothing more to do for what it was asked: whatever comes after its answer counts itself. */
   answered(person: Member, about: string): Promise<void>
   /** What was set for one person alone. */
@@ -88,6 +88,8 @@ const DONE = {
   asides: 'Nomes e resumos acompanham as suas mensagens. Os próximos vêm com a próxima mensagem.',
 }
 const HOST_IS_DONE = 'O limite diário do anfitrião acabou. Ele recomeça em {horas} h.'
+const SPONSOR_IS_DONE =
+  'Sua conta ainda usa o limite diário de quem convidou você, e ele acabou. Ele recomeça em {horas} h; para ter um limite só seu, fale com quem administra o Velmora.'
 
 export const openAccess = async (store: Store, now = Date.now): Promise<Access> => {
   const organisations = await openOrganisations(store)
@@ -144,29 +146,32 @@ export const openAccess = async (store: Store, now = Date.now): Promise<Access> 
     usage,
     rightsOf,
     personal,
-    async begin(person, { id, label }, kind, question = 0, about = undefined) {
+    async begin(person, { id, label, isOwn }, kind, question = 0, about = undefined) {
       const payer = payerOf(person)
       const { uid } = payer
+      const sponsor = isOwn ? undefined : payer.sponsor
       const api = kind === 'picture' ? 'image' : id
-      const [{ quota }, all, goesOn] = await Promise.all([
+      const [own, lent, all, goesOn] = await Promise.all([
         rightsOf(person),
+        sponsor && rightsOf(sponsor),
         dailyMessages(),
         kind !== 'step' || about === undefined || questions.has(uid, about),
       ])
-      const { dailyMessages: messages, dailyTokens, dailyImages: images } = quota(api)
+      const { dailyMessages: messages, dailyTokens, dailyImages: images } = under(own.quota(api), lent?.quota(api))
       const most = { steps: STEPS, asides: ASIDES, all, messages, tokens: dailyTokens, images }
       const tokens = kind === 'picture' ? 0 : question + ANSWER
       let [counted, times] = COUNTED[goesOn ? kind : 'prompt']
-      let taken = await usage.take(payer, api, { [counted]: times, tokens }, most)
+      let taken = await usage.take(sponsor ?? payer, api, { [counted]: times, tokens }, most)
       // What nobody asked for goes on at once only where it takes nothing from a limit that somebody has set.
       const isLimited = messages || dailyTokens || all < MESSAGES
       if (taken === 'steps' || (taken === 'asides' && !isLimited)) {
         ;[counted, times] = COUNTED.prompt
-        taken = await usage.take(payer, api, { [counted]: times, tokens }, most)
+        taken = await usage.take(sponsor ?? payer, api, { [counted]: times, tokens }, most)
       }
       if (typeof taken === 'string') {
         const horas = Math.ceil(24 - (now() % 86_400_000) / 3_600_000)
         if (person.host) throw new Refusal(429, HOST_IS_DONE, { horas })
+        if (sponsor) throw new Refusal(429, SPONSOR_IS_DONE, { horas })
         throw new Refusal(429, DONE[taken as keyof typeof DONE], { n: most[taken], api: label || id, horas })
       }
       const place = taken

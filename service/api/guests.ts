@@ -11,6 +11,8 @@ interface Rooms {
 /** People without an invitation whom a member has taken into a room. */
 export interface Guests {
   knows(uid: string): Promise<boolean>
+  /** Who let somebody in the last time. */
+  hostOf(uid: string): Promise<string | null>
   /** The same by heart, for the embedded live database, which has no other copy of the service beside it. */
   has(uid: string): boolean
   /**
@@ -57,6 +59,7 @@ export const openGuests = async (store: Store): Promise<Guests> => {
   const guests: Guests = {
     has: uid => known.has(uid),
     knows: async uid => !!(await placeOf(uid)),
+    hostOf: async uid => (await placeOf(uid))?.host ?? null,
     async enter(uid, code, rooms) {
       const leader = (await isIn(rooms, code, uid)) ? await hostOf(rooms, code) : null
       if (!leader) return null

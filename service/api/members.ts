@@ -10,6 +10,8 @@ export interface Member {
   disabled?: boolean
   /** Whose guest it is, in a room that they lead. */
   host?: Member
+  /** Who took it into a room as a guest, and so made it a member: it uses their limits until somebody gives it its own. */
+  sponsor?: Member
 }
 
 /** On whose account somebody uses the models, and under whose limits: guests do as their host. */
@@ -41,8 +43,11 @@ export interface Members {
       once?: boolean
       email?: string
       vouched?: boolean
+      sponsor?: string | null
     },
   ): Promise<{ member: Member | null; joined: boolean }>
+  /** From now on it has limits of its own. */
+  standAlone(uid: string): Promise<void>
   /** Both answer false, and change nothing, when the platform would be left without a SuperAdmin. */
   setRole(uid: string, role: Role, orgId: string | null): Promise<boolean>
   setDisabled(uid: string, disabled: boolean): Promise<boolean>
@@ -64,20 +69,21 @@ export const openMembers = async (store: Store): Promise<Members> => {
     'write',
   )
   const { rows: columns } = await store.execute(`select name from pragma_table_info('members')`)
-  for (const column of ['first_email', 'own_email']) {
+  for (const column of ['first_email', 'own_email', 'sponsor']) {
     if (columns.some(({ name }) => name === column)) continue
     // Of older members nobody knows them. Another copy of the service may be adding the column in this very moment.
     await store.execute(`alter table members add column ${column} text`).catch(() => {})
   }
   const get = async (uid: string): Promise<Member | null> => {
     const { rows } = await store.execute({
-      sql: `select role, org_id as orgId, gone.uid as gone from members left join disabled_members gone using (uid)
+      sql: `select role, org_id as orgId, gone.uid as gone, sponsor from members left join disabled_members gone using (uid)
         where members.uid = ?`,
       args: [uid],
     })
     if (!rows.length) return null
-    const { role, orgId, gone } = rows[0] as unknown as { role: Role; orgId: string | null; gone: string | null }
-    return { uid, role, orgId, ...(gone && { disabled: true }) }
+    const { role, orgId, ...row } = rows[0] as unknown as Pick<Member, 'role' | 'orgId'> & Record<string, string | null>
+    const sponsor = row.sponsor && (await get(row.sponsor))
+    return { uid, role, orgId, ...(row.gone && { disabled: true }), ...(sponsor && { sponsor }) }
   }
   const uids = async (table: string) =>
     new Set((await store.execute(`select uid from ${table}`)).rows.map(row => row.uid))
@@ -97,12 +103,13 @@ export const openMembers = async (store: Store): Promise<Members> => {
     async cameWith(code) {
       return (await store.execute({ sql: 'select 1 from members where code = ?', args: [code] })).rows.length > 0
     },
-    async join(uid, { code, role, orgId, founding, once, email, vouched }) {
+    async join(uid, { code, role, orgId, founding, once, email, vouched, sponsor }) {
       // One statement: of two accounts that come at the same moment, one becomes SuperAdmin, or uses the code up.
       const { rowsAffected } = await store.execute({
-        sql: `insert into members (uid, role, org_id, code, joined_at, first_email, own_email)
+        sql: `insert into members (uid, role, org_id, code, joined_at, first_email, own_email, sponsor)
           select ?1, case when ?2 and not exists (select 1 from members where role = 'superadmin') then 'superadmin' else ?3 end,
-            ?4, ?5, ?6, ?8, iif(?9, ?8, null) where not ?7 or not exists (select 1 from members where code = ?5)
+            ?4, ?5, ?6, ?8, iif(?9, ?8, null), coalesce((select sponsor from members where uid = ?10), ?10)
+            where not ?7 or not exists (select 1 from members where code = ?5)
           on conflict (uid) do nothing`,
         args: [
           uid,
@@ -114,6 +121,7 @@ export const openMembers = async (store: Store): Promise<Members> => {
           Number(!!once),
           email?.toLowerCase() ?? '',
           Number(!!vouched),
+          sponsor ?? null,
         ],
       })
       const member = await get(uid)
@@ -122,11 +130,14 @@ export const openMembers = async (store: Store): Promise<Members> => {
     },
     async setRole(uid, role, orgId) {
       const { rowsAffected } = await store.execute({
-        sql: `update members set role = ?, org_id = ?
+        sql: `update members set role = ?, org_id = ?, sponsor = null
           where uid = ? and (role <> 'superadmin' or ? = 'superadmin' or ${OTHERS})`,
         args: [role, orgId, uid, role],
       })
       return rowsAffected > 0
+    },
+    async standAlone(uid) {
+      await store.execute({ sql: 'update members set sponsor = null where uid = ?', args: [uid] })
     },
     async setDisabled(uid, isDisabled) {
       if (!isDisabled) {

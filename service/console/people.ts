@@ -101,6 +101,7 @@ export const addPeople = (app: Hono, backend: Backend) => {
     // In this order: the ceiling makes a number of what was lifted, which would hold for ever.
     const own = exceptions(withNewer(before, grants), profiles[role]?.grants)
     await access.setPersonal(uid, { grants: await withinCeiling(backend, admin, own) })
+    await members.standAlone(uid)
   })
 
   postForAdmins(app, backend, setUserFeatures, {}, async ({ uid, features }, admin) => {

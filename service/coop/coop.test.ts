@@ -137,6 +137,37 @@ test('a guest becomes a member once the same account has an e-mail and a passwor
   expect(await asks(body.idToken)).toBe(200)
 })
 
+test('accounts that guests make bring no new messages, until somebody else answers for them', async () => {
+  const { live, access } = service.backend
+  const [admin, bia] = [await newPerson('superadmin'), await newPerson()]
+  const newAccount = async (code: string, host: string) => {
+    const guest = await newGuest()
+    await live.update({ [`rooms/${code}`]: room(host, guest) })
+    await call('/coop/guest-enter', { code }, guest.token)
+    const credentials = { email: `${code}@exemplo.com`, password: 'uma senha boa' }
+    const { body } = await call(SIGN_UP, { ...credentials, idToken: guest.token })
+    await call('/coop/guest-upgrade', {}, body.idToken)
+    return { uid: guest.uid, token: body.idToken as string }
+  }
+  const three = { enabled: true, dailyMessages: 3, dailyTokens: 0, dailyImages: 0 }
+  await access.setPersonal(bia.uid, { grants: { demonstration: three } })
+  const first = await newAccount('PRIMEIRA', bia.uid)
+  // Nor do those of their own guests.
+  const second = await newAccount('SEGUNDA', first.uid)
+  const answers = [await asks(first.token), await asks(second.token), (await bia.post('/chat', question)).status]
+  expect(answers).toEqual([200, 200, 200])
+  expect([await asks(first.token), await asks(second.token)]).toEqual([429, 429])
+  // What they pay for themselves is theirs.
+  const own = { id: 'sua', label: 'Sua', isOwn: true }
+  const expense = await access.begin((await service.backend.members.get(first.uid))!, own, 'prompt')
+  expect(expense.place.uid).toBe(first.uid)
+
+  expect(
+    (await admin.call('/admin/user-set-grants', { uid: first.uid, grants: { demonstration: three } })).status,
+  ).toBe(200)
+  expect([await asks(first.token), await asks(second.token)]).toEqual([200, 429])
+})
+
 test('colleagues ask each other into their rooms, and nobody else', async () => {
   const { live } = service.backend
   const [bia, davi, rui] = [await newPerson('member', 'acme'), await newPerson('member', 'acme'), await newPerson()]

@@ -47,7 +47,8 @@ export const addRooms = (app: Hono, backend: Backend) => {
       throw new Refusal(403, 'Abra o link de convite novamente para criar sua conta.')
     }
     if (asks || !email) return
-    await members.join(uid, { code: 'guest', role: 'domestic', orgId: null, email })
+    const sponsor = await guests.hostOf(uid)
+    await members.join(uid, { code: 'guest', role: 'domestic', orgId: null, email, sponsor })
     await people.look(backend, caller, 0)
     await tellRole(backend, uid)
   })

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { ModelProvider } from '../../common/models'
+import type { CountedApi } from '../access'
 import { payerOf } from '../api/members'
 import { Refusal } from '../api/refusal'
 import type { Caller } from '../api/route'
@@ -17,7 +18,7 @@ export type Owner = `person:${string}` | `org:${string}` | 'platform'
 
 /** An API that somebody may use now, and what is needed to call it. */
 export interface UsableApi {
-  provider: ModelProvider
+  provider: CountedApi & ModelProvider
   key?: string
   outside: Outside
   /** Whoever asks can't mend it. */
@@ -293,7 +294,12 @@ export const openRegistry = async ({
       const [row] = await withLists(found.filter(row => mayUse(row, caller)))
       if (!row) return null
       const isLent = row.owner !== `person:${caller.uid}`
-      return { provider: providerOf(row), key: keyOf(row), outside: (isLent ? lentWay : wayTo)(row), isLent }
+      return {
+        provider: { ...providerOf(row), isOwn: !isLent },
+        key: keyOf(row),
+        outside: (isLent ? lentWay : wayTo)(row),
+        isLent,
+      }
     },
     async keyFor(owner, id, baseUrl) {
       const row = await mine(owner, id)
