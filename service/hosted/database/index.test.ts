@@ -966,9 +966,9 @@ test('a room is its members’, and the host’s', async () => {
 
 test('nobody floods the room of somebody else', async () => {
   const { port, live } = await serve({ rules: ownRules })
-  const people = Object.fromEntries(['ana', 'bia', 'caio', 'dora'].map(uid => [uid, connect(port, uid)]))
+  const people = Object.fromEntries(['ana', 'bia', 'caio', 'dora', 'eva'].map(uid => [uid, connect(port, uid)]))
   const entry = { name: 'Alguém', color: '#7c6ff7', online: true }
-  const participants = { u_ana: entry, u_bia: entry, u_caio: entry, u_dora: entry }
+  const participants = { u_ana: entry, u_bia: entry, u_caio: entry, u_dora: entry, u_eva: entry }
   await live.update({ 'rooms/SALA2345': { meta: { host: 'u_ana', code: true }, participants } })
   const say = (uid: string, place: string) => {
     const said = { role: 'user', coopAuthor: `u_${uid}`, ts: client.serverTimestamp() }
@@ -1001,6 +1001,20 @@ test('nobody floods the room of somebody else', async () => {
   await expect(plan('p10', 'x'.repeat(190_000))).rejects.toMatchObject({ code: 'TOO_FAST' })
   // It can still be written in.
   for (let words = 0; words < 20; words++) await plan('p0', 'y'.repeat(190_000 - words))
+
+  // What is written again and again, some hundred times at once.
+  const write = (place: string, data: unknown) =>
+    client.set(people.eva(`rooms/SALA2345/${place}`), data).then(
+      () => 'ok',
+      ({ code }) => code,
+    )
+  const type = (ts: number) => write('typing/u_eva', { name: 'Eva', color: '#000', text: 'Oi', ts })
+  expect(new Set(await Promise.all(Array.from({ length: 400 }, (_, ts) => type(ts))))).toEqual(new Set(['ok']))
+  const again = await Promise.all(
+    Array.from({ length: 600 }, (_, ts) => write('participants/u_eva', { ...entry, guest: true, ts })),
+  )
+  expect(again.filter(answer => answer === 'TOO_FAST').length).toBeGreaterThan(200)
+  expect(await write('participants/u_eva/online', false)).toBe('ok')
 })
 
 test('an error report is written by its sender once, and belongs to those who run the platform', async () => {

@@ -1,25 +1,36 @@
 import type { Records } from './records'
 import type { Draft } from './tree'
-import { isMap, Refusal } from './value'
+import { isMap, Refusal, valueIn } from './value'
 
 /** So much may somebody say in the rooms of others at once: what their program brings after a lost connection. */
 const AT_ONCE = 100
 /** After so many milliseconds they may say one thing more. */
 const EACH = 1000
 
+/** People who type are seen to do so two or three times a second. */
+const LITTLE = 0.2
+
 /** A plan counts for one message for each so many characters: the longest has no more. */
 const MESSAGE = 20_000
 /** Suggestions to a coding agent stand in one record, which each has written anew: it counts for one for each so many characters. */
 const WRITTEN_ANEW = 100_000
 
-/** For how many messages each record counts that others see in a room, by what a write makes of it. */
+/**
+ * For how many messages each record counts that others see in a room, by what a write makes of it. What has no row here is
+ * written again and again, such as the words in a prompt box, and counts a little each time.
+ */
 const COUNTS: Record<string, (place: string, draft: Draft, before: Records) => Promise<number>> = {
   messages: async () => 1,
   chat: async () => 1,
   // Everybody writes in it, word by word.
   async estruturas(place, { textOf }, before) {
     const had = (await before.sizes([place])).get(place)
-    return Math.max(had ? 0 : 1, (textOf(place).length - (had ?? 0)) / MESSAGE)
+    return Math.max(had ? LITTLE : 1, (textOf(place).length - (had ?? 0)) / MESSAGE)
+  },
+  // Whoever goes may always say so.
+  async participants(place, { changes }, before) {
+    const [old] = await before.read([place])
+    return valueIn(old!, ['online']) && !valueIn(changes.get(place)!, ['online']) ? 0 : LITTLE
   },
   async 'code/suggestions'(place, { changes, textOf }, before) {
     const [old] = await before.read([place])
@@ -37,11 +48,11 @@ export const keepPace = (now: () => number) => {
     async check(uid: string, before: Records, draft: Draft) {
       let said = 0
       for (const [place, value] of draft.changes) {
-        const [, room, kind] = /^(rooms\/[^/]+)\/(messages|chat|estruturas|code\/suggestions)(?:\/|$)/.exec(place) ?? []
+        const [, room, kind] = /^(rooms\/[^/]+)\/(code\/[^/]+|[^/]+)/.exec(place) ?? []
         if (!room || value === null) continue
         // The host brings the whole conversation into the room.
         const isHost = (await before.read([`${room}/meta/host`]))[0] === `u_${uid}`
-        if (!isHost) said += await COUNTS[kind](place, draft, before)
+        if (!isHost) said += (await COUNTS[kind!]?.(place, draft, before)) ?? LITTLE
       }
       if (!said) return
       const time = now()
