@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { holdsMore } from './json'
+import { holdsMore, parsed, parsedInPieces, written } from './json'
 
 test.each<[unknown, number]>([
   [[1, 2, 3], 3],
@@ -13,3 +13,45 @@ test.each<[unknown, number]>([
 })
 
 test('a text without an end is read to its end', () => expect(holdsMore('["a,,,', 1)).toBe(false))
+
+const long = 'ação "é" \\ \n 🐝'.repeat(20_000)
+const many = Array.from({ length: 40_000 }, (_, i) => ({ i, 'é"': [i % 3 ? 'x' : null, true, -1.5e-7], '': {} }))
+
+test.each<[string, unknown]>([
+  ['a long text', long],
+  ['long texts in a list', ['a', long, [], 'b', [long], 1]],
+  ['many small values', many],
+  ['a map with long and short ones', { a: 1, [long]: long, ['__proto__']: many, b: { c: [many, {}, many], '': long } }],
+  ['numbers', Array.from({ length: 100_000 }, (_, i) => i / 7)],
+  ['half an emoji at each place', ['\ud83d', '🐝'.repeat(100_000), `x${'🐝'.repeat(100_000)}`]],
+])('%s: read and written in pieces, it stays the same', async (_, value) => {
+  const json = JSON.stringify(value)
+  expect([...written(value)].join('')).toBe(json)
+  for (const text of [json, JSON.stringify(value, null, 2)]) {
+    // Compared as texts, since a difference would take minutes to print.
+    expect(JSON.stringify(await parsedInPieces(text)) === json).toBe(true)
+  }
+})
+
+const list = JSON.stringify(many)
+test.each([
+  list.slice(0, -1),
+  `${list}]`,
+  `${list} 1`,
+  list.replace(/]$/, ',]'),
+  list.replace(/]$/, '}'),
+  list.replace(',{', ',,{'),
+  list.replace(/.$/, ' 1]'),
+  `{"a":${list},}`,
+  `{"a" ${list}}`,
+  `{a:${list}}`,
+  `["${long}"]`,
+  `[${JSON.stringify(long).slice(0, -1)}`,
+  `["${'x'.repeat(200_000)}\\u12"]`,
+  `["${'x'.repeat(200_000)}\n"]`,
+  'x'.repeat(200_000),
+  ' '.repeat(200_000),
+])('what is no JSON is none in pieces either: case %#', async text => {
+  expect(parsed(text)).toBeUndefined()
+  expect(await parsedInPieces(text)).toBeUndefined()
+})

@@ -1,12 +1,11 @@
 import type { HttpBindings } from '@hono/node-server'
 import { type Context, Hono } from 'hono'
-import { bodyLimit } from 'hono/body-limit'
 import * as v from 'valibot'
 import type { Route } from '../../common/route'
 import type { Access } from '../access'
 import type { LiveDatabase } from '../hosted/database'
 import type { IdentityOf } from '../hosted/identity'
-import { holdsMore, parsed } from '../json'
+import { holdsMoreInPieces, parsedInPieces } from '../json'
 import { report } from '../log'
 import { answering } from '../memory'
 import type { Settings } from '../settings'
@@ -64,8 +63,6 @@ const notLetIn = (isGuest: boolean, isForGuests = false) =>
       ? 'O anfitrião saiu da sala. Você pode continuar lendo, mas para promptar crie sua conta gratuita.'
       : 'Convidados ainda não podem fazer isto. Crie sua conta gratuita para continuar.'
 
-type Session = { Variables: { caller: Caller } }
-
 /** Conditional, so that it is settled by the route alone: what a handler returns is then checked, and never inferred from. */
 export type Handler<R extends Route, Person = Caller> =
   R extends Route<infer Body, infer Answer>
@@ -76,16 +73,27 @@ const tooLarge = (): never => {
   throw new Refusal(413, 'O pedido é grande demais.')
 }
 
-const limited = (maxSize: number) => bodyLimit({ maxSize, onError: tooLarge })
-
 /** The longest conversations have a few thousand. */
 const MOST_VALUES = 500_000
 
-const readBody = async <Body extends v.GenericSchema>(c: Context, body: Body) => {
+const readText = async (request: Request, limit: number) => {
+  if (Number(request.headers.get('content-length')) > limit) tooLarge()
+  const decoder = new TextDecoder()
+  let text = ''
+  let size = 0
+  for await (const piece of request.body ?? []) {
+    size += piece.length
+    if (size > limit) tooLarge()
+    text += decoder.decode(piece, { stream: true })
+  }
+  return text + decoder.decode()
+}
+
+const readBody = async <Body extends v.GenericSchema>(c: Context, body: Body, limit: number) => {
   // Not by `c.req`, which would keep it until the answer is done.
-  const text = await c.req.raw.text()
-  if (holdsMore(text, MOST_VALUES)) tooLarge()
-  const read = v.safeParse(body, parsed(text), { message: unclear.message })
+  const text = await readText(c.req.raw, limit)
+  if (await holdsMoreInPieces(text, MOST_VALUES)) tooLarge()
+  const read = v.safeParse(body, await parsedInPieces(text), { message: unclear.message })
   if (!read.success) throw new Refusal(400, read.issues[0].message)
   return read.output
 }
@@ -98,30 +106,22 @@ export const post = <R extends Route>(
   { limit = 64 * 1024, open, guests, devices }: Options,
   handle: Handler<R>,
 ) =>
-  app.post(
-    path,
-    // First of all, since the limit holds a body in memory.
-    async (c: Context<Session>, next) => {
-      const token = c.req.header('authorization')?.match(/^Bearer (.+)$/)?.[1]
-      const identity = token ? await (devices ? backend.verifyDevice : backend.verify)(token) : null
-      if (!identity) throw new Refusal(401, 'Entre na sua conta para continuar.')
-      const { uid } = identity
-      // Before the look at what they may do: who is disabled after it is cut off here.
-      backend.presence.answers(uid, (c.env as HttpBindings).outgoing)
-      const member = (await backend.members.get(uid)) ?? (guests ? await backend.guests.get(uid, backend) : null)
-      if (member?.host) backend.presence.answers(member.host.uid, (c.env as HttpBindings).outgoing)
-      if (member?.disabled) throw new Refusal(403, 'Sua conta foi desativada. Fale com quem administra o Velmora.')
-      if (!member && !open) throw new Refusal(403, notLetIn(await backend.guests.knows(uid), guests))
-      if (member) answering.getStore()?.belongTo(uid)
-      c.set('caller', { ...identity, member })
-      await next()
-    },
-    limited(limit),
-    async (c: Context<Session>) => {
-      const result = await handle(await readBody(c, body), c.get('caller'), c)
-      return result instanceof Response ? result : c.json(result ?? {})
-    },
-  )
+  app.post(path, async c => {
+    // First of all, since a body takes memory.
+    const token = c.req.header('authorization')?.match(/^Bearer (.+)$/)?.[1]
+    const identity = token ? await (devices ? backend.verifyDevice : backend.verify)(token) : null
+    if (!identity) throw new Refusal(401, 'Entre na sua conta para continuar.')
+    const { uid } = identity
+    // Before the look at what they may do: who is disabled after it is cut off here.
+    backend.presence.answers(uid, (c.env as HttpBindings).outgoing)
+    const member = (await backend.members.get(uid)) ?? (guests ? await backend.guests.get(uid, backend) : null)
+    if (member?.host) backend.presence.answers(member.host.uid, (c.env as HttpBindings).outgoing)
+    if (member?.disabled) throw new Refusal(403, 'Sua conta foi desativada. Fale com quem administra o Velmora.')
+    if (!member && !open) throw new Refusal(403, notLetIn(await backend.guests.knows(uid), guests))
+    if (member) answering.getStore()?.belongTo(uid)
+    const result = await handle(await readBody(c, body, limit), { ...identity, member }, c)
+    return result instanceof Response ? result : c.json(result ?? {})
+  })
 
 /** The same for anybody, with an account or without. */
 export const postForAll = <Body extends v.GenericSchema>(
@@ -129,10 +129,10 @@ export const postForAll = <Body extends v.GenericSchema>(
   { path, body }: Route<Body>,
   handle: (input: v.InferOutput<Body>, context: Context) => Promise<Response>,
 ) =>
-  app.post(path, limited(1024), async c => {
+  app.post(path, async c => {
     // A page of another origin can send other types without asking the browser first, and use up a network's tries.
     if (!c.req.header('content-type')?.startsWith('application/json')) throw unclear
-    return handle(await readBody(c, body), c)
+    return handle(await readBody(c, body, 1024), c)
   })
 
 /** What a person hears of a failure. The service's own faults are logged, without the request's content. */

@@ -2,6 +2,7 @@ import { type LookupAddress, lookup } from 'node:dns'
 import * as http from 'node:http'
 import * as https from 'node:https'
 import { BlockList, isIP, type LookupFunction } from 'node:net'
+import { Readable } from 'node:stream'
 import { Refusal } from '../api/refusal'
 import { answering } from '../memory'
 
@@ -46,7 +47,8 @@ export const keepsHost = (from: URL, to: URL) =>
 
 export interface OutsideRequest {
   method: 'GET' | 'POST'
-  body?: string
+  /** A long one in pieces. */
+  body?: string | Buffer[]
   /** Goes to this address' own host only. */
   key?: string
   /** Milliseconds without a byte after which the other side counts as gone. */
@@ -136,6 +138,8 @@ export const openOutside = (
   const send = (url: URL, request: OutsideRequest) =>
     new Promise<http.IncomingMessage>((done, fail) => {
       const { method, body, key, silence, within, signal, headers } = request
+      const length =
+        typeof body === 'string' ? Buffer.byteLength(body) : body?.reduce((sum, { length }) => sum + length, 0)
       const literal = url.hostname.replace(/^\[|\]$/g, '')
       if (isIP(literal) && !allows(literal)) throw forbidden()
       const sent = (url.protocol === 'https:' ? https : http).request(url, {
@@ -145,7 +149,7 @@ export const openOutside = (
         signal,
         headers: {
           Accept: 'application/json, text/event-stream',
-          ...(body !== undefined && { 'Content-Type': 'application/json', 'Content-Length': Buffer.byteLength(body) }),
+          ...(body !== undefined && { 'Content-Type': 'application/json', 'Content-Length': length }),
           ...(key && { Authorization: `Bearer ${key}` }),
           ...headers,
         },
@@ -182,7 +186,8 @@ export const openOutside = (
           send(url, request).then(done, fail)
         } else fail(error instanceof Refusal || signal?.aborted ? error : unreachable(error))
       })
-      sent.end(body)
+      if (typeof body === 'object') Readable.from(body).pipe(sent)
+      else sent.end(body)
     })
 
   const reach: Outside = async (address, request) => {

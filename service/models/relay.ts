@@ -4,6 +4,7 @@ import type { ModelMessage } from '../../common/chat'
 import { waitIn } from '../../common/complaint'
 import type { Tool } from '../../common/completions'
 import { type Body, newForms, thinkingFor } from '../../common/forms'
+import { writtenInPieces } from '../json'
 import { complaintIn, refusalOf, tooMany } from './complaint'
 import { limit, reserved, rest } from './limits'
 import { type OutsideRequest, readText } from './outside'
@@ -26,9 +27,6 @@ export interface Ask {
   /** Nobody waits for the answer, so that it makes way for those for whom somebody does. */
   isAside?: boolean
 }
-
-/** Half of an emoji stays where a long text was cut, and many APIs refuse a whole request over it. A buffer takes none. */
-const withoutHalves = (_: string, value: unknown) => (typeof value === 'string' ? Buffer.from(value).toString() : value)
 
 /** Seconds that somebody waits for an API which got too many requests. */
 const PATIENCE = 90
@@ -59,7 +57,7 @@ export const askApi = async (
   if (ask.isAside && reserved(place)) throw tooMany(reserved(place))
   for (;;) {
     await rest(place, rests, signal)
-    const request: OutsideRequest = { method: 'POST', key, body: JSON.stringify(body, withoutHalves), silence, signal }
+    const request: OutsideRequest = { method: 'POST', key, body: await writtenInPieces(body), silence, signal }
     const answer = await outside(provider.baseUrl, request)
     // It isn't sent again, and the connection remembers it until the answer is done.
     request.body = undefined

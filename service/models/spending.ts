@@ -1,6 +1,7 @@
 import type { Completion, Turn } from '../../common/completions'
 import type { Expense } from '../access'
-import { picturesOf, type Said, textOf } from './message'
+import { inPieces } from '../breath'
+import { picturesOf, type Said } from './message'
 
 /**
  * What came of a request: the whole answer, or of one that was streamed its size and whether more has to follow, since it calls
@@ -19,12 +20,24 @@ const guessFields = (fields: object) => {
   return written === '{}' ? 0 : inBytes(Buffer.byteLength(written))
 }
 
+const guessWords = ({ content }: Said): number =>
+  typeof content === 'string'
+    ? inBytes(Buffer.byteLength(content))
+    : (content ?? []).reduce(
+        (sum, { type, text }) => sum + (type === 'text' ? guessWords({ content: `${text}` }) : 0),
+        0,
+      )
+
 /** About how many tokens a conversation has. Calls of tools, and the thoughts before them, stand beside its words. */
-const guessQuestion = (messages: Said[]) =>
-  messages.reduce((sum, one) => {
+function* guessQuestion(messages: Said[]) {
+  let tokens = 0
+  for (const one of messages) {
     const { role: _, content: __, ...beside } = one as Turn
-    return sum + inBytes(Buffer.byteLength(textOf(one))) + PICTURE * picturesOf(one) + guessFields(beside)
-  }, 0)
+    tokens += guessWords(one) + PICTURE * picturesOf(one) + guessFields(beside)
+    yield
+  }
+  return tokens
+}
 
 /** An API of somebody's own may report anything. */
 const reported = ({ usage }: Answered) => {
@@ -46,7 +59,7 @@ export const spend = async <Answer extends Answered>(
   ask: () => Promise<Answer>,
   along = {},
 ): Promise<Answer> => {
-  const question = guessQuestion(messages) + guessFields(along)
+  const question = (await inPieces(guessQuestion(messages))) + guessFields(along)
   const expense = await begin(question)
   try {
     const answer = await ask()

@@ -1,5 +1,5 @@
 import { hash } from 'node:crypto'
-import { isLong, rest } from './breath'
+import { isLong, rest } from '../../breath'
 import { compareKeys, isMap, type Value } from './value'
 
 /*

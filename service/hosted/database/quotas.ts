@@ -1,6 +1,6 @@
 import type { InStatement } from '@libsql/client'
+import { isLong, rest } from '../../breath'
 import type { Store } from '../../store'
-import { isLong, rest } from './breath'
 import { OVERHEAD, type Records } from './records'
 import { Refusal } from './value'
 

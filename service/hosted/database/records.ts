@@ -1,6 +1,6 @@
 import type { InStatement } from '@libsql/client'
+import { isLong, rest } from '../../breath'
 import type { Store } from '../../store'
-import { isLong, rest } from './breath'
 import { hashOf, hashOfParts } from './hash'
 import { isMap, type Path, tooMuchAtOnce, type Value, valueIn } from './value'
 

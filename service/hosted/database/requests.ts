@@ -1,4 +1,4 @@
-import { isLong, rest } from './breath'
+import { isLong, rest } from '../../breath'
 import type { Auth } from './expression'
 import { keepPace } from './pace'
 import { full, growthOf, type Quotas } from './quotas'

@@ -1,6 +1,6 @@
+import { isLong, rest } from '../../breath'
 import { report } from '../../log'
 import { type Asker, answering } from '../../memory'
-import { isLong, rest } from './breath'
 import { noteGrowth } from './quotas'
 import type { openRecords } from './records'
 import { type Draft, draftOn } from './tree'

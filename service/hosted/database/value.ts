@@ -1,5 +1,5 @@
+import { isLong, rest } from '../../breath'
 import { holdsMore } from '../../json'
-import { isLong, rest } from './breath'
 
 /** Data at a path: a leaf, or a map that has no empty part. Where there is nothing, the value is null. */
 export type Value = string | number | boolean | { [key: string]: Value }

@@ -11,6 +11,15 @@ export const rest = async () => {
   since = performance.now()
 }
 
+/** Does work that stops now and then, and serves everybody else when it is time. */
+export const inPieces = async <Done>(work: Generator<unknown, Done>): Promise<Done> => {
+  for (;;) {
+    const { done, value } = work.next()
+    if (done) return value
+    if (isLong()) await rest()
+  }
+}
+
 let line: Promise<unknown> = Promise.resolve()
 
 /** Does one job after the other, in the order in which they come, with a rest in between when it is time. */
